@@ -1,0 +1,1 @@
+// Each library starts from this empty unit; its modules add the rest.
