@@ -1,0 +1,10 @@
+// Messages of the intersectors.
+#pragma once
+
+#include "kernel/base/errors.hpp"
+
+inline constexpr kernel_message_module qelorvo_makeint_errmod(8);
+
+KERNEL_MESSAGE(qelorvo_makeint_errmod, 1, INTERSECT_CURVE_FAILED, "intersection curve could not be made");
+KERNEL_MESSAGE(qelorvo_makeint_errmod, 2, INTERSECT_UNBOUNDED,
+               "intersection of unbounded geometry needs a finite region");
