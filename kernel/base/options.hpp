@@ -1,0 +1,84 @@
+// Named run-time options.
+//
+// An option is a static object that registers itself. A '#' in its name marks the shortest abbreviation that finds it;
+// without one only the full name does. Read an option at each use. Reading it as the wrong type gives off, 0 or "".
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+enum option_type { logical_option, int_option, double_option, string_option };
+
+class option_header {
+ public:
+  option_header(char const* name, bool value);
+  option_header(char const* name, int value);
+  option_header(char const* name, double value);
+  option_header(char const* name, char const* value);
+  option_header(option_header const&) = delete;
+  option_header& operator=(option_header const&) = delete;
+  ~option_header();
+
+  // Without the '#'.
+  std::string const& name() const { return name_; }
+  bool matches(std::string_view abbreviation) const;
+  option_type type() const { return type_; }
+
+  bool on() const { return count() != 0; }
+  int count() const { return std::holds_alternative<int>(value_) ? *std::get_if<int>(&value_) : 0; }
+  double value() const { return std::holds_alternative<double>(value_) ? *std::get_if<double>(&value_) : 0.0; }
+  char const* string() const;
+  bool is_default() const { return value_ == default_; }
+
+  // An integer serves a logical or a double option too. Any other mismatch raises BASE_OPTION_TYPE.
+  void set(int value);
+  void set(double value);
+  void set(char const* value);
+  void reset() { value_ = default_; }
+
+  template <class Value>
+  void push(Value value) {
+    stored_value previous = value_;
+    set(value);
+    pushed_.push_back(std::move(previous));
+  }
+  // Does nothing when nothing is pushed.
+  void pop();
+
+ private:
+  using stored_value = std::variant<int, double, std::string>;
+
+  option_header(std::string_view name, option_type type, stored_value value);
+
+  std::string name_;
+  std::size_t shortest_;
+  option_type type_;
+  stored_value value_;
+  stored_value default_;
+  std::vector<stored_value> pushed_;
+};
+
+// A full name wins over an abbreviation. Null when there is no such option.
+option_header* find_option(std::string_view name);
+
+// In order of name.
+std::vector<option_header*> all_options();
+
+// Gives an option a value for the length of a scope; does nothing when `wanted` is false.
+class [[nodiscard]] option_scope {
+ public:
+  template <class Value>
+  option_scope(option_header& option, Value value, bool wanted = true) : option_(wanted ? &option : nullptr) {
+    if (option_) option_->push(value);
+  }
+  option_scope(option_scope const&) = delete;
+  option_scope& operator=(option_scope const&) = delete;
+  ~option_scope() {
+    if (option_) option_->pop();
+  }
+
+ private:
+  option_header* option_;
+};

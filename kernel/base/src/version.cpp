@@ -1,0 +1,15 @@
+#include "kernel/base/version.hpp"
+
+namespace {
+
+constinit OrvoVersion version_in_force;
+
+}  // namespace
+
+OrvoVersion GET_ALGORITHMIC_VERSION() { return version_in_force; }
+
+orvo_version_span::orvo_version_span(OrvoVersion const* version) : outer_(version_in_force) {
+  if (version) version_in_force = *version;
+}
+
+orvo_version_span::~orvo_version_span() { version_in_force = outer_; }
