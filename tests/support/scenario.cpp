@@ -1,0 +1,240 @@
+#include "tests/support/scenario.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <sstream>
+
+namespace scenarios {
+namespace {
+
+constexpr double default_relative_tolerance = 1e-7;
+
+// The words of one line.
+class line_reader {
+ public:
+  line_reader(const std::string& text, const std::string& file, int line) : file_(file), line_(line) {
+    std::istringstream stream(text.substr(0, text.find('#')));
+    for (std::string word; stream >> word;) words_.push_back(word);
+  }
+
+  int line() const { return line_; }
+  bool done() const { return next_ == words_.size(); }
+
+  bool take(const char* keyword) {
+    if (done() || words_[next_] != keyword) return false;
+    ++next_;
+    return true;
+  }
+
+  std::string word(const char* what) {
+    if (done()) expected(what);
+    return words_[next_++];
+  }
+
+  double number() {
+    if (done()) expected("a number");
+    char* end = nullptr;
+    const double value = std::strtod(words_[next_].c_str(), &end);
+    if (*end != '\0') expected("a number");
+    ++next_;
+    return value;
+  }
+
+  double count() {
+    constexpr double largest = 1e6;
+    const double value = number();
+    if (value >= 0 && value <= largest && value == std::floor(value)) return value;
+    --next_;
+    expected("a whole number");
+  }
+
+  void numbers(int how_many, std::vector<double>& into) {
+    for (int i = 0; i < how_many; ++i) into.push_back(number());
+  }
+
+  [[noreturn]] void expected(const std::string& what) const {
+    const std::string found = done() ? "the end of the line" : "'" + words_[next_] + "'";
+    throw syntax_error(file_ + ":" + std::to_string(line_) + ": expected " + what + ", found " + found);
+  }
+
+ private:
+  const std::string& file_;
+  int line_;
+  std::vector<std::string> words_;
+  std::size_t next_ = 0;
+};
+
+enum class tail { none, closed_profile, open_profile, points, edges, vertex, two_counts, three_counts };
+
+struct form {
+  const char* keyword;
+  verb action;
+  int numbers;
+  tail rest;
+  int shapes_needed;
+  int shapes_added;
+};
+
+constexpr form forms[] = {
+    {"block", verb::block, 6, tail::none, 0, 1},
+    {"cylinder", verb::cylinder, 7, tail::none, 0, 1},
+    {"cone", verb::cone, 8, tail::none, 0, 1},
+    {"sphere", verb::sphere, 4, tail::none, 0, 1},
+    {"torus", verb::torus, 5, tail::none, 0, 1},
+    {"prism", verb::prism, 2, tail::closed_profile, 0, 1},
+    {"wall", verb::wall, 2, tail::open_profile, 0, 1},
+    {"revolve", verb::revolve, 1, tail::closed_profile, 0, 1},
+    {"hull", verb::hull, 12, tail::points, 0, 1},
+    {"slab", verb::slab, 20, tail::none, 0, 1},
+    {"move", verb::move, 3, tail::none, 1, 0},
+    {"rotate", verb::rotate, 4, tail::none, 1, 0},
+    {"grid", verb::grid, 0, tail::two_counts, 1, 0},
+    {"unite", verb::unite, 0, tail::none, 2, -1},
+    {"subtract", verb::subtract, 0, tail::none, 2, -1},
+    {"intersect", verb::intersect, 0, tail::none, 2, -1},
+    {"round", verb::round, 1, tail::edges, 1, 0},
+    {"chamfer", verb::chamfer, 2, tail::edges, 1, 0},
+    {"set_round", verb::set_round, 1, tail::edges, 1, 0},
+    {"set_chamfer", verb::set_chamfer, 2, tail::edges, 1, 0},
+    {"set_vblend", verb::set_vblend, 2, tail::vertex, 1, 0},
+    {"fix", verb::fix, 0, tail::none, 1, 0},
+    {"version", verb::version, 0, tail::three_counts, 0, 0},
+};
+
+std::vector<profile_corner> read_profile(line_reader& words, bool closed) {
+  std::vector<profile_corner> corners;
+  while (!words.done() || corners.size() < 2 || (!closed && corners.back().via)) {
+    profile_corner corner{{words.number(), words.number()}, {}};
+    if (words.take("via")) corner.via = point_2d{words.number(), words.number()};
+    corners.push_back(corner);
+  }
+  return corners;
+}
+
+std::vector<edge_choice> read_edges(line_reader& words) {
+  std::vector<edge_choice> choices;
+  do {
+    edge_choice choice;
+    if (words.take("at")) {
+      choice.kind = edge_choice::nearest;
+      words.numbers(3, choice.coordinates);
+    } else if (words.take("in")) {
+      choice.kind = edge_choice::in_box;
+      words.numbers(6, choice.coordinates);
+    } else if (!words.take("all")) {
+      words.expected("'at', 'in' or 'all'");
+    }
+    choices.push_back(choice);
+  } while (!words.done());
+  return choices;
+}
+
+void read_tail(line_reader& words, tail rest, statement& into) {
+  switch (rest) {
+    case tail::none: break;
+    case tail::closed_profile:
+    case tail::open_profile: into.profile = read_profile(words, rest == tail::closed_profile); break;
+    case tail::points:
+      while (!words.done()) words.numbers(3, into.numbers);
+      break;
+    case tail::edges: into.edges = read_edges(words); break;
+    case tail::vertex:
+      if (!words.take("at")) words.expected("'at'");
+      words.numbers(3, into.numbers);
+      break;
+    case tail::two_counts: into.numbers = {words.count(), words.count(), words.number(), words.number()}; break;
+    case tail::three_counts: into.numbers = {words.count(), words.count(), words.count()}; break;
+  }
+}
+
+class scenario_reader {
+ public:
+  explicit scenario_reader(scenario& into) : scenario_(into) {}
+
+  void read(line_reader& words) {
+    statement read;
+    read.line = words.line();
+    if (words.take("expect")) {
+      read_expectation(words, read);
+    } else if (words.take("option")) {
+      read.action = verb::option;
+      read.name = words.word("the name of an option");
+      read.numbers = {words.number()};
+    } else {
+      read_action(words, read);
+    }
+    if (!words.done()) words.expected("the end of the line");
+    scenario_.statements.push_back(std::move(read));
+  }
+
+ private:
+  void read_action(line_reader& words, statement& into) {
+    for (const form& candidate : forms) {
+      if (!words.take(candidate.keyword)) continue;
+      need_shapes(words, candidate.shapes_needed);
+      shapes_ += candidate.shapes_added;
+      into.action = candidate.action;
+      words.numbers(candidate.numbers, into.numbers);
+      read_tail(words, candidate.rest, into);
+      return;
+    }
+    words.expected("a statement");
+  }
+
+  void read_expectation(line_reader& words, statement& into) const {
+    need_shapes(words, 1);
+    if (const bool volume = words.take("volume"); volume || words.take("area")) {
+      into.action = volume ? verb::expect_volume : verb::expect_area;
+      into.numbers = {words.number(), words.take("within") ? words.number() : default_relative_tolerance};
+    } else if (words.take("faces")) {
+      into.action = verb::expect_faces;
+      into.numbers = {words.count()};
+    } else if (const bool error = words.take("error"); error || words.take("sound")) {
+      if (std::ranges::none_of(scenario_.statements, blends, &statement::action)) {
+        words.expected("a blend operation before this line");
+      }
+      into.action = error ? verb::expect_error : verb::expect_sound;
+      if (error && !words.done()) into.name = words.word("a code");
+    } else {
+      words.expected("'volume', 'area', 'faces', 'error' or 'sound'");
+    }
+  }
+
+  void need_shapes(const line_reader& words, int needed) const {
+    if (shapes_ < needed) words.expected(needed == 1 ? "a shape before this line" : "two shapes before this line");
+  }
+
+  scenario& scenario_;
+  int shapes_ = 0;
+};
+
+}  // namespace
+
+std::vector<scenario> read_scenarios(std::istream& text, const std::string& file) {
+  std::vector<scenario> found;
+  std::optional<scenario_reader> reader;
+  int line_number = 0;
+  for (std::string line; std::getline(text, line);) {
+    line_reader words(line, file, ++line_number);
+    if (words.done()) continue;
+    if (words.take("scenario")) {
+      found.push_back({words.word("a name"), file, {}});
+      if (!words.done()) words.expected("the end of the line");
+      reader.emplace(found.back());
+    } else if (reader) {
+      reader->read(words);
+    } else {
+      words.expected("'scenario'");
+    }
+  }
+  return found;
+}
+
+scenario read_statements(std::string text) {
+  std::ranges::replace(text, ';', '\n');
+  std::istringstream stream("scenario unnamed\n" + text);
+  return read_scenarios(stream, "statements").front();
+}
+
+}  // namespace scenarios

@@ -1,0 +1,87 @@
+// The scenario language (docs/scenarios.md), read into statements. Reading checks every statement's form, so that
+// whoever runs one can take its arguments for granted.
+#pragma once
+
+#include <iosfwd>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+namespace scenarios {
+
+enum class verb {
+  block,
+  cylinder,
+  cone,
+  sphere,
+  torus,
+  prism,
+  wall,
+  revolve,
+  hull,
+  slab,
+  move,
+  rotate,
+  grid,
+  unite,
+  subtract,
+  intersect,
+  round,
+  chamfer,
+  set_round,
+  set_chamfer,
+  set_vblend,
+  fix,
+  option,
+  version,
+  expect_volume,
+  expect_area,
+  expect_faces,
+  expect_error,
+  expect_sound
+};
+
+inline bool makes_shape(verb action) { return action <= verb::intersect; }
+inline bool blends(verb action) { return action >= verb::round && action <= verb::fix; }
+
+struct point_2d {
+  double a = 0;
+  double b = 0;
+};
+
+struct profile_corner {
+  point_2d at;
+  std::optional<point_2d> via;  // Makes the side that leaves this corner an arc.
+};
+
+struct edge_choice {
+  enum { nearest, in_box, all } kind = all;
+  std::vector<double> coordinates;
+};
+
+struct statement {
+  verb action = verb::fix;
+  int line = 0;
+  std::vector<double> numbers;  // In the order written; an expected figure is followed by its tolerance.
+  std::string name;             // Of an option or an error code.
+  std::vector<profile_corner> profile;
+  std::vector<edge_choice> edges;
+};
+
+struct scenario {
+  std::string name;
+  std::string file;
+  std::vector<statement> statements;
+};
+
+struct syntax_error : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+// Both throw a syntax_error that gives the file, the line and what was expected there.
+std::vector<scenario> read_scenarios(std::istream& text, const std::string& file);
+// For tests: statements with no `scenario` line, parted by newlines or semicolons.
+scenario read_statements(std::string text);
+
+}  // namespace scenarios
