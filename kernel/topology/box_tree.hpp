@@ -1,0 +1,38 @@
+// A fixed set of boxes, arranged so that those near a given box are found in logarithmic time.
+#pragma once
+
+#include <array>
+#include <span>
+#include <vector>
+
+#include "kernel/base/box.hpp"
+
+class box_tree {
+ public:
+  box_tree() = default;
+  explicit box_tree(std::span<const QELbox> boxes);
+
+  // The indices, in ascending order, of the boxes that come within `margin` of the given one. Empty boxes meet nothing.
+  std::vector<int> overlapping(const QELbox& box, double margin = 0.0) const;
+
+ private:
+  struct extent {
+    std::array<double, 3> low, high;
+    bool meets(const extent& other) const;
+  };
+  struct item {
+    extent box;
+    int index;
+  };
+  // Covers items [first, last). Its children, if any, follow it; `skip` is the node after them.
+  struct node {
+    extent box;
+    int first, last, skip;
+  };
+
+  static extent extent_of(const QELbox& box, double margin);
+  void build(int first, int last);
+
+  std::vector<item> items_;
+  std::vector<node> nodes_;
+};

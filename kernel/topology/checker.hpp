@@ -1,0 +1,62 @@
+// The checker: is this a valid body, and if not, which entity is at fault and why.
+
+// It goes from links to geometry to intersections, and stops after the first level that finds a fault, since each
+// relies on those before it. Faces and edges may touch tangentially; they may not pass through each other.
+#pragma once
+
+#include <iosfwd>
+#include <span>
+#include <string>
+#include <vector>
+
+class BODY;
+class ENTITY;
+class ENTITY_LIST;
+class FACE;
+class OrvoOptions;
+class outcome;
+
+enum class fault_kind {
+  broken_link,         // a pointer that is null, lost, or not answered by its counterpart
+  missing_geometry,    // no surface, curve, point or needed parameter curve
+  open_shell,          // a free edge on a solid
+  misoriented_edge,    // neighbouring faces that disagree about the outside
+  disconnected_shell,  // a shell in several pieces, or joined to another
+  euler_formula,       // counts that no surface has
+  degenerate_edge,     // no length, or a range that runs backwards
+  vertex_off_edge,
+  vertex_off_face,
+  edge_off_face,
+  pcurve_off_edge,
+  false_tangency,    // a sharp edge that is marked as tangent
+  loop_orientation,  // a loop that runs the wrong way, or lies outside its face
+  loops_cross,
+  faces_intersect,
+  shell_orientation  // a lump that is inside out, or shells that are nested wrongly
+};
+
+struct body_fault {
+  fault_kind kind;
+  const ENTITY* entity;
+  const ENTITY* other;  // the second party, if there is one
+  std::string message;  // names the entities by their place in the body's lists, and says where
+};
+
+struct check_report {
+  std::vector<body_fault> faults;
+
+  bool ok() const { return faults.empty(); }
+  bool has(fault_kind kind) const;
+  std::string text() const;  // a line for each fault
+};
+
+std::ostream& operator<<(std::ostream& out, const check_report& report);
+
+enum class check_level { topology, geometry, intersections };
+
+check_report check_body_validity(const BODY* body, check_level level = check_level::intersections);
+
+// Counts the improper intersections of the given faces with the other faces of their bodies. For each, `markers` gets a
+// free vertex at a point of it, which the caller deletes.
+outcome api_check_list_ff_ints(std::span<FACE* const> faces, ENTITY_LIST& markers, int& count,
+                               OrvoOptions* options = nullptr);

@@ -1,0 +1,61 @@
+// Where a point lies with respect to a face or a body, and what a loop is to its face.
+//
+// Everything is in the body's own coordinates. A face is what its present loops say; periodic faces need no seam, and
+// spurs, seams and apex loops are all understood.
+#pragma once
+
+#include "kernel/base/opt_ref.hpp"
+#include "kernel/base/vector.hpp"
+
+class BODY;
+class FACE;
+class LOOP;
+class QELpar_pos;
+class QELtransf;
+class SHELL;
+class torus;
+
+enum point_face_containment {
+  point_unknown_face = 0,
+  point_inside_face = 1,
+  point_boundary_face = 2,
+  point_outside_face = 3
+};
+
+// Classifies the foot of the position on the face's surface; the boundary is as thick as its tolerance. `transf` takes
+// the face into the position's space. The guess may lie whole periods away. Unknown for a face without a surface.
+point_face_containment point_in_face(const QELposition& position, const FACE* face,
+                                     opt_ref<const QELtransf> transf = NULL_REF,
+                                     opt_ref<const QELpar_pos> guess = NULL_REF);
+
+// Drops what `point_in_face` remembers of the face. It also lapses by itself when the face changes.
+void remove_pif_cache(const FACE* face);
+
+// The point of the bounded face that is nearest to the position.
+QELposition find_cls_ptto_face(const QELposition& position, const FACE* face,
+                               opt_ref<const QELtransf> transf = NULL_REF);
+
+enum point_containment { point_inside = 0, point_boundary = 1, point_outside = 2, point_unknown = 3 };
+
+// Inside means in the material: behind the faces, so that everything beyond a void's shell is inside that shell.
+point_containment point_in_body(const QELposition& position, const BODY* body);
+point_containment point_in_shell(const QELposition& position, const SHELL* shell);
+
+enum loop_type {
+  loop_unknown = 0,
+  loop_periphery = 1,
+  loop_hole = 2,
+  loop_u_separation = 3,  // runs round the surface in v, and so parts low u from high u
+  loop_v_separation = 4,
+  loop_uv_separation = 5,
+  loop_apex = 6  // has no extent
+};
+
+loop_type get_loop_type(const LOOP* loop);
+
+// Whether the face's loops all run the right way and enclose a finite region. Raises for a face that reaches the apex
+// of its cone without a loop or a vertex there.
+bool validate_face_loops(const FACE* face);
+
+// Whether one of the two points where a self-intersecting torus meets its axis lies on the face's side of the loop.
+point_face_containment vortex_in_torus_loop(const LOOP* loop, const torus& shape, bool positive_side);

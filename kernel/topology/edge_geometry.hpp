@@ -1,0 +1,95 @@
+// Positions, directions, normals and curvatures along edges and coedges.
+//
+// An edge form takes the edge's parameter (the curve's, negated for a reversed edge), a coedge form the coedge's (the
+// edge's, negated for a reversed coedge). Directions are unit vectors along the edge or coedge. Normals are the outward
+// normals of the face, which lies to the left: normal x direction points into it. What is undefined, for want of a
+// curve or a surface, comes back as the zero vector. An edge without a curve counts as the chord between its vertices
+// for positions.
+#pragma once
+
+#include <memory>
+
+#include "kernel/base/opt_ref.hpp"
+#include "kernel/base/vector.hpp"
+
+class COEDGE;
+class EDGE;
+class FACE;
+class QELpar_pos;
+class QELtransf;
+class curve;
+class surface;
+
+using opt_transf = opt_ref<const QELtransf>;
+
+QELposition edge_start_pos(const EDGE* edge, opt_transf transf = NULL_REF);
+QELposition edge_mid_pos(const EDGE* edge, opt_transf transf = NULL_REF);
+QELposition edge_end_pos(const EDGE* edge, opt_transf transf = NULL_REF);
+QELposition edge_param_pos(const EDGE* edge, double t, opt_transf transf = NULL_REF);
+
+QELunit_vector edge_start_dir(const EDGE* edge, opt_transf transf = NULL_REF);
+QELunit_vector edge_mid_dir(const EDGE* edge, opt_transf transf = NULL_REF);
+QELunit_vector edge_end_dir(const EDGE* edge, opt_transf transf = NULL_REF);
+QELunit_vector edge_param_dir(const EDGE* edge, double t, opt_transf transf = NULL_REF);
+
+// Curvature vectors.
+QELvector edge_start_curv(const EDGE* edge, opt_transf transf = NULL_REF);
+QELvector edge_end_curv(const EDGE* edge, opt_transf transf = NULL_REF);
+QELvector edge_param_curv(const EDGE* edge, double t, opt_transf transf = NULL_REF);
+
+double coedge_start_param(const COEDGE* coedge);
+double coedge_mid_param(const COEDGE* coedge);
+double coedge_end_param(const COEDGE* coedge);
+
+QELposition coedge_start_pos(const COEDGE* coedge, opt_transf transf = NULL_REF);
+QELposition coedge_mid_pos(const COEDGE* coedge, opt_transf transf = NULL_REF);
+QELposition coedge_end_pos(const COEDGE* coedge, opt_transf transf = NULL_REF);
+QELposition coedge_param_pos(const COEDGE* coedge, double t, opt_transf transf = NULL_REF);
+
+QELunit_vector coedge_start_dir(const COEDGE* coedge, opt_transf transf = NULL_REF);
+QELunit_vector coedge_mid_dir(const COEDGE* coedge, opt_transf transf = NULL_REF);
+QELunit_vector coedge_end_dir(const COEDGE* coedge, opt_transf transf = NULL_REF);
+QELunit_vector coedge_param_dir(const COEDGE* coedge, double t, opt_transf transf = NULL_REF);
+
+QELvector coedge_start_curv(const COEDGE* coedge, opt_transf transf = NULL_REF);
+QELvector coedge_end_curv(const COEDGE* coedge, opt_transf transf = NULL_REF);
+QELvector coedge_param_curv(const COEDGE* coedge, double t, opt_transf transf = NULL_REF);
+
+// The normal of `face`, by default the coedge's own. At an apex it is the limit along the coedge.
+QELunit_vector coedge_start_norm(const COEDGE* coedge, opt_transf transf = NULL_REF, const FACE* face = nullptr);
+QELunit_vector coedge_mid_norm(const COEDGE* coedge, opt_transf transf = NULL_REF, const FACE* face = nullptr);
+QELunit_vector coedge_end_norm(const COEDGE* coedge, opt_transf transf = NULL_REF, const FACE* face = nullptr);
+QELunit_vector coedge_param_norm(const COEDGE* coedge, double t, opt_transf transf = NULL_REF,
+                                 const FACE* face = nullptr);
+
+// The direction out of the material: the normal of the coedge's own face.
+QELunit_vector coedge_mid_outdir(const COEDGE* coedge, opt_transf transf = NULL_REF);
+QELunit_vector coedge_param_outdir(const COEDGE* coedge, double t, opt_transf transf = NULL_REF);
+
+// The face's normal curvature across the coedge, positive where the face is convex; infinite where undefined.
+double coedge_mid_cross(const COEDGE* coedge);
+double coedge_param_cross(const COEDGE* coedge, double t);
+
+// Where the coedge's point lies on its face's surface; the parameter curve, if any, picks the period.
+QELpar_pos coedge_param_uv(const COEDGE* coedge, double t);
+
+// Whether the coedge starts at a point where its face has no normal, such as the apex of a cone.
+bool coedge_start_at_apex(const COEDGE* coedge);
+
+// The outward normal of the face at the foot of the position.
+QELunit_vector sg_get_face_normal(const FACE* face, const QELposition& position);
+
+// The point of the bounded edge that is nearest to a position.
+struct edge_foot {
+  QELposition position;
+  double param;  // the edge's
+  double distance;
+};
+edge_foot closest_point_on_edge(const EDGE* edge, const QELposition& position);
+
+// Whether a point of the edge's curve lies between the edge's ends, these included. The position decides: the parameter
+// may be the edge's or the curve's, in any period.
+bool pt_on_edge(const QELposition& position, double param_hint, const EDGE* edge);
+
+bool is_linear_edge(const EDGE* edge);
+bool is_elliptical_edge(const EDGE* edge);

@@ -1,0 +1,60 @@
+// Tolerant edges and vertices: making them, measuring them, and turning them back.
+//
+// A replacement is a new entity that takes the old one's links and attributes; the old one is lost. Replacing an edge
+// replaces its coedges too, each keeping its sense and place. Unfinished bodies are accepted, and an entity that is
+// already of the wanted kind is returned as it is.
+#pragma once
+
+#include <optional>
+
+class BODY;
+class EDGE;
+class ENTITY;
+class ENTITY_LIST;
+class OrvoOptions;
+class TEDGE;
+class TVERTEX;
+class VERTEX;
+class outcome;
+
+// The greatest distance from the edge's curve to the surfaces of its faces.
+double compute_edge_error(const EDGE* edge);
+
+// The tolerance that the entity needs to reach all its faces and, for a vertex, the ends of all its edges.
+double calculate_edge_tolerance(const EDGE* edge);
+double calculate_vertex_tolerance(const VERTEX* vertex);
+
+// The edge's vertices become tolerant with it. With no tolerance given it is measured.
+TEDGE* replace_edge_with_tedge(EDGE* edge, std::optional<double> tolerance = std::nullopt);
+TVERTEX* replace_vertex_with_tvertex(VERTEX* vertex);
+EDGE* replace_tedge_with_edge(EDGE* edge);
+VERTEX* replace_tvertex_with_vertex(VERTEX* vertex);
+
+outcome api_replace_edge_with_tedge(EDGE* edge, TEDGE*& result, OrvoOptions* options = nullptr);
+outcome api_replace_vertex_with_tvertex(VERTEX* vertex, TVERTEX*& result, OrvoOptions* options = nullptr);
+
+// Measures a tolerant edge and its vertices afresh.
+void update_edge_tolerance(TEDGE* edge);
+void update_vertex_tolerance(TVERTEX* vertex);
+
+// Measures afresh the tolerant entities that were made or changed in the open bulletin board.
+void update_current_bb_modified_entities_tolerances();
+
+// Whether the entity, which may be null, has tolerant edges or vertices.
+bool is_tolerant(const ENTITY* entity);
+
+// Whether there is tolerant topology in the entity, or connected to the edge; if so, writes its largest tolerance.
+bool find_max_tolerance(const ENTITY* entity, double& tolerance);
+bool walk_connected_find_max_tolerance(const EDGE* edge, double& tolerance);
+
+// Make tolerant those listed entities whose error exceeds `tolerance`, and add the replacements to `made_tolerant`.
+void check_edge_error(const ENTITY_LIST& edges, double tolerance, ENTITY_LIST* made_tolerant = nullptr);
+void check_vertex_error(const ENTITY_LIST& vertices, double tolerance, ENTITY_LIST* made_tolerant = nullptr);
+outcome api_check_edge_errors(const ENTITY_LIST& edges, double tolerance, OrvoOptions* options = nullptr);
+outcome api_check_vertex_errors(const ENTITY_LIST& vertices, double tolerance, OrvoOptions* options = nullptr);
+
+// Lists the edges that have a curve and are shorter than `tolerance`.
+void detect_short_edges(const ENTITY* entity, ENTITY_LIST& short_edges, double tolerance);
+
+// Collapses each edge into a tolerant vertex at its middle, and lists those vertices.
+void replace_edge_with_tvertex(const ENTITY_LIST& edges, ENTITY_LIST& vertices);
