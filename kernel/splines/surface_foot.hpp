@@ -1,0 +1,81 @@
+// Newton descent to the foot of a point on anything that can be evaluated as a surface.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "kernel/base/param.hpp"
+#include "kernel/base/vector.hpp"
+
+// Indexed 0 for u and 1 for v.
+struct foot_limits {
+  static constexpr double none = std::numeric_limits<double>::infinity();
+  double low[2] = {-none, -none};
+  double high[2] = {none, none};
+  double max_step[2] = {none, none};
+};
+
+// `evaluate(uv, d)` returns the point and writes Su, Sv, Suu, Suv and Svv. The distance never grows, and a parameter
+// that reaches a limit slides along it. Returns whether uv came to rest.
+template <class Evaluate>
+bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limits const& limits, QELpar_pos& uv) {
+  constexpr int max_iterations = 50;
+  constexpr int max_halvings = 12;
+  constexpr double settled = 1e-11;  // a length
+  double x[2] = {std::clamp<double>(uv.u, limits.low[0], limits.high[0]),
+                 std::clamp<double>(uv.v, limits.low[1], limits.high[1])};
+  QELvector d[5];
+  QELvector gap = evaluate(QELpar_pos(x[0], x[1]), d) - point;
+  for (int iteration = 0; iteration < max_iterations; ++iteration) {
+    uv = QELpar_pos(x[0], x[1]);
+    double const metric[2] = {d[0] % d[0], d[1] % d[1]};
+    double const pull[2] = {-(gap % d[0]), -(gap % d[1])};
+    bool held[2];
+    for (int k = 0; k < 2; ++k) {
+      held[k] = metric[k] <= 1e-24 * metric[1 - k] || (x[k] <= limits.low[k] && pull[k] < 0.0) ||
+                (x[k] >= limits.high[k] && pull[k] > 0.0);
+    }
+    double stiffness[2] = {std::max(metric[0] + gap % d[2], 1e-3 * metric[0]),
+                           std::max(metric[1] + gap % d[4], 1e-3 * metric[1])};
+    double coupling = d[0] % d[1] + gap % d[3];
+    if (coupling * coupling >= (1.0 - 1e-9) * stiffness[0] * stiffness[1]) {
+      // Beyond a centre of curvature the Hessian leads uphill; the tangent plane does not.
+      std::copy_n(metric, 2, stiffness);
+      coupling = (1.0 - 1e-9) * (d[0] % d[1]);
+    }
+    double step[2] = {0.0, 0.0};
+    for (int k = 0; k < 2; ++k) {
+      if (held[k]) continue;
+      step[k] = held[1 - k] ? pull[k] / stiffness[k]
+                            : (pull[k] * stiffness[1 - k] - pull[1 - k] * coupling) /
+                                  (stiffness[0] * stiffness[1] - coupling * coupling);
+    }
+    for (int k = 0; k < 2; ++k) {
+      if ((x[k] <= limits.low[k] && step[k] < 0.0) || (x[k] >= limits.high[k] && step[k] > 0.0)) {
+        step[k] = 0.0;
+        step[1 - k] = held[1 - k] ? 0.0 : pull[1 - k] / stiffness[1 - k];
+      }
+    }
+    double const length = (d[0] * step[0] + d[1] * step[1]).len();
+    if (!std::isfinite(length)) return false;
+    double share =
+        1.0 / std::max({1.0, std::abs(step[0]) / limits.max_step[0], std::abs(step[1]) / limits.max_step[1]});
+    auto const trial = [&] {
+      return QELpar_pos(std::clamp(x[0] + share * step[0], limits.low[0], limits.high[0]),
+                        std::clamp(x[1] + share * step[1], limits.low[1], limits.high[1]));
+    };
+    if (length < 100.0 * settled) {
+      uv = trial();
+      return true;
+    }
+    double const allowed = gap.len() + settled;
+    for (int halvings = 0; !((gap = evaluate(trial(), d) - point).len() <= allowed); share *= 0.5) {
+      if (++halvings > max_halvings) return length < 1e4 * settled;
+    }
+    uv = trial();
+    x[0] = uv.u;
+    x[1] = uv.v;
+  }
+  return false;
+}
