@@ -72,6 +72,6 @@ bs2_curve_ptr bs2_curve_join(bs2_curve_ptr first, bs2_curve_ptr second);
 // Joins radius functions, taking both over, if the radii meet. Otherwise returns null and leaves both.
 bs2_curve_ptr bs2_curve_connect(bs2_curve_ptr& first, bs2_curve_ptr& second);
 
-void bs2_curve_save(bs2_curve_def const* curve, save_stream& out);  // null is saved as such
-bs2_curve_ptr bs2_curve_restore(restore_stream& in);
+void bs2_curve_save(bs2_curve_def const* curve);  // null is saved as such
+bs2_curve_ptr bs2_curve_restore();
 void bs2_curve_debug(bs2_curve_def const* curve, char const* leader, FILE* file);

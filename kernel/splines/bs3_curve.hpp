@@ -95,6 +95,6 @@ bs3_curve_ptr bs3_curve_join(bs3_curve_ptr first, bs3_curve_ptr second);
 // meet, returns null and leaves both. A null first gives the second.
 bs3_curve_ptr bs3_curve_connect(bs3_curve_ptr& first, bs3_curve_ptr& second);
 
-void bs3_curve_save(bs3_curve_def const* curve, save_stream& out);  // null is saved as such
-bs3_curve_ptr bs3_curve_restore(restore_stream& in);
+void bs3_curve_save(bs3_curve_def const* curve);  // null is saved as such
+bs3_curve_ptr bs3_curve_restore();
 void bs3_curve_debug(bs3_curve_def const* curve, char const* leader, FILE* file);

@@ -84,8 +84,8 @@ class bs3_surf_def {
   // Grows the open, regular edges towards the wanted range, keeping the parametrisation. Returns the range reached.
   QELpar_box extend(QELpar_box const& wanted);
 
-  void save(save_stream& out) const;
-  static bs3_surf_def restore(restore_stream& in);
+  void save() const;
+  static bs3_surf_def restore();
 
  private:
   double const* coordinates(int i, int j) const { return &coordinates_[(i * count(spline_v) + j) * stride_]; }
@@ -138,6 +138,6 @@ void bs3_surface_eval(QELpar_pos const& uv, bs3_surf_def const* surface, QELposi
 void bs3_surface_set_closed_v(bs3_surf_def* surface);
 void bs3_surface_set_periodic_v(bs3_surf_def* surface);
 
-void bs3_surface_save(bs3_surf_def const* surface, save_stream& out);  // null is saved as such
-bs3_surface_ptr bs3_surface_restore(restore_stream& in);
+void bs3_surface_save(bs3_surf_def const* surface);  // null is saved as such
+bs3_surface_ptr bs3_surface_restore();
 void bs3_surface_debug(bs3_surf_def const* surface, char const* leader, FILE* file);

@@ -15,9 +15,6 @@
 #include "kernel/base/vector.hpp"
 #include "kernel/splines/bspline.hpp"
 
-class save_stream;
-class restore_stream;
-
 template <class Point, class Vector, int Dimension>
 class bs_curve {
  public:
@@ -82,8 +79,8 @@ class bs_curve {
   std::vector<bs_curve> bezier_spans() const;
   bool same(bs_curve const& other, double tol) const;
 
-  void save(save_stream& out) const;
-  static bs_curve restore(restore_stream& in);
+  void save() const;
+  static bs_curve restore();
 
  private:
   bspline spline_;

@@ -1,0 +1,319 @@
+#include "kernel/splines/bs_curve.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "kernel/splines/src/spline_rows.hpp"
+
+namespace {
+
+constexpr int max_foot_iterations = 50;
+constexpr int max_step_halvings = 12;
+constexpr int max_length_depth = 14;
+constexpr double smooth_seam_tolerance = 1e-6;  // between unit tangents
+
+template <class Function>
+double gauss_integral(Function const& f, double from, double to) {
+  constexpr double nodes[] = {0.1834346424956498, 0.5255324099163290, 0.7966664774136267, 0.9602898564975363};
+  constexpr double weights[] = {0.3626837833783620, 0.3137066458778873, 0.2223810344533745, 0.1012285362903763};
+  double const middle = 0.5 * (from + to);
+  double const half = 0.5 * (to - from);
+  double sum = 0.0;
+  for (int i = 0; i < 4; ++i) sum += weights[i] * (f(middle - half * nodes[i]) + f(middle + half * nodes[i]));
+  return sum * half;
+}
+
+template <class Function>
+double adaptive_integral(Function const& f, double from, double to, double whole, int depth) {
+  double const middle = 0.5 * (from + to);
+  double const left = gauss_integral(f, from, middle);
+  double const right = gauss_integral(f, middle, to);
+  if (depth == max_length_depth || std::abs(left + right - whole) <= 1e-12 * std::abs(whole)) return left + right;
+  return adaptive_integral(f, from, middle, left, depth + 1) + adaptive_integral(f, middle, to, right, depth + 1);
+}
+
+void translate_rows(bspline& spline, std::span<const double> offset, double times) {
+  int const dimension = static_cast<int>(offset.size());
+  for (int i = 0; i < spline.count() && dimension > 0; ++i) {
+    double const weight = spline.width() > dimension ? spline.row(i)[dimension] : 1.0;
+    for (int c = 0; c < dimension; ++c) spline.row(i)[c] += times * weight * offset[c];
+  }
+}
+
+}  // namespace
+
+bspline periodic_subset(bspline const& spline, double from, double to, std::span<const double> per_turn) {
+  double const period = spline.end() - spline.start();
+  to = std::min(to, from + period);
+  double const turns = std::floor((from + spline_knot_tolerance - spline.start()) / period);
+  double const local_to = to - turns * period;
+  bspline part = spline.subset(from - turns * period, local_to);
+  translate_rows(part, per_turn, turns);
+  if (local_to > spline.end() + spline_knot_tolerance) {
+    bspline rest = spline.subset(spline.start(), local_to - period);
+    translate_rows(rest, per_turn, turns + 1.0);
+    part.append(std::move(rest));
+  }
+  part.reparam(from, to);
+  return part;
+}
+
+template <class P, class V, int D>
+bs_curve<P, V, D>::bs_curve(int degree, std::span<const P> points, std::span<const double> weights,
+                            std::span<const double> knots, closed_forms form)
+    : bs_curve(bspline(degree, D + (weights.empty() ? 0 : 1), {knots.begin(), knots.end()}, rows_of(points, weights)),
+               form) {}
+
+template <class P, class V, int D>
+bs_curve<P, V, D>::bs_curve(bspline spline, closed_forms form) : spline_(std::move(spline)) {
+  if (spline_.width() != D && spline_.width() != D + 1) sys_error(SPLINE_BAD_COUNT);
+  for (int i = 0; i < count(); ++i) {
+    if (!(weight(i) > 0.0)) sys_error(SPLINE_BAD_WEIGHT);
+  }
+  set_form(form);
+}
+
+template <class P, class V, int D>
+P bs_curve<P, V, D>::control_point(int i) const {
+  return load<P>(spline_.row(i), 1.0 / weight(i));
+}
+
+template <class P, class V, int D>
+std::vector<P> bs_curve<P, V, D>::control_points() const {
+  std::vector<P> points;
+  for (int i = 0; i < count(); ++i) points.push_back(control_point(i));
+  return points;
+}
+
+template <class P, class V, int D>
+std::vector<double> bs_curve<P, V, D>::weights() const {
+  std::vector<double> all;
+  for (int i = 0; rational() && i < count(); ++i) all.push_back(weight(i));
+  return all;
+}
+
+template <class P, class V, int D>
+void bs_curve<P, V, D>::set_control_point(int i, P const& point) {
+  store(point, spline_.row(i));
+  for (int c = 0; c < D; ++c) spline_.row(i)[c] *= weight(i);
+}
+
+template <class P, class V, int D>
+closed_forms bs_curve<P, V, D>::form_of_ends() const {
+  if ((control_point(0) - control_point(count() - 1)).len() > QELresabs) return OPEN;
+  V const leaving = derivative(spline_.start(), +1);
+  V const arriving = derivative(spline_.end(), -1);
+  if (leaving.len() == 0.0 || arriving.len() == 0.0) return CLOSED;
+  double const turn = (leaving * (1.0 / leaving.len()) - arriving * (1.0 / arriving.len())).len();
+  return turn <= smooth_seam_tolerance ? PERIODIC : CLOSED;
+}
+
+template <class P, class V, int D>
+P bs_curve<P, V, D>::evaluate(double t, std::span<V> derivatives, int side) const {
+  int const order = static_cast<int>(derivatives.size());
+  if (order > max_spline_derivative) sys_error(SPLINE_BAD_DEGREE);
+  double const turns = periodic() ? wrap_parameter(t, spline_.start(), spline_.end(), side) : 0.0;
+  int const width = spline_.width();
+  double rows[(max_spline_derivative + 1) * (D + 1)];
+  spline_.evaluate(t, order, rows, side);
+  for (int k = 0; rational() && k <= order; ++k) {
+    for (int c = 0; c < D; ++c) {
+      double& value = rows[k * width + c];
+      for (int i = 1; i <= k; ++i) value -= binomials[k][i] * rows[i * width + D] * rows[(k - i) * width + c];
+      value /= rows[D];
+    }
+  }
+  for (int k = 1; k <= order; ++k) derivatives[k - 1] = load<V>(rows + k * width);
+  P const point = load<P>(rows);
+  return D == 2 && turns != 0.0 ? point + (control_point(count() - 1) - control_point(0)) * turns : point;
+}
+
+template <class P, class V, int D>
+V bs_curve<P, V, D>::derivative(double t, int side) const {
+  V first[1];
+  evaluate(t, first, side);
+  return first[0];
+}
+
+template <class P, class V, int D>
+double bs_curve<P, V, D>::nearest_param(P const& point) const {
+  double target[D];
+  store(point, target);
+  auto const distance_squared = [&](P const& at) { return (at - point) % (at - point); };
+  int closest = 0;
+  for (int i = 1; i < count(); ++i) {
+    if (distance_squared(control_point(i)) < distance_squared(control_point(closest))) closest = i;
+  }
+  double best = nearest_param(point, spline_.greville(closest));
+  double best_distance = distance_squared(position(best));
+
+  // Only a span whose control points come nearer than the best so far can better it.
+  for (int span = degree(); span < count(); ++span) {
+    double const from = knots()[span];
+    double const to = knots()[span + 1];
+    if (from == to) continue;
+    control_hull<D> hull;
+    for (int i = span - degree(); i <= span; ++i) hull.add(spline_.row(i), rational());
+    if (hull.distance_squared(target) >= best_distance) continue;
+    int const steps = 2 * degree();
+    double distances[2 * max_spline_degree + 1];
+    for (int i = 0; i <= steps; ++i) distances[i] = distance_squared(position(from + (to - from) * i / steps));
+    for (int i = 0; i <= steps; ++i) {
+      if ((i > 0 && distances[i - 1] <= distances[i]) || (i < steps && distances[i + 1] < distances[i])) continue;
+      double const t = nearest_param(point, from + (to - from) * i / steps);
+      if (double const distance = distance_squared(position(t)); distance < best_distance) {
+        best = t;
+        best_distance = distance;
+      }
+    }
+  }
+  if (periodic()) wrap_parameter(best, spline_.start(), spline_.end(), 0);
+  return best;
+}
+
+template <class P, class V, int D>
+double bs_curve<P, V, D>::nearest_param(P const& point, double guess, bool beyond_ends) const {
+  double const extent = spline_.end() - spline_.start();
+  auto const admitted = [&](double t) {
+    return periodic() || beyond_ends ? t : std::clamp(t, spline_.start(), spline_.end());
+  };
+  double t = admitted(guess);
+  V d[2];
+  V gap = evaluate(t, d) - point;
+  for (int iteration = 0; iteration < max_foot_iterations; ++iteration) {
+    double const speed_squared = d[0] % d[0];
+    if (speed_squared == 0.0) break;
+    double const stiffness = std::max(speed_squared + gap % d[1], 1e-3 * speed_squared);
+    double step = admitted(t + std::clamp(-(gap % d[0]) / stiffness, -0.25 * extent, 0.25 * extent)) - t;
+    if (std::abs(step) * std::sqrt(speed_squared) < 1e-11) return t + step;
+    double const allowed = gap.len() + 1e-11;
+    for (int halvings = 0; (gap = evaluate(t + step, d) - point).len() > allowed; step *= 0.5) {
+      if (++halvings > max_step_halvings) return t;
+    }
+    t += step;
+  }
+  return t;
+}
+
+template <class P, class V, int D>
+double bs_curve<P, V, D>::length(double from, double to) const {
+  if (to < from) return -length(to, from);
+  auto const speed = [this](double t) { return derivative(t).len(); };
+  double total = 0.0;
+  auto const advance_to = [&](double t) {
+    total += adaptive_integral(speed, from, t, gauss_integral(speed, from, t), 0);
+    from = t;
+  };
+  double const shift = periodic() ? period() * std::floor((from - spline_.start()) / period()) : 0.0;
+  for (int turn = 0; turn < (periodic() ? 2 : 1); ++turn) {
+    for (double const knot : knots()) {
+      if (double const t = knot + shift + turn * period(); t > from && t < to) advance_to(t);
+    }
+  }
+  advance_to(to);
+  return total;
+}
+
+template <class P, class V, int D>
+std::vector<double> bs_curve<P, V, D>::discontinuities(int order) const {
+  std::vector<double> found;
+  std::vector<double> const breaks = spline_.distinct_knots();
+  order = std::clamp(order, 1, max_spline_derivative);
+  for (std::size_t s = 1; s + 1 < breaks.size(); ++s) {
+    if (degree() - spline_.multiplicity(breaks[s], 0.0) >= order) continue;
+    V below[max_spline_derivative], above[max_spline_derivative];
+    evaluate(breaks[s], std::span(below, order), -1);
+    evaluate(breaks[s], std::span(above, order), +1);
+    double const span = std::min(breaks[s] - breaks[s - 1], breaks[s + 1] - breaks[s]);
+    int lowest = 1;
+    while (lowest <= order &&
+           !derivative_jumps((above[lowest - 1] - below[lowest - 1]).len(), above[0].len(), span, lowest))
+      ++lowest;
+    if (lowest == order) found.push_back(breaks[s]);
+  }
+  return found;
+}
+
+template <class P, class V, int D>
+void bs_curve<P, V, D>::make_rational() {
+  if (rational()) return;
+  spline_ = bspline(degree(), D + 1, knots(), rows_of<P>(control_points(), std::vector<double>(count(), 1.0)));
+}
+
+template <class P, class V, int D>
+void bs_curve<P, V, D>::translate(V const& offset) {
+  double row[D];
+  store(offset, row);
+  translate_rows(spline_, row, 1.0);
+}
+
+template <class P, class V, int D>
+QELinterval bs_curve<P, V, D>::extend(QELinterval const& wanted) {
+  if (closed() || wanted.empty()) return range();
+  if (wanted.bounded_below() && wanted.start_pt() < spline_.start())
+    spline_.extend_to(wanted.start_pt(), D, rational());
+  if (wanted.bounded_above() && wanted.end_pt() > spline_.end()) spline_.extend_to(wanted.end_pt(), D, rational());
+  return range();
+}
+
+template <class P, class V, int D>
+void bs_curve<P, V, D>::append(bs_curve next) {
+  if (rational() || next.rational()) {
+    make_rational();
+    next.make_rational();
+    double const scale = weight(count() - 1) / next.weight(0);
+    for (int i = 0; i < next.count(); ++i) {
+      for (int c = 0; c <= D; ++c) next.spline_.row(i)[c] *= scale;
+    }
+  }
+  spline_.append(std::move(next.spline_));
+  form_ = OPEN;
+}
+
+template <class P, class V, int D>
+bs_curve<P, V, D> bs_curve<P, V, D>::subset(QELinterval const& wanted) const {
+  if (wanted.empty()) sys_error(SPLINE_EMPTY_RANGE);
+  double const from = wanted.bounded_below() ? wanted.start_pt() : spline_.start();
+  double const to = wanted.bounded_above() ? wanted.end_pt() : spline_.end();
+  double gap[D];
+  store(control_point(count() - 1) - control_point(0), gap);
+  bspline part =
+      periodic() ? periodic_subset(spline_, from, to, std::span(gap, D == 2 ? D : 0)) : spline_.subset(from, to);
+  bool const whole = part.end() - part.start() >= spline_.end() - spline_.start() - spline_knot_tolerance;
+  return bs_curve(std::move(part), whole ? form_ : OPEN);
+}
+
+template <class P, class V, int D>
+std::vector<bs_curve<P, V, D>> bs_curve<P, V, D>::bezier_spans() const {
+  std::vector<double> const breaks = spline_.distinct_knots();
+  std::vector<bs_curve> spans;
+  for (std::size_t s = 1; s < breaks.size(); ++s) spans.emplace_back(spline_.subset(breaks[s - 1], breaks[s]));
+  return spans;
+}
+
+template <class P, class V, int D>
+bool bs_curve<P, V, D>::same(bs_curve const& other, double tol) const {
+  if (degree() != other.degree() || count() != other.count() || !same_knots(knots(), other.knots())) return false;
+  for (int i = 0; i < count(); ++i) {
+    if ((control_point(i) - other.control_point(i)).len() > tol) return false;
+    if (std::abs(weight(i) - other.weight(i)) > QELresnor) return false;
+  }
+  return true;
+}
+
+template <class P, class V, int D>
+void bs_curve<P, V, D>::save() const {
+  save_form(form_);
+  save_bspline(spline_);
+}
+
+template <class P, class V, int D>
+bs_curve<P, V, D> bs_curve<P, V, D>::restore() {
+  closed_forms const form = restore_form();
+  return bs_curve(restore_bspline(), form);
+}
+
+template class bs_curve<QELpar_pos, QELpar_vec, 2>;
+template class bs_curve<QELposition, QELvector, 3>;

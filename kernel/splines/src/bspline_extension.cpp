@@ -1,0 +1,90 @@
+// Continuing a spline past an end.
+//
+// The end span's own polynomial is the best continuation, being what evaluation beyond the end gives, but it soon runs
+// wild. Failing that comes its parabola, and last a straight run from wherever the parabola had to stop.
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "kernel/splines/bspline.hpp"
+
+namespace {
+
+constexpr int max_halvings = 12;
+constexpr double least_weight_ratio = 0.25;
+constexpr double least_advance = 0.2;  // of a control leg, along the first one and relative to it
+constexpr double most_stretch = 4.0;
+
+// The Taylor polynomial of the given order at the end, as a Bezier piece of the spline's degree.
+bspline taylor_piece(bspline const& spline, int order, double length) {
+  int const degree = spline.degree();
+  int const width = spline.width();
+  order = std::min({order, degree, max_spline_derivative});
+  std::vector<double> derivatives((order + 1) * width);
+  spline.evaluate(spline.end(), order, derivatives.data(), -1);
+  std::vector<double> rows((degree + 1) * width, 0.0);
+  for (int i = 0; i <= degree; ++i) {
+    double factor = 1.0;
+    for (int k = 0; k <= std::min(i, order); ++k) {
+      for (int c = 0; c < width; ++c) rows[i * width + c] += factor * derivatives[k * width + c];
+      if (k < degree) factor *= length * (i - k) / ((degree - k) * (k + 1.0));
+    }
+  }
+  std::vector<double> knots(degree + 1, spline.end());
+  knots.resize(2 * degree + 2, spline.end() + length);
+  return bspline(degree, width, std::move(knots), std::move(rows));
+}
+
+// Whether every control polygon of a piece keeps its weights and goes on roughly as it set out.
+bool tame(bspline const& piece, int dimension, bool rational) {
+  int const stride = dimension + (rational ? 1 : 0);
+  for (int offset = 0; offset < piece.width(); offset += stride) {
+    auto const weight = [&](int i) { return rational ? piece.row(i)[offset + dimension] : 1.0; };
+    auto const leg = [&](int i, int c) {
+      return piece.row(i + 1)[offset + c] / weight(i + 1) - piece.row(i)[offset + c] / weight(i);
+    };
+    for (int i = 1; i < piece.count(); ++i) {
+      if (weight(i) < least_weight_ratio * weight(0)) return false;
+    }
+    for (int i = 1; i + 1 < piece.count(); ++i) {
+      double first = 0.0, along = 0.0, own = 0.0;
+      for (int c = 0; c < dimension; ++c) {
+        first += leg(0, c) * leg(0, c);
+        along += leg(0, c) * leg(i, c);
+        own += leg(i, c) * leg(i, c);
+      }
+      if (own < 1e-24) continue;
+      if (along < least_advance * first || own > most_stretch * most_stretch * first) return false;
+    }
+  }
+  return true;
+}
+
+std::optional<bspline> longest_tame_piece(bspline const& spline, int order, double length, int halvings, int dimension,
+                                          bool rational) {
+  for (int i = 0; i <= halvings && length > spline_knot_tolerance; ++i, length *= 0.5) {
+    bspline piece = taylor_piece(spline, order, length);
+    if (tame(piece, dimension, rational)) return piece;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+void bspline::extend_to(double t, int dimension, bool rational) {
+  if (t < start()) {
+    reverse();
+    extend_to(-t, dimension, rational);
+    reverse();
+    return;
+  }
+  for (auto const& [order, halvings] :
+       {std::pair(degree_, 0), std::pair(2, max_halvings), std::pair(1, max_halvings)}) {
+    std::optional<bspline> piece = longest_tame_piece(*this, order, t - end(), halvings, dimension, rational);
+    if (!piece) continue;
+    if (std::abs(piece->end() - t) < spline_knot_tolerance) piece->reparam(end(), t);
+    append(std::move(*piece));
+  }
+}
