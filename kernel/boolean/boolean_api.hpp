@@ -1,0 +1,36 @@
+// Boolean operations on whole bodies, and their selective form.
+//
+// The result is left in the blank, which may end up with no lump, and the tool is used up. On failure both are as they
+// were.
+#pragma once
+
+#include <span>
+
+#include "kernel/base/errors.hpp"
+#include "kernel/boolean/boolean_stages.hpp"
+
+class OrvoOptions;
+
+// Of two solids, whose faces may coincide or touch. New faces, edges and vertices that part nothing are merged away.
+outcome api_boolean(BODY* tool, BODY* blank, BOOL_TYPE type, OrvoOptions* options = nullptr);
+outcome api_unite(BODY* tool, BODY* blank, OrvoOptions* options = nullptr);
+outcome api_intersect(BODY* tool, BODY* blank, OrvoOptions* options = nullptr);
+outcome api_subtract(BODY* tool, BODY* blank, OrvoOptions* options = nullptr);
+
+// Opens a selective Boolean, forgetting any that was left unfinished. The tool may be a sheet, even an unbounded plane
+// without loops, whose normal is that of the result.
+outcome api_boolean_start(BODY* tool, BODY* blank, OrvoOptions* options = nullptr);
+
+// Intersects the n-th tool face with the n-th blank face, and no others. `int_graph` then holds all the pairs given so
+// far, and may be edited before the Boolean is completed.
+outcome api_selectively_intersect(std::span<FACE* const> tool_faces, std::span<FACE* const> blank_faces,
+                                  OrvoOptions* options = nullptr);
+
+// Finishes from the graph as it stands. Fails if the graph does not part the bodies into what stays and what goes.
+outcome api_boolean_complete(BOOL_TYPE type, OrvoOptions* options = nullptr);
+
+// Only imprints the graph; both bodies stay.
+outcome api_imprint_complete(BODY* tool, BODY* blank, OrvoOptions* options = nullptr);
+
+// A new body of one lump and one shell, holding the wires along which the faces meet; null if they do not.
+outcome api_fafa_int(FACE* first, FACE* second, BODY*& result, OrvoOptions* options = nullptr);

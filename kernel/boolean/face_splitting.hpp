@@ -1,0 +1,21 @@
+// Cutting faces along edges that lie in them.
+#pragma once
+
+#include <functional>
+#include <span>
+#include <vector>
+
+class COEDGE;
+class EDGE;
+class FACE;
+
+// Rates a piece of a face by one of its coedges. The piece with the highest rating stays the original FACE.
+using piece_rating = std::function<int(COEDGE const*)>;
+
+// Draws edges in a face. Each has two coedges that belong to no loop yet, lies inside the face, and meets the others
+// and the face's boundary only at shared vertices. Returns the pieces, the face itself first; attributes are told.
+std::vector<FACE*> split_face_along(FACE* face, std::span<EDGE* const> edges, piece_rating const& rating = nullptr);
+
+// Splits the face, and the edges that it meets, along the line on which u (or else v) is at a fraction of the face's
+// range. Returns the pieces.
+std::vector<FACE*> sg_split_face_at_percent(FACE* face, bool split_u, double fraction);
