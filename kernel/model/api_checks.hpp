@@ -1,0 +1,47 @@
+// Tests of the arguments of exported operations. Each raises when it fails.
+#pragma once
+
+#include <initializer_list>
+#include <string>
+
+#include "kernel/base/errors.hpp"
+
+class ENTITY;
+class ENTITY_LIST;
+
+// On by default.
+bool api_check_on();
+void api_checking(bool on);
+
+// Null and lost entities fail all of these.
+void check_entity(ENTITY const* entity);
+void check_body(ENTITY const* entity);
+void check_face(ENTITY const* entity);
+void check_coedge(ENTITY const* entity);
+void check_edge(ENTITY const* entity);
+void check_vertex(ENTITY const* entity);
+// An edge that has a curve.
+void check_edge_geom(ENTITY const* entity);
+// Against type numbers of level 1: {VERTEX_TYPE, EDGE_TYPE}.
+void check_entity_types(ENTITY const* entity, std::initializer_list<int> types);
+void check_not_empty(ENTITY_LIST const& entities);
+// At least 1.
+void check_array_length(int count);
+
+// Infinities and NaN fail all of these. The word names the argument in the error.
+void check_non_neg_length(double length, char const* word);
+void check_pos_length(double length, char const* word);
+void check_non_neg_value(double value, char const* word);
+// The bounds pass.
+void check_range(double low, double high, double value, char const* word);
+
+// Names the bad argument, or gives the reason why a file was refused.
+class text_error_info : public error_info {
+ public:
+  text_error_info(int number, std::string text);
+  std::string const& text() const { return text_; }
+  int type() const override;
+
+ private:
+  std::string text_;
+};

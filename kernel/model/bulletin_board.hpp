@@ -1,0 +1,31 @@
+// Roll-back. Boards nest to any depth: a failed board undoes only what happened inside it, and what a kept board did is
+// still undone if an outer one fails. Entities come back at their own addresses. Those that were lost, or made inside a
+// failed board, stay readable (and is_lost()) until the outermost board closes. Changes outside any board are final.
+//
+// Most code wants bulletin_block() of api_frame.hpp.
+#pragma once
+
+#include <vector>
+
+class ENTITY;
+
+// An open board, rolled back when it goes out of scope unless kept.
+class bulletin_board {
+ public:
+  bulletin_board();
+  bulletin_board(bulletin_board const&) = delete;
+  bulletin_board& operator=(bulletin_board const&) = delete;
+  ~bulletin_board() { roll_back(); }
+
+  // Either closes the board; later calls do nothing.
+  void keep();
+  void roll_back();
+
+ private:
+  bool open_ = true;
+};
+
+int open_board_count();
+
+// The live entities that were made or backed up inside the innermost open board.
+std::vector<ENTITY*> entities_changed_in_board();

@@ -1,0 +1,18 @@
+// Losing whole structures, finished or not.
+#pragma once
+
+#include "kernel/base/errors.hpp"
+
+class BODY;
+class ENTITY;
+class ENTITY_LIST;
+class OrvoOptions;
+
+// Loses everything connected to the entity, upwards too: given a face of a body, the body. Geometry goes with its last
+// use, and given geometry itself this gives up one unnamed use. An attribute goes alone. Null is ignored.
+void delete_entity(ENTITY* entity);
+// Loses the body and what lies below it, and nothing that its links merely lead to in another body.
+void delete_body(BODY* body);
+
+outcome api_del_entity(ENTITY* entity, OrvoOptions* options = nullptr);
+outcome api_del_entity_list(ENTITY_LIST const& entities, OrvoOptions* options = nullptr);

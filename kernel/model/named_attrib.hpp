@@ -1,0 +1,53 @@
+// Valueless attributes that mark an entity with a name.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "kernel/model/attrib.hpp"
+
+enum split_action { SplitLose = 0, SplitKeep = 1, SplitCopy = 2 };
+enum merge_action { MergeLose = 0, MergeKeepKept = 1, MergeKeepLost = 2, MergeKeepOne = 3, MergeKeepAll = 4 };
+enum trans_action { TransLose = 0, TransIgnore = 1 };
+enum copy_action { CopyLose = 0, CopyKeep = 1, CopyCopy = 2 };
+
+class ATTRIB_GEN_NAME : public ATTRIB {
+  ENTITY_CLASS(ATTRIB_GEN_NAME, ATTRIB, "name_attrib");
+
+ public:
+  explicit ATTRIB_GEN_NAME(ENTITY* owner = nullptr, std::string_view name = {}, split_action on_split = SplitCopy,
+                           merge_action on_merge = MergeKeepAll, trans_action on_transform = TransIgnore,
+                           copy_action on_copy = CopyCopy);
+
+  std::string const& name() const { return name_; }
+
+  void split_owner(ENTITY* piece) override;
+  void merge_owner(ENTITY* other, bool delete_owner) override;
+  void trans_owner(QELtransf const&) override;
+  bool copyable() const override { return on_copy_ == CopyCopy; }
+  bool pattern_compatible() const override { return true; }
+  void debug_ent(FILE* file) const override;
+
+ protected:
+  void save_common() const override;
+  void restore_common() override;
+  void copy_common(ATTRIB_GEN_NAME const& source, entity_map const& copies);
+
+ private:
+  std::string name_;
+  split_action on_split_;
+  merge_action on_merge_;
+  trans_action on_transform_;
+  copy_action on_copy_;
+};
+ENTITY_NAMES(ATTRIB_GEN_NAME);
+
+// Replaces a mark of the same name. By default it follows every piece of a split, and survives merges, moves and
+// copies.
+ATTRIB_GEN_NAME* add_generic_named_attribute(ENTITY* owner, std::string_view name, split_action on_split = SplitCopy,
+                                             merge_action on_merge = MergeKeepAll,
+                                             trans_action on_transform = TransIgnore, copy_action on_copy = CopyCopy);
+ATTRIB_GEN_NAME* find_named_attrib(ENTITY const* owner, std::string_view name);
+ATTRIB_GEN_NAME* find_next_named_attrib(ATTRIB_GEN_NAME const* after, std::string_view name);
+// Loses every mark of the name.
+void remove_generic_named_attribute(ENTITY* owner, std::string_view name);
