@@ -1,0 +1,79 @@
+// The exact curve in which two surfaces meet, each of them offset along its normal by a distance that may be zero.
+//
+// The point at t is where the intersection crosses the normal plane of a guide spline at t, and its derivatives follow
+// from the same three equations. Where the surfaces are tangent that has no answer, and the guide stands in.
+#pragma once
+
+#include <span>
+
+#include "kernel/geometry/intcurve.hpp"
+
+// A point on both offset surfaces, with the parameters of its feet. Those matter on splines only, where they must not
+// jump at a seam.
+struct intersection_sample {
+  QELposition point;
+  QELpar_pos uv[2];
+  QELvector tangent;  // In the direction of travel. Needed only where the surfaces are tangent; may be zero there too.
+};
+
+class surf_int_cur : public int_cur {
+ public:
+  // The guide may be coarse. Missing parameter curves are fitted where they are needed. An empty safe range is all.
+  surf_int_cur(bs3_curve_ptr guide, double fitol, surface const& first, surface const& second,
+               bs2_curve_ptr first_pcur = nullptr, bs2_curve_ptr second_pcur = nullptr,
+               QELinterval const& safe_range = QELinterval(), double first_offset = 0.0, double second_offset = 0.0);
+  // Through samples in order, between which the tangent should turn by less than about half a radian; more are added
+  // where the guide needs them. The parameter starts at 0 and is close to arc length. If the last point is the first
+  // the curve is closed, and periodic if it is smooth there.
+  surf_int_cur(std::span<intersection_sample const> samples, surface const& first, surface const& second,
+               double first_offset = 0.0, double second_offset = 0.0);
+
+  double offset(int side) const { return offsets_[side]; }
+  // The point at t, with its exact feet on the two surfaces.
+  intersection_sample sample(double t) const;
+
+  char const* type_name() const override { return "surfintcur"; }
+  std::size_t size() const override { return sizeof(*this) + common_size(); }
+  use_handle<int_cur> copy() const override;
+  QELinterval safe_range() const override { return safe_range_ & range(); }
+  std::vector<double> discontinuities(int order) const override;
+  void transform(QELtransf const& transf) override;
+  bool reparam(QELinterval const& range) override;
+  // Marches on, extending spline surfaces as it goes. It stops at a tangency, and short of closing on itself.
+  void extend(QELinterval const& wanted) override;
+  void save_data() const override;
+  static use_handle<subtype_object> restore();
+
+ protected:
+  surf_int_cur() = default;
+  void restore_data();
+
+ private:
+  QELposition evaluate_exact(double t, std::span<QELvector> derivatives, int side) const override;
+  void extend_end(double target, int direction);
+
+  double offsets_[side_count] = {0.0, 0.0};
+  QELinterval safe_range_{interval_infinite};
+};
+
+// The same under its own name for a spine. Its parameter curves are those of the feet on the surfaces as given.
+class off_int_cur final : public surf_int_cur {
+ public:
+  off_int_cur(bs3_curve_ptr guide, double fitol, surface const& first, surface const& second, double first_offset,
+              double second_offset, bs2_curve_ptr first_pcur = nullptr, bs2_curve_ptr second_pcur = nullptr,
+              QELinterval const& safe_range = QELinterval());
+  off_int_cur(std::span<intersection_sample const> samples, surface const& first, surface const& second,
+              double first_offset, double second_offset);
+
+  char const* type_name() const override { return "offintcur"; }
+  use_handle<int_cur> copy() const override;
+  static use_handle<subtype_object> restore();
+
+ private:
+  off_int_cur() = default;
+};
+
+// The intersection curve through samples: an off_int_cur if either offset is not zero.
+std::unique_ptr<intcurve> make_intersection_curve(std::span<intersection_sample const> samples, surface const& first,
+                                                  surface const& second, double first_offset = 0.0,
+                                                  double second_offset = 0.0);
