@@ -13,7 +13,7 @@ constexpr double default_relative_tolerance = 1e-7;
 // The words of one line.
 class line_reader {
  public:
-  line_reader(const std::string& text, const std::string& file, int line) : file_(file), line_(line) {
+  line_reader(std::string const& text, std::string const& file, int line) : file_(file), line_(line) {
     std::istringstream stream(text.substr(0, text.find('#')));
     for (std::string word; stream >> word;) words_.push_back(word);
   }
@@ -21,13 +21,13 @@ class line_reader {
   int line() const { return line_; }
   bool done() const { return next_ == words_.size(); }
 
-  bool take(const char* keyword) {
+  bool take(char const* keyword) {
     if (done() || words_[next_] != keyword) return false;
     ++next_;
     return true;
   }
 
-  std::string word(const char* what) {
+  std::string word(char const* what) {
     if (done()) expected(what);
     return words_[next_++];
   }
@@ -35,7 +35,7 @@ class line_reader {
   double number() {
     if (done()) expected("a number");
     char* end = nullptr;
-    const double value = std::strtod(words_[next_].c_str(), &end);
+    double const value = std::strtod(words_[next_].c_str(), &end);
     if (*end != '\0') expected("a number");
     ++next_;
     return value;
@@ -43,7 +43,7 @@ class line_reader {
 
   double count() {
     constexpr double largest = 1e6;
-    const double value = number();
+    double const value = number();
     if (value >= 0 && value <= largest && value == std::floor(value)) return value;
     --next_;
     expected("a whole number");
@@ -53,13 +53,13 @@ class line_reader {
     for (int i = 0; i < how_many; ++i) into.push_back(number());
   }
 
-  [[noreturn]] void expected(const std::string& what) const {
+  [[noreturn]] void expected(std::string const& what) const {
     const std::string found = done() ? "the end of the line" : "'" + words_[next_] + "'";
     throw syntax_error(file_ + ":" + std::to_string(line_) + ": expected " + what + ", found " + found);
   }
 
  private:
-  const std::string& file_;
+  std::string const& file_;
   int line_;
   std::vector<std::string> words_;
   std::size_t next_ = 0;
@@ -68,7 +68,7 @@ class line_reader {
 enum class tail { none, closed_profile, open_profile, points, edges, vertex, two_counts, three_counts };
 
 struct form {
-  const char* keyword;
+  char const* keyword;
   verb action;
   int numbers;
   tail rest;
@@ -102,11 +102,11 @@ constexpr form forms[] = {
     {"version", verb::version, 0, tail::three_counts, 0, 0},
 };
 
-std::vector<profile_corner> read_profile(line_reader& words, bool closed) {
-  std::vector<profile_corner> corners;
+profile read_profile(line_reader& words, bool closed) {
+  profile corners;
   while (!words.done() || corners.size() < 2 || (!closed && corners.back().via)) {
     profile_corner corner{{words.number(), words.number()}, {}};
-    if (words.take("via")) corner.via = point_2d{words.number(), words.number()};
+    if (words.take("via")) corner.via = profile_point{words.number(), words.number()};
     corners.push_back(corner);
   }
   return corners;
@@ -134,7 +134,7 @@ void read_tail(line_reader& words, tail rest, statement& into) {
   switch (rest) {
     case tail::none: break;
     case tail::closed_profile:
-    case tail::open_profile: into.profile = read_profile(words, rest == tail::closed_profile); break;
+    case tail::open_profile: into.outline = read_profile(words, rest == tail::closed_profile); break;
     case tail::points:
       while (!words.done()) words.numbers(3, into.numbers);
       break;
@@ -170,7 +170,7 @@ class scenario_reader {
 
  private:
   void read_action(line_reader& words, statement& into) {
-    for (const form& candidate : forms) {
+    for (form const& candidate : forms) {
       if (!words.take(candidate.keyword)) continue;
       need_shapes(words, candidate.shapes_needed);
       shapes_ += candidate.shapes_added;
@@ -184,13 +184,13 @@ class scenario_reader {
 
   void read_expectation(line_reader& words, statement& into) const {
     need_shapes(words, 1);
-    if (const bool volume = words.take("volume"); volume || words.take("area")) {
+    if (bool const volume = words.take("volume"); volume || words.take("area")) {
       into.action = volume ? verb::expect_volume : verb::expect_area;
       into.numbers = {words.number(), words.take("within") ? words.number() : default_relative_tolerance};
     } else if (words.take("faces")) {
       into.action = verb::expect_faces;
       into.numbers = {words.count()};
-    } else if (const bool error = words.take("error"); error || words.take("sound")) {
+    } else if (bool const error = words.take("error"); error || words.take("sound")) {
       if (std::ranges::none_of(scenario_.statements, blends, &statement::action)) {
         words.expected("a blend operation before this line");
       }
@@ -201,7 +201,7 @@ class scenario_reader {
     }
   }
 
-  void need_shapes(const line_reader& words, int needed) const {
+  void need_shapes(line_reader const& words, int needed) const {
     if (shapes_ < needed) words.expected(needed == 1 ? "a shape before this line" : "two shapes before this line");
   }
 
@@ -211,7 +211,7 @@ class scenario_reader {
 
 }  // namespace
 
-std::vector<scenario> read_scenarios(std::istream& text, const std::string& file) {
+std::vector<scenario> read_scenarios(std::istream& text, std::string const& file) {
   std::vector<scenario> found;
   std::optional<scenario_reader> reader;
   int line_number = 0;

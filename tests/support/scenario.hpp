@@ -3,10 +3,11 @@
 #pragma once
 
 #include <iosfwd>
-#include <optional>
 #include <stdexcept>
 #include <string>
 #include <vector>
+
+#include "kernel/topology/primitives.hpp"
 
 namespace scenarios {
 
@@ -45,16 +46,6 @@ enum class verb {
 inline bool makes_shape(verb action) { return action <= verb::intersect; }
 inline bool blends(verb action) { return action >= verb::round && action <= verb::fix; }
 
-struct point_2d {
-  double a = 0;
-  double b = 0;
-};
-
-struct profile_corner {
-  point_2d at;
-  std::optional<point_2d> via;  // Makes the side that leaves this corner an arc.
-};
-
 struct edge_choice {
   enum { nearest, in_box, all } kind = all;
   std::vector<double> coordinates;
@@ -65,7 +56,7 @@ struct statement {
   int line = 0;
   std::vector<double> numbers;  // In the order written; an expected figure is followed by its tolerance.
   std::string name;             // Of an option or an error code.
-  std::vector<profile_corner> profile;
+  profile outline;
   std::vector<edge_choice> edges;
 };
 
@@ -80,7 +71,7 @@ struct syntax_error : std::runtime_error {
 };
 
 // Both throw a syntax_error that gives the file, the line and what was expected there.
-std::vector<scenario> read_scenarios(std::istream& text, const std::string& file);
+std::vector<scenario> read_scenarios(std::istream& text, std::string const& file);
 // For tests: statements with no `scenario` line, parted by newlines or semicolons.
 scenario read_statements(std::string text);
 

@@ -1,0 +1,22 @@
+// The blend statements as calls of the exported operations.
+#pragma once
+
+#include "kernel/base/errors.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "tests/support/scenario.hpp"
+
+namespace scenarios {
+
+// Keeps the library started for as long as it lives.
+class started_library {
+ public:
+  started_library();
+  started_library(started_library const&) = delete;
+  started_library& operator=(started_library const&) = delete;
+  ~started_library();
+};
+
+// `operands` are the edges, the vertex, or for a fix everything that was set.
+outcome call_blend_operation(statement const& step, ENTITY_LIST& operands, OrvoOptions* options);
+
+}  // namespace scenarios

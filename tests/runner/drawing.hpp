@@ -1,0 +1,13 @@
+#pragma once
+
+#include <string>
+
+class BODY;
+
+namespace scenarios {
+
+// Writes the body's edges as an SVG wireframe, seen from above its (-x, -y) corner. Smooth edges are drawn in colour.
+// False when the file cannot be written.
+bool draw_wireframe(BODY const* body, std::string const& path);
+
+}  // namespace scenarios

@@ -1,0 +1,254 @@
+#include "tests/runner/execution.hpp"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <deque>
+#include <iomanip>
+#include <optional>
+#include <sstream>
+
+#include "kernel/base/messages/base.hpp"
+#include "kernel/base/options.hpp"
+#include "kernel/model/api_options.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/save_restore.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/mass_properties.hpp"
+#include "tests/runner/blend_calls.hpp"
+#include "tests/runner/drawing.hpp"
+#include "tests/runner/standing_checks.hpp"
+
+namespace scenarios {
+namespace {
+
+std::string describe(outcome const& failure) {
+  std::string text = std::string(find_err_ident(failure.error_number())) + " (" + failure.message();
+  if (failure.error_number() == BASE_NOT_IMPLEMENTED) text += std::string(": ") + missing_feature();
+  return text + ")";
+}
+
+// Ends a scenario that cannot go on.
+struct abandoned {
+  status what;
+  std::string why;
+};
+
+class scenario_run {
+ public:
+  // A run that is only there to be timed skips the checks and expectations.
+  scenario_run(scenario const& script, bool checked) : script_(script), checked_(checked) {}
+  ~scenario_run() {
+    while (!options_.empty()) options_.pop_back();
+  }
+
+  report run(std::string const& drawing_folder) {
+    try {
+      for (statement const& step : script_.statements) carry_out(step);
+      demand_success();
+      if (checked_ && !shapes_.empty()) finish();
+    } catch (abandoned const& end) {
+      give_up(end.what, end.why);
+    } catch (orvo_exception const& error) {
+      give_up(status::invalid, "the body cannot be examined: " + describe(error.result()));
+    }
+    if (!drawing_folder.empty() && !shapes_.empty()) draw(drawing_folder);
+    return report_;
+  }
+
+ private:
+  BODY* body() const { return shapes_.back().get(); }
+
+  void carry_out(statement const& step) {
+    bool const judges_failure = step.action == verb::expect_error || step.action == verb::expect_sound;
+    if (!judges_failure) demand_success();
+    line_ = step.line;
+    if (makes_shape(step.action)) return shape(step);
+    if (blends(step.action)) return blend(step);
+    if (step.action == verb::option) return set_option(step);
+    if (step.action == verb::version) return set_version(step.numbers);
+    if (judges_failure) return expect_outcome(step);
+    if (checked_) expect_figure(step);
+  }
+
+  void shape(statement const& step) {
+    figures_.reset();
+    if (outcome const made = apply_shape(step, shapes_); !made.ok()) throw abandoned{status::unbuilt, describe(made)};
+    if (!checked_) return;
+    if (std::string const complaint = check_body(); !complaint.empty()) throw abandoned{status::unbuilt, complaint};
+  }
+
+  void blend(statement const& step) {
+    figures_.reset();
+    ENTITY_LIST operands = operands_of(step);
+    std::vector<QELposition> const middles = edges_to_vanish(step, operands);
+    std::string const settings = checked_ ? settings_snapshot() : "";
+    std::string const saved = checked_ ? save_to_string(body()) : "";
+
+    auto const start = std::chrono::steady_clock::now();
+    last_ = call_blend_operation(step, operands, &call_options_);
+    report_.seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+
+    failure_unjudged_ = !last_.ok();
+    if (last_.ok()) {
+      note_marks(step, operands);
+    } else {
+      report_.what = status::error;
+      report_.error = find_err_ident(last_.error_number());
+    }
+    if (!checked_) return;
+
+    if (settings_snapshot() != settings) stand("a tolerance or an option was left changed");
+    if (last_.ok()) {
+      stand(check_body());
+      stand(check_blends_made(body(), middles));
+    } else {
+      if (save_to_string(body()) != saved) stand("the body was changed by a failure, " + describe(last_));
+      stand(check_no_strays(shapes_, other_entities_));
+    }
+  }
+
+  ENTITY_LIST operands_of(statement const& step) const {
+    if (step.action == verb::set_vblend) return {vertex_at(body(), position_at(step.numbers, 2))};
+    if (step.action != verb::fix) return chosen_edges(body(), step.edges);
+
+    // An operation since may have used up some of what was set.
+    ENTITY_LIST present(edges_of(body())), marked;
+    present.add(vertices_of(body()));
+    for (ENTITY* entity : marked_) {
+      if (present.contains(entity)) marked.add(entity);
+    }
+    return marked;
+  }
+
+  // A blend of no size rightly leaves its edge.
+  static std::vector<QELposition> edges_to_vanish(statement const& step, ENTITY_LIST const& edges) {
+    if (step.action != verb::round && step.action != verb::chamfer) return {};
+    if (std::ranges::any_of(step.numbers, [](double size) { return std::abs(size) < QELresabs; })) return {};
+    std::vector<QELposition> middles;
+    for (EDGE const* edge : edges.array<EDGE>()) middles.push_back(edge_mid_pos(edge));
+    return middles;
+  }
+
+  void note_marks(statement const& step, ENTITY_LIST const& operands) {
+    if (step.action == verb::fix) {
+      marked_.clear();
+    } else if (step.action != verb::round && step.action != verb::chamfer) {
+      marked_.add(operands);
+    }
+  }
+
+  std::string check_body() const {
+    std::string complaint = check_validity(body());
+    if (complaint.empty()) complaint = check_attributes(body(), !marked_.empty());
+    if (complaint.empty()) complaint = check_no_strays(shapes_, other_entities_);
+    return complaint;
+  }
+
+  static void stand(std::string const& complaint) {
+    if (!complaint.empty()) throw abandoned{status::invalid, complaint};
+  }
+
+  void set_option(statement const& step) {
+    option_header* option = find_option(step.name);
+    if (!option || option->type() == string_option) {
+      throw abandoned{status::unbuilt, "there is no numeric option " + step.name};
+    }
+    if (option->type() == double_option) {
+      options_.emplace_back(*option, step.numbers[0]);
+    } else {
+      options_.emplace_back(*option, static_cast<int>(std::lround(step.numbers[0])));
+    }
+  }
+
+  void set_version(std::vector<double> const& n) {
+    call_options_.set_version({static_cast<int>(n[0]), static_cast<int>(n[1]), static_cast<int>(n[2])});
+  }
+
+  void demand_success() {
+    if (failure_unjudged_) complain(describe(last_));
+    failure_unjudged_ = false;
+  }
+
+  void expect_outcome(statement const& step) {
+    failure_unjudged_ = false;
+    if (step.action == verb::expect_sound) return;
+    if (last_.ok()) {
+      complain("expected an error");
+    } else if (!step.name.empty() && step.name != report_.error) {
+      complain("expected " + step.name + ", got " + describe(last_));
+    }
+  }
+
+  void expect_figure(statement const& step) {
+    double const expected = step.numbers[0];
+    if (step.action == verb::expect_faces) return compare("faces", faces_of(body()).size(), expected, 0);
+    bool const volume = step.action == verb::expect_volume;
+    compare(volume ? "volume" : "area", volume ? figures().volume : figures().area, expected, step.numbers[1]);
+  }
+
+  void compare(char const* figure, double found, double expected, double tolerance) {
+    if (std::abs(found - expected) <= tolerance * std::abs(expected)) return;
+    std::ostringstream text;
+    text << std::setprecision(12) << figure << ' ' << found << ", expected " << expected;
+    complain(text.str());
+  }
+
+  mass_properties const& figures() {
+    if (!figures_) figures_ = body_mass_properties(body());
+    return *figures_;
+  }
+
+  void finish() {
+    report_.volume = figures().volume;
+    report_.area = figures().area;
+    report_.faces = static_cast<int>(faces_of(body()).size());
+    report_.measured = true;
+    stand(check_save_and_restore(body(), report_.volume));
+  }
+
+  void draw(std::string const& folder) {
+    std::string name = script_.name;
+    std::ranges::replace(name, '/', '_');
+    std::string const path = folder + "/" + name + ".svg";
+    if (!draw_wireframe(body(), path)) complain("cannot write " + path);
+  }
+
+  // The first complaint is kept, as the rest mostly follow from it.
+  void complain(std::string const& why) {
+    if (report_.complaint.empty()) report_.complaint = "line " + std::to_string(line_) + ": " + why;
+  }
+
+  void give_up(status what, std::string const& why) {
+    report_.what = what;
+    report_.complaint.clear();
+    complain(why);
+  }
+
+  scenario const& script_;
+  bool const checked_;
+  started_library library_;
+  long const other_entities_ = live_entity_count();
+  std::deque<option_scope> options_;
+  OrvoOptions call_options_;
+  shape_stack shapes_;
+  ENTITY_LIST marked_;
+  std::optional<mass_properties> figures_;
+  outcome last_;
+  bool failure_unjudged_ = false;
+  int line_ = 0;
+  report report_;
+};
+
+}  // namespace
+
+report run(scenario const& script, run_settings const& settings) {
+  report result = scenario_run(script, true).run(settings.drawing_folder);
+  if (result.what != status::ok && result.what != status::error) return result;
+  for (int i = 1; i < settings.repeat; ++i) {
+    result.seconds = std::min(result.seconds, scenario_run(script, false).run({}).seconds);
+  }
+  return result;
+}
+
+}  // namespace scenarios

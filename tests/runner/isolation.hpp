@@ -1,0 +1,20 @@
+// Runs scenarios each in a process of its own, so that a crash or a hang is one result among the others.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "tests/runner/execution.hpp"
+
+namespace scenarios {
+
+struct isolation_settings {
+  double timeout_seconds = 60;
+  int jobs = 1;
+};
+
+// The reports arrive in the order of the scenarios.
+void run_isolated(std::vector<scenario> const& scripts, run_settings const& settings, isolation_settings const& limits,
+                  std::function<void(const scenario&, const report&)> const& on_report);
+
+}  // namespace scenarios

@@ -1,0 +1,104 @@
+#include "tests/runner/standing_checks.hpp"
+
+#include <array>
+#include <cmath>
+#include <sstream>
+#include <string_view>
+
+#include "kernel/base/kernel_options.hpp"
+#include "kernel/model/attrib.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/save_restore.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/checker.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/mass_properties.hpp"
+
+namespace scenarios {
+namespace {
+
+void add_all_reached(ENTITY_LIST& entities) {
+  for (ENTITY* entity : entities) {
+    entity->copy_scan(entities, SCAN_COPY);
+    entities.add(attribs_of(entity));
+  }
+}
+
+bool is_of_family(ENTITY const* entity, std::string_view identifier) {
+  for (entity_type const* type = &entity->type(); type; type = type->parent) {
+    if (type->identifier == identifier) return true;
+  }
+  return false;
+}
+
+auto topology_counts(BODY const* body) {
+  return std::array{lumps_of(body).size(),   shells_of(body).size(), faces_of(body).size(),   loops_of(body).size(),
+                    coedges_of(body).size(), edges_of(body).size(),  vertices_of(body).size()};
+}
+
+}  // namespace
+
+std::string check_validity(BODY const* body) {
+  check_report const found = check_body_validity(body);
+  if (found.ok()) return {};
+  std::string const more = found.faults.size() > 1 ? " (and " + std::to_string(found.faults.size() - 1) + " more)" : "";
+  return found.faults.front().message + more;
+}
+
+std::string check_attributes(BODY const* body, bool blends_may_remain) {
+  if (annotations.on()) return {};  // They come with attributes of the kernel's own.
+  ENTITY_LIST entities{const_cast<BODY*>(body)};
+  add_all_reached(entities);
+  for (ENTITY const* entity : entities) {
+    if (!is_a<ATTRIB>(entity)) continue;
+    if (blends_may_remain && (is_of_family(entity, "blend") || is_of_family(entity, "bl_support"))) continue;
+    return std::string("an attribute '") + entity->type_name() + "' is left on " +
+           (entity->owner() ? std::string("a ") + entity->owner()->type_name() : "nothing");
+  }
+  return {};
+}
+
+std::string check_no_strays(shape_stack const& shapes, long others) {
+  ENTITY_LIST entities;
+  for (owned_body const& shape : shapes) entities.add(shape.get());
+  add_all_reached(entities);
+  long const strays = live_entity_count() - others - entities.count();
+  if (strays == 0) return {};
+  return strays > 0 ? std::to_string(strays) + " stray entities are left alive" : "the body leads to lost entities";
+}
+
+std::string check_blends_made(BODY const* body, std::span<QELposition const> middles) {
+  double const touching = QELresabs / 10;
+  for (EDGE const* edge : edges_of(body)) {
+    QELbox const box = get_edge_box(edge);
+    for (QELposition const& middle : middles) {
+      if (box >> middle && is_sharp(edge) && closest_point_on_edge(edge, middle).distance < touching) {
+        std::ostringstream text;
+        text << "the edge through " << middle.x() << ' ' << middle.y() << ' ' << middle.z() << " is left unblended";
+        return text.str();
+      }
+    }
+  }
+  return {};
+}
+
+std::string check_save_and_restore(BODY const* body, double volume) {
+  constexpr double relative_tolerance = 1e-9;
+  owned_body const restored(restore_body_from_string(save_to_string(body)));
+  if (topology_counts(restored.get()) != topology_counts(body)) return "the restored body has another topology";
+  if (!(std::abs(body_volume(restored.get()) - volume) <= relative_tolerance * std::abs(volume))) {
+    return "the restored body has another volume";
+  }
+  return {};
+}
+
+std::string settings_snapshot() {
+  std::ostringstream text;
+  text << std::hexfloat << QELresabs << ' ' << QELresnor << ' ' << QELresfit << ' ' << QELresmch;
+  for (option_header const* option : all_options()) {
+    text << ' ' << option->count() << ' ' << option->value() << ' ' << option->string();
+  }
+  return text.str();
+}
+
+}  // namespace scenarios

@@ -1,0 +1,28 @@
+// What must be true of every scenario, whatever it expects. Each check gives its complaint, or nothing.
+#pragma once
+
+#include <span>
+#include <string>
+
+#include "tests/support/shapes.hpp"
+
+namespace scenarios {
+
+// The kernel's checker, which also holds every edge marked smooth to be tangent along its length.
+std::string check_validity(BODY const* body);
+
+// Only blends that are set and not yet made, and annotations, may stay on a body.
+std::string check_attributes(BODY const* body, bool blends_may_remain);
+
+// Every live entity beyond the first `others` must belong to one of the shapes.
+std::string check_no_strays(shape_stack const& shapes, long others);
+
+// No sharp edge may still pass through the middle of an edge that was to be blended.
+std::string check_blends_made(BODY const* body, std::span<QELposition const> middles);
+
+std::string check_save_and_restore(BODY const* body, double volume);
+
+// The tolerances and options, as text to compare.
+std::string settings_snapshot();
+
+}  // namespace scenarios

@@ -1,0 +1,44 @@
+// Builds the shapes of the scenario language and picks their edges. Unit tests use it for their fixtures too:
+//
+//   owned_body body = shape_from("block 0 0 0 10 10 10; cylinder 5 5 -1 5 5 11 2; subtract");
+//   EDGE* rim = sharp_edge_at(body.get(), {7, 5, 10});
+#pragma once
+
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "kernel/model/entity_list.hpp"
+#include "tests/support/scenario.hpp"
+
+class VERTEX;
+
+struct body_deleter {
+  void operator()(BODY* body) const;
+};
+using owned_body = std::unique_ptr<BODY, body_deleter>;
+
+// Raises when the shape cannot be made.
+owned_body shape_from(std::string const& statements);
+
+// Whether the edge has two faces that are not tangent at its middle.
+bool is_sharp(EDGE const* edge);
+// The nearest; null when the body has none.
+EDGE* sharp_edge_at(BODY const* body, QELposition const& point);
+VERTEX* vertex_at(BODY const* body, QELposition const& point);
+
+namespace scenarios {
+
+using shape_stack = std::vector<owned_body>;
+
+// Carries out a statement that makes, moves or combines shapes. On failure the stack is as it was.
+outcome apply_shape(statement const& step, shape_stack& shapes);
+
+ENTITY_LIST chosen_edges(BODY const* body, std::span<edge_choice const> choices);
+
+inline QELposition position_at(std::span<double const> numbers, std::size_t first) {
+  return {numbers[first], numbers[first + 1], numbers[first + 2]};
+}
+
+}  // namespace scenarios
