@@ -8,4 +8,4 @@
 bool solve_linear_system(std::span<double> matrix, std::span<double> b);
 
 // The same for three unknowns, leaving the matrix as it is, and `b` too on failure.
-bool LNS_3x3(std::span<const double, 9> matrix, std::span<double, 3> b);
+bool LNS_3x3(std::span<double const, 9> matrix, std::span<double, 3> b);

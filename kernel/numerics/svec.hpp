@@ -72,7 +72,7 @@ class SVEC {
   QELpar_vec direction(QELvector const& vector) const;
   // The first one or two derivatives of (u, v) along a curve on the surface, from those of the curve. Returns how many
   // were found: none at a singular point.
-  int param_derivs(std::span<const QELvector> curve_derivatives, std::span<QELpar_vec> found) const;
+  int param_derivs(std::span<QELvector const> curve_derivatives, std::span<QELpar_vec> found) const;
 
   // Finds the parameters of a point of the surface, near the present ones if there are any. Returns `singular()`.
   bool parametrise(QELposition const& point);

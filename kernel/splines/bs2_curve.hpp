@@ -11,8 +11,8 @@
 #include "kernel/splines/bs_curve.hpp"
 
 // Takes points + degree + 1 knots or points + degree - 1. No weights make a polynomial curve.
-bs2_curve_ptr bs2_curve_from_ctrlpts(int degree, bool closed, bool periodic, std::span<const QELpar_pos> points,
-                                     std::span<const double> weights, std::span<const double> knots);
+bs2_curve_ptr bs2_curve_from_ctrlpts(int degree, bool closed, bool periodic, std::span<QELpar_pos const> points,
+                                     std::span<double const> weights, std::span<double const> knots);
 // From 0 to the distance between the points, or to 1 if they coincide.
 bs2_curve_ptr bs2_curve_make_line(QELpar_pos const& start, QELpar_pos const& end);
 bs2_curve_ptr bs2_curve_make_line(QELpar_pos const& start, QELpar_pos const& end, QELinterval const& range);
@@ -20,13 +20,13 @@ bs2_curve_ptr bs2_curve_make_line(QELpar_pos const& start, QELpar_pos const& end
 bs2_curve_ptr bs2_curve_make_rho_conic(QELpar_pos const& start, QELpar_pos const& apex, QELpar_pos const& end,
                                        double rho);
 // A cubic by chord length from 0. The end vectors are its derivatives; a zero one leaves that end free.
-bs2_curve_ptr bs2_curve_interp(std::span<const QELpar_pos> points, QELpar_vec const& start, QELpar_vec const& end);
-bs2_curve_ptr bs2_curve_hermite_interp(std::span<const QELpar_pos> points, std::span<const QELpar_vec> derivatives,
-                                       std::span<const double> params);
+bs2_curve_ptr bs2_curve_interp(std::span<QELpar_pos const> points, QELpar_vec const& start, QELpar_vec const& end);
+bs2_curve_ptr bs2_curve_hermite_interp(std::span<QELpar_pos const> points, std::span<QELpar_vec const> derivatives,
+                                       std::span<double const> params);
 // A cubic within tol of a function, with its parametrisation. The function gives the point and the derivative.
 using bs2_curve_sampler = std::function<void(double t, int side, QELpar_pos&, QELpar_vec&)>;
 bs2_curve_ptr bs2_curve_fit(bs2_curve_sampler const& sample, QELinterval const& range, double tol,
-                            std::span<const double> breaks = {}, double* achieved = nullptr);
+                            std::span<double const> breaks = {}, double* achieved = nullptr);
 bs2_curve_ptr bs3_curve_to_bs2_curve(bs3_curve_def const* curve);  // from x and y
 
 bs2_curve_ptr bs2_curve_copy(bs2_curve_def const* curve);
@@ -57,7 +57,7 @@ bool bs2_radius_is_zero(bs2_curve_def const* radius, double tol);
 void bs2_curve_set_open(bs2_curve_def* curve);
 void bs2_curve_set_closed(bs2_curve_def* curve);
 void bs2_curve_set_periodic(bs2_curve_def* curve);
-void bs2_curve_set_ctrlpts(bs2_curve_def* curve, std::span<const QELpar_pos> points, std::span<const double> weights);
+void bs2_curve_set_ctrlpts(bs2_curve_def* curve, std::span<QELpar_pos const> points, std::span<double const> weights);
 void bs2_curve_reparam(double start, double end, bs2_curve_def* curve);
 void bs2_curve_set_end_prms(bs2_curve_def* curve, double const* start, double const* end);  // null keeps that end
 void bs2_curve_reverse(bs2_curve_def* curve);                                               // t becomes -t

@@ -14,8 +14,8 @@
 class QELtransf;
 
 // Takes points + degree + 1 knots or points + degree - 1. No weights make a polynomial curve.
-bs3_curve_ptr bs3_curve_from_ctrlpts(int degree, bool closed, bool periodic, std::span<const QELposition> points,
-                                     std::span<const double> weights, std::span<const double> knots);
+bs3_curve_ptr bs3_curve_from_ctrlpts(int degree, bool closed, bool periodic, std::span<QELposition const> points,
+                                     std::span<double const> weights, std::span<double const> knots);
 bs3_curve_ptr bs3_curve_make_line(QELposition const& start, QELposition const& end, QELinterval const& range);
 // Exactly centre + major cos t + minor sin t over the angles; the parameters agree at the knots only.
 bs3_curve_ptr bs3_curve_make_arc(QELposition const& centre, QELvector const& major, QELvector const& minor,
@@ -25,23 +25,23 @@ bs3_curve_ptr bs3_curve_make_rho_conic(QELposition const& start, QELposition con
                                        double rho);
 // A C2 cubic by chord length from 0, leaving and arriving along the directions; a zero one leaves that end free. It is
 // closed if the last point is the first, and then smooth there if `periodic`. Null without two distinct points.
-bs3_curve_ptr bs3_curve_interp(std::span<const QELposition> points, QELvector const& start_direction,
+bs3_curve_ptr bs3_curve_interp(std::span<QELposition const> points, QELvector const& start_direction,
                                QELvector const& end_direction, bool periodic = false);
 // A C2 cubic through the points at the parameters, with optional end derivatives. Null if that cannot be.
-bs3_curve_ptr bs3_curve_interp_knots(std::span<const QELposition> points, std::span<const double> params,
+bs3_curve_ptr bs3_curve_interp_knots(std::span<QELposition const> points, std::span<double const> params,
                                      QELvector const* start_derivative = nullptr,
                                      QELvector const* end_derivative = nullptr);
-bs3_curve_ptr bs3_curve_hermite_interp(std::span<const QELposition> points, std::span<const QELvector> derivatives,
-                                       std::span<const double> params);
-bs3_curve_ptr bs3_curve_hermite_interp(std::span<const QELposition> points, std::span<const QELvector> first,
-                                       std::span<const QELvector> second, std::span<const double> params);
+bs3_curve_ptr bs3_curve_hermite_interp(std::span<QELposition const> points, std::span<QELvector const> derivatives,
+                                       std::span<double const> params);
+bs3_curve_ptr bs3_curve_hermite_interp(std::span<QELposition const> points, std::span<QELvector const> first,
+                                       std::span<QELvector const> second, std::span<double const> params);
 // A cubic within tol of a function, with its parametrisation and a bounded effort. The function gives the point and
 // the derivative, from one side at the breaks. fit_bspline fits quintics, or several curves on one knot vector.
 using bs3_curve_sampler = std::function<void(double t, int side, QELposition&, QELvector&)>;
 bs3_curve_ptr bs3_curve_fit(bs3_curve_sampler const& sample, QELinterval const& range, double tol,
-                            std::span<const double> breaks = {}, double* achieved = nullptr);
+                            std::span<double const> breaks = {}, double* achieved = nullptr);
 // A fit tolerance that suits the size of a set of points. A positive request is returned as it is.
-double bs3_curve_set_fitol(std::span<const QELposition> points, double requested = -1.0);
+double bs3_curve_set_fitol(std::span<QELposition const> points, double requested = -1.0);
 
 bs3_curve_ptr bs3_curve_copy(bs3_curve_def const* curve);
 inline void bs3_curve_delete(bs3_curve_ptr& curve) { curve.reset(); }

@@ -24,8 +24,8 @@ constexpr int surface_derivative_count(int order) { return (order + 1) * (order 
 class bs3_surf_def {
  public:
   // No weights make a polynomial surface. Knots as for bspline; CLOSURE_UNSET finds a form from the edges.
-  bs3_surf_def(int u_degree, int v_degree, int u_count, int v_count, std::span<const QELposition> points,
-               std::span<const double> weights, std::span<const double> u_knots, std::span<const double> v_knots,
+  bs3_surf_def(int u_degree, int v_degree, int u_count, int v_count, std::span<QELposition const> points,
+               std::span<double const> weights, std::span<double const> u_knots, std::span<double const> v_knots,
                closed_forms u_form = CLOSURE_UNSET, closed_forms v_form = CLOSURE_UNSET);
   // From a spline in one direction whose rows are the (homogeneous) control points along the other. It is open.
   bs3_surf_def(spline_direction direction, bspline const& rows, int other_degree, std::vector<double> other_knots,
@@ -102,22 +102,22 @@ class bs3_surf_def {
 using bs3_surface_ptr = std::unique_ptr<bs3_surf_def>;
 
 bs3_surface_ptr bs3_surface_from_ctrlpts(int u_degree, closed_forms u_form, int u_count, int v_degree,
-                                         closed_forms v_form, int v_count, std::span<const QELposition> points,
-                                         std::span<const double> weights, std::span<const double> u_knots,
-                                         std::span<const double> v_knots);
+                                         closed_forms v_form, int v_count, std::span<QELposition const> points,
+                                         std::span<double const> weights, std::span<double const> u_knots,
+                                         std::span<double const> v_knots);
 // The C2 bicubic through a grid of points, v running fastest. The u-derivatives, if given, are those along the first
 // edge and then those along the last, one for each v; the v-derivatives likewise.
-bs3_surface_ptr bs3_surface_interp_knots(std::span<const QELposition> points, std::span<const double> u_params,
-                                         std::span<const double> v_params,
-                                         std::span<const QELvector> u_derivatives = {},
-                                         std::span<const QELvector> v_derivatives = {});
+bs3_surface_ptr bs3_surface_interp_knots(std::span<QELposition const> points, std::span<double const> u_params,
+                                         std::span<double const> v_params,
+                                         std::span<QELvector const> u_derivatives = {},
+                                         std::span<QELvector const> v_derivatives = {});
 // C(u) + L(v) - L(start), over [0, 1] in both directions.
 bs3_surface_ptr bs3_surface_sum_curves(bs3_curve_def const* u_curve, bs3_curve_def const* v_curve);
 // A bicubic within tol of a function, with its parametrisation and a bounded effort. The function gives the point and
 // writes Su, Sv and Suv. The seeds become knots.
 using bs3_surface_sampler = std::function<QELposition(QELpar_pos const&, QELvector& su, QELvector& sv, QELvector& suv)>;
 bs3_surface_ptr bs3_surface_fit(bs3_surface_sampler const& sample, QELpar_box const& range, double tol,
-                                std::span<const double> u_seeds = {}, std::span<const double> v_seeds = {},
+                                std::span<double const> u_seeds = {}, std::span<double const> v_seeds = {},
                                 double* achieved = nullptr);
 
 bs3_surface_ptr bs3_surface_copy(bs3_surf_def const* surface);

@@ -23,7 +23,7 @@ class bs_curve {
   static constexpr int dimension = Dimension;
 
   // No weights make a polynomial curve. Knots as for bspline; CLOSURE_UNSET finds the form from the ends.
-  bs_curve(int degree, std::span<const Point> points, std::span<const double> weights, std::span<const double> knots,
+  bs_curve(int degree, std::span<Point const> points, std::span<double const> weights, std::span<double const> knots,
            closed_forms form = OPEN);
   // A row is a point, or the point times its weight followed by the weight.
   explicit bs_curve(bspline spline, closed_forms form = OPEN);

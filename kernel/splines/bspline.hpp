@@ -20,11 +20,11 @@ enum closed_forms { OPEN = 0, CLOSED = 1, PERIODIC = 2, CLOSURE_UNSET = 3 };
 
 // The index of the knot that starts the span holding t; beyond an end, the end span. On a knot, a negative side
 // chooses the span below and any other the span above.
-int find_knot_span(std::span<const double> knots, int degree, double t, int side);
+int find_knot_span(std::span<double const> knots, int degree, double t, int side);
 
 // The degree + 1 basis functions that live on a span, and their derivatives: value[order][function].
 struct spline_basis {
-  spline_basis(std::span<const double> knots, int degree, double t, int order, int side);
+  spline_basis(std::span<double const> knots, int degree, double t, int order, int side);
 
   int first;  // the coefficient that function 0 belongs to
   double value[max_spline_derivative + 1][max_spline_degree + 1];
@@ -88,19 +88,19 @@ class bspline {
 void make_compatible(bspline& a, bspline& b);
 
 // The spline through rows of values and first derivatives: cubic, or quintic when second derivatives are given.
-bspline hermite_bspline(int width, std::span<const double> params, std::span<const double> values,
-                        std::span<const double> first, std::span<const double> second = {});
+bspline hermite_bspline(int width, std::span<double const> params, std::span<double const> values,
+                        std::span<double const> first, std::span<double const> second = {});
 
 // The first derivatives, a row for each parameter, of the C2 cubic through rows of values. An end derivative that is
 // empty is free (not-a-knot). With `periodic` the last row repeats the first and the ends join smoothly.
-std::vector<double> interpolating_slopes(int width, std::span<const double> params, std::span<const double> values,
-                                         std::span<const double> start_derivative = {},
-                                         std::span<const double> end_derivative = {}, bool periodic = false);
+std::vector<double> interpolating_slopes(int width, std::span<double const> params, std::span<double const> values,
+                                         std::span<double const> start_derivative = {},
+                                         std::span<double const> end_derivative = {}, bool periodic = false);
 
 // That cubic itself, with a simple knot at each parameter.
-bspline interpolating_bspline(int width, std::span<const double> params, std::span<const double> values,
-                              std::span<const double> start_derivative = {},
-                              std::span<const double> end_derivative = {}, bool periodic = false);
+bspline interpolating_bspline(int width, std::span<double const> params, std::span<double const> values,
+                              std::span<double const> start_derivative = {},
+                              std::span<double const> end_derivative = {}, bool periodic = false);
 
 struct bspline_fit_request {
   int width = 0;

@@ -42,7 +42,7 @@ bool solve_linear_system(std::span<double> matrix, std::span<double> b) {
   return true;
 }
 
-bool LNS_3x3(std::span<const double, 9> matrix, std::span<double, 3> b) {
+bool LNS_3x3(std::span<double const, 9> matrix, std::span<double, 3> b) {
   std::array<double, 9> work;
   std::array<double, 3> solution;
   std::ranges::copy(matrix, work.begin());

@@ -24,8 +24,8 @@ bool constant_coordinate(bs2_curve_def const* curve, int coordinate, double& val
 
 }  // namespace
 
-bs2_curve_ptr bs2_curve_from_ctrlpts(int degree, bool closed, bool periodic, std::span<const QELpar_pos> points,
-                                     std::span<const double> weights, std::span<const double> knots) {
+bs2_curve_ptr bs2_curve_from_ctrlpts(int degree, bool closed, bool periodic, std::span<QELpar_pos const> points,
+                                     std::span<double const> weights, std::span<double const> knots) {
   return std::make_unique<bs2_curve_def>(degree, points, weights, knots, form_from_flags(closed, periodic));
 }
 
@@ -43,17 +43,17 @@ bs2_curve_ptr bs2_curve_make_rho_conic(QELpar_pos const& start, QELpar_pos const
   return rho_conic<bs2_curve_def>(start, apex, end, rho);
 }
 
-bs2_curve_ptr bs2_curve_interp(std::span<const QELpar_pos> points, QELpar_vec const& start, QELpar_vec const& end) {
+bs2_curve_ptr bs2_curve_interp(std::span<QELpar_pos const> points, QELpar_vec const& start, QELpar_vec const& end) {
   return chord_length_cubic<bs2_curve_def>(points, start, end, false);
 }
 
-bs2_curve_ptr bs2_curve_hermite_interp(std::span<const QELpar_pos> points, std::span<const QELpar_vec> derivatives,
-                                       std::span<const double> params) {
+bs2_curve_ptr bs2_curve_hermite_interp(std::span<QELpar_pos const> points, std::span<QELpar_vec const> derivatives,
+                                       std::span<double const> params) {
   return std::make_unique<bs2_curve_def>(hermite_bspline(2, params, rows_of(points), rows_of(derivatives)));
 }
 
 bs2_curve_ptr bs2_curve_fit(bs2_curve_sampler const& sample, QELinterval const& range, double tol,
-                            std::span<const double> breaks, double* achieved) {
+                            std::span<double const> breaks, double* achieved) {
   return fitted_cubic<bs2_curve_def>(sample, range, tol, breaks, achieved);
 }
 
@@ -123,7 +123,7 @@ void bs2_curve_set_periodic(bs2_curve_def* curve) {
   if (curve) curve->set_form(PERIODIC);
 }
 
-void bs2_curve_set_ctrlpts(bs2_curve_def* curve, std::span<const QELpar_pos> points, std::span<const double> weights) {
+void bs2_curve_set_ctrlpts(bs2_curve_def* curve, std::span<QELpar_pos const> points, std::span<double const> weights) {
   if (curve) *curve = bs2_curve_def(curve->degree(), points, weights, curve->knots(), curve->form());
 }
 

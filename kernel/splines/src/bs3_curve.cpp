@@ -25,8 +25,8 @@ QELbox box_of(bspline spline) {
 
 }  // namespace
 
-bs3_curve_ptr bs3_curve_from_ctrlpts(int degree, bool closed, bool periodic, std::span<const QELposition> points,
-                                     std::span<const double> weights, std::span<const double> knots) {
+bs3_curve_ptr bs3_curve_from_ctrlpts(int degree, bool closed, bool periodic, std::span<QELposition const> points,
+                                     std::span<double const> weights, std::span<double const> knots) {
   return std::make_unique<bs3_curve_def>(degree, points, weights, knots, form_from_flags(closed, periodic));
 }
 
@@ -57,13 +57,13 @@ bs3_curve_ptr bs3_curve_make_rho_conic(QELposition const& start, QELposition con
   return rho_conic<bs3_curve_def>(start, apex, end, rho);
 }
 
-bs3_curve_ptr bs3_curve_interp(std::span<const QELposition> points, QELvector const& start_direction,
+bs3_curve_ptr bs3_curve_interp(std::span<QELposition const> points, QELvector const& start_direction,
                                QELvector const& end_direction, bool periodic) {
   return chord_length_cubic<bs3_curve_def>(points, QELvector(normalise(start_direction)),
                                            QELvector(normalise(end_direction)), periodic);
 }
 
-bs3_curve_ptr bs3_curve_interp_knots(std::span<const QELposition> points, std::span<const double> params,
+bs3_curve_ptr bs3_curve_interp_knots(std::span<QELposition const> points, std::span<double const> params,
                                      QELvector const* start_derivative, QELvector const* end_derivative) {
   if (points.size() < 2 || params.size() < points.size()) return nullptr;
   params = params.first(points.size());
@@ -73,24 +73,24 @@ bs3_curve_ptr bs3_curve_interp_knots(std::span<const QELposition> points, std::s
       interpolating_bspline(3, params, rows_of(points), row(start_derivative), row(end_derivative)), CLOSURE_UNSET);
 }
 
-bs3_curve_ptr bs3_curve_hermite_interp(std::span<const QELposition> points, std::span<const QELvector> derivatives,
-                                       std::span<const double> params) {
+bs3_curve_ptr bs3_curve_hermite_interp(std::span<QELposition const> points, std::span<QELvector const> derivatives,
+                                       std::span<double const> params) {
   return bs3_curve_hermite_interp(points, derivatives, {}, params);
 }
 
-bs3_curve_ptr bs3_curve_hermite_interp(std::span<const QELposition> points, std::span<const QELvector> first,
-                                       std::span<const QELvector> second, std::span<const double> params) {
+bs3_curve_ptr bs3_curve_hermite_interp(std::span<QELposition const> points, std::span<QELvector const> first,
+                                       std::span<QELvector const> second, std::span<double const> params) {
   return std::make_unique<bs3_curve_def>(hermite_bspline(3, params, rows_of(points), rows_of(first), rows_of(second)));
 }
 
 bs3_curve_ptr bs3_curve_fit(bs3_curve_sampler const& sample, QELinterval const& range, double tol,
-                            std::span<const double> breaks, double* achieved) {
+                            std::span<double const> breaks, double* achieved) {
   bs3_curve_ptr fit = fitted_cubic<bs3_curve_def>(sample, range, tol, breaks, achieved);
   fit->set_form(CLOSURE_UNSET);
   return fit;
 }
 
-double bs3_curve_set_fitol(std::span<const QELposition> points, double requested) {
+double bs3_curve_set_fitol(std::span<QELposition const> points, double requested) {
   if (requested > 0.0) return requested;
   double length = 0.0;
   for (std::size_t i = 1; i < points.size(); ++i) length += (points[i] - points[i - 1]).len();

@@ -60,9 +60,9 @@ closed_forms form_of_edges(bs3_surf_def const& surface, spline_direction d) {
 
 }  // namespace
 
-bs3_surf_def::bs3_surf_def(int u_degree, int v_degree, int u_count, int v_count, std::span<const QELposition> points,
-                           std::span<const double> weights, std::span<const double> u_knots,
-                           std::span<const double> v_knots, closed_forms u_form, closed_forms v_form)
+bs3_surf_def::bs3_surf_def(int u_degree, int v_degree, int u_count, int v_count, std::span<QELposition const> points,
+                           std::span<double const> weights, std::span<double const> u_knots,
+                           std::span<double const> v_knots, closed_forms u_form, closed_forms v_form)
     : stride_(weights.empty() ? 3 : 4) {
   if (u_count < 1 || v_count < 1 || points.size() != static_cast<std::size_t>(u_count) * v_count) {
     sys_error(SPLINE_BAD_COUNT);

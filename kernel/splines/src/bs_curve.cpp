@@ -34,7 +34,7 @@ double adaptive_integral(Function const& f, double from, double to, double whole
   return adaptive_integral(f, from, middle, left, depth + 1) + adaptive_integral(f, middle, to, right, depth + 1);
 }
 
-void translate_rows(bspline& spline, std::span<const double> offset, double times) {
+void translate_rows(bspline& spline, std::span<double const> offset, double times) {
   int const dimension = static_cast<int>(offset.size());
   for (int i = 0; i < spline.count() && dimension > 0; ++i) {
     double const weight = spline.width() > dimension ? spline.row(i)[dimension] : 1.0;
@@ -44,7 +44,7 @@ void translate_rows(bspline& spline, std::span<const double> offset, double time
 
 }  // namespace
 
-bspline periodic_subset(bspline const& spline, double from, double to, std::span<const double> per_turn) {
+bspline periodic_subset(bspline const& spline, double from, double to, std::span<double const> per_turn) {
   double const period = spline.end() - spline.start();
   to = std::min(to, from + period);
   double const turns = std::floor((from + spline_knot_tolerance - spline.start()) / period);
@@ -61,8 +61,8 @@ bspline periodic_subset(bspline const& spline, double from, double to, std::span
 }
 
 template <class P, class V, int D>
-bs_curve<P, V, D>::bs_curve(int degree, std::span<const P> points, std::span<const double> weights,
-                            std::span<const double> knots, closed_forms form)
+bs_curve<P, V, D>::bs_curve(int degree, std::span<const P> points, std::span<double const> weights,
+                            std::span<double const> knots, closed_forms form)
     : bs_curve(bspline(degree, D + (weights.empty() ? 0 : 1), {knots.begin(), knots.end()}, rows_of(points, weights)),
                form) {}
 

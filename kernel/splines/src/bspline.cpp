@@ -25,7 +25,7 @@ double snapped_to_knot(bspline const& spline, double t) {
 
 }  // namespace
 
-int find_knot_span(std::span<const double> knots, int degree, double t, int side) {
+int find_knot_span(std::span<double const> knots, int degree, double t, int side) {
   auto const first = knots.begin() + degree + 1;
   auto const last = knots.end() - degree - 1;
   // A parameter that has been through arithmetic must still count as on its knot.
@@ -35,7 +35,7 @@ int find_knot_span(std::span<const double> knots, int degree, double t, int side
   return static_cast<int>(above - knots.begin()) - 1;
 }
 
-spline_basis::spline_basis(std::span<const double> knots, int degree, double t, int order, int side) {
+spline_basis::spline_basis(std::span<double const> knots, int degree, double t, int order, int side) {
   int const span = find_knot_span(knots, degree, t, side);
   first = span - degree;
   double const* const u = knots.data() + span;

@@ -10,7 +10,7 @@
 
 namespace {
 
-void require_increasing(std::span<const double> params) {
+void require_increasing(std::span<double const> params) {
   if (params.size() < 2) sys_error(SPLINE_BAD_COUNT);
   for (std::size_t i = 1; i < params.size(); ++i) {
     if (!(params[i] > params[i - 1])) sys_error(SPLINE_BAD_KNOTS);
@@ -43,7 +43,7 @@ void append_hermite_span(std::vector<double>& rows, int width, double h, hermite
   add(b, 0.0, 0.0);
 }
 
-std::vector<double> bezier_knots(std::span<const double> params, int degree) {
+std::vector<double> bezier_knots(std::span<double const> params, int degree) {
   std::vector<double> knots{params.front()};
   for (double const t : params) knots.insert(knots.end(), degree, t);
   knots.push_back(params.back());
@@ -75,7 +75,7 @@ struct tridiagonal {
 
 class slope_equations {
  public:
-  slope_equations(int width, std::span<const double> params, std::span<const double> values)
+  slope_equations(int width, std::span<double const> params, std::span<double const> values)
       : width_(width), n_(static_cast<int>(params.size())), params_(params), values_(values), matrix_(n_) {
     slopes_.assign(values.size(), 0.0);
     for (int i = 1; i + 1 < n_; ++i) {
@@ -86,7 +86,7 @@ class slope_equations {
     }
   }
 
-  std::vector<double> solve_open(std::span<const double> start, std::span<const double> end) {
+  std::vector<double> solve_open(std::span<double const> start, std::span<double const> end) {
     set_end(0, 0, 1, start, end.empty(), matrix_.above[0]);
     set_end(n_ - 1, n_ - 2, n_ - 3, end, start.empty(), matrix_.below[n_ - 1]);
     matrix_.solve(slopes_, width_);
@@ -120,7 +120,7 @@ class slope_equations {
   }
 
   // With too few points for not-a-knot, a free end span is a parabola, or a lone one a line.
-  void set_end(int node, int outer, int inner, std::span<const double> given, bool other_free, double& neighbour) {
+  void set_end(int node, int outer, int inner, std::span<double const> given, bool other_free, double& neighbour) {
     double* const row = &slopes_[node * width_];
     if (!given.empty()) {
       std::copy_n(given.begin(), width_, row);
@@ -142,8 +142,8 @@ class slope_equations {
 
   int width_;
   int n_;
-  std::span<const double> params_;
-  std::span<const double> values_;
+  std::span<double const> params_;
+  std::span<double const> values_;
   tridiagonal matrix_;
   std::vector<double> slopes_;
 };
@@ -265,8 +265,8 @@ class adaptive_fit {
 
 }  // namespace
 
-bspline hermite_bspline(int width, std::span<const double> params, std::span<const double> values,
-                        std::span<const double> first, std::span<const double> second) {
+bspline hermite_bspline(int width, std::span<double const> params, std::span<double const> values,
+                        std::span<double const> first, std::span<double const> second) {
   require_increasing(params);
   std::size_t const size = params.size() * width;
   if (values.size() != size || first.size() != size || (!second.empty() && second.size() != size)) {
@@ -283,17 +283,17 @@ bspline hermite_bspline(int width, std::span<const double> params, std::span<con
   return bspline(degree, width, bezier_knots(params, degree), std::move(rows));
 }
 
-std::vector<double> interpolating_slopes(int width, std::span<const double> params, std::span<const double> values,
-                                         std::span<const double> start_derivative,
-                                         std::span<const double> end_derivative, bool periodic) {
+std::vector<double> interpolating_slopes(int width, std::span<double const> params, std::span<double const> values,
+                                         std::span<double const> start_derivative,
+                                         std::span<double const> end_derivative, bool periodic) {
   require_increasing(params);
   if (values.size() != params.size() * width) sys_error(SPLINE_BAD_COUNT);
   slope_equations equations(width, params, values);
   return periodic ? equations.solve_periodic() : equations.solve_open(start_derivative, end_derivative);
 }
 
-bspline interpolating_bspline(int width, std::span<const double> params, std::span<const double> values,
-                              std::span<const double> start_derivative, std::span<const double> end_derivative,
+bspline interpolating_bspline(int width, std::span<double const> params, std::span<double const> values,
+                              std::span<double const> start_derivative, std::span<double const> end_derivative,
                               bool periodic) {
   bspline const pieces = hermite_bspline(
       width, params, values, interpolating_slopes(width, params, values, start_derivative, end_derivative, periodic));

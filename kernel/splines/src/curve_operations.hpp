@@ -25,7 +25,7 @@ template <class Curve, class Point>
 std::unique_ptr<Curve> line_between(Point const& start, Point const& end, QELinterval const& range) {
   Point const points[] = {start, end};
   double const knots[] = {range.start_pt(), range.end_pt()};
-  return std::make_unique<Curve>(1, points, std::span<const double>(), knots);
+  return std::make_unique<Curve>(1, points, std::span<double const>(), knots);
 }
 
 template <class Curve, class Point>
@@ -37,12 +37,12 @@ std::unique_ptr<Curve> rho_conic(Point const& start, Point const& apex, Point co
   Point const points[] = {start, apex, end};
   double const weights[] = {1.0, rho / (1.0 - rho), 1.0};
   double const knots[] = {0.0, 0.0, 1.0, 1.0};
-  return std::make_unique<Curve>(2, points, std::span<const double>(weights, rho == 0.5 ? 0 : 3), knots);
+  return std::make_unique<Curve>(2, points, std::span<double const>(weights, rho == 0.5 ? 0 : 3), knots);
 }
 
 // Points that repeat the one before are dropped. A zero end derivative is free.
 template <class Curve, class Point, class Vector>
-std::unique_ptr<Curve> chord_length_cubic(std::span<const Point> points, Vector const& start, Vector const& end,
+std::unique_ptr<Curve> chord_length_cubic(std::span<Point const> points, Vector const& start, Vector const& end,
                                           bool periodic) {
   constexpr int width = Curve::dimension;
   std::vector<Point> kept;
@@ -57,8 +57,8 @@ std::unique_ptr<Curve> chord_length_cubic(std::span<const Point> points, Vector 
   double start_row[width], end_row[width];
   store(start, start_row);
   store(end, end_row);
-  std::span<const double> const first(start_row, start.len() > 0.0 ? width : 0);
-  std::span<const double> const last(end_row, end.len() > 0.0 ? width : 0);
+  std::span<double const> const first(start_row, start.len() > 0.0 ? width : 0);
+  std::span<double const> const last(end_row, end.len() > 0.0 ? width : 0);
   bool const closed = kept.size() > 2 && (kept.back() - kept.front()).len() <= QELresabs;
   bool const wraps = periodic && closed && first.empty() && last.empty();
   return std::make_unique<Curve>(interpolating_bspline(width, params, rows_of<Point>(kept), first, last, wraps),
@@ -67,7 +67,7 @@ std::unique_ptr<Curve> chord_length_cubic(std::span<const Point> points, Vector 
 
 template <class Curve, class Sampler>
 std::unique_ptr<Curve> fitted_cubic(Sampler const& sample, QELinterval const& range, double tol,
-                                    std::span<const double> breaks, double* achieved) {
+                                    std::span<double const> breaks, double* achieved) {
   bspline_fit_request request;
   request.width = Curve::dimension;
   request.sample = [&](double t, int side, double* rows) {

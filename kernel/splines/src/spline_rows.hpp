@@ -31,7 +31,7 @@ Value load(double const* row, double scale = 1.0) {
 
 // Homogeneous rows if there are weights.
 template <class Value>
-std::vector<double> rows_of(std::span<const Value> values, std::span<const double> weights = {}) {
+std::vector<double> rows_of(std::span<Value const> values, std::span<double const> weights = {}) {
   constexpr int dimension = coordinates_in<Value>;
   if (!weights.empty() && weights.size() != values.size()) sys_error(SPLINE_BAD_COUNT);
   int const width = dimension + (weights.empty() ? 0 : 1);
@@ -112,7 +112,7 @@ inline bool same_knots(std::vector<double> const& a, std::vector<double> const& 
 }
 
 // The stretch of a periodic spline over any range of up to a period. `per_turn` is what a turn adds to a point.
-bspline periodic_subset(bspline const& spline, double from, double to, std::span<const double> per_turn = {});
+bspline periodic_subset(bspline const& spline, double from, double to, std::span<double const> per_turn = {});
 
 void save_bspline(bspline const& spline);
 bspline restore_bspline();

@@ -31,7 +31,7 @@ class surface_fit {
  public:
   surface_fit(bs3_surface_sampler const& sample, double tol) : sample_(sample), tol_(tol) {}
 
-  void seed(spline_direction d, QELinterval const& range, std::span<const double> seeds) {
+  void seed(spline_direction d, QELinterval const& range, std::span<double const> seeds) {
     std::vector<double> inner(seeds.begin(), seeds.end());
     if (inner.empty()) inner.push_back(range.mid_pt());
     std::sort(inner.begin(), inner.end());
@@ -131,23 +131,23 @@ class surface_fit {
 }  // namespace
 
 bs3_surface_ptr bs3_surface_from_ctrlpts(int u_degree, closed_forms u_form, int u_count, int v_degree,
-                                         closed_forms v_form, int v_count, std::span<const QELposition> points,
-                                         std::span<const double> weights, std::span<const double> u_knots,
-                                         std::span<const double> v_knots) {
+                                         closed_forms v_form, int v_count, std::span<QELposition const> points,
+                                         std::span<double const> weights, std::span<double const> u_knots,
+                                         std::span<double const> v_knots) {
   return std::make_unique<bs3_surf_def>(u_degree, v_degree, u_count, v_count, points, weights, u_knots, v_knots, u_form,
                                         v_form);
 }
 
-bs3_surface_ptr bs3_surface_interp_knots(std::span<const QELposition> points, std::span<const double> u_params,
-                                         std::span<const double> v_params, std::span<const QELvector> u_derivatives,
-                                         std::span<const QELvector> v_derivatives) {
+bs3_surface_ptr bs3_surface_interp_knots(std::span<QELposition const> points, std::span<double const> u_params,
+                                         std::span<double const> v_params, std::span<QELvector const> u_derivatives,
+                                         std::span<QELvector const> v_derivatives) {
   std::size_t const nu = u_params.size();
   std::size_t const nv = v_params.size();
   if ((!u_derivatives.empty() && u_derivatives.size() != 2 * nv) ||
       (!v_derivatives.empty() && v_derivatives.size() != 2 * nu)) {
     sys_error(SPLINE_BAD_COUNT);
   }
-  auto const edge = [](std::span<const QELvector> both, std::size_t which) {
+  auto const edge = [](std::span<QELvector const> both, std::size_t which) {
     return rows_of(both.subspan(which * both.size() / 2, both.size() / 2));
   };
   bspline const in_u = interpolating_bspline(3 * static_cast<int>(nv), u_params, rows_of(points),
@@ -182,7 +182,7 @@ bs3_surface_ptr bs3_surface_sum_curves(bs3_curve_def const* u_curve, bs3_curve_d
 }
 
 bs3_surface_ptr bs3_surface_fit(bs3_surface_sampler const& sample, QELpar_box const& range, double tol,
-                                std::span<const double> u_seeds, std::span<const double> v_seeds, double* achieved) {
+                                std::span<double const> u_seeds, std::span<double const> v_seeds, double* achieved) {
   if (!range.u_range().finite() || !range.v_range().finite()) sys_error(SPLINE_EMPTY_RANGE);
   surface_fit fit(sample, tol);
   fit.seed(spline_u, range.u_range(), u_seeds);

@@ -1,0 +1,131 @@
+// The base of surfaces swept by a cross-section between two supports.
+//
+// v is the parameter of the defining curve. u runs across the section, in proportion to the angle, from 0 on the left
+// support to 1 on the right; those two lines are the springs. A subclass supplies the slice at v. The surface is exact,
+// and can be evaluated and inverted well outside its ranges.
+//
+// Three ranges of v are kept apart: the defining curve's; the surface's own, which "approximating" settles by walking
+// along it; and the legal range, which no walk or extension leaves. The B-spline itself is only fitted when something
+// asks for it, so test the result with `approximated`, not with `sur_present`.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "kernel/blend_surfaces/blend_section.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/spline.hpp"
+
+class var_cross_section;
+
+enum range_end { range_low_end = 0, range_high_end = 1 };
+
+class blend_spl_sur : public spl_sur {
+ public:
+  // ---- Definition
+
+  curve const& def_curve() const { return defining_->cu(); }
+  void set_def_curve(curve const& defining);
+  // The path of the section's centre; for a rolling ball, the defining curve.
+  virtual curve const& spine() const { return def_curve(); }
+  QELinterval const& spine_range() const { return defining_->range(); }
+  // A new evaluator on the defining curve over `spine_range`, without a parameter.
+  CVEC spine_cvec() const { return CVEC(defining_.get()); }
+
+  blend_support const& support(blend_surface_side side) const { return supports_[side]; }
+  blend_support const& left_support() const { return supports_[blend_left]; }
+  blend_support const& right_support() const { return supports_[blend_right]; }
+  // Null for a plain rolling ball.
+  virtual var_cross_section const* cross_section() const { return nullptr; }
+
+  // The slice at v, with up to two derivatives of the contacts; with two, the spine has three.
+  v_bl_contacts eval_section(double v, int level = 0, int side = 0) const;
+
+  // ---- Ranges
+
+  closed_forms v_closure() const { return form(v_direction); }
+  using spl_sur::set_v_range;
+  // Less than a whole turn is open.
+  void set_v_range(double from, double to);
+  // Starts a periodic surface, and its defining curve, at v. The parametrisation is kept.
+  void move_seam(double v);
+
+  QELinterval const& legal_range() const { return legal_range_; }
+  bool legal_v_param(double v) const { return legal_range_ >> v; }
+  void update_legal_range(double v, range_end end);
+
+  // These walk until the target, the end of an open defining curve, the legal limit, a fold, a whole turn, or a section
+  // that has left the region, and set the v range and closure to what was walked. On failure the range is left empty.
+  // This one walks both ways from the start, within `range` if it is given.
+  bool make_approximating_surface(opt_ref<QELinterval const> range = NULL_REF, opt_ref<double const> start = NULL_REF,
+                                  opt_ref<QELbox const> region = NULL_REF);
+  // This one walks one way, up or down, and adds to what an earlier walk found.
+  bool extend_approx_sf_v(double from, double to, opt_ref<QELbox const> region = NULL_REF);
+  bool approximated() const { return approximated_; }
+
+  // Whether extension may widen the section beyond a spring. Both sides may at first.
+  bool may_extend(blend_surface_side side) const { return may_extend_[side]; }
+  void set_may_extend(bool low_u, bool high_u) { may_extend_ = {low_u, high_u}; }
+
+  // Evaluation is exact, so there are no curves to make: this only records that they were asked for.
+  void make_approximating_curves() { approximating_curves_ = true; }
+  bool has_approximating_curves() const { return approximating_curves_; }
+  // Forgets them, the B-spline and the slices.
+  void reset_approximations();
+
+  // ---- As a spl_sur
+
+  std::vector<double> discontinuities(int direction, int order) const override;
+  // A spring is a spring_int_cur.
+  std::unique_ptr<curve> param_line(surface const& owner, int running_direction, double other_value) const override;
+  void transform(QELtransf const& transf) override;
+  // Extends the defining curve and spline supports too. It may make the surface periodic.
+  void extend(QELpar_box const& wanted) override;
+  void debug(char const* leader, FILE* file) const override;
+
+ protected:
+  blend_spl_sur() = default;
+  // An empty range is settled later. The closure is kept only if the range is a whole turn of the defining curve.
+  blend_spl_sur(blend_support left, blend_support right, curve const& defining, QELinterval const& v_range,
+                closed_forms v_closure);
+
+  // Fills a slice whose v and level are set. The neighbour is the nearest one made lately, or null.
+  virtual void make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const = 0;
+  // One of the last few slices: good only until the next is asked for.
+  v_bl_contacts const& slice_at(double v, int level, int side = 0) const;
+
+  // The arc about the centre from one contact to the other.
+  QELposition evaluate_exact(QELpar_pos const& uv, int order, QELvector* derivatives, int u_side,
+                             int v_side) const override;
+  std::unique_ptr<bs3_surf_def> make_approximation(double& achieved) const override;
+
+  std::size_t blend_size() const;
+  void save_blend() const;
+  void restore_blend();
+
+ private:
+  struct remembered_slice {
+    v_bl_contacts slice;
+    int side = 0;
+  };
+
+  std::vector<double> walk(double from, double to, opt_ref<QELbox const> region, bool stop_at_folds) const;
+  double reachable(double from, double to) const;
+  bool folded(double v) const;
+  double widest_angle(std::vector<double> const& stations) const;
+  bool settle_range(QELinterval const& walked);
+  void cover_with_springs();
+  void extend_across(QELinterval const& wanted);
+  void extend_defining_curve(QELinterval const& wanted);
+  void forget_slices();
+
+  blend_support supports_[2];
+  std::shared_ptr<BOUNDED_CURVE const> defining_;
+  QELinterval legal_range_{interval_infinite};
+  std::array<bool, 2> may_extend_ = {true, true};
+  bool approximated_ = false;
+  bool approximating_curves_ = false;
+  mutable std::array<remembered_slice, 4> recent_;
+  mutable std::size_t oldest_ = 0;
+};
