@@ -5,6 +5,7 @@
 
 #include "kernel/base/messages/numerics.hpp"
 #include "kernel/geometry/surface.hpp"
+#include "kernel/numerics/cvec.hpp"
 
 namespace {
 
