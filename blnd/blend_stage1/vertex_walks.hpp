@@ -1,0 +1,24 @@
+// Walks round a vertex from face to face, in the order on which the blend code's choices depend.
+#pragma once
+
+#include <vector>
+
+class COEDGE;
+class EDGE;
+class VERTEX;
+
+// The edge's first coedge if that starts at the vertex, else its partner; null when there is none.
+COEDGE* coedge_leaving(EDGE const* edge, VERTEX const* vertex);
+
+struct coedge_fan {
+  std::vector<COEDGE*> coedges;
+  bool open = false;  // The walk met the boundary of a sheet.
+};
+
+// The coedges that start where `first` does, beginning with it; each is the partner of the one before the last in its
+// loop. At an open boundary the walk goes on from the far side of the gap, or stops if `cross_gap` is clear.
+coedge_fan fan_from(COEDGE* first, bool cross_gap = true);
+
+// The coedges met after `from`, which may start or end at the vertex, stepping to the partner of the neighbour at the
+// vertex until the edge of `from` comes back (its coedge is listed last) or the sheet ends.
+coedge_fan fan_beyond(COEDGE* from, VERTEX const* vertex);

@@ -1,0 +1,27 @@
+// The blend attributes that still wait for their sheet faces, and the rule for when to stop retrying them.
+#pragma once
+
+#include "kernel/model/entity_list.hpp"
+
+class ATTRIB_BLEND;
+
+// Owns none of the attributes, nor the run's list, which it keeps in step with its own.
+class graph_impl_atts {
+ public:
+  // Takes those of `atts` that are blend attributes.
+  graph_impl_atts(ENTITY_LIST& all, ENTITY_LIST const& atts, int limit);
+
+  ENTITY_LIST pending;
+  int n_initial = 0;
+  int repeat_limit;
+  ENTITY_LIST* all_atts;
+
+  void add_imp_att(ATTRIB_BLEND* att);
+  void remove_imp_att(ATTRIB_BLEND* att);
+  void clear_atts();
+
+  bool tried_all_atts() const;
+  bool none_succeeded() const;
+  // By the attempts made on a blend attribute; for any other list entry (null, deleted) by the passes over the set.
+  bool too_many_repeats(ENTITY const* att, int passes) const;
+};

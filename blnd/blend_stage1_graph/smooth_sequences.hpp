@@ -1,0 +1,33 @@
+// Chains of edges that continue one another smoothly through their vertices.
+#pragma once
+
+#include <optional>
+
+#include "kernel/base/vector.hpp"
+
+class EDGE;
+class ENTITY;
+class ENTITY_LIST;
+class VERTEX;
+
+// Appends the edges along which the blend of `edge` runs on unchanged.
+void find_blend_seq(EDGE* edge, bool smooth_only, ENTITY_LIST& list);
+// Without `blends_set` it follows sharp edges in place of blended ones.
+void find_blend_seq_from_ent(ENTITY* start, bool smooth_only, bool blends_set, ENTITY_LIST& list);
+// Adds a pair of edges that continue each other through the vertex, if there is one.
+bool add_eds_at_smooth_bl_v(VERTEX* vertex, bool same_blend, ENTITY_LIST& list);
+
+// The tangent chain of sharp edges of one convexity: the edge, those beyond its end, then those beyond its start.
+void find_smooth_edge_seq(EDGE* edge, ENTITY_LIST& list);
+// One direction of that chain; with `single`, only the next edge.
+void find_smooth_edge_seq_internal(EDGE* edge, bool convex, bool at_end, ENTITY_LIST& list, bool single);
+EDGE* find_next_smooth_edge(EDGE* edge, bool at_end);
+
+// How an edge arrives at a vertex; filled in on first need, so that several other edges can be tried against it.
+struct edge_tangency_cache {
+  std::optional<QELunit_vector> direction;
+  std::optional<double> curvature;
+};
+
+// Whether `other` continues `edge` tangentially through the vertex.
+bool smooth_blnd_tan_edges(EDGE* edge, VERTEX* vertex, edge_tangency_cache& cache, EDGE* other);

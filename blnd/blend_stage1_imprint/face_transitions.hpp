@@ -1,0 +1,25 @@
+// Whether a neighbouring face continues the support face smoothly at a contact.
+#pragma once
+
+#include <optional>
+
+#include "blnd/blend_stage1_imprint/face_contact.hpp"
+
+class transition_evaluator {
+ public:
+  // The arguments are those of `blend_int_face::smooth`.
+  transition_evaluator(blend_int_face const* contact, bool side, double tol, double dist,
+                       opt_ref<QELposition const> ref);
+
+  // Of the face of the coedge, at parameter t of its EDGE; `uv` may receive the point's place on that face.
+  bool smooth(COEDGE* coedge, double t, bl_sided_par_pos& uv) const;
+  // Of the support face; absent when it could not be found, and then nothing is smooth.
+  std::optional<QELvector> const& normal() const { return normal_; }
+
+ private:
+  double tolerance_;
+  blend_int_face const* contact_;
+  std::optional<QELvector> normal_;
+  std::optional<QELposition> reference_;
+  double distance_;
+};
