@@ -1,0 +1,14 @@
+// Ends of a spine at which the supports are tangent, so that the round has no width.
+#pragma once
+
+class ATTRIB_CONST_ROUND;
+class SSI;
+class SSI_FVAL;
+struct HELP_POINT;
+
+// Moves a value that is near a tangency onto it, if it can, and returns it; null if it cannot be evaluated. `measure`
+// receives the gradient measure from before the search.
+SSI_FVAL* complete_terminator(SSI_FVAL& value, double* measure = nullptr);
+
+// Adds a terminator if the faces are tangent at that end of the round's edge; otherwise null.
+HELP_POINT* check_for_terminator(ATTRIB_CONST_ROUND* round, bool at_start, SSI& ssi);
