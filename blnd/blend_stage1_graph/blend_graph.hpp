@@ -11,6 +11,7 @@
 #include <deque>
 #include <memory>
 #include <span>
+#include <unordered_map>
 #include <vector>
 
 #include "blnd/blend_attrib/blend_enums.hpp"
@@ -195,6 +196,7 @@ class blend_graph {
   std::deque<blend_seq> seq_store_;
   std::deque<blend_node> node_store_;
   std::deque<blend_edge> edge_store_;
+  std::unordered_map<EDGE const*, blend_edge*> edge_index_;  // Only a hint, since the edges may be replaced.
 };
 
 inline blend_seq_end& blend_seq_end::link() const { return end ? seq->end_link : seq->start_link; }
