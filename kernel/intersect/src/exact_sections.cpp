@@ -169,8 +169,8 @@ class section_finder {
     if (auto const axis = own_axis(a)) return *axis;
     if (auto const axis = own_axis(b)) return *axis;
     auto const& ball = static_cast<sphere const&>(b);
-    QELvector direction =
-        SUR_is_plane(a) ? static_cast<plane const&>(a).normal : ball.centre - static_cast<sphere const&>(a).centre;
+    QELvector direction = SUR_is_plane(a) ? QELvector(static_cast<plane const&>(a).normal)
+                                          : ball.centre - static_cast<sphere const&>(a).centre;
     if (direction.is_zero(QELresmch)) direction = ball.pole_dir;
     return {ball.centre, normalise(direction),
             biparallel(direction, ball.pole_dir) ? ball.uv_oridir : any_perpendicular(direction)};
