@@ -7,8 +7,7 @@ extern option_header annotations;  // Operations record what they made.
 extern option_header auto_merge;   // After a Boolean merge 0 no edges, 1 all new ones, 2 not those of blend faces.
 extern option_header auto_trim;    // Trim spline surfaces to their faces.
 extern option_header brief_debug;  // Leave spline data out of debug prints.
-extern option_header
-    cvty_tangent;  // Double: the angle below which an edge counts as tangent; negative for the default.
+extern option_header cvty_tangent_option;     // Double: the angle below which an edge is tangent, unless negative.
 extern option_header debug_reboolean_option;  // Report on Booleans that are run again.
 extern option_header env_srf;                 // Allow envelope surfaces.
 extern option_header fitol_curve_interp;      // Double: fit tolerance of interpolated curves; negative for QELresfit.

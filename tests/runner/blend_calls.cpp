@@ -1,12 +1,25 @@
 #include "tests/runner/blend_calls.hpp"
 
+#include "blnd/blending.hpp"
+#include "kernel/model/topology.hpp"
+
 namespace scenarios {
 
-started_library::started_library() {}
-started_library::~started_library() {}
+started_library::started_library() { check_outcome(api_initialize_blending()); }
+started_library::~started_library() { api_terminate_blending(); }
 
 outcome call_blend_operation(statement const& step, ENTITY_LIST& operands, OrvoOptions* options) {
-  return trap_errors([] { not_built_yet("blend statements"); });
+  std::vector<double> const& n = step.numbers;
+  switch (step.action) {
+    case verb::round: return api_blend_edges(operands, n[0], options);
+    case verb::chamfer: return api_chamfer_edges(operands, n[0], n[1], options);
+    case verb::set_round:
+      return api_set_const_rounds(operands, n[0], 0, 0, 0, 0, true, true, 0, 0, bl_how_default, options);
+    case verb::set_chamfer: return api_set_const_chamfers(operands, n[0], n[1], 0, 0, 0, 0, true, true, 0, 0, options);
+    case verb::set_vblend:
+      return api_set_vblend(entity_cast<VERTEX>(operands.first()), n[0], n[1], slope_continuous, bl_v_unset, options);
+    default: return api_fix_blends(operands, options);
+  }
 }
 
 }  // namespace scenarios

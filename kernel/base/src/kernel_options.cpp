@@ -6,7 +6,7 @@ option_header annotations("annotations", false);
 option_header auto_merge("auto_merge", 1);
 option_header auto_trim("auto_trim", 1);
 option_header brief_debug("brief_debug", true);
-option_header cvty_tangent("cvty_tangent", -1.0);
+option_header cvty_tangent_option("cvty_tangent", -1.0);
 option_header debug_reboolean_option("debug_reboolean", false);
 option_header env_srf("env_srf", 1);
 option_header fitol_curve_interp("fitol_curve_interp", -1.0);

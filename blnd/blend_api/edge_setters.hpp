@@ -1,0 +1,36 @@
+// Marking edges for blends, which `api_fix_blends` then makes. A mark replaces the edge's previous one.
+//
+// A setback stops the blend that far short of the edge's start or end, to leave room for a vertex blend or to end it
+// early. A setback difference makes that end oblique, unless it is not `set` and so is worked out; a stop angle tilts
+// the face that closes a stopped end.
+//
+// Each fails for a negative length, for an entry that is no edge, with BL_ON_SH_BNDRY for a free edge of a sheet, and
+// with BL_SETBACK_TOO_LARGE when the setbacks do not fit the edge.
+#pragma once
+
+#include "blnd/blend_attrib/blend_enums.hpp"
+#include "kernel/base/errors.hpp"
+
+class CURVE;
+
+// Rounds of one radius. `how` says what a round does where it runs off a face.
+outcome api_set_const_rounds(ENTITY_LIST const& edges, double radius, double start_setback = 0.0,
+                             double end_setback = 0.0, double start_sb_diff = 0.0, double end_sb_diff = 0.0,
+                             bool start_sb_diff_set = true, bool end_sb_diff_set = true, double start_stop_angle = 0.0,
+                             double end_stop_angle = 0.0, blend_how how = bl_how_default,
+                             OrvoOptions* options = nullptr);
+
+// Chamfers that reach the given distances into the faces on the left and the right of the edge.
+outcome api_set_const_chamfers(ENTITY_LIST const& edges, double left_offset, double right_offset,
+                               double start_setback = 0.0, double end_setback = 0.0, double start_sb_diff = 0.0,
+                               double end_sb_diff = 0.0, bool start_sb_diff_set = true, bool end_sb_diff_set = true,
+                               double start_stop_angle = 0.0, double end_stop_angle = 0.0,
+                               OrvoOptions* options = nullptr);
+
+// Rounds whose radius changes along `def_curve`, which runs from `first_edge` to `last_edge`; null stands for each edge
+// itself. Equal radii give constant rounds while the option blend_make_simple is on.
+outcome api_set_var_blends(ENTITY_LIST const& edges, double start_radius, double end_radius, double start_setback = 0.0,
+                           double end_setback = 0.0, CURVE* def_curve = nullptr, EDGE* first_edge = nullptr,
+                           EDGE* last_edge = nullptr, double start_sb_diff = 0.0, double end_sb_diff = 0.0,
+                           bool start_sb_diff_set = true, bool end_sb_diff_set = true, double start_stop_angle = 0.0,
+                           double end_stop_angle = 0.0, OrvoOptions* options = nullptr);

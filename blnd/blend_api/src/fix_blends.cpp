@@ -1,0 +1,99 @@
+#include "blnd/blend_api/fix_blends.hpp"
+
+#include "blnd/blend_api/blend_journal.hpp"
+#include "blnd/blend_api/round_sequences.hpp"
+#include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_fix/edge_utilities.hpp"
+#include "blnd/blend_fix/fix_driver.hpp"
+#include "blnd/blend_util_geom/mixed_convexity.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_pattern/patterned_blending.hpp"
+#include "kernel/base/debug.hpp"
+#include "kernel/base/kernel_options.hpp"
+#include "kernel/model/api_frame.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+
+namespace {
+
+// The patterns of a body, set aside while their seeds alone are blended.
+struct suspended_patterns {
+  ~suspended_patterns() { cleanup_blend_pattern(patterns, seeds); }
+
+  VOID_LIST patterns;
+  std::vector<ENTITY_LIST> seeds;
+};
+
+void fix_together(ENTITY_LIST& blended) {
+  int stage = 0;
+  if (blend_mix_convexity.on()) {
+    ENTITY_LIST edges;
+    for (ENTITY* entity : blended) edges.add(entity_cast<EDGE>(entity));
+    mark_blend_vertices(edges, blended);
+    if (edges_mix_blends(edges)) return fix_mix_blends(blended, stage);
+  }
+  fix_blends(blended, stage);
+}
+
+// The sequences before this one may have smoothed some of its edges away, or put new edges into its chain.
+void catch_up(ENTITY_LIST& sequence, bool extend) {
+  for (ENTITY* entity : sequence) {
+    auto* edge = static_cast<EDGE*>(entity);
+    edge_convexity_class const kind = blend_edge_convexity(edge);
+    if (kind != convex_edge_class && kind != concave_edge_class) {
+      sequence.remove(edge);
+    } else if (extend && propogate_round_attribute(edge, sequence) == propagation::chamfer) {
+      return;
+    }
+  }
+}
+
+void fix_in_turn(BODY const* body, std::vector<int> const& numbers, bool split_at_mitre) {
+  for (int number : numbers) {
+    ENTITY_LIST sequence = edges_of_sequence(body, number);
+    if (number > 0) catch_up(sequence, !split_at_mitre);
+    int stage = 0;
+    if (!sequence.empty()) fix_blends(sequence, stage);
+  }
+}
+
+void fix_marked(BODY const* body, ENTITY_LIST const& entities) {
+  ENTITY_LIST blended;
+  for (ENTITY* entity : entities) {
+    if (find<ATTRIB_BLEND>(entity)) blended.add(entity);
+  }
+
+  std::vector<int> sequences;
+  if (version_at_least(14, 0, 0)) sequences = split_seq_at_branch(blended);
+  bool const split_at_mitre = bl_split_miter_seq.on() && split_seq_for_miter(blended, sequences);
+  if (sequences.empty()) return fix_together(blended);
+  fix_in_turn(body, sequences, split_at_mitre);
+}
+
+}  // namespace
+
+outcome api_fix_blends(ENTITY_LIST const& entities, OrvoOptions* options) {
+  // The checks and the journal see the list as the patterns leave it, so they are part of the work.
+  return api_frame("api_fix_blends", options, [&] {
+    BODY* body = get_owning_body(entities.first());
+    ENTITY_LIST work = entities;
+    suspended_patterns aside;
+    bool const patterned = body && body->contains_pattern() && !is_BODY(entities.first()) &&
+                           pre_blend_pattern(body, work, aside.patterns, aside.seeds);
+
+    if (api_check_on()) {
+      for (ENTITY const* entity : work) check_entity_types(entity, {VERTEX_TYPE, EDGE_TYPE, BODY_TYPE});
+    }
+    if (journal_wanted(options)) J_api_fix_blends(work, options);
+
+    time_val const start = timing_option.on() ? abs_time() : time_val();
+    fix_marked(body, work);
+    if (timing_option.on()) {
+      orvo_printf("time for api_fix_blends = ");
+      (abs_time() - start).debug();
+      orvo_printf("\n");
+    }
+
+    if (patterned) check_outcome(post_blend_pattern(body, aside.patterns, aside.seeds));
+  });
+}

@@ -1,0 +1,45 @@
+#include "blnd/blend_api/vertex_setters.hpp"
+
+#include "blnd/blend_api/blend_journal.hpp"
+#include "blnd/blend_attrib/vertex_blend_setting.hpp"
+#include "kernel/model/api_frame.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace {
+
+constexpr double max_bulge = 2.0;
+
+void check_automatic(VERTEX const* vertex, double bulge) {
+  check_non_neg_length(bulge, "bulge");
+  check_vertex(vertex);
+}
+
+}  // namespace
+
+outcome api_set_vblend(VERTEX* vertex, double bulge, double setback, bl_continuity continuity, bl_v_property property,
+                       OrvoOptions* options) {
+  return api_frame(
+      "api_set_vblend", options,
+      [&] {
+        check_range(0.0, max_bulge, bulge, "bulge");
+        check_vertex(vertex);
+      },
+      [&] { J_api_set_vblend(vertex, bulge, setback, vblend_kind::vblend, options); },
+      [&] { set_vblend(vertex, bulge, setback, continuity, property); });
+}
+
+outcome api_set_vblend_auto(VERTEX* vertex, double bulge, bl_continuity continuity, bl_v_property property,
+                            OrvoOptions* options) {
+  return api_frame(
+      "api_set_vblend_auto", options, [&] { check_automatic(vertex, bulge); },
+      [&] { J_api_set_vblend(vertex, bulge, 0.0, vblend_kind::autosetback, options); },
+      [&] { set_vblend_auto(vertex, bulge, continuity, property); });
+}
+
+outcome api_set_vblend_autoblend(VERTEX* vertex, double bulge, bl_continuity continuity, bl_v_property property,
+                                 OrvoOptions* options) {
+  return api_frame(
+      "api_set_vblend_autoblend", options, [&] { check_automatic(vertex, bulge); },
+      [&] { J_api_set_vblend(vertex, bulge, 0.0, vblend_kind::autoblend, options); },
+      [&] { set_vblend_autoblend(vertex, bulge, continuity, property); });
+}

@@ -1,0 +1,7 @@
+// Which blends stage two makes the intersection records for. The others attach their own.
+#pragma once
+
+class ATTRIB_BLEND;
+
+// Face-face blends, vertex blends, and concurrent blends that rest on faces. False for null.
+bool supported_impl_attrib(ATTRIB_BLEND const* blend);

@@ -1,0 +1,5 @@
+// Fills and clears the hooks through which healing has blends recomputed.
+#pragma once
+
+void init_reblend_function_pointers();
+void term_reblend_function_pointers();

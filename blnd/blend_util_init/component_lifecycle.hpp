@@ -1,0 +1,12 @@
+// The counted start and stop of the component "blending".
+#pragma once
+
+#include "kernel/base/context.hpp"
+
+// The first call starts the kernel and makes the context. Once a kernel component has failed to start, always false.
+bool initialize_blending();
+
+// The last call undoes that. False when nothing was started.
+bool terminate_blending();
+
+extern qel_component_data const QELblend;

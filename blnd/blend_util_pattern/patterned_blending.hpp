@@ -1,0 +1,19 @@
+// Blending the seed of a pattern once, in place of all its copies.
+#pragma once
+
+#include <vector>
+
+#include "kernel/base/errors.hpp"
+#include "kernel/base/void_list.hpp"
+#include "kernel/model/entity_list.hpp"
+
+class BODY;
+
+// Takes the body's patterns away and reduces `ents` to the seeds, if the blends repeat with the patterns.
+bool pre_blend_pattern(BODY* body, ENTITY_LIST& ents, VOID_LIST& patterns, std::vector<ENTITY_LIST>& seed_lists);
+
+// Applies them again.
+outcome post_blend_pattern(BODY* body, VOID_LIST const& patterns, std::vector<ENTITY_LIST> const& seed_lists);
+
+// Due whatever `pre_blend_pattern` answered.
+void cleanup_blend_pattern(VOID_LIST& patterns, std::vector<ENTITY_LIST>& seed_lists);
