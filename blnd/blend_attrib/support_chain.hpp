@@ -38,6 +38,7 @@ class ATTRIB_BLEND_SUPPORT : public ATTRIB_BLEND {
   void save_common() const override;
   void restore_common() override;
   void copy_common(ATTRIB_BLEND_SUPPORT const& source, entity_map const& copies);
+  void fix_common() override;
 
  private:
   int support_index_;

@@ -1,7 +1,16 @@
 // Questions about blend surfaces and the edges that they meet.
 #pragma once
 
+#include <memory>
+
+#include "kernel/base/opt_ref.hpp"
+
 class COEDGE;
+class curve;
+class surface;
+
+// The signed radius of a torus, circular cylinder, rolling-ball surface or pipe, and its spine; 0 for other surfaces.
+double blend_surface_radius(surface const& sf, opt_ref<std::unique_ptr<curve>> spine = NULL_REF);
 
 // Whether a cap across the coedge, at parameter t of its EDGE, has the blend's convexity: 1 if so, -1 if not, and 0 for
 // no coedge or for a smooth edge across which it has not.

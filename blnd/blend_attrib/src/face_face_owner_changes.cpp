@@ -1,0 +1,128 @@
+// How a face-face blend follows its owner and its supports through transforms, splits and merges.
+#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/src/attribute_debug.hpp"
+#include "blnd/blend_attrib/support_chain.hpp"
+#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+
+namespace {
+
+// Whether the piece that has been split off the edge carries the old start.
+bool piece_has_start(EDGE const* edge, EDGE const* piece) {
+  bool const follows = edge->end() == piece->start();
+  bool const precedes = edge->start() == piece->end();
+  if (follows != precedes) return precedes;
+  return edge->geometry() == piece->geometry() && edge->param_range().mid_pt() >= piece->param_range().mid_pt();
+}
+
+bool two_edges_meet(EDGE const* edge, bool at_start) {
+  VERTEX* const vertex = at_start ? edge->start() : edge->end();
+  if (!vertex) return false;
+  if (!edge->coedge()) return vertex->count_edges() == 2;
+  return at_start ? edges_around(vertex).size() == 2 : num_edges_at_vertex(vertex) == 2;
+}
+
+}  // namespace
+
+void ATTRIB_FFBLEND::set_support(int index, ENTITY* support) {
+  if (support && !is_FACE(support)) return;
+  TRACE_STEP("\n\tsetting support ", index, " to ", support);
+  if (index == left_support_index) set_left_face(static_cast<FACE*>(support));
+  if (index == right_support_index) set_right_face(static_cast<FACE*>(support));
+}
+
+void ATTRIB_FFBLEND::normalise_supports() { normalise_support_chains(this); }
+
+// A mirrored body is left right side out, so no transform changes the convexity.
+void ATTRIB_FFBLEND::trans_data(QELtransf const& transform) {
+  if (def_plane_) *def_plane_ *= transform;
+  cached_geom_.reset();
+  if (!version_at_least(11, 0, 0)) return;
+  for (ffblend_end* end : {&start_, &end_}) {
+    end->setback *= transform.scaling();
+    end->setback_diff *= transform.scaling();
+  }
+}
+
+QELtransf ATTRIB_FFBLEND::owner_transform(bool inverse) const {
+  QELtransf const to_model = get_owner_transf(owner());
+  return inverse ? to_model.inverse() : to_model;
+}
+
+void ATTRIB_FFBLEND::trans_blend(bool inverse, bool /*with_base*/) {
+  if (version_at_least(11, 0, 0)) ATTRIB_FFBLEND::trans_data(owner_transform(inverse));
+}
+
+void ATTRIB_FFBLEND::trans_owner(QELtransf const& transform) {
+  backup();
+  ATTRIB_FFBLEND::trans_data(transform);
+}
+
+void ATTRIB_FFBLEND::take_setback(bool at_start, ffblend_end const& from) {
+  ffblend_end& end = at_start ? start_ : end_;
+  set_field(end.setback, from.setback);
+  set_field(end.setback_diff, from.setback_diff);
+  set_field(end.setback_diff_set, from.setback_diff_set);
+}
+
+void ATTRIB_FFBLEND::split_setbacks(ATTRIB_FFBLEND* other) {
+  if (!other || !blended_edge() || !other->blended_edge()) return;
+  bool const at_start = piece_has_start(blended_edge(), other->blended_edge());
+  other->take_setback(at_start, end_data(at_start));
+  take_setback(at_start, {});
+}
+
+void ATTRIB_FFBLEND::split_owner(ENTITY* piece) {
+  if (!piece) return;
+  TRACE_STEP("\n\nsplit_owner (attrib_ffblend): this ", this, " on ", owner(), " new_ent ", piece);
+  if (!is_EDGE(piece) && !is_FACE(piece)) return;
+
+  ATTRIB_FFBLEND* const twin = copy();
+  twin->move(piece);
+  if (is_FACE(piece)) {
+    twin->set_cvxty(cvxty_);
+    TRACE_STEP("\n\tCOPY attrib ffblend obtaining ", twin);
+    copy_support_chains(this, twin);
+  } else if (is_ATTRIB_CONST_ROUND(this) || is_ATTRIB_CONST_CHAMFER(this)) {
+    split_setbacks(twin);
+  }
+}
+
+// Where this edge meets the one that is being merged into it, the other's far end becomes its own.
+void ATTRIB_FFBLEND::take_far_setbacks(ATTRIB_FFBLEND const& going) {
+  EDGE const* const kept_edge = blended_edge();
+  EDGE const* const going_edge = going.blended_edge();
+  if (!kept_edge || !going_edge) return;
+  for (bool const at_start : {false, true}) {
+    if (!two_edges_meet(kept_edge, at_start)) continue;
+    VERTEX const* const joint = at_start ? kept_edge->start() : kept_edge->end();
+    if (joint == (at_start ? going_edge->end() : going_edge->start())) {
+      take_setback(at_start, going.end_data(at_start));
+    } else if (joint == (at_start ? going_edge->start() : going_edge->end())) {
+      take_setback(at_start, going.end_data(!at_start));
+    }
+  }
+}
+
+void ATTRIB_FFBLEND::merge_owner(ENTITY* other, bool delete_owner) {
+  TRACE_STEP("\nmerge_owner: (delete_owner ", delete_owner, ") this ", this, " other_ent ", other);
+  ATTRIB_FFBLEND* const other_blend = find_ffblend_attrib(other);
+  TRACE_STEP("\n\tother_att ", other_blend);
+
+  if (!delete_owner) {
+    if (other_blend) take_far_setbacks(*other_blend);
+  } else if (!other_blend) {
+    set_def_plane(NULL_REF);
+    move(other);
+  } else if (is_FACE(other)) {
+    merge_support_chains(this, other_blend, "this_sup_face", "other_sup_face");
+  } else {
+    other_blend->take_far_setbacks(*this);
+  }
+}
