@@ -1,0 +1,70 @@
+// Builds an angle bracket with two holes, blends it, and saves it as bracket.orx.
+
+#include <cstdio>
+
+#include "blnd/blending.hpp"
+#include "kernel/boolean/boolean_api.hpp"
+#include "kernel/model/deletion.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/save_restore.hpp"
+#include "kernel/topology/checker.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/mass_properties.hpp"
+#include "kernel/topology/primitives.hpp"
+
+namespace {
+
+BODY* make_bracket() {
+  BODY* bracket = make_block({0, 0, 0}, {60, 40, 8});
+  check_outcome(api_unite(make_block({52, 0, 0}, {60, 40, 45}), bracket));
+  check_outcome(api_subtract(make_cylinder({20, 20, -1}, {20, 20, 9}, 7), bracket));
+  check_outcome(api_subtract(make_cylinder({51, 20, 29}, {61, 20, 29}, 5), bracket));
+  return bracket;
+}
+
+ENTITY_LIST edges_through(BODY const* body, std::initializer_list<QELposition> points) {
+  ENTITY_LIST found;
+  for (EDGE* edge : edges_of(body)) {
+    for (QELposition const& point : points) {
+      if (closest_point_on_edge(edge, point).distance < QELresabs) found.add(edge);
+    }
+  }
+  return found;
+}
+
+void report(char const* step, outcome const& result, BODY const* body) {
+  std::printf("%-28s %2zu faces, volume %.3f", step, faces_of(body).size(), body_volume(body));
+  result.ok() ? std::printf("\n") : std::printf("  refused: %s\n", result.message());
+}
+
+}  // namespace
+
+int main() {
+  check_outcome(api_initialize_blending());
+  BODY* bracket = make_bracket();
+  report("as made", {}, bracket);
+
+  ENTITY_LIST const corners = edges_through(bracket, {{0, 0, 4}, {0, 40, 4}, {56, 0, 45}, {56, 40, 45}});
+  report("round the corners", api_blend_edges(corners, 10), bracket);
+  report("fillet the bend", api_blend_edges(edges_through(bracket, {{52, 20, 8}}), 6), bracket);
+
+  // A blend that cannot be made leaves the body as it was.
+  ENTITY_LIST const rims = edges_through(bracket, {{27, 20, 8}, {52, 25, 29}});
+  report("chamfer the holes, too deep", api_chamfer_edges(rims, 100), bracket);
+  report("chamfer the holes", api_chamfer_edges(rims, 1.5), bracket);
+
+  // One edge of an outline leads to all the edges that are tangent to it.
+  for (ENTITY* edge : edges_through(bracket, {{0, 20, 8}})) {
+    ENTITY_LIST outline;
+    check_outcome(api_smooth_edge_seq(static_cast<EDGE*>(edge), outline));
+    report("round the outline", api_blend_edges(outline, 2), bracket);
+  }
+
+  bool const valid = check_body_validity(bracket).ok();
+  bool const saved = api_save_entity_list_file("bracket.orx", {bracket}).ok();
+  std::printf("%s; %s bracket.orx\n", valid ? "valid" : "NOT valid", saved ? "saved as" : "could not write");
+
+  api_del_entity(bracket);
+  api_terminate_blending();
+  return valid && saved ? 0 : 1;
+}

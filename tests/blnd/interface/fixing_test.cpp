@@ -1,0 +1,154 @@
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "blnd/blend_util_anno/blend_annotations.hpp"
+#include "blnd/blending.hpp"
+#include "kernel/base/kernel_options.hpp"
+#include "kernel/base/maths.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/copy.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/save_restore.hpp"
+#include "kernel/topology/checker.hpp"
+#include "kernel/topology/mass_properties.hpp"
+#include "tests/runner/blend_calls.hpp"
+#include "tests/support/shapes.hpp"
+
+namespace {
+
+constexpr char const* block = "block 0 0 0 10 10 10";
+constexpr char const* l_prism = "prism 0 10 0 0 20 0 20 10 10 10 10 20 0 20";
+constexpr char const* cylinder = "cylinder 0 0 0 0 0 10 5";
+
+class fixing : public testing::Test {
+  scenarios::started_library library_;
+};
+
+// The same edge and face, held the other way round on their geometry.
+void flip(EDGE* edge) {
+  edge->set_geometry(make_curve(*edge->geometry()->trans_curve(NULL_REF, true)));
+  edge->set_sense(!edge->sense());
+}
+void flip(FACE* face) {
+  face->set_geometry(make_surface(*face->geometry()->trans_surface(NULL_REF, true)));
+  face->set_sense(!face->sense());
+}
+
+// The same edge, run from its other end.
+void turn_round(EDGE* edge) {
+  VERTEX* start = edge->start();
+  edge->set_start(edge->end());
+  edge->set_end(start);
+  edge->set_sense(!edge->sense());
+  for (COEDGE* coedge : coedges_of(edge)) coedge->set_sense(!coedge->sense());
+}
+
+outcome blend(ENTITY_LIST const& edges, bool chamfer, double size) {
+  return chamfer ? api_chamfer_edges(edges, size) : api_blend_edges(edges, size);
+}
+
+TEST_F(fixing, each_edge_of_a_block_gives_the_same_exact_result) {
+  for (int index = 0; index < 24; ++index) {
+    SCOPED_TRACE(index);
+    bool const chamfer = index >= 12;
+    owned_body const body = shape_from(block);
+    outcome const result = blend({edges_of(body.get())[index % 12]}, chamfer, 2);
+    ASSERT_TRUE(result.ok()) << result.message();
+    EXPECT_TRUE(check_body_validity(body.get()).ok());
+    EXPECT_NEAR(body_volume(body.get()), chamfer ? 980 : 960 + 10 * QEL_PI, 1e-7);
+    EXPECT_EQ(std::ranges::count_if(faces_of(body.get()), is_CONE, &FACE::geometry), chamfer ? 0 : 1);
+    EXPECT_TRUE(std::ranges::none_of(faces_of(body.get()), is_SPLINE, &FACE::geometry));
+    EXPECT_TRUE(std::ranges::none_of(edges_of(body.get()), is_INTCURVE, &EDGE::geometry));
+    EXPECT_EQ(std::ranges::count_if(edges_of(body.get()), is_tangent_cvty, &EDGE::get_convexity), chamfer ? 0 : 2);
+  }
+}
+
+TEST_F(fixing, the_result_does_not_depend_on_how_the_body_is_held) {
+  struct request {
+    char const* shape;
+    std::vector<QELposition> edges;
+  };
+  request const requests[] = {{block, {{5, 0, 10}}},
+                              {l_prism, {{10, 10, 5}}},
+                              {cylinder, {{5, 0, 10}}},
+                              {"block -9 -9 -5 9 9 1; cone 0 0 0 0 0 10 5 3; unite", {{5, 0, 1}}},
+                              {block, {{5, 0, 10}, {0, 5, 10}}},
+                              {block, {{5, 0, 10}, {0, 5, 10}, {0, 0, 5}}}};
+  std::function<void(BODY*)> const disguises[] = {
+      [](BODY*) {},
+      [](BODY* body) { std::ranges::for_each(edges_of(body), [](EDGE* edge) { flip(edge); }); },
+      [](BODY* body) { std::ranges::for_each(faces_of(body), [](FACE* face) { flip(face); }); },
+      [](BODY* body) { std::ranges::for_each(edges_of(body), turn_round); },
+      [](BODY* body) {
+        for (EDGE* edge : edges_of(body)) {
+          if (edge->periodic()) edge->start()->geometry()->set_coords(edge->geometry()->equation().eval_position(1.0));
+        }
+      },
+      [](BODY* body) {
+        scoped_entity<TRANSFORM> const frame(
+            new TRANSFORM(rotate_transf(1, {1, 2, 3}) * scale_transf(4) * translate_transf({7, -8, 9})));
+        change_body_trans(body, frame.get());
+      }};
+
+  for (request const& asked : requests) {
+    for (bool const chamfer : {false, true}) {
+      std::optional<double> expected;
+      for (auto const& disguise : disguises) {
+        SCOPED_TRACE(testing::Message() << "request " << &asked - requests << " chamfer " << chamfer << " disguise "
+                                        << &disguise - disguises);
+        owned_body const body = shape_from(asked.shape);
+        ENTITY_LIST edges;
+        for (QELposition const& point : asked.edges) edges.add(sharp_edge_at(body.get(), point));
+        disguise(body.get());
+        ASSERT_TRUE(check_body_validity(body.get()).ok());
+
+        outcome const result = blend(edges, chamfer, 1.5);
+        EXPECT_TRUE(result.ok()) << result.message();
+        EXPECT_TRUE(check_body_validity(body.get()).ok()) << check_body_validity(body.get());
+        EXPECT_TRUE(std::ranges::none_of(faces_of(body.get()), is_SPLINE, &FACE::geometry));
+        EXPECT_TRUE(std::ranges::none_of(edges_of(body.get()), is_INTCURVE, &EDGE::geometry));
+        if (!expected) expected = body_volume(body.get());
+        EXPECT_NEAR(body_volume(body.get()), *expected, 1e-6);
+      }
+    }
+  }
+}
+
+TEST_F(fixing, annotations_say_what_each_face_came_from) {
+  option_scope const recording(annotations, 1);
+  owned_body const body = shape_from(block);
+  ASSERT_TRUE(api_blend_edges(ENTITY_LIST(edges_around(vertex_at(body.get(), {0, 0, 10}))), 2).ok());
+
+  owned_body const restored(restore_body_from_string(save_to_string(body.get())));
+  for (BODY const* result : {body.get(), restored.get()}) {
+    std::set<int> edge_tags;
+    for (FACE* face : faces_of(result)) {
+      ANNOTATION const* of_edge = find_annotation(face, is_BLEND_ANNO_EDGE, "blend_face", face);
+      EXPECT_EQ(of_edge != nullptr, is_CONE(face->geometry()));
+      EXPECT_EQ(find_annotation(face, is_BLEND_ANNO_VERTEX, "blend_faces", face) != nullptr,
+                is_SPHERE(face->geometry()));
+      if (!of_edge) continue;
+      ENTITY_LIST tags;
+      of_edge->inputs(tags, false);
+      edge_tags.insert(entity_cast<ATTRIB_TAG>(tags.first())->tag_number());
+    }
+    EXPECT_EQ(edge_tags.size(), 3u);
+  }
+}
+
+TEST_F(fixing, a_failed_fix_keeps_the_marks_and_can_be_mended) {
+  owned_body const body = shape_from(cylinder);
+  ENTITY_LIST const rim{sharp_edge_at(body.get(), {5, 0, 10})};
+  ASSERT_TRUE(api_set_const_rounds(rim, 6).ok());
+  std::string const marked = save_to_string(body.get());
+  EXPECT_FALSE(api_fix_blends(rim).ok());
+  EXPECT_EQ(save_to_string(body.get()), marked);
+
+  ASSERT_TRUE(api_set_const_rounds(rim, 2).ok());
+  EXPECT_TRUE(api_fix_blends(rim).ok());
+  EXPECT_EQ(std::ranges::count_if(faces_of(body.get()), is_TORUS, &FACE::geometry), 1);
+}
+
+}  // namespace

@@ -1,0 +1,164 @@
+#include "tests/stress/bodies.hpp"
+
+#include <cstdio>
+
+#include "kernel/base/maths.hpp"
+
+namespace stress {
+
+script& script::statement(char const* verb, std::initializer_list<double> values) {
+  text_ += text_.empty() ? " " : "\n ";
+  return word(verb, values);
+}
+
+script& script::word(char const* text, std::initializer_list<double> values) {
+  text_ += std::string(" ") + text;
+  return lengths(values);
+}
+
+script& script::lengths(std::initializer_list<double> values) {
+  for (double value : values) numbers({value * scale_});
+  return *this;
+}
+
+script& script::numbers(std::initializer_list<double> values) {
+  for (double value : values) {
+    char text[32];
+    std::snprintf(text, sizeof text, " %.15g", value);
+    text_ += text;
+  }
+  return *this;
+}
+
+namespace {
+
+// Sizes are round figures, as a designer's are.
+double size(dice& roll, double low, double high) { return std::round(10 * roll.between(low, high)) / 10; }
+
+void star_outline(script& out, dice& roll) {
+  int const count = roll.whole(3, 8);
+  std::vector<QELvector> corners;
+  for (int i = 0; i < count; ++i) {
+    double const angle = QEL_TWO_PI * (i + roll.between(-0.2, 0.2)) / count;
+    double const radius = roll.between(count > 5 ? 10 : 18, 30);
+    corners.emplace_back(std::round(radius * std::cos(angle)), std::round(radius * std::sin(angle)), 0);
+  }
+  for (int i = 0; i < count; ++i) {
+    QELvector const from = corners[i], side = corners[(i + 1) % count] - from;
+    out.lengths({from.x(), from.y()});
+    if (!roll.chance(0.3)) continue;
+    double const bulge = roll.chance(0.7) ? roll.between(0.05, 0.18) : -roll.between(0.03, 0.07);
+    QELvector const via = from + side / 2 + bulge * cross(side, {0, 0, 1});
+    out.word("via", {via.x(), via.y()});
+  }
+}
+
+void slot_outline(script& out, dice& roll) {
+  double const length = size(roll, 10, 40), radius = size(roll, 5, 15);
+  out.lengths({0, -radius, length, -radius}).word("via", {length + radius, 0}).lengths({length, radius, 0, radius});
+  if (roll.chance(0.5)) out.word("via", {-radius, 0});
+}
+
+void extrusion(script& out, dice& roll) {
+  out.statement("prism", {0, size(roll, 8, 30)});
+  roll.chance(0.8) ? star_outline(out, roll) : slot_outline(out, roll);
+}
+
+void shaft(script& out, dice& roll) {
+  double const bore = roll.chance(0.3) ? size(roll, 2, 4) : 0;
+  double const angle = roll.chance(0.6) ? 360 : 15 * roll.whole(4, 20);
+  double radius = size(roll, 9, 20), z = 0;
+  out.statement("revolve").numbers({angle}).lengths({bore, 0, radius, 0});
+  for (int steps = roll.whole(1, 4); steps > 0; --steps) {
+    z += size(roll, 6, 15);
+    if (roll.chance(0.3)) radius += size(roll, -1, 3);
+    out.lengths({radius, z});
+    if (steps == 1) break;
+    double const rise = size(roll, 3, 6);
+    radius += radius - rise > 8 && roll.chance(0.6) ? -rise : rise;
+    out.lengths({radius, z});
+  }
+  out.lengths({bore, z});
+}
+
+// One feature within the cell of side 30 about (x, 0), on a plate whose top is at z = 0.
+void plate_feature(script& out, dice& roll, double x, double thickness) {
+  double const a = size(roll, 4, 8), b = size(roll, 4, 8), height = size(roll, 6, 12);
+  double const lean_x = size(roll, -0.3, 0.3), lean_y = size(roll, -0.3, 0.3);
+  auto const leaning = [&](char const* verb, double low, double high) -> script& {
+    return out.statement(verb, {x + lean_x * low, lean_y * low, low, x + lean_x * high, lean_y * high, high});
+  };
+  switch (roll.whole(0, 6)) {
+    case 0: out.statement("block", {x - a, -b, -thickness / 2, x + a, b, 1}).statement("subtract"); break;
+    case 1: out.statement("block", {x - a, -b, -1, x + a, b, height}).statement("unite"); break;
+    case 2: out.statement("block", {x - a / 2, -15, -1, x + a / 2, 15, height}).statement("unite"); break;
+    case 3: out.statement("cylinder", {x, 0, -1, x, 0, height, a}).statement("unite"); break;
+    case 4:
+      out.statement("cylinder", {x, 0, roll.chance(0.5) ? -thickness / 2 : -20, x, 0, 1, a}).statement("subtract");
+      break;
+    case 5:
+      (roll.chance(0.5) ? leaning("cylinder", -4, height).lengths({a})
+                        : leaning("cone", -4, height).lengths({a, 0.7 * a}))
+          .statement("unite");
+      break;
+    default: leaning("cylinder", -20, 8).lengths({0.7 * a}).statement("subtract");
+  }
+}
+
+void plate(script& out, dice& roll) {
+  int const cells = roll.whole(1, 3);
+  double const thickness = size(roll, 9, 14);
+  out.statement("block", {-15, -15, -thickness, 30.0 * cells - 15, 15, 0});
+  for (int cell = 0; cell < cells; ++cell) plate_feature(out, roll, 30.0 * cell, thickness);
+}
+
+void pipe_junction(script& out, dice& roll) {
+  double const run = size(roll, 9, 14), branch = size(roll, 0.3 * run, 0.65 * run);
+  double const offset = roll.chance(0.5) ? 0 : size(roll, 0, 0.8 * run - branch);
+  double const lean = roll.chance(0.5) ? 0 : size(roll, -14, 14);
+  bool const hole = roll.chance(0.35);
+  out.statement("cylinder", {-35, 0, 0, 35, 0, 0, run});
+  out.statement("cylinder", {hole ? -lean : 0, offset, hole ? -30.0 : 0, lean, offset, 30, branch});
+  out.statement(hole ? "subtract" : "unite");
+}
+
+void polyhedron(script& out, dice& roll) {
+  out.statement("hull");
+  if (roll.chance(0.5)) {
+    std::vector<QELunit_vector> points;
+    for (int tries = 0, wanted = roll.whole(4, 8); tries < 200 && std::ssize(points) < wanted; ++tries) {
+      QELunit_vector const point = roll.direction();
+      if (std::ranges::any_of(points, [&](QELvector const& other) { return dot(point, other) > 0.4; })) continue;
+      points.push_back(point);
+      out.lengths({std::round(25 * point.x()), std::round(25 * point.y()), std::round(25 * point.z())});
+    }
+    return;
+  }
+  // A skew frustum of a pyramid, or the whole pyramid.
+  int const sides = roll.whole(3, 6);
+  double const top = roll.chance(0.25) ? 0 : size(roll, 0.4, 1), height = size(roll, 12, 30), skew = size(roll, -5, 5);
+  for (int i = 0; i < sides; ++i) {
+    double const angle = QEL_TWO_PI * (i + roll.between(-0.15, 0.15)) / sides;
+    double const x = std::round(20 * std::cos(angle)), y = std::round(20 * std::sin(angle));
+    out.lengths({x, y, 0});
+    if (top > 0 || i == 0) out.lengths({skew + top * x, top * y, height});
+  }
+}
+
+void slab(script& out, dice& roll) {
+  out.statement("slab", {0, 0, 60, 60});
+  for (int i = 0; i < 16; ++i) out.lengths({size(roll, 18, 28)});
+  if (roll.chance(0.5)) return;
+  double const x = size(roll, 22, 38), y = size(roll, 22, 38);
+  bool const hole = roll.chance(0.5);
+  out.statement("cylinder", {x, y, hole ? -5.0 : 5, x, y, 42, size(roll, 5, 9)}).statement(hole ? "subtract" : "unite");
+}
+
+constexpr family all_families[] = {{"extrusion", extrusion}, {"shaft", shaft},           {"plate", plate},
+                                   {"pipe", pipe_junction},  {"polyhedron", polyhedron}, {"slab", slab}};
+
+}  // namespace
+
+std::span<family const> families() { return all_families; }
+
+}  // namespace stress

@@ -1,0 +1,31 @@
+// Random blending cases: a body, the edges to blend, and a size that is judged from the body's geometry alone.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace stress {
+
+enum class case_kind {
+  round,    // fits within its faces
+  chamfer,  // the same
+  wild      // of any size, and so only has to be sound
+};
+
+struct stress_case {
+  std::string family;
+  case_kind kind = case_kind::round;
+  // Two scenarios: at a random place and attitude, and as the body was made.
+  std::string placed;
+  std::string unmoved;
+  double volume_before = 0;
+  int growth = 0;  // 1 when all the edges are concave, -1 when all are convex
+};
+
+// The families take turns.
+char const* family_of(int index);
+
+// Depends on nothing but its arguments.
+stress_case make_case(std::uint64_t seed, int index);
+
+}  // namespace stress

@@ -1,0 +1,163 @@
+// Runs random cases and reports them by family and by cause of failure; see docs/scenarios.md.
+//
+// It fails for a crash, a hang, an invalid body or an impossible volume. A clean refusal only lowers the rate.
+
+#include <cstdio>
+#include <fstream>
+#include <sstream>
+#include <thread>
+
+#include "tests/runner/isolation.hpp"
+#include "tests/stress/cases.hpp"
+
+using namespace scenarios;
+using namespace stress;
+
+namespace {
+
+constexpr char const* usage =
+    "usage: stress SEED COUNT [--family NAME] [--failures FILE] [--jobs N] [--timeout SECONDS] [--least-rate PERCENT]";
+
+struct settings {
+  std::uint64_t seed = 0;
+  int count = 0;
+  std::string family;
+  std::string failures_file;
+  double least_rate = 0;
+  isolation_settings limits;
+};
+
+settings read_settings(std::vector<std::string> const& words) {
+  if (words.size() < 2 || words.size() % 2 != 0) throw std::invalid_argument(usage);
+  settings read;
+  read.seed = std::stoull(words[0]);
+  read.count = std::stoi(words[1]);
+  read.limits.jobs = static_cast<int>(std::max(1u, std::thread::hardware_concurrency()));
+  for (std::size_t i = 2; i < words.size(); i += 2) {
+    std::string const &flag = words[i], &value = words[i + 1];
+    if (flag == "--family") {
+      read.family = value;
+    } else if (flag == "--failures") {
+      read.failures_file = value;
+    } else if (flag == "--jobs") {
+      read.limits.jobs = std::max(1, std::stoi(value));
+    } else if (flag == "--timeout") {
+      read.limits.timeout_seconds = std::stod(value);
+    } else if (flag == "--least-rate") {
+      read.least_rate = std::stod(value);
+    } else {
+      throw std::invalid_argument(usage);
+    }
+  }
+  return read;
+}
+
+struct finding {
+  std::string cause;  // empty when all is well
+  bool unsound = false;
+  bool of_unmoved = false;
+};
+
+std::optional<finding> fault_in(report const& result, bool of_unmoved) {
+  if (result.what == status::ok || result.what == status::error) return std::nullopt;
+  constexpr char const* names[] = {"ok", "error", "invalid", "unbuilt", "crash", "timeout"};
+  return finding{names[static_cast<int>(result.what)], true, of_unmoved};
+}
+
+finding judge(stress_case const& tried, report const& placed, report const& unmoved) {
+  constexpr double volume_tolerance = 1e-7;
+  if (auto const fault = fault_in(placed, false)) return *fault;
+  if (auto const fault = fault_in(unmoved, true)) return *fault;
+  if (placed.what == status::ok) {
+    double const slack = volume_tolerance * placed.volume;
+    if (unmoved.what == status::ok && std::abs(placed.volume - unmoved.volume) > slack) return {"volume moves", true};
+    if (tried.growth * (placed.volume - tried.volume_before) < -slack) return {"volume goes the wrong way", true};
+  }
+  if (tried.kind == case_kind::wild) return {};
+  return placed.what == status::error ? finding{placed.error} : finding{unmoved.error, false, true};
+}
+
+struct score {
+  int made = 0;
+  int tried = 0;
+  double rate() const { return tried ? 100.0 * made / tried : 100.0; }
+};
+
+class tally {
+ public:
+  void add(stress_case const& tried, report const& placed, finding const& found) {
+    for (std::string const& row : {tried.family, std::string("total")}) {
+      score& entry = scores_[row][static_cast<int>(tried.kind)];
+      ++entry.tried;
+      entry.made += placed.what == status::ok && !found.unsound;
+    }
+    if (!found.cause.empty()) ++causes_[found.cause][tried.family];
+    unsound_ += found.unsound;
+  }
+
+  void print() const {
+    std::printf("%-12s %20s %20s %20s\n", "family", "rounds that fit", "chamfers that fit", "any size");
+    for (auto const& [row, kinds] : scores_) {
+      std::printf("%-12s", row.c_str());
+      for (score const& entry : kinds) std::printf("   %5d/%-5d %5.1f%%", entry.made, entry.tried, entry.rate());
+      std::printf("\n");
+    }
+    for (auto const& [cause, counts] : causes_) {
+      std::printf("%s:", cause.c_str());
+      for (auto const& [family, count] : counts) std::printf(" %s %d", family.c_str(), count);
+      std::printf("\n");
+    }
+    std::printf("%d unsound\n", unsound_);
+  }
+
+  bool passes(double least_rate) {
+    return unsound_ == 0 && scores_["total"][static_cast<int>(case_kind::round)].rate() >= least_rate;
+  }
+
+ private:
+  std::map<std::string, std::array<score, 3>> scores_;
+  std::map<std::string, std::map<std::string, int>> causes_;
+  int unsound_ = 0;
+};
+
+bool run_cases(settings const& asked) {
+  std::vector<stress_case> cases;
+  std::stringstream text;
+  for (int index = 0; index < asked.count; ++index) {
+    if (!asked.family.empty() && family_of(index) != asked.family) continue;
+    cases.push_back(make_case(asked.seed, index));
+    text << cases.back().placed << cases.back().unmoved;
+  }
+  std::vector<scenario> const scripts = read_scenarios(text, "stress");
+  std::vector<report> reports(scripts.size());
+  run_isolated(scripts, {}, asked.limits,
+               [&](scenario const& script, report const& result) { reports[&script - scripts.data()] = result; });
+
+  std::ofstream failures(asked.failures_file);
+  tally results;
+  for (std::size_t i = 0; i < cases.size(); ++i) {
+    finding const found = judge(cases[i], reports[2 * i], reports[2 * i + 1]);
+    results.add(cases[i], reports[2 * i], found);
+    if (found.cause.empty()) continue;
+    std::size_t const culprit = 2 * i + found.of_unmoved;
+    failures << "# " << found.cause << ": " << reports[culprit].complaint << '\n'
+             << (found.of_unmoved ? cases[i].unmoved : cases[i].placed);
+    if (found.unsound) {
+      std::printf("%s: %s %s\n", scripts[culprit].name.c_str(), found.cause.c_str(),
+                  reports[culprit].complaint.c_str());
+    }
+  }
+  results.print();
+  return results.passes(asked.least_rate);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  try {
+    return run_cases(read_settings({argv + 1, argv + argc})) ? 0 : 1;
+  } catch (std::exception const& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return 2;
+  }
+}
