@@ -2,9 +2,9 @@
 #pragma once
 
 #include <initializer_list>
-#include <string>
 
 #include "kernel/base/errors.hpp"
+#include "kernel/base/text_error_info.hpp"
 
 class ENTITY;
 class ENTITY_LIST;
@@ -34,14 +34,3 @@ void check_pos_length(double length, char const* word);
 void check_non_neg_value(double value, char const* word);
 // The bounds pass.
 void check_range(double low, double high, double value, char const* word);
-
-// Names the bad argument, or gives the reason why a file was refused.
-class text_error_info : public error_info {
- public:
-  text_error_info(int number, std::string text);
-  std::string const& text() const { return text_; }
-  int type() const override;
-
- private:
-  std::string text_;
-};

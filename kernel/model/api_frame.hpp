@@ -12,6 +12,7 @@
 //
 // The work fails by raising, or by returning a failed outcome; either way the model is rolled back. An exception that
 // is not the kernel's also rolls back, and then goes on to the caller. Frames and blocks nest.
+// An interruption is raised through nested frames, and is the outcome of the outermost.
 #pragma once
 
 #include <type_traits>

@@ -16,7 +16,7 @@ class ATTRIB : public ENTITY {
 
   // A lost attribute still names its last owner, and next() still leads on from it.
   ENTITY* owner() const override { return owner_; }
-  ATTRIB* next() const;
+  ATTRIB* next() const { return next_; }
 
   // Makes this the first attribute of the new owner; null detaches it.
   virtual void move(ENTITY* new_owner);
@@ -41,12 +41,10 @@ class ATTRIB : public ENTITY {
 
   void save_common() const override;
   void restore_common() override;
-  void fix_common() override;
 
  private:
   friend class ENTITY;
-  void attach(ENTITY* owner);
-  void leave_owner();
+  void relink(ENTITY* new_owner);
 
   ENTITY* owner_ = nullptr;
   ATTRIB* next_ = nullptr;

@@ -187,6 +187,14 @@ class ENTITY {
   bool is_record_ = false;  // a backup copy, no part of the model
 };
 
+inline int ENTITY::identity(int level) const {
+  entity_type const* ancestor = &type();
+  int steps = level > 0 ? ancestor->level - level : -level;
+  if (steps < 0 || steps > ancestor->level) return -1;
+  for (; steps > 0; --steps) ancestor = ancestor->parent;
+  return ancestor->number;
+}
+
 // Null-safe type tests, true for subclasses too.
 template <class T>
 bool is_a(ENTITY const* entity) {
@@ -212,6 +220,17 @@ long live_entity_count();
 
 // True while a board is being undone. The model cannot be changed then.
 bool rolling_back();
+
+// For a destructor that changes the model. Should memory run out there, the innermost board fails when it closes.
+void spoil_open_board() noexcept;
+template <class Work>
+void clean_up_model(Work&& work) {
+  try {
+    work();
+  } catch (std::bad_alloc const&) {
+    spoil_open_board();
+  }
+}
 
 // Gives the copy of each entity of a copy in progress, and null for one that is not being copied.
 class entity_map {
@@ -323,7 +342,9 @@ struct entity_access {
 
 // Loses an entity that is only needed for a while: a prototype, a protected list.
 struct entity_loser {
-  void operator()(ENTITY* entity) const { entity->lose(); }
+  void operator()(ENTITY* entity) const {
+    if (!entity->is_lost()) clean_up_model([entity] { entity->lose(); });
+  }
 };
 template <class T>
 using scoped_entity = std::unique_ptr<T, entity_loser>;

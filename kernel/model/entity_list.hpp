@@ -8,7 +8,6 @@
 #include <cstddef>
 #include <initializer_list>
 #include <iterator>
-#include <unordered_map>
 #include <vector>
 
 class ENTITY;
@@ -101,9 +100,11 @@ class ENTITY_LIST {
 
  private:
   int live_from(int index) const;
+  void enter_in_table(int index);
+  void rebuild_table(std::size_t entries);
 
   std::vector<ENTITY*> slots_;
-  std::unordered_map<ENTITY const*, int> index_;  // empty while the list is short enough to search
+  std::vector<int> table_;  // indices by open addressing; empty while the list is short enough to search
   int removed_ = 0;
   mutable int cursor_ = 0;
 };

@@ -38,6 +38,7 @@ class shared_geometry : public ENTITY {
  protected:
   shared_geometry() = default;
   shared_geometry(shared_geometry const& source);
+  shared_geometry(shared_geometry&& source) noexcept;
 
  private:
   std::vector<ENTITY*> owners_;

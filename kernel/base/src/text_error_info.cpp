@@ -1,0 +1,6 @@
+#include "kernel/base/text_error_info.hpp"
+
+int text_error_info::type() const {
+  static int const number = assign_error_type_no();
+  return number;
+}

@@ -1,0 +1,75 @@
+#include "kernel/model/api_frame.hpp"
+
+#include "kernel/base/debug.hpp"
+#include "kernel/base/messages/base.hpp"
+#include "kernel/model/bulletin_board.hpp"
+
+namespace {
+
+constexpr unsigned trace_calls = 10;
+constexpr unsigned trace_results = 20;
+
+int open_frames = 0;
+
+// Warnings and interruptions belong to the outermost call.
+class frame_scope {
+ public:
+  frame_scope() : outermost_(open_frames++ == 0) {
+    if (outermost_) init_warnings();
+  }
+  frame_scope(frame_scope const&) = delete;
+  frame_scope& operator=(frame_scope const&) = delete;
+  ~frame_scope() {
+    --open_frames;
+    if (outermost_) clear_interrupt();
+  }
+  bool outermost() const { return outermost_; }
+
+ private:
+  bool outermost_;
+};
+
+outcome trapped(api_step work) {
+  try {
+    return work();
+  } catch (orvo_exception const& error) {
+    return error.result();
+  }
+}
+
+// Any other exception leaves through the board's destructor, which rolls back.
+outcome in_board(api_step work) {
+  bulletin_board board;
+  outcome result = trapped(work);
+  if (result.ok() && orvo_interrupted()) result = outcome(BASE_INTERRUPTED);
+  if (result.ok()) board.keep();
+  return result;
+}
+
+}  // namespace
+
+outcome api_reduced_frame(char const* name, api_step work) {
+  TRACE(api_module_header, trace_calls, "calling %s\n", name);
+  frame_scope const frame;
+  outcome const result = trapped(work);
+  if (!frame.outermost()) ORVOExceptionCheck(name);
+  TRACE(api_module_header, trace_results, "leaving %s: %s\n", name, find_err_ident(result.error_number()));
+  return result;
+}
+
+outcome api_frame(char const* name, OrvoOptions* options, api_step checks, api_step journal, api_step work) {
+  auto const body = [&] {
+    ORVOExceptionCheck("API");
+    orvo_version_span const version(options ? options->get_version() : nullptr);
+    if (api_check_on()) check_outcome(checks());
+    if (journal_wanted(options)) check_outcome(journal());
+    return work();
+  };
+  return api_reduced_frame(name, [&] { return in_board(body); });
+}
+
+outcome bulletin_block(api_step work) {
+  outcome const result = in_board(work);
+  ORVOExceptionCheck();
+  return result;
+}

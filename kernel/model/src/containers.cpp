@@ -1,0 +1,307 @@
+// The upper topology: bodies, lumps, shells, wires, faces and loops.
+#include "kernel/base/save_stream.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/src/links.hpp"
+
+ENTITY_DEFINE(BODY);
+ENTITY_DEFINE(LUMP);
+ENTITY_DEFINE(SHELL);
+ENTITY_DEFINE(WIRE);
+ENTITY_DEFINE(FACE);
+ENTITY_DEFINE(LOOP);
+
+namespace {
+
+void scan_neighbours(ENTITY_LIST& list, SCAN_TYPE reason, ENTITY* next, ENTITY* owner) {
+  if (!scans_upward(reason)) return;
+  list.add(next);
+  list.add(owner);
+}
+
+void drop_box(FACE const* face) {
+  if (face) face->set_bound(nullptr);
+}
+
+}  // namespace
+
+// ---- BODY
+
+BODY::BODY(LUMP* lumps) : lump_(lumps) {
+  walk_links(lumps, &LUMP::next, [this](LUMP* lump) { lump->set_body(this); });
+}
+
+BODY::BODY(WIRE* wires) : wire_(wires) {
+  walk_links(wires, &WIRE::next, [this](WIRE* wire) { wire->set_body(this); });
+}
+
+void BODY::set_transform(TRANSFORM* transform) {
+  TRANSFORM* const old = transform_;
+  set_field(transform_, transform);
+  if (old && old != transform) old->lose();
+}
+
+void BODY::lose() {
+  if (is_lost()) return;
+  ENTITY::lose();
+  if (transform_) transform_->lose();
+}
+
+void BODY::copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const {
+  ENTITY::copy_scan(list, reason);
+  list.add(list_from(lump_));
+  list.add(list_from(wire_));
+  scan_geometry(list, reason, transform_);
+}
+
+void BODY::save_common() const {
+  ENTITY::save_common();
+  write_ptr(lump_);
+  write_ptr(wire_);
+  write_ptr(transform_);
+}
+
+void BODY::restore_common() {
+  ENTITY::restore_common();
+  lump_ = read_ptr<LUMP>();
+  wire_ = read_ptr<WIRE>();
+  transform_ = read_ptr<TRANSFORM>();
+}
+
+void BODY::copy_common(BODY const& source, entity_map const& copies) {
+  ENTITY::copy_common(source, copies);
+  lump_ = copies(source.lump_);
+  wire_ = copies(source.wire_);
+  transform_ = copies(source.transform_);
+}
+
+// ---- LUMP
+
+LUMP::LUMP(SHELL* shells, LUMP* next) : shell_(shells), next_(next) {
+  walk_links(shells, &SHELL::next, [this](SHELL* shell) { shell->set_lump(this); });
+}
+
+void LUMP::copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const {
+  ENTITY::copy_scan(list, reason);
+  list.add(list_from(shell_));
+  scan_neighbours(list, reason, next_, body_);
+}
+
+void LUMP::save_common() const {
+  ENTITY::save_common();
+  write_ptr(next_);
+  write_ptr(shell_);
+  write_ptr(body_);
+}
+
+void LUMP::restore_common() {
+  ENTITY::restore_common();
+  next_ = read_ptr<LUMP>();
+  shell_ = read_ptr<SHELL>();
+  body_ = read_ptr<BODY>();
+}
+
+void LUMP::copy_common(LUMP const& source, entity_map const& copies) {
+  ENTITY::copy_common(source, copies);
+  next_ = copies(source.next_);
+  shell_ = copies(source.shell_);
+  body_ = copies(source.body_);
+}
+
+// ---- SHELL
+
+SHELL::SHELL(FACE* faces, SHELL* next) : face_(faces), next_(next) {
+  walk_links(faces, &FACE::next, [this](FACE* face) { face->set_shell(this); });
+}
+
+void SHELL::copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const {
+  ENTITY::copy_scan(list, reason);
+  list.add(list_from(face_));
+  list.add(list_from(wire_));
+  scan_neighbours(list, reason, next_, lump_);
+}
+
+void SHELL::save_common() const {
+  ENTITY::save_common();
+  write_ptr(next_);
+  write_ptr(face_);
+  write_ptr(wire_);
+  write_ptr(lump_);
+}
+
+void SHELL::restore_common() {
+  ENTITY::restore_common();
+  next_ = read_ptr<SHELL>();
+  face_ = read_ptr<FACE>();
+  wire_ = read_ptr<WIRE>();
+  lump_ = read_ptr<LUMP>();
+}
+
+void SHELL::copy_common(SHELL const& source, entity_map const& copies) {
+  ENTITY::copy_common(source, copies);
+  next_ = copies(source.next_);
+  face_ = copies(source.face_);
+  wire_ = copies(source.wire_);
+  lump_ = copies(source.lump_);
+}
+
+// ---- WIRE
+
+WIRE::WIRE(COEDGE* coedge, WIRE* next) : coedge_(coedge), next_(next) {
+  for (COEDGE* member : connected_coedges(coedge)) member->set_wire(this);
+}
+
+void WIRE::copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const {
+  ENTITY::copy_scan(list, reason);
+  list.add(connected_coedges(coedge_));
+  scan_neighbours(list, reason, next_, owner_);
+}
+
+void WIRE::save_common() const {
+  ENTITY::save_common();
+  write_ptr(next_);
+  write_ptr(coedge_);
+  write_ptr(owner_);
+}
+
+void WIRE::restore_common() {
+  ENTITY::restore_common();
+  next_ = read_ptr<WIRE>();
+  coedge_ = read_ptr<COEDGE>();
+  owner_ = read_ptr();
+  if (owner_ && !body() && !shell()) restore_failed("a wire belongs to neither a body nor a shell");
+}
+
+void WIRE::copy_common(WIRE const& source, entity_map const& copies) {
+  ENTITY::copy_common(source, copies);
+  next_ = copies(source.next_);
+  coedge_ = copies(source.coedge_);
+  owner_ = copies(source.owner_);
+}
+
+// ---- FACE
+
+// Dropping a box needs no backup: a roll-back that leaves it missing does no harm.
+void boxed_entity::set_bound(QELbox const* box) const {
+  if (!box) return box_.reset();
+  backup_for_cache();
+  box_ = *box;
+}
+
+FACE::FACE(LOOP* loops, FACE* next, SURFACE* geometry, REVBIT sense) : loop_(loops), next_(next), sense_(sense) {
+  walk_links(loops, &LOOP::next, [this](LOOP* loop) { loop->set_face(this); });
+  use_geometry(this, geometry_, geometry);
+}
+
+void FACE::set_loop(LOOP* loop) {
+  set_field(loop_, loop);
+  drop_box(this);
+}
+
+void FACE::set_geometry(SURFACE* geometry) {
+  backup();
+  drop_box(this);
+  use_geometry(this, geometry_, geometry);
+}
+
+void FACE::set_sense(REVBIT sense) {
+  set_field(sense_, sense);
+  drop_box(this);
+}
+
+void FACE::transform_geometry(QELtransf const&) { drop_box(this); }
+
+void FACE::lose() {
+  if (is_lost()) return;
+  ENTITY::lose();
+  release_geometry(this, geometry_);
+}
+
+void FACE::copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const {
+  ENTITY::copy_scan(list, reason);
+  walk_links(loop_, &LOOP::next, [&](LOOP* loop) { list.add(loop); });
+  scan_geometry(list, reason, geometry_);
+  scan_neighbours(list, reason, next_, shell_);
+}
+
+void FACE::save_common() const {
+  ENTITY::save_common();
+  write_ptr(next_);
+  write_ptr(loop_);
+  write_ptr(shell_);
+  write_ptr(geometry_);
+  write_logical(sense_, "forward", "reversed");
+  write_logical(sides_ == DOUBLE_SIDED, "single", "double");
+  write_logical(cont_ == BOTH_INSIDE, "out", "in");
+}
+
+void FACE::restore_common() {
+  ENTITY::restore_common();
+  next_ = read_ptr<FACE>();
+  loop_ = read_ptr<LOOP>();
+  shell_ = read_ptr<SHELL>();
+  use_geometry(this, geometry_, read_ptr<SURFACE>());
+  sense_ = read_logical("forward", "reversed");
+  sides_ = read_logical("single", "double") ? DOUBLE_SIDED : SINGLE_SIDED;
+  cont_ = read_logical("out", "in") ? BOTH_INSIDE : BOTH_OUTSIDE;
+}
+
+void FACE::copy_common(FACE const& source, entity_map const& copies) {
+  ENTITY::copy_common(source, copies);
+  next_ = copies(source.next_);
+  loop_ = copies(source.loop_);
+  shell_ = copies(source.shell_);
+  use_geometry(this, geometry_, copies(source.geometry_));
+  sense_ = source.sense_;
+  sides_ = source.sides_;
+  cont_ = source.cont_;
+}
+
+// ---- LOOP
+
+LOOP::LOOP(COEDGE* start, LOOP* next) : start_(start), next_(next) {
+  for (COEDGE* coedge : ring_of(start)) coedge->set_loop(this);
+}
+
+void LOOP::set_start(COEDGE* start) {
+  set_field(start_, start);
+  drop_box(face_);
+}
+
+void LOOP::set_next(LOOP* next) {
+  set_field(next_, next);
+  drop_box(face_);
+}
+
+void LOOP::set_face(FACE* face) {
+  drop_box(face_);
+  set_field(face_, face);
+  drop_box(face_);
+}
+
+void LOOP::copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const {
+  ENTITY::copy_scan(list, reason);
+  list.add(ring_of(start_));
+  scan_neighbours(list, reason, next_, face_);
+}
+
+void LOOP::save_common() const {
+  ENTITY::save_common();
+  write_ptr(next_);
+  write_ptr(start_);
+  write_ptr(face_);
+}
+
+void LOOP::restore_common() {
+  ENTITY::restore_common();
+  next_ = read_ptr<LOOP>();
+  start_ = read_ptr<COEDGE>();
+  face_ = read_ptr<FACE>();
+}
+
+void LOOP::copy_common(LOOP const& source, entity_map const& copies) {
+  ENTITY::copy_common(source, copies);
+  next_ = copies(source.next_);
+  start_ = copies(source.start_);
+  face_ = copies(source.face_);
+}

@@ -1,0 +1,238 @@
+#include "kernel/model/src/history.hpp"
+
+#include <algorithm>
+
+#include "kernel/model/attrib.hpp"
+#include "kernel/model/bulletin_board.hpp"
+#include "kernel/model/entity_error_info.hpp"
+
+namespace {
+
+constexpr int no_bulletin = -1;
+
+struct bulletin {
+  ENTITY* entity;   // null once the bulletin is void
+  ENTITY* backup;   // null when there is nothing to go back to: the entity is new, or only waits to be freed
+  int outer;        // the entity's bulletin in an outer board
+  bool cache_only;  // nothing but derived values were stored
+};
+
+struct board_mark {
+  int first_bulletin;
+  bool spoilt = false;
+};
+
+enum class activity { modelling, backing_up, undoing, freeing };
+
+// Never destroyed, so that static destructors may still lose entities.
+template <class T>
+union lasting {
+  constexpr lasting() : value() {}
+  ~lasting() {}
+  T value;
+};
+
+constinit lasting<std::vector<bulletin>> lasting_bulletins;
+constinit lasting<std::vector<board_mark>> lasting_boards;
+constinit std::vector<bulletin>& bulletins = lasting_bulletins.value;
+constinit std::vector<board_mark>& boards = lasting_boards.value;
+
+activity current_activity = activity::modelling;
+ENTITY const* twin_source = nullptr;
+std::uint64_t stamp_counter = 0;
+long live_count = 0;
+
+class activity_scope {
+ public:
+  explicit activity_scope(activity wanted) : outer_(std::exchange(current_activity, wanted)) {}
+  ~activity_scope() {
+    current_activity = outer_;
+    twin_source = nullptr;
+  }
+
+ private:
+  activity outer_;
+};
+
+int bulletin_count() { return static_cast<int>(bulletins.size()); }
+
+void make_room_for_bulletin() {
+  constexpr std::size_t first_capacity = 256;
+  if (bulletins.size() == bulletins.capacity()) bulletins.reserve(std::max(first_capacity, 2 * bulletins.size()));
+}
+
+}  // namespace
+
+bool history::makes_twin_of(ENTITY const& source) { return &source == twin_source; }
+
+bool history::frozen() { return current_activity != activity::modelling; }
+
+int history::bulletin_in_board(ENTITY const& entity) {
+  return !boards.empty() && entity.bulletin_ >= boards.back().first_bulletin ? entity.bulletin_ : no_bulletin;
+}
+
+void history::record_creation(ENTITY& entity) {
+  if (!boards.empty() && !frozen()) {
+    make_room_for_bulletin();
+    entity.bulletin_ = bulletin_count();
+    bulletins.push_back({&entity, nullptr, no_bulletin, false});
+  }
+  entity.stamp_ = ++stamp_counter;
+  ++live_count;
+}
+
+void history::record_change(ENTITY const& entity, bool cache_only) {
+  if (entity.is_record_ || frozen()) return;
+  if (int const index = bulletin_in_board(entity); index != no_bulletin) {
+    bulletins[index].cache_only &= cache_only;
+  } else if (!boards.empty()) {
+    make_room_for_bulletin();
+    activity_scope const copying(activity::backing_up);
+    twin_source = &entity;
+    bulletins.push_back({const_cast<ENTITY*>(&entity), entity.make_copy(), entity.bulletin_, cache_only});
+    entity.bulletin_ = bulletin_count() - 1;
+  }
+  if (!cache_only) entity.stamp_ = ++stamp_counter;
+}
+
+void history::record_loss(ENTITY& entity) {
+  record_change(entity, false);
+  if (boards.empty()) {
+    // Final, but the caller may still be looking at it: it goes when the next board closes.
+    make_room_for_bulletin();
+    entity.bulletin_ = bulletin_count();
+    bulletins.push_back({&entity, nullptr, no_bulletin, false});
+  }
+  entity.lost_ = true;
+  --live_count;
+}
+
+void history::record_destruction(ENTITY& entity) {
+  if (entity.is_record_ || current_activity == activity::undoing) return;
+  entity_error_info::forget_everywhere(&entity);
+  if (entity.lost_) return;
+  // Its constructor threw, or it was a local variable.
+  --live_count;
+  for (int index = entity.bulletin_; index != no_bulletin; index = bulletins[index].outer) {
+    bulletins[index].entity = nullptr;
+  }
+}
+
+BULLETIN_TYPE history::bulletin_type(ENTITY const& entity) {
+  int const index = bulletin_in_board(entity);
+  if (index == no_bulletin || bulletins[index].cache_only) return NO_BULLETIN;
+  if (entity.lost_) return DELETE_BULLETIN;
+  return bulletins[index].backup ? CHANGE_BULLETIN : CREATE_BULLETIN;
+}
+
+ENTITY* history::backup_copy(ENTITY const& entity) {
+  return bulletin_type(entity) == NO_BULLETIN ? nullptr : bulletins[entity.bulletin_].backup;
+}
+
+void history::undo(int index) {
+  bulletin& entry = bulletins[index];
+  ENTITY* const entity = entry.entity;
+  if (!entity) return;
+  if (!entry.backup) {
+    if (entity->lost_) return;
+    entity->roll_notify(CREATE_BULLETIN, nullptr);
+    entity->lost_ = true;
+    entity->stamp_ = ++stamp_counter;
+    --live_count;
+    return;
+  }
+  if (!entry.cache_only && !entry.backup->lost_) {
+    entity->roll_notify(entity->lost_ ? DELETE_BULLETIN : CHANGE_BULLETIN, entry.backup);
+  }
+  if (entity->lost_ && !entry.backup->lost_) ++live_count;
+  std::uint64_t const stamp = entry.cache_only ? entity->stamp_ : ++stamp_counter;
+  twin_source = entry.backup;
+  entity->restore_from(*entry.backup);
+  entity->stamp_ = stamp;
+  entity->bulletin_ = entry.outer;
+  entry.entity = nullptr;
+}
+
+// Hands the bulletins of the innermost board to the next one out, which needs none for an entity that it has already.
+void history::fold_into_outer_board() {
+  int const first = boards.back().first_bulletin;
+  boards.pop_back();
+  if (boards.empty()) return free_lost_entities();
+
+  activity_scope const freeing(activity::freeing);
+  int kept = first;
+  for (int index = first; index < bulletin_count(); ++index) {
+    bulletin const entry = bulletins[index];
+    if (entry.entity && entry.outer < boards.back().first_bulletin) {
+      entry.entity->bulletin_ = kept;
+      bulletins[kept++] = entry;
+      continue;
+    }
+    if (entry.entity) {
+      entry.entity->bulletin_ = entry.outer;
+      bulletins[entry.outer].cache_only &= entry.cache_only;
+    }
+    delete entry.backup;
+  }
+  bulletins.resize(kept);
+}
+
+// Backups and attributes go first, since their destructors may look at what they were attached to.
+void history::free_lost_entities() {
+  activity_scope const freeing(activity::freeing);
+  for (bulletin& entry : bulletins) {
+    delete std::exchange(entry.backup, nullptr);
+    if (!entry.entity) continue;
+    bool const repeated = entry.entity->bulletin_ == no_bulletin;
+    entry.entity->bulletin_ = no_bulletin;
+    if (repeated || !entry.entity->lost_) entry.entity = nullptr;
+  }
+  for (bulletin& entry : bulletins) {
+    if (is_a<ATTRIB>(entry.entity)) delete std::exchange(entry.entity, nullptr);
+  }
+  for (bulletin const& entry : bulletins) delete entry.entity;
+  bulletins.clear();
+}
+
+bulletin_board::bulletin_board() { boards.push_back({bulletin_count()}); }
+
+void bulletin_board::keep() {
+  if (!open_) return;
+  if (boards.back().spoilt) {
+    roll_back();
+    throw std::bad_alloc();
+  }
+  open_ = false;
+  history::fold_into_outer_board();
+}
+
+void bulletin_board::roll_back() {
+  if (!std::exchange(open_, false)) return;
+  {
+    activity_scope const undoing(activity::undoing);
+    for (int index = bulletin_count() - 1; index >= boards.back().first_bulletin; --index) history::undo(index);
+  }
+  history::fold_into_outer_board();
+}
+
+int open_board_count() { return static_cast<int>(boards.size()); }
+
+std::vector<ENTITY*> entities_changed_in_board() {
+  std::vector<ENTITY*> changed;
+  if (boards.empty()) return changed;
+  for (int index = boards.back().first_bulletin; index < bulletin_count(); ++index) {
+    bulletin const& entry = bulletins[index];
+    if (entry.entity && !entry.cache_only && !entry.entity->is_lost()) changed.push_back(entry.entity);
+  }
+  return changed;
+}
+
+void spoil_open_board() noexcept {
+  if (!boards.empty()) boards.back().spoilt = true;
+}
+
+bool rolling_back() { return current_activity == activity::undoing; }
+
+long live_entity_count() { return live_count; }
+
+std::uint64_t ENTITY::latest_stamp() { return stamp_counter; }

@@ -1,0 +1,31 @@
+// The log behind the bulletin boards.
+//
+// It is one stack of bulletins, and an open board is a mark in it. An entity has at most one bulletin for each board,
+// holding its state from before that board. Closing a board allocates nothing, so running out of memory cannot stop it.
+#pragma once
+
+#include "kernel/model/entity.hpp"
+
+class history {
+ public:
+  // Whether the entity under construction is a backup, or is being given its backup's state, and so is not new.
+  static bool makes_twin_of(ENTITY const& source);
+  static bool is_twin(ENTITY const& copy) { return copy.is_record_ || rolling_back(); }
+  // While backups are made, restored or freed, the constructors and destructors of their members change nothing.
+  static bool frozen();
+
+  static void record_creation(ENTITY& entity);
+  static void record_change(ENTITY const& entity, bool cache_only);
+  static void record_loss(ENTITY& entity);
+  static void record_destruction(ENTITY& entity);
+
+  static BULLETIN_TYPE bulletin_type(ENTITY const& entity);
+  static ENTITY* backup_copy(ENTITY const& entity);
+
+  static void undo(int index);
+  static void fold_into_outer_board();
+
+ private:
+  static int bulletin_in_board(ENTITY const& entity);
+  static void free_lost_entities();
+};

@@ -1,0 +1,213 @@
+#include "kernel/model/ranges.hpp"
+
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/src/links.hpp"
+
+namespace {
+
+template <class T>
+T* as(ENTITY const* entity) {
+  return const_cast<T*>(entity_cast<T>(entity));
+}
+
+template <class T>
+std::vector<T*> only(T* entity) {
+  return entity ? std::vector<T*>{entity} : std::vector<T*>();
+}
+
+// What `related` gives for each source, be it one entity or several, without nulls and repeats.
+template <class T, class Source, class Related>
+std::vector<T*> gather(std::vector<Source*> const& sources, Related related) {
+  ENTITY_LIST found;
+  for (Source* source : sources) found.add(related(source));
+  return found.array<T>();
+}
+
+// The entities of one class that hold or surround another.
+template <class T>
+std::vector<T*> owners_of_type(std::vector<COEDGE*> const& coedges) {
+  return gather<T>(coedges, [](ENTITY* entity) {
+    while (entity && !is_a<T>(entity)) entity = entity->owner();
+    return entity;
+  });
+}
+
+template <class T>
+std::vector<T*> above(ENTITY const* entity) {
+  if (is_VERTEX(entity)) {
+    std::vector<COEDGE*> coedges = coedges_leaving(as<VERTEX>(entity));
+    // At the end of a wire or of an open chain nothing leaves.
+    for (COEDGE* coedge : coedges_of(entity)) coedges.push_back(coedge);
+    return owners_of_type<T>(coedges);
+  }
+  if (is_EDGE(entity)) return owners_of_type<T>(coedges_of(entity));
+  if (!is_COEDGE(entity) && !is_LOOP(entity) && !is_FACE(entity) && !is_WIRE(entity) && !is_SHELL(entity)) return {};
+  while (entity && !is_a<T>(entity)) entity = entity->owner();
+  return only(as<T>(entity));
+}
+
+bool holds_shells(ENTITY const* entity) { return is_BODY(entity) || is_LUMP(entity); }
+
+bool holds_faces(ENTITY const* entity) { return holds_shells(entity) || is_SHELL(entity); }
+
+class vertex_walk {
+ public:
+  explicit vertex_walk(VERTEX const* vertex) : vertex_(vertex) {
+    bool simple = true;
+    for (int index = 0; vertex && index < vertex->count_edges(); ++index) simple &= walk_fan(vertex->edge(index));
+    if (!simple) add_connected();
+  }
+
+  ENTITY_LIST edges;
+  ENTITY_LIST leaving;
+
+ private:
+  bool leaves(COEDGE const* coedge) const { return coedge && coedge->start() == vertex_; }
+  bool arrives(COEDGE const* coedge) const { return coedge && coedge->end() == vertex_; }
+
+  void add_edge_of(COEDGE const* coedge) {
+    if (leaves(coedge) || arrives(coedge)) edges.add(coedge->edge());
+  }
+
+  // False for one that does not leave the vertex or has been met.
+  bool visit(COEDGE* coedge) {
+    add_edge_of(coedge);
+    if (!leaves(coedge) || leaving.contains(coedge)) return false;
+    leaving.add(coedge);
+    return true;
+  }
+
+  // True when the fan closes with two coedges on every edge, so that nothing can have been missed.
+  bool walk_fan(EDGE* recorded) {
+    if (recorded->is_lost()) return true;
+    edges.add(recorded);
+    COEDGE* first = nullptr;
+    COEDGE* arriving = nullptr;
+    walk_links(recorded->coedge(), &COEDGE::partner, [&](COEDGE* coedge) {
+      if (!first && leaves(coedge)) first = coedge;
+      if (!arriving && arrives(coedge)) arriving = coedge;
+    });
+
+    bool paired = true;
+    for (COEDGE* coedge = first; visit(coedge);) {
+      COEDGE* const before = coedge->previous();
+      add_edge_of(before);
+      coedge = arrives(before) ? before->partner() : nullptr;
+      paired = paired && coedge && coedge->partner() == before;
+      if (coedge == first && paired) return true;
+    }
+    while (arrives(arriving) && visit(arriving->next())) arriving = arriving->next()->partner();
+    return false;
+  }
+
+  // Wires, and edges with more than two coedges, have no order to follow.
+  void add_connected() {
+    for (ENTITY* edge : edges) {
+      walk_links(static_cast<EDGE*>(edge)->coedge(), &COEDGE::partner, [this](COEDGE* coedge) {
+        visit(coedge);
+        if (leaves(coedge)) add_edge_of(coedge->previous());
+        if (arrives(coedge)) add_edge_of(coedge->next());
+      });
+    }
+  }
+
+  VERTEX const* vertex_;
+};
+
+}  // namespace
+
+std::vector<COEDGE*> ring_of(COEDGE const* coedge) {
+  auto* const first = const_cast<COEDGE*>(coedge);
+  std::vector<COEDGE*> ring = list_from(first);
+  if (ring.empty() || ring.back()->next() == first) return ring;
+  ENTITY_LIST chain(ring);
+  chain.add(chain_from(first, &COEDGE::previous));
+  return chain.array<COEDGE>();
+}
+
+std::vector<COEDGE*> connected_coedges(COEDGE* first) {
+  ENTITY_LIST found(ring_of(first));
+  for (ENTITY* entry : found) {
+    found.add(static_cast<COEDGE*>(entry)->next());
+    found.add(static_cast<COEDGE*>(entry)->previous());
+  }
+  return found.array<COEDGE>();
+}
+
+std::vector<COEDGE*> partners_of(COEDGE const* coedge) {
+  std::vector<COEDGE*> ring = chain_from(const_cast<COEDGE*>(coedge), &COEDGE::partner);
+  if (!ring.empty()) ring.erase(ring.begin());
+  return ring;
+}
+
+std::vector<EDGE*> edges_around(VERTEX const* vertex) { return vertex_walk(vertex).edges.array<EDGE>(); }
+
+std::vector<COEDGE*> coedges_leaving(VERTEX const* vertex) { return vertex_walk(vertex).leaving.array<COEDGE>(); }
+
+std::vector<LUMP*> lumps_of(ENTITY const* entity) {
+  if (BODY* body = as<BODY>(entity)) return list_from(body->lump());
+  return is_LUMP(entity) ? only(as<LUMP>(entity)) : above<LUMP>(entity);
+}
+
+std::vector<SHELL*> shells_of(ENTITY const* entity) {
+  if (!holds_shells(entity)) return above<SHELL>(entity);
+  return gather<SHELL>(lumps_of(entity), [](LUMP* lump) { return list_from(lump->shell()); });
+}
+
+std::vector<WIRE*> wires_of(ENTITY const* entity) {
+  if (!holds_faces(entity)) return above<WIRE>(entity);
+  ENTITY_LIST wires;
+  if (BODY* body = as<BODY>(entity)) wires.add(list_from(body->wire()));
+  for (SHELL* shell : shells_of(entity)) wires.add(list_from(shell->wire()));
+  return wires.array<WIRE>();
+}
+
+std::vector<FACE*> faces_of(ENTITY const* entity) {
+  if (!holds_faces(entity)) return above<FACE>(entity);
+  std::vector<SHELL*> const shells = shells_of(entity);
+  if (shells.size() == 1) return list_from(shells.front()->face());
+  return gather<FACE>(shells, [](SHELL* shell) { return list_from(shell->face()); });
+}
+
+std::vector<LOOP*> loops_of(ENTITY const* entity) {
+  if (FACE* face = as<FACE>(entity)) return list_from(face->loop());
+  if (!holds_faces(entity)) return above<LOOP>(entity);
+  return gather<LOOP>(faces_of(entity), loops_of);
+}
+
+std::vector<COEDGE*> coedges_of(ENTITY const* entity) {
+  if (LOOP* loop = as<LOOP>(entity)) return ring_of(loop->start());
+  if (EDGE* edge = as<EDGE>(entity)) return chain_from(edge->coedge(), &COEDGE::partner);
+  if (FACE* face = as<FACE>(entity)) {
+    if (face->loop() && !face->loop()->next()) return coedges_of(face->loop());
+    return gather<COEDGE>(loops_of(face), coedges_of);
+  }
+  if (VERTEX* vertex = as<VERTEX>(entity)) return gather<COEDGE>(edges_around(vertex), coedges_of);
+  if (WIRE* wire = as<WIRE>(entity)) return connected_coedges(wire->coedge());
+  if (!holds_faces(entity)) return only(as<COEDGE>(entity));
+  ENTITY_LIST coedges;
+  for (FACE* face : faces_of(entity)) coedges.add(coedges_of(face));
+  for (WIRE* wire : wires_of(entity)) coedges.add(coedges_of(wire));
+  return coedges.array<COEDGE>();
+}
+
+std::vector<EDGE*> edges_of(ENTITY const* entity) {
+  if (is_EDGE(entity)) return only(as<EDGE>(entity));
+  if (is_VERTEX(entity)) return edges_around(as<VERTEX>(entity));
+  return gather<EDGE>(coedges_of(entity), [](COEDGE* coedge) { return coedge->edge(); });
+}
+
+std::vector<VERTEX*> vertices_of(ENTITY const* entity) {
+  if (is_VERTEX(entity)) return only(as<VERTEX>(entity));
+  ENTITY_LIST vertices;
+  auto const add_ends = [&](auto const* link) {
+    vertices.add(link->start());
+    vertices.add(link->end());
+  };
+  if (EDGE* edge = as<EDGE>(entity)) {
+    add_ends(edge);
+  } else {
+    for (COEDGE* coedge : coedges_of(entity)) add_ends(coedge);
+  }
+  return vertices.array<VERTEX>();
+}
