@@ -2,11 +2,11 @@
 //
 // The domain is the regular n-gon round the unit circle. Side i touches the circle at angle 2 pi i / n, and runs
 // anticlockwise, linearly in its curve's parameter from t0 to t1. Seen from the side that the normal points to, the
-// sides run anticlockwise too. The parameter range is a square round the n-gon, and the patch goes on smoothly, but
-// ever more slowly, beyond its corners.
+// sides run anticlockwise too. The parameter range is a rectangle round the n-gon, into which the patch goes on
+// smoothly; only within the n-gon is it sure not to fold.
 //
 // The surface can be shared by a spline and its pcurves as soon as it is constructed, but can be evaluated only after
-// every side has been set and `make_sur` has succeeded. It keeps nothing that it is given.
+// every side has been set, and if `make_sur` succeeds. Once made, it keeps nothing that it was given.
 #pragma once
 
 #include <memory>
@@ -14,7 +14,6 @@
 
 #include "kernel/geometry/spline.hpp"
 
-class ellipse;
 class pcurve;
 class vbl_patch;
 struct vbl_boundary;
@@ -48,13 +47,8 @@ class VBL_SURF final : public spl_sur {
   // A curve with its parameter curve on the neighbour. Without the curve, the side is the pcurve's image.
   void set_geometry(int side, opt_ref<curve const> shape, double t0, double t1, pcurve const& on_neighbour,
                     vbl_side_style const& style);
-  // A curve on a neighbour. Prefer this to the three after it whenever the neighbour is known.
+  // A curve on a neighbour, such as a section of a cone or a torus.
   void set_geometry(int side, curve const& shape, double t0, double t1, surface const& neighbour,
-                    vbl_side_style const& style);
-  // A section of a cylinder.
-  void set_geometry(int side, ellipse const& shape, double t0, double t1, vbl_side_style const& style);
-  // A circle of a torus with this centre.
-  void set_geometry(int side, ellipse const& shape, double t0, double t1, QELposition const& torus_centre,
                     vbl_side_style const& style);
   // A curve along which the neighbour has one normal.
   void set_geometry(int side, curve const& shape, QELunit_vector const& normal, double t0, double t1,
@@ -66,9 +60,9 @@ class VBL_SURF final : public spl_sur {
                     QELunit_vector const& normal_after, vbl_side_style const& style);
 
   // Builds the patch, once. False with fewer than three sides, with a gap between two, or if it cannot avoid folding.
-  bool make_sur();
+  bool make_sur() const;
   // Whether the sides give a sound patch.
-  bool self_check() { return make_sur(); }
+  bool self_check() const { return make_sur(); }
 
   char const* type_name() const override { return "vertexblendsur"; }
   std::size_t size() const override;
@@ -82,7 +76,6 @@ class VBL_SURF final : public spl_sur {
   void debug(char const* leader, FILE* file) const override;
 
  private:
-  int exact_order() const override { return 3; }
   QELposition evaluate_exact(QELpar_pos const& uv, int order, QELvector* derivatives, int u_side,
                              int v_side) const override;
   std::unique_ptr<bs3_surf_def> make_approximation(double& achieved) const override;
@@ -90,8 +83,8 @@ class VBL_SURF final : public spl_sur {
   void set_boundary(int side, vbl_boundary boundary);
 
   int sides_;
-  std::vector<vbl_boundary> boundaries_;  // Until the patch is made.
-  std::shared_ptr<vbl_patch const> patch_;
+  mutable std::vector<vbl_boundary> boundaries_;  // Until the patch is made.
+  mutable std::shared_ptr<vbl_patch const> patch_;
 };
 
 inline bool SUR_is_vertex_blend(surface const& s) { return spl_sur_of<VBL_SURF>(s) != nullptr; }

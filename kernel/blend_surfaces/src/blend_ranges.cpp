@@ -1,0 +1,252 @@
+// Settling and extending the ranges of a blend surface, by walking along its sections.
+#include "kernel/base/errors.hpp"
+#include "kernel/base/maths.hpp"
+#include "kernel/blend_surfaces/blend_spl_sur.hpp"
+#include "kernel/blend_surfaces/src/section_arc.hpp"
+#include "kernel/geometry/curve_fit.hpp"
+#include "kernel/geometry/extend.hpp"
+#include "kernel/geometry/intcurve.hpp"
+#include "kernel/splines/bs2_curve.hpp"
+#include "kernel/splines/bs3_surface.hpp"
+
+namespace {
+
+constexpr int least_steps = 8;
+constexpr int max_steps = 4000;
+constexpr double shortest_step = 1e-5;  // of the walk
+constexpr double greatest_turn = 0.4;   // of a section in one step, as a chord of unit vectors
+constexpr int fold_halvings = 12;
+constexpr double fold_slack = 1e-6;           // how fast a point may run backwards, for the speed of the spine
+constexpr double widest_tube = 1.9 * QEL_PI;  // a widened section stays open
+constexpr int widening_halvings = 4;
+
+// What the walk keeps of a slice.
+struct station {
+  explicit station(v_bl_contacts const& slice)
+      : directions{slice.normal, normalise(slice.left_pt() - slice.centre()),
+                   normalise(slice.right_pt() - slice.centre())},
+        box(QELbox(slice.left_pt(), slice.right_pt()) | section_arc(slice).at(0.5).P) {}
+
+  double turn_to(station const& other) const {
+    double turn = 0.0;
+    for (int i = 0; i < 3; ++i) turn = std::max(turn, (directions[i] - other.directions[i]).len());
+    return turn;
+  }
+
+  QELvector directions[3];
+  QELbox box;
+};
+
+bool runs_backwards(v_bl_contacts const& slice, section_arc const& arc, double u) {
+  return !(dot(arc.at(u).Sv, slice.normal) >= -fold_slack * slice.spine.d[0].len());
+}
+
+bool whole_turn(curve const& defining, QELinterval const& range) {
+  return defining.closed() && range.length() >= defining.param_range().length() - QELresnor;
+}
+
+// The spine's own copy of a spline support, which has grown with it. Null if it has none.
+surface const* grown_with(curve const& spine, surface const& support) {
+  if (!CUR_is_intcurve(spine)) return nullptr;
+  QELpar_pos const middle = support.param_range().mid();
+  for (int side = 0; side < int_cur::side_count; ++side) {
+    surface const* const own = static_cast<intcurve const&>(spine).get_int_cur().surf(side);
+    if (own && own->type_name() == support.type_name() && own->eval_position(middle) == support.eval_position(middle)) {
+      return own;
+    }
+  }
+  return nullptr;
+}
+
+// Infinite ends ask for nothing.
+QELinterval grown_towards(QELinterval range, QELinterval const& wanted) {
+  if (wanted.empty()) return range;
+  if (wanted.bounded_below()) range |= std::min(wanted.start_pt(), range.start_pt());
+  if (wanted.bounded_above()) range |= std::max(wanted.end_pt(), range.end_pt());
+  return range;
+}
+
+}  // namespace
+
+void blend_spl_sur::set_v_range(double from, double to) {
+  QELinterval const range(from, to);
+  spl_sur::set_v_range(range);
+  set_form(v_direction, whole_turn(def_curve(), range) ? def_curve().natural_form() : OPEN);
+}
+
+void blend_spl_sur::move_seam(double v) {
+  if (v_closure() == PERIODIC) settle_range({v, v + period(v_direction)});
+}
+
+void blend_spl_sur::update_legal_range(double v, range_end end) {
+  legal_range_ = end == range_low_end ? QELinterval(interval_finite, v, legal_range_.end_pt())
+                                      : QELinterval(interval_finite, legal_range_.start_pt(), v);
+}
+
+double blend_spl_sur::reachable(double from, double to) const {
+  double const turn = def_curve().param_period();
+  QELinterval const along = turn > 0.0 ? QELinterval(from - turn, from + turn) : spine_range();
+  return ((along & legal_range_) | from).clamp(to);
+}
+
+bool blend_spl_sur::folded(double v) const {
+  v_bl_contacts const& slice = slice_at(v, 1);
+  section_arc const arc(slice);
+  return runs_backwards(slice, arc, 0.0) || runs_backwards(slice, arc, 0.5) || runs_backwards(slice, arc, 1.0);
+}
+
+// The parameters stepped on, from the first to the last that could be reached.
+std::vector<double> blend_spl_sur::walk(double from, double to, opt_ref<QELbox const> region,
+                                        bool stop_at_folds) const {
+  std::vector<double> stations{from};
+  station here(slice_at(from, 1));
+  to = reachable(from, to);
+  if (std::abs(to) >= 0.5 * d3_large_value) {
+    if (!region || !region->finite()) return stations;
+    to = (def_curve().param_range(enlarge_box(*region, 2.0 * slice_at(from, 0).radius[blend_left])) | from).clamp(to);
+  }
+  double const longest = (to - from) / least_steps;
+  double step = longest;
+  for (int count = 0; count < max_steps && stations.back() != to; ++count) {
+    double const v = std::abs(to - stations.back()) <= 1.01 * std::abs(step) ? to : stations.back() + step;
+    station const next(slice_at(v, 1));
+    double const turn = here.turn_to(next);
+    if (turn > greatest_turn && std::abs(step) > shortest_step * std::abs(to - from)) {
+      step *= 0.5;
+      continue;
+    }
+    if (stop_at_folds && folded(v)) {
+      double sound = stations.back();
+      double bad = v;
+      for (int i = 0; i < fold_halvings; ++i) {
+        double const middle = 0.5 * (sound + bad);
+        (folded(middle) ? bad : sound) = middle;
+      }
+      stations.push_back(sound);
+      break;
+    }
+    stations.push_back(v);
+    if (region && (here.box && *region) && !(next.box && *region)) break;
+    if (turn < 0.4 * greatest_turn && std::abs(step) < std::abs(longest)) step *= 2.0;
+    here = next;
+  }
+  return stations;
+}
+
+bool blend_spl_sur::settle_range(QELinterval const& walked) {
+  approximated_ = walked.length() > QELresnor;
+  if (!approximated_) {
+    set_form(v_direction, OPEN);
+    spl_sur::set_v_range(QELinterval());
+    return false;
+  }
+  set_v_range(walked.start_pt(), walked.end_pt());
+  if (v_closure() == PERIODIC && spine_range() != walked) {
+    set_sur(nullptr);
+    set_def_curve(*def_curve().subset(walked));
+  }
+  cover_with_springs();
+  return true;
+}
+
+// An analytic support does as well without a parameter curve.
+void blend_spl_sur::cover_with_springs() {
+  for (blend_surface_side const side : both_blend_sides) {
+    surface const* const geometry = supports_[side].get_surface();
+    bs2_curve_def const* const spring = supports_[side].get_bs2_curve();
+    if (!geometry || (spring && spring->range() >> v_range())) continue;
+    bs2_curve_ptr covering;
+    if (spring && spring->periodic()) {
+      covering = std::make_unique<bs2_curve_def>(spring->subset(v_range()));
+      if (v_closure() == PERIODIC) covering->set_form(PERIODIC);
+    } else if (geometry->parametric()) {
+      QELpar_pos const start = slice_at(v_range().start_pt(), 0).svec[side].uv();
+      covering = construct_bs2_curve(spine(), v_range(), *geometry, 0.0, start);
+    }
+    supports_[side].set_bs2_curve(std::move(covering));
+  }
+}
+
+bool blend_spl_sur::make_approximating_surface(opt_ref<QELinterval const> range, opt_ref<double const> start,
+                                               opt_ref<QELbox const> region) {
+  QELinterval const within = range.value_or(QELinterval(interval_infinite));
+  double const turn = def_curve().param_period();
+  QELinterval const known = within.finite() ? within : spine_range();
+  double seed = start.value_or(turn > 0.0 ? known.start_pt() : known.mid_pt());
+  if (!known.finite() && region) seed = def_curve().param_range(*region).clamp(seed);
+  if (within.empty() || !legal_v_param(seed) || folded(seed)) return settle_range({});
+
+  double const high = walk(seed, within.end_pt(), region, true).back();
+  double const lowest = turn > 0.0 ? std::max(within.start_pt(), high - turn) : within.start_pt();
+  return settle_range({lowest < seed - QELresnor ? walk(seed, lowest, region, true).back() : seed, high});
+}
+
+bool blend_spl_sur::extend_approx_sf_v(double from, double to, opt_ref<QELbox const> region) {
+  QELinterval walked = approximated_ ? v_range() : QELinterval();
+  if (std::abs(from) >= 0.5 * d3_large_value) std::swap(from, to);
+  if (double const turn = def_curve().param_period(); turn > 0.0 && !walked.empty()) {
+    to = QELinterval(walked.end_pt() - turn, walked.start_pt() + turn).clamp(to);
+  }
+  if (!folded(from)) walked |= QELinterval(from, walk(from, to, region, true).back());
+  return settle_range(walked);
+}
+
+double blend_spl_sur::widest_angle(std::vector<double> const& stations) const {
+  double widest = 0.0;
+  for (double const v : stations) widest = std::max(widest, section_arc(slice_at(v, 0)).angle());
+  return widest;
+}
+
+void blend_spl_sur::extend_across(QELinterval const& wanted) {
+  QELinterval const target = grown_towards(u_range(), wanted);
+  double const held[] = {u_range().start_pt(), u_range().end_pt()};
+  double ends[] = {may_extend_[blend_left] ? target.start_pt() : held[0],
+                   may_extend_[blend_right] ? target.end_pt() : held[1]};
+  if (u_range() >> QELinterval(ends[0], ends[1])) return;
+
+  for (double const v : walk(v_range().start_pt(), v_range().end_pt(), NULL_REF, false)) {
+    v_bl_contacts const& slice = slice_at(v, 1);
+    section_arc const arc(slice);
+    double const reach = 0.5 * widest_tube / std::max(arc.angle(), QELresnor);
+    for (blend_surface_side const side : both_blend_sides) {
+      double& end = ends[side] = (QELinterval(0.5 - reach, 0.5 + reach) | held[side]).clamp(ends[side]);
+      for (int i = 0; end != held[side] && runs_backwards(slice, arc, end); ++i) {
+        end = i < widening_halvings ? 0.5 * (end + held[side]) : held[side];
+      }
+    }
+  }
+  set_u_range({ends[0], ends[1]});
+}
+
+void blend_spl_sur::extend_defining_curve(QELinterval const& wanted) {
+  if (def_curve().periodic() || spine_range() >> wanted) return;
+  std::unique_ptr<curve> const longer = def_curve().make_copy();
+  extend_curve(*longer, wanted | spine_range());
+  set_def_curve(*longer);
+  for (blend_support& side : supports_) {
+    surface const* const geometry = side.get_surface();
+    surface const* const grown = geometry && geometry->parametric() ? grown_with(*longer, *geometry) : nullptr;
+    if (!grown) continue;
+    std::unique_ptr<surface> const oriented = grown->copy_surf();
+    if (oriented->left_handed_uv() != geometry->left_handed_uv()) oriented->negate();
+    side = blend_support(*oriented, side.get_bs2_curve());
+  }
+}
+
+void blend_spl_sur::extend(QELpar_box const& wanted) {
+  if (v_range().empty() || !v_range().finite()) return;
+  QELinterval const held = v_range();
+  QELinterval const target = (grown_towards(held, wanted.v_range()) & legal_range_) | held;
+  if (v_closure() == OPEN && !(held >> target)) {
+    extend_defining_curve(target);
+    // Ends that would pass each other round a ring meet in the middle of the gap.
+    double const turn = def_curve().param_period();
+    double const overlap = turn > 0.0 ? std::max(target.length() - turn, 0.0) : 0.0;
+    double const kept = 1.0 - overlap / (target.length() - held.length());
+    double const highest = interpolate(kept, held.end_pt(), target.end_pt());
+    double const lowest = interpolate(kept, held.start_pt(), target.start_pt());
+    settle_range(
+        {walk(held.start_pt(), lowest, NULL_REF, true).back(), walk(held.end_pt(), highest, NULL_REF, true).back()});
+  }
+  extend_across(wanted.u_range());
+}

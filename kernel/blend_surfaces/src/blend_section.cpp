@@ -1,0 +1,178 @@
+#include "kernel/blend_surfaces/blend_section.hpp"
+
+#include "kernel/base/debug.hpp"
+#include "kernel/base/save_stream.hpp"
+#include "kernel/base/transf.hpp"
+#include "kernel/blend_surfaces/src/jet.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/splines/bs2_curve.hpp"
+
+namespace {
+
+constexpr double least_stiffness = 1e-14;  // of the foot's equations, for the size of the metric
+
+// How the foot of a moving point moves: the derivatives of (centre - S) . Su = (centre - S) . Sv = 0.
+class foot_motion {
+ public:
+  foot_motion(surface_derivs const& foot, QELposition const& centre) : foot_(foot), height_(centre - foot.P) {
+    uu_ = dot(foot.Su(), foot.Su()) - dot(height_, foot.Suu());
+    uv_ = dot(foot.Su(), foot.Sv()) - dot(height_, foot.Suv());
+    vv_ = dot(foot.Sv(), foot.Sv()) - dot(height_, foot.Svv());
+    determinant_ = uu_ * vv_ - uv_ * uv_;
+  }
+
+  bool regular() const {
+    double const metric = foot_.Su().len_sq() + foot_.Sv().len_sq();
+    return std::abs(determinant_) > least_stiffness * metric * metric;
+  }
+  QELpar_vec rate(QELvector const& velocity) const {
+    return solve(dot(velocity, foot_.Su()), dot(velocity, foot_.Sv()));
+  }
+  QELvector image(QELpar_vec const& d) const { return d.du * foot_.Su() + d.dv * foot_.Sv(); }
+
+  QELvector acceleration(pt_derivs const& centre, QELpar_vec const& d) const {
+    QELvector const turn_u = d.du * foot_.Suu() + d.dv * foot_.Suv();
+    QELvector const turn_v = d.du * foot_.Suv() + d.dv * foot_.Svv();
+    QELvector const bend = d.du * turn_u + d.dv * turn_v;
+    QELvector const slip = centre.d[0] - image(d);
+    auto const pull = [&](int direction, QELvector const& turn) {
+      QELvector const* const third = foot_.d + derivative_index(3, 0) + direction;
+      return dot(centre.d[1] - bend, foot_.d[direction]) + 2.0 * dot(slip, turn) +
+             dot(height_, d.du * d.du * third[0] + 2.0 * d.du * d.dv * third[1] + d.dv * d.dv * third[2]);
+    };
+    return bend + image(solve(pull(u_direction, turn_u), pull(v_direction, turn_v)));
+  }
+
+ private:
+  QELpar_vec solve(double a, double b) const { return QELpar_vec(a * vv_ - b * uv_, b * uu_ - a * uv_) / determinant_; }
+
+  surface_derivs const& foot_;
+  QELvector height_;
+  double uu_, uv_, vv_, determinant_;
+};
+
+// Needs no parameters, so it passes over the poles.
+void follow_on_sphere(sphere const& ball, pt_derivs const& centre, pt_derivs& contact) {
+  vector_jet const radial = std::abs(ball.radius) * unit({centre.P - ball.centre, centre.d[0], centre.d[1]});
+  contact.d[0] = radial.first;
+  contact.d[1] = radial.second;
+}
+
+std::optional<QELpar_pos> guess_on_spline(bs2_curve_def const* spring, double v, blend_surface_side side,
+                                          v_bl_contacts const* neighbour) {
+  if (!spring) return neighbour ? std::optional(neighbour->svec[side].uv()) : std::nullopt;
+  double const covered = spring->periodic() ? v : spring->range().clamp(v);
+  if (neighbour && std::abs(neighbour->v - v) < std::abs(covered - v)) return neighbour->svec[side].uv();
+  return spring->position(covered);
+}
+
+}  // namespace
+
+blend_support::blend_support(surface const& geometry, bs2_curve_def const* spring)
+    : surface_(std::make_shared<BOUNDED_SURFACE>(&geometry, geometry.param_range())), spring_(bs2_curve_copy(spring)) {}
+
+blend_support::blend_support(curve const& geometry)
+    : curve_(std::make_shared<BOUNDED_CURVE>(&geometry, geometry.param_range())) {}
+
+void blend_support::set_bs2_curve(std::unique_ptr<bs2_curve_def> spring) { spring_ = std::move(spring); }
+
+void blend_support::touch(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const* neighbour) const {
+  slice.contact[side] = {point_, {}};
+  if (surface_) touch_surface(slice, side, neighbour);
+  if (curve_) touch_curve(slice, side, neighbour);
+}
+
+void blend_support::touch_surface(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const* neighbour) const {
+  surface const& geometry = surface_->sf();
+  pt_derivs const& centre = slice.spine;
+  pt_derivs& contact = slice.contact[side];
+  std::optional<QELpar_pos> const guess =
+      geometry.parametric() ? guess_on_spline(spring_.get(), slice.v, side, neighbour) : std::nullopt;
+  surface_foot const foot =
+      geometry.find_foot(centre.P, guess ? opt_ref<QELpar_pos const>(*guess) : NULL_REF, {.beyond_edges = true});
+  contact.P = foot.point;
+  if (slice.svec[side].bsf() != surface_.get()) slice.svec[side] = svec();
+  slice.svec[side].overwrite(foot.uv);
+  if (slice.level == 0) return;
+
+  surface_derivs const derivs = geometry.eval_derivs(foot.uv, slice.level + 1);
+  foot_motion const motion(derivs, centre.P);
+  slice.uv_rate[side] = motion.regular() ? motion.rate(centre.d[0]) : QELpar_vec();
+  if (SUR_is_sphere(geometry)) {
+    follow_on_sphere(static_cast<sphere const&>(geometry), centre, contact);
+  } else if (motion.regular()) {
+    contact.d[0] = motion.image(slice.uv_rate[side]);
+    if (slice.level > 1) contact.d[1] = motion.acceleration(centre, slice.uv_rate[side]);
+  } else {
+    for (int i = 0; i < slice.level; ++i) contact.d[i] = perpendicular_part(centre.d[i], foot.normal);
+  }
+}
+
+void blend_support::touch_curve(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const*) const {
+  pt_derivs const& centre = slice.spine;
+  pt_derivs& contact = slice.contact[side];
+  CVEC& foot = slice.cvec[side] = cvec();
+  foot.estimate_and_relax(centre.P);
+  foot.get_data(slice.level == 0 ? 0 : slice.level + 1);
+  contact.P = foot.P();
+  if (slice.level == 0) return;
+
+  QELvector const height = centre.P - contact.P;
+  double const stiffness = foot.Pt().len_sq() - dot(height, foot.Ptt());
+  if (std::abs(stiffness) <= least_stiffness * foot.Pt().len_sq()) return;
+  double const rate = dot(centre.d[0], foot.Pt()) / stiffness;
+  contact.d[0] = rate * foot.Pt();
+  if (slice.level == 1) return;
+
+  QELvector const bend = rate * rate * foot.Ptt();
+  double const pull = dot(centre.d[1] - bend, foot.Pt()) + 2.0 * rate * dot(centre.d[0] - contact.d[0], foot.Ptt()) +
+                      rate * rate * dot(height, foot.derivative(3));
+  contact.d[1] = bend + (pull / stiffness) * foot.Pt();
+}
+
+void blend_support::transform(QELtransf const& transf) {
+  point_ *= transf;
+  if (surface_) surface_ = std::make_shared<BOUNDED_SURFACE>(&(*surface_->sf().copy_surf() *= transf), surface_->box());
+  if (curve_) curve_ = std::make_shared<BOUNDED_CURVE>(&(*curve_->cu().make_copy() *= transf), curve_->range());
+}
+
+std::size_t blend_support::size() const {
+  return (surface_ ? surface_->sf().size() : 0) + (curve_ ? curve_->cu().size() : 0) + bs2_curve_size(spring_.get());
+}
+
+void blend_support::save() const {
+  write_int(type());
+  if (surface_) {
+    save_surface(get_surface());
+    bs2_curve_save(spring_.get());
+  } else if (curve_) {
+    save_curve(get_curve());
+  } else {
+    write_position(point_);
+  }
+}
+
+blend_support blend_support::restore() {
+  switch (read_int(blend_support_surface, blend_support_point)) {
+    case blend_support_surface:
+      if (std::unique_ptr<surface> const geometry = restore_surface()) {
+        return blend_support(*geometry, bs2_curve_restore().get());
+      }
+      break;
+    case blend_support_curve:
+      if (std::unique_ptr<curve> const geometry = restore_curve()) return blend_support(*geometry);
+      break;
+    default: return blend_support(read_position());
+  }
+  restore_failed("a blend surface has lost a support");
+}
+
+void blend_support::debug(char const* leader, FILE* file) const {
+  if (surface_) {
+    get_surface()->debug(leader, file);
+  } else if (curve_) {
+    get_curve()->debug(leader, file);
+  } else {
+    point_.debug(file);
+  }
+}

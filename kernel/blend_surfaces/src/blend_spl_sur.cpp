@@ -1,0 +1,213 @@
+// The definition of a blend surface, its evaluation and its B-spline. Its ranges are in blend_ranges.cpp.
+#include "kernel/blend_surfaces/blend_spl_sur.hpp"
+
+#include "kernel/base/debug.hpp"
+#include "kernel/base/messages/blend_surface.hpp"
+#include "kernel/base/save_stream.hpp"
+#include "kernel/base/transf.hpp"
+#include "kernel/blend_surfaces/spring_int_cur.hpp"
+#include "kernel/blend_surfaces/src/section_arc.hpp"
+#include "kernel/splines/bs2_curve.hpp"
+#include "kernel/splines/bs3_surface.hpp"
+
+namespace {
+
+constexpr double coarsest_fit = 0.01;          // of the radius
+constexpr double hermite_error = 1.0 / 384.0;  // of a cubic on an arc, for unit radius and unit angle
+constexpr int max_spans_across = 32;
+constexpr int max_spans_along = 500;
+constexpr int first_spans_along = 4;
+
+// Writes the Bezier points of cubic spans across one section, and then their derivatives in v.
+void write_section_rows(section_arc const& arc, QELinterval const& across, int spans, double* rows) {
+  double* const rates = rows + 3 * (3 * spans + 1);
+  double const third = across.length() / (3.0 * spans);
+  for (int node = 0; node <= spans; ++node) {
+    section_arc::point const at = arc.at(across.interpolate(static_cast<double>(node) / spans));
+    for (int way = node == 0 ? 0 : -1; way <= (node == spans ? 0 : 1); ++way) {
+      for (int axis = 0; axis < 3; ++axis) {
+        rows[3 * (3 * node + way) + axis] = at.P[axis] + way * third * at.Su[axis];
+        rates[3 * (3 * node + way) + axis] = at.Sv[axis] + way * third * at.Suv[axis];
+      }
+    }
+  }
+}
+
+double farthest_apart(double const* a, double const* b, int width) {
+  double worst = 0.0;
+  for (int i = 0; i < width; i += 3) {
+    worst = std::max(worst, QELvector(a[i] - b[i], a[i + 1] - b[i + 1], a[i + 2] - b[i + 2]).len_sq());
+  }
+  return std::sqrt(worst);
+}
+
+std::vector<double> cubic_bezier_knots(QELinterval const& range, int spans) {
+  std::vector<double> knots{range.start_pt()};
+  for (int node = 0; node <= spans; ++node) {
+    knots.insert(knots.end(), 3, range.interpolate(static_cast<double>(node) / spans));
+  }
+  knots.push_back(range.end_pt());
+  return knots;
+}
+
+}  // namespace
+
+blend_spl_sur::blend_spl_sur(blend_support left, blend_support right, curve const& defining, QELinterval const& v_range,
+                             closed_forms v_closure)
+    : supports_{std::move(left), std::move(right)} {
+  set_def_curve(defining);
+  set_u_range({0.0, 1.0});
+  if (!v_range.empty()) set_v_range(v_range.start_pt(), v_range.end_pt());
+  if (v_closure == OPEN) set_form(v_direction, OPEN);
+
+  // The springs of a periodic spine serve on every turn.
+  for (blend_support& side : supports_) {
+    bs2_curve_def const* const spring = side.get_bs2_curve();
+    if (!spring || !defining.periodic() || spring->range() != defining.param_range()) continue;
+    bs2_curve_ptr turning = bs2_curve_copy(spring);
+    turning->set_form(PERIODIC);
+    side.set_bs2_curve(std::move(turning));
+  }
+}
+
+void blend_spl_sur::set_def_curve(curve const& defining) {
+  defining_ = std::make_shared<BOUNDED_CURVE>(&defining, defining.param_range());
+  forget_slices();
+}
+
+void blend_spl_sur::forget_slices() {
+  for (remembered_slice& entry : recent_) entry = remembered_slice();
+}
+
+void blend_spl_sur::reset_approximations() {
+  approximating_curves_ = false;
+  set_sur(nullptr);
+  forget_slices();
+}
+
+v_bl_contacts const& blend_spl_sur::slice_at(double v, int level, int side) const {
+  remembered_slice& fresh = recent_[oldest_];
+  v_bl_contacts const* neighbour = nullptr;
+  for (remembered_slice const& entry : recent_) {
+    v_bl_contacts const& slice = entry.slice;
+    if (slice.v == v && slice.level >= level && (level == 0 || entry.side == side)) return slice;
+    if (slice.level < 0 || &entry == &fresh) continue;
+    if (!neighbour || std::abs(slice.v - v) < std::abs(neighbour->v - v)) neighbour = &slice;
+  }
+  fresh.side = side;
+  fresh.slice.v = v;
+  fresh.slice.level = level;
+  try {
+    make_slice(fresh.slice, side, neighbour);
+  } catch (...) {
+    fresh = remembered_slice();
+    throw;
+  }
+  oldest_ = (oldest_ + 1) % recent_.size();
+  return fresh.slice;
+}
+
+v_bl_contacts blend_spl_sur::eval_section(double v, int level, int side) const {
+  v_bl_contacts slice = slice_at(v, std::clamp(level, 0, 2), side);
+  if (level >= 2) spine().evaluate(v, slice.spine.d, side);
+  return slice;
+}
+
+QELposition blend_spl_sur::evaluate_exact(QELpar_pos const& uv, int order, QELvector* derivatives, int,
+                                          int v_side) const {
+  v_bl_contacts const& slice = slice_at(uv.v, order, v_side);
+  if (order == 0 && (uv.u == 0.0 || uv.u == 1.0)) return uv.u == 0.0 ? slice.left_pt() : slice.right_pt();
+  section_arc::point const at = section_arc(slice).at(uv.u);
+  QELvector const all[] = {at.Su, at.Sv, at.Suu, at.Suv, at.Svv};
+  std::copy_n(all, derivatives_up_to(order), derivatives);
+  return at.P;
+}
+
+// Every section has the same spans, so the fit is that of one curve in v, and costs one slice for each sample.
+std::unique_ptr<bs3_surf_def> blend_spl_sur::make_approximation(double& achieved) const {
+  if (v_range().empty() || !v_range().finite()) sys_error(BLEND_SURFACE_UNDEFINED);
+  bspline_fit_request request;
+  for (int i = 0; i <= first_spans_along; ++i) {
+    request.seeds.push_back(v_range().interpolate(static_cast<double>(i) / first_spans_along));
+  }
+  double const radius = slice_at(v_range().start_pt(), 0).radius[blend_left];
+  double const share = 0.5 * std::min(QELresfit, coarsest_fit * radius);
+  double const angle = widest_angle(request.seeds) * u_range().length();
+  double const span_angle = std::pow(0.5 * share / (hermite_error * radius), 0.25);
+  int const spans = std::clamp(static_cast<int>(std::ceil(angle / span_angle)), 1, max_spans_across);
+
+  double widest = 0.0;
+  request.width = 3 * (3 * spans + 1);
+  request.sample = [&](double v, int side, double* rows) {
+    section_arc const arc(slice_at(v, 1, side));
+    widest = std::max(widest, arc.angle());
+    write_section_rows(arc, u_range(), spans, rows);
+  };
+  request.distance = [&](double const* a, double const* b) { return farthest_apart(a, b, request.width); };
+  request.breaks = discontinuities(v_direction, 1);
+  request.tolerance = share;
+  request.max_spans = max_spans_along;
+  auto fitted = std::make_unique<bs3_surf_def>(spline_v, fit_bspline(request, &achieved), 3,
+                                               cubic_bezier_knots(u_range(), spans), false);
+  achieved = std::max(achieved, share) + hermite_error * radius * std::pow(widest * u_range().length() / spans, 4);
+  fitted->set_form(spline_v, v_closure());
+  return fitted;
+}
+
+std::vector<double> blend_spl_sur::discontinuities(int direction, int order) const {
+  if (direction == u_direction) return {};
+  std::vector<double> found = def_curve().discontinuities(order);
+  for (double& v : found) v = reduce_to_range(v_range(), def_curve().natural_period(), v);
+  std::erase_if(found, [&](double v) { return !v_range().contains(v, -QELresnor); });
+  std::ranges::sort(found);
+  return found;
+}
+
+std::unique_ptr<curve> blend_spl_sur::param_line(surface const& owner, int running_direction,
+                                                 double other_value) const {
+  if (running_direction == u_direction || (other_value != 0.0 && other_value != 1.0)) {
+    return spl_sur::param_line(owner, running_direction, other_value);
+  }
+  blend_surface_side const side = other_value == 0.0 ? blend_left : blend_right;
+  if (supports_[side].type() == blend_support_point) return nullptr;
+  return std::make_unique<intcurve>(new spring_int_cur(owner, side));
+}
+
+void blend_spl_sur::transform(QELtransf const& transf) {
+  spl_sur::transform(transf);
+  for (blend_support& side : supports_) side.transform(transf);
+  set_def_curve(*def_curve().make_copy() *= transf);
+}
+
+std::size_t blend_spl_sur::blend_size() const {
+  return common_size() + def_curve().size() + left_support().size() + right_support().size();
+}
+
+void blend_spl_sur::save_blend() const {
+  save_common();
+  for (blend_support const& side : supports_) side.save();
+  save_curve(&def_curve());
+  write_interval(legal_range_);
+  for (bool const allowed : may_extend_) write_logical(allowed);
+}
+
+void blend_spl_sur::restore_blend() {
+  restore_common();
+  for (blend_support& side : supports_) side = blend_support::restore();
+  std::unique_ptr<curve> const defining = restore_curve();
+  if (!defining) restore_failed("a blend surface has no defining curve");
+  set_def_curve(*defining);
+  legal_range_ = read_interval();
+  for (bool& allowed : may_extend_) allowed = read_logical();
+  approximated_ = !v_range().empty();
+}
+
+void blend_spl_sur::debug(char const* leader, FILE* file) const {
+  spl_sur::debug(leader, file);
+  for (blend_surface_side const side : both_blend_sides) {
+    orvo_fprintf(file, "\n%s%s support ", leader, side == blend_left ? "left" : "right");
+    supports_[side].debug(leader, file);
+  }
+  orvo_fprintf(file, "\n%sdefining curve ", leader);
+  def_curve().debug(leader, file);
+}

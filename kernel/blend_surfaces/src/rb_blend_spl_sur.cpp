@@ -1,0 +1,94 @@
+#include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
+
+#include "kernel/base/debug.hpp"
+#include "kernel/base/messages/blend_surface.hpp"
+#include "kernel/base/save_stream.hpp"
+#include "kernel/base/transf.hpp"
+#include "kernel/blend_surfaces/src/section_arc.hpp"
+
+namespace {
+
+subtype_registration const registration("rbblnsur", &rb_blend_spl_sur::restore);
+
+constexpr double near_the_strip = 0.25;  // in u
+
+}  // namespace
+
+rb_blend_spl_sur::rb_blend_spl_sur(blend_support first, blend_support second, curve const& spine,
+                                   QELinterval const& v_range, double first_offset, double second_offset,
+                                   closed_forms v_closure)
+    : blend_spl_sur(std::move(first), std::move(second), spine, v_range, v_closure),
+      offsets_{first_offset, second_offset} {
+  if (!(radius() > 0.0)) sys_error(BLEND_SURFACE_BAD_RADIUS);
+}
+
+rb_blend_spl_sur::rb_blend_spl_sur(surface const& first, surface const& second, bs2_curve_def const* first_spring,
+                                   bs2_curve_def const* second_spring, curve const& spine, QELinterval const& v_range,
+                                   double first_offset, double second_offset, closed_forms v_closure)
+    : rb_blend_spl_sur(blend_support(first, first_spring), blend_support(second, second_spring), spine, v_range,
+                       first_offset, second_offset, v_closure) {}
+
+double rb_blend_spl_sur::radius() const { return std::max(std::abs(offsets_[0]), std::abs(offsets_[1])); }
+
+bool rb_blend_spl_sur::faces_outwards() const {
+  v_bl_contacts const& slice = slice_at((v_range().empty() ? spine_range() : v_range()).mid_pt(), 1);
+  return triple_product(slice.left_pt() - slice.centre(), slice.right_pt() - slice.centre(), slice.normal) > 0.0;
+}
+
+use_handle<spl_sur> rb_blend_spl_sur::copy() const { return new rb_blend_spl_sur(*this); }
+
+void rb_blend_spl_sur::make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const {
+  slice.spine = {};
+  slice.reference = slice.spine.P = def_curve().evaluate(slice.v, std::span(slice.spine.d, slice.level), side);
+  slice.normal = normalise(slice.spine.d[0]);
+  for (blend_surface_side const which : both_blend_sides) {
+    slice.radius[which] = radius();
+    support(which).touch(slice, which, neighbour);
+  }
+}
+
+double rb_blend_spl_sur::u_towards(QELposition const& point, double v, double fallback) const {
+  return section_arc(slice_at(v, 0)).u_towards(point, fallback);
+}
+
+// The normals of a tube pass through its spine, so only a foot on the edge of the strip needs a search on the surface.
+QELpar_pos rb_blend_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos const& guess,
+                                           QELpar_box const& bounds) const {
+  double const v = bounds.v_range().clamp(def_curve().param(point, guess.v));
+  QELpar_pos const foot(u_towards(point, v, u_range().clamp(guess.u)), v);
+  QELinterval const across = bounds.u_range();
+  if (across >> foot.u) return bounds.clamp(foot);
+  return spl_sur::relax_to_foot(point, bounds.clamp({u_towards(point, v, u_range().mid_pt()), v}), bounds);
+}
+
+QELpar_pos rb_blend_spl_sur::estimate_param(QELposition const& point, QELpar_box const& within) const {
+  double const v = reduce_to_range(within.v_range(), def_curve().natural_period(), def_curve().foot_param(point));
+  if (within.v_range().contains(v, QELresfit)) {
+    QELpar_pos const foot(u_towards(point, v, within.u_range().mid_pt()), v);
+    if (within.u_range().contains(foot.u, near_the_strip)) return within.clamp(foot);
+  }
+  return spl_sur::estimate_param(point, within);
+}
+
+void rb_blend_spl_sur::transform(QELtransf const& transf) {
+  blend_spl_sur::transform(transf);
+  for (double& offset : offsets_) offset *= transf.scaling();
+}
+
+void rb_blend_spl_sur::save_data() const {
+  save_blend();
+  for (double const offset : offsets_) write_real(offset);
+}
+
+use_handle<subtype_object> rb_blend_spl_sur::restore() {
+  use_handle<rb_blend_spl_sur> const restored(new rb_blend_spl_sur);
+  restored->restore_blend();
+  for (double& offset : restored->offsets_) offset = read_real();
+  if (restored->radius() == 0.0) restore_failed("a rolling ball has no radius");
+  return restored;
+}
+
+void rb_blend_spl_sur::debug(char const* leader, FILE* file) const {
+  blend_spl_sur::debug(leader, file);
+  orvo_fprintf(file, "\n%soffsets %g %g", leader, offsets_[blend_left], offsets_[blend_right]);
+}

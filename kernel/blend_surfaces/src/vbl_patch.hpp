@@ -1,0 +1,121 @@
+// The mathematics of the n-sided patch.
+//
+// A thin polynomial plate is bent to lie close to the sides. What it misses, in position and in slope, is kept as a
+// ribbon along each side, and the ribbons are blended in by inverse squared distance (Kato's transfinite
+// interpolation). The plate gives the shape and the ribbons the exactness; being small, they hardly ripple it.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <functional>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "kernel/base/box.hpp"
+#include "kernel/base/param.hpp"
+
+class QELtransf;
+
+// One side as it is given. Its parameter s runs from 0 to 1.
+struct vbl_boundary {
+  struct sample {
+    QELposition point;
+    QELvector derivative;
+    QELunit_vector normal;  // Of the neighbour, either way round; unused unless the side is tangent.
+  };
+
+  std::function<sample(double s)> at;  // Empty until the side is set.
+  bool tangent = false;
+  bool is_point = false;
+  double fullness = 1.0;
+};
+
+// The regular polygon round the unit circle.
+class vbl_domain {
+ public:
+  explicit vbl_domain(int sides);
+
+  int sides() const { return static_cast<int>(outward_.size()); }
+  double side_length() const { return side_length_; }
+  QELpar_vec outward(int side) const { return outward_[side]; }
+  QELpar_vec forward(int side) const { return {-outward_[side].dv, outward_[side].du}; }
+  QELpar_pos on_side(int side, double s) const {
+    return QELpar_pos() + outward(side) + (s - 0.5) * side_length_ * forward(side);
+  }
+  // The polygon's box, with a margin.
+  QELpar_box range() const;
+
+ private:
+  std::vector<QELpar_vec> outward_;
+  double side_length_;
+};
+
+// A value followed by its derivatives in u, v, uu, uv and vv.
+template <class Value>
+using domain_jet = std::array<Value, 6>;
+
+// A polynomial in u and v, by rising power of u and within that of v.
+struct vbl_plate {
+  static constexpr int degree = 8;
+  static constexpr int term_count = (degree + 1) * (degree + 2) / 2;
+
+  domain_jet<QELvector> evaluate(QELpar_pos const& uv, int order) const;
+
+  std::array<QELvector, term_count> terms;
+};
+
+// What must be added to the plate along a side, and to its derivative towards the middle of the domain.
+struct vbl_ribbon {
+  static constexpr int degree = 11;
+  struct row {
+    QELvector offset;
+    QELvector slope;
+  };
+  // A polynomial in a variable that runs from -1 to 1 over the piece.
+  struct piece {
+    row at(double x) const;
+
+    double from, to;
+    std::array<row, degree + 1> terms;
+  };
+
+  static vbl_ribbon fit(std::function<row(double s)> const& exact, double tolerance);
+  // The row and its first two derivatives. Beyond the ends it levels off.
+  std::array<row, 3> evaluate(double s, int order) const;
+
+  std::vector<piece> pieces;
+};
+
+class vbl_patch {
+ public:
+  vbl_patch(QELposition const& origin, vbl_plate const& plate, std::vector<vbl_ribbon> ribbons);
+  // Null if the sides leave a gap, or every patch tried on them folds.
+  static std::unique_ptr<vbl_patch> span(std::span<vbl_boundary const> sides);
+
+  int sides() const { return domain_.sides(); }
+  // Up to the second order.
+  QELposition evaluate(QELpar_pos const& uv, int order, QELvector* derivatives) const;
+  // The nearest of some points spread over the polygon, preferring those within a range.
+  QELpar_pos nearest_landmark(QELposition const& point, QELpar_box const& within) const;
+  QELbox rough_box() const;
+
+  vbl_patch transformed(QELtransf const& transf) const;
+  std::size_t size() const;
+  void save() const;
+  static vbl_patch restore();
+
+ private:
+  struct landmark {
+    QELpar_pos uv;
+    QELposition point;
+  };
+
+  void add_ribbons(QELpar_pos const& uv, int order, domain_jet<QELvector>& sum) const;
+
+  vbl_domain domain_;
+  QELposition origin_;
+  vbl_plate plate_;
+  std::vector<vbl_ribbon> ribbons_;
+  std::vector<landmark> landmarks_;
+};

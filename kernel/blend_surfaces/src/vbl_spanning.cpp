@@ -1,0 +1,318 @@
+// Making an n-sided patch from its sides.
+//
+// A plate that is only pinned to the sides shows how fast, and at what slant, the patch naturally leaves each of them.
+// That departure is turned into the neighbour's tangent plane, scaled by the fullness, and made to agree with the
+// adjoining sides at the corners. A second plate is then clamped to it.
+#include "kernel/base/errors.hpp"
+#include "kernel/base/maths.hpp"
+#include "kernel/blend_surfaces/src/vbl_patch.hpp"
+#include "kernel/numerics/linear_solve.hpp"
+
+namespace {
+
+constexpr int term_count = vbl_plate::term_count;
+constexpr int stations_per_side = 10;
+constexpr double pin_stiffness = 3000.0;  // for a plate of unit stiffness
+constexpr double clamp_stiffness = 100.0;
+constexpr double widest_gap = 10.0;       // between sides, in QELresfit
+constexpr double ribbon_accuracy = 0.02;  // in QELresabs
+constexpr double flattest = 0.25;         // the share of the natural departure that is left without any fullness
+constexpr double departures_tried[] = {1.0, 0.7, 0.45, 0.25, 1.5};
+constexpr int fold_rings = 8;
+constexpr int fold_rays_per_side = 6;
+
+using term_values = std::array<double, term_count>;
+
+struct powers {
+  int u, v;
+};
+
+constexpr std::array<powers, term_count> term_powers = [] {
+  std::array<powers, term_count> all{};
+  int term = 0;
+  for (int u = 0; u <= vbl_plate::degree; ++u) {
+    for (int v = 0; u + v <= vbl_plate::degree; ++v) all[term++] = {u, v};
+  }
+  return all;
+}();
+
+// The least-squares problem of a thin plate on springs.
+class plate_equations {
+ public:
+  explicit plate_equations(QELpar_box const& range) : matrix_(term_count * term_count) {
+    double moments[2][2 * vbl_plate::degree + 1];
+    for (int direction = 0; direction < 2; ++direction) {
+      double low = 1.0, high = 1.0;
+      for (int power = 0; power <= 2 * vbl_plate::degree; ++power) {
+        low *= range.low()[direction];
+        high *= range.high()[direction];
+        moments[direction][power] = (high - low) / (power + 1);
+      }
+    }
+    auto const integral = [&](int factor, int in_u, int in_v) {
+      return factor == 0 ? 0.0 : factor * moments[0][in_u] * moments[1][in_v];
+    };
+    double* entry = matrix_.data();
+    for (powers const& a : term_powers) {
+      for (powers const& b : term_powers) {
+        *entry++ = integral(a.u * (a.u - 1) * b.u * (b.u - 1), a.u + b.u - 4, a.v + b.v) +
+                   integral(2 * a.u * a.v * b.u * b.v, a.u + b.u - 2, a.v + b.v - 2) +
+                   integral(a.v * (a.v - 1) * b.v * (b.v - 1), a.u + b.u, a.v + b.v - 4);
+      }
+    }
+  }
+
+  void pin(QELpar_pos const& uv, QELvector const& place, double stiffness) {
+    add(terms_at(uv, 1.0, {}), place, stiffness);
+  }
+  void clamp(QELpar_pos const& uv, QELpar_vec const& direction, QELvector const& derivative, double stiffness) {
+    add(terms_at(uv, 0.0, direction), derivative, stiffness);
+  }
+
+  vbl_plate solve() const {
+    vbl_plate plate;
+    for (int axis = 0; axis < 3; ++axis) {
+      std::vector<double> matrix = matrix_;
+      term_values values;
+      for (int i = 0; i < term_count; ++i) values[i] = loads_[i][axis];
+      if (!solve_linear_system(matrix, values)) return {};
+      for (int i = 0; i < term_count; ++i) plate.terms[i][axis] = values[i];
+    }
+    return plate;
+  }
+
+ private:
+  // So much of each term, plus its derivative in a direction.
+  static term_values terms_at(QELpar_pos const& uv, double share, QELpar_vec const& direction) {
+    double u[vbl_plate::degree + 2] = {0.0, 1.0};
+    double v[vbl_plate::degree + 2] = {0.0, 1.0};
+    for (int i = 2; i <= vbl_plate::degree + 1; ++i) u[i] = u[i - 1] * uv.u, v[i] = v[i - 1] * uv.v;
+    term_values values;
+    for (int i = 0; i < term_count; ++i) {
+      auto const [a, b] = term_powers[i];
+      values[i] = (share * u[a + 1] + direction.du * a * u[a]) * v[b + 1] + direction.dv * b * u[a + 1] * v[b];
+    }
+    return values;
+  }
+
+  void add(term_values const& terms, QELvector const& target, double stiffness) {
+    for (int i = 0; i < term_count; ++i) {
+      double const weight = stiffness * terms[i];
+      for (int j = 0; j < term_count; ++j) matrix_[i * term_count + j] += weight * terms[j];
+      loads_[i] += weight * target;
+    }
+  }
+
+  std::vector<double> matrix_;
+  std::array<QELvector, term_count> loads_;
+};
+
+// Along a side, into the patch, and normal to it; or just the axes, where the side has no neighbour to follow.
+struct side_frame {
+  QELvector components_of(QELvector const& v) const { return {dot(v, axes[0]), dot(v, axes[1]), dot(v, axes[2])}; }
+  QELvector vector_of(QELvector const& c) const { return c.x() * axes[0] + c.y() * axes[1] + c.z() * axes[2]; }
+
+  QELvector axes[3] = {{1.0, 0.0, 0.0}, {0.0, 1.0, 0.0}, {0.0, 0.0, 1.0}};
+};
+
+// A side, measured from the patch's origin and moved slightly so that it meets the next ones exactly.
+struct patch_side {
+  struct place {
+    QELvector point;
+    QELvector derivative;
+    side_frame frame;
+  };
+
+  place at(double s) const {
+    vbl_boundary::sample const sample = given->at(s);
+    place found{
+        sample.point - origin + interpolate(s, shifts[0], shifts[1]), sample.derivative + shifts[1] - shifts[0], {}};
+    if (!given->tangent) return found;
+    QELunit_vector const along = normalise(sample.derivative);
+    QELunit_vector const inward = normalise(normal_sense * cross(sample.normal, along));
+    found.frame = {{along, inward, cross(along, inward)}};
+    return found;
+  }
+
+  // The derivative towards the middle of the domain.
+  QELvector departure(double s, side_frame const& frame, double scale) const {
+    double const r = 1.0 - s;
+    QELvector inner = 3.0 * r * s * (r * departures[1] + s * departures[2]);
+    if (given->tangent) inner[1] *= scale * interpolate(std::max(given->fullness, 0.0), flattest, 1.0);
+    return frame.vector_of(r * r * r * departures[0] + inner + s * s * s * departures[3]);
+  }
+
+  vbl_boundary const* given = nullptr;
+  QELposition origin;
+  QELvector shifts[2];
+  double normal_sense = 1.0;
+  QELvector departures[4];  // Bezier points, as components in the frame.
+  place ends[2];
+  place stations[stations_per_side];
+};
+
+double station_param(int station) { return 0.5 - 0.5 * std::cos(QEL_PI * (station + 0.5) / stations_per_side); }
+
+// Whether the normal turns round anywhere between neighbouring points of a web over the polygon.
+bool folds(vbl_patch const& patch, vbl_domain const& domain) {
+  auto const normal_at = [&](QELpar_pos const& uv) {
+    QELvector d[2];
+    patch.evaluate(uv, 1, d);
+    return cross(d[0], d[1]);
+  };
+  QELvector const middle = normal_at(QELpar_pos());
+  for (int side = 0; side < domain.sides(); ++side) {
+    for (int ray = 0; ray < fold_rays_per_side; ++ray) {
+      QELpar_pos const rim = domain.on_side(side, (ray + 0.5) / fold_rays_per_side);
+      QELvector inner = middle;
+      for (int ring = 1; ring <= fold_rings; ++ring) {
+        double const share = std::sin(QEL_HALF_PI * ring / (fold_rings + 0.5));
+        QELvector const normal = normal_at(interpolate(share, QELpar_pos(), rim));
+        if (!(dot(normal, std::exchange(inner, normal)) > 0.0)) return true;
+      }
+    }
+  }
+  return false;
+}
+
+class patch_builder {
+ public:
+  explicit patch_builder(std::span<vbl_boundary const> given)
+      : count_(static_cast<int>(given.size())),
+        domain_(count_),
+        origin_(given.front().at(0.0).point),
+        sides_(count_),
+        pinned_(domain_.range()) {
+    for (int i = 0; i < count_; ++i) {
+      sides_[i].given = &given[i];
+      sides_[i].origin = origin_;
+    }
+  }
+
+  std::unique_ptr<vbl_patch> build() {
+    if (!close_corners()) return nullptr;
+    pin_plate();
+    vbl_plate const loose = pinned_.solve();
+    for (int i = 0; i < count_; ++i) choose_departure(i, loose);
+    for (double const scale : departures_tried) {
+      std::unique_ptr<vbl_patch> patch = patch_for(scale);
+      if (!folds(*patch, domain_)) return patch;
+    }
+    return nullptr;
+  }
+
+ private:
+  patch_side& side(int i) { return sides_[(i + count_) % count_]; }
+  QELvector inward_derivative(vbl_plate const& plate, int i, double s) const {
+    domain_jet<QELvector> const f = plate.evaluate(domain_.on_side(i, s), 1);
+    return -domain_.outward(i).du * f[1] - domain_.outward(i).dv * f[2];
+  }
+
+  bool close_corners() {
+    for (int i = 0; i < count_; ++i) {
+      patch_side& before = side(i - 1);
+      patch_side& after = side(i);
+      QELvector const gap = after.given->at(0.0).point - before.given->at(1.0).point;
+      if (!(gap.len() <= widest_gap * QELresfit)) return false;
+      double const share = before.given->is_point ? 0.0 : after.given->is_point ? 1.0 : 0.5;
+      before.shifts[1] = share * gap;
+      after.shifts[0] = (share - 1.0) * gap;
+    }
+    return true;
+  }
+
+  void pin_plate() {
+    for (int i = 0; i < count_; ++i) {
+      for (int end = 0; end < 2; ++end) sides_[i].ends[end] = sides_[i].at(end);
+      for (int k = 0; k < stations_per_side; ++k) {
+        sides_[i].stations[k] = sides_[i].at(station_param(k));
+        pinned_.pin(domain_.on_side(i, station_param(k)), sides_[i].stations[k].point,
+                    pin_stiffness / stations_per_side);
+      }
+    }
+  }
+
+  // Turns the frames so that they point into the patch, as the loose plate does.
+  void orient_frames(int i, vbl_plate const& loose) {
+    patch_side& own = sides_[i];
+    double agreement = 0.0;
+    for (int k = 0; k < stations_per_side; ++k) {
+      agreement += dot(own.stations[k].frame.axes[1], inward_derivative(loose, i, station_param(k)));
+    }
+    if (agreement >= 0.0) return;
+    own.normal_sense = -1.0;
+    auto const turn = [](patch_side::place& place) {
+      for (int const axis : {1, 2}) place.frame.axes[axis] *= -1.0;
+    };
+    std::ranges::for_each(own.ends, turn);
+    std::ranges::for_each(own.stations, turn);
+  }
+
+  void choose_departure(int i, vbl_plate const& loose) {
+    patch_side& own = sides_[i];
+    if (own.given->tangent) orient_frames(i, loose);
+
+    // At a corner the two sides fix every derivative.
+    double const cosine = -std::cos(QEL_TWO_PI / count_);
+    double const height = domain_.side_length() * std::sin(QEL_TWO_PI / count_);
+    QELvector* const b = own.departures;
+    b[0] = own.ends[0].frame.components_of(-side(i - 1).ends[1].derivative - cosine * own.ends[0].derivative) / height;
+    b[3] = own.ends[1].frame.components_of(side(i + 1).ends[0].derivative + cosine * own.ends[1].derivative) / height;
+
+    QELvector thirds[2];
+    for (int k = 0; k < 2; ++k) {
+      double const s = (k + 1.0) / 3.0;
+      thirds[k] = own.at(s).frame.components_of(inward_derivative(loose, i, s));
+      if (own.given->tangent) thirds[k][1] = std::hypot(thirds[k].y(), thirds[k].z());
+    }
+    b[1] = (18.0 * thirds[0] - 9.0 * thirds[1] - 5.0 * b[0] + 2.0 * b[3]) / 6.0;
+    b[2] = (18.0 * thirds[1] - 9.0 * thirds[0] - 5.0 * b[3] + 2.0 * b[0]) / 6.0;
+    for (int k = 0; k < 2; ++k) {
+      QELvector& inner = b[1 + k];
+      if (own.given->tangent) {
+        inner = {inner.x(), std::max(inner.y(), 0.25 * thirds[k].y()), 0.0};
+      } else if (own.given->is_point) {
+        // The fan of directions starts and ends in the tangent planes of the two neighbours.
+        inner = b[3 * k] + perpendicular_part(inner - b[3 * k], own.given->at(k).normal);
+      }
+    }
+  }
+
+  std::unique_ptr<vbl_patch> patch_for(double scale) const {
+    plate_equations clamped = pinned_;
+    for (int i = 0; i < count_; ++i) {
+      for (int k = 0; k < stations_per_side; ++k) {
+        double const s = station_param(k);
+        clamped.clamp(domain_.on_side(i, s), -domain_.outward(i),
+                      sides_[i].departure(s, sides_[i].stations[k].frame, scale), clamp_stiffness / stations_per_side);
+      }
+    }
+    vbl_plate const plate = clamped.solve();
+
+    std::vector<vbl_ribbon> ribbons;
+    for (int i = 0; i < count_; ++i) {
+      auto const missed = [&](double s) -> vbl_ribbon::row {
+        patch_side::place const wanted = sides_[i].at(s);
+        domain_jet<QELvector> const f = plate.evaluate(domain_.on_side(i, s), 1);
+        QELpar_vec const outward = domain_.outward(i);
+        return {wanted.point - f[0],
+                sides_[i].departure(s, wanted.frame, scale) + outward.du * f[1] + outward.dv * f[2]};
+      };
+      ribbons.push_back(vbl_ribbon::fit(missed, ribbon_accuracy * QELresabs));
+    }
+    return std::make_unique<vbl_patch>(origin_, plate, std::move(ribbons));
+  }
+
+  int count_;
+  vbl_domain domain_;
+  QELposition origin_;
+  std::vector<patch_side> sides_;
+  plate_equations pinned_;
+};
+
+}  // namespace
+
+std::unique_ptr<vbl_patch> vbl_patch::span(std::span<vbl_boundary const> sides) {
+  if (sides.size() < 3 || std::ranges::any_of(sides, [](vbl_boundary const& side) { return !side.at; })) return nullptr;
+  return patch_builder(sides).build();
+}
