@@ -29,6 +29,7 @@ class ATTRIB_BLEND_SUPPORT : public ATTRIB_BLEND {
   ATTRIB_BLEND_SUPPORT* copy() const override;
   void split_owner(ENTITY* piece) override;
   void merge_owner(ENTITY* other, bool delete_owner) override;
+  void trans_owner(QELtransf const& transform) override;
   // Losing the head passes the blend's reference on to the next piece.
   void lose() override;
   void debug_ent(FILE* file) const override;

@@ -133,6 +133,7 @@ void ATTRIB_FBLEND::merge_owner(ENTITY* other, bool delete_owner) {
 void ATTRIB_FBLEND::trans_owner(QELtransf const& transform) {
   backup();
   if (def_plane_) *def_plane_ *= transform;
+  if (transform.reflect()) support_on_left_ = !support_on_left_;
   cached_geom_.reset();
 }
 

@@ -76,6 +76,7 @@ void ATTRIB_CONST_CHAMFER::trans_owner(QELtransf const& transform) {
   backup();
   trans_data(transform);
   ATTRIB_FFBLEND::trans_owner(transform);
+  if (transform.reflect()) reverse();
 }
 
 void ATTRIB_CONST_CHAMFER::split_owner(ENTITY* piece) {

@@ -62,6 +62,11 @@ void ATTRIB_FFBLEND::trans_blend(bool inverse, bool /*with_base*/) {
 void ATTRIB_FFBLEND::trans_owner(QELtransf const& transform) {
   backup();
   ATTRIB_FFBLEND::trans_data(transform);
+  if (!transform.reflect()) return;
+  // The edge keeps its direction in the mirror, so left and right change places.
+  std::swap(left_face_, right_face_);
+  std::swap(reorder_.left, reorder_.right);
+  for (ffblend_end* end : {&start_, &end_}) end->setback_diff = 0.0 - end->setback_diff;
 }
 
 void ATTRIB_FFBLEND::take_setback(bool at_start, ffblend_end const& from) {

@@ -137,6 +137,12 @@ void ATTRIB_BLEND_SUPPORT::merge_owner(ENTITY* other, bool delete_owner) {
   move(other);
 }
 
+// A mirror exchanges the sides of the blend.
+void ATTRIB_BLEND_SUPPORT::trans_owner(QELtransf const& transform) {
+  if (transform.reflect())
+    set_support_index(support_index_ == left_support_index ? right_support_index : left_support_index);
+}
+
 void ATTRIB_BLEND_SUPPORT::lose() {
   if (is_lost()) return;
   ATTRIB_BLEND_SUPPORT const* const successor = previous_ ? previous_ : next_;
