@@ -1,0 +1,569 @@
+#include "kernel/intersect/src/branch_tracer.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kernel/base/maths.hpp"
+#include "kernel/base/messages/intersect.hpp"
+#include "kernel/geometry/pcurve.hpp"
+#include "kernel/geometry/spline.hpp"
+#include "kernel/geometry/surf_int_cur.hpp"
+#include "kernel/intersect/src/exact_sections.hpp"
+#include "kernel/intersect/src/subdivision.hpp"
+#include "kernel/splines/bs3_curve.hpp"
+#include "kernel/splines/bs3_surface.hpp"
+
+namespace {
+
+// What one step may do.
+constexpr double most_turn = 0.45;
+constexpr double most_crossing_change = 0.75;
+constexpr double most_swerve = 0.04;  // Of the chord from the mean of the tangents.
+constexpr double most_growth = 2.5;
+constexpr double aimed_strain = 0.8;
+
+constexpr double box_margin = 0.1;    // Of the extent: how far a branch may stray outside and still come back.
+constexpr double longest_step = 0.2;  // Likewise.
+constexpr double span_width = 0.02;   // Of a chord: how far its cubic may be from the branch.
+constexpr double same_place = 10.0;   // In tolerances, between two settled points.
+constexpr double shallow_sine = 0.01;
+constexpr double least_tangent_step = 1e-5;  // Of the local scale.
+constexpr int max_steps = 50000;
+
+// The cubic between two samples, whichever way their tangents point.
+QELposition on_span(pair_point const& a, pair_point const& b, double s) {
+  QELvector const chord = b.point - a.point;
+  double const speed =
+      std::copysign(chord.len(), dot(chord, a.tangent + b.tangent)) * (1.0 + (b.tangent - a.tangent).len_sq() / 16.0);
+  double const r = 1.0 - s;
+  return a.point + (s * s * (3.0 - 2.0 * s)) * chord + (speed * s * r) * (r * a.tangent - s * b.tangent);
+}
+
+double fraction_along(pair_point const& a, pair_point const& b, QELposition const& point) {
+  return dot(point - a.point, b.point - a.point) / distance_sq(a.point, b.point);
+}
+
+double distance_to_box(QELbox const& box, QELposition const& point) {
+  return distance(point,
+                  {box.x_range().clamp(point.x()), box.y_range().clamp(point.y()), box.z_range().clamp(point.z())});
+}
+
+}  // namespace
+
+// One way along one branch.
+class branch_tracer::march {
+ public:
+  // It closes a loop on meeting `rejoin`.
+  march(branch_tracer& tracer, pair_point const& seed, bool tangent, march_way way, pair_point const* rejoin)
+      : samples{seed},
+        tracer_(tracer),
+        pair_(tracer.pair_),
+        tangent_(tangent),
+        way_(way),
+        sense_(way == march_forwards ? 1.0 : -1.0),
+        rejoin_(rejoin) {}
+
+  void run() {
+    if (starts_at_end(way_) && !starts_at_end(1 - way_)) return;
+    gap_form const form = pair_.form(last());
+    step_ = 0.5 * most_turn * form.scale;
+    if (!tangent_) step_ = std::min(step_, 0.5 * last().sine() / (std::fabs(form.strong_bend) + QELresnor));
+    double const least_step = tangent_ ? least_tangent_step * form.scale : pair_.tolerance();
+    step_ = std::max(step_, 4.0 * least_step);
+
+    for (int i = 0; i < max_steps; ++i) {
+      ORVOExceptionCheck();
+      step_ = std::min(step_, longest_step * pair_.extent() + 4.0 * least_step);
+      if (!tangent_ && reach_terminator()) return;
+      if (step_ < least_step) return stall();
+      if (std::optional<pair_point> const next = try_step(step_ < 4.0 * least_step); next && !advance(*next)) return;
+    }
+    sys_error(INTERSECT_NO_CONVERGENCE);
+  }
+
+  std::vector<pair_point> samples;
+  surf_surf_term_ptr term;
+  bool closed = false;
+  bool left_box = false;
+  bool repeated = false;  // It came in from outside the box along a branch that is held.
+
+ private:
+  pair_point const& last() const { return samples.back(); }
+  QELvector heading() const { return sense_ * last().tangent; }
+
+  bool starts_at_end(int way) const {
+    return std::ranges::any_of(tracer_.store_.ends[way], [&](pair_point const& end) {
+      return same_point(end.point, last().point, same_place * pair_.tolerance());
+    });
+  }
+
+  // ---- Stepping
+
+  // Above 1 the step is too long.
+  double strain(pair_point const& next) const {
+    pair_point const& from = last();
+    QELvector const mean = normalise(sense_ * (from.tangent + next.tangent));
+    double worst = std::max((next.tangent - from.tangent).len() / most_turn,
+                            std::sqrt((normalise(next.point - from.point) - mean).len() / most_swerve));
+    if (!tangent_) {
+      worst = std::max(worst, (next.crossing() - from.crossing()).len() /
+                                  (most_crossing_change * std::max(from.sine(), next.sine())));
+    }
+    for (int side : {0, 1}) {
+      worst = std::max(worst, (next.foot[side].normal - from.foot[side].normal).len() / most_turn);
+      QELpar_vec const moved = next.foot[side].uv - from.foot[side].uv;
+      for (int direction : {u_direction, v_direction})
+        worst = std::max(worst, std::fabs(moved[direction]) / tracer_.longest_param_step_[side][direction]);
+    }
+    return worst;
+  }
+
+  std::optional<pair_point> step_by(double length) const {
+    return tracer_.correct(last(), last().point + length * heading() + (0.5 * length * length) * curvature_,
+                           normalise(last().tangent + (sense_ * length) * curvature_), tangent_);
+  }
+
+  // Sets the length of the next try as well. The very last try may turn a corner, as at a crease of a spline.
+  std::optional<pair_point> try_step(bool last_try) {
+    std::optional<pair_point> const next = step_by(step_);
+    bool const plausible = next && dot(next->tangent, last().tangent) > 0.0 &&
+                           same_point(next->point, last().point, (last_try ? 10.0 : 1.5) * step_);
+    double const load = plausible ? strain(*next) : d3_large_value;
+    if (load <= 1.0) {
+      step_ *= std::min(most_growth, aimed_strain / (load + QELresnor));
+      return next;
+    }
+    if (plausible && last_try && !tangent_ && next->sine() > shallow_sine && corners_left_ > 0) {
+      --corners_left_;
+      step_ *= most_growth;
+      return next;
+    }
+    if (next && !plausible && !tangent_) look_for_tangency(step_);
+    step_ *= std::clamp(aimed_strain / load, 0.35, 0.7);
+    return std::nullopt;
+  }
+
+  // False if the branch ends within the step.
+  bool advance(pair_point next) {
+    bool const at_bounds = clip_to_bounds(next);
+    if (same_point(next.point, last().point, 0.5 * pair_.tolerance())) return false;
+    if (pair_point const* end = first_end_before(next, at_bounds)) {
+      closed = end == rejoin_;
+      pair_point final = pair_.feet_of(end->point, next);
+      final.tangent = end->tangent;
+      finish_at(final);
+      return false;
+    }
+    if (at_bounds) {
+      finish_at(next);
+      return false;
+    }
+
+    double const was_outside = distance_to_box(tracer_.box_, last().point);
+    double const outside = distance_to_box(tracer_.box_, next.point);
+    double const length = distance(next.point, last().point);
+    double const loss = last().sine() - next.sine();
+    curvature_ = perpendicular_part(sense_ * (next.tangent - last().tangent) / length, next.tangent);
+    if (curvature_.len() * length > 1.5 * most_turn) curvature_ = {};
+    samples.push_back(next);
+    repeated = was_outside > 0.0 && outside == 0.0 && tracer_.holds(next, tangent_);
+    left_box = outside > box_margin * pair_.extent() && outside >= was_outside;
+    if (repeated || left_box) return false;
+    if (!tangent_ && loss * 2.0 * step_ > next.sine() * length) look_for_tangency(next.sine() * length / loss);
+    return true;
+  }
+
+  // A sliver of a last span would spoil the curve's parametrisation.
+  void finish_at(pair_point const& end) {
+    constexpr double sliver = 0.1;
+    if (samples.size() > 1 &&
+        distance(end.point, last().point) < sliver * distance(last().point, samples[samples.size() - 2].point)) {
+      samples.pop_back();
+    }
+    samples.push_back(end);
+  }
+
+  pair_point const* first_end_before(pair_point const& next, bool at_bounds) const {
+    pair_point const* first = nullptr;
+    auto const consider = [&](pair_point const& end) {
+      double const near = same_place * pair_.tolerance();
+      if (samples.size() == 1 && same_point(end.point, last().point, near)) return;
+      if (first && distance_sq(end.point, last().point) > distance_sq(first->point, last().point) - near * near) return;
+      if (tracer_.span_holds(last(), next, end, tangent_)) first = &end;
+    };
+    if (rejoin_ && !at_bounds) consider(*rejoin_);
+    for (pair_point const& end : tracer_.store_.ends[way_]) consider(end);
+    return first;
+  }
+
+  // ---- The edges of splines
+
+  bool clip_to_bounds(pair_point& next) const {
+    bool clipped = false;
+    for (int side : {0, 1}) {
+      if (!pair_.surf(side).parametric()) continue;
+      for (int direction : {u_direction, v_direction}) {
+        for (int end : {0, 1}) {
+          auto const beyond = [&](pair_point const& at) { return tracer_.excess(at, side, direction, end); };
+          if (beyond(next) <= pair_.tolerance()) continue;
+          next = reach_edge(next, beyond);
+          clipped = true;
+        }
+      }
+    }
+    return clipped;
+  }
+
+  // By false position with the Illinois rule.
+  template <class Excess>
+  pair_point reach_edge(pair_point const& outside, Excess const& beyond) const {
+    constexpr int max_iterations = 30;
+    double const close = 1e-3 * pair_.tolerance();
+    double s[2] = {0.0, 1.0};
+    double value[2] = {beyond(last()), beyond(outside)};
+    if (value[0] >= -close) {
+      // From the edge itself the branch may first dip inside.
+      s[0] = 0.5;
+      std::optional<pair_point> const middle = between(outside, s[0]);
+      if (!middle || (value[0] = beyond(*middle)) >= -close) return last();
+    }
+    pair_point best = outside;
+    for (int i = 0; i < max_iterations; ++i) {
+      double const fraction = interpolate(value[0] / (value[0] - value[1]), s[0], s[1]);
+      std::optional<pair_point> const trial = between(outside, fraction);
+      if (!trial) break;
+      best = *trial;
+      double const found = beyond(best);
+      if (std::fabs(found) <= close) break;
+      if (found * value[1] < 0.0) {
+        s[0] = s[1];
+        value[0] = value[1];
+      } else {
+        value[0] *= 0.5;
+      }
+      s[1] = fraction;
+      value[1] = found;
+    }
+    return best;
+  }
+
+  std::optional<pair_point> between(pair_point const& next, double fraction) const {
+    return tracer_.correct(last(), on_span(last(), next, fraction),
+                           normalise(interpolate(fraction, last().tangent, next.tangent)), tangent_);
+  }
+
+  // ---- Tangencies
+
+  branch_terminator const* terminator_ahead(double reach) const {
+    constexpr double ahead_cosine = 0.85;
+    branch_terminator const* nearest = nullptr;
+    for (branch_terminator const& node : tracer_.store_.terminators) {
+      QELvector const to_node = node.at.point - last().point;
+      if (to_node.is_zero(reach) && dot(to_node, heading()) > ahead_cosine * to_node.len()) {
+        nearest = &node;
+        reach = to_node.len();
+      }
+    }
+    return nearest;
+  }
+
+  void look_for_tangency(double expected_distance) {
+    double const reach = 4.0 * std::max(expected_distance, step_);
+    if (terminator_ahead(reach) || (near_miss_ && same_point(*near_miss_, last().point, reach))) return;
+    pair_point start = last();
+    start.point += 0.5 * expected_distance * heading();
+    std::optional<pair_point> const turn = pair_.turning_point(start, reach);
+    if (turn && pair_.touching(*turn)) {
+      tracer_.add_terminator(*turn);
+    } else if (turn) {
+      near_miss_ = turn->point;
+    }
+  }
+
+  // Goes to a terminator that is within a step, if the branch plainly leads there; otherwise keeps the step short of
+  // it.
+  bool reach_terminator() {
+    constexpr double indistinct = 100.0;  // In tolerances.
+    branch_terminator const* node = terminator_ahead(1.2 * step_ + indistinct * pair_.tolerance());
+    if (!node) return false;
+    double const length = distance(node->at.point, last().point);
+    pair_point const end = arrival_at(*node);
+    if (length > indistinct * pair_.tolerance()) {
+      std::optional<pair_point> const middle = between(end, 0.5);
+      bool const tangency =
+          node->at.sine() < shallow_sine && !end.foot[0].normal.is_zero() && !end.foot[1].normal.is_zero();
+      bool const leads_there = (end.tangent - last().tangent).is_zero(most_turn) && middle &&
+                               same_point(middle->point, on_span(last(), end, 0.5), span_width * length) &&
+                               (middle->tangent - last().tangent).is_zero(most_turn) &&
+                               (!tangency || middle->sine() < 0.8 * last().sine() + node->at.sine());
+      if (!leads_there) {
+        step_ = std::min(step_, 0.5 * length);
+        return false;
+      }
+    }
+    for (int side : {0, 1}) {
+      for (int edge = 0; edge < 4; ++edge) {
+        if (tracer_.excess(end, side, edge / 2, edge % 2) <= same_place * pair_.tolerance()) continue;
+        step_ = std::min(step_, 0.5 * length);
+        return false;
+      }
+    }
+    if (first_end_before(end, true) && !same_point(first_end_before(end, true)->point, end.point, 0.01 * length)) {
+      step_ = std::min(step_, 0.5 * length);
+      return false;
+    }
+    finish_at(end);
+    term = node->term;
+    return true;
+  }
+
+  pair_point arrival_at(branch_terminator const& node) const {
+    constexpr double asymptote_cosine = 0.995;
+    pair_point end = pair_.feet_of(node.at.point, last());
+    QELunit_vector const chord = normalise(end.point - last().point);
+    end.tangent = normalise(2.0 * dot(last().tangent, chord) * chord - last().tangent);
+    if (end.sine() >= shallow_sine || end.foot[0].normal.is_zero() || end.foot[1].normal.is_zero()) return end;
+
+    gap_form const form = pair_.form(end);
+    QELunit_vector const mirrored = end.tangent = normalise(perpendicular_part(end.tangent, end.foot[0].normal));
+    double best = asymptote_cosine;
+    for (int which = 0; which < 2 && std::fabs(form.strong_bend) * form.scale > shallow_sine; ++which) {
+      QELunit_vector const asymptote = form.asymptote(which);
+      double const cosine = dot(asymptote, mirrored);
+      if (std::fabs(cosine) <= best) continue;
+      best = std::fabs(cosine);
+      end.tangent = cosine > 0.0 ? asymptote : -asymptote;
+    }
+    return end;
+  }
+
+  // No step succeeds: the surfaces have merged, or an offset one has folded, or a contact has opened.
+  void stall() {
+    if (tangent_ || last().sine() < shallow_sine) term = tracer_.add_terminator(last()).term;
+    if (term && !same_point(term->term_pos, last().point, pair_.tolerance())) {
+      pair_point end = pair_.feet_of(term->term_pos, last());
+      double const radius = 2.0 * distance(end.point, last().point);
+      while (samples.size() > 1 && same_point(last().point, end.point, radius)) samples.pop_back();
+      samples.push_back(end);
+      return;
+    }
+    pair_point const end = last();
+    double const crowded = 1e-3 * distance(end.point, samples.front().point);
+    while (samples.size() > 1 && same_point(last().point, end.point, crowded)) samples.pop_back();
+    if (!same_point(last().point, end.point, pair_.tolerance())) samples.push_back(end);
+  }
+
+  branch_tracer& tracer_;
+  surface_pair const& pair_;
+  bool tangent_;
+  march_way way_;
+  double sense_;
+  pair_point const* rejoin_;
+  double step_ = 0.0;
+  QELvector curvature_;
+  std::optional<QELposition> near_miss_;
+  int corners_left_ = 100;
+};
+
+branch_tracer::branch_tracer(surface_pair const& pair, QELpar_box const& first_bounds, QELpar_box const& second_bounds,
+                             QELbox const& box, branch_store& store)
+    : pair_(pair), box_(box), store_(store) {
+  constexpr double least_steps_across = 3.0;
+  for (int side : {0, 1}) {
+    surface const& shape = pair.surf(side);
+    if (!shape.parametric()) continue;
+    auto const* exact = spl_sur_of<exact_spl_sur>(shape);
+    for (int direction : {u_direction, v_direction}) {
+      QELinterval range = (side == 0 ? first_bounds : second_bounds).range(direction);
+      if (range.empty() || !range.finite()) range = shape.range(direction);
+      double const period = shape.natural_period(direction);
+      if (period == 0.0 || range.length() < period - QELresnor) bounds_[side].range(direction) = range;
+      // A step must not stride over a bump that one span of a B-spline can hold.
+      double const spans =
+          exact ? exact->approximation().distinct_knots(static_cast<spline_direction>(direction)).size() - 1.0 : 0.0;
+      longest_param_step_[side][direction] =
+          std::max(range.length(), shape.natural_range(direction).length()) / std::max(least_steps_across, spans);
+    }
+  }
+}
+
+// As a length.
+double branch_tracer::excess(pair_point const& at, int side, int direction, int end) const {
+  QELinterval const& range = bounds_[side].range(direction);
+  if (!range.finite()) return -d3_large_value;
+  pair_foot const& foot = at.foot[side];
+  QELvector rates[2] = {foot.rate[0], foot.rate[1]};
+  if (!foot.has_rates) pair_.surf(side).evaluate(foot.uv, 1, rates);
+  return (end == 0 ? range.start_pt() - foot.uv[direction] : foot.uv[direction] - range.end_pt()) *
+         rates[direction].len();
+}
+
+bool branch_tracer::bring_within_bounds(pair_point& at) const {
+  bool within = true;
+  for (int side : {0, 1}) {
+    surface const& shape = pair_.surf(side);
+    if (!shape.parametric()) continue;
+    for (int direction : {u_direction, v_direction}) {
+      double& value = at.foot[side].uv[direction];
+      QELinterval const& range = bounds_[side].range(direction);
+      value = reduce_to_range(range, shape.natural_period(direction), value);
+      if (!(range >> value) && excess(at, side, direction, value > range.mid_pt()) > pair_.tolerance()) within = false;
+    }
+  }
+  return within;
+}
+
+void branch_tracer::admit(pair_point& at) {
+  if (bring_within_bounds(at)) return;
+  for (int side : {0, 1}) bounds_[side] |= at.foot[side].uv;
+}
+
+branch_terminator const* branch_tracer::find_terminator(pair_point const& at) const {
+  constexpr double blur_fraction = 0.05;  // Of the local scale: the widest that a flat tangency is taken to be.
+  std::optional<double> blur;
+  for (branch_terminator const& node : store_.terminators) {
+    if (same_point(node.at.point, at.point, same_place * pair_.tolerance())) return &node;
+    if (at.sine() >= shallow_sine) continue;
+    if (!blur) blur = blur_fraction * pair_.form(at).scale;
+    if (!same_point(node.at.point, at.point, *blur)) continue;
+    pair_point const middle = pair_.feet_of(interpolate(0.5, node.at.point, at.point), at);
+    if (pair_.touching(middle) && middle.sine() <= 2.0 * std::sqrt(pair_.tolerance() / *blur * blur_fraction))
+      return &node;
+  }
+  return nullptr;
+}
+
+branch_terminator const& branch_tracer::add_terminator(pair_point const& at) {
+  if (branch_terminator const* known = find_terminator(at)) return *known;
+  store_.terminators.push_back({at, make_handle<surf_surf_term>(at.point)});
+  return store_.terminators.back();
+}
+
+// The tangent found points along N1 x N2, or, where the surfaces touch, the way given.
+std::optional<pair_point> branch_tracer::correct(pair_point const& near, QELposition const& estimate,
+                                                 QELunit_vector const& along, bool tangent) const {
+  if (!tangent) {
+    std::optional<pair_point> found = pair_.cross_plane(near, estimate, along);
+    if (found) found->tangent = normalise(found->crossing());
+    return found;
+  }
+  std::optional<pair_point> found = pair_.valley_floor(near, estimate, along);
+  return found && pair_.touching(*found) ? found : std::nullopt;
+}
+
+bool branch_tracer::span_holds(pair_point const& a, pair_point const& b, pair_point const& at, bool tangent) const {
+  constexpr double plain_sine = 0.2;
+  double const near = same_place * pair_.tolerance();
+  double const length = distance(a.point, b.point);
+  double const fraction = fraction_along(a, b, at.point);
+  if (!(std::fabs(fraction - 0.5) <= 0.5 + near / length)) return false;
+  QELposition estimate = on_span(a, b, fraction);
+  QELunit_vector const along = normalise(interpolate(fraction, a.tangent, b.tangent));
+  QELvector const aside = perpendicular_part(at.point - estimate, along);
+  if (!aside.is_zero(2.0 * span_width * length + near)) return false;
+  if (!tangent && dot(at.crossing(), along) < 0.8 * at.sine() && at.sine() > pair_.tolerance()) return false;
+  if (aside.is_zero(near) || (at.sine() > plain_sine && aside.is_zero(0.1 * span_width * length))) return true;
+
+  std::optional<pair_point> const found = correct(fraction < 0.5 ? a : b, at.point - aside, along, tangent);
+  return !found ||
+         same_point(found->point, at.point, tangent ? std::sqrt(near) : near / std::max(at.sine(), shallow_sine));
+}
+
+bool branch_tracer::holds(pair_point const& at, bool tangent) const {
+  return std::ranges::any_of(store_.branches, [&](traced_branch const& branch) {
+    if (branch.tangent != tangent || !branch.box.contains(at.point, same_place * pair_.tolerance())) return false;
+    return std::ranges::adjacent_find(branch.samples, [&](pair_point const& a, pair_point const& b) {
+             // Only a point within the sphere on the chord can be on the span.
+             return dot(at.point - a.point, at.point - b.point) <= 0.1 * distance_sq(a.point, b.point) &&
+                    span_holds(a, b, at, tangent);
+           }) != branch.samples.end();
+  });
+}
+
+void branch_tracer::trace_crossing(pair_point seed, bool backwards, bool forwards) {
+  seed.tangent = normalise(seed.crossing());
+  trace(seed, false, backwards, forwards);
+}
+
+void branch_tracer::trace_tangent(pair_point const& seed) { trace(seed, true, true, true); }
+
+void branch_tracer::trace(pair_point const& seed, bool tangent, bool backwards, bool forwards) {
+  march ahead(*this, seed, tangent, march_forwards, &seed);
+  if (forwards) ahead.run();
+  bool const may_rejoin = !forwards || ahead.left_box;
+  march behind(*this, seed, tangent, march_backwards, may_rejoin ? &ahead.samples.back() : nullptr);
+  if (backwards && !ahead.closed && !ahead.repeated) behind.run();
+  if (ahead.repeated || behind.repeated) return;
+
+  traced_branch branch{{behind.samples.rbegin(), behind.samples.rend()},
+                       {behind.term, ahead.term},
+                       tangent,
+                       ahead.closed || behind.closed,
+                       {}};
+  std::size_t const joint = branch.samples.size() - 1;
+  branch.samples.insert(branch.samples.end(), ahead.samples.begin() + 1, ahead.samples.end());
+  if (branch.samples.size() < 2) return;
+  if (joint > 0 && joint + 1 < branch.samples.size()) {
+    // The seed may have been very near an end.
+    auto const [shorter, longer] = std::minmax(
+        {distance(seed.point, branch.samples[joint - 1].point), distance(seed.point, branch.samples[joint + 1].point)});
+    if (shorter < 0.1 * longer) branch.samples.erase(branch.samples.begin() + joint);
+  }
+  for (std::size_t i = 1; i < branch.samples.size(); ++i)
+    branch.box |= box_of_flat_stretch(branch.samples[i - 1].point, branch.samples[i].point);
+  store_.branches.push_back(std::move(branch));
+}
+
+// Nothing can be relaxed onto where the surfaces touch, so the curve is a B-spline that is itself close enough.
+std::unique_ptr<curve> branch_tracer::tangent_curve(traced_branch const& branch) const {
+  constexpr int max_halvings = 7;
+  std::vector<QELposition> points;
+  std::vector<QELvector> tangents;
+  std::vector<double> params;
+  auto const add = [&](pair_point const& at) {
+    params.push_back(points.empty() ? 0.0
+                                    : params.back() + distance(points.back(), at.point) *
+                                                          (1.0 + (at.tangent - tangents.back()).len_sq() / 24.0));
+    points.push_back(at.point);
+    tangents.push_back(at.tangent);
+  };
+  auto const refine = [&](auto& self, pair_point const& a, pair_point const& b, int depth) -> void {
+    QELvector const turn = a.tangent - b.tangent;
+    QELposition const estimate =
+        interpolate(0.5, a.point, b.point) + (0.125 * distance(a.point, b.point) * (1.0 + turn.len_sq() / 24.0)) * turn;
+    std::optional<pair_point> const middle = correct(a, estimate, normalise(a.tangent + b.tangent), true);
+    if (!middle || depth == max_halvings || same_point(middle->point, estimate, 0.25 * pair_.tolerance()))
+      return add(b);
+    self(self, a, *middle, depth + 1);
+    self(self, *middle, b, depth + 1);
+  };
+  add(branch.samples.front());
+  for (std::size_t i = 1; i < branch.samples.size(); ++i) refine(refine, branch.samples[i - 1], branch.samples[i], 0);
+  bs3_curve_ptr shape = bs3_curve_hermite_interp(points, tangents, params);
+  if (!shape) sys_error(INTERSECT_CURVE_FAILED);
+  if (branch.loop) bs3_curve_set_periodic(shape.get());
+  return std::make_unique<intcurve>(std::move(shape), 0.0, pair_.surf(0), pair_.surf(1));
+}
+
+surf_surf_list branch_tracer::make_record(traced_branch const& branch) const {
+  auto record = std::make_unique<surf_surf_int>(nullptr, nullptr, branch.terms[0], branch.terms[1]);
+  if (branch.tangent) {
+    record->cur = tangent_curve(branch);
+  } else {
+    std::vector<intersection_sample> samples;
+    samples.reserve(branch.samples.size());
+    for (pair_point const& at : branch.samples)
+      samples.push_back({at.point, {at.foot[0].uv, at.foot[1].uv}, at.tangent});
+    record->cur = make_intersection_curve(samples, pair_.surf(0), pair_.surf(1), pair_.offset(0), pair_.offset(1));
+  }
+  if (!record->cur) sys_error(INTERSECT_CURVE_FAILED);
+  QELinterval const range = record->cur->param_range();
+  record->start_param = range.start_pt();
+  record->end_param = range.end_pt();
+  if (branch.tangent) {
+    relate_record(*record, range.mid_pt(), true, pair_.surf(0), pair_.surf(1));
+  } else {
+    set_crossing_relations(*record);
+  }
+  return record;
+}

@@ -1,0 +1,74 @@
+// Marches along the branches of an intersection, and remembers them so that none is traced twice.
+//
+// A step is judged by how far the tangent, the normals and N1 x N2 change over it. N1 x N2 points opposite ways on
+// neighbouring branches and on the two sides of a node, so a step that jumps is always seen. Where it dwindles, the
+// tracer looks ahead for the tangency and ends exactly there.
+#pragma once
+
+#include <deque>
+#include <optional>
+#include <vector>
+
+#include "kernel/intersect/src/surface_pair.hpp"
+#include "kernel/intersect/surface_surface.hpp"
+
+enum march_way { march_backwards = 0, march_forwards = 1 };
+
+struct traced_branch {
+  std::vector<pair_point> samples;  // Along N1 x N2. The last point of a loop is its first.
+  surf_surf_term_ptr terms[2];
+  bool tangent = false;  // The surfaces touch all along it.
+  bool loop = false;
+  QELbox box;
+};
+
+struct branch_terminator {
+  pair_point at;
+  surf_surf_term_ptr term;
+};
+
+// What a tracer knows. It refers to no surface, so may be kept between tracers.
+struct branch_store {
+  std::vector<traced_branch> branches;
+  std::deque<branch_terminator> terminators;
+  std::vector<pair_point> ends[2];  // Where marching each way stops.
+};
+
+class branch_tracer {
+ public:
+  // The bounds count on splines only.
+  branch_tracer(surface_pair const& pair, QELpar_box const& first_bounds, QELpar_box const& second_bounds,
+                QELbox const& box, branch_store& store);
+
+  // One that the tolerance cannot tell from the point is taken for it.
+  branch_terminator const* find_terminator(pair_point const& at) const;
+  branch_terminator const& add_terminator(pair_point const& at);
+  // Whether a point of the intersection is on a branch that is held.
+  bool holds(pair_point const& at, bool tangent) const;
+  // Whether a spline's parameters, moved by whole periods if need be, are within its bounds.
+  bool bring_within_bounds(pair_point& at) const;
+  // Widens the bounds to hold a point.
+  void admit(pair_point& at);
+
+  void trace_crossing(pair_point seed, bool backwards = true, bool forwards = true);
+  // From a point of a valley floor, with its tangent.
+  void trace_tangent(pair_point const& seed);
+
+  surf_surf_list make_record(traced_branch const& branch) const;
+
+ private:
+  class march;
+
+  void trace(pair_point const& seed, bool tangent, bool backwards, bool forwards);
+  std::optional<pair_point> correct(pair_point const& near, QELposition const& estimate, QELunit_vector const& along,
+                                    bool tangent) const;
+  bool span_holds(pair_point const& a, pair_point const& b, pair_point const& at, bool tangent) const;
+  double excess(pair_point const& at, int side, int direction, int end) const;
+  std::unique_ptr<curve> tangent_curve(traced_branch const& branch) const;
+
+  surface_pair const& pair_;
+  QELpar_box bounds_[2] = {QELpar_box::everywhere(), QELpar_box::everywhere()};
+  double longest_param_step_[2][2] = {{d3_large_value, d3_large_value}, {d3_large_value, d3_large_value}};
+  QELbox box_;
+  branch_store& store_;
+};

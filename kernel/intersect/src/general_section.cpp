@@ -1,0 +1,353 @@
+#include "kernel/intersect/src/general_section.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kernel/base/maths.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/pcurve.hpp"
+#include "kernel/intersect/linear.hpp"
+#include "kernel/intersect/src/branch_tracer.hpp"
+#include "kernel/intersect/src/seed_search.hpp"
+#include "kernel/intersect/src/subdivision.hpp"
+#include "kernel/numerics/linear_solve.hpp"
+
+namespace {
+
+constexpr double distinct_sine = 0.05;  // Above this a point is plainly on a crossing.
+constexpr double least_sine = 1e-7;
+constexpr double contact_length = 0.2;  // Of the local scale: touching over this much is touching along a curve.
+
+// Where unbounded surfaces are taken to meet when the caller does not say.
+QELbox default_region(surface const& first, surface const& second) {
+  constexpr double spread = 20.0;
+  constexpr double farthest = 1e5;
+  QELbox region;
+  double size = 0.0;
+  for (auto const& [shape, other] : {std::pair(&first, &second), std::pair(&second, &first)}) {
+    if (!is_cone(shape)) continue;
+    auto const& funnel = static_cast<cone const&>(*shape);
+    ellipse const& base = funnel.base;
+    region |= base.centre;
+    size += base.major_axis_length() * std::max(1.0, base.radius_ratio);
+    region |= other->find_foot(base.centre).point;
+    if (!is_cone(other)) continue;
+    ellipse const& other_base = static_cast<cone const&>(*other).base;
+    double along = 0.0;
+    double other_along = 0.0;
+    if (int_2_lines_3d(base.centre, base.normal, other_base.centre, other_base.normal, along, other_along) &&
+        std::fabs(along) < farthest) {
+      region |= base.centre + along * base.normal;
+    }
+  }
+  return enlarge_box(region, std::min(farthest, spread * (size + region.diagonal())));
+}
+
+QELbox search_region(surface const& first, surface const& second, QELbox const& box) {
+  QELbox region = box;
+  for (surface const* shape : {&first, &second}) {
+    if (is_plane(shape) || is_cone(shape)) continue;
+    if (!shape->parametric()) {
+      region &=
+          enlarge_box(shape->bound({shape->natural_range(u_direction), shape->natural_range(v_direction)}), QELresfit);
+    } else if (!region.finite()) {
+      QELbox bound;
+      for (flat_piece const& piece : flat_pieces(*shape, shape->param_range())) bound |= piece.box;
+      region &= bound;
+    }
+  }
+  if (!region.finite()) region &= default_region(first, second);
+  return enlarge_box(region, 10.0 * QELresabs);
+}
+
+// ---- Marched branches that turn out to be lines or ellipses
+
+bool samples_lie_on(traced_branch const& branch, curve const& path) {
+  return std::ranges::all_of(branch.samples, [&](pair_point const& at) {
+    return same_point(path.eval_position(path.foot_param(at.point)), at.point, 0.5 * QELresabs);
+  });
+}
+
+std::unique_ptr<curve> fitted_line(traced_branch const& branch) {
+  QELposition const& start = branch.samples.front().point;
+  QELvector const chord = branch.samples.back().point - start;
+  auto const runs_along = [&](pair_point const& at) { return parallel(at.tangent, chord, QELresabs); };
+  return std::ranges::all_of(branch.samples, runs_along) ? std::make_unique<straight>(start, chord) : nullptr;
+}
+
+// By least squares, in a frame about the samples' mean, which is inside the ellipse.
+std::unique_ptr<curve> fitted_ellipse(traced_branch const& branch) {
+  constexpr std::size_t unknowns = 5;
+  std::vector<pair_point> const& samples = branch.samples;
+  if (samples.size() < unknowns + 1) return nullptr;
+  QELposition const& start = samples.front().point;
+  QELvector sum;
+  QELvector area;
+  for (std::size_t i = 1; i < samples.size(); ++i) {
+    sum += samples[i].point - start;
+    area += cross(samples[i - 1].point - start, samples[i].point - start);
+  }
+  QELposition const mean = start + sum / static_cast<double>(samples.size());
+  QELunit_vector const normal = normalise(area);
+  auto const in_plane = [&](pair_point const& at) { return std::fabs(dot(at.point - mean, normal)) <= QELresabs; };
+  if (area.is_zero() || mean == start || !std::ranges::all_of(samples, in_plane)) return nullptr;
+
+  QELvector const x_axis = perpendicular_part(start - mean, normal);
+  QELvector const y_axis = cross(normal, x_axis);
+  double matrix[unknowns * unknowns] = {};
+  double conic[unknowns] = {};
+  for (pair_point const& at : samples) {
+    double const x = dot(at.point - mean, x_axis) / x_axis.len_sq();
+    double const y = dot(at.point - mean, y_axis) / x_axis.len_sq();
+    double const terms[unknowns] = {x * x, 2.0 * x * y, y * y, 2.0 * x, 2.0 * y};
+    for (std::size_t i = 0; i < unknowns; ++i) {
+      conic[i] += terms[i];
+      for (std::size_t j = 0; j < unknowns; ++j) matrix[i * unknowns + j] += terms[i] * terms[j];
+    }
+  }
+  if (!solve_linear_system(matrix, conic)) return nullptr;
+  auto const [a, b, c, d, e] = conic;
+  double const determinant = a * c - b * b;
+  if (a <= 0.0 || determinant <= 0.0) return nullptr;
+  double const x = (b * e - c * d) / determinant;
+  double const y = (b * d - a * e) / determinant;
+  double const level = 1.0 - d * x - e * y;
+  QELposition const centre = mean + x * x_axis + y * y_axis;
+  std::unique_ptr<curve> made = ellipse_from_conjugates(
+      centre, std::sqrt(level / a) * x_axis, std::sqrt(level / (a * determinant)) * (a * y_axis - b * x_axis));
+  auto& oval = static_cast<ellipse&>(*made);
+  if (std::fabs(oval.radius_ratio - 1.0) * oval.major_axis_length() <= 0.1 * QELresabs) oval.radius_ratio = 1.0;
+  return made;
+}
+
+class general_intersector {
+ public:
+  general_intersector(surface const& first, surface const& second, QELbox const& region,
+                      std::span<exact_curve const> known)
+      : region_(region),
+        known_(known),
+        pair_(first, second, region.diagonal(), QELresabs),
+        tracer_(pair_, first.param_range(), second.param_range(), region, store_) {}
+
+  surf_surf_list run(std::span<help_point const> help) {
+    intersection_seeds seeds = find_seeds(pair_, region_);
+    if (seeds.coincident_at)
+      return coincidence_record(dot(seeds.coincident_at->foot[0].normal, seeds.coincident_at->foot[1].normal) > 0.0);
+
+    take_help(help);
+    for (int side : {0, 1}) add_singular_points(side);
+    for (suspect_cell const& cell : seeds.nearly_parallel) examine(cell.middle, 1.5 * cell.size);
+    for (pair_point const& seed : seeds.on_both) {
+      if (distinct(seed)) {
+        crossings_.push_back(seed);
+      } else {
+        examine(seed, contact_length * pair_.form(seed).scale);
+      }
+    }
+    std::ranges::stable_partition(crossings_, [&](pair_point const& seed) { return region_ >> seed.point; });
+    for (pair_point const& seed : crossings_) trace_from(seed);
+    return records();
+  }
+
+ private:
+  void take_help(std::span<help_point const> help) {
+    for (help_point const& point : help) {
+      pair_point near;
+      for (int side : {0, 1}) {
+        QELpar_pos const& uv = side == 0 ? point.uv1 : point.uv2;
+        bool const given = uv.u != QELnull && uv.v != QELnull &&
+                           same_point(pair_.surf(side).eval_position(uv), point.position, QELresfit);
+        near.foot[side].uv = given ? uv : pair_.surf(side).param(point.position);
+      }
+      near = pair_.feet_of(point.position, near);
+      if (point.type == help_terminator) {
+        tracer_.add_terminator(near);
+      } else {
+        crossings_.push_back(near);
+      }
+    }
+  }
+
+  // Apexes, and the points at which a torus meets its axis.
+  void add_singular_points(int side) {
+    surface const& shape = pair_.surf(side);
+    if (!SUR_is_cone(shape) && !SUR_is_torus(shape)) return;
+    if (SUR_is_torus(shape) && std::fabs(static_cast<torus const&>(shape).major_radius) <= QELresabs) return;
+    QELinterval const range = shape.natural_range(u_direction);
+    for (double u : {range.start_pt(), range.end_pt()}) {
+      if (std::fabs(u) >= d3_large_value || !shape.singular_u(u)) continue;
+      pair_point at;
+      at.point = at.foot[side].point = shape.eval_position({u, 0.0});
+      at.foot[side].uv = {u, 0.0};
+      surface_foot const foot = pair_.surf(1 - side).find_foot(at.point);
+      at.foot[1 - side] = {foot.uv, foot.point, foot.normal, false, {}};
+      if (pair_.touching(at)) store_.terminators.push_back({at, make_handle<surf_surf_term>(at.point)});
+    }
+  }
+
+  bool on_known_curve(QELposition const& point, double reach) const {
+    return std::ranges::any_of(known_, [&](exact_curve const& found) {
+      return same_point(found.shape->eval_position(found.shape->foot_param(point)), point, reach);
+    });
+  }
+
+  // Whether the surfaces part by more than the tolerance before they can meet again.
+  bool distinct(pair_point const& at) const {
+    double const sine = at.sine();
+    if (sine > distinct_sine) return true;
+    return sine > least_sine && sine * sine > 4.0 * std::fabs(pair_.form(at).strong_bend) * pair_.tolerance();
+  }
+
+  // ---- Where the normals are parallel
+
+  void examine(pair_point const& start, double reach) {
+    std::optional<pair_point> floor = pair_.valley_floor(start, start.point);
+    if (floor && !same_point(floor->point, start.point, reach)) floor.reset();
+    if (floor && pair_.touching(*floor) && follow_contact(*floor)) return;
+
+    std::optional<pair_point> turn = pair_.turning_point(floor.value_or(start), reach);
+    if (!turn && floor) turn = pair_.turning_point(start, reach);
+    if (!turn || std::ranges::any_of(turns_, [&](QELposition const& seen) { return seen == turn->point; })) return;
+    turns_.push_back(turn->point);
+    gap_form const form = pair_.form(*turn);
+    if (!pair_.touching(*turn)) return seed_near_miss(*turn, form);
+    turn->tangent = form.weak;
+    if (follow_contact(*turn) || tracer_.find_terminator(*turn) || !tracer_.bring_within_bounds(*turn)) return;
+    tracer_.add_terminator(*turn);
+    if (form.saddle()) seed_round_node(*turn, form);
+  }
+
+  // True if the surfaces touch along a curve through the point.
+  bool follow_contact(pair_point at) {
+    gap_form const form = pair_.form(at);
+    // Near where a crossing branch runs into such a curve, the gap is within tolerance over a wide patch.
+    if (on_known_curve(at.point, std::cbrt(pair_.tolerance() * form.scale * form.scale) * 4.0)) return true;
+    if (tracer_.holds(at, true)) return true;
+    auto const goes_on = [&](double sense) {
+      pair_point from = at;
+      for (int i = 0; i < 2; ++i) {
+        QELposition const estimate = from.point + (0.5 * sense * contact_length * form.scale) * from.tangent;
+        std::optional<pair_point> const next = pair_.valley_floor(from, estimate, from.tangent);
+        if (!next || !pair_.touching(*next) || next->sine() > 100.0 * pair_.tolerance() / form.scale) return false;
+        from = *next;
+      }
+      return true;
+    };
+    if (!goes_on(1.0) && !goes_on(-1.0)) return false;
+    if (tracer_.bring_within_bounds(at)) tracer_.trace_tangent(at);
+    return true;
+  }
+
+  void add_crossing_near(pair_point const& centre, QELvector const& offset) {
+    pair_point const near = pair_.feet_of(centre.point + offset, centre);
+    std::optional<pair_point> const found = pair_.nearest_crossing(near);
+    if (found && distinct(*found)) crossings_.push_back(*found);
+  }
+
+  // The loop round a summit, or the two bends beside a saddle.
+  void seed_near_miss(pair_point const& turn, gap_form const& form) {
+    for (auto const& [direction, bend] : {std::pair(form.strong, form.strong_bend), {form.weak, form.weak_bend}}) {
+      double const reach = bend == 0.0 ? 0.0 : orvo_sqrt(-2.0 * turn.gap() / bend);
+      if (reach == 0.0 || reach > form.scale) continue;
+      for (double sense : {-1.0, 1.0}) {
+        std::optional<pair_point> const found =
+            pair_.nearest_crossing(pair_.feet_of(turn.point + sense * reach * direction, turn));
+        if (found) crossings_.push_back(*found);
+      }
+      return;
+    }
+  }
+
+  void seed_round_node(pair_point const& node, gap_form const& form) {
+    constexpr double ring_fraction = 0.05;
+    for (int which : {0, 1}) {
+      for (double sense : {-1.0, 1.0})
+        add_crossing_near(node, (sense * ring_fraction * form.scale) * form.asymptote(which));
+    }
+  }
+
+  void trace_from(pair_point const& near) {
+    if (tracer_.holds(near, false)) return;
+    std::optional<pair_point> seed = pair_.nearest_crossing(near);
+    if (!seed || seed->sine() <= least_sine || on_known_curve(seed->point, QELresfit) ||
+        !tracer_.bring_within_bounds(*seed) || tracer_.find_terminator(*seed) || tracer_.holds(*seed, false)) {
+      return;
+    }
+    tracer_.trace_crossing(*seed);
+  }
+
+  // ---- Records
+
+  bool enters_region(traced_branch const& branch) const {
+    return std::ranges::adjacent_find(branch.samples, [&](pair_point const& a, pair_point const& b) {
+             return box_of_flat_stretch(a.point, b.point) && region_;
+           }) != branch.samples.end();
+  }
+
+  bool has_spline() const { return pair_.surf(0).parametric() || pair_.surf(1).parametric(); }
+
+  // On a spline only a tangent branch is worth it: a crossing one is exact as it is, and can be extended.
+  surf_surf_list closed_form_record(traced_branch const& branch) const {
+    if (has_spline() && !branch.tangent) return nullptr;
+    std::unique_ptr<curve> path = fitted_line(branch);
+    if (!path) path = fitted_ellipse(branch);
+    if (!path || !samples_lie_on(branch, *path)) return nullptr;
+    if (CUR_is_ellipse(*path) && !has_spline() &&
+        !(ellipse_lies_on(*path, pair_.surf(0), 0.5 * QELresabs) &&
+          ellipse_lies_on(*path, pair_.surf(1), 0.5 * QELresabs))) {
+      return nullptr;
+    }
+    double const start = path->foot_param(branch.samples.front().point);
+    double end = start;
+    for (pair_point const& at : branch.samples) end = path->foot_param(at.point, end);
+    if (!branch.loop) path->limit({start, end});
+    auto record = std::make_unique<surf_surf_int>(std::move(path), nullptr, branch.terms[0], branch.terms[1]);
+    record->start_param = start;
+    record->end_param = end;
+    relate_record(*record, interpolate(0.41, start, end), branch.tangent, pair_.surf(0), pair_.surf(1));
+    return record;
+  }
+
+  surf_surf_list records() const {
+    surf_surf_list list;
+    for (traced_branch const& branch : store_.branches) {
+      if (!enters_region(branch)) continue;
+      surf_surf_list record = closed_form_record(branch);
+      if (!record) record = tracer_.make_record(branch);
+      for (int side : {0, 1}) {
+        if (!pair_.surf(side).parametric()) continue;
+        (side == 0 ? record->pcur1 : record->pcur2) = CUR_is_intcurve(*record->cur)
+                                                          ? record->cur->pcur(side + 1)
+                                                          : std::make_unique<pcurve>(*record->cur, pair_.surf(side));
+      }
+      append_records(list, std::move(record));
+    }
+    for (branch_terminator const& node : store_.terminators) {
+      pair_point at = node.at;
+      if (node.term->use_count() > 1 || !(region_ >> at.point) || !tracer_.bring_within_bounds(at) ||
+          on_known_curve(at.point, QELresfit) || tracer_.holds(at, true)) {
+        continue;
+      }
+      auto record = std::make_unique<surf_surf_int>(at.point);
+      record->int_type = int_tangent;
+      append_records(list, std::move(record));
+    }
+    return list;
+  }
+
+  QELbox region_;
+  std::span<exact_curve const> known_;
+  surface_pair pair_;
+  branch_store store_;
+  branch_tracer tracer_;
+  std::vector<pair_point> crossings_;
+  std::vector<QELposition> turns_;
+};
+
+}  // namespace
+
+surf_surf_list marched_records(surface const& first, surface const& second, QELbox const& box,
+                               std::span<exact_curve const> known, std::span<help_point const> help) {
+  QELbox const region = search_region(first, second, box);
+  return region.empty() ? nullptr : general_intersector(first, second, region, known).run(help);
+}

@@ -1,0 +1,23 @@
+// Finds a point of every branch of an intersection, by following the distance to one surface over the other.
+//
+// A branch either crosses an edge of some cell, or is a loop round a point of a cell where that distance is stationary.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "kernel/intersect/src/surface_pair.hpp"
+
+struct suspect_cell {
+  pair_point middle;
+  double size;
+};
+
+struct intersection_seeds {
+  std::vector<pair_point> on_both;
+  std::vector<suspect_cell> nearly_parallel;
+  std::optional<pair_point> coincident_at;
+};
+
+// The surfaces are not offset, and the box is finite.
+intersection_seeds find_seeds(surface_pair const& pair, QELbox const& box);

@@ -1,0 +1,86 @@
+// Two surfaces, each offset along its normal, near one place: Newton's methods for where they cross and touch.
+//
+// The gap is the height of the second offset surface above the first, along the first's normal. Splines are followed
+// beyond their edges, and parameters are never wrapped.
+#pragma once
+
+#include <optional>
+
+#include "kernel/geometry/surface.hpp"
+
+struct pair_foot {
+  QELpar_pos uv;
+  QELposition point;  // On the offset surface.
+  QELunit_vector normal;
+  // Of an offset spline, if known.
+  bool has_rates = false;
+  QELvector rate[2];
+};
+
+struct pair_point {
+  QELposition point;
+  pair_foot foot[2];
+  QELunit_vector tangent;  // Set by the tracer.
+
+  QELvector crossing() const { return cross(foot[0].normal, foot[1].normal); }
+  double sine() const { return crossing().len(); }
+  double gap() const { return dot(foot[1].point - foot[0].point, foot[0].normal); }
+};
+
+// The second derivative of the gap, by its principal directions.
+struct gap_form {
+  QELunit_vector strong;
+  QELunit_vector weak;
+  double strong_bend = 0.0;
+  double weak_bend = 0.0;
+  double scale = 0.0;  // A length over which neither surface turns by more than a radian.
+
+  double along(QELvector const& unit) const;
+  bool saddle() const { return strong_bend * weak_bend < 0.0; }
+  // Of a saddle: the two directions in which the gap does not bend.
+  QELunit_vector asymptote(int which) const;
+};
+
+class surface_pair {
+ public:
+  // The extent is the size of the region of interest.
+  surface_pair(surface const& first, surface const& second, double extent, double tolerance, double first_offset = 0.0,
+               double second_offset = 0.0);
+
+  surface const& surf(int side) const { return *surfaces_[side]; }
+  double offset(int side) const { return offsets_[side]; }
+  double extent() const { return extent_; }
+  double tolerance() const { return tolerance_; }
+
+  // The point is midway between the feet.
+  pair_point at(QELpar_pos const& first_uv, QELpar_pos const& second_uv) const;
+  // With the feet that those of `near` lead to.
+  pair_point feet_of(QELposition const& point, pair_point const& near) const;
+  gap_form form(pair_point const& at) const;
+  bool touching(pair_point const& at) const { return same_point(at.foot[0].point, at.foot[1].point, tolerance_); }
+
+  // Where the intersection crosses a plane, from a close estimate on that plane. With `patient` it may be a poor one.
+  std::optional<pair_point> cross_plane(pair_point const& near, QELposition const& estimate,
+                                        QELunit_vector const& plane_normal, bool patient = false) const;
+  std::optional<pair_point> nearest_crossing(pair_point const& near) const;
+  // Where the normals are parallel, no farther away than the reach.
+  std::optional<pair_point> turning_point(pair_point const& near, double reach) const;
+  // Where the gap is stationary across a direction; across its own weak direction if that is null.
+  std::optional<pair_point> valley_floor(pair_point const& near, QELposition const& estimate,
+                                         QELunit_vector const& along = null_unitvec) const;
+
+ private:
+  void evaluate(int side, pair_foot& foot) const;
+  void project(int side, pair_foot& foot, QELposition const& point) const;
+  void slide(int side, pair_foot& foot, QELposition const& point) const;
+  void follow(int side, pair_foot& foot, QELposition const& point) const;
+  std::optional<pair_point> settle(pair_point at, QELposition const& estimate, QELunit_vector plane_normal,
+                                   int max_iterations) const;
+
+  surface const* surfaces_[2];
+  bool parametric_[2];
+  double offsets_[2];
+  double longest_slide_[2][2] = {};
+  double extent_;
+  double tolerance_;
+};
