@@ -22,3 +22,9 @@ coedge_fan fan_from(COEDGE* first, bool cross_gap = true);
 // The coedges met after `from`, which may start or end at the vertex, stepping to the partner of the neighbour at the
 // vertex until the edge of `from` comes back (its coedge is listed last) or the sheet ends.
 coedge_fan fan_beyond(COEDGE* from, VERTEX const* vertex);
+
+// The parameters on the EDGE, to the bit, at which a coedge starts and ends.
+double edge_param_at_start(COEDGE const* coedge);
+double edge_param_at_end(COEDGE const* coedge);
+// Turns a parameter of the coedge into one of its edge, or back.
+double by_sense_of(COEDGE const* coedge, double t);

@@ -5,10 +5,7 @@
 
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 
-class blend1_data;
-
-// The graph refers to the run's list of attributes, which must outlive it.
-std::unique_ptr<blend_graph> parse_blend_attributes(blend1_data& data);
+// Takes the list and the repeat factor of the run's record. The graph refers to that list, which must outlive it.
 std::unique_ptr<blend_graph> parse_blend_attributes(ENTITY_LIST& att_list, int repeat_factor);
 
 // Extends the chain of `start` in one direction over the blended edges among `ents`, and answers the last blend edge

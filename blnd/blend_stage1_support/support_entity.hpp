@@ -40,6 +40,8 @@ class support_entity {
   support_entity* prev() const { return prev_; }
   // The next one, else the previous.
   support_entity* neighbour() const { return next_ ? next() : prev_; }
+  // The first of the whole chain that is not this one; null when it is alone.
+  support_entity* first_other() const;
   // Replaces the rest of the chain, links it back, and answers it.
   support_entity* set_next(std::unique_ptr<support_entity> rest);
   std::unique_ptr<support_entity> release_next();

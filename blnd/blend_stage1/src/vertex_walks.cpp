@@ -50,3 +50,13 @@ coedge_fan fan_beyond(COEDGE* from, VERTEX const* vertex) {
   }
   return fan;
 }
+
+double edge_param_at_start(COEDGE const* coedge) {
+  return coedge->sense() == FORWARD ? coedge->edge()->start_param() : coedge->edge()->end_param();
+}
+
+double edge_param_at_end(COEDGE const* coedge) {
+  return coedge->sense() == FORWARD ? coedge->edge()->end_param() : coedge->edge()->start_param();
+}
+
+double by_sense_of(COEDGE const* coedge, double t) { return coedge->sense() == FORWARD ? t : -t; }

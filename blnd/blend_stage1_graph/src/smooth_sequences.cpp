@@ -1,0 +1,175 @@
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+
+#include <algorithm>
+
+#include "blnd/blend_stage1/smooth_biblends.hpp"
+#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1/vertex_walks.hpp"
+#include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/base/kernel_options.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace {
+
+// Directions further apart than these allow are never tangent, whatever the curvature.
+constexpr double least_tangent_cosine = 0.7;
+constexpr double greatest_tangent_sine = 0.1;
+
+// Whether a sharp edge is convex; nothing for any other edge.
+std::optional<bool> sharp_convexity(EDGE const* edge) {
+  bl_ed_convexity const kind = bl_edge_mid_convex(edge);
+  if (kind == bl_ed_convex || kind == bl_ed_convex_cusp) return true;
+  if (kind == bl_ed_concave || kind == bl_ed_concave_cusp) return false;
+  return std::nullopt;
+}
+
+bool has_two_sides(EDGE const* edge) { return edge && edge->coedge() && edge->coedge()->partner(); }
+
+QELunit_vector direction_leaving(EDGE const* edge, VERTEX const* vertex) {
+  return vertex == edge->start() ? edge_start_dir(edge) : -edge_end_dir(edge);
+}
+
+double curvature_at(EDGE const* edge, VERTEX const* vertex) {
+  return (vertex == edge->start() ? edge_start_curv(edge) : edge_end_curv(edge)).len();
+}
+
+bool smooth_at(EDGE* edge, VERTEX const* vertex) {
+  return vertex == edge->start() ? bl_edge_start_smooth(edge) : bl_edge_end_smooth(edge);
+}
+
+double tangency_tolerance(EDGE const* edge, VERTEX const* vertex, EDGE const* other) {
+  bool const tolerant = version_at_least(15, 0, 0) ? is_TVERTEX(vertex)
+                                                   : version_at_least(11, 0, 0) && bl_tol_hot.count() == 1 &&
+                                                         (is_TEDGE(edge) || is_TEDGE(other));
+  return tolerant ? std::max(QELresnor, res_near_tangent.value()) : QELresnor;
+}
+
+bool stops_at_apex(EDGE const* edge, VERTEX const* vertex) {
+  if (version_at_least(14, 0, 0)) {
+    return std::ranges::any_of(fan_from(coedge_leaving(edge, vertex)).coedges, coedge_start_at_apex);
+  }
+  auto const touches_apex = [](COEDGE const* coedge) {
+    return coedge && (coedge_start_at_apex(coedge) || coedge_start_at_apex(coedge->next()));
+  };
+  return edge->coedge() && (touches_apex(edge->coedge()) || touches_apex(edge->coedge()->partner()));
+}
+
+// Null where the chain ends, or meets one of the edges that it has already.
+EDGE* continuation(EDGE* edge, VERTEX* vertex, bool convex, ENTITY_LIST const& chain) {
+  if (stops_at_apex(edge, vertex) || !has_two_sides(vertex->edge())) return nullptr;
+  edge_tangency_cache cache;
+  EDGE* found = nullptr;
+  int sharp = 0;
+  for (COEDGE const* coedge : fan_from(coedge_leaving(vertex->edge(), vertex)).coedges) {
+    EDGE* other = coedge->edge();
+    if (other == edge) continue;
+    if (chain.contains(other)) return nullptr;
+    std::optional<bool> const other_convex = sharp_convexity(other);
+    if (other_convex) ++sharp;
+    if (other_convex == convex && smooth_blnd_tan_edges(edge, vertex, cache, other)) found = other;
+  }
+  return found && (sharp == 1 || (smooth_at(edge, vertex) && smooth_at(found, vertex))) ? found : nullptr;
+}
+
+void seed_blend_seq(ENTITY* start, bool blends_set, ENTITY_LIST& list) {
+  if (EDGE* edge = entity_cast<EDGE>(start)) {
+    if (blends_set ? blended(edge) : !smooth_edge(edge)) list.add(edge);
+  } else if (VERTEX* vertex = entity_cast<VERTEX>(start)) {
+    if (blends_set) add_eds_at_smooth_bl_v(vertex, true, list);
+    if (!blends_set && !vertex_smooth(vertex)) list.add(vertex);
+  }
+}
+
+void continue_blend_seq(COEDGE const* leaving, bool smooth_only, bool blends_set, ENTITY_LIST& list) {
+  COEDGE const* neighbour = leaving->previous()->partner();
+  if (coedge_start_at_apex(leaving) || !neighbour || coedge_start_at_apex(neighbour)) return;
+  if (!add_bl_ed_of_smooth_v(leaving->start(), leaving->edge(), blends_set, list) && !smooth_only) {
+    add_eds_at_smooth_bl_v(leaving->start(), blends_set, list);
+  }
+}
+
+}  // namespace
+
+void find_blend_seq(EDGE* edge, bool smooth_only, ENTITY_LIST& list) {
+  find_blend_seq_from_ent(edge, smooth_only, true, list);
+}
+
+void find_blend_seq_from_ent(ENTITY* start, bool smooth_only, bool blends_set, ENTITY_LIST& list) {
+  TRACE_ITEMS(blend1_module_header, 20, "\nfind_blend_seq: (", smooth_only ? "" : "not ", "smooth blends ",
+              blends_set ? "" : "not ", "set) from ", start ? start->type_name() : "null", " ", start);
+  seed_blend_seq(start, blends_set, list);
+  if (list.empty()) TRACE(blend1_module_header, 20, "\n\tno ents in blend seq.");
+
+  for (ENTITY* entity : list) {
+    if (VERTEX* vertex = entity_cast<VERTEX>(entity)) {
+      add_eds_at_smooth_bl_v(vertex, blends_set, list);
+    } else if (EDGE const* edge = entity_cast<EDGE>(entity)) {
+      if (!has_two_sides(edge)) return;
+      COEDGE const* from_start = coedge_leaving(edge, edge->start());
+      continue_blend_seq(from_start, smooth_only, blends_set, list);
+      continue_blend_seq(from_start->partner(), smooth_only, blends_set, list);
+    }
+  }
+}
+
+bool add_eds_at_smooth_bl_v(VERTEX* vertex, bool same_blend, ENTITY_LIST& list) {
+  TRACE_ITEMS(blend1_module_header, 40, "\nadd_eds_at_smooth_bl_v ", vertex, "\n");
+  if (sheet_v(vertex)) return false;
+  COEDGE* arriving = nullptr;
+  for (COEDGE* coedge : fan_from(coedge_leaving(vertex->edge(), vertex)).coedges) {
+    if (!blended(coedge->edge()) && (same_blend || smooth_edge(coedge->edge()))) continue;
+    if (!arriving) {
+      arriving = coedge->partner();
+    } else if ((!same_blend || same_ed_blend(arriving, coedge)) && same_dir(arriving, coedge)) {
+      list.add(arriving->edge());
+      list.add(coedge->edge());
+      return true;
+    }
+  }
+  return false;
+}
+
+void find_smooth_edge_seq(EDGE* edge, ENTITY_LIST& list) {
+  bl_edge_clear_cvxty_attribs();
+  if (!new_blngraph.on()) {
+    find_blend_seq_from_ent(edge, true, false, list);
+  } else {
+    list.clear();
+    if (std::optional<bool> const convex = has_two_sides(edge) ? sharp_convexity(edge) : std::nullopt) {
+      find_smooth_edge_seq_internal(edge, *convex, true, list, false);
+      find_smooth_edge_seq_internal(edge, *convex, false, list, false);
+    }
+  }
+  bl_edge_clear_cvxty_attribs();
+}
+
+void find_smooth_edge_seq_internal(EDGE* edge, bool convex, bool at_end, ENTITY_LIST& list, bool single) {
+  if (!single) list.add(edge);
+  VERTEX* vertex = at_end ? edge->end() : edge->start();
+  while ((edge = continuation(edge, vertex, convex, list))) {
+    list.add(edge);
+    if (single) return;
+    vertex = edge->other_vertex(vertex);
+  }
+}
+
+EDGE* find_next_smooth_edge(EDGE* edge, bool at_end) {
+  std::optional<bool> const convex = has_two_sides(edge) ? sharp_convexity(edge) : std::nullopt;
+  return convex ? continuation(edge, at_end ? edge->end() : edge->start(), *convex, {}) : nullptr;
+}
+
+bool smooth_blnd_tan_edges(EDGE* edge, VERTEX* vertex, edge_tangency_cache& cache, EDGE* other) {
+  if (!cache.direction) cache.direction = -direction_leaving(edge, vertex);
+  QELunit_vector const leaving = direction_leaving(other, vertex);
+  double const sine = cross(*cache.direction, leaving).len();
+  if (dot(*cache.direction, leaving) < least_tangent_cosine) return false;
+  if (sine < tangency_tolerance(edge, vertex, other)) return true;
+  if (sine > greatest_tangent_sine) return false;
+
+  if (!cache.curvature) cache.curvature = curvature_at(edge, vertex);
+  return same_dir(*cache.direction, leaving, std::max(*cache.curvature, curvature_at(other, vertex)));
+}

@@ -1,0 +1,37 @@
+#include "blnd/blend_stage1_imprint/face_line_trimming.hpp"
+
+#include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
+#include "kernel/base/errors.hpp"
+#include "kernel/boolean/face_crossings.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
+
+namespace {
+
+QELbox box_in_face(curve const* path, FACE const* face) {
+  QELbox const face_box = get_face_box(face);
+  return path ? path->bound(path->param_range(face_box)) & face_box : face_box;
+}
+
+}  // namespace
+
+std::unique_ptr<ff_header> trim_face_line_to_face(FACE* face, surface const& sf, surf_surf_int* curves, FACE* tool) {
+  auto header = std::make_unique<ff_header>();
+  std::vector<COEDGE*> const boundary = coedges_of(face);
+  int_edges_surf(face, sf, tool, enlarge_box(box_in_face(curves->cur.get(), face), QELresfit));
+  for (COEDGE* coedge : boundary) {
+    ATTRIB_EFINT const* hits = find_efint(coedge->edge(), tool);
+    if (hits) edge_ff_int(hits->context_get_intersect(coedge), coedge, curves, header.get());
+  }
+  cap_fix_closed_curve_imprints(curves, header->list.get());
+  merge_ff_list(header.get(), curves);
+
+  for (face_face_int& crossing : records_of(header->list)) crossing.entering_efint = crossing.leaving_efint = nullptr;
+  for (COEDGE const* coedge : boundary) {
+    if (ATTRIB_EFINT* hits = find_efint(coedge->edge(), tool)) hits->lose();
+    if (ATTRIB_EFINT* hit = find_vfint(coedge->start(), tool)) hit->lose();
+  }
+  ORVOExceptionCheck();
+  return header;
+}

@@ -1,0 +1,177 @@
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "kernel/base/debug.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/topology.hpp"
+
+ENTITY_DEFINE(ATT_BL_SEG);
+
+namespace {
+
+template <class Test>
+ATT_BL_SEG* first_segment(VERTEX const* vertex, Test passes) {
+  ATT_BL_SEG* segment = find<ATT_BL_SEG>(vertex);
+  while (segment && !passes(segment->support())) segment = find_next_seg_attrib(segment);
+  return segment;
+}
+
+}  // namespace
+
+ATT_BL_SEG* ATT_BL_SEG::duplicate(ENTITY* new_owner) const {
+  auto* twin = new ATT_BL_SEG(*this);
+  twin->mate = nullptr;
+  twin->delay_capping_ = false;
+  twin->move(new_owner);
+  return twin;
+}
+
+COEDGE* ATT_BL_SEG::coedge() const { return entity_cast<COEDGE>(owner()); }
+
+support_entity* ATT_BL_SEG::support() const { return start_ ? start_->support() : nullptr; }
+
+ATT_BL_SEG* ATT_BL_SEG::set_start(blend_int* contact) {
+  set_field(start_, contact);
+  return this;
+}
+
+ATT_BL_SEG* ATT_BL_SEG::set_end(blend_int* contact) {
+  set_field(end_, contact);
+  return this;
+}
+
+ATT_BL_SEG* ATT_BL_SEG::set_new_att(ATTRIB_BLEND* att) {
+  set_field(new_att_, att);
+  return this;
+}
+
+bool ATT_BL_SEG::spring() const { return start_ && end_ && start_->support() == end_->support(); }
+
+bool ATT_BL_SEG::cross() const { return start_ && end_ && start_->support() != end_->support(); }
+
+bool ATT_BL_SEG::outside() const {
+  return (support()->reversed ? start_->global_before() : start_->global_after()) == bl_cont_out;
+}
+
+bool ATT_BL_SEG::tolerant() const { return (start_ && start_->tolerant()) || (end_ && end_->tolerant()); }
+
+ATT_BL_SEG* ATT_BL_SEG::set_cross_info(QELposition const& reference, QELposition const& spine,
+                                       QELunit_vector const& direction) {
+  if (cross_curve_ && cross_ref_pos_ == reference && cross_spine_pos_ == spine && cross_dir_ == direction) return this;
+  backup();
+  cross_ref_pos_ = reference;
+  cross_spine_pos_ = spine;
+  cross_dir_ = direction;
+  cross_curve_ = true;
+  return this;
+}
+
+void ATT_BL_SEG::set_stop_angle(double angle) {
+  if (stop_kind_ == bl_stop_at_angle && stop_angle_ == angle) return;
+  backup();
+  stop_kind_ = bl_stop_at_angle;
+  stop_angle_ = angle;
+  stop_surface_.reset();
+  stop_face_ = nullptr;
+}
+
+void ATT_BL_SEG::set_stop_surface(surface const& sf) {
+  if (stop_kind_ != bl_no_stop) return;
+  stop_surface_ = sf.copy_surf();
+  stop_kind_ = bl_stop_at_surface;
+}
+
+void ATT_BL_SEG::set_stop_face(FACE* face) {
+  if (!face || stop_kind_ != bl_no_stop) return;
+  stop_face_ = face;
+  stop_kind_ = bl_stop_at_face;
+}
+
+COEDGE* ATT_BL_SEG::seq_coed(bool at_end, blend_seq const* seq, opt_ref<blend_edge*> edge,
+                             opt_ref<blend_edge*> neighbour) const {
+  COEDGE* recorded = seq_coed_[at_end];
+  blend_edge* found = recorded && seq ? seq->find_edge(recorded->edge()) : nullptr;
+  edge.set(found);
+  neighbour.set(found ? found->neighbour((recorded->sense() == found->sense) != at_end) : nullptr);
+  return recorded;
+}
+
+bool ATT_BL_SEG::was_split_at_end(ENTITY const* piece) const {
+  COEDGE const* own = coedge();
+  if (version_at_least(13, 0, 2) && own->next() != own->previous()) {
+    if (piece == own->next()) return true;
+    if (piece == own->previous()) return false;
+  }
+  return distance(own->start()->position(), start_->point()) <= QELresabs;
+}
+
+void ATT_BL_SEG::end_at(bool at_end, blend_int* contact) {
+  backup();
+  (at_end ? end_ : start_) = contact;
+  seq_coed_[at_end] = nullptr;
+}
+
+void ATT_BL_SEG::split_owner(ENTITY* piece) {
+  ATT_BL_SEG* twin = duplicate(piece);
+  if (!coedge() || !spring()) return;
+
+  bool const at_end = was_split_at_end(piece);
+  VERTEX* vertex = at_end ? coedge()->end() : coedge()->start();
+  curve const* path = support()->point_curve->cur();
+  blend_int* cut = path ? support()->request_int(path->param(vertex->position())) : contact(at_end);
+  twin->end_at(!at_end, cut);
+  end_at(at_end, cut);
+  duplicate(vertex)->set_start(cut)->set_end(nullptr);
+}
+
+void ATT_BL_SEG::merge_owner(ENTITY* other, bool delete_owner) {
+  if (delete_owner && version_at_least(10, 0, 4)) move(other);
+}
+
+void ATT_BL_SEG::debug_ent(FILE* file) const {
+  ATTRIB_BLINFO::debug_ent(file);
+  if (end_) debug_string("Type", spring() ? "Spring" : "Cross", file);
+  debug_title(end_ ? "Start" : "At", file);
+  debug_newline(file);
+  if (!end_) return;
+  debug_title("End", file);
+  debug_newline(file);
+  debug_string("Primary", primary ? "Yes" : "No", file);
+}
+
+// The pointers go on naming the originals: a copied sheet is only a trial, worked against the same body.
+void ATT_BL_SEG::copy_common(ATT_BL_SEG const& source, entity_map const& copies) {
+  ATTRIB_BLINFO::copy_common(source, copies);
+  primary = source.primary;
+  mate = source.mate;
+  near_tangent_mate = source.near_tangent_mate;
+  start_ = source.start_;
+  end_ = source.end_;
+  convexity_ = source.convexity_;
+  new_att_ = source.new_att_;
+  cross_ref_pos_ = source.cross_ref_pos_;
+  cross_spine_pos_ = source.cross_spine_pos_;
+  cross_dir_ = source.cross_dir_;
+  coi_face_ = source.coi_face_;
+  stop_kind_ = source.stop_kind_;
+  stop_angle_ = source.stop_angle_;
+  stop_surface_ = source.stop_surface_;
+  stop_face_ = source.stop_face_;
+  std::ranges::copy(source.seq_coed_, seq_coed_);
+  edges_possible_ = source.edges_possible_;
+  delay_capping_ = source.delay_capping_;
+}
+
+ATT_BL_SEG* find_seg_attrib(COEDGE const* coedge) { return find<ATT_BL_SEG>(coedge); }
+
+ATT_BL_SEG* find_seg_attrib(VERTEX const* vertex) { return find<ATT_BL_SEG>(vertex); }
+
+ATT_BL_SEG* find_seg_attrib(VERTEX const* vertex, ATTRIB_BLEND const* att) {
+  return first_segment(vertex, [&](support_entity const* own) { return !att || (own && own->blend == att); });
+}
+
+ATT_BL_SEG* find_seg_attrib(VERTEX const* vertex, support_entity const* support) {
+  return first_segment(vertex, [&](support_entity const* own) { return !support || own == support; });
+}

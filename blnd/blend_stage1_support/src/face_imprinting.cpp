@@ -1,0 +1,169 @@
+#include "blnd/blend_stage1_support/face_imprinting.hpp"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "blnd/blend_stage1_imprint/face_line_trimming.hpp"
+#include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/base/debug_break.hpp"
+#include "kernel/boolean/face_crossings.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace {
+
+debug_break const imprint_break("support_face::imprint", "Blend");
+
+template <class Point>
+void draw_path(RenderingObject& drawing, QELinterval const& range, Point point_at) {
+  constexpr int spans = 32;
+  std::array<QELposition, spans + 1> points;
+  for (int i = 0; i <= spans; ++i) points[i] = point_at(range.interpolate(static_cast<double>(i) / spans));
+  drawing.draw_polyline(points);
+}
+
+void show_spring_on_face(support_face const& support, RenderingObject* drawing) {
+  if (!drawing) return;
+  drawing->set_color(color_of_index(GREEN));
+  for (EDGE const* edge : edges_of(support.face())) {
+    draw_path(*drawing, edge->param_range(), [&](double t) { return edge_param_pos(edge, t); });
+  }
+  curve const* spring = support.point_curve->cur();
+  if (!spring) return show_position(support.point_curve->point(), RED, drawing);
+  drawing->set_color(color_of_index(RED));
+  QELinterval const range = spring->param_range();
+  draw_path(*drawing, range.finite() ? range : spring->param_range(support.get_box()),
+            [&](double t) { return spring->eval_position(t); });
+}
+
+face_face_list boundary_crossings(support_face& support) {
+  surf_surf_int line(support.point_curve->cur()->make_copy());
+  scoped_entity<FACE> const tool(std::exchange(support.imprint_face, nullptr));
+  if (!tool || !support.aux_sf()) return trim_line_to_face(support.face(), line);
+  return std::move(trim_face_line_to_face(support.face(), *support.aux_sf(), &line, tool.get())->list);
+}
+
+bool partners(COEDGE const* a, COEDGE const* b) { return a && b && b->partner() == a; }
+
+bool in_one_loop(face_face_int const& a, face_face_int const& b) {
+  return std::ranges::all_of(std::array{a.entering, a.leaving, b.entering, b.leaving},
+                             [&](COEDGE const* coedge) { return coedge && coedge->loop() == a.entering->loop(); });
+}
+
+// Whether this is the corner of the face from which the blend sets out at a pointy end.
+bool opens_into_blend(blend_int_face const& contact, bool at_start) {
+  support_entity const* support = contact.support();
+  COEDGE const* coedge = at_start != support->reversed ? contact.ffi().entering : contact.ffi().leaving;
+  return coedge && coedge->partner() && coedge->partner()->face() == support->first_other()->lateral_face() &&
+         in_or_on(at_start ? contact.after() : contact.before());
+}
+
+// A face may have two corners at the vertex where a blend shrinks to a point. False when neither is to be preferred.
+bool choose_pointy_corner(blend_int_face& kept, blend_int_face const& other) {
+  if (!at_pointy_end(&kept) || !at_pointy_end(&other)) return false;
+  QELinterval const range = kept.support()->point_curve->param_range();
+  if (range.empty()) return true;
+  bool const at_start = kept.param() < range.mid_pt();
+  bool const take_other = opens_into_blend(other, at_start);
+  if (take_other == opens_into_blend(kept, at_start)) return false;
+  if (take_other) kept.ffi() = other.ffi();
+  return true;
+}
+
+// Two crossings fall together on the two sides of a seam, or where the boundary comes to one vertex twice.
+void merge_contacts(blend_int_face& kept, blend_int_face const& other) {
+  face_face_int& first = kept.ffi();
+  face_face_int const& second = other.ffi();
+  if (first.inside_edge()) {
+    if (!partners(second.entering, first.entering)) sys_error(BL_CHG_PT_COMPLEX_FACE);
+  } else if (!partners(first.leaving, second.entering) && !partners(first.entering, second.leaving)) {
+    if (choose_pointy_corner(kept, other)) return;
+    if (first.entering == first.leaving || second.entering == second.leaving || !in_one_loop(first, second)) {
+      sys_error(BL_CHG_PT_COMPLEX_FACE);
+    }
+  }
+
+  first.after = second.after;
+  if (kept.support()->reversed) {
+    first.leaving = second.leaving;
+    first.leaving_param = second.leaving_param;
+  } else {
+    first.entering = second.entering;
+    first.entering_param = second.entering_param;
+  }
+}
+
+void imprint_curve(support_face& support) {
+  bl_point_curve const& spring = *support.point_curve;
+  face_face_list const crossings = boundary_crossings(support);
+  for (face_face_int& crossing : records_of(crossings)) {
+    crossing.param = reduce_to_range(spring.param_range(), spring.param_period(), crossing.param);
+    blend_int* contact = support.adopt(support.new_blend_int(crossing, crossing.entering));
+    if (blend_int* existing = support.link_int(contact)) {
+      merge_contacts(*as_face_contact(existing), *as_face_contact(contact));
+    }
+  }
+  if (!support.first_int()) wholly_in_or_out(&support);
+  support.canonicalise_interferences();
+  fix_up_end_cont(&support, true);
+  fix_up_end_cont(&support, false);
+}
+
+// The edge's parameter at a point that lies strictly between its ends.
+std::optional<double> param_within(EDGE const* edge, QELposition const& point) {
+  double t = 0.0;
+  if (!edge->geometry() || !edge->geometry()->equation().test_point_tol(point, 0.0, NULL_REF, t)) return std::nullopt;
+  t = reduce_to_range(edge->param_range(), edge->geometry()->equation().natural_period(),
+                      edge->sense() == REVERSED ? -t : t);
+  return edge->start_param() < t && t < edge->end_param() ? std::optional(t) : std::nullopt;
+}
+
+face_face_int locate_point(FACE const* face, QELposition const& point) {
+  face_face_int record;
+  record.int_point = point;
+  for (COEDGE* coedge : coedges_of(face)) {
+    if (same_point(point, coedge->start()->position())) return ffi_for_coed_start(coedge);
+    if (same_point(point, coedge->end()->position())) return ffi_for_coed_start(coedge->next());
+    if (std::optional<double> const t = param_within(coedge->edge(), point)) {
+      record.before = record.after = cont_on;
+      record.entering = record.leaving = coedge;
+      record.entering_param = record.leaving_param = *t;
+      return record;
+    }
+  }
+  record.before = record.after = point_in_face(point, face) == point_inside_face ? cont_in : cont_out;
+  return record;
+}
+
+void imprint_point(support_face& support) {
+  face_face_int record = locate_point(support.face(), support.point_curve->point());
+  record.param = support.point_curve->param_range().start_pt();
+  support.add_int(support.new_blend_int(record, nullptr));
+  support.canonicalise_interferences();
+}
+
+}  // namespace
+
+void support_face::imprint() {
+  show_at_break(imprint_break, [&](RenderingObject* drawing) { show_spring_on_face(*this, drawing); });
+  point_curve->cur() ? imprint_curve(*this) : imprint_point(*this);
+}
+
+void fix_up_end_cont(support_face* support, bool at_start) {
+  if (periodic_blend(support) || !support->point_curve->param_range().finite()) return;
+  blend_int_face* contact = as_face_contact(support->first_int(!at_start));
+  if (!contact) return;
+  face_face_int& record = contact->ffi();
+  if (record.inside_edge() && (at_start ? record.after : record.before) == cont_out) {
+    (at_start ? record.before : record.after) = cont_in;
+  }
+
+  blend_int_face* next = at_start && support->point_curve->closed() ? as_face_contact(contact->next()) : nullptr;
+  if (next && next->before() == bl_cont_out && next->after() == bl_cont_in &&
+      same_point(next->point(), contact->point())) {
+    next->ffi().before = cont_in;
+  }
+}
