@@ -111,6 +111,8 @@ class ENTITY {
   // Rises whenever the entity is made, backed up, lost or rolled back, so that caches can tell when they are stale.
   std::uint64_t change_stamp() const { return stamp_; }
   static std::uint64_t latest_stamp();
+  // Rises with each entity made, so it tells which of two is the older.
+  std::uint64_t serial_number() const { return serial_; }
 
   // What the innermost open board has recorded of this entity, and the copy that a roll-back would restore (or null).
   BULLETIN_TYPE bulletin_type() const;
@@ -173,7 +175,7 @@ class ENTITY {
   friend struct entity_access;
 
   struct tombstone {};
-  constexpr explicit ENTITY(tombstone) : lost_(true), is_record_(true) {}
+  constexpr explicit ENTITY(tombstone) : serial_(0), lost_(true), is_record_(true) {}
 
   virtual ENTITY* make_copy() const { return nullptr; }
   virtual void restore_from(ENTITY&) noexcept {}
@@ -181,6 +183,8 @@ class ENTITY {
   virtual void copy_data(ENTITY const&, entity_map const&) {}
 
   ATTRIB* attrib_ = nullptr;
+  static inline std::uint64_t latest_serial_ = 0;
+  std::uint64_t serial_ = ++latest_serial_;
   mutable std::uint64_t stamp_ = 0;
   mutable int bulletin_ = -1;  // index of its latest bulletin
   bool lost_ = false;

@@ -10,15 +10,15 @@
 class box_tree {
  public:
   box_tree() = default;
-  explicit box_tree(std::span<const QELbox> boxes);
+  explicit box_tree(std::span<QELbox const> boxes);
 
   // The indices, in ascending order, of the boxes that come within `margin` of the given one. Empty boxes meet nothing.
-  std::vector<int> overlapping(const QELbox& box, double margin = 0.0) const;
+  std::vector<int> overlapping(QELbox const& box, double margin = 0.0) const;
 
  private:
   struct extent {
     std::array<double, 3> low, high;
-    bool meets(const extent& other) const;
+    bool meets(extent const& other) const;
   };
   struct item {
     extent box;
@@ -30,7 +30,7 @@ class box_tree {
     int first, last, skip;
   };
 
-  static extent extent_of(const QELbox& box, double margin);
+  static extent extent_of(QELbox const& box, double margin);
   void build(int first, int last);
 
   std::vector<item> items_;

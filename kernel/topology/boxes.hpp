@@ -17,16 +17,16 @@ class QELtransf;
 class SHELL;
 class VERTEX;
 
-QELbox get_vertex_box(const VERTEX* vertex);
-QELbox get_edge_box(const EDGE* edge, opt_ref<const QELtransf> transf = NULL_REF);
-QELbox get_loop_box(const LOOP* loop);
-QELbox get_face_box(const FACE* face, opt_ref<const QELtransf> transf = NULL_REF);
-QELbox get_shell_box(const SHELL* shell);
-QELbox get_body_box(const BODY* body, opt_ref<const QELtransf> transf = NULL_REF);
+QELbox get_vertex_box(VERTEX const* vertex);
+QELbox get_edge_box(EDGE const* edge, opt_ref<QELtransf const> transf = NULL_REF);
+QELbox get_loop_box(LOOP const* loop);
+QELbox get_face_box(FACE const* face, opt_ref<QELtransf const> transf = NULL_REF);
+QELbox get_shell_box(SHELL const* shell);
+QELbox get_body_box(BODY const* body, opt_ref<QELtransf const> transf = NULL_REF);
 
 // The box of a vertex, an edge, a face or anything that holds them.
-QELbox get_entity_box(const ENTITY* entity, opt_ref<const QELtransf> transf = NULL_REF);
+QELbox get_entity_box(ENTITY const* entity, opt_ref<QELtransf const> transf = NULL_REF);
 
 // The face's extent in its surface's parameters: at most a period in a periodic direction, but not always within the
 // principal range. False for a face without a surface.
-bool sg_get_face_par_box(const FACE* face, QELpar_box& box);
+bool sg_get_face_par_box(FACE const* face, QELpar_box& box);

@@ -1,5 +1,5 @@
 // The checker: is this a valid body, and if not, which entity is at fault and why.
-
+//
 // It goes from links to geometry to intersections, and stops after the first level that finds a fault, since each
 // relies on those before it. Faces and edges may touch tangentially; they may not pass through each other.
 #pragma once
@@ -37,8 +37,8 @@ enum class fault_kind {
 
 struct body_fault {
   fault_kind kind;
-  const ENTITY* entity;
-  const ENTITY* other;  // the second party, if there is one
+  ENTITY const* entity;
+  ENTITY const* other;  // the second party, if there is one
   std::string message;  // names the entities by their place in the body's lists, and says where
 };
 
@@ -50,11 +50,11 @@ struct check_report {
   std::string text() const;  // a line for each fault
 };
 
-std::ostream& operator<<(std::ostream& out, const check_report& report);
+std::ostream& operator<<(std::ostream& out, check_report const& report);
 
 enum class check_level { topology, geometry, intersections };
 
-check_report check_body_validity(const BODY* body, check_level level = check_level::intersections);
+check_report check_body_validity(BODY const* body, check_level level = check_level::intersections);
 
 // Counts the improper intersections of the given faces with the other faces of their bodies. For each, `markers` gets a
 // free vertex at a point of it, which the caller deletes.

@@ -4,8 +4,11 @@
 // spurs, seams and apex loops are all understood.
 #pragma once
 
+#include <vector>
+
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/vector.hpp"
+#include "kernel/topology/box_tree.hpp"
 
 class BODY;
 class FACE;
@@ -24,22 +27,38 @@ enum point_face_containment {
 
 // Classifies the foot of the position on the face's surface; the boundary is as thick as its tolerance. `transf` takes
 // the face into the position's space. The guess may lie whole periods away. Unknown for a face without a surface.
-point_face_containment point_in_face(const QELposition& position, const FACE* face,
-                                     opt_ref<const QELtransf> transf = NULL_REF,
-                                     opt_ref<const QELpar_pos> guess = NULL_REF);
+point_face_containment point_in_face(QELposition const& position, FACE const* face,
+                                     opt_ref<QELtransf const> transf = NULL_REF,
+                                     opt_ref<QELpar_pos const> guess = NULL_REF);
 
 // Drops what `point_in_face` remembers of the face. It also lapses by itself when the face changes.
-void remove_pif_cache(const FACE* face);
+void remove_pif_cache(FACE const* face);
 
 // The point of the bounded face that is nearest to the position.
-QELposition find_cls_ptto_face(const QELposition& position, const FACE* face,
-                               opt_ref<const QELtransf> transf = NULL_REF);
+QELposition find_cls_ptto_face(QELposition const& position, FACE const* face,
+                               opt_ref<QELtransf const> transf = NULL_REF);
 
 enum point_containment { point_inside = 0, point_boundary = 1, point_outside = 2, point_unknown = 3 };
 
 // Inside means in the material: behind the faces, so that everything beyond a void's shell is inside that shell.
-point_containment point_in_body(const QELposition& position, const BODY* body);
-point_containment point_in_shell(const QELposition& position, const SHELL* shell);
+point_containment point_in_body(QELposition const& position, BODY const* body);
+point_containment point_in_shell(QELposition const& position, SHELL const* shell);
+
+// The same for many points against one set of faces, which must not change meanwhile.
+class solid_classifier {
+ public:
+  explicit solid_classifier(std::vector<FACE*> faces);
+  point_containment classify(QELposition const& position) const;
+
+ private:
+  bool on_a_face(QELposition const& position) const;
+  std::vector<FACE const*> walls_near(QELposition const& position) const;
+  point_containment look_towards(QELposition const& position, QELposition const& target) const;
+
+  std::vector<FACE*> faces_;
+  QELbox box_;
+  box_tree tree_;
+};
 
 enum loop_type {
   loop_unknown = 0,
@@ -51,11 +70,11 @@ enum loop_type {
   loop_apex = 6  // has no extent
 };
 
-loop_type get_loop_type(const LOOP* loop);
+loop_type get_loop_type(LOOP const* loop);
 
 // Whether the face's loops all run the right way and enclose a finite region. Raises for a face that reaches the apex
 // of its cone without a loop or a vertex there.
-bool validate_face_loops(const FACE* face);
+bool validate_face_loops(FACE const* face);
 
 // Whether one of the two points where a self-intersecting torus meets its axis lies on the face's side of the loop.
-point_face_containment vortex_in_torus_loop(const LOOP* loop, const torus& shape, bool positive_side);
+point_face_containment vortex_in_torus_loop(LOOP const* loop, torus const& shape, bool positive_side);

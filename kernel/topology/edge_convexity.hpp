@@ -26,19 +26,19 @@ enum bl_ed_convexity {
 constexpr bool is_smooth_convexity(bl_ed_convexity kind) { return kind >= bl_ed_convex_smooth && kind <= bl_ed_smooth; }
 constexpr bool is_cusp_convexity(bl_ed_convexity kind) { return kind >= bl_ed_convex_cusp && kind <= bl_ed_cusp; }
 
-bl_ed_convexity bl_edge_start_convex(const EDGE* edge);
-bl_ed_convexity bl_edge_mid_convex(const EDGE* edge);
-bl_ed_convexity bl_edge_end_convex(const EDGE* edge);
-bl_ed_convexity bl_edge_param_convex(const EDGE* edge, double edge_param);
+bl_ed_convexity bl_edge_start_convex(EDGE const* edge);
+bl_ed_convexity bl_edge_mid_convex(EDGE const* edge);
+bl_ed_convexity bl_edge_end_convex(EDGE const* edge);
+bl_ed_convexity bl_edge_param_convex(EDGE const* edge, double edge_param);
 
 // Whether the edge is of one of the three convex kinds at its middle.
-bool bl_edge_mid_cvx(const EDGE* edge);
+bool bl_edge_mid_cvx(EDGE const* edge);
 
 // Drops the remembered answers. They also lapse by themselves when the edge or its faces change.
 void bl_edge_clear_cvxty_attribs();
 
 // Takes the edge's parameter, or on a reversed edge the curve's too; one beyond an end counts as that end.
-outcome api_edge_convexity_param(const EDGE* edge, double param, bl_ed_convexity& convexity,
+outcome api_edge_convexity_param(EDGE const* edge, double param, bl_ed_convexity& convexity,
                                  OrvoOptions* options = nullptr);
 
 // Convexity as a set of bits: a tangent or knife edge may be convex or concave as well.
@@ -75,9 +75,9 @@ class pt_cvty_info {
   double tolerance_ = 0.0;
 };
 
-pt_cvty_info compute_pt_cvty_info(const EDGE* edge, double edge_param, bool use_curvatures = true);
-pt_cvty_info compute_mid_pt_cvty_info(const EDGE* edge, bool use_curvatures = true);
-pt_cvty_info compute_cache_mid_pt_cvty_info(const EDGE* edge);
+pt_cvty_info compute_pt_cvty_info(EDGE const* edge, double edge_param, bool use_curvatures = true);
+pt_cvty_info compute_mid_pt_cvty_info(EDGE const* edge, bool use_curvatures = true);
+pt_cvty_info compute_cache_mid_pt_cvty_info(EDGE const* edge);
 
 // Splits the edge wherever it changes between convex and concave, and lists the pieces, the edge itself among them.
 void sg_split_edge_at_convexity(EDGE* edge, ENTITY_LIST& pieces);

@@ -20,64 +20,64 @@ class QELtransf;
 class curve;
 class surface;
 
-using opt_transf = opt_ref<const QELtransf>;
+using opt_transf = opt_ref<QELtransf const>;
 
-QELposition edge_start_pos(const EDGE* edge, opt_transf transf = NULL_REF);
-QELposition edge_mid_pos(const EDGE* edge, opt_transf transf = NULL_REF);
-QELposition edge_end_pos(const EDGE* edge, opt_transf transf = NULL_REF);
-QELposition edge_param_pos(const EDGE* edge, double t, opt_transf transf = NULL_REF);
+QELposition edge_start_pos(EDGE const* edge, opt_transf transf = NULL_REF);
+QELposition edge_mid_pos(EDGE const* edge, opt_transf transf = NULL_REF);
+QELposition edge_end_pos(EDGE const* edge, opt_transf transf = NULL_REF);
+QELposition edge_param_pos(EDGE const* edge, double t, opt_transf transf = NULL_REF);
 
-QELunit_vector edge_start_dir(const EDGE* edge, opt_transf transf = NULL_REF);
-QELunit_vector edge_mid_dir(const EDGE* edge, opt_transf transf = NULL_REF);
-QELunit_vector edge_end_dir(const EDGE* edge, opt_transf transf = NULL_REF);
-QELunit_vector edge_param_dir(const EDGE* edge, double t, opt_transf transf = NULL_REF);
+QELunit_vector edge_start_dir(EDGE const* edge, opt_transf transf = NULL_REF);
+QELunit_vector edge_mid_dir(EDGE const* edge, opt_transf transf = NULL_REF);
+QELunit_vector edge_end_dir(EDGE const* edge, opt_transf transf = NULL_REF);
+QELunit_vector edge_param_dir(EDGE const* edge, double t, opt_transf transf = NULL_REF);
 
 // Curvature vectors.
-QELvector edge_start_curv(const EDGE* edge, opt_transf transf = NULL_REF);
-QELvector edge_end_curv(const EDGE* edge, opt_transf transf = NULL_REF);
-QELvector edge_param_curv(const EDGE* edge, double t, opt_transf transf = NULL_REF);
+QELvector edge_start_curv(EDGE const* edge, opt_transf transf = NULL_REF);
+QELvector edge_end_curv(EDGE const* edge, opt_transf transf = NULL_REF);
+QELvector edge_param_curv(EDGE const* edge, double t, opt_transf transf = NULL_REF);
 
-double coedge_start_param(const COEDGE* coedge);
-double coedge_mid_param(const COEDGE* coedge);
-double coedge_end_param(const COEDGE* coedge);
+double coedge_start_param(COEDGE const* coedge);
+double coedge_mid_param(COEDGE const* coedge);
+double coedge_end_param(COEDGE const* coedge);
 
-QELposition coedge_start_pos(const COEDGE* coedge, opt_transf transf = NULL_REF);
-QELposition coedge_mid_pos(const COEDGE* coedge, opt_transf transf = NULL_REF);
-QELposition coedge_end_pos(const COEDGE* coedge, opt_transf transf = NULL_REF);
-QELposition coedge_param_pos(const COEDGE* coedge, double t, opt_transf transf = NULL_REF);
+QELposition coedge_start_pos(COEDGE const* coedge, opt_transf transf = NULL_REF);
+QELposition coedge_mid_pos(COEDGE const* coedge, opt_transf transf = NULL_REF);
+QELposition coedge_end_pos(COEDGE const* coedge, opt_transf transf = NULL_REF);
+QELposition coedge_param_pos(COEDGE const* coedge, double t, opt_transf transf = NULL_REF);
 
-QELunit_vector coedge_start_dir(const COEDGE* coedge, opt_transf transf = NULL_REF);
-QELunit_vector coedge_mid_dir(const COEDGE* coedge, opt_transf transf = NULL_REF);
-QELunit_vector coedge_end_dir(const COEDGE* coedge, opt_transf transf = NULL_REF);
-QELunit_vector coedge_param_dir(const COEDGE* coedge, double t, opt_transf transf = NULL_REF);
+QELunit_vector coedge_start_dir(COEDGE const* coedge, opt_transf transf = NULL_REF);
+QELunit_vector coedge_mid_dir(COEDGE const* coedge, opt_transf transf = NULL_REF);
+QELunit_vector coedge_end_dir(COEDGE const* coedge, opt_transf transf = NULL_REF);
+QELunit_vector coedge_param_dir(COEDGE const* coedge, double t, opt_transf transf = NULL_REF);
 
-QELvector coedge_start_curv(const COEDGE* coedge, opt_transf transf = NULL_REF);
-QELvector coedge_end_curv(const COEDGE* coedge, opt_transf transf = NULL_REF);
-QELvector coedge_param_curv(const COEDGE* coedge, double t, opt_transf transf = NULL_REF);
+QELvector coedge_start_curv(COEDGE const* coedge, opt_transf transf = NULL_REF);
+QELvector coedge_end_curv(COEDGE const* coedge, opt_transf transf = NULL_REF);
+QELvector coedge_param_curv(COEDGE const* coedge, double t, opt_transf transf = NULL_REF);
 
 // The normal of `face`, by default the coedge's own. At an apex it is the limit along the coedge.
-QELunit_vector coedge_start_norm(const COEDGE* coedge, opt_transf transf = NULL_REF, const FACE* face = nullptr);
-QELunit_vector coedge_mid_norm(const COEDGE* coedge, opt_transf transf = NULL_REF, const FACE* face = nullptr);
-QELunit_vector coedge_end_norm(const COEDGE* coedge, opt_transf transf = NULL_REF, const FACE* face = nullptr);
-QELunit_vector coedge_param_norm(const COEDGE* coedge, double t, opt_transf transf = NULL_REF,
-                                 const FACE* face = nullptr);
+QELunit_vector coedge_start_norm(COEDGE const* coedge, opt_transf transf = NULL_REF, FACE const* face = nullptr);
+QELunit_vector coedge_mid_norm(COEDGE const* coedge, opt_transf transf = NULL_REF, FACE const* face = nullptr);
+QELunit_vector coedge_end_norm(COEDGE const* coedge, opt_transf transf = NULL_REF, FACE const* face = nullptr);
+QELunit_vector coedge_param_norm(COEDGE const* coedge, double t, opt_transf transf = NULL_REF,
+                                 FACE const* face = nullptr);
 
 // The direction out of the material: the normal of the coedge's own face.
-QELunit_vector coedge_mid_outdir(const COEDGE* coedge, opt_transf transf = NULL_REF);
-QELunit_vector coedge_param_outdir(const COEDGE* coedge, double t, opt_transf transf = NULL_REF);
+QELunit_vector coedge_mid_outdir(COEDGE const* coedge, opt_transf transf = NULL_REF);
+QELunit_vector coedge_param_outdir(COEDGE const* coedge, double t, opt_transf transf = NULL_REF);
 
 // The face's normal curvature across the coedge, positive where the face is convex; infinite where undefined.
-double coedge_mid_cross(const COEDGE* coedge);
-double coedge_param_cross(const COEDGE* coedge, double t);
+double coedge_mid_cross(COEDGE const* coedge);
+double coedge_param_cross(COEDGE const* coedge, double t);
 
 // Where the coedge's point lies on its face's surface; the parameter curve, if any, picks the period.
-QELpar_pos coedge_param_uv(const COEDGE* coedge, double t);
+QELpar_pos coedge_param_uv(COEDGE const* coedge, double t);
 
 // Whether the coedge starts at a point where its face has no normal, such as the apex of a cone.
-bool coedge_start_at_apex(const COEDGE* coedge);
+bool coedge_start_at_apex(COEDGE const* coedge);
 
 // The outward normal of the face at the foot of the position.
-QELunit_vector sg_get_face_normal(const FACE* face, const QELposition& position);
+QELunit_vector sg_get_face_normal(FACE const* face, QELposition const& position);
 
 // The point of the bounded edge that is nearest to a position.
 struct edge_foot {
@@ -85,11 +85,11 @@ struct edge_foot {
   double param;  // the edge's
   double distance;
 };
-edge_foot closest_point_on_edge(const EDGE* edge, const QELposition& position);
+edge_foot closest_point_on_edge(EDGE const* edge, QELposition const& position);
 
 // Whether a point of the edge's curve lies between the edge's ends, these included. The position decides: the parameter
 // may be the edge's or the curve's, in any period.
-bool pt_on_edge(const QELposition& position, double param_hint, const EDGE* edge);
+bool pt_on_edge(QELposition const& position, double param_hint, EDGE const* edge);
 
-bool is_linear_edge(const EDGE* edge);
-bool is_elliptical_edge(const EDGE* edge);
+bool is_linear_edge(EDGE const* edge);
+bool is_elliptical_edge(EDGE const* edge);

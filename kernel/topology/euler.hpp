@@ -22,15 +22,15 @@ class VERTEX;
 
 // Puts first in the body a lump of one shell, one face without surface and one loop, whose only coedge stands for a
 // point. The first edge added there takes that coedge over, so it is also what `adev` or `aded` then returns.
-LUMP* minlump(const QELposition& position, BODY* body);
+LUMP* minlump(QELposition const& position, BODY* body);
 
 // Adds a spur from the end of `from` to a new vertex. The face stays as it is: `surface` is not used.
 COEDGE* adev(COEDGE* from, APOINT* point, CURVE* geometry, SURFACE* surface = nullptr, PCURVE* pcurve = nullptr,
              PCURVE* partner_pcurve = nullptr);
 
 // Adds an edge from the end of `from` to the start of `to`.
-// - In one loop, the ring (from, new, to) becomes a new forward face on `surface`; the partner's ring keeps the old
-// one.
+// - In one loop, the ring (from, new, to) becomes a new forward face on `surface`; the partner's ring keeps the
+//   old one.
 // - Otherwise the loops become one. If the faces differ `to`'s is lost, with its shell and lump if these differ too.
 // With no curve and both ends in one place no edge is made: the vertices are fused, the start of `to` surviving, `to`
 // follows `from` with the same effect on loops and faces, and `from` is returned.

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "kernel/base/interval.hpp"
+#include "kernel/geometry/curve_fit.hpp"
 
 class curve;
 class surface;
@@ -17,9 +17,5 @@ enum check_status {
 using check_status_list = std::vector<check_status>;
 
 // Those of the wanted faults that the geometry has. Analytic geometry has none.
-check_status_list d3_cu_check(const curve& geometry, const check_status_list& wanted);
-check_status_list d3_sf_check(const surface& geometry, const check_status_list& wanted);
-
-// Whether the geometry is regular and does not cross itself. An empty range stands for the whole curve.
-bool check_curve_ok(const curve& geometry, const QELinterval& range = QELinterval());
-bool check_surface_ok(const surface& geometry);
+check_status_list d3_cu_check(curve const& geometry, check_status_list const& wanted);
+check_status_list d3_sf_check(surface const& geometry, check_status_list const& wanted);

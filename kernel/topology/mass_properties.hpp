@@ -8,16 +8,16 @@ class SHELL;
 inline constexpr double mass_property_accuracy = 1e-10;  // relative
 
 // In the body's own coordinates. Raises for a face that is unbounded or has no surface.
-double face_area(const FACE* face, double accuracy = mass_property_accuracy);
+double face_area(FACE const* face, double accuracy = mass_property_accuracy);
 
 // In the body's own coordinates; negative for the shell of a void.
-double shell_volume(const SHELL* shell, double accuracy = mass_property_accuracy);
+double shell_volume(SHELL const* shell, double accuracy = mass_property_accuracy);
 
 struct mass_properties {
   double volume = 0.0;  // double-sided faces enclose none
   double area = 0.0;    // a double-sided face counts once
 };
 
-mass_properties body_mass_properties(const BODY* body, double accuracy = mass_property_accuracy);
-double body_volume(const BODY* body);
-double body_area(const BODY* body);
+mass_properties body_mass_properties(BODY const* body, double accuracy = mass_property_accuracy);
+double body_volume(BODY const* body);
+double body_area(BODY const* body);

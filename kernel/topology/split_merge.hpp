@@ -1,5 +1,5 @@
-// Splitting edges, and merging away edges and vertices that part nothing. Attributes are told once the topology is
-// linked: by `split_owner`, and by `merge_owner` on both sides.
+// Splitting edges, and merging away edges and vertices that part nothing. Attributes are told by `split_owner` once
+// both pieces are linked, and by `merge_owner`, on both sides, while the two entities are still apart.
 #pragma once
 
 class BODY;
@@ -17,13 +17,13 @@ EDGE* sg_split_edge_at_param(EDGE* edge, VERTEX* vertex, double param);
 // Removes those listed edges that have the same oriented surface on both sides, merging their faces; the older face
 // survives. Removed edges stay alive, without coedges or vertices, for the caller to lose. The surviving ends of all
 // listed edges are added to `vertices`.
-void merge_edge_list(const ENTITY_LIST& edges, ENTITY_LIST& vertices);
+void merge_edge_list(ENTITY_LIST const& edges, ENTITY_LIST& vertices);
 
 // Asked before `going` is merged into `kept`. If it refuses, the vertex stays.
 using edge_merge_selector = bool (*)(EDGE* kept, EDGE* going);
 
 // Removes those listed vertices at which just two edges meet on one curve. The edges merged away are lost and listed.
-void merge_vertex_list(const ENTITY_LIST& vertices, edge_merge_selector selector, ENTITY_LIST& removed_edges);
+void merge_vertex_list(ENTITY_LIST const& vertices, edge_merge_selector selector, ENTITY_LIST& removed_edges);
 
 // Merges away every redundant vertex of the body.
 void merge_edges_on_same_surfaces(BODY* body);

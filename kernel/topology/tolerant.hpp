@@ -18,11 +18,11 @@ class VERTEX;
 class outcome;
 
 // The greatest distance from the edge's curve to the surfaces of its faces.
-double compute_edge_error(const EDGE* edge);
+double compute_edge_error(EDGE const* edge);
 
 // The tolerance that the entity needs to reach all its faces and, for a vertex, the ends of all its edges.
-double calculate_edge_tolerance(const EDGE* edge);
-double calculate_vertex_tolerance(const VERTEX* vertex);
+double calculate_edge_tolerance(EDGE const* edge);
+double calculate_vertex_tolerance(VERTEX const* vertex);
 
 // The edge's vertices become tolerant with it. With no tolerance given it is measured.
 TEDGE* replace_edge_with_tedge(EDGE* edge, std::optional<double> tolerance = std::nullopt);
@@ -41,20 +41,20 @@ void update_vertex_tolerance(TVERTEX* vertex);
 void update_current_bb_modified_entities_tolerances();
 
 // Whether the entity, which may be null, has tolerant edges or vertices.
-bool is_tolerant(const ENTITY* entity);
+bool is_tolerant(ENTITY const* entity);
 
 // Whether there is tolerant topology in the entity, or connected to the edge; if so, writes its largest tolerance.
-bool find_max_tolerance(const ENTITY* entity, double& tolerance);
-bool walk_connected_find_max_tolerance(const EDGE* edge, double& tolerance);
+bool find_max_tolerance(ENTITY const* entity, double& tolerance);
+bool walk_connected_find_max_tolerance(EDGE const* edge, double& tolerance);
 
 // Make tolerant those listed entities whose error exceeds `tolerance`, and add the replacements to `made_tolerant`.
-void check_edge_error(const ENTITY_LIST& edges, double tolerance, ENTITY_LIST* made_tolerant = nullptr);
-void check_vertex_error(const ENTITY_LIST& vertices, double tolerance, ENTITY_LIST* made_tolerant = nullptr);
-outcome api_check_edge_errors(const ENTITY_LIST& edges, double tolerance, OrvoOptions* options = nullptr);
-outcome api_check_vertex_errors(const ENTITY_LIST& vertices, double tolerance, OrvoOptions* options = nullptr);
+void check_edge_error(ENTITY_LIST const& edges, double tolerance, ENTITY_LIST* made_tolerant = nullptr);
+void check_vertex_error(ENTITY_LIST const& vertices, double tolerance, ENTITY_LIST* made_tolerant = nullptr);
+outcome api_check_edge_errors(ENTITY_LIST const& edges, double tolerance, OrvoOptions* options = nullptr);
+outcome api_check_vertex_errors(ENTITY_LIST const& vertices, double tolerance, OrvoOptions* options = nullptr);
 
 // Lists the edges that have a curve and are shorter than `tolerance`.
-void detect_short_edges(const ENTITY* entity, ENTITY_LIST& short_edges, double tolerance);
+void detect_short_edges(ENTITY const* entity, ENTITY_LIST& short_edges, double tolerance);
 
 // Collapses each edge into a tolerant vertex at its middle, and lists those vertices.
-void replace_edge_with_tvertex(const ENTITY_LIST& edges, ENTITY_LIST& vertices);
+void replace_edge_with_tvertex(ENTITY_LIST const& edges, ENTITY_LIST& vertices);

@@ -54,12 +54,12 @@ struct child {
 std::pair<pid_t, int> start(scenario const& script, run_settings const& settings, double timeout_seconds) {
   int ends[2];
   std::fflush(nullptr);
-  const pid_t process = pipe(ends) == 0 ? fork() : -1;
+  pid_t const process = pipe(ends) == 0 ? fork() : -1;
   if (process < 0) throw std::system_error(errno, std::generic_category(), "cannot start a scenario");
   if (process == 0) {
     dup2(STDERR_FILENO, STDOUT_FILENO);  // Traces must not mix with the results.
     set_alarm(timeout_seconds);
-    const packed_report packed = pack(run(script, settings));
+    packed_report const packed = pack(run(script, settings));
     bool const sent = write(ends[1], &packed, sizeof packed) == sizeof packed;
     std::exit(sent ? EXIT_SUCCESS : EXIT_FAILURE);  // A full exit, so that LeakSanitizer has its say.
   }
@@ -89,7 +89,7 @@ report collect(int pipe, int wait_status) {
 }  // namespace
 
 void run_isolated(std::vector<scenario> const& scripts, run_settings const& settings, isolation_settings const& limits,
-                  std::function<void(const scenario&, const report&)> const& on_report) {
+                  std::function<void(scenario const&, report const&)> const& on_report) {
   std::vector<std::optional<report>> reports(scripts.size());
   std::map<pid_t, child> running;
   std::size_t started = 0;
@@ -100,7 +100,7 @@ void run_isolated(std::vector<scenario> const& scripts, run_settings const& sett
     }
 
     int wait_status = 0;
-    const pid_t ended = wait(&wait_status);
+    pid_t const ended = wait(&wait_status);
     if (ended < 0 && errno != EINTR) throw std::system_error(errno, std::generic_category(), "lost a scenario");
     if (auto const found = running.extract(ended)) {
       reports[found.mapped().index] = collect(found.mapped().pipe, wait_status);

@@ -15,6 +15,6 @@ struct isolation_settings {
 
 // The reports arrive in the order of the scenarios.
 void run_isolated(std::vector<scenario> const& scripts, run_settings const& settings, isolation_settings const& limits,
-                  std::function<void(const scenario&, const report&)> const& on_report);
+                  std::function<void(scenario const&, report const&)> const& on_report);
 
 }  // namespace scenarios

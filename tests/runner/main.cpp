@@ -41,7 +41,7 @@ command_line read_command_line(int argc, char** argv) {
   constexpr double shortest_timeout = 1e-3;
   command_line read;
   for (int i = 1; i < argc; ++i) {
-    const std::string word = argv[i];
+    std::string const word = argv[i];
     auto const value = [&]() -> std::string {
       if (++i == argc) throw std::invalid_argument(word + " needs a value\n" + usage);
       return argv[i];
@@ -114,7 +114,7 @@ void print_line(scenario const& script, report const& result) {
 }
 
 int run_all(command_line const& command) {
-  const std::vector<scenario> scripts = read_files(command);
+  std::vector<scenario> const scripts = read_files(command);
   if (!command.run.drawing_folder.empty()) std::filesystem::create_directories(command.run.drawing_folder);
 
   std::size_t failed = 0;

@@ -54,7 +54,7 @@ class line_reader {
   }
 
   [[noreturn]] void expected(std::string const& what) const {
-    const std::string found = done() ? "the end of the line" : "'" + words_[next_] + "'";
+    std::string const found = done() ? "the end of the line" : "'" + words_[next_] + "'";
     throw syntax_error(file_ + ":" + std::to_string(line_) + ": expected " + what + ", found " + found);
   }
 

@@ -18,6 +18,7 @@ ENTITY::ENTITY(ENTITY const& source) {
     return;
   }
   attrib_ = source.attrib_;
+  serial_ = source.serial_;
   stamp_ = source.stamp_;
   lost_ = source.lost_;
   is_record_ = !rolling_back();

@@ -1,0 +1,222 @@
+// Following a coedge through its surface's parameter space.
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "kernel/topology/face_domain.hpp"
+#include "kernel/topology/src/bracketed_root.hpp"
+#include "kernel/topology/src/edge_path.hpp"
+
+namespace {
+
+constexpr int max_refinement_depth = 24;
+constexpr int max_pieces_per_coedge = 4000;
+constexpr double max_turn_cosine = 0.7;      // of the angle through which a piece may turn
+constexpr double max_hermite_misfit = 0.02;  // as a fraction of the piece's length
+constexpr double max_period_fraction = 0.3;
+
+// A movement that is too small to matter.
+double negligible_length() { return 0.01 * QELresabs; }
+
+QELpar_vec in_space(QELpar_vec const& step, QELpar_vec const& metric) {
+  return {step.du * metric.du, step.dv * metric.dv};
+}
+
+// The rate at which the foot moves. Where the curve stands off the surface that depends on the surface's bending too.
+QELpar_vec rate_of_foot(surface_chart const& chart, boundary_point const& point, surface_chart::frame const& frame) {
+  double e = frame.su.len_sq(), f = dot(frame.su, frame.sv), g = frame.sv.len_sq();
+  QELpar_vec const along(dot(point.velocity, frame.su), dot(point.velocity, frame.sv));
+  int held = point.pole_direction;
+  if (held < 0 && !chart.planar() && !point.lift.is_zero(negligible_length())) {
+    surface_derivs const bend = chart.geometry().eval_derivs(point.uv, 2);
+    e -= dot(point.lift, bend.Suu());
+    f -= dot(point.lift, bend.Suv());
+    g -= dot(point.lift, bend.Svv());
+    // A foot that is not perpendicular is sliding along the end of the surface.
+    QELpar_vec const slant(dot(point.lift, normalise(frame.su)), dot(point.lift, normalise(frame.sv)));
+    if (slant.len() > QELresabs) held = std::fabs(slant.du) > std::fabs(slant.dv) ? 0 : 1;
+  }
+  if (held == 0) return {0.0, g > 0.0 ? along.dv / g : 0.0};
+  if (held == 1) return {e > 0.0 ? along.du / e : 0.0, 0.0};
+  double const determinant = e * g - f * f;
+  if (determinant <= QELresmch * std::fabs(e * g)) return {};
+  return {(g * along.du - f * along.dv) / determinant, (e * along.dv - f * along.du) / determinant};
+}
+
+boundary_point locate(surface_chart const& chart, edge_path const& path, double t, QELpar_pos const* guess) {
+  boundary_point point;
+  point.t = t;
+  point.position = path.evaluate(t, point.velocity);
+  point.uv = chart.project(point.position, guess, path.reach()).uv;
+
+  surface_chart::frame frame = chart.evaluate(point.uv);
+  point.pole_direction = chart.pole_direction(frame);
+  if (point.at_pole() && guess) {
+    point.uv[point.pole_direction] = (*guess)[point.pole_direction];
+    frame = chart.evaluate(point.uv);
+  }
+  point.lift = point.position - frame.position;
+  point.metric = {frame.su.len(), frame.sv.len()};
+  point.rate = rate_of_foot(chart, point, frame);
+  return point;
+}
+
+class coedge_tracer {
+ public:
+  coedge_tracer(surface_chart const& chart, COEDGE const* coedge) : chart_(chart), coedge_(coedge), path_(coedge) {}
+
+  std::vector<boundary_piece> trace() {
+    if (!path_.has_curve() || path_.range().length() <= 0.0) return {};
+    int const spans = path_.span_count();
+    uv_guide const guide(coedge_, chart_.geometry());
+    std::optional<QELpar_pos> const first_guess = guide.at(path_.range().start_pt());
+    boundary_point from = locate(chart_, path_, path_.range().start_pt(), first_guess ? &*first_guess : nullptr);
+    for (int i = 1; i <= spans; ++i) {
+      double const t = path_.range().interpolate(static_cast<double>(i) / spans);
+      QELpar_pos const guess = guide.at(t).value_or(from.uv);
+      boundary_point const to = locate(chart_, path_, t, &guess);
+      // Both poles of a surface may be one point, and only the way on tells which this is.
+      if (i == 1 && from.at_pole()) from = locate(chart_, path_, from.t, &to.uv);
+      // On a plane a line, or a short arc of an ellipse, hides nothing between its ends.
+      if (chart_.planar() && path_.analytic()) {
+        add_monotone(from, to, 0);
+      } else {
+        refine(from, to, 0);
+      }
+      from = to;
+    }
+    return std::move(pieces_);
+  }
+
+ private:
+  void refine(boundary_point from, boundary_point to, int depth) {
+    to.uv = chart_.near(to.uv, from.uv);
+    QELpar_pos const guess = interpolate(0.5, from.uv, to.uv);
+    boundary_point const middle = locate(chart_, path_, 0.5 * (from.t + to.t), &guess);
+    if (from.at_pole() && middle.at_pole() && to.at_pole()) return;
+    approach_pole(from, middle);
+    approach_pole(to, middle);
+
+    bool const exhausted = depth >= max_refinement_depth || std::ssize(pieces_) >= max_pieces_per_coedge;
+    if (exhausted || (!middle.at_pole() && resolved(from, middle, to))) {
+      add_monotone(from, to, 0);
+    } else {
+      refine(from, middle, depth + 1);
+      refine(middle, to, depth + 1);
+    }
+  }
+
+  // At a pole one parameter is free: it takes the value with which the coedge arrives.
+  static void approach_pole(boundary_point& end, boundary_point const& inner) {
+    if (!end.at_pole() || inner.at_pole()) return;
+    int const free = end.pole_direction;
+    end.uv[free] = inner.uv[free] + inner.rate[free] * (end.t - inner.t);
+    end.rate[free] = inner.rate[free];
+    // The other rate was measured along an arbitrary line into the pole.
+    int const other = 1 - free;
+    end.rate[other] = 2.0 * (end.uv[other] - inner.uv[other]) / (end.t - inner.t) - inner.rate[other];
+  }
+
+  // Whether the ends tell the whole story: the stretch is nearly their cubic, turns little and does not wiggle.
+  bool resolved(boundary_point const& from, boundary_point const& middle, boundary_point const& to) const {
+    double const h = to.t - from.t;
+    QELpar_vec const chord = to.uv - from.uv;
+    for (int direction : {0, 1}) {
+      double const period = chart_.period(direction);
+      if (period > 0.0 && std::fabs(chord[direction]) > max_period_fraction * period) return false;
+    }
+    double const length = in_space(chord, middle.metric).len();
+    if (std::max(length, h * in_space(middle.rate, middle.metric).len()) < QELresabs) return true;
+
+    QELpar_pos const cubic_middle = interpolate(0.5, from.uv, to.uv) + (h / 8.0) * (from.rate - to.rate);
+    if (in_space(middle.uv - cubic_middle, middle.metric).len() > max_hermite_misfit * length) return false;
+
+    QELpar_vec const start = in_space(from.rate, middle.metric), end = in_space(to.rate, middle.metric);
+    if (dot(start, end) < max_turn_cosine * start.len() * end.len()) return false;
+    return !wiggles(from, middle, to, 0) && !wiggles(from, middle, to, 1);
+  }
+
+  // Whether a parameter turns back between the ends although their rates do not show it.
+  static bool wiggles(boundary_point const& from, boundary_point const& middle, boundary_point const& to,
+                      int direction) {
+    if (turns_back(from, to, direction)) return false;
+    double const scale = (to.t - from.t) * middle.metric[direction];
+    double const a = from.rate[direction] * scale, m = middle.rate[direction] * scale, b = to.rate[direction] * scale;
+    QELinterval rates = QELinterval(a, b) | m;
+    double const bend = 2.0 * (a + b) - 4.0 * m, slope = 4.0 * m - 3.0 * a - b;
+    if (double const vertex = bend != 0.0 ? -slope / (2.0 * bend) : 0.0; vertex > 0.0 && vertex < 1.0) {
+      rates |= a + 0.5 * slope * vertex;
+    }
+    return rates.start_pt() < -QELresabs && rates.end_pt() > QELresabs;
+  }
+
+  static bool turns_back(boundary_point const& from, boundary_point const& to, int direction) {
+    double const h = to.t - from.t;
+    double const a = from.rate[direction] * from.metric[direction] * h;
+    double const b = to.rate[direction] * to.metric[direction] * h;
+    return a * b < 0.0 && std::min(std::fabs(a), std::fabs(b)) > negligible_length();
+  }
+
+  void add_monotone(boundary_point const& from, boundary_point const& to, int first_direction) {
+    for (int direction = first_direction; direction < 2; ++direction) {
+      if (!turns_back(from, to, direction)) continue;
+      boundary_point const turn = turning_point(from, to, direction);
+      add_monotone(from, turn, direction + 1);
+      add_monotone(turn, to, direction + 1);
+      return;
+    }
+    pieces_.push_back({coedge_, from, to});
+  }
+
+  boundary_point turning_point(boundary_point const& from, boundary_point const& to, int direction) const {
+    boundary_piece const whole{coedge_, from, to};
+    double const scale = (to.t - from.t) * std::max(from.metric[direction], to.metric[direction]);
+    boundary_point turn;
+    auto const rate_at = [&](double t) {
+      turn = point_of_piece(chart_, whole, t);
+      return turn.rate[direction] * scale;
+    };
+    bracketed_root(rate_at, from.t, from.rate[direction] * scale, to.t, to.rate[direction] * scale, QELresabs);
+    return turn;
+  }
+
+  surface_chart const& chart_;
+  COEDGE const* coedge_;
+  edge_path path_;
+  std::vector<boundary_piece> pieces_;
+};
+
+}  // namespace
+
+double boundary_piece::length() const { return in_space(to.uv - from.uv, 0.5 * (from.metric + to.metric)).len(); }
+
+std::vector<boundary_piece> trace_coedge(surface_chart const& chart, COEDGE const* coedge) {
+  return coedge_tracer(chart, coedge).trace();
+}
+
+boundary_point point_of_piece(surface_chart const& chart, boundary_piece const& piece, double t) {
+  double const h = piece.to.t - piece.from.t;
+  QELpar_pos const on_chord = interpolate(h > 0.0 ? (t - piece.from.t) / h : 0.0, piece.from.uv, piece.to.uv);
+  if (piece.coedge) return locate(chart, edge_path(piece.coedge), t, &on_chord);
+
+  boundary_point point = piece.from;
+  point.t = t;
+  point.uv = on_chord;
+  if (h > 0.0) point.rate = (piece.to.uv - piece.from.uv) / h;
+  return point;
+}
+
+boundary_point crossing_of_piece(surface_chart const& chart, boundary_piece const& piece, int direction, double value) {
+  double const before = piece.from.uv[direction] - value, after = piece.to.uv[direction] - value;
+  boundary_point point = std::fabs(before) < std::fabs(after) ? piece.from : piece.to;
+  auto const offset_at = [&](double t) {
+    point = point_of_piece(chart, piece, t);
+    return point.uv[direction] - value;
+  };
+  if (before * after < 0.0) {
+    double const accuracy = 0.01 * QELresmch * (1.0 + std::fabs(value));
+    bracketed_root(offset_at, piece.from.t, before, piece.to.t, after, accuracy);
+  }
+  point.uv[direction] = value;
+  return point;
+}

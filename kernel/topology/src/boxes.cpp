@@ -1,0 +1,89 @@
+#include "kernel/topology/boxes.hpp"
+
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/topology/face_domain.hpp"
+#include "kernel/topology/src/edge_path.hpp"
+
+namespace {
+
+QELbox moved(QELbox const& box, opt_ref<QELtransf const> transf) { return transf ? box * *transf : box; }
+
+QELbox box_of_edges(ENTITY const* entity) {
+  QELbox box;
+  for (COEDGE const* coedge : coedges_of(entity)) {
+    if (coedge->edge()) box |= get_edge_box(coedge->edge());
+  }
+  return box;
+}
+
+// Apart from its boundary, a sphere's face reaches furthest at those of the six extreme points that it holds.
+QELbox bulge_of_sphere(face_domain const& domain, sphere const& ball) {
+  QELbox box;
+  for (int axis = 0; axis < 3; ++axis) {
+    for (double const side : {-1.0, 1.0}) {
+      QELposition extreme = ball.centre;
+      extreme[axis] += side * ball.radius;
+      if (domain.classify(extreme) != point_outside_face) box |= extreme;
+    }
+  }
+  return box;
+}
+
+// What the face covers beyond the box of its edges. A ruled face has nothing there but perhaps its apex.
+QELbox bulge_of(FACE const* face, surface const& shape) {
+  if (!face->loop()) return shape.bound();
+  if (SUR_is_plane(shape) || is_cylinder(&shape)) return {};
+  std::shared_ptr<face_domain const> const domain = domain_of(face);
+  if (SUR_is_sphere(shape)) return bulge_of_sphere(*domain, static_cast<sphere const&>(shape));
+  if (!SUR_is_cone(shape)) return shape.bound(domain->extent());
+  auto const& sides = static_cast<cone const&>(shape);
+  return domain->extent().u_range() >> sides.apex_param() ? QELbox(sides.get_apex()) : QELbox();
+}
+
+}  // namespace
+
+QELbox get_vertex_box(VERTEX const* vertex) {
+  return has_point(vertex) ? enlarge_box(QELbox(vertex->position()), vertex->get_tolerance()) : QELbox();
+}
+
+QELbox get_edge_box(EDGE const* edge, opt_ref<QELtransf const> transf) {
+  if (edge->bound()) return moved(*edge->bound(), transf);
+  QELbox box = get_vertex_box(edge->start()) | get_vertex_box(edge->end());
+  if (edge->geometry())
+    box |= enlarge_box(edge->geometry()->equation().bound(edge->curve_range()), edge->get_tolerance());
+  edge->set_bound(&box);
+  return moved(box, transf);
+}
+
+QELbox get_loop_box(LOOP const* loop) { return box_of_edges(loop); }
+
+QELbox get_face_box(FACE const* face, opt_ref<QELtransf const> transf) {
+  if (face->bound()) return moved(*face->bound(), transf);
+  QELbox box = box_of_edges(face);
+  if (surface const* shape = surface_or_null(face)) box |= bulge_of(face, *shape);
+  face->set_bound(&box);
+  return moved(box, transf);
+}
+
+QELbox get_shell_box(SHELL const* shell) { return get_entity_box(shell); }
+
+QELbox get_body_box(BODY const* body, opt_ref<QELtransf const> transf) { return get_entity_box(body, transf); }
+
+QELbox get_entity_box(ENTITY const* entity, opt_ref<QELtransf const> transf) {
+  if (auto const* vertex = entity_cast<VERTEX>(entity)) return moved(get_vertex_box(vertex), transf);
+  if (auto const* edge = entity_cast<EDGE>(entity)) return get_edge_box(edge, transf);
+  if (auto const* coedge = entity_cast<COEDGE>(entity)) return get_entity_box(coedge->edge(), transf);
+  if (auto const* face = entity_cast<FACE>(entity)) return get_face_box(face, transf);
+  if (is_a<LOOP>(entity) || is_a<WIRE>(entity)) return moved(box_of_edges(entity), transf);
+
+  QELbox box;
+  for (FACE const* face : faces_of(entity)) box |= get_face_box(face);
+  for (WIRE const* wire : wires_of(entity)) box |= box_of_edges(wire);
+  return moved(box, transf);
+}
+
+bool sg_get_face_par_box(FACE const* face, QELpar_box& box) {
+  if (!surface_or_null(face)) return false;
+  box = face->loop() ? domain_of(face)->extent() : surface_or_null(face)->param_range();
+  return true;
+}

@@ -1,0 +1,190 @@
+#include "kernel/topology/containment.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kernel/base/messages/topology.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/intersect/curve_surface.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/face_domain.hpp"
+#include "kernel/topology/src/edge_path.hpp"
+
+namespace {
+
+constexpr int max_rays = 40;
+// The cosine with the normal below which a ray only grazes a face.
+constexpr double grazing_cosine = 1e-4;
+
+face_domain domain_left_of(LOOP const* loop, surface const& shape) {
+  std::vector<COEDGE*> const coedges = coedges_of(loop);
+  REVBIT const sense = loop->face() ? loop->face()->sense() : FORWARD;
+  return {shape, sense, {face_domain::ring(coedges.begin(), coedges.end())}};
+}
+
+bool is_wall(FACE const* face) { return face->sides() == SINGLE_SIDED && face->geometry(); }
+
+bool touches_pole(face_domain const& domain) {
+  return std::ranges::any_of(domain.pieces(), &boundary_piece::touches_pole);
+}
+
+// Whether a loop that does not run round the surface has the rest of the surface on its left.
+bool faces_outwards(face_domain const& domain) {
+  surface_chart const& chart = domain.chart();
+  for (int direction : {u_direction, v_direction}) {
+    if (chart.period(direction) > 0.0) continue;
+    for (int end : {0, 1}) {
+      if (!domain.reaches_pole(direction, end)) return domain.winding_beyond(direction, end) > 0;
+    }
+  }
+  if (chart.period(u_direction) == 0.0 || chart.period(v_direction) == 0.0) return false;
+  double area = 0.0;
+  QELpar_vec offset;
+  // The pieces have been moved into one period, so the area is taken along their steps.
+  for (boundary_piece const& piece : domain.pieces()) {
+    QELpar_vec const step = piece.to.uv - piece.from.uv;
+    area += cross(offset, step);
+    offset += step;
+  }
+  return area * domain.orientation() < 0.0;
+}
+
+}  // namespace
+
+point_face_containment point_in_face(QELposition const& position, FACE const* face, opt_ref<QELtransf const> transf,
+                                     opt_ref<QELpar_pos const> guess) {
+  if (!surface_or_null(face)) return point_unknown_face;
+  return domain_of(face)->classify(transf ? position * transf->inverse() : position, guess.get());
+}
+
+QELposition find_cls_ptto_face(QELposition const& position, FACE const* face, opt_ref<QELtransf const> transf) {
+  if (transf) return find_cls_ptto_face(position * transf->inverse(), face) * *transf;
+  QELposition best = position;
+  double least = d3_large_value;
+  if (surface const* shape = surface_or_null(face)) {
+    surface_foot const foot = shape->find_foot(position);
+    if (point_in_face(foot.point, face, NULL_REF, foot.uv) != point_outside_face) return foot.point;
+  }
+  for (EDGE const* edge : edges_of(face)) {
+    if (!get_edge_box(edge).contains(position, least)) continue;
+    if (edge_foot const foot = closest_point_on_edge(edge, position); foot.distance < least) {
+      least = foot.distance;
+      best = foot.position;
+    }
+  }
+  return best;
+}
+
+solid_classifier::solid_classifier(std::vector<FACE*> faces) : faces_(std::move(faces)) {
+  std::vector<QELbox> boxes;
+  for (FACE const* face : faces_) {
+    boxes.push_back(face->geometry() ? get_face_box(face) : QELbox());
+    box_ |= boxes.back();
+  }
+  tree_ = box_tree(boxes);
+}
+
+point_containment solid_classifier::classify(QELposition const& position) const {
+  if (on_a_face(position)) return point_boundary;
+  std::vector<FACE const*> const walls = walls_near(position);
+  if (walls.empty()) return point_outside;
+  // A ray aimed at a face always meets one, so nothing need be known about the far distance.
+  for (int ray = 0; ray < max_rays; ++ray) {
+    std::shared_ptr<face_domain const> const domain = domain_of(walls[ray % walls.size()]);
+    QELpar_pos const aim = domain->interior_point(ray).value_or(domain->chart().project(position).uv);
+    point_containment const seen = look_towards(position, domain->chart().evaluate(aim).position);
+    if (seen != point_unknown) return seen;
+  }
+  return point_unknown;
+}
+
+bool solid_classifier::on_a_face(QELposition const& position) const {
+  return std::ranges::any_of(tree_.overlapping(QELbox(position), QELresabs), [&](int index) {
+    std::shared_ptr<face_domain const> const domain = domain_of(faces_[index]);
+    if (domain->near_boundary(position)) return true;
+    surface_chart::foot const foot = domain->chart().project(position);
+    return same_point(foot.position, position) && domain->classify(foot.position, &foot.uv) != point_outside_face;
+  });
+}
+
+// Enough of the nearest single-sided faces to offer a choice.
+std::vector<FACE const*> solid_classifier::walls_near(QELposition const& position) const {
+  constexpr int wanted = 3;
+  constexpr int doublings = 10;
+  double const farthest = (box_ | position).diagonal();
+  std::vector<FACE const*> walls;
+  for (int i = -doublings; i <= 0 && std::ssize(walls) < wanted; ++i) {
+    walls.clear();
+    for (int const index : tree_.overlapping(QELbox(position), std::ldexp(farthest, i))) {
+      if (is_wall(faces_[index])) walls.push_back(faces_[index]);
+    }
+  }
+  return walls;
+}
+
+// The side from which the first face on the way is met; unknown if it is grazed, or met at its boundary.
+point_containment solid_classifier::look_towards(QELposition const& position, QELposition const& target) const {
+  if (same_point(position, target)) return point_unknown;
+  straight const ray(position, target - position);
+  double nearest = 1.01 * distance(position, target) + QELresfit;
+  point_containment seen = point_unknown;
+  for (int const index : tree_.overlapping(QELbox(position, ray.eval_position(nearest)), QELresabs)) {
+    FACE const* face = faces_[index];
+    if (!is_wall(face)) continue;
+    QELinterval const stretch = ray.param_range(enlarge_box(get_face_box(face), QELresfit)) & QELinterval(0.0, nearest);
+    if (stretch.empty()) continue;
+    surface const& shape = face->geometry()->equation();
+    curve_surf_list const hits = int_cur_sur(ray, shape, curve_bounds(stretch));
+    for (curve_surf_int const& hit : records_of(hits)) {
+      if (hit.low_rel == curve_coin || hit.high_rel == curve_coin) return point_unknown;
+      point_face_containment const where = point_in_face(hit.int_point, face, NULL_REF, hit.surf_param);
+      if (where == point_outside_face) continue;
+      double const cosine = dot(shape.eval_normal(hit.surf_param), ray.direction);
+      bool const clear = where == point_inside_face && std::fabs(cosine) > grazing_cosine;
+      bool const leaving = (cosine > 0.0) != (face->sense() == REVERSED);
+      seen = !clear ? point_unknown : leaving ? point_inside : point_outside;
+      nearest = hit.param;
+      break;
+    }
+  }
+  return seen;
+}
+
+point_containment point_in_body(QELposition const& position, BODY const* body) {
+  return solid_classifier(faces_of(body)).classify(position);
+}
+
+point_containment point_in_shell(QELposition const& position, SHELL const* shell) {
+  return solid_classifier(faces_of(shell)).classify(position);
+}
+
+loop_type get_loop_type(LOOP const* loop) {
+  surface const* shape = loop ? surface_or_null(loop->face()) : nullptr;
+  if (!shape || !loop->start()) return loop_unknown;
+  face_domain const domain = domain_left_of(loop, *shape);
+  if (domain.pieces().empty()) return get_loop_box(loop).diagonal() < QELresfit ? loop_apex : loop_unknown;
+  if (!touches_pole(domain)) {
+    bool const round_u = domain.turns(u_direction) != 0, round_v = domain.turns(v_direction) != 0;
+    if (round_u || round_v) return !round_u ? loop_u_separation : !round_v ? loop_v_separation : loop_uv_separation;
+  }
+  return faces_outwards(domain) ? loop_hole : loop_periphery;
+}
+
+bool validate_face_loops(FACE const* face) {
+  if (!surface_or_null(face)) return false;
+  std::shared_ptr<face_domain const> const domain = domain_of(face);
+  if (!domain->bounded() || domain->misplaced_coedge()) return false;
+  if (surface const* shape = surface_or_null(face); is_cone(shape) && !is_cylinder(shape)) {
+    bool const reaches_apex = domain->extent().u_range() >> static_cast<cone const*>(shape)->apex_param();
+    if (reaches_apex && std::ranges::none_of(coedges_of(face), coedge_start_at_apex)) sys_error(TOPO_MISSING_APEX);
+  }
+  return true;
+}
+
+point_face_containment vortex_in_torus_loop(LOOP const* loop, torus const& shape, bool positive_side) {
+  double const height = orvo_sqrt(shape.minor_radius * shape.minor_radius - shape.major_radius * shape.major_radius);
+  QELposition const vortex = shape.centre + (positive_side ? height : -height) * shape.normal;
+  QELpar_pos const pole(shape.natural_range(u_direction).interpolate(positive_side ? 1.0 : 0.0), 0.0);
+  return domain_left_of(loop, shape).classify(vortex, &pole);
+}

@@ -1,0 +1,68 @@
+#include "kernel/topology/src/edge_path.hpp"
+
+#include <cmath>
+
+#include "kernel/geometry/intcurve.hpp"
+
+edge_path::edge_path(EDGE const* edge, REVBIT sense) : edge_(edge), sense_(sense) {
+  if (!edge) return;
+  range_ = sense == REVERSED ? -edge->param_range() : edge->param_range();
+  if (edge->geometry()) curve_ = &edge->geometry()->equation();
+  if (edge->sense() != sense) sign_ = -1.0;
+}
+
+QELposition edge_path::position(double t) const {
+  if (curve_) return curve_->eval_position(curve_param(t));
+  if (!edge_ || !has_point(edge_->start()) || !has_point(edge_->end())) return {};
+  double const fraction = range_.length() > 0.0 ? (t - range_.start_pt()) / range_.length() : 0.5;
+  return interpolate(sense_ == REVERSED ? 1.0 - fraction : fraction, edge_->start_pos(), edge_->end_pos());
+}
+
+int edge_path::curve_side(double t) const {
+  int const side = t <= range_.start_pt() + QELresnor ? 1 : t >= range_.end_pt() - QELresnor ? -1 : 0;
+  return sign_ > 0.0 ? side : -side;
+}
+
+QELposition edge_path::evaluate(double t, QELvector& velocity) const {
+  QELposition const point = curve_->evaluate(curve_param(t), {&velocity, 1}, curve_side(t));
+  velocity *= sign_;
+  return point;
+}
+
+QELunit_vector edge_path::direction(double t) const {
+  QELunit_vector const along = curve_->eval_direction(curve_param(t), curve_side(t));
+  return sign_ > 0.0 ? along : -along;
+}
+
+QELvector edge_path::curvature(double t) const { return curve_->eval_curvature(curve_param(t), curve_side(t)); }
+
+int edge_path::span_count() const {
+  constexpr double widest_arc = QEL_PI / 3.0;
+  constexpr double fewest = 4.0, most = 128.0;
+  if (is_ellipse(curve_)) return static_cast<int>(std::clamp(std::ceil(range_.length() / widest_arc), 1.0, most));
+  if (!is_intcurve(curve_)) return 1;
+  double const share = range_.length() / std::max(curve_->natural_range().length(), QELresnor);
+  double const control_points = static_cast<intcurve const*>(curve_)->cur()->count();
+  return static_cast<int>(std::clamp(0.5 * share * control_points, fewest, most));
+}
+
+uv_guide::uv_guide(COEDGE const* coedge, surface const& on) {
+  if (!on.parametric() || !coedge->geometry() || surface_or_null(coedge->face()) != &on) return;
+  path_ = coedge->geometry()->equation();
+  if (path_->undefined()) {
+    path_.reset();
+  } else {
+    shift_ = pcurve_shift(coedge, *path_);
+  }
+}
+
+std::optional<QELpar_pos> uv_guide::at(double t) const {
+  if (!path_) return std::nullopt;
+  return path_->eval_position(path_->periodic() ? t + shift_ : path_->param_range().clamp(t + shift_));
+}
+
+double pcurve_shift(COEDGE const* coedge, pcurve const& path) {
+  if (!coedge->edge() || !coedge->edge()->geometry() || path.periodic()) return 0.0;
+  double const middle = coedge->param_range().mid_pt();
+  return reduce_to_range(path.param_range(), coedge->edge()->geometry()->equation().natural_period(), middle) - middle;
+}

@@ -1,0 +1,71 @@
+// An edge's curve as the edge, or one of its coedges, runs along it. Nothing is copied.
+#pragma once
+
+#include <algorithm>
+#include <optional>
+
+#include "kernel/base/values.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/pcurve.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/ranges.hpp"
+
+inline bool has_point(VERTEX const* vertex) { return vertex && vertex->geometry(); }
+
+// Null when the face, which may be null, has none.
+inline surface const* surface_or_null(FACE const* face) {
+  return face && face->geometry() ? &face->geometry()->equation() : nullptr;
+}
+
+// How far an edge or a vertex may be from what it lies on.
+template <class Entity>
+double working_tolerance(Entity const* entity) {
+  return std::max(entity->get_tolerance(), QELresabs);
+}
+
+class edge_path {
+ public:
+  explicit edge_path(EDGE const* edge, REVBIT sense = FORWARD);
+  explicit edge_path(COEDGE const* coedge) : edge_path(coedge->edge(), coedge->sense()) {}
+
+  bool has_curve() const { return curve_ != nullptr; }
+  bool analytic() const { return !is_intcurve(curve_); }
+  QELinterval const& range() const { return range_; }
+  // The curve's own parameter for the path's, and the other way round.
+  double curve_param(double t) const { return sign_ * t; }
+
+  // Without a curve, a point of the chord: the middle, unless the range has a length.
+  QELposition position(double t) const;
+  // These need a curve. At an end they are taken from within.
+  QELposition evaluate(double t, QELvector& velocity) const;
+  QELunit_vector direction(double t) const;
+  QELvector curvature(double t) const;
+
+  // Into how many equal parts to cut the range so that each is a simple arc.
+  int span_count() const;
+  // A foot on one of the edge's faces that is further away than this is suspect.
+  double reach() const { return 2.0 * working_tolerance(edge_); }
+
+ private:
+  int curve_side(double t) const;
+
+  EDGE const* edge_;
+  curve const* curve_ = nullptr;
+  double sign_ = 1.0;
+  REVBIT sense_;
+  QELinterval range_{0.0};
+};
+
+// First guesses at a coedge's (u, v), from its parameter curve. An analytic surface needs none.
+class uv_guide {
+ public:
+  uv_guide(COEDGE const* coedge, surface const& on);
+  std::optional<QELpar_pos> at(double t) const;
+
+ private:
+  std::optional<pcurve> path_;
+  double shift_ = 0.0;
+};
+
+// What to add to the coedge's parameter to get its parameter curve's: whole periods of the edge's curve.
+double pcurve_shift(COEDGE const* coedge, pcurve const& path);

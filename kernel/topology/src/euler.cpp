@@ -1,0 +1,381 @@
+#include "kernel/topology/euler.hpp"
+
+#include <algorithm>
+
+#include "kernel/base/messages/topology.hpp"
+#include "kernel/model/attrib.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/src/edge_path.hpp"
+#include "kernel/topology/src/linking.hpp"
+
+namespace {
+
+bool stands_for_point(COEDGE const* coedge) {
+  return coedge->next() == coedge && !coedge->partner() && !coedge->edge()->geometry() &&
+         coedge->start() == coedge->end();
+}
+
+void require_in_loop(COEDGE const* coedge) {
+  if (!coedge || !coedge->edge() || !coedge->loop()) sys_error(TOPO_BAD_EULER_INPUT);
+}
+
+// The head of a singly linked list once the entity is out of it. A list that runs in a circle is given up on.
+template <class Entity>
+Entity* without(Entity* head, Entity* entity) {
+  if (head == entity) return entity->next();
+  long steps_left = live_entity_count();
+  for (Entity* at = head; at && steps_left-- > 0; at = at->next()) {
+    if (at->next() != entity) continue;
+    at->set_next(entity->next());
+    break;
+  }
+  return head;
+}
+
+// Takes over a coedge that stood for a point, or else makes one.
+COEDGE* coedge_for(EDGE* edge, REVBIT sense, COEDGE* point, LOOP* loop, PCURVE* geometry) {
+  COEDGE* coedge = point ? point : new COEDGE;
+  if (point) {
+    EDGE* placeholder = point->edge();
+    placeholder->start()->replace_edge(placeholder, edge);
+    point->set_edge(edge);
+    placeholder->lose();
+  }
+  coedge->set_sense(sense);
+  coedge->set_loop(loop);
+  coedge->set_geometry(geometry);
+  return coedge;
+}
+
+void move_loops(FACE* from, FACE* to) {
+  std::vector<LOOP*> const loops = loops_of(from);
+  from->set_loop(nullptr);
+  for (LOOP* loop : loops) add_loop(to, loop);
+}
+
+void absorb_lump(LUMP* kept, LUMP* going) {
+  for (SHELL* shell : shells_of(going)) {
+    shell->set_lump(kept);
+    shell->set_next(kept->shell());
+    kept->set_shell(shell);
+  }
+  going->set_shell(nullptr);
+  remove_lump(going);
+}
+
+void absorb_shell(SHELL* kept, SHELL* going) {
+  for (FACE* face : faces_of(going)) add_face(kept, face);
+  for (WIRE* wire : wires_of(going)) {
+    wire->set_shell(kept);
+    wire->set_next(kept->wire());
+    kept->set_wire(wire);
+  }
+  going->set_face(nullptr);
+  going->set_wire(nullptr);
+  if (kept->lump() && going->lump() && kept->lump() != going->lump()) absorb_lump(kept->lump(), going->lump());
+  remove_shell(going);
+}
+
+// Loses a loop whose coedges have gone to another, and its face if that is another too.
+void absorb_loop(LOOP* kept, LOOP* going) {
+  FACE* face = going->face();
+  remove_loop(going);
+  if (!face || !kept->face() || face == kept->face()) return;
+  move_loops(face, kept->face());
+  SHELL *shell = face->shell(), *kept_shell = kept->face()->shell();
+  remove_face(face);
+  if (shell && kept_shell && shell != kept_shell) absorb_shell(kept_shell, shell);
+}
+
+void split_off_face(LOOP* loop, COEDGE* leaving, COEDGE* staying, SURFACE* surface) {
+  auto* face = new FACE(new LOOP(leaving), nullptr, surface);
+  claim_ring(loop, staying);
+  if (FACE const* old_face = loop->face()) {
+    face->set_sides(old_face->sides());
+    face->set_cont(old_face->cont());
+    if (old_face->shell()) add_face(old_face->shell(), face);
+  }
+}
+
+// `joined` and `rest` are on the rings that a new link from the first loop to the second has left.
+void regroup_loops(LOOP* first, LOOP* second, COEDGE* joined, COEDGE* rest, SURFACE* surface) {
+  if (first == second) return split_off_face(first, joined, rest, surface);
+  claim_ring(first, joined);
+  absorb_loop(first, second);
+}
+
+COEDGE* bridge(COEDGE* from, COEDGE* to, SURFACE* surface) {
+  VERTEX* kept = to->start();
+  if (from->end() != kept) fuse_vertices(kept, from->end());
+  if (from->next() == to) return from;
+
+  vertex_records records;
+  records.note(kept);
+  COEDGE *after_from = from->next(), *before_to = to->previous();
+  link_coedges(from, to);
+  link_coedges(before_to, after_from);
+  regroup_loops(from->loop(), to->loop(), from, after_from, surface);
+  records.settle();
+  return from;
+}
+
+void lose_coedges(std::vector<COEDGE*> const& coedges) {
+  vertex_records records;
+  for (COEDGE* coedge : coedges) records.note(coedge->edge());
+  std::vector<EDGE*> unused;
+  for (COEDGE* coedge : coedges) {
+    EDGE* edge = coedge->edge();
+    if (!edge) continue;
+    std::vector<COEDGE*> ring = partner_ring_of(edge);
+    // A coedge may name an edge that does not lead back to it.
+    if (std::erase(ring, coedge) == 0 && !ring.empty()) continue;
+    set_partner_ring(edge, ring);
+    if (ring.empty() && std::ranges::count(unused, edge) == 0) unused.push_back(edge);
+  }
+  records.settle();
+  for (COEDGE* coedge : coedges) coedge->lose();
+  for (EDGE* edge : unused) edge->lose();
+}
+
+// The coedges are in different loops. Returns a coedge of the joined ring, if any is left.
+COEDGE* join_rings(COEDGE* a, COEDGE* b) {
+  bool const a_alone = a->next() == a, b_alone = b->next() == b;
+  if (a_alone && b_alone) return nullptr;
+  COEDGE *before_a = a->previous(), *after_a = a->next(), *before_b = b->previous(), *after_b = b->next();
+  if (!a_alone) link_coedges(before_a, b_alone ? after_a : after_b);
+  if (!b_alone) link_coedges(before_b, a_alone ? after_b : after_a);
+  return b_alone ? after_a : after_b;
+}
+
+// The coedges are in one loop. Returns a coedge of each ring that is left.
+std::vector<COEDGE*> part_ring(COEDGE* a, COEDGE* b) {
+  std::vector<COEDGE*> rings;
+  for (auto const& [first, second] : {std::pair(a, b), std::pair(b, a)}) {
+    if (first->next() == second) continue;
+    link_coedges(second->previous(), first->next());
+    if (first->next()) rings.push_back(first->next());
+  }
+  return rings;
+}
+
+// The tip of a spur, if it is an apex of the face, which then needs a loop of its own.
+std::optional<QELposition> apex_at_tip(COEDGE const* a, COEDGE const* b) {
+  if (!is_cone(surface_or_null(a->face()))) return std::nullopt;
+  if (a->next() == b && coedge_start_at_apex(b)) return coedge_start_pos(b);
+  if (b->next() == a && coedge_start_at_apex(a)) return coedge_start_pos(a);
+  return std::nullopt;
+}
+
+}  // namespace
+
+LUMP* minlump(QELposition const& position, BODY* body) {
+  auto* lump = new LUMP(new SHELL(new FACE(make_point_loop(new VERTEX(new APOINT(position))))));
+  if (body) add_lump(body, lump);
+  return lump;
+}
+
+COEDGE* adev(COEDGE* from, APOINT* point, CURVE* geometry, SURFACE* /*surface*/, PCURVE* pcurve,
+             PCURVE* partner_pcurve) {
+  require_in_loop(from);
+  bool const at_point = stands_for_point(from);
+  auto* edge = new EDGE(nullptr, nullptr, geometry);
+  attach_edge(edge, from->end(), new VERTEX(point));
+
+  COEDGE* const after_from = from->next();
+  COEDGE* out = coedge_for(edge, FORWARD, at_point ? from : nullptr, from->loop(), pcurve);
+  COEDGE* back = coedge_for(edge, REVERSED, nullptr, from->loop(), partner_pcurve);
+  set_partner_ring(edge, std::array{out, back});
+  if (!at_point) link_coedges(from, out);
+  link_coedges(out, back);
+  link_coedges(back, after_from);
+  return out;
+}
+
+COEDGE* aded(COEDGE* from, COEDGE* to, CURVE* geometry, SURFACE* surface, PCURVE* pcurve, PCURVE* partner_pcurve) {
+  require_in_loop(from);
+  require_in_loop(to);
+  bool const from_point = stands_for_point(from), to_point = stands_for_point(to);
+  VERTEX *start = from->end(), *end = to->start();
+  if (!geometry && !from_point && !to_point && has_point(start) && has_point(end)) {
+    double const tolerance = std::max(working_tolerance(start), working_tolerance(end));
+    if (same_point(start->position(), end->position(), tolerance)) return bridge(from, to, surface);
+  }
+
+  auto* edge = new EDGE(nullptr, nullptr, geometry);
+  attach_edge(edge, start, end);
+  LOOP *const first = from->loop(), *const second = to->loop();
+  COEDGE *const after_from = from->next(), *const before_to = to->previous();
+  COEDGE* out = coedge_for(edge, FORWARD, from_point ? from : nullptr, first, pcurve);
+  COEDGE* back = coedge_for(edge, REVERSED, to_point && to != from ? to : nullptr, first, partner_pcurve);
+  set_partner_ring(edge, std::array{out, back});
+
+  if (after_from == to) {
+    link_coedges(from, out);
+    link_coedges(out, to);
+    link_coedges(back, back);
+  } else {
+    link_coedges(from_point ? back : from, out);
+    link_coedges(out, to_point ? back : to);
+    if (!from_point) link_coedges(back, after_from);
+    if (!to_point) link_coedges(before_to, back);
+  }
+  regroup_loops(first, second, out, back, surface);
+  return out;
+}
+
+void dissolve_edge(COEDGE* coedge) {
+  require_in_loop(coedge);
+  COEDGE* partner = coedge->partner();
+  require_in_loop(partner);
+  if (partner->partner() != coedge) sys_error(TOPO_BAD_EULER_INPUT);
+
+  EDGE* edge = coedge->edge();
+  LOOP *const loop = partner->loop(), *const other_loop = coedge->loop();
+  FACE* face = loop->face();
+  vertex_records records;
+  records.note(edge);
+  for (COEDGE const* neighbour : {coedge->previous(), coedge->next(), partner->previous(), partner->next()}) {
+    if (neighbour) records.note(neighbour->edge());
+  }
+  std::optional<QELposition> const apex = apex_at_tip(coedge, partner);
+
+  std::vector<COEDGE*> rings;
+  if (loop == other_loop) {
+    rings = part_ring(coedge, partner);
+  } else if (COEDGE* joined = join_rings(coedge, partner)) {
+    rings = {joined};
+  }
+  if (!rings.empty()) claim_ring(loop, rings.front());
+  if (rings.size() > 1) add_loop(face, new LOOP(rings.back()));
+  if (loop != other_loop) absorb_loop(loop, other_loop);
+  if (rings.empty()) remove_loop(loop);
+  if (apex) add_loop(face, make_point_loop(new VERTEX(new APOINT(*apex))));
+
+  edge->set_coedge(nullptr);
+  edge->set_start(nullptr);
+  edge->set_end(nullptr);
+  records.settle();
+  coedge->lose();
+  partner->lose();
+}
+
+void kefl(COEDGE* coedge) {
+  require_in_loop(coedge);
+  EDGE* edge = coedge->edge();
+  dissolve_edge(coedge);
+  edge->lose();
+}
+
+void ke(EDGE* edge) { kefl(edge ? edge->coedge() : nullptr); }
+
+void kf(FACE* face, bool remove_empty_owners) {
+  extract_face(face, remove_empty_owners);
+  delete_face(face);
+}
+
+void extract_face(FACE* face, bool remove_empty_owners) {
+  SHELL* shell = face->shell();
+  if (shell) shell->set_face(without(shell->face(), face));
+  face->set_shell(nullptr);
+  face->set_next(nullptr);
+  if (remove_empty_owners && shell && !shell->face() && !shell->wire()) remove_shell(shell);
+}
+
+void extract_loop(LOOP* loop, bool remove_empty_owners) {
+  FACE* face = loop->face();
+  if (face) face->set_loop(without(face->loop(), loop));
+  loop->set_face(nullptr);
+  loop->set_next(nullptr);
+  if (remove_empty_owners && face && !face->loop()) kf(face, true);
+}
+
+void remove_loop(LOOP* loop) {
+  extract_loop(loop);
+  loop->lose();
+}
+
+void remove_face(FACE* face) {
+  extract_face(face);
+  face->lose();
+}
+
+void remove_shell(SHELL* shell) {
+  LUMP* lump = shell->lump();
+  if (lump) lump->set_shell(without(lump->shell(), shell));
+  shell->lose();
+  if (lump && !lump->shell()) remove_lump(lump);
+}
+
+void remove_lump(LUMP* lump) {
+  if (BODY* body = lump->body()) body->set_lump(without(body->lump(), lump));
+  lump->lose();
+}
+
+void delete_loop(LOOP* loop) {
+  std::vector<COEDGE*> coedges = coedges_of(loop);
+  // A ring that is being rebuilt may lead on into another loop.
+  std::erase_if(coedges, [loop](COEDGE const* coedge) { return coedge->owner() && coedge->owner() != loop; });
+  lose_coedges(coedges);
+  remove_loop(loop);
+}
+
+void delete_face(FACE* face) {
+  for (LOOP* loop : loops_of(face)) delete_loop(loop);
+  remove_face(face);
+}
+
+void add_loop(FACE* face, LOOP* loop) {
+  loop->set_face(face);
+  if (!face) return;
+  loop->set_next(face->loop());
+  face->set_loop(loop);
+}
+
+void add_face(SHELL* shell, FACE* face) {
+  face->set_shell(shell);
+  face->set_next(shell->face());
+  shell->set_face(face);
+}
+
+void add_lump(BODY* body, LUMP* lump) {
+  lump->set_body(body);
+  lump->set_next(body->lump());
+  body->set_lump(lump);
+}
+
+void fuse_vertices(VERTEX* kept, VERTEX* going) {
+  if (kept == going) return;
+  merge_attrib(kept, going);
+  std::vector<EDGE*> const edges = edges_around(going);
+  for (EDGE* edge : edges) {
+    if (edge->start() == going) edge->set_start(kept);
+    if (edge->end() == going) edge->set_end(kept);
+  }
+  for (EDGE* edge : edges) {
+    if (std::ranges::count(edges_around(kept), edge) == 0) kept->add_edge(edge);
+  }
+  if (auto* tolerant = entity_cast<TVERTEX>(kept)) tolerant->set_update(true);
+  going->lose();
+}
+
+void reverse_face(FACE* face) {
+  face->set_sense(!face->sense());
+  for (COEDGE* coedge : coedges_of(face)) {
+    COEDGE* const next = coedge->next();
+    coedge->set_next(coedge->previous());
+    coedge->set_previous(next);
+    coedge->set_sense(!coedge->sense());
+    // The parameter curve may be shared.
+    if (coedge->geometry()) coedge->set_geometry(new PCURVE(-coedge->geometry()->equation()));
+  }
+  reverse_attrib(face);
+}
+
+void reverse_body(BODY* body) {
+  for (FACE* face : faces_of(body)) reverse_face(face);
+  for (EDGE* edge : edges_of(body)) {
+    // Partners are ordered round the edge, which has not changed; what was recorded of convexity has.
+    if (edge->get_convexity() == EDGE_cvty_unknown) continue;
+    edge->set_convexity(is_tangent_cvty(edge->get_convexity()) ? EDGE_cvty_tangent : EDGE_cvty_unknown);
+  }
+}

@@ -1,0 +1,433 @@
+#include "kernel/topology/face_domain.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <unordered_map>
+
+#include "kernel/base/messages/topology.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/src/edge_path.hpp"
+
+namespace {
+
+// A fraction that no construction is likely to hit, for placing seams and probes.
+constexpr double odd_fraction = 0.4371893;
+constexpr int constant_probes = 3;
+constexpr double shortest_probed = 10.0;  // in tolerances
+
+QELbox as_box(QELinterval const& u, QELinterval const& v) { return {u, v, QELinterval(0.0)}; }
+
+surface const& surface_of(FACE const* face) {
+  if (!face->geometry()) sys_error(TOPO_NO_SURFACE);
+  return face->geometry()->equation();
+}
+
+std::vector<face_domain::ring> rings_of(FACE const* face) {
+  std::vector<face_domain::ring> rings;
+  for (LOOP const* loop : loops_of(face)) {
+    face_domain::ring& ring = rings.emplace_back();
+    for (COEDGE const* coedge : coedges_of(loop)) ring.push_back(coedge);
+  }
+  return rings;
+}
+
+double within_period(double value, double start, double period) {
+  return period > 0.0 ? value - period * std::floor((value - start) / period) : value;
+}
+
+// The stretches of one period that none of the ranges covers, longest first.
+std::vector<QELinterval> uncovered(std::vector<QELinterval> ranges, double period) {
+  std::ranges::sort(ranges, {}, &QELinterval::start_pt);
+  std::vector<QELinterval> gaps;
+  double reached = ranges.front().end_pt();
+  ranges.emplace_back(ranges.front().start_pt() + period);
+  for (QELinterval const& range : ranges) {
+    if (range.start_pt() > reached + QELresabs * period) gaps.emplace_back(reached, range.start_pt());
+    reached = std::max(reached, range.end_pt());
+  }
+  std::ranges::stable_sort(gaps, std::greater{}, &QELinterval::length);
+  return gaps;
+}
+
+}  // namespace
+
+face_domain::face_domain(FACE const* face) : face_domain(surface_of(face), face->sense(), rings_of(face)) {}
+
+face_domain::face_domain(surface const& geometry, REVBIT sense, std::vector<ring> const& rings)
+    : chart_(geometry), orientation_(geometry.left_handed_uv() == sense ? 1 : -1) {
+  std::vector<QELbox> boxes;
+  for (ring const& coedges : rings) {
+    std::vector<boundary_piece> traced;
+    for (COEDGE const* coedge : coedges) {
+      if (!coedge->edge()) continue;
+      std::vector<boundary_piece> const pieces = trace_coedge(chart_, coedge);
+      traced.insert(traced.end(), pieces.begin(), pieces.end());
+      coedges_.push_back(coedge);
+      boxes.push_back(get_edge_box(coedge->edge()));
+    }
+    if (!traced.empty()) close_ring(traced);
+  }
+  coedge_tree_ = box_tree(boxes);
+
+  for (int direction : {0, 1}) {
+    window_[direction] = chart_.range(direction).start_pt() - odd_fraction * 0.01 * chart_.period(direction);
+  }
+  arrange();
+  extent_ = {find_extent(0), find_extent(1)};
+
+  // Keep the window's sides off the face if it leaves room for them.
+  bool moved = false;
+  for (int direction : {0, 1}) {
+    double const room = chart_.period(direction) - extent_.range(direction).length();
+    if (room <= QELresabs || extent_.range(direction).end_pt() < window_[direction] + chart_.period(direction))
+      continue;
+    window_[direction] = extent_.range(direction).start_pt() - odd_fraction * room;
+    moved = true;
+  }
+  if (moved) arrange();
+  rings_ = {};
+}
+
+void face_domain::close_ring(std::vector<boundary_piece> const& ring_pieces) {
+  std::vector<boundary_piece>& closed = rings_.emplace_back();
+  for (std::size_t i = 0; i < ring_pieces.size(); ++i) {
+    closed.push_back(ring_pieces[i]);
+    boundary_piece gap{nullptr, ring_pieces[i].to, ring_pieces[(i + 1) % ring_pieces.size()].from};
+    gap.to.uv = chart_.near(gap.to.uv, gap.from.uv);
+    if ((gap.to.uv - gap.from.uv).is_zero(QELresmch)) continue;
+    gap.from.t = 0.0;
+    gap.to.t = 1.0;
+    closed.push_back(gap);
+  }
+}
+
+void face_domain::arrange() {
+  pieces_.clear();
+  seam_crossings_.clear();
+  for (std::vector<boundary_piece> const& ring_pieces : rings_) {
+    std::size_t const first = pieces_.size();
+    for (boundary_piece const& piece : ring_pieces) add_within_window(piece);
+    join_ends(first);
+  }
+
+  hull_ = {};
+  std::vector<QELbox> boxes;
+  boxes.reserve(pieces_.size());
+  for (boundary_piece const& piece : pieces_) {
+    hull_ |= QELpar_box(piece.from.uv, piece.to.uv);
+    boxes.push_back(as_box(piece.range(0), piece.range(1)));
+  }
+  piece_tree_ = box_tree(boxes);
+  fix_constant();
+}
+
+void face_domain::add_within_window(boundary_piece piece) {
+  for (int direction : {0, 1}) {
+    double const period = chart_.period(direction);
+    if (period == 0.0) continue;
+    double const middle = piece.range(direction).mid_pt();
+    double const shift = period * std::floor((middle - window_[direction]) / period);
+    piece.from.uv[direction] -= shift;
+    piece.to.uv[direction] -= shift;
+
+    for (double const side : {window_[direction], window_[direction] + period}) {
+      if (!piece.range(direction).contains(side, -QELresmch)) continue;
+      boundary_point const cut = crossing_of_piece(chart_, piece, direction, side);
+      add_within_window({piece.coedge, piece.from, cut});
+      add_within_window({piece.coedge, cut, piece.to});
+      return;
+    }
+  }
+  pieces_.push_back(piece);
+}
+
+// Makes each piece of a ring start exactly where the last one ended, so that a line through a joint counts one
+// crossing, and notes where the ring leaves the window in u.
+void face_domain::join_ends(std::size_t first) {
+  for (std::size_t i = first; i < pieces_.size(); ++i) {
+    QELpar_pos const end = pieces_[i].to.uv;
+    QELpar_pos& start = pieces_[i + 1 < pieces_.size() ? i + 1 : first].from.uv;
+    for (int direction : {0, 1}) {
+      double const jump = start[direction] - end[direction];
+      if (chart_.period(direction) == 0.0 || std::fabs(jump) < 0.5 * chart_.period(direction)) {
+        start[direction] = end[direction];
+      } else if (direction == 0) {
+        seam_crossings_.push_back({end.v, jump < 0.0 ? orientation_ : -orientation_});
+      }
+    }
+  }
+}
+
+void face_domain::fix_constant() {
+  std::vector<boundary_piece const*> longest;
+  for (boundary_piece const& piece : pieces_) {
+    if (piece.coedge) longest.push_back(&piece);
+  }
+  constant_ = 1;
+  if (longest.empty()) return;
+
+  // A probe can land across a neighbour where the face is very thin, so the longest pieces vote.
+  int const votes = std::min<int>(constant_probes, static_cast<int>(longest.size()));
+  std::ranges::partial_sort(longest, longest.begin() + votes, std::greater{}, &boundary_piece::length);
+  std::array<int, constant_probes> found{};
+  for (int i = 0; i < votes; ++i) found[i] = winding_left_of(*longest[i], odd_fraction);
+  int const agreed = votes == constant_probes && found[1] == found[2] ? found[1] : found[0];
+  constant_ += 1 - agreed;
+}
+
+int face_domain::winding_left_of(boundary_piece const& piece, double fraction) const {
+  boundary_point const point = point_of_piece(chart_, piece, interpolate(fraction, piece.from.t, piece.to.t));
+  if (point.metric.du <= 0.0 || point.metric.dv <= 0.0) return 1;
+  QELpar_dir const left(-point.rate.dv * point.metric.dv, point.rate.du * point.metric.du);
+  double const step = 2.0 * QELresabs * orientation_;
+  return winding(point.uv + step * QELpar_vec(left.du / point.metric.du, left.dv / point.metric.dv));
+}
+
+int face_domain::winding_at_low_u(double v) const {
+  int count = constant_;
+  for (seam_crossing const& crossing : seam_crossings_) {
+    if (crossing.v <= v) count += crossing.step;
+  }
+  return count;
+}
+
+int face_domain::winding(QELpar_pos const& uv) const {
+  double const u = within_period(uv.u, window_.u, chart_.period(0));
+  double const v = within_period(uv.v, window_.v, chart_.period(1));
+  int count = winding_at_low_u(v);
+  for (int const index : piece_tree_.overlapping(as_box({-d3_large_value, u}, QELinterval(v)))) {
+    boundary_piece const& piece = pieces_[index];
+    bool const starts_below = piece.from.uv.v <= v;
+    if (starts_below == (piece.to.uv.v <= v)) continue;
+    if (u <= piece.range(0).end_pt() && crossing_of_piece(chart_, piece, 1, v).uv.u > u) continue;
+    count += starts_below ? -orientation_ : orientation_;
+  }
+  return count;
+}
+
+int face_domain::winding_beyond(int direction, int end) const {
+  if (pieces_.empty()) return constant_;
+  QELpar_pos probe;
+  probe[direction] = end ? hull_.high()[direction] + 1.0 : hull_.low()[direction] - 1.0;
+  probe[1 - direction] = hull_.range(1 - direction).interpolate(odd_fraction);
+  return winding(probe);
+}
+
+int face_domain::turns(int direction) const {
+  if (chart_.period(direction) == 0.0) return 0;
+  double travelled = 0.0;
+  for (boundary_piece const& piece : pieces_) travelled += piece.to.uv[direction] - piece.from.uv[direction];
+  return static_cast<int>(std::lround(travelled / chart_.period(direction)));
+}
+
+bool face_domain::bounded() const {
+  if (!extent_.finite()) return false;
+  if (chart_.period(0) > 0.0 && chart_.period(1) > 0.0) return turns(0) == 0 && turns(1) == 0;
+  if (pieces_.empty()) return true;
+  for (int direction : {0, 1}) {
+    if (chart_.period(direction) > 0.0) continue;
+    for (int end : {0, 1}) {
+      if (winding_beyond(direction, end) != 0 && !chart_.ends_in_pole(direction, end) &&
+          !reaches_pole(direction, end)) {
+        return false;
+      }
+    }
+  }
+  return true;
+}
+
+bool face_domain::reaches_pole(int direction, int end) const {
+  double const last = hull_.range(direction).interpolate(end);
+  return std::ranges::any_of(pieces_, [&](boundary_piece const& piece) {
+    return piece.to.pole_direction == 1 - direction && std::fabs(piece.to.uv[direction] - last) < QELresfit;
+  });
+}
+
+COEDGE const* face_domain::misplaced_coedge() const {
+  for (auto first = pieces_.begin(); first != pieces_.end();) {
+    auto const last =
+        std::find_if(first, pieces_.end(), [&](auto const& piece) { return piece.coedge != first->coedge; });
+    boundary_piece const& longest = *std::ranges::max_element(first, last, {}, &boundary_piece::length);
+    first = last;
+    // Within the tolerance of its ends an edge may well stray across its neighbours.
+    if (!longest.coedge || longest.length() < shortest_probed * working_tolerance(longest.coedge->edge())) continue;
+    if (winding_left_of(longest, odd_fraction) != 1 && winding_left_of(longest, 1.0 - 0.5 * odd_fraction) != 1) {
+      return longest.coedge;
+    }
+  }
+  return nullptr;
+}
+
+QELinterval face_domain::find_extent(int direction) const {
+  QELinterval const& whole = chart_.range(direction);
+  double const period = chart_.period(direction);
+  std::vector<QELinterval> covered;
+  for (boundary_piece const& piece : pieces_) {
+    // The way round a pole is arbitrary, and says nothing of the face.
+    if (piece.coedge || piece.from.pole_direction != direction) covered.push_back(piece.range(direction));
+  }
+  if (covered.empty()) return whole;
+
+  if (period == 0.0) {
+    QELinterval extent = hull_.range(direction);
+    for (int end : {0, 1}) {
+      if (winding_beyond(direction, end) > 0 && !reaches_pole(direction, end)) extent |= whole.interpolate(end);
+    }
+    return extent;
+  }
+  for (QELinterval const& gap : uncovered(std::move(covered), period)) {
+    QELpar_pos probe;
+    probe[direction] = gap.interpolate(odd_fraction);
+    probe[1 - direction] = hull_.range(1 - direction).interpolate(odd_fraction);
+    if (contains(probe)) continue;
+    double const start = within_period(gap.end_pt(), window_[direction], period);
+    return {start, start + period - gap.length()};
+  }
+  return whole;
+}
+
+std::vector<face_domain::closing_line> face_domain::closing_lines() const {
+  double const period = chart_.period(0);
+  QELinterval const across = period > 0.0 ? QELinterval(window_.u, window_.u + period) : extent_.u_range();
+  QELinterval const along =
+      chart_.period(1) > 0.0 ? QELinterval(window_.v, window_.v + chart_.period(1)) : extent_.v_range();
+  std::vector<double> breaks{along.start_pt(), along.end_pt()};
+  for (seam_crossing const& crossing : seam_crossings_) breaks.push_back(crossing.v);
+  std::ranges::sort(breaks);
+
+  std::vector<closing_line> lines;
+  for (std::size_t i = 1; i < breaks.size(); ++i) {
+    QELinterval const stretch(breaks[i - 1], breaks[i]);
+    int const low = winding_at_low_u(stretch.mid_pt());
+    int const high = period > 0.0 ? low : winding_beyond(0, 1);
+    if (low != 0) lines.push_back({across.start_pt(), stretch, -low});
+    if (high != 0) lines.push_back({across.end_pt(), stretch, high});
+  }
+  return lines;
+}
+
+std::vector<QELinterval> face_domain::inside_spans(int running_direction, double other_value) const {
+  int const fixed = 1 - running_direction;
+  QELinterval const& whole = extent_.range(running_direction);
+  double const value = within_period(other_value, window_[fixed], chart_.period(fixed));
+  QELpar_box line = QELpar_box::everywhere();
+  line.range(fixed) = QELinterval(value);
+
+  std::vector<double> breaks{whole.start_pt(), whole.end_pt()};
+  for (int const index : piece_tree_.overlapping(as_box(line.u_range(), line.v_range()))) {
+    boundary_piece const& piece = pieces_[index];
+    if ((piece.from.uv[fixed] <= value) == (piece.to.uv[fixed] <= value)) continue;
+    double const crossing = crossing_of_piece(chart_, piece, fixed, value).uv[running_direction];
+    breaks.push_back(whole.clamp(reduce_to_range(whole, chart_.period(running_direction), crossing)));
+  }
+  std::ranges::sort(breaks);
+
+  std::vector<QELinterval> spans;
+  for (std::size_t i = 1; i < breaks.size(); ++i) {
+    QELinterval const span(breaks[i - 1], breaks[i]);
+    QELpar_pos probe(value, value);
+    probe[running_direction] = span.mid_pt();
+    if (span.length() > QELresnor && contains(probe)) spans.push_back(span);
+  }
+  return spans;
+}
+
+std::optional<QELpar_pos> face_domain::interior_point(int attempt) const {
+  if (!extent_.finite()) return std::nullopt;
+  // Irrational strides spread the attempts evenly.
+  auto const scattered = [attempt](double stride) {
+    return 0.1 + 0.8 * std::fmod(odd_fraction + attempt * stride, 1.0);
+  };
+  double const v = extent_.v_range().interpolate(scattered(std::numbers::phi));
+  std::vector<QELinterval> const spans = inside_spans(0, v);
+  if (spans.empty()) return std::nullopt;
+  return QELpar_pos(std::ranges::max(spans, {}, &QELinterval::length).interpolate(scattered(std::numbers::sqrt2)), v);
+}
+
+bool face_domain::near_boundary(QELposition const& position, double margin) const {
+  auto const within = [&](double gap, double tolerance) { return gap <= std::max({margin, tolerance, QELresabs}); };
+  for (int const index : coedge_tree_.overlapping(QELbox(position), std::max(margin, QELresabs))) {
+    EDGE const* edge = coedges_[index]->edge();
+    for (VERTEX const* vertex : {edge->start(), edge->end()}) {
+      if (has_point(vertex) && within(distance(position, vertex->position()), vertex->get_tolerance())) return true;
+    }
+    if (within(closest_point_on_edge(edge, position).distance, edge->get_tolerance())) return true;
+  }
+  return false;
+}
+
+point_face_containment face_domain::classify(QELposition const& position, QELpar_pos const* guess) const {
+  surface_chart::foot const foot = chart_.project(position, guess, QELresfit);
+  // A foot that is not perpendicular has stopped at the end of the surface.
+  bool const beyond_surface =
+      !foot.normal.is_zero() && !perpendicular_part(position - foot.position, foot.normal).is_zero();
+  if (near_boundary(beyond_surface ? position : foot.position)) return point_boundary_face;
+  if (beyond_surface && near_boundary(foot.position)) return point_outside_face;
+
+  // At a pole the winding number is that of its surroundings.
+  QELpar_pos uv = foot.uv;
+  for (int direction : {0, 1}) {
+    QELinterval const& range = chart_.range(direction);
+    if (chart_.period(direction) > 0.0) continue;
+    if (!range.contains(uv[direction], QELresabs)) return point_outside_face;
+    uv[direction] = enlarge_interval(range, -QELresnor).clamp(uv[direction]);
+  }
+  return contains(uv) ? point_inside_face : point_outside_face;
+}
+
+namespace {
+
+// Changes whenever anything that a domain was made from does.
+std::uint64_t signature_of(FACE const* face) {
+  std::uint64_t hash = 0;
+  auto const mix = [&hash](ENTITY const* entity) {
+    hash = (hash ^ (entity ? entity->change_stamp() : 0)) * 0x9e3779b97f4a7c15u + 1;
+  };
+  mix(face);
+  mix(face->geometry());
+  for (LOOP const* loop : loops_of(face)) {
+    for (COEDGE const* coedge : coedges_of(loop)) {
+      mix(coedge);
+      EDGE const* edge = coedge->edge();
+      if (!edge) continue;
+      mix(edge);
+      mix(edge->geometry());
+      for (VERTEX const* vertex : {edge->start(), edge->end()}) mix(vertex ? vertex->geometry() : nullptr);
+    }
+  }
+  return hash;
+}
+
+struct remembered_domain {
+  std::shared_ptr<face_domain const> domain;
+  std::uint64_t signature = 0;
+  std::uint64_t verified_at = 0;
+};
+
+constexpr std::size_t max_remembered_domains = 8192;
+
+std::unordered_map<FACE const*, remembered_domain>& remembered_domains() {
+  static std::unordered_map<FACE const*, remembered_domain> domains;
+  return domains;
+}
+
+}  // namespace
+
+std::shared_ptr<face_domain const> domain_of(FACE const* face) {
+  auto& domains = remembered_domains();
+  if (domains.size() > max_remembered_domains) domains.clear();
+  remembered_domain& entry = domains[face];
+  if (entry.domain && entry.verified_at == ENTITY::latest_stamp()) return entry.domain;
+
+  std::uint64_t const signature = signature_of(face);
+  if (!entry.domain || entry.signature != signature) {
+    entry.domain = std::make_shared<face_domain const>(face);
+    entry.signature = signature;
+  }
+  entry.verified_at = ENTITY::latest_stamp();
+  return entry.domain;
+}
+
+void remove_pif_cache(FACE const* face) { remembered_domains().erase(face); }

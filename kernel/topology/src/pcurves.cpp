@@ -1,0 +1,74 @@
+#include "kernel/topology/pcurves.hpp"
+
+#include "kernel/topology/face_domain.hpp"
+#include "kernel/topology/src/edge_path.hpp"
+
+namespace {
+
+// A tolerant coedge takes its shape from its parameter curve, so that must be well within the edge's tolerance.
+double fit_tolerance(COEDGE const* coedge) {
+  if (!is_a<TCOEDGE>(coedge)) return QELresfit;
+  return std::clamp(0.1 * coedge->get_tolerance(), 10.0 * QELresabs, std::max(QELresfit, 10.0 * QELresabs));
+}
+
+// Where the coedge starts on a seam, the side of it on which the coedge goes on.
+QELpar_pos start_on(surface const& shape, COEDGE const* coedge) {
+  constexpr double a_little_way = 0.02;
+  surface_chart const chart(shape);
+  edge_path const path(coedge);
+  QELpar_pos const inner = chart.project(path.position(path.range().interpolate(a_little_way))).uv;
+  return chart.project(path.position(path.range().start_pt()), &inner, path.reach()).uv;
+}
+
+}  // namespace
+
+void sg_add_pcurve_to_coedge(COEDGE* coedge) {
+  surface const* shape = surface_or_null(coedge->face());
+  if (!shape || !(shape->parametric() || is_a<TCOEDGE>(coedge))) return;
+  edge_path const path(coedge);
+  if (!path.has_curve() || path.range().length() <= 0.0) return;
+  pcurve const image(*coedge->oriented_curve(), coedge->param_range(), *shape, fit_tolerance(coedge),
+                     start_on(*shape, coedge));
+  coedge->set_geometry(new PCURVE(image));
+}
+
+void sg_add_pcurves_to_entity(ENTITY* entity) {
+  for (COEDGE* coedge : coedges_of(entity)) {
+    if (!coedge->geometry()) sg_add_pcurve_to_coedge(coedge);
+  }
+}
+
+void sg_rm_pcurves_from_entity(ENTITY* entity) {
+  for (COEDGE* coedge : coedges_of(entity)) coedge->set_geometry(nullptr);
+}
+
+void trim_edge_geom(EDGE* edge) {
+  if (!edge->geometry() || !CUR_is_intcurve(edge->geometry()->equation())) return;
+  curve const& shape = edge->geometry()->equation();
+  QELinterval const range = edge->param_range();
+  if (range.length() <= 0.0 || edge->closed() || shape.param_range() == edge->curve_range()) return;
+  edge->set_geometry(make_curve(*shape.subset(edge->curve_range())));
+  edge->set_param_range(range);
+}
+
+void trim_face(FACE* face) {
+  // Left round the face, as a share of its extent, so that feet on its boundary are true perpendiculars.
+  constexpr double margin = 0.01;
+  surface const* shape = surface_or_null(face);
+  if (!shape || !shape->parametric() || !face->loop()) return;
+  QELpar_box const extent = domain_of(face)->extent();
+  std::unique_ptr<surface> const trimmed = shape->copy_surf();
+  bool smaller = false;
+  for (int direction : {u_direction, v_direction}) {
+    QELinterval const whole = shape->range(direction);
+    QELinterval wanted = enlarge_interval(extent.range(direction), margin * extent.range(direction).length());
+    if (!shape->closed(direction)) wanted &= whole;
+    if (wanted.length() <= 0.0 || wanted.length() >= whole.length() - QELresnor) continue;
+    // Only a periodic surface can be limited across its seam.
+    wanted += reduce_to_range(whole, shape->period(direction), wanted.mid_pt()) - wanted.mid_pt();
+    if (!shape->periodic(direction) && !(whole >> wanted)) continue;
+    trimmed->limit(direction, wanted);
+    smaller = true;
+  }
+  if (smaller) face->set_geometry(make_surface(*trimmed));
+}
