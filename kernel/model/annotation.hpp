@@ -21,21 +21,27 @@ class ATTRIB_TAG : public ATTRIB_SYS {
   ENTITY_CLASS(ATTRIB_TAG, ATTRIB_SYS, "tag");
 
  public:
+  // Given a tag as the origin, it stands for what that one stands for.
   explicit ATTRIB_TAG(ENTITY* owner = nullptr, ENTITY* origin = nullptr);
 
   // Null once the entity is lost.
   ENTITY* origin() const { return origin_; }
   // The same for all tags of one entity, for good; 0 for no entity.
   int tag_number() const { return number_; }
-  void forget_origin() { set_field(origin_, nullptr); }
+  void forget_origin();
+
+  void lose() override;
 
  protected:
   void save_common() const override;
   void restore_common() override;
   void copy_common(ATTRIB_TAG const& source, entity_map const& copies);
+  void fix_common() override;
 
  private:
-  ENTITY* origin_;
+  friend class ATTRIB_TAG_LINK;
+
+  ENTITY* origin_ = nullptr;
   int number_ = 0;
 };
 ENTITY_NAMES(ATTRIB_TAG);
@@ -99,11 +105,16 @@ class ANNOTATION : public ENTITY {
   void fix_common() override;
 
  private:
+  friend class ATTRIB_ANNOTATION;
+
   int member_count() const { return static_cast<int>(descriptors().size()); }
   int index_of(char const* name) const;
   void drop_entry(int index, ENTITY* entry);
-  void hook(ENTITY* entry);
-  void unhook(ENTITY* entry);
+  void add_entry(int index, ENTITY* entry);
+  void replace_output(ENTITY const* old_entity, ENTITY* replacement);
+  void hook(int index, ENTITY* entry);
+  void unhook(int index, ENTITY* entry);
+  bool is_output(int index) const { return descriptors()[index].is_output; }
 
   std::array<ENTITY*, max_members> members_{};
   std::array<bool, max_members> output_lists_{};  // as they were on unhooking
@@ -117,6 +128,7 @@ std::vector<ANNOTATION*> annotations_of(ENTITY const* entity);
 ANNOTATION* find_annotation(ENTITY const* entity, bool (*is_wanted)(ENTITY const*), char const* name = nullptr,
                             ENTITY const* member = nullptr);
 
+// A tag cannot outlive its owner, so one asked for on the entity itself gets none, and is the caller's to lose.
 ATTRIB_TAG* copy_ATTRIB_TAG(ENTITY* entity, ENTITY* owner);
 // The entity behind a tag (the tag itself once that is gone), or the entity itself.
 ENTITY* get_actual_entity(ENTITY* entity);

@@ -46,6 +46,8 @@ class QELCOLLECTION : public ENTITY {
   bool savable() const override { return false; }
 
  private:
+  friend class ATTRIB_COLLECTED;
+
   ENTITY_LIST members_;
 };
 ENTITY_NAMES(QELCOLLECTION);

@@ -5,6 +5,7 @@
 #include "kernel/base/debug.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/src/history.hpp"
+#include "kernel/model/src/split_origins.hpp"
 
 ENTITY_DEFINE(ATTRIB);
 ENTITY_DEFINE(ATTRIB_SYS);
@@ -133,6 +134,7 @@ ATTRIB* find_next_leaf_attrib(ATTRIB const* after) {
 }
 
 void split_attrib(ENTITY* old_entity, ENTITY* piece) {
+  note_split(old_entity, piece);
   tell_each(attribs_of(old_entity), old_entity, [piece](ATTRIB* attrib) { attrib->split_owner(piece); });
 }
 

@@ -40,6 +40,7 @@ constinit std::vector<board_mark>& boards = lasting_boards.value;
 activity current_activity = activity::modelling;
 ENTITY const* twin_source = nullptr;
 std::uint64_t stamp_counter = 0;
+std::uint64_t operation_counter = 0;
 long live_count = 0;
 
 class activity_scope {
@@ -66,6 +67,8 @@ void make_room_for_bulletin() {
 bool history::makes_twin_of(ENTITY const& source) { return &source == twin_source; }
 
 bool history::frozen() { return current_activity != activity::modelling; }
+
+std::uint64_t history::operation_number() { return operation_counter; }
 
 int history::bulletin_in_board(ENTITY const& entity) {
   return !boards.empty() && entity.bulletin_ >= boards.back().first_bulletin ? entity.bulletin_ : no_bulletin;
@@ -192,6 +195,7 @@ void history::free_lost_entities() {
   }
   for (bulletin const& entry : bulletins) delete entry.entity;
   bulletins.clear();
+  ++operation_counter;
 }
 
 bulletin_board::bulletin_board() { boards.push_back({bulletin_count()}); }

@@ -22,6 +22,9 @@ class history {
   static BULLETIN_TYPE bulletin_type(ENTITY const& entity);
   static ENTITY* backup_copy(ENTITY const& entity);
 
+  // Rises whenever the outermost board closes. Until then no entity's address is used again.
+  static std::uint64_t operation_number();
+
   static void undo(int index);
   static void fold_into_outer_board();
 
