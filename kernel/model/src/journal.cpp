@@ -48,10 +48,10 @@ void define(FILE* file, std::string const& name, std::string const& value) {
 
 // How Scheme finds the entity in its owner; null for a class that it cannot list.
 char const* lister_of(ENTITY const* entity) {
-  constexpr std::pair<int, char const*> listers[] = {
-      {LUMP_TYPE, "entity:lumps"},     {SHELL_TYPE, "entity:shells"}, {WIRE_TYPE, "entity:wires"},
-      {FACE_TYPE, "entity:faces"},     {LOOP_TYPE, "entity:loops"},   {COEDGE_TYPE, "entity:coedges"},
-      {EDGE_TYPE, "entity:edges"},     {VERTEX_TYPE, "entity:vertices"}};
+  constexpr std::pair<int, char const*> listers[] = {{LUMP_TYPE, "entity:lumps"}, {SHELL_TYPE, "entity:shells"},
+                                                     {WIRE_TYPE, "entity:wires"}, {FACE_TYPE, "entity:faces"},
+                                                     {LOOP_TYPE, "entity:loops"}, {COEDGE_TYPE, "entity:coedges"},
+                                                     {EDGE_TYPE, "entity:edges"}, {VERTEX_TYPE, "entity:vertices"}};
   for (auto const& [type, lister] : listers) {
     if (entity->identity(1) == type) return lister;
   }
@@ -134,7 +134,7 @@ void OrvoJournal::write_position_to_scm(char const* name, QELposition const& pos
 }
 
 void OrvoJournal::write_vector_to_scm(char const* name, QELvector const& vector) {
-  define(file(), name, triple_text("direction", vector));
+  define(file(), name, triple_text("gvector", vector));
 }
 
 void OrvoJournal::write_float_array_to_scm(char const* name, std::span<double const> values) {
