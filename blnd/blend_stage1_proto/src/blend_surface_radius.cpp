@@ -10,7 +10,7 @@ using spine_result = opt_ref<std::unique_ptr<curve>>;
 double tube_radius(torus const& ring, spine_result spine) {
   if (spine) {
     *spine = std::make_unique<ellipse>(ring.centre, ring.reverse_v ? -ring.normal : ring.normal,
-                                       ring.major_radius * ring.origin_dir());
+                                       ring.major_radius * ring.origin_dir);
   }
   return ring.minor_radius;
 }
