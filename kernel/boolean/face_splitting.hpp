@@ -5,12 +5,20 @@
 #include <span>
 #include <vector>
 
+#include "kernel/model/sense.hpp"
+
 class COEDGE;
+class CURVE;
 class EDGE;
 class FACE;
+class QELinterval;
+class VERTEX;
 
-// Rates a piece of a face by one of its coedges. The piece with the highest rating stays the original FACE.
+// Rates a piece of a face by one of its new coedges. The piece with the highest rating stays the original FACE.
 using piece_rating = std::function<int(COEDGE const*)>;
+
+// An edge with two coedges, the forward one first, that belong to no loop.
+EDGE* make_edge_to_draw(VERTEX* start, VERTEX* end, CURVE* geometry, REVBIT sense, QELinterval const& range);
 
 // Draws edges in a face. Each has two coedges that belong to no loop yet, lies inside the face, and meets the others
 // and the face's boundary only at shared vertices. Returns the pieces, the face itself first; attributes are told.

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "kernel/intersect/record_list.hpp"
 #include "kernel/model/attrib.hpp"
@@ -20,6 +21,7 @@ class FACE;
 class LUMP;
 class SHELL;
 class VERTEX;
+class WIRE;
 
 // Where a piece of face lies with respect to the other body, or what is to become of it.
 enum face_body_rel {
@@ -42,6 +44,9 @@ char const* face_body_rel_name(face_body_rel relation);
 
 // The graph of the Boolean in progress. Callers may edit it between the stages.
 extern BODY* int_graph;
+
+// The edges that are connected to a wire's first, which comes first.
+std::vector<EDGE*> graph_edges_of(WIRE const* wire);
 
 // On each graph coedge, and after imprinting on the coedges of the listed edges and of their mates in the tool.
 class ATTRIB_INTCOED : public ATTRIB_SYS {

@@ -1,0 +1,223 @@
+#include "kernel/boolean/boolean_api.hpp"
+
+#include "kernel/base/messages/boolean.hpp"
+#include "kernel/boolean/src/imprint.hpp"
+#include "kernel/model/api_frame.hpp"
+#include "kernel/model/copy.hpp"
+#include "kernel/model/deletion.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/primitives.hpp"
+#include "kernel/topology/split_merge.hpp"
+
+// On the graph of the selective Boolean in progress, which its caller may delete and a roll-back may take away.
+class ATTRIB_OPEN_BOOLEAN : public ATTRIB_SYS {
+  ENTITY_CLASS(ATTRIB_OPEN_BOOLEAN, ATTRIB_SYS, "open_boolean");
+
+ public:
+  explicit ATTRIB_OPEN_BOOLEAN(BODY* graph = nullptr, std::vector<face_pair> given = {})
+      : ATTRIB_SYS(graph), pairs(std::move(given)) {
+    if (graph) current = this;
+  }
+
+  void lose() override {
+    forget();
+    ATTRIB_SYS::lose();
+  }
+  void roll_notify(BULLETIN_TYPE change, ENTITY*) override {
+    if (change == CREATE_BULLETIN) forget();
+    if (change == DELETE_BULLETIN) current = this;
+  }
+  bool copyable() const override { return false; }
+  bool savable() const override { return false; }
+
+  static inline ATTRIB_OPEN_BOOLEAN* current = nullptr;
+  std::vector<face_pair> pairs;
+
+ private:
+  void forget() const {
+    if (current == this) current = nullptr;
+  }
+};
+ENTITY_NAMES(ATTRIB_OPEN_BOOLEAN);
+ENTITY_DEFINE(ATTRIB_OPEN_BOOLEAN);
+
+namespace {
+
+BODY* selective_tool = nullptr;
+BODY* selective_blank = nullptr;
+
+void drop_open_graph() {
+  if (ATTRIB_OPEN_BOOLEAN::current) delete_entity(ATTRIB_OPEN_BOOLEAN::current->owner());
+  int_graph = nullptr;
+}
+
+BODY* open_graph() {
+  if (!selective_tool || !ATTRIB_OPEN_BOOLEAN::current) sys_error(BOOL_NOT_STARTED);
+  return static_cast<BODY*>(ATTRIB_OPEN_BOOLEAN::current->owner());
+}
+
+// Whatever its outcome, a completion ends the selective Boolean.
+outcome close_selective(outcome const& result) {
+  selective_tool = selective_blank = nullptr;
+  drop_open_graph();
+  return result;
+}
+
+void bring_together(BODY* tool, BODY const* blank) {
+  if (!tool || !blank || tool == blank) sys_error(BOOL_NO_BODY);
+  if (!(get_owner_transf(tool) == get_owner_transf(blank))) change_body_trans(tool, blank->transform());
+}
+
+void merge_away(ENTITY_LIST const& edges) {
+  ENTITY_LIST vertices;
+  merge_edge_list(edges, vertices);
+  for (EDGE* edge : edges.array<EDGE>()) {
+    if (!edge->coedge()) edge->lose();
+  }
+  ENTITY_LIST removed;
+  merge_vertex_list(vertices, nullptr, removed);
+}
+
+void combine(BODY* graph, BODY* tool, BODY* blank, BOOL_TYPE type) {
+  ENTITY_LIST edges = imprint_graph(graph, type);
+  ATTRIB_INTGRAPH const* const shells = find<ATTRIB_INTGRAPH>(graph);
+  bool_stage_three(tool, blank, edges, shells ? shells->sl_list() : nullptr, type);
+  graph->lose();
+  bool_stage_four(edges, blank);
+  merge_away(edges);
+}
+
+BODY* sheet_in_world(FACE const* face) {
+  auto* const copy = static_cast<FACE*>(copy_entity_contents(face));
+  if (QELtransf const placement = get_owner_transf(face); !placement.identity()) transform_entity(copy, placement);
+  return make_sheet_body(copy);
+}
+
+// Makes an ordinary wire body of a graph.
+void hang_wires_in_shell(BODY* graph) {
+  auto* const shell = new SHELL();
+  for (WIRE* wire : wires_of(graph)) {
+    for (EDGE* edge : graph_edges_of(wire)) {
+      strip_imprint_records(edge);
+      for (VERTEX const* vertex : {edge->start(), edge->end()}) lose_attribs<ATTRIB_INTVERT>(vertex);
+    }
+    wire->set_shell(shell);
+  }
+  shell->set_wire(graph->wire());
+  graph->set_wire(nullptr);
+  graph->set_lump(new LUMP(shell));
+  graph->lump()->set_body(graph);
+  lose_attribs<ATTRIB_INTGRAPH>(graph);
+}
+
+}  // namespace
+
+outcome api_boolean(BODY* tool, BODY* blank, BOOL_TYPE type, OrvoOptions* options) {
+  outcome const result = api_frame(
+      "api_boolean", options,
+      [&] {
+        check_body(tool);
+        check_body(blank);
+      },
+      [&] {
+        bring_together(tool, blank);
+        for (BODY const* body : {tool, blank}) {
+          if (body->lump() && !is_solid_body(body)) sys_error(BOOL_NOT_SOLID);
+        }
+        combine(bool_stage_one(tool, blank), tool, blank, type);
+      });
+  int_graph = nullptr;
+  return result;
+}
+
+outcome api_unite(BODY* tool, BODY* blank, OrvoOptions* options) { return api_boolean(tool, blank, UNION, options); }
+
+outcome api_intersect(BODY* tool, BODY* blank, OrvoOptions* options) {
+  return api_boolean(tool, blank, INTERSECTION, options);
+}
+
+outcome api_subtract(BODY* tool, BODY* blank, OrvoOptions* options) {
+  return api_boolean(tool, blank, SUBTRACTION, options);
+}
+
+outcome api_boolean_start(BODY* tool, BODY* blank, OrvoOptions* options) {
+  close_selective({});
+  return api_frame(
+      "api_boolean_start", options,
+      [&] {
+        check_body(tool);
+        check_body(blank);
+      },
+      [&] {
+        bring_together(tool, blank);
+        new ATTRIB_OPEN_BOOLEAN(bool_stage_one_selective(tool, blank, {}));
+        selective_tool = tool;
+        selective_blank = blank;
+      });
+}
+
+outcome api_selectively_intersect(std::span<FACE* const> tool_faces, std::span<FACE* const> blank_faces,
+                                  OrvoOptions* options) {
+  outcome const result = api_frame("api_selectively_intersect", options, [&] {
+    if (!selective_tool) sys_error(BOOL_NOT_STARTED);
+    if (tool_faces.size() != blank_faces.size()) sys_error(BOOL_BAD_FACE_PAIRS);
+    std::vector<face_pair> pairs;
+    if (ATTRIB_OPEN_BOOLEAN::current) pairs = ATTRIB_OPEN_BOOLEAN::current->pairs;
+    for (std::size_t i = 0; i < tool_faces.size(); ++i) {
+      if (get_owning_body(tool_faces[i]) != selective_tool || get_owning_body(blank_faces[i]) != selective_blank)
+        sys_error(BOOL_BAD_FACE_PAIRS);
+      pairs.push_back({tool_faces[i], blank_faces[i]});
+    }
+    drop_open_graph();
+    BODY* const graph = bool_stage_one_selective(selective_tool, selective_blank, pairs);
+    new ATTRIB_OPEN_BOOLEAN(graph, std::move(pairs));
+  });
+  int_graph = ATTRIB_OPEN_BOOLEAN::current ? static_cast<BODY*>(ATTRIB_OPEN_BOOLEAN::current->owner()) : nullptr;
+  return result;
+}
+
+outcome api_boolean_complete(BOOL_TYPE type, OrvoOptions* options) {
+  return close_selective(api_frame("api_boolean_complete", options, [&] {
+    BODY* const graph = open_graph();
+    if (!graph->wire()) sys_error(BOOL_INCONSISTENT_GRAPH);
+    combine(graph, selective_tool, selective_blank, type);
+  }));
+}
+
+outcome api_imprint_complete(BODY* tool, BODY* blank, OrvoOptions* options) {
+  return close_selective(api_frame("api_imprint_complete", options, [&] {
+    BODY* const graph = open_graph();
+    if (std::minmax(tool, blank, std::less{}) != std::minmax(selective_tool, selective_blank, std::less{}))
+      sys_error(BOOL_NOT_STARTED);
+    ENTITY_LIST const edges = bool_stage_two(graph);
+    for (EDGE* edge : edges.array<EDGE>()) {
+      for (ATTRIB_INTEDGE const* record : attribs_of<ATTRIB_INTEDGE>(edge)) strip_imprint_records(record->tool_edge());
+      strip_imprint_records(edge);
+    }
+  }));
+}
+
+outcome api_fafa_int(FACE* first, FACE* second, BODY*& result, OrvoOptions* options) {
+  BODY* const running_graph = int_graph;
+  result = nullptr;
+  outcome const done = api_frame(
+      "api_fafa_int", options,
+      [&] {
+        check_face(first);
+        check_face(second);
+      },
+      [&] {
+        BODY* const tool = sheet_in_world(first);
+        BODY* const blank = sheet_in_world(second);
+        face_pair const pair{faces_of(tool).front(), faces_of(blank).front()};
+        BODY* const graph = bool_stage_one_selective(tool, blank, {&pair, 1});
+        delete_body(tool);
+        delete_body(blank);
+        if (!graph->wire()) return graph->lose();
+        hang_wires_in_shell(graph);
+        result = graph;
+      });
+  int_graph = running_graph;
+  return done;
+}

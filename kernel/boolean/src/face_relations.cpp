@@ -1,0 +1,140 @@
+#include "kernel/boolean/src/face_relations.hpp"
+
+#include <cmath>
+#include <optional>
+
+#include "kernel/boolean/src/contact.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/containment.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace {
+
+// Faces that part at a smaller angle, or whose curvatures differ by less, are not told apart by that.
+constexpr double tangent_angle = 1e-6;
+constexpr double same_curvature = 1e-7;
+
+// A face going away from the curve, in the plane across it.
+struct leaf {
+  FACE const* face;
+  QELpar_pos uv;
+  QELunit_vector normal;
+  QELunit_vector away;
+
+  double curvature() const {
+    double const bend = face->geometry()->equation().eval_curvature(uv, away);
+    return face->sense() == REVERSED ? -bend : bend;
+  }
+  bool starts_along(leaf const& other) const { return parallel(away, other.away, tangent_angle); }
+};
+
+using leaves = std::array<std::optional<leaf>, 2>;
+
+leaves leaves_at(QELposition const& point, QELunit_vector const& direction, flanks const& body) {
+  leaves found;
+  for (REVBIT const right : {FORWARD, REVERSED}) {
+    FACE const* const face = body[right].face;
+    if (!face || !face->geometry()) continue;
+    if (right && found[0] && found[0]->face == face) {
+      found[1] = leaf{face, found[0]->uv, found[0]->normal, -found[0]->away};
+      continue;
+    }
+    surface_foot const foot = face->geometry()->equation().find_foot(point);
+    QELunit_vector const normal = face->sense() == REVERSED ? -foot.normal : foot.normal;
+    found[right] = leaf{face, foot.uv, normal, normalise(cross(normal, right ? -direction : direction))};
+  }
+  return found;
+}
+
+face_body_rel coincidence_of(FACE const* own, FACE const* other) {
+  surface const& first = own->geometry()->equation();
+  surface const& second = other->geometry()->equation();
+  if (same_surfaces(first, own->sense(), second, other->sense())) return face_body_symmetric;
+  if (same_surfaces(first, own->sense(), second, !other->sense())) return face_body_antisymmetric;
+  return face_body_unknown;
+}
+
+face_body_rel tangent_relation(leaf const& own, leaf const& other) {
+  if (face_body_rel const same = coincidence_of(own.face, other.face); same != face_body_unknown) return same;
+  double const rise = other.curvature() - dot(own.normal, other.normal) * own.curvature();
+  if (std::fabs(rise) < same_curvature) return face_body_unknown;
+  return rise > 0.0 ? face_body_outside : face_body_inside;
+}
+
+face_body_rel relation_of(leaf const& own, leaves const& other, QELunit_vector const& direction) {
+  std::array<std::optional<face_body_rel>, 2> tangent;
+  for (int i : {0, 1}) {
+    if (other[i] && own.starts_along(*other[i])) tangent[i] = tangent_relation(own, *other[i]);
+  }
+  if (tangent[0] && tangent[1]) {
+    // The other body has a cusp here.
+    for (face_body_rel const relation : {*tangent[0], *tangent[1]}) {
+      if (relation == face_body_symmetric || relation == face_body_antisymmetric) return relation;
+    }
+    if (tangent[0] == tangent[1]) return *tangent[0];
+  } else if (tangent[0] || tangent[1]) {
+    return tangent[0] ? *tangent[0] : *tangent[1];
+  }
+  if (!other[0] || !other[1]) return face_body_unknown;
+  if (other[0]->starts_along(*other[1])) {
+    face_body_rel const closing = tangent_relation(*other[0], *other[1]);
+    if (closing == face_body_inside) return face_body_outside;
+    return closing == face_body_outside ? face_body_inside : face_body_unknown;
+  }
+  // Turning about the curve from the left leaf towards its normal sweeps the outside, up to the right leaf.
+  auto const turn = [&](leaf const& to) { return angle_between(other[0]->away, to.away, direction); };
+  return turn(own) < turn(*other[1]) ? face_body_outside : face_body_inside;
+}
+
+std::vector<QELposition> points_of(FACE const* face) {
+  std::vector<QELposition> points;
+  for (EDGE const* edge : edges_of(face)) {
+    if (edge->geometry()) points.push_back(edge_param_pos(edge, edge->param_range().interpolate(sample_fraction)));
+  }
+  surface const& shape = face->geometry()->equation();
+  QELpar_box const range = shape.param_range();
+  if (face->loop() || !range.finite()) return points;
+  for (double const fraction : {sample_fraction, 0.5 * sample_fraction}) {
+    points.push_back(
+        shape.eval_position({range.u_range().interpolate(fraction), range.v_range().interpolate(fraction)}));
+  }
+  return points;
+}
+
+template <class Container, class Classify>
+face_body_rel relation_by_points(SHELL const* shell, Container const* other, Classify classify) {
+  for (FACE const* face = shell->face(); face; face = face->next()) {
+    for (QELposition const& point : points_of(face)) {
+      point_containment const place = classify(point, other);
+      if (place == point_inside) return face_body_inside;
+      if (place == point_outside) return face_body_outside;
+    }
+  }
+  for (FACE const* face : faces_of(other)) {
+    if (face_body_rel const same = coincidence_of(shell->face(), face); same != face_body_unknown) return same;
+  }
+  return face_body_unknown;
+}
+
+}  // namespace
+
+std::array<std::array<face_body_rel, 2>, 2> relations_across(QELposition const& point, QELunit_vector const& direction,
+                                                             std::array<flanks, 2> const& bodies) {
+  std::array const all{leaves_at(point, direction, bodies[0]), leaves_at(point, direction, bodies[1])};
+  std::array<std::array<face_body_rel, 2>, 2> relations{};
+  for (int body : {0, 1}) {
+    for (int i : {0, 1}) {
+      if (all[body][i]) relations[body][i] = relation_of(*all[body][i], all[1 - body], direction);
+    }
+  }
+  return relations;
+}
+
+face_body_rel shell_relation(SHELL const* shell, BODY const* body) {
+  return relation_by_points(shell, body, point_in_body);
+}
+
+face_body_rel shell_relation(SHELL const* shell, SHELL const* other) {
+  return relation_by_points(shell, other, point_in_shell);
+}

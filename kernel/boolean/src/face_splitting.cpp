@@ -1,0 +1,349 @@
+#include "kernel/boolean/face_splitting.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <optional>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "kernel/base/maths.hpp"
+#include "kernel/base/messages/boolean.hpp"
+#include "kernel/boolean/face_crossings.hpp"
+#include "kernel/boolean/src/contact.hpp"
+#include "kernel/boolean/src/ring_regions.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/euler.hpp"
+#include "kernel/topology/pcurves.hpp"
+#include "kernel/topology/split_merge.hpp"
+
+namespace {
+
+// Edges that leave a vertex tangentially part later on, so they are put in order where they cross a small circle round
+// it. Its radius is this fraction of the shortest of them.
+constexpr double circle_fraction = 0.05;
+constexpr int circle_iterations = 6;
+constexpr int max_degenerate_run = 8;
+
+bool has_curve(COEDGE const* coedge) { return coedge->edge()->geometry() != nullptr; }
+bool is_point(COEDGE const* coedge) { return !has_curve(coedge) && coedge->start() == coedge->end(); }
+
+// One end of a coedge at a vertex.
+struct spoke {
+  COEDGE* coedge;
+  bool leaves;
+  double angle = 0.0;
+
+  // The coedge whose curve shows the way.
+  COEDGE const* guide() const {
+    COEDGE const* found = coedge;
+    for (int i = 0; i < max_degenerate_run && !has_curve(found); ++i)
+      found = leaves ? found->next() : found->previous();
+    return found;
+  }
+
+  QELposition point_at(double fraction) const {
+    COEDGE const* const along = guide();
+    return coedge_param_pos(along, along->param_range().interpolate(leaves ? fraction : 1.0 - fraction));
+  }
+
+  QELvector chord_of_length(double length) const {
+    QELposition const origin = point_at(0.0);
+    double fraction = circle_fraction;
+    QELvector chord = point_at(fraction) - origin;
+    for (int i = 0; i < circle_iterations && chord.len() > 0.0; ++i) {
+      fraction = std::min(fraction * length / chord.len(), 0.5);
+      chord = point_at(fraction) - origin;
+    }
+    return chord;
+  }
+
+  bool is_other_side_of(spoke const& other) const {
+    return guide()->edge() == other.guide()->edge() && guide() != other.guide();
+  }
+};
+
+// The direction about which the face turns round a point, be it an apex.
+QELunit_vector axis_at(FACE const* face, QELposition const& point, std::span<QELvector const> chords) {
+  QELvector mean;
+  for (QELvector const& chord : chords) mean += sg_get_face_normal(face, point + chord);
+  surface const& shape = face->geometry()->equation();
+  QELunit_vector axis = normalise(mean);
+  if (SUR_is_cone(shape)) {
+    auto const& pointed = static_cast<cone const&>(shape);
+    if (!pointed.cylinder() && pointed.get_apex() == point) axis = pointed.base.normal;
+  } else if (SUR_is_torus(shape)) {
+    auto const& ring = static_cast<torus const&>(shape);
+    if (perpendicular_part(point - ring.centre, ring.normal).is_zero()) axis = ring.normal;
+  }
+  return dot(axis, mean) < 0.0 ? -axis : axis;
+}
+
+void measure_angles(FACE const* face, VERTEX const* vertex, std::vector<spoke>& spokes) {
+  double radius = d3_large_value;
+  for (spoke const& each : spokes)
+    radius = std::min(radius, distance(each.point_at(0.0), each.point_at(circle_fraction)));
+  std::vector<QELvector> chords;
+  for (spoke const& each : spokes) chords.push_back(each.chord_of_length(radius));
+  QELunit_vector const axis = axis_at(face, vertex->position(), chords);
+  QELunit_vector const x = any_perpendicular(axis);
+  QELvector const y = cross(axis, x);
+  for (std::size_t i = 0; i < spokes.size(); ++i) spokes[i].angle = std::atan2(dot(chords[i], y), dot(chords[i], x));
+}
+
+// The face is on the left, so each coedge that arrives goes on along the first that leaves clockwise from it.
+void link_round(FACE const* face, VERTEX const* vertex, std::vector<spoke>& spokes) {
+  bool const has_choice = spokes.size() > 4;
+  if (has_choice) measure_angles(face, vertex, spokes);
+  std::vector<std::pair<COEDGE*, COEDGE*>> links;
+  for (spoke const& arriving : spokes) {
+    if (arriving.leaves) continue;
+    auto const turn_to = [&](spoke const& leaving) {
+      if (!leaving.leaves) return d3_large_value;
+      if (leaving.is_other_side_of(arriving)) return 2.0 * QEL_TWO_PI;
+      if (!has_choice) return leaving.coedge->loop() && arriving.coedge->loop() ? QEL_TWO_PI : 0.0;
+      double const turn = arriving.angle - leaving.angle;
+      return turn > 0.0 ? turn : turn + QEL_TWO_PI;
+    };
+    COEDGE* const next = std::ranges::min_element(spokes, {}, turn_to)->coedge;
+    if (std::ranges::count(links, next, &std::pair<COEDGE*, COEDGE*>::second) > 0) sys_error(BOOL_BAD_LOOPS);
+    links.emplace_back(arriving.coedge, next);
+  }
+  if (2 * links.size() != spokes.size()) sys_error(BOOL_BAD_LOOPS);
+  for (auto const& [from, to] : links) {
+    from->set_next(to);
+    to->set_previous(from);
+  }
+}
+
+class face_splitter {
+ public:
+  face_splitter(FACE* face, std::span<EDGE* const> edges) : face_(face) {
+    for (EDGE const* edge : edges) {
+      for (COEDGE* coedge : coedges_of(edge)) drawn_.push_back(coedge);
+    }
+  }
+
+  std::vector<FACE*> split(piece_rating const& rating) {
+    gather_spokes();
+    for (int i = 0; i < vertices_.count(); ++i) link_round(face_, static_cast<VERTEX*>(vertices_[i]), spokes_[i]);
+    trace_rings();
+    std::vector<region> regions = regions_of_rings(face_, rings_);
+    put_best_first(regions, rating);
+
+    std::vector<FACE*> pieces;
+    for (region const& bounds : regions) {
+      pieces.push_back(pieces.empty() ? face_ : new_piece());
+      give_loops(pieces.back(), bounds);
+    }
+    for (LOOP* loop : spare_loops_) loop->lose();
+    for (COEDGE* coedge : drawn_) sg_add_pcurve_to_coedge(coedge);
+    for (FACE* piece : std::span(pieces).subspan(1)) split_attrib(face_, piece);
+    return pieces;
+  }
+
+ private:
+  void gather_spokes() {
+    for (COEDGE* coedge : drawn_) vertices_.add(coedge->start());
+    spokes_.resize(vertices_.count());
+    for (COEDGE* coedge : drawn_) {
+      spokes_[vertices_.lookup(coedge->start())].push_back({coedge, true});
+      spokes_[vertices_.lookup(coedge->end())].push_back({coedge, false});
+    }
+    for (LOOP* loop : loops_of(face_)) {
+      std::vector<COEDGE*> coedges = coedges_of(loop);
+      auto const is_reached = [&](COEDGE const* coedge) { return vertices_.contains(coedge->start()); };
+      if (std::ranges::none_of(coedges, is_reached)) {
+        rings_.push_back({std::move(coedges), loop});
+      } else if (coedges.size() == 1 && is_point(coedges.front())) {
+        remove_apex_loop(loop);
+      } else {
+        open_loop(loop, coedges);
+      }
+    }
+  }
+
+  void open_loop(LOOP* loop, std::vector<COEDGE*> const& coedges) {
+    spare_loops_.push_back(loop);
+    for (COEDGE* coedge : coedges) {
+      opened_.push_back(coedge);
+      int const index = vertices_.lookup(coedge->start());
+      if (index < 0 || is_point(coedge)) continue;
+      spokes_[index].push_back({coedge, true});
+      spokes_[index].push_back({coedge->previous(), false});
+    }
+  }
+
+  // The new edges mark the apex from now on.
+  void remove_apex_loop(LOOP* loop) {
+    COEDGE* const coedge = loop->start();
+    VERTEX* const apex = coedge->start();
+    apex->delete_edge(coedge->edge());
+    if (!apex->edge()) apex->set_edge(spokes_[vertices_.lookup(apex)].front().coedge->edge());
+    coedge->edge()->lose();
+    coedge->lose();
+    spare_loops_.push_back(loop);
+  }
+
+  void trace_rings() {
+    std::unordered_set<COEDGE const*> traced;
+    for (std::vector<COEDGE*> const* starts : {&opened_, &drawn_}) {
+      for (COEDGE const* start : *starts) {
+        if (traced.contains(start)) continue;
+        rings_.push_back({ring_of(start), nullptr});
+        traced.insert(rings_.back().coedges.begin(), rings_.back().coedges.end());
+      }
+    }
+  }
+
+  void put_best_first(std::vector<region>& regions, piece_rating const& rating) const {
+    auto const merit = [&](region const& bounds) {
+      int best = std::numeric_limits<int>::min();
+      std::size_t old_coedges = 0;
+      for (int const index : bounds) {
+        for (COEDGE const* coedge : rings_[index].coedges) {
+          if (coedge->loop()) {
+            ++old_coedges;
+          } else if (rating) {
+            best = std::max(best, rating(coedge));
+          }
+        }
+      }
+      return std::pair(best, old_coedges);
+    };
+    std::vector<std::pair<int, std::size_t>> merits;
+    for (region const& bounds : regions) merits.push_back(merit(bounds));
+    std::swap(regions.front(), regions[std::ranges::max_element(merits) - merits.begin()]);
+  }
+
+  FACE* new_piece() const {
+    auto* const piece = new FACE(nullptr, nullptr, face_->geometry(), face_->sense());
+    piece->set_sides(face_->sides());
+    piece->set_cont(face_->cont());
+    if (face_->shell()) add_face(face_->shell(), piece);
+    return piece;
+  }
+
+  LOOP* loop_for(face_ring const& ring) {
+    if (ring.intact_loop) return ring.intact_loop;
+    auto const spare = std::ranges::find(spare_loops_, ring.coedges.front()->loop());
+    LOOP* loop = nullptr;
+    if (spare != spare_loops_.end()) {
+      loop = *spare;
+      spare_loops_.erase(spare);
+    } else {
+      loop = new LOOP();
+    }
+    loop->set_start(ring.coedges.front());
+    for (COEDGE* coedge : ring.coedges) coedge->set_loop(loop);
+    return loop;
+  }
+
+  // Loops that stay where they were are not touched, so that a small cut in a large face is a small change.
+  void give_loops(FACE* piece, region const& bounds) {
+    std::vector<LOOP*> loops;
+    for (int const index : bounds) loops.push_back(loop_for(rings_[index]));
+    for (std::size_t i = 0; i < loops.size(); ++i) {
+      LOOP* const next = i + 1 < loops.size() ? loops[i + 1] : nullptr;
+      if (loops[i]->face() != piece) loops[i]->set_face(piece);
+      if (loops[i]->next() != next) loops[i]->set_next(next);
+    }
+    piece->set_loop(loops.front());
+    piece->set_bound(nullptr);
+  }
+
+  FACE* face_;
+  std::vector<COEDGE*> drawn_;
+  std::vector<COEDGE*> opened_;
+  ENTITY_LIST vertices_;
+  std::vector<std::vector<spoke>> spokes_;  // by vertex
+  std::vector<face_ring> rings_;
+  std::vector<LOOP*> spare_loops_;
+};
+
+// The vertex of the face's boundary at a point, made by splitting an edge if need be.
+VERTEX* boundary_vertex_at(FACE const* face, QELposition const& point) {
+  for (VERTEX* vertex : vertices_of(face)) {
+    if (same_point(vertex->position(), point, reach_of(vertex))) return vertex;
+  }
+  auto* const vertex = new VERTEX(new APOINT(point));
+  for (EDGE* edge : edges_of(face)) {
+    if (!edge->geometry() || closest_point_on_edge(edge, point).distance > reach_of(edge)) continue;
+    sg_split_edge_at_vertex(edge, vertex);
+    break;
+  }
+  return vertex;
+}
+
+// The stretches of a curve that lie inside the face.
+std::vector<QELinterval> stretches_inside(FACE const* face, surf_surf_int const& line) {
+  curve const& path = *line.cur;
+  QELinterval const range = path.param_range();
+  std::vector<double> cuts;
+  face_face_list const crossings = trim_line_to_face(face, line);
+  for (face_face_int const& crossing : records_of(crossings)) cuts.push_back(crossing.param);
+  if (path.periodic()) {
+    cuts.push_back(cuts.empty() ? range.start_pt() : cuts.front());
+    cuts.push_back(cuts.back() + range.length());
+  } else if (range.finite()) {
+    cuts.insert(cuts.end(), {range.start_pt(), range.end_pt()});
+  }
+  std::ranges::sort(cuts);
+
+  std::vector<QELinterval> inside;
+  for (std::size_t i = 1; i < cuts.size(); ++i) {
+    QELinterval const stretch(cuts[i - 1], cuts[i]);
+    QELposition const sample = path.eval_position(stretch.interpolate(sample_fraction));
+    if (sample != path.eval_position(cuts[i]) && point_in_face(sample, face) == point_inside_face)
+      inside.push_back(stretch);
+  }
+  return inside;
+}
+
+}  // namespace
+
+EDGE* make_edge_to_draw(VERTEX* start, VERTEX* end, CURVE* geometry, REVBIT sense, QELinterval const& range) {
+  // The constructor displaces the edge that a vertex records, which may be the only way to one of its fans.
+  EDGE* const recorded[] = {start->edge(), end->edge()};
+  auto* const edge = new EDGE(start, end, geometry, sense, EDGE_cvty_unknown, range);
+  if (recorded[0]) start->replace_edge(edge, recorded[0]);
+  if (recorded[1]) end->replace_edge(edge, recorded[1]);
+  auto* const forward = new COEDGE(edge, FORWARD);
+  auto* const backward = new COEDGE(edge, REVERSED);
+  forward->set_partner(backward);
+  backward->set_partner(forward);
+  return edge;
+}
+
+std::vector<FACE*> split_face_along(FACE* face, std::span<EDGE* const> edges, piece_rating const& rating) {
+  if (edges.empty()) return {face};
+  return face_splitter(face, edges).split(rating);
+}
+
+std::vector<FACE*> sg_split_face_at_percent(FACE* face, bool split_u, double fraction) {
+  QELpar_box extent;
+  if (!sg_get_face_par_box(face, extent)) return {face};
+  int const fixed = split_u ? u_direction : v_direction;
+  surf_surf_int const line(
+      face->geometry()->equation().param_line(1 - fixed, extent.range(fixed).interpolate(fraction)));
+  if (!line.cur) return {face};
+
+  geometry_use const shared(make_curve(*line.cur));
+  std::vector<VERTEX*> vertices;
+  auto const vertex_at = [&](double t) {
+    QELposition const point = line.cur->eval_position(t);
+    auto const known = std::ranges::find(vertices, point, &VERTEX::position);
+    return known != vertices.end() ? *known : vertices.emplace_back(boundary_vertex_at(face, point));
+  };
+  std::vector<EDGE*> edges;
+  for (QELinterval const& stretch : stretches_inside(face, line)) {
+    VERTEX* const start = vertex_at(stretch.start_pt());
+    edges.push_back(make_edge_to_draw(start, vertex_at(stretch.end_pt()), shared.get(), FORWARD, stretch));
+  }
+  return split_face_along(face, edges);
+}

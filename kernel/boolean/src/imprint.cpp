@@ -1,0 +1,240 @@
+#include "kernel/boolean/src/imprint.hpp"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "kernel/base/messages/boolean.hpp"
+#include "kernel/boolean/face_splitting.hpp"
+#include "kernel/boolean/src/contact.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/split_merge.hpp"
+#include "kernel/topology/tolerant.hpp"
+
+namespace {
+
+// The records of one body's two coedges of a graph edge, by sense.
+std::array<ATTRIB_INTCOED const*, 2> records_of_side(EDGE const* graph_edge, body_side side) {
+  COEDGE const* const first =
+      side == blank_side ? graph_edge->coedge() : find<ATTRIB_INTEDGE>(graph_edge)->tool_coedge();
+  std::array<ATTRIB_INTCOED const*, 2> records{};
+  for (COEDGE const* coedge : {first, static_cast<COEDGE const*>(first->partner())}) {
+    if (coedge) records[coedge->sense()] = find<ATTRIB_INTCOED>(coedge);
+  }
+  if (!records[FORWARD] || !records[REVERSED]) sys_error(BOOL_INCONSISTENT_GRAPH);
+  return records;
+}
+
+void pass_on(ATTRIB_INTCOED const* record, COEDGE* coedge) {
+  new ATTRIB_INTCOED(coedge, record->face(), coedge, record->face_rel(), record->face_conf());
+}
+
+// An edge of a body that lies along a graph edge.
+struct mate {
+  EDGE* edge;
+  bool reversed;
+};
+
+// Imprints the graph on one of the bodies.
+class imprinter {
+ public:
+  imprinter(std::vector<EDGE*> const& graph_edges, body_side side) : graph_edges_(graph_edges), side_(side) {}
+
+  // The mates of each graph edge.
+  std::vector<std::vector<mate>> imprint(BOOL_TYPE type) {
+    std::vector<std::vector<mate>> mates(graph_edges_.size());
+    for (EDGE const* graph_edge : graph_edges_) note_cuts(graph_edge);
+    for (int i = 0; i < cut_edges_.count(); ++i) split_edge(static_cast<EDGE*>(cut_edges_[i]), cuts_[i]);
+    for (std::size_t i = 0; i < graph_edges_.size(); ++i) {
+      std::array const records = records_of_side(graph_edges_[i], side_);
+      mates[i] = records[FORWARD]->coedge() || records[REVERSED]->coedge()
+                     ? pieces_along(records)
+                     : std::vector{draw(graph_edges_[i], records)};
+    }
+    auto const rating = [&](COEDGE const* coedge) {
+      ATTRIB_INTCOED const* const record = find<ATTRIB_INTCOED>(coedge);
+      std::optional<bool> const kept = is_kept(record->face_rel(), side_, type);
+      int const weight = record->face_conf() == face_body_confirmed ? 2 : 1;
+      return !kept ? 0 : *kept ? weight : -weight;
+    };
+    for (int i = 0; i < cut_faces_.count(); ++i) split_face_along(static_cast<FACE*>(cut_faces_[i]), drawn_[i], rating);
+    return mates;
+  }
+
+ private:
+  struct cut {
+    double param;
+    VERTEX const* graph_vertex;
+  };
+  struct piece {
+    EDGE* edge;
+    double start;  // in the parameter of the whole
+  };
+
+  ENTITY* entity_under(VERTEX const* graph_vertex) const {
+    ATTRIB_INTVERT const* const record = find<ATTRIB_INTVERT>(graph_vertex);
+    if (!record) sys_error(BOOL_INCONSISTENT_GRAPH);
+    return side_ == blank_side ? record->body_entity() : record->tool_entity();
+  }
+
+  static VERTEX* new_vertex(VERTEX const* graph_vertex) {
+    auto* const point = new APOINT(graph_vertex->position());
+    return is_TVERTEX(graph_vertex) ? new TVERTEX(point, graph_vertex->get_tolerance()) : new VERTEX(point);
+  }
+
+  void note_cut(EDGE* edge, VERTEX const* graph_vertex) {
+    for (VERTEX* end : {edge->start(), edge->end()}) {
+      if (end != entity_under(graph_vertex) &&
+          !same_point(end->position(), graph_vertex->position(), std::max(reach_of(end), reach_of(graph_vertex))))
+        continue;
+      vertices_.try_emplace(graph_vertex, end);
+      return;
+    }
+    std::size_t const index = cut_edges_.add(edge);
+    cuts_.resize(cut_edges_.count());
+    if (std::ranges::count(cuts_[index], graph_vertex, &cut::graph_vertex) == 0)
+      cuts_[index].push_back({closest_point_on_edge(edge, graph_vertex->position()).param, graph_vertex});
+  }
+
+  void note_cuts(EDGE const* graph_edge) {
+    for (VERTEX const* graph_vertex : {graph_edge->start(), graph_edge->end()}) {
+      ENTITY* const under = entity_under(graph_vertex);
+      if (auto* const vertex = entity_cast<VERTEX>(under)) vertices_.try_emplace(graph_vertex, vertex);
+      if (auto* const edge = entity_cast<EDGE>(under)) note_cut(edge, graph_vertex);
+    }
+    for (ATTRIB_INTCOED const* record : records_of_side(graph_edge, side_)) {
+      if (!record->coedge()) continue;
+      note_cut(record->coedge()->edge(), graph_edge->start());
+      note_cut(record->coedge()->edge(), graph_edge->end());
+      along_.try_emplace(record, record->coedge()->edge(), record->coedge()->sense(),
+                         closest_point_on_edge(record->coedge()->edge(), sample_of(graph_edge)).param);
+    }
+  }
+
+  static QELposition sample_of(EDGE const* graph_edge) {
+    return edge_param_pos(graph_edge, graph_edge->param_range().interpolate(sample_fraction));
+  }
+
+  // From the far end back, so that the edge keeps its start and its parameters.
+  void split_edge(EDGE* edge, std::vector<cut>& cuts) {
+    std::ranges::sort(cuts, std::greater{}, &cut::param);
+    std::vector<piece>& pieces = pieces_[edge];
+    for (cut const& at : cuts) {
+      VERTEX* const vertex = new_vertex(at.graph_vertex);
+      vertices_.try_emplace(at.graph_vertex, vertex);
+      pieces.push_back({sg_split_edge_at_param(edge, vertex, at.param), at.param});
+    }
+  }
+
+  std::vector<mate> pieces_along(std::array<ATTRIB_INTCOED const*, 2> const& records) {
+    std::vector<mate> mates;
+    for (REVBIT const sense : {FORWARD, REVERSED}) {
+      if (!records[sense]->coedge()) continue;
+      auto [edge, coedge_sense, param] = along_.at(records[sense]);
+      std::vector<piece> const& pieces = pieces_[edge];
+      auto const later = std::ranges::find_if(pieces, [at = param](piece const& each) { return each.start < at; });
+      if (later != pieces.end()) edge = later->edge;
+      for (COEDGE* coedge : coedges_of(edge)) {
+        if (coedge->sense() == coedge_sense) pass_on(records[sense], coedge);
+      }
+      if (mates.empty() || mates.front().edge != edge) mates.push_back({edge, coedge_sense != sense});
+    }
+    return mates;
+  }
+
+  VERTEX* vertex_for(VERTEX const* graph_vertex) {
+    VERTEX*& vertex = vertices_[graph_vertex];
+    if (!vertex) vertex = new_vertex(graph_vertex);
+    return vertex;
+  }
+
+  mate draw(EDGE const* graph_edge, std::array<ATTRIB_INTCOED const*, 2> const& records) {
+    VERTEX* const start = vertex_for(graph_edge->start());
+    EDGE* const edge = make_edge_to_draw(start, vertex_for(graph_edge->end()), graph_edge->geometry(),
+                                         graph_edge->sense(), graph_edge->param_range());
+    for (COEDGE* coedge : coedges_of(edge)) pass_on(records[coedge->sense()], coedge);
+    std::size_t const index = cut_faces_.add(records[FORWARD]->face());
+    drawn_.resize(cut_faces_.count());
+    drawn_[index].push_back(edge);
+    return {edge, false};
+  }
+
+  std::vector<EDGE*> const& graph_edges_;
+  body_side side_;
+  std::unordered_map<VERTEX const*, VERTEX*> vertices_;
+  // For each record that names a coedge: the edge and sense before any split, and a parameter under the graph edge.
+  std::unordered_map<ATTRIB_INTCOED const*, std::tuple<EDGE*, REVBIT, double>> along_;
+  ENTITY_LIST cut_edges_;
+  std::vector<std::vector<cut>> cuts_;
+  std::unordered_map<EDGE const*, std::vector<piece>> pieces_;  // those split off, the last first
+  ENTITY_LIST cut_faces_;
+  std::vector<std::vector<EDGE*>> drawn_;
+};
+
+// Edges that are to be sewn must be of one kind.
+void match_tolerance(std::vector<mate>& blank, std::vector<mate>& tool) {
+  double tolerance = -1.0;
+  for (std::vector<mate> const* mates : {&blank, &tool}) {
+    for (mate const& each : *mates) {
+      if (is_TEDGE(each.edge)) tolerance = std::max(tolerance, each.edge->get_tolerance());
+    }
+  }
+  if (tolerance < 0.0) return;
+  for (std::vector<mate>* mates : {&blank, &tool}) {
+    for (mate& each : *mates) each.edge = replace_edge_with_tedge(each.edge, tolerance);
+  }
+}
+
+void lose_wires(BODY* graph, std::vector<EDGE*> const& edges) {
+  ENTITY_LIST vertices;
+  for (EDGE* edge : edges) {
+    vertices.add(edge->start());
+    vertices.add(edge->end());
+    for (COEDGE* coedge : coedges_of(edge)) coedge->lose();
+    edge->lose();
+  }
+  for (ENTITY* vertex : vertices) vertex->lose();
+  for (WIRE* wire : wires_of(graph)) wire->lose();
+  graph->set_wire(nullptr);
+}
+
+}  // namespace
+
+std::optional<bool> is_kept(face_body_rel relation, body_side side, BOOL_TYPE type) {
+  bool const wants_inside = type == INTERSECTION || (type == SUBTRACTION && side == tool_side);
+  switch (relation) {
+    case face_body_inside: return wants_inside;
+    case face_body_outside: return !wants_inside;
+    case face_body_symmetric: return side == blank_side && type != SUBTRACTION;
+    case face_body_antisymmetric: return side == blank_side && type == SUBTRACTION;
+    case face_body_retain: return true;
+    case face_body_discard: return false;
+    case face_body_unknown: break;
+  }
+  return std::nullopt;
+}
+
+ENTITY_LIST imprint_graph(BODY* graph, BOOL_TYPE type) {
+  std::vector<EDGE*> graph_edges;
+  for (WIRE const* wire : wires_of(graph)) std::ranges::copy(graph_edges_of(wire), std::back_inserter(graph_edges));
+  std::vector<std::vector<mate>> on_blank = imprinter(graph_edges, blank_side).imprint(type);
+  std::vector<std::vector<mate>> on_tool = imprinter(graph_edges, tool_side).imprint(type);
+  lose_wires(graph, graph_edges);
+
+  ENTITY_LIST listed;
+  for (std::size_t i = 0; i < on_blank.size(); ++i) {
+    match_tolerance(on_blank[i], on_tool[i]);
+    mate const& own = on_blank[i].front();
+    listed.add(own.edge);
+    for (mate const& other : on_tool[i])
+      new ATTRIB_INTEDGE(own.edge, own.edge, other.edge, nullptr, own.reversed != other.reversed);
+  }
+  return listed;
+}
+
+void strip_imprint_records(EDGE* edge) {
+  lose_attribs<ATTRIB_INTEDGE>(edge);
+  for (COEDGE const* coedge : coedges_of(edge)) lose_attribs<ATTRIB_INTCOED>(coedge);
+}
+
+ENTITY_LIST bool_stage_two(BODY* graph) { return imprint_graph(graph, UNION); }

@@ -1,0 +1,96 @@
+#include "kernel/boolean/intersection_graph.hpp"
+
+#include <utility>
+
+#include "kernel/base/debug.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/ranges.hpp"
+
+BODY* int_graph = nullptr;
+
+char const* face_body_rel_name(face_body_rel relation) {
+  constexpr char const* names[face_body_rel_count] = {"unknown",       "inside", "outside", "symmetric",
+                                                      "antisymmetric", "retain", "discard"};
+  return names[relation];
+}
+
+std::vector<EDGE*> graph_edges_of(WIRE const* wire) {
+  ENTITY_LIST edges;
+  if (wire->coedge()) edges.add(wire->coedge()->edge());
+  for (ENTITY* edge : edges) {
+    for (COEDGE const* coedge : coedges_of(edge)) {
+      for (COEDGE const* neighbour : {coedge->next(), coedge->previous()}) {
+        if (neighbour) edges.add(neighbour->edge());
+      }
+    }
+  }
+  return edges.array<EDGE>();
+}
+
+ENTITY_DEFINE(ATTRIB_INTCOED);
+
+ATTRIB_INTCOED::ATTRIB_INTCOED(COEDGE* owner, FACE* face, COEDGE* coedge, face_body_rel relation,
+                               face_body_conf confidence)
+    : ATTRIB_SYS(owner), face_(face), coedge_(coedge), relation_(relation), confidence_(confidence) {}
+
+void ATTRIB_INTCOED::set_face_rel(face_body_rel relation, face_body_conf confidence) {
+  set_field(relation_, relation);
+  set_field(confidence_, confidence);
+}
+
+void ATTRIB_INTCOED::debug_ent(FILE* file) const {
+  ATTRIB_SYS::debug_ent(file);
+  debug_old_pointer("Face", face_, file);
+  debug_old_pointer("Coedge", coedge_, file);
+  debug_string("Relation", face_body_rel_name(relation_), file);
+  debug_int("Confidence", confidence_, file);
+}
+
+ENTITY_DEFINE(ATTRIB_INTEDGE);
+
+ATTRIB_INTEDGE::ATTRIB_INTEDGE(EDGE* owner, ENTITY* body_entity, ENTITY* tool_entity, COEDGE* tool_coedge,
+                               bool reversed)
+    : ATTRIB_SYS(owner),
+      body_entity_(body_entity),
+      tool_entity_(tool_entity),
+      tool_coedge_(tool_coedge),
+      reversed_(reversed) {}
+
+EDGE* ATTRIB_INTEDGE::tool_edge() const { return entity_cast<EDGE>(tool_entity_); }
+
+void ATTRIB_INTEDGE::lose() {
+  if (tool_coedge_ && !tool_coedge_->is_lost()) {
+    for (COEDGE* partner : partners_of(tool_coedge_)) partner->lose();
+    tool_coedge_->lose();
+  }
+  ATTRIB_SYS::lose();
+}
+
+void ATTRIB_INTEDGE::debug_ent(FILE* file) const {
+  ATTRIB_SYS::debug_ent(file);
+  debug_old_pointer("Body entity", body_entity_, file);
+  debug_old_pointer("Tool entity", tool_entity_, file);
+  debug_old_pointer("Tool coedge", tool_coedge_, file);
+  debug_int("Reversed", reversed_, file);
+}
+
+ENTITY_DEFINE(ATTRIB_INTVERT);
+
+ATTRIB_INTVERT::ATTRIB_INTVERT(VERTEX* owner, ENTITY* body_entity, ENTITY* tool_entity)
+    : ATTRIB_SYS(owner), body_entity_(body_entity), tool_entity_(tool_entity) {}
+
+ENTITY_DEFINE(ATTRIB_INTGRAPH);
+
+ATTRIB_INTGRAPH::ATTRIB_INTGRAPH(BODY* owner, std::unique_ptr<shell_lump> list)
+    : ATTRIB_SYS(owner), list_(std::move(list)) {}
+
+ATTRIB_INTGRAPH::ATTRIB_INTGRAPH(ATTRIB_INTGRAPH const& source)
+    : ATTRIB_SYS(source), list_(copy_records(source.list_.get())) {}
+
+void ATTRIB_INTGRAPH::debug_ent(FILE* file) const {
+  ATTRIB_SYS::debug_ent(file);
+  for (shell_lump const& entry : records_of(list_)) {
+    debug_old_pointer(entry.of_blank ? "Blank shell" : "Tool shell", entry.shell, file);
+    debug_string("Relation", face_body_rel_name(entry.relation), file);
+  }
+}

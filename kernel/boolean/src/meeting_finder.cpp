@@ -1,0 +1,359 @@
+#include "kernel/boolean/src/meeting_finder.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kernel/base/errors.hpp"
+#include "kernel/boolean/edge_intersections.hpp"
+#include "kernel/boolean/face_crossings.hpp"
+#include "kernel/boolean/src/contact.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace {
+
+// Surfaces are intersected a little beyond the faces, so that curves reach their nodes.
+constexpr double box_margin = 0.01;
+constexpr int no_node = -1;
+
+surface const& surface_of(FACE const* face) { return face->geometry()->equation(); }
+
+bool is_on_surface(FACE const* face, QELposition const& point, double reach) {
+  return get_face_box(face).contains(point, reach) && surface_of(face).test_point_tol(point, reach);
+}
+
+QELposition point_along(EDGE const* edge, double fraction) {
+  return edge_param_pos(edge, edge->param_range().interpolate(fraction));
+}
+
+VERTEX* end_at(EDGE const* edge, QELposition const& point, double reach) {
+  for (VERTEX* vertex : {edge->start(), edge->end()}) {
+    if (same_point(vertex->position(), point, std::max(reach, reach_of(vertex)))) return vertex;
+  }
+  return nullptr;
+}
+
+ENTITY* part_at(EDGE* edge, QELposition const& point, double reach) {
+  VERTEX* const vertex = end_at(edge, point, reach);
+  return vertex ? static_cast<ENTITY*>(vertex) : edge;
+}
+
+bool is_coincident(curve_surf_rel relation) { return relation == curve_coin || relation == curve_dummy_coin; }
+
+// Whether a point is on an edge, or on the surface of a face.
+bool clings_to(ENTITY const* entity, QELposition const& point, double reach) {
+  if (auto const* face = entity_cast<FACE>(entity)) return surface_of(face).test_point_tol(point, reach);
+  return closest_point_on_edge(static_cast<EDGE const*>(entity), point).distance <= reach;
+}
+
+}  // namespace
+
+// ---- Work to do
+
+void meeting_finder::intersect(face_pair const& pair) {
+  if (!tried_.emplace(pair.tool, pair.blank).second) return;
+  pairs_.push_back(pair);
+  std::array const faces{pair.blank, pair.tool};
+  for (body_side const side : {tool_side, blank_side}) {
+    FACE* const other = faces[opposite(side)];
+    for (EDGE* edge : edges_near(faces[side], get_face_box(other))) {
+      if (tried_.emplace(edge, other).second) to_intersect_.push_back({side, edge, other});
+    }
+  }
+}
+
+void meeting_finder::clip(face_pair const& pair, surf_surf_int const& line) { given_lines_.push_back({pair, &line}); }
+
+bool meeting_finder::lay(EDGE* edge, FACE* face) {
+  if (!(get_edge_box(edge) && get_face_box(face))) return false;
+  auto const lies_at = [&](double fraction) {
+    return surface_of(face).test_point_tol(point_along(edge, fraction), reach_of(edge));
+  };
+  if (!lies_at(sample_fraction) && !lies_at(0.25 * sample_fraction) && !lies_at(1.0 - 0.25 * sample_fraction))
+    return false;
+  if (tried_.emplace(edge, face).second) lying_.push_back({tool_side, edge, face});
+  return true;
+}
+
+graph_sketch meeting_finder::find() {
+  for (edge_and_face const& meeting : lying_) add_vertex_nodes(meeting);
+  for (edge_and_face const& meeting : to_intersect_) add_vertex_nodes(meeting);
+  for (edge_and_face const& meeting : to_intersect_) add_piercings(meeting);
+  for (edge_and_face const& meeting : lying_) add_boundary_crossings(meeting);
+  for (touch const& found : touches_) add_touch(found);
+  for (given_line const& given : given_lines_) add_line_nodes(given);
+
+  for (face_pair const& pair : pairs_) add_face_arcs(pair);
+  for (given_line const& given : given_lines_) add_line_arcs(given.pair, *given.line);
+  // The tool's edges go first, so that an arc along edges of both has the tool's curve.
+  std::ranges::stable_sort(lying_, std::greater{}, &edge_and_face::side);
+  for (edge_and_face const& meeting : lying_) add_edge_arcs(meeting);
+  return std::move(sketch_);
+}
+
+// ---- Places on a face
+
+std::vector<EDGE*> meeting_finder::edges_near(FACE const* face, QELbox const& box) {
+  auto const [entry, is_new] = indices_.try_emplace(face);
+  edge_index& index = entry->second;
+  if (is_new) {
+    std::vector<QELbox> boxes;
+    for (EDGE* edge : edges_of(face)) {
+      QELbox const edge_box = get_edge_box(edge);
+      if (!(edge_box && region_)) continue;
+      index.edges.push_back(edge);
+      boxes.push_back(edge_box);
+    }
+    index.tree = box_tree(boxes);
+  }
+  std::vector<EDGE*> near;
+  for (int const found : index.tree.overlapping(box, QELresabs)) near.push_back(index.edges[found]);
+  return near;
+}
+
+// The part of the face at a point of its surface, or null.
+ENTITY* meeting_finder::locate(FACE* face, QELposition const& point, double reach) {
+  if (!get_face_box(face).contains(point, reach)) return nullptr;
+  std::vector<EDGE*> const edges = edges_near(face, enlarge_box(QELbox(point), reach));
+  for (EDGE const* edge : edges) {
+    if (VERTEX* vertex = end_at(edge, point, reach)) return vertex;
+  }
+  EDGE* nearest = nullptr;
+  double least = d3_large_value;
+  for (EDGE* edge : edges) {
+    double const gap = edge->geometry() ? closest_point_on_edge(edge, point).distance : d3_large_value;
+    if (gap > std::max(reach, reach_of(edge)) || gap >= least) continue;
+    nearest = edge;
+    least = gap;
+  }
+  if (nearest) return nearest;
+  return point_in_face(point, face) == point_inside_face ? face : nullptr;
+}
+
+bool meeting_finder::is_inside_both(face_pair const& pair, QELposition const& point) {
+  return get_face_box(pair.blank) >> point && locate(pair.tool, point, QELresabs) == pair.tool &&
+         locate(pair.blank, point, QELresabs) == pair.blank;
+}
+
+// ---- Nodes
+
+void meeting_finder::add_vertex_nodes(edge_and_face const& meeting) {
+  for (VERTEX* vertex : {meeting.edge->start(), meeting.edge->end()}) {
+    if (!tried_.emplace(vertex, meeting.face).second) continue;
+    QELposition const& point = vertex->position();
+    if (!is_on_surface(meeting.face, point, reach_of(vertex))) continue;
+    if (ENTITY* const other = locate(meeting.face, point, reach_of(vertex)))
+      sketch_.add_node(point, std::max(reach_of(vertex), reach_of(other)), pair_from(meeting.side, vertex, other));
+  }
+}
+
+void meeting_finder::add_edge_node(body_side side, EDGE* edge, ENTITY* other, QELposition const& point) {
+  if (auto* const other_edge = entity_cast<EDGE>(other)) other = part_at(other_edge, point, QELresabs);
+  ENTITY* const own = part_at(edge, point, QELresabs);
+  auto const* const vertex = entity_cast<VERTEX>(is_VERTEX(own) ? own : other);
+  sketch_.add_node(vertex ? vertex->position() : point, std::max(reach_of(own), reach_of(other)),
+                   pair_from(side, own, other));
+}
+
+void meeting_finder::add_piercings(edge_and_face const& meeting) {
+  auto const& [side, edge, face] = meeting;
+  if (!edge->geometry()) return;
+  ORVOExceptionCheck();
+  ATTRIB_EFINT const* const recorded = trust_records_ ? find_efint(edge, face) : nullptr;
+  edge_face_ptr const hits = recorded ? recorded->intersect() : edge_surface_hits(edge, surface_of(face));
+  bool lies_in_surface = false;
+  for (edge_face_int const& hit : records_of(hits)) {
+    if (is_coincident(hit.cs_int->low_rel) || is_coincident(hit.cs_int->high_rel)) {
+      lies_in_surface = true;
+    } else if (hit.vertex) {
+      continue;
+    } else if (hit.cs_int->fuzzy) {
+      touches_.push_back({side, edge, face, hit.int_point, hit.param});
+    } else if (ENTITY* const other = locate(face, hit.int_point, reach_of(edge))) {
+      add_edge_node(side, edge, other, hit.int_point);
+    }
+  }
+  if (lies_in_surface) lying_.push_back(meeting);
+}
+
+void meeting_finder::add_boundary_crossings(edge_and_face const& meeting) {
+  auto const& [side, edge, face] = meeting;
+  QELbox const box = get_edge_box(edge);
+  for (EDGE* other : edges_near(face, box)) {
+    if (tried_.contains({other, edge}) || !tried_.emplace(edge, other).second) continue;
+    for (VERTEX* vertex : {other->start(), other->end()}) {
+      double const reach = std::max(reach_of(edge), reach_of(vertex));
+      if (box.contains(vertex->position(), reach) && clings_to(edge, vertex->position(), reach))
+        add_edge_node(side, edge, vertex, vertex->position());
+    }
+    if (trust_records_ && side == tool_side) {
+      ATTRIB_EFINT const* const recorded = find_efint(other, edge->coedge()->face());
+      if (recorded && !recorded->intersect()) continue;
+    }
+    curve_curve_list const hits = eded_int(edge, other);
+    for (curve_curve_int const& hit : records_of(hits)) {
+      if (hit.low_rel == cur_cur_normal) {
+        add_edge_node(side, edge, other, hit.int_point);
+      } else if (hit.low_rel != cur_cur_coin && hit.high_rel != cur_cur_coin) {
+        touches_.push_back({side, edge, other, hit.int_point, hit.param1});
+      }
+    }
+  }
+}
+
+void meeting_finder::add_touch(touch const& found) {
+  double const reach = std::max(reach_of(found.edge), reach_of(found.other));
+  double const period = found.edge->closed() ? found.edge->param_range().length() : 0.0;
+  QELposition point = found.point;
+  for (int const index : sketch_.nodes_on(found.edge)) {
+    QELposition const known = sketch_.node(index).position;
+    if (!clings_to(found.other, known, std::max(reach, sketch_.node(index).reach))) continue;
+    double const param = nearest_periodic(closest_point_on_edge(found.edge, known).param, period, found.param);
+    double const halfway = reduce_to_range(found.edge->param_range(), period, 0.5 * (param + found.param));
+    if (!clings_to(found.other, edge_param_pos(found.edge, halfway), reach)) continue;
+    point = known;
+    break;
+  }
+  auto* const face = entity_cast<FACE>(found.other);
+  if (ENTITY* const other = face ? locate(face, point, reach) : found.other)
+    add_edge_node(found.side, found.edge, other, point);
+}
+
+int meeting_finder::add_node_in_both(face_pair const& pair, QELposition const& point) {
+  ENTITY* const on_tool = locate(pair.tool, point, QELresabs);
+  ENTITY* const on_blank = on_tool ? locate(pair.blank, point, QELresabs) : nullptr;
+  if (!on_blank) return no_node;
+  return sketch_.add_node(point, std::max(reach_of(on_blank), reach_of(on_tool)), {on_blank, on_tool});
+}
+
+void meeting_finder::add_line_nodes(given_line const& given) {
+  for (FACE const* face : {given.pair.tool, given.pair.blank}) {
+    face_face_list const crossings = trim_line_to_face(face, *given.line);
+    for (face_face_int const& crossing : records_of(crossings)) {
+      if (crossing.before == cont_in || crossing.after == cont_in) add_node_in_both(given.pair, crossing.int_point);
+    }
+  }
+}
+
+// ---- Arcs along edges
+
+std::vector<meeting_finder::cut> const& meeting_finder::cuts_of(EDGE const* edge) {
+  auto const [entry, is_new] = edge_cuts_.try_emplace(edge);
+  std::vector<cut>& cuts = entry->second;
+  if (!is_new) return cuts;
+  for (int const index : sketch_.nodes_on(edge)) {
+    graph_node const& node = sketch_.node(index);
+    bool const at_start = same_point(node.position, edge->start_pos(), node.reach);
+    bool const at_end = same_point(node.position, edge->end_pos(), node.reach);
+    if (at_start) cuts.push_back({edge->start_param(), index});
+    if (at_end) cuts.push_back({edge->end_param(), index});
+    if (!at_start && !at_end) cuts.push_back({closest_point_on_edge(edge, node.position).param, index});
+  }
+  std::ranges::sort(cuts, {}, &cut::param);
+  return cuts;
+}
+
+// An arc that has been found from another face, or from the other body, only learns of the edge.
+bool meeting_finder::is_known(graph_arc const& arc, body_side side, EDGE* edge) {
+  for (graph_arc* known : sketch_.arcs_between(arc.nodes[0], arc.nodes[1])) {
+    edge_foot const foot = closest_point_on_edge(edge, known->sample);
+    double const reach = std::max({reach_of(edge), reach_of(known->on[0]), reach_of(known->on[1])});
+    if (foot.distance > reach || !(arc.range >> foot.param)) continue;
+    if (is_FACE(known->on[side])) {
+      known->on[side] = edge;
+    } else if (side == tool_side && known->on[side] != edge) {
+      known->tool_twin = edge;
+    }
+    return true;
+  }
+  return false;
+}
+
+void meeting_finder::add_edge_arcs(edge_and_face const& meeting) {
+  auto const& [side, edge, face] = meeting;
+  std::vector<cut> const& cuts = cuts_of(edge);
+  for (std::size_t i = 1; i < cuts.size(); ++i) {
+    graph_arc arc;
+    arc.nodes = {cuts[i - 1].node, cuts[i].node};
+    arc.range = {cuts[i - 1].param, cuts[i].param};
+    double const t = arc.range.interpolate(sample_fraction);
+    arc.sample = edge_param_pos(edge, t);
+    if (!is_on_surface(face, arc.sample, reach_of(edge)) || is_known(arc, side, edge)) continue;
+    ENTITY* const other = locate(face, arc.sample, reach_of(edge));
+    if (!other || is_VERTEX(other)) continue;
+    arc.on = pair_from(side, edge, other);
+    arc.shared_curve = edge->geometry();
+    arc.sense = edge->sense();
+    arc.direction = edge_param_dir(edge, t);
+    sketch_.add_arc(std::move(arc));
+  }
+}
+
+// ---- Arcs across faces
+
+void meeting_finder::add_face_arcs(face_pair const& pair) {
+  ORVOExceptionCheck();
+  surface const& tool = surface_of(pair.tool);
+  surface const& blank = surface_of(pair.blank);
+  bool const has_no_nodes = sketch_.nodes_on(pair.tool).empty() || sketch_.nodes_on(pair.blank).empty();
+  if (has_no_nodes && SUR_is_plane(tool) && SUR_is_plane(blank)) return;
+  if (same_surfaces(tool, FORWARD, blank, FORWARD) || same_surfaces(tool, FORWARD, blank, REVERSED)) return;
+
+  QELbox const box = enlarge_box(get_face_box(pair.tool), QELresabs) & enlarge_box(get_face_box(pair.blank), QELresabs);
+  if (box.empty()) return;
+  surf_surf_list const lines = int_surf_surf(tool, blank, enlarge_box(box, box_margin * box.diagonal() + QELresfit));
+  for (surf_surf_int const& line : records_of(lines)) add_line_arcs(pair, line);
+}
+
+std::vector<meeting_finder::cut> meeting_finder::cuts_of(face_pair const& pair, surf_surf_int const& line) {
+  curve const& path = *line.cur;
+  QELinterval const range = extent_of(line);
+  bool const is_loop = path.periodic() && !line.start_term && !line.end_term;
+  std::vector<cut> cuts;
+  auto const add_end = [&](QELposition const& point, double param) {
+    if (int const node = add_node_in_both(pair, point); node != no_node) cuts.push_back({param, node});
+  };
+  if (!is_loop && (line.start_term || path.closed())) add_end(path.eval_position(range.start_pt()), range.start_pt());
+  if (!is_loop && (line.end_term || path.closed())) add_end(path.eval_position(range.end_pt()), range.end_pt());
+
+  std::vector<int> const& on_tool = sketch_.nodes_on(pair.tool);
+  std::vector<int> const& on_blank = sketch_.nodes_on(pair.blank);
+  QELbox const box = enlarge_box(get_face_box(pair.tool), QELresfit) & enlarge_box(get_face_box(pair.blank), QELresfit);
+  for (int const index : on_tool.size() < on_blank.size() ? on_tool : on_blank) {
+    graph_node const& node = sketch_.node(index);
+    if (!(box >> node.position) || std::ranges::count(cuts, index, &cut::node) > 0) continue;
+    double const t = range.clamp(reduce_to_range(range, path.natural_period(), path.foot_param(node.position)));
+    if (same_point(path.eval_position(t), node.position, node.reach)) cuts.push_back({t, index});
+  }
+  std::ranges::sort(cuts, {}, &cut::param);
+  if (!is_loop) return cuts;
+
+  if (cuts.empty()) add_end(path.eval_position(range.start_pt()), range.start_pt());
+  if (!cuts.empty()) cuts.push_back({cuts.front().param + range.length(), cuts.front().node});
+  return cuts;
+}
+
+// Faces that only touch along a curve stay on their own sides of each other, and need no edge there.
+void meeting_finder::add_line_arcs(face_pair const& pair, surf_surf_int const& line) {
+  if (!line.cur || line.int_type != int_normal) return;
+  std::vector<cut> const cuts = cuts_of(pair, line);
+  std::shared_ptr<curve const> shared;
+  for (std::size_t i = 1; i < cuts.size(); ++i) {
+    graph_arc arc;
+    arc.nodes = {cuts[i - 1].node, cuts[i].node};
+    arc.range = {cuts[i - 1].param, cuts[i].param};
+    double const t = arc.range.interpolate(sample_fraction);
+    arc.sample = line.cur->eval_position(t);
+    if (arc.sample == sketch_.node(arc.nodes[0]).position || !is_inside_both(pair, arc.sample)) continue;
+    auto const is_same = [&](graph_arc const* known) { return known->sample == arc.sample; };
+    if (std::ranges::any_of(sketch_.arcs_between(arc.nodes[0], arc.nodes[1]), is_same)) continue;
+    if (!shared) shared = line.cur->make_copy();
+    arc.on = {pair.blank, pair.tool};
+    arc.new_curve = shared;
+    arc.direction = line.cur->eval_direction(t);
+    sketch_.add_arc(std::move(arc));
+  }
+}

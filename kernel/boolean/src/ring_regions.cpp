@@ -1,0 +1,172 @@
+// A connected drawing on a surface without handles leaves one region for each of its rings, so each drawing in turn
+// divides the region that holds it, and whatever else was in there goes with the ring that has it on its left. On a
+// torus that is true only of rings that do not run round the surface; those that do are paired into bands at the end.
+#include "kernel/boolean/src/ring_regions.hpp"
+
+#include <algorithm>
+#include <memory>
+#include <optional>
+#include <span>
+#include <unordered_map>
+
+#include "kernel/base/messages/boolean.hpp"
+#include "kernel/boolean/src/contact.hpp"
+#include "kernel/boolean/src/disjoint_sets.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/face_domain.hpp"
+
+namespace {
+
+class ring_sorter {
+ public:
+  ring_sorter(FACE const* face, std::vector<face_ring> const& rings)
+      : face_(face),
+        shape_(face->geometry()->equation()),
+        rings_(rings),
+        domains_(rings.size()),
+        points_(rings.size()),
+        home_(rings.size(), 0),
+        regions_(1) {}
+
+  std::vector<region> sort() {
+    // Until its turn comes, a drawing is moved about as its first ring.
+    std::vector<region> const drawings = connected_rings();
+    for (region const& drawing : drawings) regions_.front().push_back(drawing.front());
+    for (region const& drawing : drawings) {
+      if (drawing.size() > 1) divide_by(drawing);
+    }
+    for (std::size_t i = 0; has_handle() && i < regions_.size(); ++i) split_off_band(i);
+    for (region& bounds : regions_) std::ranges::sort(bounds);
+    return std::move(regions_);
+  }
+
+ private:
+  std::vector<region> connected_rings() const {
+    disjoint_sets joined(rings_.size());
+    std::unordered_map<VERTEX const*, int> first_ring;
+    for (int index = 0; index < std::ssize(rings_); ++index) {
+      if (rings_[index].intact_loop) continue;
+      for (COEDGE const* coedge : rings_[index].coedges)
+        joined.join(index, first_ring.try_emplace(coedge->start(), index).first->second);
+    }
+    return joined.classes();
+  }
+
+  bool has_handle() const { return shape_.closed_u() && shape_.closed_v(); }
+
+  face_domain::ring coedges(int ring) const { return {rings_[ring].coedges.begin(), rings_[ring].coedges.end()}; }
+
+  face_domain const& left_of(int ring) {
+    if (!domains_[ring])
+      domains_[ring] =
+          std::make_unique<face_domain>(shape_, face_->sense(), std::vector<face_domain::ring>{coedges(ring)});
+    return *domains_[ring];
+  }
+
+  std::pair<int, int> turns(int ring) { return {left_of(ring).turns(0), left_of(ring).turns(1)}; }
+  bool runs_round(int ring) { return has_handle() && turns(ring) != std::pair(0, 0); }
+
+  QELposition const& point_of(int ring) {
+    if (!points_[ring]) {
+      COEDGE const* const coedge = rings_[ring].coedges.front();
+      points_[ring] = rings_[ring].intact_loop && !has_handle()
+                          ? coedge->start()->position()
+                          : coedge_param_pos(coedge, coedge->param_range().interpolate(sample_fraction));
+    }
+    return *points_[ring];
+  }
+
+  bool holds(face_domain const& domain, int ring) { return domain.classify(point_of(ring)) == point_inside_face; }
+
+  QELbox box_of(region const& drawing) const {
+    QELbox box;
+    for (int const ring : drawing) {
+      for (COEDGE const* coedge : rings_[ring].coedges) box |= get_edge_box(coedge->edge());
+    }
+    return box;
+  }
+
+  void divide_by(region const& drawing) {
+    int const divided = home_[drawing.front()];
+    region others = std::move(regions_[divided]);
+    std::erase(others, drawing.front());
+
+    std::vector<region> parts;
+    region round_the_surface;
+    for (int const ring : drawing) {
+      if (runs_round(ring)) {
+        round_the_surface.push_back(ring);
+      } else {
+        parts.push_back({ring});
+      }
+    }
+    if (!round_the_surface.empty()) parts.push_back(round_the_surface);
+
+    auto const part_of = [&](int other) {
+      return std::find_if(parts.begin(), parts.end() - 1,
+                          [&](region const& part) { return holds(left_of(part.front()), other); });
+    };
+    // On a plane, everything beyond the drawing's box is in one part.
+    QELbox const box = SUR_is_plane(shape_) && !others.empty() ? box_of(drawing) : QELbox::everywhere();
+    auto beyond = parts.end();
+    for (int const other : others) {
+      if (box >> point_of(other)) {
+        part_of(other)->push_back(other);
+        continue;
+      }
+      if (beyond == parts.end()) beyond = part_of(other);
+      beyond->push_back(other);
+    }
+
+    std::swap(parts.front(), *std::ranges::max_element(parts, {}, &region::size));
+    for (int const ring : drawing) home_[ring] = divided;
+    regions_[divided] = std::move(parts.front());
+    for (region& part : std::span(parts).subspan(1)) add_region(std::move(part));
+  }
+
+  void add_region(region bounds) {
+    for (int const ring : bounds) home_[ring] = static_cast<int>(regions_.size());
+    regions_.push_back(std::move(bounds));
+  }
+
+  // Leaves one band in the region, and puts the rest into a new one.
+  void split_off_band(std::size_t index) {
+    if (regions_[index].size() <= 2) return;
+    region rims = regions_[index];
+    std::erase_if(rims, [&](int ring) { return !runs_round(ring); });
+    if (rims.size() <= 2) return;
+
+    int const first = rims.front();
+    for (int const second : rims) {
+      if (turns(second) != std::pair(-turns(first).first, -turns(first).second)) continue;
+      face_domain const band(shape_, face_->sense(), {coedges(first), coedges(second)});
+      auto const is_rim = [&](int ring) { return ring == first || ring == second; };
+      if (std::ranges::any_of(rims, [&](int ring) { return !is_rim(ring) && holds(band, ring); })) continue;
+      region rest;
+      std::erase_if(regions_[index], [&](int ring) {
+        if (is_rim(ring) || holds(band, ring)) return false;
+        rest.push_back(ring);
+        return true;
+      });
+      add_region(std::move(rest));
+      return;
+    }
+    sys_error(BOOL_BAD_LOOPS);
+  }
+
+  FACE const* face_;
+  surface const& shape_;
+  std::vector<face_ring> const& rings_;
+  std::vector<std::unique_ptr<face_domain>> domains_;
+  std::vector<std::optional<QELposition>> points_;
+  std::vector<int> home_;  // the region of each ring
+  std::vector<region> regions_;
+};
+
+}  // namespace
+
+std::vector<region> regions_of_rings(FACE const* face, std::vector<face_ring> const& rings) {
+  return ring_sorter(face, rings).sort();
+}

@@ -1,0 +1,18 @@
+// Sorting the rings of coedges on a face that has been cut into the regions that they bound.
+#pragma once
+
+#include <vector>
+
+class COEDGE;
+class FACE;
+class LOOP;
+
+struct face_ring {
+  std::vector<COEDGE*> coedges;
+  LOOP* intact_loop;  // null for a ring that the cut has made or changed
+};
+
+// Indices of rings, ascending.
+using region = std::vector<int>;
+
+std::vector<region> regions_of_rings(FACE const* face, std::vector<face_ring> const& rings);

@@ -1,0 +1,290 @@
+#include <algorithm>
+#include <unordered_map>
+
+#include "kernel/base/messages/boolean.hpp"
+#include "kernel/boolean/boolean_stages.hpp"
+#include "kernel/boolean/face_face_int.hpp"
+#include "kernel/boolean/src/disjoint_sets.hpp"
+#include "kernel/boolean/src/face_selection.hpp"
+#include "kernel/boolean/src/imprint.hpp"
+#include "kernel/boolean/src/shell_grouping.hpp"
+#include "kernel/geometry/pcurve.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/euler.hpp"
+#include "kernel/topology/pcurves.hpp"
+#include "kernel/topology/tolerant.hpp"
+
+namespace {
+
+void set_coedges(EDGE* edge, std::vector<COEDGE*> const& coedges) {
+  for (std::size_t i = 0; i < coedges.size(); ++i)
+    coedges[i]->set_partner(coedges.size() > 1 ? coedges[(i + 1) % coedges.size()] : nullptr);
+  edge->set_coedge(coedges.empty() ? nullptr : coedges.front());
+}
+
+void move_ends(EDGE* edge, VERTEX const* from, VERTEX* to) {
+  if (edge->start() == from) edge->set_start(to);
+  if (edge->end() == from) edge->set_end(to);
+}
+
+// Fans of faces that only share a point get a vertex each.
+void record_fans(VERTEX* vertex, std::vector<EDGE*> edges) {
+  for (bool is_first = true; !edges.empty(); is_first = false) {
+    EDGE* const first = edges.front();
+    EDGE* const recorded = vertex->edge();
+    vertex->set_edge(first);
+    std::vector<EDGE*> const fan = edges_around(vertex);
+    std::erase_if(edges, [&](EDGE const* edge) { return edge == first || std::ranges::count(fan, edge) > 0; });
+    if (is_first) continue;
+    vertex->set_edge(recorded);
+    auto* const point = new APOINT(vertex->position());
+    VERTEX* const own = is_TVERTEX(vertex) ? new TVERTEX(point, vertex->get_tolerance()) : new VERTEX(point);
+    for (EDGE* edge : fan) move_ends(edge, vertex, own);
+    own->set_edge(first);
+    split_attrib(vertex, own);
+  }
+}
+
+// While faces go and edges are joined, vertices cannot be trusted to lead to their edges. So their edges are listed
+// beforehand, and what is left is sorted out at the end.
+class sewer {
+ public:
+  sewer(BODY* tool, BODY* blank, ENTITY_LIST& listed) : tool_(tool), blank_(blank), listed_(listed) {}
+
+  void run(shell_lump const* shells, BOOL_TYPE type) {
+    seams_ = seams_of(listed_);
+    selection_ = select_faces(tool_, seams_, shells, type);
+    check_closure();
+    list_vertices();
+    discard_faces();
+    for (FACE* face : selection_.adopted) adopt(face, type == SUBTRACTION);
+    for (seam const& each : seams_) sew(each);
+    for (ENTITY* edge : lost_edges_) {
+      listed_.remove(edge);
+      edge->lose();
+    }
+    settle_vertices();
+    lose_tool();
+    regroup_shells(blank_, cut_shells_, selection_.adopted, listed_.array<EDGE>(), selection_.whole_shells);
+  }
+
+ private:
+  bool stays(COEDGE const* coedge) const { return !selection_.discarded.contains(coedge->face()); }
+
+  void check_closure() const {
+    bool open = false;
+    ENTITY_LIST seam_edges;
+    for (seam const& each : seams_) {
+      std::ptrdiff_t count = 0;
+      for (seam::member const& member : each.members) {
+        seam_edges.add(member.edge);
+        count += std::ranges::count_if(coedges_of(member.edge), [&](COEDGE const* coedge) { return stays(coedge); });
+      }
+      if (count == 3) sys_error(BOOL_NON_MANIFOLD);
+      open = open || count == 1;
+    }
+    for (FACE const* face : selection_.adopted) {
+      for (COEDGE const* coedge : coedges_of(face))
+        open = open || (!coedge->partner() && coedge->edge()->geometry() && !seam_edges.contains(coedge->edge()));
+    }
+    if (open && is_solid_body(blank_)) sys_error(BOOL_OPEN_RESULT);
+  }
+
+  // The blank's come first, and so survive fusing.
+  void list_vertices() {
+    auto const list_ends = [&](EDGE const* edge) {
+      vertices_.add(edge->start());
+      vertices_.add(edge->end());
+    };
+    for (seam const& each : seams_) {
+      list_ends(each.members.front().edge);
+      for (FACE const* face : faces_of(each.members.front().edge)) cut_shells_.add(face->shell());
+    }
+    for (ENTITY const* face : selection_.discarded) {
+      if (get_owning_body(face) != blank_) continue;
+      cut_shells_.add(face->owner());
+      for (COEDGE const* coedge : coedges_of(face)) list_ends(coedge->edge());
+    }
+    for (VERTEX const* vertex : vertices_.array<VERTEX>()) edges_at_.push_back(edges_around(vertex));
+    for (EDGE* edge : edges_of(tool_)) {
+      list_ends(edge);
+      edges_at_.resize(vertices_.count());
+      edges_at_[vertices_.lookup(edge->start())].push_back(edge);
+      if (edge->end() != edge->start()) edges_at_[vertices_.lookup(edge->end())].push_back(edge);
+    }
+  }
+
+  void discard_faces() {
+    std::unordered_map<ENTITY const*, int> going;
+    for (ENTITY const* face : selection_.discarded) ++going[face->owner()];
+    for (SHELL* shell : cut_shells_.array<SHELL>()) unlink_discarded(shell, going[shell]);
+
+    ENTITY_LIST edges;
+    for (ENTITY const* face : selection_.discarded) edges.add(edges_of(face));
+    for (EDGE* edge : edges.array<EDGE>()) {
+      std::vector<COEDGE*> coedges = coedges_of(edge);
+      std::erase_if(coedges, [&](COEDGE const* coedge) { return !stays(coedge); });
+      set_coedges(edge, coedges);
+      if (coedges.empty()) lost_edges_.add(edge);
+    }
+    for (ENTITY* face : selection_.discarded) {
+      for (LOOP* loop : loops_of(face)) {
+        for (COEDGE* coedge : coedges_of(loop)) coedge->lose();
+        loop->lose();
+      }
+      face->lose();
+    }
+  }
+
+  void unlink_discarded(SHELL* shell, int count) const {
+    FACE* previous = nullptr;
+    for (FACE* face = shell->face(); face && count > 0; face = face->next()) {
+      if (!selection_.discarded.contains(face)) {
+        previous = face;
+        continue;
+      }
+      --count;
+      previous ? previous->set_next(face->next()) : shell->set_face(face->next());
+    }
+  }
+
+  void adopt(FACE* face, bool reverse) {
+    if (reverse) reverse_face(face);
+    lose_attribs<ATTRIB_FACEINT>(face);
+    face->set_shell(nullptr);
+    face->set_next(nullptr);
+    if (FACE const* const model = cut_shells_.empty() ? nullptr : static_cast<SHELL*>(cut_shells_.first())->face()) {
+      face->set_sides(model->sides());
+      face->set_cont(model->cont());
+    }
+    for (COEDGE* coedge : coedges_of(face)) {
+      if (!coedge->edge()->geometry() && !coedge->partner() && coedge->next() != coedge) close_up(coedge);
+    }
+  }
+
+  // A side of a face that has shrunk to a point has no counterpart to be sewn to.
+  void close_up(COEDGE* coedge) {
+    coedge->previous()->set_next(coedge->next());
+    coedge->next()->set_previous(coedge->previous());
+    if (coedge->loop()->start() == coedge) coedge->loop()->set_start(coedge->next());
+    fused_.emplace_back(coedge->start(), coedge->end());
+    lost_edges_.add(coedge->edge());
+    coedge->lose();
+  }
+
+  // Where each body keeps both its faces they only touch, and stay apart.
+  void sew(seam const& along) {
+    std::vector<seam::member> loose;
+    for (seam::member const& member : along.members) {
+      COEDGE const* const coedge = member.edge->coedge();
+      if (!coedge) continue;
+      if (!coedge->partner()) loose.push_back(member);
+      listed_.add(member.edge);
+    }
+    if (loose.size() == 2) join(loose[0].edge, loose[1].edge, loose[0].reversed != loose[1].reversed);
+  }
+
+  void join(EDGE* kept, EDGE* going, bool reversed) {
+    COEDGE* const moved = going->coedge();
+    if ((moved->sense() != reversed) == kept->coedge()->sense()) sys_error(BOOL_INCONSISTENT_RELATIONS);
+    fused_.emplace_back(kept->start(), reversed ? going->end() : going->start());
+    fused_.emplace_back(kept->end(), reversed ? going->start() : going->end());
+    merge_attrib(kept, going);
+
+    QELinterval const old_range = moved->param_range();
+    bool const same_curve = kept->geometry() == going->geometry();
+    moved->set_edge(kept);
+    moved->set_sense(moved->sense() != reversed);
+    if (auto* const tolerant = entity_cast<TCOEDGE>(moved)) tolerant->set_param_range(NULL_REF);
+    set_coedges(kept, {kept->coedge(), moved});
+    going->set_coedge(nullptr);
+    lost_edges_.add(going);
+    joined_.push_back({moved, same_curve ? old_range : QELinterval()});
+  }
+
+  void settle_vertices() {
+    disjoint_sets same(vertices_.count());
+    for (auto const& [first, second] : fused_) same.join(vertices_.lookup(first), vertices_.lookup(second));
+    std::vector<VERTEX*> to_be_tolerant;
+    for (std::vector<int> const& members : same.classes()) {
+      auto* const kept = static_cast<VERTEX*>(vertices_[members.front()]);
+      ENTITY_LIST edges;
+      bool tolerant = false;
+      for (int const index : members) {
+        auto* const vertex = static_cast<VERTEX*>(vertices_[index]);
+        tolerant = tolerant || is_TVERTEX(vertex);
+        for (EDGE* edge : edges_at_[index]) {
+          if (lost_edges_.contains(edge)) continue;
+          edges.add(edge);
+          if (vertex != kept) move_ends(edge, vertex, kept);
+        }
+        if (vertex == kept) continue;
+        merge_attrib(kept, vertex);
+        vertex->lose();
+      }
+      if (edges.empty()) {
+        kept->lose();
+        continue;
+      }
+      fans_.emplace_back(kept, edges.array<EDGE>());
+      if (tolerant) to_be_tolerant.push_back(kept);
+    }
+    for (auto& [vertex, edges] : fans_) record_fans(vertex, std::move(edges));
+    refit_joined_coedges();
+    for (VERTEX* vertex : to_be_tolerant) replace_vertex_with_tvertex(vertex)->set_update(true);
+  }
+
+  // A parameter curve has its coedge's parameter, which has changed if the edges were on different curves.
+  void refit_joined_coedges() const {
+    for (auto const& [coedge, old_range] : joined_) {
+      if (!coedge->geometry() || coedge->param_range() != old_range) {
+        coedge->set_geometry(nullptr);
+        sg_add_pcurve_to_coedge(coedge);
+      }
+      if (auto* const edge = entity_cast<TEDGE>(coedge->edge())) edge->set_update(true);
+    }
+  }
+
+  void lose_tool() const {
+    for (LUMP* lump : lumps_of(tool_)) {
+      for (SHELL* shell : shells_of(lump)) shell->lose();
+      lump->lose();
+    }
+    tool_->lose();
+  }
+
+  BODY* tool_;
+  BODY* blank_;
+  ENTITY_LIST& listed_;
+  std::vector<seam> seams_;
+  face_selection selection_;
+  ENTITY_LIST cut_shells_;
+  ENTITY_LIST vertices_;
+  std::vector<std::vector<EDGE*>> edges_at_;  // by vertex
+  ENTITY_LIST lost_edges_;
+  std::vector<std::pair<VERTEX*, VERTEX*>> fused_;
+  std::vector<std::pair<COEDGE*, QELinterval>> joined_;
+  std::vector<std::pair<VERTEX*, std::vector<EDGE*>>> fans_;
+};
+
+}  // namespace
+
+void bool_stage_three(BODY* tool, BODY* blank, ENTITY_LIST& new_edges, shell_lump const* shells, BOOL_TYPE type) {
+  sewer(tool, blank, new_edges).run(shells, type);
+}
+
+void bool_stage_four(ENTITY_LIST& new_edges, BODY*) {
+  ENTITY_LIST faces;
+  for (EDGE* edge : new_edges.array<EDGE>()) {
+    if (edge->is_lost()) {
+      new_edges.remove(edge);
+      continue;
+    }
+    strip_imprint_records(edge);
+    faces.add(faces_of(edge));
+  }
+  for (ENTITY const* face : faces) lose_attribs<ATTRIB_FACEINT>(face);
+  init_attrib_efint_list();
+  int_graph = nullptr;
+}
