@@ -26,12 +26,13 @@ constexpr double box_margin = 0.1;    // Of the extent: how far a branch may str
 constexpr double longest_step = 0.2;  // Likewise.
 constexpr double span_width = 0.02;   // Of a chord: how far its cubic may be from the branch.
 constexpr double same_place = 10.0;   // In tolerances, between two settled points.
+constexpr double indistinct = 100.0;  // In tolerances, from a terminator.
 constexpr double shallow_sine = 0.01;
 constexpr double least_tangent_step = 1e-5;  // Of the local scale.
 constexpr int max_steps = 50000;
 
 // The cubic between two samples, whichever way their tangents point.
-QELposition on_span(pair_point const& a, pair_point const& b, double s) {
+QELposition on_span(pair_place const& a, pair_place const& b, double s) {
   QELvector const chord = b.point - a.point;
   double const speed =
       std::copysign(chord.len(), dot(chord, a.tangent + b.tangent)) * (1.0 + (b.tangent - a.tangent).len_sq() / 16.0);
@@ -39,8 +40,13 @@ QELposition on_span(pair_point const& a, pair_point const& b, double s) {
   return a.point + (s * s * (3.0 - 2.0 * s)) * chord + (speed * s * r) * (r * a.tangent - s * b.tangent);
 }
 
-double fraction_along(pair_point const& a, pair_point const& b, QELposition const& point) {
+double fraction_along(pair_place const& a, pair_place const& b, QELposition const& point) {
   return dot(point - a.point, b.point - a.point) / distance_sq(a.point, b.point);
+}
+
+// A terminator may instead be a singular point, where there is no normal.
+bool is_tangency(pair_place const& at) {
+  return at.sine() < shallow_sine && !at.foot[0].normal.is_zero() && !at.foot[1].normal.is_zero();
 }
 
 double distance_to_box(QELbox const& box, QELposition const& point) {
@@ -54,7 +60,7 @@ double distance_to_box(QELbox const& box, QELposition const& point) {
 class branch_tracer::march {
  public:
   // It closes a loop on meeting `rejoin`.
-  march(branch_tracer& tracer, pair_point const& seed, bool tangent, march_way way, pair_point const* rejoin)
+  march(branch_tracer& tracer, pair_place const& seed, bool tangent, march_way way, pair_place const* rejoin)
       : samples{seed},
         tracer_(tracer),
         pair_(tracer.pair_),
@@ -76,23 +82,23 @@ class branch_tracer::march {
       step_ = std::min(step_, longest_step * pair_.extent() + 4.0 * least_step);
       if (!tangent_ && reach_terminator()) return;
       if (step_ < least_step) return stall();
-      if (std::optional<pair_point> const next = try_step(step_ < 4.0 * least_step); next && !advance(*next)) return;
+      if (std::optional<pair_place> const next = try_step(step_ < 4.0 * least_step); next && !advance(*next)) return;
     }
     sys_error(INTERSECT_NO_CONVERGENCE);
   }
 
-  std::vector<pair_point> samples;
+  std::vector<pair_place> samples;
   surf_surf_term_ptr term;
   bool closed = false;
   bool left_box = false;
   bool repeated = false;  // It came in from outside the box along a branch that is held.
 
  private:
-  pair_point const& last() const { return samples.back(); }
+  pair_place const& last() const { return samples.back(); }
   QELvector heading() const { return sense_ * last().tangent; }
 
   bool starts_at_end(int way) const {
-    return std::ranges::any_of(tracer_.store_.ends[way], [&](pair_point const& end) {
+    return std::ranges::any_of(tracer_.store_.ends[way], [&](pair_place const& end) {
       return same_point(end.point, last().point, same_place * pair_.tolerance());
     });
   }
@@ -100,8 +106,8 @@ class branch_tracer::march {
   // ---- Stepping
 
   // Above 1 the step is too long.
-  double strain(pair_point const& next) const {
-    pair_point const& from = last();
+  double strain(pair_place const& next) const {
+    pair_place const& from = last();
     QELvector const mean = normalise(sense_ * (from.tangent + next.tangent));
     double worst = std::max((next.tangent - from.tangent).len() / most_turn,
                             std::sqrt((normalise(next.point - from.point) - mean).len() / most_swerve));
@@ -118,14 +124,14 @@ class branch_tracer::march {
     return worst;
   }
 
-  std::optional<pair_point> step_by(double length) const {
+  std::optional<pair_place> step_by(double length) const {
     return tracer_.correct(last(), last().point + length * heading() + (0.5 * length * length) * curvature_,
                            normalise(last().tangent + (sense_ * length) * curvature_), tangent_);
   }
 
   // Sets the length of the next try as well. The very last try may turn a corner, as at a crease of a spline.
-  std::optional<pair_point> try_step(bool last_try) {
-    std::optional<pair_point> const next = step_by(step_);
+  std::optional<pair_place> try_step(bool last_try) {
+    std::optional<pair_place> const next = step_by(step_);
     bool const plausible = next && dot(next->tangent, last().tangent) > 0.0 &&
                            same_point(next->point, last().point, (last_try ? 10.0 : 1.5) * step_);
     double const load = plausible ? strain(*next) : d3_large_value;
@@ -144,12 +150,12 @@ class branch_tracer::march {
   }
 
   // False if the branch ends within the step.
-  bool advance(pair_point next) {
+  bool advance(pair_place next) {
     bool const at_bounds = clip_to_bounds(next);
     if (same_point(next.point, last().point, 0.5 * pair_.tolerance())) return false;
-    if (pair_point const* end = first_end_before(next, at_bounds)) {
+    if (pair_place const* end = first_end_before(next, at_bounds)) {
       closed = end == rejoin_;
-      pair_point final = pair_.feet_of(end->point, next);
+      pair_place final = pair_.feet_of(end->point, next);
       final.tangent = end->tangent;
       finish_at(final);
       return false;
@@ -174,7 +180,7 @@ class branch_tracer::march {
   }
 
   // A sliver of a last span would spoil the curve's parametrisation.
-  void finish_at(pair_point const& end) {
+  void finish_at(pair_place const& end) {
     constexpr double sliver = 0.1;
     if (samples.size() > 1 &&
         distance(end.point, last().point) < sliver * distance(last().point, samples[samples.size() - 2].point)) {
@@ -183,28 +189,28 @@ class branch_tracer::march {
     samples.push_back(end);
   }
 
-  pair_point const* first_end_before(pair_point const& next, bool at_bounds) const {
-    pair_point const* first = nullptr;
-    auto const consider = [&](pair_point const& end) {
+  pair_place const* first_end_before(pair_place const& next, bool at_bounds) const {
+    pair_place const* first = nullptr;
+    auto const consider = [&](pair_place const& end) {
       double const near = same_place * pair_.tolerance();
       if (samples.size() == 1 && same_point(end.point, last().point, near)) return;
       if (first && distance_sq(end.point, last().point) > distance_sq(first->point, last().point) - near * near) return;
       if (tracer_.span_holds(last(), next, end, tangent_)) first = &end;
     };
     if (rejoin_ && !at_bounds) consider(*rejoin_);
-    for (pair_point const& end : tracer_.store_.ends[way_]) consider(end);
+    for (pair_place const& end : tracer_.store_.ends[way_]) consider(end);
     return first;
   }
 
   // ---- The edges of splines
 
-  bool clip_to_bounds(pair_point& next) const {
+  bool clip_to_bounds(pair_place& next) const {
     bool clipped = false;
     for (int side : {0, 1}) {
       if (!pair_.surf(side).parametric()) continue;
       for (int direction : {u_direction, v_direction}) {
         for (int end : {0, 1}) {
-          auto const beyond = [&](pair_point const& at) { return tracer_.excess(at, side, direction, end); };
+          auto const beyond = [&](pair_place const& at) { return tracer_.excess(at, side, direction, end); };
           if (beyond(next) <= pair_.tolerance()) continue;
           next = reach_edge(next, beyond);
           clipped = true;
@@ -216,7 +222,7 @@ class branch_tracer::march {
 
   // By false position with the Illinois rule.
   template <class Excess>
-  pair_point reach_edge(pair_point const& outside, Excess const& beyond) const {
+  pair_place reach_edge(pair_place const& outside, Excess const& beyond) const {
     constexpr int max_iterations = 30;
     double const close = 1e-3 * pair_.tolerance();
     double s[2] = {0.0, 1.0};
@@ -224,13 +230,13 @@ class branch_tracer::march {
     if (value[0] >= -close) {
       // From the edge itself the branch may first dip inside.
       s[0] = 0.5;
-      std::optional<pair_point> const middle = between(outside, s[0]);
+      std::optional<pair_place> const middle = between(outside, s[0]);
       if (!middle || (value[0] = beyond(*middle)) >= -close) return last();
     }
-    pair_point best = outside;
+    pair_place best = outside;
     for (int i = 0; i < max_iterations; ++i) {
       double const fraction = interpolate(value[0] / (value[0] - value[1]), s[0], s[1]);
-      std::optional<pair_point> const trial = between(outside, fraction);
+      std::optional<pair_place> const trial = between(outside, fraction);
       if (!trial) break;
       best = *trial;
       double const found = beyond(best);
@@ -247,7 +253,7 @@ class branch_tracer::march {
     return best;
   }
 
-  std::optional<pair_point> between(pair_point const& next, double fraction) const {
+  std::optional<pair_place> between(pair_place const& next, double fraction) const {
     return tracer_.correct(last(), on_span(last(), next, fraction),
                            normalise(interpolate(fraction, last().tangent, next.tangent)), tangent_);
   }
@@ -270,9 +276,9 @@ class branch_tracer::march {
   void look_for_tangency(double expected_distance) {
     double const reach = 4.0 * std::max(expected_distance, step_);
     if (terminator_ahead(reach) || (near_miss_ && same_point(*near_miss_, last().point, reach))) return;
-    pair_point start = last();
+    pair_place start = last();
     start.point += 0.5 * expected_distance * heading();
-    std::optional<pair_point> const turn = pair_.turning_point(start, reach);
+    std::optional<pair_place> const turn = pair_.turning_point(start, reach);
     if (turn && pair_.touching(*turn)) {
       tracer_.add_terminator(*turn);
     } else if (turn) {
@@ -280,36 +286,14 @@ class branch_tracer::march {
     }
   }
 
-  // Goes to a terminator that is within a step, if the branch plainly leads there; otherwise keeps the step short of
+  // Goes to a terminator that is within a step, if the branch plainly leads there; otherwise stops the step short of
   // it.
   bool reach_terminator() {
-    constexpr double indistinct = 100.0;  // In tolerances.
     branch_terminator const* node = terminator_ahead(1.2 * step_ + indistinct * pair_.tolerance());
     if (!node) return false;
-    double const length = distance(node->at.point, last().point);
-    pair_point const end = arrival_at(*node);
-    if (length > indistinct * pair_.tolerance()) {
-      std::optional<pair_point> const middle = between(end, 0.5);
-      bool const tangency =
-          node->at.sine() < shallow_sine && !end.foot[0].normal.is_zero() && !end.foot[1].normal.is_zero();
-      bool const leads_there = (end.tangent - last().tangent).is_zero(most_turn) && middle &&
-                               same_point(middle->point, on_span(last(), end, 0.5), span_width * length) &&
-                               (middle->tangent - last().tangent).is_zero(most_turn) &&
-                               (!tangency || middle->sine() < 0.8 * last().sine() + node->at.sine());
-      if (!leads_there) {
-        step_ = std::min(step_, 0.5 * length);
-        return false;
-      }
-    }
-    for (int side : {0, 1}) {
-      for (int edge = 0; edge < 4; ++edge) {
-        if (tracer_.excess(end, side, edge / 2, edge % 2) <= same_place * pair_.tolerance()) continue;
-        step_ = std::min(step_, 0.5 * length);
-        return false;
-      }
-    }
-    if (first_end_before(end, true) && !same_point(first_end_before(end, true)->point, end.point, 0.01 * length)) {
-      step_ = std::min(step_, 0.5 * length);
+    pair_place const end = arrival_at(*node);
+    if (!leads_to(end, is_tangency(node->at)) || stopped_before(end)) {
+      step_ = std::min(step_, 0.5 * distance(end.point, last().point));
       return false;
     }
     finish_at(end);
@@ -317,12 +301,34 @@ class branch_tracer::march {
     return true;
   }
 
-  pair_point arrival_at(branch_terminator const& node) const {
+  bool leads_to(pair_place const& end, bool tangency) const {
+    double const length = distance(end.point, last().point);
+    if (length <= indistinct * pair_.tolerance()) return true;
+    if (!(end.tangent - last().tangent).is_zero(most_turn)) return false;
+    std::optional<pair_place> const middle = between(end, 0.5);
+    return middle && same_point(middle->point, on_span(last(), end, 0.5), span_width * length) &&
+           (middle->tangent - last().tangent).is_zero(most_turn) &&
+           (!tangency || middle->sine() < 0.8 * last().sine() + end.sine());
+  }
+
+  bool stopped_before(pair_place const& end) const {
+    double const near = same_place * pair_.tolerance();
+    for (int side : {0, 1}) {
+      for (int direction : {u_direction, v_direction}) {
+        if (tracer_.excess(end, side, direction, 0) > near || tracer_.excess(end, side, direction, 1) > near)
+          return true;
+      }
+    }
+    pair_place const* const sooner = first_end_before(end, true);
+    return sooner && !same_point(sooner->point, end.point, near);
+  }
+
+  pair_place arrival_at(branch_terminator const& node) const {
     constexpr double asymptote_cosine = 0.995;
-    pair_point end = pair_.feet_of(node.at.point, last());
+    pair_place end = pair_.feet_of(node.at.point, last());
     QELunit_vector const chord = normalise(end.point - last().point);
     end.tangent = normalise(2.0 * dot(last().tangent, chord) * chord - last().tangent);
-    if (end.sine() >= shallow_sine || end.foot[0].normal.is_zero() || end.foot[1].normal.is_zero()) return end;
+    if (!is_tangency(node.at)) return end;
 
     gap_form const form = pair_.form(end);
     QELunit_vector const mirrored = end.tangent = normalise(perpendicular_part(end.tangent, end.foot[0].normal));
@@ -341,31 +347,31 @@ class branch_tracer::march {
   void stall() {
     if (tangent_ || last().sine() < shallow_sine) term = tracer_.add_terminator(last()).term;
     if (term && !same_point(term->term_pos, last().point, pair_.tolerance())) {
-      pair_point end = pair_.feet_of(term->term_pos, last());
+      pair_place end = pair_.feet_of(term->term_pos, last());
       double const radius = 2.0 * distance(end.point, last().point);
       while (samples.size() > 1 && same_point(last().point, end.point, radius)) samples.pop_back();
       samples.push_back(end);
       return;
     }
-    pair_point const end = last();
+    pair_place const end = last();
     double const crowded = 1e-3 * distance(end.point, samples.front().point);
     while (samples.size() > 1 && same_point(last().point, end.point, crowded)) samples.pop_back();
     if (!same_point(last().point, end.point, pair_.tolerance())) samples.push_back(end);
   }
 
   branch_tracer& tracer_;
-  surface_pair const& pair_;
+  offset_pair const& pair_;
   bool tangent_;
   march_way way_;
   double sense_;
-  pair_point const* rejoin_;
+  pair_place const* rejoin_;
   double step_ = 0.0;
   QELvector curvature_;
   std::optional<QELposition> near_miss_;
   int corners_left_ = 100;
 };
 
-branch_tracer::branch_tracer(surface_pair const& pair, QELpar_box const& first_bounds, QELpar_box const& second_bounds,
+branch_tracer::branch_tracer(offset_pair const& pair, QELpar_box const& first_bounds, QELpar_box const& second_bounds,
                              QELbox const& box, branch_store& store)
     : pair_(pair), box_(box), store_(store) {
   constexpr double least_steps_across = 3.0;
@@ -388,7 +394,7 @@ branch_tracer::branch_tracer(surface_pair const& pair, QELpar_box const& first_b
 }
 
 // As a length.
-double branch_tracer::excess(pair_point const& at, int side, int direction, int end) const {
+double branch_tracer::excess(pair_place const& at, int side, int direction, int end) const {
   QELinterval const& range = bounds_[side].range(direction);
   if (!range.finite()) return -d3_large_value;
   pair_foot const& foot = at.foot[side];
@@ -398,7 +404,7 @@ double branch_tracer::excess(pair_point const& at, int side, int direction, int 
          rates[direction].len();
 }
 
-bool branch_tracer::bring_within_bounds(pair_point& at) const {
+bool branch_tracer::bring_within_bounds(pair_place& at) const {
   bool within = true;
   for (int side : {0, 1}) {
     surface const& shape = pair_.surf(side);
@@ -413,12 +419,12 @@ bool branch_tracer::bring_within_bounds(pair_point& at) const {
   return within;
 }
 
-void branch_tracer::admit(pair_point& at) {
+void branch_tracer::admit(pair_place& at) {
   if (bring_within_bounds(at)) return;
   for (int side : {0, 1}) bounds_[side] |= at.foot[side].uv;
 }
 
-branch_terminator const* branch_tracer::find_terminator(pair_point const& at) const {
+branch_terminator const* branch_tracer::find_terminator(pair_place const& at) const {
   constexpr double blur_fraction = 0.05;  // Of the local scale: the widest that a flat tangency is taken to be.
   std::optional<double> blur;
   for (branch_terminator const& node : store_.terminators) {
@@ -426,32 +432,32 @@ branch_terminator const* branch_tracer::find_terminator(pair_point const& at) co
     if (at.sine() >= shallow_sine) continue;
     if (!blur) blur = blur_fraction * pair_.form(at).scale;
     if (!same_point(node.at.point, at.point, *blur)) continue;
-    pair_point const middle = pair_.feet_of(interpolate(0.5, node.at.point, at.point), at);
+    pair_place const middle = pair_.feet_of(interpolate(0.5, node.at.point, at.point), at);
     if (pair_.touching(middle) && middle.sine() <= 2.0 * std::sqrt(pair_.tolerance() / *blur * blur_fraction))
       return &node;
   }
   return nullptr;
 }
 
-branch_terminator const& branch_tracer::add_terminator(pair_point const& at) {
+branch_terminator const& branch_tracer::add_terminator(pair_place const& at) {
   if (branch_terminator const* known = find_terminator(at)) return *known;
   store_.terminators.push_back({at, make_handle<surf_surf_term>(at.point)});
   return store_.terminators.back();
 }
 
 // The tangent found points along N1 x N2, or, where the surfaces touch, the way given.
-std::optional<pair_point> branch_tracer::correct(pair_point const& near, QELposition const& estimate,
+std::optional<pair_place> branch_tracer::correct(pair_place const& near, QELposition const& estimate,
                                                  QELunit_vector const& along, bool tangent) const {
   if (!tangent) {
-    std::optional<pair_point> found = pair_.cross_plane(near, estimate, along);
+    std::optional<pair_place> found = pair_.cross_plane(near, estimate, along);
     if (found) found->tangent = normalise(found->crossing());
     return found;
   }
-  std::optional<pair_point> found = pair_.valley_floor(near, estimate, along);
+  std::optional<pair_place> found = pair_.valley_floor(near, estimate, along);
   return found && pair_.touching(*found) ? found : std::nullopt;
 }
 
-bool branch_tracer::span_holds(pair_point const& a, pair_point const& b, pair_point const& at, bool tangent) const {
+bool branch_tracer::span_holds(pair_place const& a, pair_place const& b, pair_place const& at, bool tangent) const {
   constexpr double plain_sine = 0.2;
   double const near = same_place * pair_.tolerance();
   double const length = distance(a.point, b.point);
@@ -464,15 +470,15 @@ bool branch_tracer::span_holds(pair_point const& a, pair_point const& b, pair_po
   if (!tangent && dot(at.crossing(), along) < 0.8 * at.sine() && at.sine() > pair_.tolerance()) return false;
   if (aside.is_zero(near) || (at.sine() > plain_sine && aside.is_zero(0.1 * span_width * length))) return true;
 
-  std::optional<pair_point> const found = correct(fraction < 0.5 ? a : b, at.point - aside, along, tangent);
+  std::optional<pair_place> const found = correct(fraction < 0.5 ? a : b, at.point - aside, along, tangent);
   return !found ||
          same_point(found->point, at.point, tangent ? std::sqrt(near) : near / std::max(at.sine(), shallow_sine));
 }
 
-bool branch_tracer::holds(pair_point const& at, bool tangent) const {
+bool branch_tracer::holds(pair_place const& at, bool tangent) const {
   return std::ranges::any_of(store_.branches, [&](traced_branch const& branch) {
     if (branch.tangent != tangent || !branch.box.contains(at.point, same_place * pair_.tolerance())) return false;
-    return std::ranges::adjacent_find(branch.samples, [&](pair_point const& a, pair_point const& b) {
+    return std::ranges::adjacent_find(branch.samples, [&](pair_place const& a, pair_place const& b) {
              // Only a point within the sphere on the chord can be on the span.
              return dot(at.point - a.point, at.point - b.point) <= 0.1 * distance_sq(a.point, b.point) &&
                     span_holds(a, b, at, tangent);
@@ -480,14 +486,14 @@ bool branch_tracer::holds(pair_point const& at, bool tangent) const {
   });
 }
 
-void branch_tracer::trace_crossing(pair_point seed, bool backwards, bool forwards) {
+void branch_tracer::trace_crossing(pair_place seed, bool backwards, bool forwards) {
   seed.tangent = normalise(seed.crossing());
   trace(seed, false, backwards, forwards);
 }
 
-void branch_tracer::trace_tangent(pair_point const& seed) { trace(seed, true, true, true); }
+void branch_tracer::trace_tangent(pair_place const& seed) { trace(seed, true, true, true); }
 
-void branch_tracer::trace(pair_point const& seed, bool tangent, bool backwards, bool forwards) {
+void branch_tracer::trace(pair_place const& seed, bool tangent, bool backwards, bool forwards) {
   march ahead(*this, seed, tangent, march_forwards, &seed);
   if (forwards) ahead.run();
   bool const may_rejoin = !forwards || ahead.left_box;
@@ -520,18 +526,18 @@ std::unique_ptr<curve> branch_tracer::tangent_curve(traced_branch const& branch)
   std::vector<QELposition> points;
   std::vector<QELvector> tangents;
   std::vector<double> params;
-  auto const add = [&](pair_point const& at) {
+  auto const add = [&](pair_place const& at) {
     params.push_back(points.empty() ? 0.0
                                     : params.back() + distance(points.back(), at.point) *
                                                           (1.0 + (at.tangent - tangents.back()).len_sq() / 24.0));
     points.push_back(at.point);
     tangents.push_back(at.tangent);
   };
-  auto const refine = [&](auto& self, pair_point const& a, pair_point const& b, int depth) -> void {
+  auto const refine = [&](auto& self, pair_place const& a, pair_place const& b, int depth) -> void {
     QELvector const turn = a.tangent - b.tangent;
     QELposition const estimate =
         interpolate(0.5, a.point, b.point) + (0.125 * distance(a.point, b.point) * (1.0 + turn.len_sq() / 24.0)) * turn;
-    std::optional<pair_point> const middle = correct(a, estimate, normalise(a.tangent + b.tangent), true);
+    std::optional<pair_place> const middle = correct(a, estimate, normalise(a.tangent + b.tangent), true);
     if (!middle || depth == max_halvings || same_point(middle->point, estimate, 0.25 * pair_.tolerance()))
       return add(b);
     self(self, a, *middle, depth + 1);
@@ -552,7 +558,7 @@ surf_surf_list branch_tracer::make_record(traced_branch const& branch) const {
   } else {
     std::vector<intersection_sample> samples;
     samples.reserve(branch.samples.size());
-    for (pair_point const& at : branch.samples)
+    for (pair_place const& at : branch.samples)
       samples.push_back({at.point, {at.foot[0].uv, at.foot[1].uv}, at.tangent});
     record->cur = make_intersection_curve(samples, pair_.surf(0), pair_.surf(1), pair_.offset(0), pair_.offset(1));
   }

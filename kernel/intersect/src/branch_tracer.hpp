@@ -9,13 +9,13 @@
 #include <optional>
 #include <vector>
 
-#include "kernel/intersect/src/surface_pair.hpp"
+#include "kernel/intersect/src/offset_pair.hpp"
 #include "kernel/intersect/surface_surface.hpp"
 
 enum march_way { march_backwards = 0, march_forwards = 1 };
 
 struct traced_branch {
-  std::vector<pair_point> samples;  // Along N1 x N2. The last point of a loop is its first.
+  std::vector<pair_place> samples;  // Along N1 x N2. The last point of a loop is its first.
   surf_surf_term_ptr terms[2];
   bool tangent = false;  // The surfaces touch all along it.
   bool loop = false;
@@ -23,7 +23,7 @@ struct traced_branch {
 };
 
 struct branch_terminator {
-  pair_point at;
+  pair_place at;
   surf_surf_term_ptr term;
 };
 
@@ -31,42 +31,42 @@ struct branch_terminator {
 struct branch_store {
   std::vector<traced_branch> branches;
   std::deque<branch_terminator> terminators;
-  std::vector<pair_point> ends[2];  // Where marching each way stops.
+  std::vector<pair_place> ends[2];  // Where marching each way stops.
 };
 
 class branch_tracer {
  public:
   // The bounds count on splines only.
-  branch_tracer(surface_pair const& pair, QELpar_box const& first_bounds, QELpar_box const& second_bounds,
+  branch_tracer(offset_pair const& pair, QELpar_box const& first_bounds, QELpar_box const& second_bounds,
                 QELbox const& box, branch_store& store);
 
   // One that the tolerance cannot tell from the point is taken for it.
-  branch_terminator const* find_terminator(pair_point const& at) const;
-  branch_terminator const& add_terminator(pair_point const& at);
+  branch_terminator const* find_terminator(pair_place const& at) const;
+  branch_terminator const& add_terminator(pair_place const& at);
   // Whether a point of the intersection is on a branch that is held.
-  bool holds(pair_point const& at, bool tangent) const;
+  bool holds(pair_place const& at, bool tangent) const;
   // Whether a spline's parameters, moved by whole periods if need be, are within its bounds.
-  bool bring_within_bounds(pair_point& at) const;
+  bool bring_within_bounds(pair_place& at) const;
   // Widens the bounds to hold a point.
-  void admit(pair_point& at);
+  void admit(pair_place& at);
 
-  void trace_crossing(pair_point seed, bool backwards = true, bool forwards = true);
+  void trace_crossing(pair_place seed, bool backwards = true, bool forwards = true);
   // From a point of a valley floor, with its tangent.
-  void trace_tangent(pair_point const& seed);
+  void trace_tangent(pair_place const& seed);
 
   surf_surf_list make_record(traced_branch const& branch) const;
 
  private:
   class march;
 
-  void trace(pair_point const& seed, bool tangent, bool backwards, bool forwards);
-  std::optional<pair_point> correct(pair_point const& near, QELposition const& estimate, QELunit_vector const& along,
+  void trace(pair_place const& seed, bool tangent, bool backwards, bool forwards);
+  std::optional<pair_place> correct(pair_place const& near, QELposition const& estimate, QELunit_vector const& along,
                                     bool tangent) const;
-  bool span_holds(pair_point const& a, pair_point const& b, pair_point const& at, bool tangent) const;
-  double excess(pair_point const& at, int side, int direction, int end) const;
+  bool span_holds(pair_place const& a, pair_place const& b, pair_place const& at, bool tangent) const;
+  double excess(pair_place const& at, int side, int direction, int end) const;
   std::unique_ptr<curve> tangent_curve(traced_branch const& branch) const;
 
-  surface_pair const& pair_;
+  offset_pair const& pair_;
   QELpar_box bounds_[2] = {QELpar_box::everywhere(), QELpar_box::everywhere()};
   double longest_param_step_[2][2] = {{d3_large_value, d3_large_value}, {d3_large_value, d3_large_value}};
   QELbox box_;

@@ -63,7 +63,7 @@ QELbox search_region(surface const& first, surface const& second, QELbox const& 
 // ---- Marched branches that turn out to be lines or ellipses
 
 bool samples_lie_on(traced_branch const& branch, curve const& path) {
-  return std::ranges::all_of(branch.samples, [&](pair_point const& at) {
+  return std::ranges::all_of(branch.samples, [&](pair_place const& at) {
     return same_point(path.eval_position(path.foot_param(at.point)), at.point, 0.5 * QELresabs);
   });
 }
@@ -71,14 +71,14 @@ bool samples_lie_on(traced_branch const& branch, curve const& path) {
 std::unique_ptr<curve> fitted_line(traced_branch const& branch) {
   QELposition const& start = branch.samples.front().point;
   QELvector const chord = branch.samples.back().point - start;
-  auto const runs_along = [&](pair_point const& at) { return parallel(at.tangent, chord, QELresabs); };
+  auto const runs_along = [&](pair_place const& at) { return parallel(at.tangent, chord, QELresabs); };
   return std::ranges::all_of(branch.samples, runs_along) ? std::make_unique<straight>(start, chord) : nullptr;
 }
 
 // By least squares, in a frame about the samples' mean, which is inside the ellipse.
 std::unique_ptr<curve> fitted_ellipse(traced_branch const& branch) {
   constexpr std::size_t unknowns = 5;
-  std::vector<pair_point> const& samples = branch.samples;
+  std::vector<pair_place> const& samples = branch.samples;
   if (samples.size() < unknowns + 1) return nullptr;
   QELposition const& start = samples.front().point;
   QELvector sum;
@@ -89,14 +89,14 @@ std::unique_ptr<curve> fitted_ellipse(traced_branch const& branch) {
   }
   QELposition const mean = start + sum / static_cast<double>(samples.size());
   QELunit_vector const normal = normalise(area);
-  auto const in_plane = [&](pair_point const& at) { return std::fabs(dot(at.point - mean, normal)) <= QELresabs; };
+  auto const in_plane = [&](pair_place const& at) { return std::fabs(dot(at.point - mean, normal)) <= QELresabs; };
   if (area.is_zero() || mean == start || !std::ranges::all_of(samples, in_plane)) return nullptr;
 
   QELvector const x_axis = perpendicular_part(start - mean, normal);
   QELvector const y_axis = cross(normal, x_axis);
   double matrix[unknowns * unknowns] = {};
   double conic[unknowns] = {};
-  for (pair_point const& at : samples) {
+  for (pair_place const& at : samples) {
     double const x = dot(at.point - mean, x_axis) / x_axis.len_sq();
     double const y = dot(at.point - mean, y_axis) / x_axis.len_sq();
     double const terms[unknowns] = {x * x, 2.0 * x * y, y * y, 2.0 * x, 2.0 * y};
@@ -137,22 +137,22 @@ class general_intersector {
     take_help(help);
     for (int side : {0, 1}) add_singular_points(side);
     for (suspect_cell const& cell : seeds.nearly_parallel) examine(cell.middle, 1.5 * cell.size);
-    for (pair_point const& seed : seeds.on_both) {
+    for (pair_place const& seed : seeds.on_both) {
       if (distinct(seed)) {
         crossings_.push_back(seed);
       } else {
         examine(seed, contact_length * pair_.form(seed).scale);
       }
     }
-    std::ranges::stable_partition(crossings_, [&](pair_point const& seed) { return region_ >> seed.point; });
-    for (pair_point const& seed : crossings_) trace_from(seed);
+    std::ranges::stable_partition(crossings_, [&](pair_place const& seed) { return region_ >> seed.point; });
+    for (pair_place const& seed : crossings_) trace_from(seed);
     return records();
   }
 
  private:
   void take_help(std::span<help_point const> help) {
     for (help_point const& point : help) {
-      pair_point near;
+      pair_place near;
       for (int side : {0, 1}) {
         QELpar_pos const& uv = side == 0 ? point.uv1 : point.uv2;
         bool const given = uv.u != QELnull && uv.v != QELnull &&
@@ -176,7 +176,7 @@ class general_intersector {
     QELinterval const range = shape.natural_range(u_direction);
     for (double u : {range.start_pt(), range.end_pt()}) {
       if (std::fabs(u) >= d3_large_value || !shape.singular_u(u)) continue;
-      pair_point at;
+      pair_place at;
       at.point = at.foot[side].point = shape.eval_position({u, 0.0});
       at.foot[side].uv = {u, 0.0};
       surface_foot const foot = pair_.surf(1 - side).find_foot(at.point);
@@ -192,7 +192,7 @@ class general_intersector {
   }
 
   // Whether the surfaces part by more than the tolerance before they can meet again.
-  bool distinct(pair_point const& at) const {
+  bool distinct(pair_place const& at) const {
     double const sine = at.sine();
     if (sine > distinct_sine) return true;
     return sine > least_sine && sine * sine > 4.0 * std::fabs(pair_.form(at).strong_bend) * pair_.tolerance();
@@ -200,12 +200,12 @@ class general_intersector {
 
   // ---- Where the normals are parallel
 
-  void examine(pair_point const& start, double reach) {
-    std::optional<pair_point> floor = pair_.valley_floor(start, start.point);
+  void examine(pair_place const& start, double reach) {
+    std::optional<pair_place> floor = pair_.valley_floor(start, start.point);
     if (floor && !same_point(floor->point, start.point, reach)) floor.reset();
     if (floor && pair_.touching(*floor) && follow_contact(*floor)) return;
 
-    std::optional<pair_point> turn = pair_.turning_point(floor.value_or(start), reach);
+    std::optional<pair_place> turn = pair_.turning_point(floor.value_or(start), reach);
     if (!turn && floor) turn = pair_.turning_point(start, reach);
     if (!turn || std::ranges::any_of(turns_, [&](QELposition const& seen) { return seen == turn->point; })) return;
     turns_.push_back(turn->point);
@@ -218,16 +218,16 @@ class general_intersector {
   }
 
   // True if the surfaces touch along a curve through the point.
-  bool follow_contact(pair_point at) {
+  bool follow_contact(pair_place at) {
     gap_form const form = pair_.form(at);
     // Near where a crossing branch runs into such a curve, the gap is within tolerance over a wide patch.
     if (on_known_curve(at.point, std::cbrt(pair_.tolerance() * form.scale * form.scale) * 4.0)) return true;
     if (tracer_.holds(at, true)) return true;
     auto const goes_on = [&](double sense) {
-      pair_point from = at;
+      pair_place from = at;
       for (int i = 0; i < 2; ++i) {
         QELposition const estimate = from.point + (0.5 * sense * contact_length * form.scale) * from.tangent;
-        std::optional<pair_point> const next = pair_.valley_floor(from, estimate, from.tangent);
+        std::optional<pair_place> const next = pair_.valley_floor(from, estimate, from.tangent);
         if (!next || !pair_.touching(*next) || next->sine() > 100.0 * pair_.tolerance() / form.scale) return false;
         from = *next;
       }
@@ -238,19 +238,19 @@ class general_intersector {
     return true;
   }
 
-  void add_crossing_near(pair_point const& centre, QELvector const& offset) {
-    pair_point const near = pair_.feet_of(centre.point + offset, centre);
-    std::optional<pair_point> const found = pair_.nearest_crossing(near);
+  void add_crossing_near(pair_place const& centre, QELvector const& offset) {
+    pair_place const near = pair_.feet_of(centre.point + offset, centre);
+    std::optional<pair_place> const found = pair_.nearest_crossing(near);
     if (found && distinct(*found)) crossings_.push_back(*found);
   }
 
   // The loop round a summit, or the two bends beside a saddle.
-  void seed_near_miss(pair_point const& turn, gap_form const& form) {
+  void seed_near_miss(pair_place const& turn, gap_form const& form) {
     for (auto const& [direction, bend] : {std::pair(form.strong, form.strong_bend), {form.weak, form.weak_bend}}) {
       double const reach = bend == 0.0 ? 0.0 : orvo_sqrt(-2.0 * turn.gap() / bend);
       if (reach == 0.0 || reach > form.scale) continue;
       for (double sense : {-1.0, 1.0}) {
-        std::optional<pair_point> const found =
+        std::optional<pair_place> const found =
             pair_.nearest_crossing(pair_.feet_of(turn.point + sense * reach * direction, turn));
         if (found) crossings_.push_back(*found);
       }
@@ -258,7 +258,7 @@ class general_intersector {
     }
   }
 
-  void seed_round_node(pair_point const& node, gap_form const& form) {
+  void seed_round_node(pair_place const& node, gap_form const& form) {
     constexpr double ring_fraction = 0.05;
     for (int which : {0, 1}) {
       for (double sense : {-1.0, 1.0})
@@ -266,9 +266,9 @@ class general_intersector {
     }
   }
 
-  void trace_from(pair_point const& near) {
+  void trace_from(pair_place const& near) {
     if (tracer_.holds(near, false)) return;
-    std::optional<pair_point> seed = pair_.nearest_crossing(near);
+    std::optional<pair_place> seed = pair_.nearest_crossing(near);
     if (!seed || seed->sine() <= least_sine || on_known_curve(seed->point, QELresfit) ||
         !tracer_.bring_within_bounds(*seed) || tracer_.find_terminator(*seed) || tracer_.holds(*seed, false)) {
       return;
@@ -279,7 +279,7 @@ class general_intersector {
   // ---- Records
 
   bool enters_region(traced_branch const& branch) const {
-    return std::ranges::adjacent_find(branch.samples, [&](pair_point const& a, pair_point const& b) {
+    return std::ranges::adjacent_find(branch.samples, [&](pair_place const& a, pair_place const& b) {
              return box_of_flat_stretch(a.point, b.point) && region_;
            }) != branch.samples.end();
   }
@@ -299,7 +299,7 @@ class general_intersector {
     }
     double const start = path->foot_param(branch.samples.front().point);
     double end = start;
-    for (pair_point const& at : branch.samples) end = path->foot_param(at.point, end);
+    for (pair_place const& at : branch.samples) end = path->foot_param(at.point, end);
     if (!branch.loop) path->limit({start, end});
     auto record = std::make_unique<surf_surf_int>(std::move(path), nullptr, branch.terms[0], branch.terms[1]);
     record->start_param = start;
@@ -323,7 +323,7 @@ class general_intersector {
       append_records(list, std::move(record));
     }
     for (branch_terminator const& node : store_.terminators) {
-      pair_point at = node.at;
+      pair_place at = node.at;
       if (node.term->use_count() > 1 || !(region_ >> at.point) || !tracer_.bring_within_bounds(at) ||
           on_known_curve(at.point, QELresfit) || tracer_.holds(at, true)) {
         continue;
@@ -337,10 +337,10 @@ class general_intersector {
 
   QELbox region_;
   std::span<exact_curve const> known_;
-  surface_pair pair_;
+  offset_pair pair_;
   branch_store store_;
   branch_tracer tracer_;
-  std::vector<pair_point> crossings_;
+  std::vector<pair_place> crossings_;
   std::vector<QELposition> turns_;
 };
 

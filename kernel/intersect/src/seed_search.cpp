@@ -39,7 +39,7 @@ constexpr int edge_ends[2][2][2] = {{{0, 1}, {2, 3}}, {{0, 2}, {1, 3}}};
 
 class searcher {
  public:
-  searcher(surface_pair const& pair, int side, QELbox const& box, intersection_seeds& seeds)
+  searcher(offset_pair const& pair, int side, QELbox const& box, intersection_seeds& seeds)
       : pair_(pair),
         side_(side),
         searched_(pair.surf(side)),
@@ -125,8 +125,8 @@ class searcher {
     return made;
   }
 
-  pair_point as_pair_point(node const& at) const {
-    pair_point made;
+  pair_place as_pair_place(node const& at) const {
+    pair_place made;
     made.point = at.point;
     QELvector const area = cross(at.rate[u_direction], at.rate[v_direction]);
     bool const singular = area.is_zero(QELresnor * (at.rate[u_direction].len_sq() + at.rate[v_direction].len_sq()));
@@ -138,7 +138,7 @@ class searcher {
   }
 
   void note(node const& at) {
-    if (at.distance <= tolerance_) seeds_.on_both.push_back(as_pair_point(at));
+    if (at.distance <= tolerance_) seeds_.on_both.push_back(as_pair_place(at));
   }
 
   // ---- Cells
@@ -257,13 +257,13 @@ class searcher {
     }
     if (has_width && may_level(corners, u_direction) && may_level(corners, v_direction)) {
       node const middle = located_at(interpolate(0.5, corners[0]->uv, corners[3]->uv), *corners[0]);
-      seeds_.nearly_parallel.push_back({as_pair_point(middle), size});
+      seeds_.nearly_parallel.push_back({as_pair_place(middle), size});
     }
   }
 
   bool coincides(cell const& corners) {
     node const middle = located_at(interpolate(0.43, corners[0]->uv, corners[3]->uv), *corners[0]);
-    pair_point const at = as_pair_point(middle);
+    pair_place const at = as_pair_place(middle);
     if (std::fabs(middle.height) > tolerance_ || at.sine() > coincident_sine) return false;
     // Beyond the other's edge there is nothing to find either.
     if (middle.distance <= tolerance_) seeds_.coincident_at = at;
@@ -324,7 +324,7 @@ class searcher {
     }
   }
 
-  surface_pair const& pair_;
+  offset_pair const& pair_;
   int side_;
   surface const& searched_;
   surface const& other_;
@@ -340,7 +340,7 @@ class searcher {
 };
 
 // The surface to which distances are the simpler is left to be the other one.
-int searched_side(surface_pair const& pair) {
+int searched_side(offset_pair const& pair) {
   auto const awkwardness = [](surface const& shape) {
     if (shape.parametric()) return d3_large_value;
     if (!SUR_is_cone(shape)) return static_cast<double>(shape.type());
@@ -353,7 +353,7 @@ int searched_side(surface_pair const& pair) {
 
 }  // namespace
 
-intersection_seeds find_seeds(surface_pair const& pair, QELbox const& box) {
+intersection_seeds find_seeds(offset_pair const& pair, QELbox const& box) {
   intersection_seeds seeds;
   int const side = searched_side(pair);
   searcher(pair, side, box, seeds).search_all();

@@ -6,18 +6,18 @@
 #include <optional>
 #include <vector>
 
-#include "kernel/intersect/src/surface_pair.hpp"
+#include "kernel/intersect/src/offset_pair.hpp"
 
 struct suspect_cell {
-  pair_point middle;
+  pair_place middle;
   double size;
 };
 
 struct intersection_seeds {
-  std::vector<pair_point> on_both;
+  std::vector<pair_place> on_both;
   std::vector<suspect_cell> nearly_parallel;
-  std::optional<pair_point> coincident_at;
+  std::optional<pair_place> coincident_at;
 };
 
 // The surfaces are not offset, and the box is finite.
-intersection_seeds find_seeds(surface_pair const& pair, QELbox const& box);
+intersection_seeds find_seeds(offset_pair const& pair, QELbox const& box);

@@ -14,7 +14,7 @@ namespace {
 constexpr double unbounded_extent = 1e4;
 constexpr double tangent_sine = 1e-6;
 
-surface_pair pair_of(SSI const& solver) {
+offset_pair pair_of(SSI const& solver) {
   return {solver.bsf(0)->sf(),
           solver.bsf(1)->sf(),
           solver.box().finite() && !solver.box().empty() ? solver.box().diagonal() : unbounded_extent,
@@ -23,7 +23,7 @@ surface_pair pair_of(SSI const& solver) {
           solver.offset(1)};
 }
 
-branch_tracer tracer_of(SSI const& solver, surface_pair const& pair, pair_point const& start, branch_store& store) {
+branch_tracer tracer_of(SSI const& solver, offset_pair const& pair, pair_place const& start, branch_store& store) {
   // A branch that runs off to infinity must be stopped somewhere.
   QELbox const box = solver.box().finite() && !solver.box().empty()
                          ? solver.box()
@@ -31,14 +31,14 @@ branch_tracer tracer_of(SSI const& solver, surface_pair const& pair, pair_point 
   return {pair, solver.bsf(0)->box(), solver.bsf(1)->box(), box, store};
 }
 
-pair_point point_of(surface_pair const& pair, SSI_FVAL const& value) {
+pair_place point_of(offset_pair const& pair, SSI_FVAL const& value) {
   return pair.at(value.svec(0).uv(), value.svec(1).uv());
 }
 
 // Whether there was a point to move to.
-bool move_to(SSI_FVAL& value, surface_pair const& pair, std::optional<pair_point> const& found) {
+bool move_to(SSI_FVAL& value, offset_pair const& pair, std::optional<pair_place> const& found) {
   if (!found) return false;
-  pair_point at = *found;
+  pair_place at = *found;
   for (int side : {0, 1}) {
     // Settling leaves the parameters on an analytic surface one small step behind.
     surface const& shape = pair.surf(side);
@@ -72,8 +72,8 @@ double SSI_FVAL::gradient_measure() const { return cross(svecs_[0].N(), svecs_[1
 
 bool SSI_FVAL::relax(QELposition const& point, QELunit_vector const& plane_normal) {
   if (!evaluated() || plane_normal.is_zero()) return false;
-  surface_pair const pair = pair_of(*owner_);
-  pair_point const start = point_of(pair, *this);
+  offset_pair const pair = pair_of(*owner_);
+  pair_place const start = point_of(pair, *this);
   QELposition const estimate = start.point + dot(point - start.point, plane_normal) * plane_normal;
   return move_to(*this, pair, pair.cross_plane(start, estimate, plane_normal, true));
 }
@@ -97,14 +97,14 @@ SSI::~SSI() = default;
 
 SSI_FVAL* SSI::nearpoint(SSI_FVAL& value) const {
   if (!value.evaluated()) return nullptr;
-  surface_pair const pair = pair_of(*this);
+  offset_pair const pair = pair_of(*this);
   return move_to(value, pair, pair.nearest_crossing(point_of(pair, value))) ? &value : nullptr;
 }
 
 SSI_FVAL* SSI::turning_point(SSI_FVAL& value) const {
   if (!value.evaluated()) return nullptr;
-  surface_pair const pair = pair_of(*this);
-  pair_point const start = point_of(pair, value);
+  offset_pair const pair = pair_of(*this);
+  pair_place const start = point_of(pair, value);
   return move_to(value, pair, pair.turning_point(start, pair.extent() + pair.form(start).scale)) ? &value : nullptr;
 }
 
@@ -115,8 +115,8 @@ HELP_POINT* SSI::add(SSI_FVAL const& value, help_point_type type) {
   added.fval.overwrite_svecs(value.svec(0).uv(), value.svec(1).uv());
   if (type == help_plain) return &added;
 
-  surface_pair const pair = pair_of(*this);
-  pair_point at = point_of(pair, value);
+  offset_pair const pair = pair_of(*this);
+  pair_place at = point_of(pair, value);
   if (type == help_terminator || at.sine() <= tangent_sine) {
     tracer_of(*this, pair, at, *traced_).add_terminator(at);
     return &added;
@@ -137,8 +137,8 @@ std::vector<HELP_POINT*> SSI::help_points(help_point_type type) {
 
 void SSI::explore_help_point(HELP_POINT const* start, explore_direction direction) {
   if (!start || start->type == help_terminator || !start->fval.evaluated()) return;
-  surface_pair const pair = pair_of(*this);
-  std::optional<pair_point> seed = pair.nearest_crossing(point_of(pair, start->fval));
+  offset_pair const pair = pair_of(*this);
+  std::optional<pair_place> seed = pair.nearest_crossing(point_of(pair, start->fval));
   if (!seed || seed->sine() <= tangent_sine) return;
   branch_tracer tracer = tracer_of(*this, pair, *seed, *traced_);
   tracer.admit(*seed);
@@ -148,7 +148,7 @@ void SSI::explore_help_point(HELP_POINT const* start, explore_direction directio
 }
 
 surf_surf_list SSI::make_curves() {
-  surface_pair const pair = pair_of(*this);
+  offset_pair const pair = pair_of(*this);
   surf_surf_list records;
   for (traced_branch const& branch : std::exchange(traced_->branches, {})) {
     surf_surf_list record = tracer_of(*this, pair, branch.samples.front(), *traced_).make_record(branch);

@@ -17,7 +17,7 @@ struct pair_foot {
   QELvector rate[2];
 };
 
-struct pair_point {
+struct pair_place {
   QELposition point;
   pair_foot foot[2];
   QELunit_vector tangent;  // Set by the tracer.
@@ -41,11 +41,11 @@ struct gap_form {
   QELunit_vector asymptote(int which) const;
 };
 
-class surface_pair {
+class offset_pair {
  public:
   // The extent is the size of the region of interest.
-  surface_pair(surface const& first, surface const& second, double extent, double tolerance, double first_offset = 0.0,
-               double second_offset = 0.0);
+  offset_pair(surface const& first, surface const& second, double extent, double tolerance, double first_offset = 0.0,
+              double second_offset = 0.0);
 
   surface const& surf(int side) const { return *surfaces_[side]; }
   double offset(int side) const { return offsets_[side]; }
@@ -53,20 +53,20 @@ class surface_pair {
   double tolerance() const { return tolerance_; }
 
   // The point is midway between the feet.
-  pair_point at(QELpar_pos const& first_uv, QELpar_pos const& second_uv) const;
+  pair_place at(QELpar_pos const& first_uv, QELpar_pos const& second_uv) const;
   // With the feet that those of `near` lead to.
-  pair_point feet_of(QELposition const& point, pair_point const& near) const;
-  gap_form form(pair_point const& at) const;
-  bool touching(pair_point const& at) const { return same_point(at.foot[0].point, at.foot[1].point, tolerance_); }
+  pair_place feet_of(QELposition const& point, pair_place const& near) const;
+  gap_form form(pair_place const& at) const;
+  bool touching(pair_place const& at) const { return same_point(at.foot[0].point, at.foot[1].point, tolerance_); }
 
   // Where the intersection crosses a plane, from a close estimate on that plane. With `patient` it may be a poor one.
-  std::optional<pair_point> cross_plane(pair_point const& near, QELposition const& estimate,
+  std::optional<pair_place> cross_plane(pair_place const& near, QELposition const& estimate,
                                         QELunit_vector const& plane_normal, bool patient = false) const;
-  std::optional<pair_point> nearest_crossing(pair_point const& near) const;
+  std::optional<pair_place> nearest_crossing(pair_place const& near) const;
   // Where the normals are parallel, no farther away than the reach.
-  std::optional<pair_point> turning_point(pair_point const& near, double reach) const;
+  std::optional<pair_place> turning_point(pair_place const& near, double reach) const;
   // Where the gap is stationary across a direction; across its own weak direction if that is null.
-  std::optional<pair_point> valley_floor(pair_point const& near, QELposition const& estimate,
+  std::optional<pair_place> valley_floor(pair_place const& near, QELposition const& estimate,
                                          QELunit_vector const& along = null_unitvec) const;
 
  private:
@@ -74,7 +74,7 @@ class surface_pair {
   void project(int side, pair_foot& foot, QELposition const& point) const;
   void slide(int side, pair_foot& foot, QELposition const& point) const;
   void follow(int side, pair_foot& foot, QELposition const& point) const;
-  std::optional<pair_point> settle(pair_point at, QELposition const& estimate, QELunit_vector plane_normal,
+  std::optional<pair_place> settle(pair_place at, QELposition const& estimate, QELunit_vector plane_normal,
                                    int max_iterations) const;
 
   surface const* surfaces_[2];

@@ -1,4 +1,4 @@
-#include "kernel/intersect/src/surface_pair.hpp"
+#include "kernel/intersect/src/offset_pair.hpp"
 
 #include <algorithm>
 #include <cmath>
@@ -19,7 +19,7 @@ constexpr double noisy_tangent_sine = 1e-7;
 constexpr double least_extent = 1.0;  // A small box makes the surfaces no more curved.
 
 // The gradient of the gap, near a tangency.
-QELvector gap_slope(pair_point const& at) {
+QELvector gap_slope(pair_place const& at) {
   QELunit_vector const& normal = at.foot[0].normal;
   return -std::copysign(1.0, dot(normal, at.foot[1].normal)) * perpendicular_part(at.foot[1].normal, normal);
 }
@@ -28,7 +28,7 @@ QELvector at_most(double length, QELvector const& move) {
   return move.is_zero(length) ? move : (length / move.len()) * move;
 }
 
-bool has_normals(pair_point const& at) { return at.foot[0].normal.len_sq() > 0.5 && at.foot[1].normal.len_sq() > 0.5; }
+bool has_normals(pair_place const& at) { return at.foot[0].normal.len_sq() > 0.5 && at.foot[1].normal.len_sq() > 0.5; }
 
 }  // namespace
 
@@ -40,8 +40,8 @@ QELunit_vector gap_form::asymptote(int which) const {
   return normalise(weak + (which == 0 ? 1.0 : -1.0) * orvo_sqrt(-weak_bend / strong_bend) * strong);
 }
 
-surface_pair::surface_pair(surface const& first, surface const& second, double extent, double tolerance,
-                           double first_offset, double second_offset)
+offset_pair::offset_pair(surface const& first, surface const& second, double extent, double tolerance,
+                         double first_offset, double second_offset)
     : surfaces_{&first, &second},
       parametric_{first.parametric(), second.parametric()},
       offsets_{first_offset, second_offset},
@@ -55,7 +55,7 @@ surface_pair::surface_pair(surface const& first, surface const& second, double e
   }
 }
 
-void surface_pair::evaluate(int side, pair_foot& foot) const {
+void offset_pair::evaluate(int side, pair_foot& foot) const {
   surface const& shape = surf(side);
   double const offset = offsets_[side];
   surface_derivs derivs;
@@ -75,7 +75,7 @@ void surface_pair::evaluate(int side, pair_foot& foot) const {
   foot.has_rates = true;
 }
 
-void surface_pair::project(int side, pair_foot& foot, QELposition const& point) const {
+void offset_pair::project(int side, pair_foot& foot, QELposition const& point) const {
   surface_foot const found = surf(side).find_foot(point, foot.uv, {.beyond_edges = true});
   foot.uv = found.uv;
   foot.normal = found.normal;
@@ -84,7 +84,7 @@ void surface_pair::project(int side, pair_foot& foot, QELposition const& point) 
 }
 
 // Moves a spline's foot in its tangent plane, without evaluating.
-void surface_pair::slide(int side, pair_foot& foot, QELposition const& point) const {
+void offset_pair::slide(int side, pair_foot& foot, QELposition const& point) const {
   constexpr double damping = 1e-14;  // For a pole, where one rate vanishes.
   auto const& [du, dv] = foot.rate;
   double const extra = damping * std::min(du.len_sq(), dv.len_sq()) + damping * damping * (du.len_sq() + dv.len_sq());
@@ -102,15 +102,15 @@ void surface_pair::slide(int side, pair_foot& foot, QELposition const& point) co
 }
 
 // A spline's foot converges along with the point, at one evaluation a step.
-void surface_pair::follow(int side, pair_foot& foot, QELposition const& point) const {
+void offset_pair::follow(int side, pair_foot& foot, QELposition const& point) const {
   if (!parametric_[side]) return project(side, foot, point);
   if (!foot.has_rates) evaluate(side, foot);
   slide(side, foot, point);
   evaluate(side, foot);
 }
 
-pair_point surface_pair::at(QELpar_pos const& first_uv, QELpar_pos const& second_uv) const {
-  pair_point made;
+pair_place offset_pair::at(QELpar_pos const& first_uv, QELpar_pos const& second_uv) const {
+  pair_place made;
   made.foot[0].uv = first_uv;
   made.foot[1].uv = second_uv;
   for (int side : {0, 1}) evaluate(side, made.foot[side]);
@@ -118,14 +118,14 @@ pair_point surface_pair::at(QELpar_pos const& first_uv, QELpar_pos const& second
   return made;
 }
 
-pair_point surface_pair::feet_of(QELposition const& point, pair_point const& near) const {
-  pair_point made = near;
+pair_place offset_pair::feet_of(QELposition const& point, pair_place const& near) const {
+  pair_place made = near;
   made.point = point;
   for (int side : {0, 1}) project(side, made.foot[side], point);
   return made;
 }
 
-gap_form surface_pair::form(pair_point const& at) const {
+gap_form offset_pair::form(pair_place const& at) const {
   constexpr double least_stretch = 1e-6;
   QELunit_vector const& normal = at.foot[0].normal;
   QELunit_vector const x = any_perpendicular(normal);
@@ -158,8 +158,8 @@ gap_form surface_pair::form(pair_point const& at) const {
 }
 
 // A null plane normal follows the tangent.
-std::optional<pair_point> surface_pair::settle(pair_point at, QELposition const& estimate, QELunit_vector plane_normal,
-                                               int max_iterations) const {
+std::optional<pair_place> offset_pair::settle(pair_place at, QELposition const& estimate, QELunit_vector plane_normal,
+                                              int max_iterations) const {
   bool const steered = plane_normal.is_zero();
   double const noise = rounding * (1.0 + estimate.from_origin().len());
   at.point = estimate;
@@ -200,24 +200,24 @@ std::optional<pair_point> surface_pair::settle(pair_point at, QELposition const&
   return std::nullopt;
 }
 
-std::optional<pair_point> surface_pair::cross_plane(pair_point const& near, QELposition const& estimate,
-                                                    QELunit_vector const& plane_normal, bool patient) const {
+std::optional<pair_place> offset_pair::cross_plane(pair_place const& near, QELposition const& estimate,
+                                                   QELunit_vector const& plane_normal, bool patient) const {
   return settle(near, estimate, plane_normal, patient ? patient_iterations : quick_iterations);
 }
 
-std::optional<pair_point> surface_pair::nearest_crossing(pair_point const& near) const {
+std::optional<pair_place> offset_pair::nearest_crossing(pair_place const& near) const {
   // So close to a tangency the exact curve may be far away or missing, though the point is on both surfaces.
   bool const on_both = touching(near) && has_normals(near);
-  std::optional<pair_point> found = settle(near, near.point, null_unitvec, patient_iterations);
+  std::optional<pair_place> found = settle(near, near.point, null_unitvec, patient_iterations);
   if (on_both && near.sine() < std::sqrt(tolerance_) && !(found && same_point(found->point, near.point, tolerance_)))
     return near;
   return found;
 }
 
-std::optional<pair_point> surface_pair::turning_point(pair_point const& near, double reach) const {
+std::optional<pair_place> offset_pair::turning_point(pair_place const& near, double reach) const {
   constexpr double resting_move = 1e-10;
-  pair_point at = near;
-  std::optional<pair_point> best;
+  pair_place at = near;
+  std::optional<pair_place> best;
   for (int i = 0; i < patient_iterations; ++i) {
     project(0, at.foot[0], at.point);
     project(1, at.foot[1], at.foot[0].point);
@@ -241,10 +241,10 @@ std::optional<pair_point> surface_pair::turning_point(pair_point const& near, do
   return best;
 }
 
-std::optional<pair_point> surface_pair::valley_floor(pair_point const& near, QELposition const& estimate,
-                                                     QELunit_vector const& along) const {
+std::optional<pair_place> offset_pair::valley_floor(pair_place const& near, QELposition const& estimate,
+                                                    QELunit_vector const& along) const {
   constexpr int max_iterations = 20;
-  pair_point at = near;
+  pair_place at = near;
   at.point = estimate;
   for (int i = 0; i < max_iterations; ++i) {
     project(0, at.foot[0], at.point);
