@@ -4,12 +4,14 @@
 #include "kernel/base/vector.hpp"
 
 class ATTRIB_CONST_ROUND;
+class COEDGE;
 class SSI;
 class SSI_FVAL;
 class SVEC;
 class segend;
 class surface;
 struct HELP_POINT;
+struct surface_foot;
 
 // Makes the section, which may be null, an entry or exit point. One that has shrunk to a point sets `terminator`
 // instead, and one that the spine misses sets `rejected`; both then give null.
@@ -31,3 +33,7 @@ QELposition compute_lop_help_point(ATTRIB_CONST_ROUND* round);
 
 // The marcher's evaluator on one support.
 SVEC& support_svec(SSI_FVAL& value, ATTRIB_CONST_ROUND const* round, bool left);
+// Whether the round is on an edge, and rests on that edge's own left and right faces.
+bool between_own_faces(ATTRIB_CONST_ROUND* round);
+// The foot of a point on the surface of a coedge's face, guided by the coedge's parameter curve at t if it has one.
+surface_foot foot_beside_coedge(surface const& sf, QELposition const& point, COEDGE const* coedge, double t);

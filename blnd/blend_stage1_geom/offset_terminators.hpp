@@ -12,3 +12,6 @@ SSI_FVAL* complete_terminator(SSI_FVAL& value, double* measure = nullptr);
 
 // Adds a terminator if the faces are tangent at that end of the round's edge; otherwise null.
 HELP_POINT* check_for_terminator(ATTRIB_CONST_ROUND* round, bool at_start, SSI& ssi);
+
+// Completes the marcher's working value and adds it as a terminator; null if it cannot be completed.
+HELP_POINT* add_completed_terminator(SSI& ssi);

@@ -64,7 +64,7 @@ class blend_spl_sur : public spl_sur {
   bool extend_approx_sf_v(double from, double to, opt_ref<QELbox const> region = NULL_REF);
   bool approximated() const { return approximated_; }
 
-  // Whether extension may widen the section beyond a spring. Both sides may at first.
+  // Whether extension may widen the section beyond a spring. Both sides may at first; it is not saved.
   bool may_extend(blend_surface_side side) const { return may_extend_[side]; }
   void set_may_extend(bool low_u, bool high_u) { may_extend_ = {low_u, high_u}; }
 

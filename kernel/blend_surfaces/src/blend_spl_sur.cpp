@@ -188,7 +188,6 @@ void blend_spl_sur::save_blend() const {
   for (blend_support const& side : supports_) side.save();
   save_curve(&def_curve());
   write_interval(legal_range_);
-  for (bool const allowed : may_extend_) write_logical(allowed);
 }
 
 void blend_spl_sur::restore_blend() {
@@ -198,7 +197,6 @@ void blend_spl_sur::restore_blend() {
   if (!defining) restore_failed("a blend surface has no defining curve");
   set_def_curve(*defining);
   legal_range_ = read_interval();
-  for (bool& allowed : may_extend_) allowed = read_logical();
   approximated_ = !v_range().empty();
 }
 

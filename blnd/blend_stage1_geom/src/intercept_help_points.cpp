@@ -1,0 +1,168 @@
+#include "blnd/blend_stage1_geom/intercept_help_points.hpp"
+
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_stage1_geom/intercept_iteration.hpp"
+#include "blnd/blend_stage1_geom/offset_help_points.hpp"
+#include "blnd/blend_stage1_geom/offset_terminators.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/intersect/ssi.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace {
+
+blend_edge* graph_edge(EDGE const* edge) {
+  return edge && current_blend_graph() ? current_blend_graph()->find_edge(edge) : nullptr;
+}
+
+std::unique_ptr<surface> outward_surface(FACE const* face) {
+  return face->geometry()->trans_surface(NULL_REF, face->sense() == REVERSED);
+}
+
+bool has_creases(surface const& sf) {
+  return !sf.discontinuities(u_direction, 1).empty() || !sf.discontinuities(v_direction, 1).empty();
+}
+
+// Not where the spine simply goes on, nor where a vertex blend or a corner decides its end.
+bool ends_at_intercept(blend_edge const* blended, bool at_start) {
+  blend_edge const* const neighbour = blended->neighbour((blended->sense == REVERSED) == at_start);
+  int const technology = bl_new_technology.count();
+  if (neighbour && (neighbour == blended || !version_at_least(15, 0, 0)) && (technology == 1 || technology > 2) &&
+      neighbour->left_face(false) == blended->left_face(false) &&
+      neighbour->left_face(true) == blended->left_face(true)) {
+    return false;
+  }
+  ATTRIB_VBLEND const* const corner = find_vblend_attrib(at_start ? blended->edge->start() : blended->edge->end());
+  if (corner && corner->bl_v_prop() != bl_v_bi_blend && corner->bl_v_prop() != bl_v_roll_on) return false;
+  return version_at_least(13, 0, 0) || !neighbour || !(blended->start_corner || blended->end_corner);
+}
+
+// The walk along the boundary of one support, away from an end of the blended edge.
+class boundary_search {
+ public:
+  boundary_search(COEDGE* coedge, COEDGE const* partner, FACE const* other_face, bool at_end, double offset)
+      : coedge_(coedge),
+        at_end_(at_end),
+        offset_(offset),
+        own_(outward_surface(coedge->face())),
+        other_(outward_surface(other_face)),
+        vertex_(at_end ? coedge->end_pos() : coedge->start_pos()),
+        faces_meet_(partner && partner->face() == other_face),
+        guess_(faces_meet_ ? foot_beside_coedge(*other_, vertex_, partner,
+                                                at_end ? partner->start_param() : partner->end_param())
+                                 .uv
+                           : other_->find_foot(vertex_).uv) {}
+
+  iter_code run() {
+    std::vector<COEDGE*> boundary = ring_of(coedge_);
+    if (!at_end_) std::reverse(boundary.begin() + 1, boundary.end());
+    iter_code status = iter_unknown_failure;
+    for (std::size_t i = 1; i < boundary.size(); ++i) {
+      double const near_end = at_end_ ? boundary[i]->start_param() : boundary[i]->end_param();
+      double const start = i == 1 ? first_guess(boundary[i], near_end) : near_end;
+      status =
+          iterate_to_coed_intercept(boundary[i], start, *own_, *other_, guess_, offset_, offset_, own_uv, other_uv);
+      if (status != (at_end_ ? iter_off_crv_end : iter_off_crv_start)) break;
+      TRACE(blending_module_header, 30, "\nLooping to next coedge");
+      guess_ = other_uv;
+    }
+    TRACE(blending_module_header, 30, "\nFinal return code is %s", iter_code_name[status]);
+    return status;
+  }
+
+  bl_sided_par_pos own_uv;
+  bl_sided_par_pos other_uv;
+
+ private:
+  // Under the ball that would fit between the tangent planes at the vertex.
+  double first_guess(COEDGE const* lateral, double near_end) const {
+    if (!version_at_least(14, 0, 0) || find_ffblend_attrib(lateral->edge()) || !faces_meet_ ||
+        !lateral->edge()->geometry() || has_creases(*own_) || has_creases(*other_)) {
+      return near_end;
+    }
+    QELunit_vector const own = foot_beside_coedge(*own_, vertex_, lateral, near_end).normal;
+    QELunit_vector const other = other_->point_normal(vertex_, guess_);
+    QELunit_vector const along = at_end_ ? coedge_end_dir(coedge_) : coedge_start_dir(coedge_);
+    double const volume = triple_product(own, other, along);
+    if (std::abs(volume) < QELresabs) return near_end;
+    QELposition const centre = vertex_ + (offset_ / volume) * cross(other - own, along);
+    double const t = lateral->oriented_curve()->foot_param(centre, near_end);
+    return lateral->param_range().contains(t, -QELresnor) ? t : near_end;
+  }
+
+  COEDGE* coedge_;
+  bool at_end_;
+  double offset_;
+  std::unique_ptr<surface> own_;
+  std::unique_ptr<surface> other_;
+  QELposition vertex_;
+  bool faces_meet_;
+  QELpar_pos guess_;
+};
+
+HELP_POINT* help_point_on_side(ATTRIB_CONST_ROUND* round, bool left, bool at_start, SSI& ssi, HELP_POINT*& terminator) {
+  COEDGE* const coedge = side_coedge(round->blended_edge(), left);
+  HELP_POINT* found = nullptr;
+  if (coedge && coedge->face() == round->side_face(left) && !terminator) {
+    bool const at_end = at_start != left;
+    COEDGE* const last = seq_coed_actual(coedge, at_end);
+    found = iterate_to_intercept(last, last->partner(), round->side_face(!left), at_end, ssi.offset(0),
+                                 left == round->convex(), ssi, terminator);
+  }
+  char const* const end_name = at_start ? "start" : "end";
+  char const* const side_name = left ? "left" : "right";
+  if (found) {
+    TRACE(blending_module_header, 30, "\nAdding %s %s help point at %g %g %g\n", end_name, side_name,
+          found->fval.P().x(), found->fval.P().y(), found->fval.P().z());
+  } else {
+    TRACE(blending_module_header, 30, "\nNo %s %s help point found", end_name, side_name);
+  }
+  return found;
+}
+
+}  // namespace
+
+HELP_POINT* add_intercept_help_points(ATTRIB_CONST_ROUND* round, bool at_start, SSI& ssi, HELP_POINT*& terminator) {
+  EDGE const* const edge = round->blended_edge();
+  blend_edge const* const blended = graph_edge(edge);
+  if (!blended || !ends_at_intercept(blended, at_start)) return nullptr;
+  HELP_POINT* const left = help_point_on_side(round, true, at_start, ssi, terminator);
+  HELP_POINT* const right = help_point_on_side(round, false, at_start, ssi, terminator);
+  if (!left || !right) return left ? left : right;
+  QELunit_vector const along = at_start ? edge_start_dir(edge) : edge_end_dir(edge);
+  return (dot(left->fval.P() - right->fval.P(), along) > 0.0) == at_start ? left : right;
+}
+
+HELP_POINT* iterate_to_intercept(COEDGE* coedge, COEDGE* partner, FACE* other_face, bool at_end, double offset,
+                                 bool first_is_own, SSI& ssi, HELP_POINT*& terminator) {
+  if (coedge->next() == coedge) return nullptr;
+  boundary_search search(coedge, partner, other_face, at_end, offset);
+  iter_code const status = search.run();
+  if (status != iter_success && status != iter_terminator) return nullptr;
+
+  SSI_FVAL& value = ssi.fval();
+  for (bool const own : {true, false}) {
+    bl_sided_par_pos const& uv = own ? search.own_uv : search.other_uv;
+    value.svec(own == first_is_own ? 0 : 1).overwrite(uv, uv.u_side, uv.v_side);
+  }
+  if (status == iter_terminator) {
+    if (HELP_POINT* const added = add_completed_terminator(ssi)) terminator = added;
+    return nullptr;
+  }
+  if (!complete_help_point(value)) return nullptr;
+  // The spine runs with the coedge on the marcher's first surface if the round is convex, and against it otherwise.
+  bool const runs_with_spine = first_is_own == (offset < 0.0);
+  return at_end == runs_with_spine ? ssi.add_exit_point(value) : ssi.add_entry_point(value);
+}
+
+COEDGE* seq_coed_actual(COEDGE* coedge, bool at_end) {
+  blend_edge const* const blended = coedge ? graph_edge(coedge->edge()) : nullptr;
+  if (!blended) return coedge;
+  bool const against = (coedge->sense() == FORWARD) == (blended->sense == REVERSED);
+  return blended->left_coedge_actual(against == at_end, coedge != blended->left_coedge(false));
+}

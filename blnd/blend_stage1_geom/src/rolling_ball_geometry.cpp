@@ -1,0 +1,288 @@
+#include "blnd/blend_stage1_geom/rolling_ball_geometry.hpp"
+
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_stage1/sections.hpp"
+#include "blnd/blend_stage1_geom/blend_surface_extension.hpp"
+#include "blnd/blend_stage1_geom/offset_help_points.hpp"
+#include "blnd/blend_stage1_geom/offset_intersection.hpp"
+#include "blnd/blend_stage1_geom/spine_repair.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
+#include "kernel/geometry/cross_surface.hpp"
+#include "kernel/geometry/intcurve.hpp"
+#include "kernel/model/blend_edit.hpp"
+#include "kernel/model/deletion.hpp"
+#include "kernel/model/save_restore.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/splines/bs2_curve.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace {
+
+constexpr double open_margin = 2.0;    // round the faces, and past an open end, in radii
+constexpr double closed_margin = 5.0;  // round each face of a round that has no open end
+
+bool is_ring(EDGE const* edge) { return edge && edge->start() == edge->end() && edge->periodic(); }
+
+bool has_curve(point_cur const& line) { return line.is_curve() && line.cur(); }
+
+void print_section(char const* title, segend const* section) {
+  orvo_printf("%s: ", title);
+  if (section) section->debug(debug_file_ptr);
+  orvo_printf(section ? "\n" : "None\n");
+}
+
+void dump_spine(curve const& spine) {
+  QELinterval const range = spine.param_range();
+  if (range.finite()) {
+    auto const vertex_at = [&](double t) { return new VERTEX(new APOINT(spine.eval_position(t))); };
+    ENTITY_LIST wire;
+    wire.add(new EDGE(vertex_at(range.start_pt()), vertex_at(range.end_pt()), make_curve(spine)));
+    api_save_entity_list_file("spine.orx", wire);
+    delete_entity(wire[0]);
+  }
+  orvo_printf("\n\tspine made is\n\t\t");
+  spine.debug("\t\t", debug_file_ptr);
+}
+
+class round_maker {
+ public:
+  round_maker(ATTRIB_CONST_ROUND* round, ffblend_geom* given, round_end const& start, round_end const& end)
+      : round_(round), edge_(round->blended_edge()), given_(given), start_(start), end_(end) {}
+
+  ffblend_geom_ptr make() {
+    open_at_vertex_blends();
+    pre_extend_supports();
+    for (bool const left : {true, false}) boxes_[side_on_surface(left)] = get_box(round_, left);
+    QELbox const region = working_box();
+    if (!make_surface(region) || !settle_range(region)) return nullptr;
+    if (blending_module_header.at_least(40)) {
+      orvo_printf("\n\trb_spl made is\n\t\t");
+      blend_->debug("\t\t", debug_file_ptr);
+    }
+    if (round_->radius() < get_fitol(*blend_)) bl_sys_error(BL_BLEND_TOO_BIG, round_->owner());
+    if (blend_->v_closure() == OPEN) extend();
+    move_seam_away_from_edge();
+
+    spline const whole(blend_, round_->convex());
+    point_cur left =
+        make_spring(whole, true, given_ && given_->right_spring.is_curve() ? given_->right_spring.cur() : nullptr);
+    point_cur right = make_spring(whole, false, left.is_curve() ? left.cur() : nullptr);
+    return make_handle<ffblend_geom>(std::move(left), std::move(right), point_cur(blend_->spine(), blend_->v_range()),
+                                     &whole);
+  }
+
+ private:
+  blend_surface_side side_on_surface(bool left) const { return left == round_->convex() ? blend_right : blend_left; }
+
+  // A vertex blend will cut the round back, wherever it ends.
+  void open_at_vertex_blends() {
+    blend_edge* const blended = edge_ && current_blend_graph() ? current_blend_graph()->find_edge(edge_) : nullptr;
+    bool const at_start = blended && vb_at_end(blended, true);
+    bool const at_end = blended && vb_at_end(blended, false);
+    if (blending_module_header.at_least(30)) {
+      auto const word = [](bool value) { return value ? "TRUE" : "FALSE"; };
+      orvo_printf("\n\nmake_rb_blend_geom:\nopen_at_start: %s  open_at_end: %s\n", word(start_.open), word(end_.open));
+      orvo_printf("vb_at_start: %s  vb_at_end: %s\n", word(at_start), word(at_end));
+      orvo_printf("Owner: %s\n", round_->owner() ? round_->owner()->type_name() : "NULL");
+      print_section("start_segend", start_.section);
+      print_section("end_segend", end_.section);
+    }
+    start_.open |= at_start;
+    end_.open |= at_end;
+  }
+
+  void pre_extend_supports() {
+    for (bool const left : {true, false}) {
+      COEDGE* const coedge = edge_ ? side_coedge(edge_, left) : nullptr;
+      if (coedge && coedge->face() == round_->side_face(left)) pre_extend_face_surface(coedge, round_->radius());
+    }
+  }
+
+  QELbox working_box() const {
+    double const radius = round_->radius();
+    if (!start_.open && !end_.open) {
+      return enlarge_box(boxes_[0], closed_margin * radius) & enlarge_box(boxes_[1], closed_margin * radius);
+    }
+    QELbox const common = boxes_[0] & boxes_[1];
+    return enlarge_box(common.empty() ? boxes_[0] | boxes_[1] : common, open_margin * radius);
+  }
+
+  bool make_surface(QELbox const& region) {
+    offset_spine found = get_offset_int(round_, given_, start_.open, end_.open, start_.section, end_.section, region);
+    if (!found.spine) return false;
+    start_.rejected = found.start_rejected;
+    end_.rejected = found.end_rejected;
+    if (blending_module_header.at_least(40)) dump_spine(*found.spine);
+
+    bool const like_edge = is_ring(edge_) && CUR_is_intcurve(*found.spine);
+    if (like_edge) static_cast<intcurve&>(*found.spine).reparam(edge_->start_param(), edge_->end_param());
+    blend_support supports[2];
+    for (bool const left : {true, false}) {
+      pcurve* const spring = (left ? found.left_pcurve : found.right_pcurve).get();
+      if (spring && like_edge) spring->reparam(edge_->start_param(), edge_->end_param());
+      supports[side_on_surface(left)] =
+          blend_support(*oriented_support(round_, left), spring ? spring->cur() : nullptr);
+    }
+    double const offset = round_->convex() ? -round_->radius() : round_->radius();
+    blend_.reset(
+        new rb_blend_spl_sur(supports[0], supports[1], *found.spine, found.spine->param_range(), offset, offset));
+    return true;
+  }
+
+  // From section to section; beyond a missing one, as far as the spine goes in the region.
+  bool settle_range(QELbox const& region) {
+    QELinterval const spine = blend_->spine_range();
+    double const turn = blend_->spine().param_period();
+    bool const from_section = start_.section && !start_.rejected;
+    bool const to_section = end_.section && !end_.rejected;
+    if (!from_section && !to_section) {
+      double seed = turn > 0.0 ? spine.start_pt() : spine.mid_pt();
+      if (round_->lop()) seed = blend_->spine().foot_param(compute_lop_help_point(round_));
+      return blend_->make_approximating_surface(NULL_REF, seed, region);
+    }
+    double from = from_section ? segend_v_param(start_.section, true, blend_.get()) : spine.start_pt();
+    double to = to_section ? segend_v_param(end_.section, false, blend_.get()) : spine.end_pt();
+    if (turn > 0.0) {
+      if (!from_section) from = to - turn;
+      if (!to_section) to = from + turn;
+      if (to <= from + QELresnor) to += turn;
+    }
+    if (!from_section) std::swap(from, to);
+    return blend_->extend_approx_sf_v(from, to, region);
+  }
+
+  void extend() {
+    QELbox run_out;
+    double const reach = open_margin * round_->radius();
+    if (edge_ && start_.open) run_out |= QELbox(edge_->start_pos(), edge_->start_pos() - reach * edge_start_dir(edge_));
+    if (edge_ && end_.open) run_out |= QELbox(edge_->end_pos(), edge_->end_pos() + reach * edge_end_dir(edge_));
+    QELinterval const before = blend_->v_range();
+    extend_open_ends(*blend_, round_, start_, end_, boxes_[0] | run_out, boxes_[1] | run_out);
+    if (blend_->v_range() != before && blend_->v_closure() == OPEN) blend_repair_spine_self_int(*blend_).repair(before);
+  }
+
+  void move_seam_away_from_edge() {
+    if (!edge_ || is_ring(edge_) || blend_->v_closure() != PERIODIC || !CUR_is_intcurve(blend_->spine())) return;
+    double const opposite = blend_->spine().foot_param(edge_mid_pos(edge_)) + 0.5 * blend_->period(v_direction);
+    blend_->move_seam(map_param_into_interval(blend_->v_range(), opposite));
+  }
+
+  bool takes_given_spring(bool left) const {
+    if (!given_ || !has_curve(given_->spring(left))) return false;
+    return !version_at_least(14, 0, 0) || has_curve(given_->spring(!left)) || given_->spring(!left).is_point();
+  }
+
+  // A new periodic spring starts where the opposite one, which may be null, does.
+  point_cur make_spring(spline const& whole, bool left, curve const* opposite) const {
+    blend_surface_side const side = side_on_surface(left);
+    QELinterval const range = blend_->v_range();
+    QELpar_pos const from(side == blend_left ? 0.0 : 1.0, range.start_pt());
+    QELpar_pos const to(from.u, range.end_pt());
+
+    std::unique_ptr<curve> spring;
+    QELinterval own_range = range;
+    if (takes_given_spring(left)) {
+      spring = given_->spring(left).cur()->make_copy();
+      if (version_at_least(14, 0, 0)) own_range = bl_spring_param_range(given_->spring(left), whole, from, to);
+    } else {
+      spring = whole.v_param_line(from.u);
+      if (!spring) return point_cur(whole.eval_position(from), range.start_pt());
+      if (opposite && opposite->periodic() && spring->periodic()) {
+        double const start = opposite->param_range().start_pt();
+        if (std::abs(start - spring->param_range().start_pt()) > QELresnor) spring->split(start);
+      }
+    }
+    bs2_curve_ptr line = bs2_curve_make_line(from, to, own_range);
+    line->set_form(blend_->v_closure());
+    pcurve const on_blend(std::move(line), 0.0, whole);
+
+    blend_support const& support = blend_->support(side);
+    pcurve const on_support(bs2_curve_copy(support.get_bs2_curve()), QELresfit, *support.get_surface());
+    opt_ref<pcurve const> const known = on_support.undefined() ? NULL_REF : opt_ref(on_support);
+    return point_cur(*spring, range, stripc(*spring, *support.get_surface(), known), *support.get_surface(), on_blend,
+                     known);
+  }
+
+  ATTRIB_CONST_ROUND* round_;
+  EDGE* edge_;
+  ffblend_geom* given_;
+  round_end start_;
+  round_end end_;
+  QELbox boxes_[2];  // Of the faces under the surface's first and second supports.
+  use_handle<rb_blend_spl_sur> blend_;
+};
+
+// The tolerance of the edges under a section.
+double section_tolerance(segend const* section) {
+  double tolerance = QELresabs;
+  for (bool const left : {true, false}) {
+    if (COEDGE const* const coedge = entity_cast<TCOEDGE>(section->side_intercept(left).si_ent)) {
+      tolerance = std::max(tolerance, coedge->get_tolerance());
+    }
+  }
+  return tolerance;
+}
+
+}  // namespace
+
+ffblend_geom_ptr make_rb_blend_geom(ATTRIB_CONST_ROUND* round, ffblend_geom* given, bool open_at_start,
+                                    bool open_at_end, segend* start, segend* end) {
+  return round_maker(round, given, {open_at_start, start}, {open_at_end, end}).make();
+}
+
+QELbox get_box(ATTRIB_CONST_ROUND* round, bool left) {
+  if (round->lop() && is_FACE(round->owner())) return round->lop()->box();
+  FACE const* const face = round->side_face(left);
+  face->set_bound(nullptr);
+  return get_face_box(face);
+}
+
+double get_fitol(rb_blend_spl_sur const& blend) { return blend.fitol(); }
+
+double segend_v_param(segend const* section, bool at_start, blend_spl_sur const* blend) {
+  QELinterval const& range = blend->spine_range();
+  CVEC foot = blend->spine_cvec();
+  auto const param_under = [&](bool left) {
+    foot.overwrite(QELnull);
+    foot.estimate_and_relax(section->side_pos(left, at_start));
+    double const wrong_end = range.interpolate(at_start ? 1.0 : 0.0);
+    bool const on_seam = foot.cu().closed() && std::abs(foot.t() - wrong_end) * foot.Pt().len() < QELresabs;
+    return on_seam ? range.interpolate(at_start ? 0.0 : 1.0) : foot.t();
+  };
+  double const left = param_under(true);
+  QELinterval const spread(left, nearest_periodic(param_under(false), foot.cu().param_period(), left));
+  if (spread.length() < QELresnor) return spread.mid_pt();
+
+  // An oblique section needs as much again beyond it.
+  double margin = spread.length();
+  if (section->tolerant()) margin += 2.0 * section_tolerance(section) / foot.Pt().len();
+  double const v = at_start ? spread.start_pt() - margin : spread.end_pt() + margin;
+  return foot.bcu()->clamps() ? range.clamp(v) : v;
+}
+
+QELinterval bl_spring_param_range(point_cur const& spring, surface const& blend, QELpar_pos const& from,
+                                  QELpar_pos const& to) {
+  if (!has_curve(spring)) return {};
+  curve const& path = *spring.cur();
+  double const turn = path.param_period();
+  double start = nearest_periodic(path.param(blend.eval_position(from)), turn, from.v);
+  if (version_at_least(14, 0, 5) && turn > 0.0 && blend.periodic_v() &&
+      std::abs(std::abs(to.v - from.v) - blend.param_period_v()) < QELresnor) {
+    return {start, start + turn};
+  }
+  double end = path.param(blend.eval_position(to));
+  if (turn > 0.0) {
+    end -= turn * std::ceil((end - start - turn - QELresnor) / turn);
+  } else if (path.closed() && std::abs(start - end) < QELresnor) {
+    QELinterval const whole = path.param_range();
+    if (std::abs(start - whole.start_pt()) < QELresnor) end = whole.end_pt();
+    if (std::abs(start - whole.end_pt()) < QELresnor) start = whole.start_pt();
+  }
+  return {start, end};
+}
