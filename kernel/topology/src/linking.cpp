@@ -65,11 +65,14 @@ void vertex_records::note(VERTEX* vertex) {
 
 void vertex_records::note(EDGE* edge) {
   if (!edge) return;
-  for (VERTEX* vertex : {edge->start(), edge->end()}) {
-    if (!vertex) continue;
-    note(vertex);
-    edges_[vertices_.lookup(vertex)].push_back(edge);
-  }
+  note(edge->start(), edge);
+  note(edge->end(), edge);
+}
+
+void vertex_records::note(VERTEX* vertex, EDGE* edge) {
+  if (!vertex) return;
+  note(vertex);
+  edges_[vertices_.lookup(vertex)].push_back(edge);
 }
 
 void vertex_records::settle() {

@@ -33,6 +33,7 @@ class vertex_records {
   // Both ends of the edge, and the edge itself.
   void note(EDGE* edge);
   void note(VERTEX* vertex);
+  void note(VERTEX* vertex, EDGE* edge);
   // Edges without a coedge no longer count, and are only to be lost afterwards. Vertices left with none are lost.
   void settle();
 

@@ -1,0 +1,246 @@
+// The checker's second level: each entity lies on those it bounds, and loops and shells enclose what they should.
+#include <algorithm>
+#include <cmath>
+
+#include "kernel/base/kernel_options.hpp"
+#include "kernel/intersect/curve_curve.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/face_domain.hpp"
+#include "kernel/topology/mass_properties.hpp"
+#include "kernel/topology/src/edge_path.hpp"
+#include "kernel/topology/src/fault_log.hpp"
+#include "kernel/topology/src/gaps.hpp"
+#include "kernel/topology/src/linking.hpp"
+
+namespace {
+
+constexpr int samples_per_edge = 7;
+constexpr double exact_tangent_angle = 1e-4;
+// A parameter curve is only a guide, so it may exceed its fit tolerance this many times.
+constexpr double pcurve_slack = 10.0;
+// Edges that run together for this many tolerances are not merely tangent.
+constexpr double shortest_overlap = 1e3;
+
+std::string by(double gap) { return "is " + as_text(gap) + " away from"; }
+
+double tolerance_at(VERTEX const* vertex, EDGE const* edge) {
+  return std::max(working_tolerance(vertex), edge->get_tolerance());
+}
+
+void check_extent(EDGE const* edge, fault_log& log) {
+  QELinterval const range = edge->param_range();
+  double const period = edge->geometry()->equation().natural_period();
+  if (!range.finite() || !(range.length() > 0.0) || (period > 0.0 && range.length() > period * (1.0 + QELresfit))) {
+    return log.add(fault_kind::degenerate_edge, edge, "has an impossible range", nullptr, edge->start_pos());
+  }
+  edge_path const path(edge);
+  QELposition const start = path.position(range.start_pt());
+  if (same_point(start, path.position(range.end_pt())) && same_point(start, path.position(range.mid_pt()))) {
+    return log.add(fault_kind::degenerate_edge, edge, "has no length", nullptr, start);
+  }
+  for (VERTEX const* vertex : vertices_of(edge)) {
+    if (double const gap = gap_to_edge_end(vertex, edge); !(gap <= tolerance_at(vertex, edge))) {
+      log.add(fault_kind::vertex_off_edge, vertex, by(gap) + " the end of", edge, vertex->position());
+    }
+  }
+}
+
+void check_pcurve(COEDGE const* coedge, surface const& shape, fault_log& log) {
+  pcurve const image = coedge->geometry()->equation();
+  EDGE const* edge = coedge->edge();
+  if (image.undefined())
+    return log.add(fault_kind::missing_geometry, edge, "has an empty parameter curve on", coedge->face());
+  edge_path const path(coedge);
+  double const shift = pcurve_shift(coedge, image);
+  double const allowed = pcurve_slack * std::max(QELresfit, image.fitol()) +
+                         std::max(coedge->start()->get_tolerance(), coedge->end()->get_tolerance());
+  for (int i = 0; i <= samples_per_edge; ++i) {
+    double const t = path.range().interpolate(static_cast<double>(i) / samples_per_edge);
+    QELposition const point = shape.eval_position(image.eval_position(t + shift));
+    double gap = distance(point, path.position(t));
+    // Between its ends it may run ahead of the edge or lag behind.
+    if (gap > allowed && i > 0 && i < samples_per_edge) gap = closest_point_on_edge(edge, point).distance;
+    if (!(gap <= allowed))
+      return log.add(fault_kind::pcurve_off_edge, edge, by(gap) + " its parameter curve on", coedge->face(), point);
+  }
+}
+
+void check_on_face(COEDGE const* coedge, fault_log& log) {
+  EDGE const* edge = coedge->edge();
+  VERTEX const* vertex = coedge->start();
+  if (gap const widest = widest_gap_to_face(coedge); !(widest.width <= working_tolerance(edge))) {
+    return log.add(fault_kind::edge_off_face, edge, by(widest.width), coedge->face(), widest.where);
+  }
+  if (double const gap = gap_from_start_to_face(coedge); !(gap <= tolerance_at(vertex, edge))) {
+    return log.add(fault_kind::vertex_off_face, vertex, by(gap), coedge->face(), vertex->position());
+  }
+  surface const& shape = *surface_or_null(coedge->face());
+  if (shape.parametric() && edge->geometry()) check_pcurve(coedge, shape, log);
+}
+
+void check_tangency(EDGE const* edge, fault_log& log) {
+  COEDGE const *coedge = edge->coedge(), *partner = coedge->partner();
+  if (!is_tangent_cvty(edge->get_convexity()) || !partner || !coedge->face() || !partner->face()) return;
+  double const allowed =
+      is_a<TEDGE>(edge) ? std::max(res_near_tangent.value(), exact_tangent_angle) : exact_tangent_angle;
+  for (int i = 0; i < samples_per_edge; ++i) {
+    double const t = coedge->param_range().interpolate((i + 0.5) / samples_per_edge);
+    bool const opposed = partner->sense() != coedge->sense();
+    QELunit_vector const across = coedge_param_norm(partner, opposed ? -t : t);
+    double const angle = angle_between(coedge_param_norm(coedge, t), opposed ? across : -across);
+    if (!(angle <= allowed)) {
+      return log.add(fault_kind::false_tangency, edge,
+                     "is marked tangent, but its faces meet at " + as_text(angle) + " radians", nullptr,
+                     coedge_param_pos(coedge, t));
+    }
+  }
+}
+
+bool is_near_an_end(EDGE const* edge, QELposition const& point, double reach) {
+  return std::ranges::any_of(std::array{edge->start(), edge->end()}, [&](VERTEX const* vertex) {
+    return distance(vertex->position(), point) <= reach + 2.0 * vertex->get_tolerance();
+  });
+}
+
+// Edges may meet at their ends and may touch; a touch that hides a crossing shows in the winding numbers.
+std::optional<QELposition> crossing_of(EDGE const* first, EDGE const* second) {
+  constexpr double least_sine = 1e-3;
+  double const tolerance = std::max(QELresabs, first->get_tolerance() + second->get_tolerance());
+  curve const &first_curve = first->geometry()->equation(), &second_curve = second->geometry()->equation();
+  curve_curve_list const hits =
+      d3_cu_cu_int(first_curve, first->curve_range(), second_curve, second->curve_range(), tolerance);
+  for (curve_curve_int const& hit : records_of(hits)) {
+    if (hit.high_rel == cur_cur_coin && hit.next) {
+      QELposition const middle = first_curve.eval_position(0.5 * (hit.param1 + hit.next->param1));
+      bool const most_of_it = hit.next->param1 - hit.param1 > 0.5 * first->param_range().length();
+      if (most_of_it && distance(middle, hit.int_point) > shortest_overlap * tolerance) return middle;
+    }
+    double const sine = cross(first_curve.eval_direction(hit.param1), second_curve.eval_direction(hit.param2)).len();
+    if (hit.low_rel != cur_cur_normal || sine < least_sine) continue;
+    double const reach = 2.0 * tolerance / sine;
+    if (!is_near_an_end(first, hit.int_point, reach) || !is_near_an_end(second, hit.int_point, reach))
+      return hit.int_point;
+  }
+  return std::nullopt;
+}
+
+bool check_no_crossings(FACE const* face, fault_log& log) {
+  std::vector<EDGE*> edges = edges_of(face);
+  std::erase_if(edges, [](EDGE const* edge) { return !edge->geometry(); });
+  std::vector<QELbox> boxes;
+  for (EDGE const* edge : edges) boxes.push_back(get_edge_box(edge));
+  box_tree const tree(boxes);
+  for (int i = 0; i < std::ssize(edges); ++i) {
+    for (int const j : tree.overlapping(boxes[i], QELresabs)) {
+      if (j <= i) continue;
+      if (std::optional<QELposition> const point = crossing_of(edges[i], edges[j])) {
+        log.add(fault_kind::loops_cross, face, "has a boundary that crosses itself on", edges[j], point);
+        return false;
+      }
+    }
+  }
+  return true;
+}
+
+// On a surface that is like a plane or a tube, one region has one periphery or two loops that run round it.
+bool is_one_region(FACE const* face) {
+  surface const& shape = *surface_or_null(face);
+  bool const open =
+      SUR_is_plane(shape) || SUR_is_cone(shape) || (shape.parametric() && !shape.closed_u() && !shape.closed_v());
+  if (!open || !face->loop() || !face->loop()->next()) return true;
+  int outer_sides = 0;
+  for (LOOP const* loop : loops_of(face)) {
+    loop_type const type = get_loop_type(loop);
+    outer_sides += type == loop_periphery ? 2 : type == loop_u_separation ? 1 : 0;
+  }
+  return outer_sides <= 2;
+}
+
+bool is_closed(SHELL const* shell) {
+  return std::ranges::any_of(faces_of(shell), [](FACE const* face) { return face->sides() == SINGLE_SIDED; });
+}
+
+// Well clear of the edges, along which shells may touch.
+std::optional<QELposition> point_on(SHELL const* shell) {
+  constexpr int attempts = 8;
+  std::shared_ptr<face_domain const> const domain = domain_of(shell->face());
+  for (int attempt = 0; attempt < attempts; ++attempt) {
+    if (auto const uv = domain->interior_point(attempt)) return domain->chart().evaluate(*uv).position;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+void check_geometry(BODY const* body, fault_log& log) {
+  std::vector<EDGE*> const edges = edges_of(body);
+  for (EDGE const* edge : edges) {
+    if (edge->geometry()) check_extent(edge, log);
+  }
+  if (!log.clean()) return;
+  for (COEDGE const* coedge : coedges_of(body)) {
+    if (coedge->face()) check_on_face(coedge, log);
+  }
+  if (!log.clean()) return;
+  for (EDGE const* edge : edges) {
+    if (edge->geometry()) check_tangency(edge, log);
+  }
+}
+
+void check_loops(FACE const* face, fault_log& log) {
+  if (!check_no_crossings(face, log)) return;
+  std::shared_ptr<face_domain const> const domain = domain_of(face);
+  if (COEDGE const* coedge = domain->misplaced_coedge()) {
+    log.add(fault_kind::loop_orientation, face, "is not on the left of", coedge->edge(), coedge_mid_pos(coedge));
+  } else if (!domain->bounded()) {
+    std::optional<QELposition> where;
+    if (face->loop()) where = coedge_mid_pos(face->loop()->start());
+    log.add(fault_kind::loop_orientation, face, "is not enclosed by its loops", nullptr, where);
+  } else if (!is_one_region(face)) {
+    log.add(fault_kind::loop_orientation, face, "is in several pieces");
+  }
+}
+
+void check_shell_nesting(BODY const* body, fault_log& log) {
+  constexpr double rough_accuracy = 1e-4;
+  std::vector<SHELL*> shells = shells_of(body);
+  std::erase_if(shells, [](SHELL const* shell) { return !is_closed(shell); });
+  std::vector<QELbox> boxes;
+  std::vector<bool> is_void;
+  ENTITY_LIST with_outer_shell;
+  for (SHELL const* shell : shells) {
+    boxes.push_back(get_shell_box(shell));
+    is_void.push_back(!(shell_volume(shell, rough_accuracy) > 0.0));
+    if (is_void.back()) continue;
+    if (with_outer_shell.contains(shell->lump()))
+      log.add(fault_kind::shell_orientation, shell->lump(), "has a second outer shell,", shell);
+    with_outer_shell.add(shell->lump());
+  }
+  for (SHELL const* shell : shells) {
+    if (!with_outer_shell.contains(shell->lump()))
+      return log.add(fault_kind::shell_orientation, shell->lump(), "is inside out");
+  }
+  if (!log.clean() || shells.size() < 2) return;
+
+  // Each outer shell adds a layer of material and each void takes one away. Round a lump there must be none, and round
+  // a void just its own lump's.
+  box_tree const tree(boxes);
+  std::vector<std::optional<solid_classifier>> classifiers(shells.size());
+  for (int i = 0; i < std::ssize(shells); ++i) {
+    std::optional<QELposition> const point = point_on(shells[i]);
+    if (!point) continue;
+    int layers = 0, own_layers = 0;
+    for (int const j : tree.overlapping(QELbox(*point))) {
+      if (j == i) continue;
+      if (!classifiers[j]) classifiers[j].emplace(faces_of(shells[j]));
+      if (classifiers[j]->classify(*point) != (is_void[j] ? point_outside : point_inside)) continue;
+      layers += is_void[j] ? -1 : 1;
+      if (shells[j]->lump() == shells[i]->lump()) own_layers += is_void[j] ? -1 : 1;
+    }
+    if (int const wanted = is_void[i] ? 1 : 0; layers != wanted || own_layers != wanted) {
+      log.add(fault_kind::shell_orientation, shells[i], is_void[i] ? "is a void outside its lump" : "lies in material",
+              nullptr, point);
+    }
+  }
+}

@@ -1,0 +1,240 @@
+// Finding faces that pass through each other.
+//
+// Neighbours are often tangent, where intersecting their surfaces is ill-conditioned. So no curve is traced. A curve of
+// intersection either ends where an edge of one face pierces the other, or is a closed loop, onto which a point is
+// relaxed from seeds. Either way the point counts only if the faces are seen to part, by more than their tolerance, on
+// both sides of it.
+#include <algorithm>
+#include <cmath>
+
+#include "kernel/base/errors.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/intersect/curve_surface.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/face_domain.hpp"
+#include "kernel/topology/src/edge_path.hpp"
+#include "kernel/topology/src/fault_log.hpp"
+
+namespace {
+
+constexpr int seeds_per_face = 24;
+constexpr int seeds_per_pair = 6;
+constexpr int max_relaxation_steps = 12;
+// How far past the point of crossing to look, in tolerances.
+constexpr double depth_wanted = 4.0;
+// The sine below which a crossing cannot be told from a touch, and that above which it is one even at a boundary.
+constexpr double least_sine = 1e-4;
+constexpr double clear_sine = 1e-2;
+
+using found_point = std::optional<QELposition>;
+
+struct seed {
+  QELpar_pos uv;
+  QELposition position;
+};
+
+class face_record {
+ public:
+  explicit face_record(FACE const* of) : face(of), box(get_face_box(of)), edges(edges_of(of)) {
+    std::erase_if(edges, [](EDGE const* edge) { return !edge->geometry(); });
+    std::vector<QELbox> boxes;
+    for (EDGE const* edge : edges) {
+      boxes.push_back(get_edge_box(edge));
+      tolerance = std::max(tolerance, edge->get_tolerance());
+    }
+    edge_tree = box_tree(boxes);
+  }
+
+  surface const& shape() const { return face->geometry()->equation(); }
+  face_domain const& domain() const { return *(domain_ ? domain_ : domain_ = domain_of(face)); }
+  surface_chart const& chart() const { return domain().chart(); }
+
+  std::vector<seed> const& seeds() const {
+    for (int attempt = seeds_.empty() ? 0 : seeds_per_face; attempt < seeds_per_face; ++attempt) {
+      if (auto const uv = domain().interior_point(attempt)) seeds_.push_back({*uv, chart().evaluate(*uv).position});
+    }
+    return seeds_;
+  }
+
+  bool holds_well_inside(QELposition const& point, QELpar_pos const& uv, double margin) const {
+    return box >> point && domain().contains(uv) && !domain().near_boundary(point, margin);
+  }
+
+  // Above the surface; none where the foot is no perpendicular.
+  std::optional<double> height_of(QELposition const& point, QELpar_pos const& guess) const {
+    surface_chart::foot const foot = chart().project(point, &guess);
+    double const height = dot(point - foot.position, foot.normal);
+    if (distance(point, foot.position) > std::fabs(height) + QELresabs) return std::nullopt;
+    return height;
+  }
+
+  bool separates(QELposition const& first, QELposition const& second, QELpar_pos const& guess, double by) const {
+    std::optional<double> const a = height_of(first, guess), b = height_of(second, guess);
+    return a && b && *a * *b < 0.0 && std::min(std::fabs(*a), std::fabs(*b)) > by;
+  }
+
+  FACE const* face;
+  QELbox box;
+  std::vector<EDGE*> edges;
+  box_tree edge_tree;
+  double tolerance = QELresabs;
+
+ private:
+  mutable std::shared_ptr<face_domain const> domain_;
+  mutable std::vector<seed> seeds_;
+};
+
+bool stays_on_one_side(QELbox const& box, surface const& shape, double tolerance) {
+  if (!SUR_is_plane(shape)) return false;
+  QELinterval heights;
+  for (int i = 0; i < QELbox::corner_count; ++i)
+    heights |= static_cast<plane const&>(shape).signed_distance(box.corner(i));
+  return heights.start_pt() > -tolerance || heights.end_pt() < tolerance;
+}
+
+bool on_one_surface(surface const& first, surface const& second) {
+  return &first == &second || same_surfaces(first, false, second, false) || same_surfaces(first, false, second, true);
+}
+
+found_point where_edge_pierces(EDGE const* edge, face_record const& target) {
+  double const tolerance = std::max(target.tolerance, edge->get_tolerance());
+  if (stays_on_one_side(get_edge_box(edge), target.shape(), tolerance)) return std::nullopt;
+  for (COEDGE const* coedge : coedges_of(edge)) {
+    if (surface const* own = surface_or_null(coedge->face()); own && on_one_surface(*own, target.shape()))
+      return std::nullopt;
+  }
+  curve const& path = edge->geometry()->equation();
+  QELinterval const range = edge->curve_range();
+  curve_surf_list const hits =
+      int_cur_sur(path, target.shape(), curve_bounds(range), enlarge_box(target.box, tolerance));
+  for (curve_surf_int const& hit : records_of(hits)) {
+    QELvector const velocity = path.eval_deriv(hit.param);
+    double const sine = std::fabs(dot(normalise(velocity), target.shape().eval_normal(hit.surf_param)));
+    if (sine < least_sine) continue;
+    double const reach = depth_wanted * tolerance / sine, step = reach / velocity.len();
+    auto const is_at = [&](VERTEX const* vertex) {
+      return distance(vertex->position(), hit.int_point) < reach + vertex->get_tolerance() / sine;
+    };
+    if (is_at(edge->start()) || is_at(edge->end())) continue;
+    if (!target.separates(path.eval_position(hit.param - step), path.eval_position(hit.param + step), hit.surf_param,
+                          tolerance))
+      continue;
+    if (target.holds_well_inside(hit.int_point, hit.surf_param, reach)) return hit.int_point;
+    if (sine > clear_sine && target.domain().near_boundary(hit.int_point)) return hit.int_point;
+  }
+  return std::nullopt;
+}
+
+found_point where_edges_pierce(face_record const& source, face_record const& target) {
+  for (int const index : source.edge_tree.overlapping(target.box, QELresabs)) {
+    if (found_point const point = where_edge_pierces(source.edges[index], target)) return point;
+  }
+  return std::nullopt;
+}
+
+// Newton's method on the walker's surface, for the height above the target's.
+found_point relax_onto_both(face_record const& walker, QELpar_pos uv, face_record const& target, QELbox const& common) {
+  double const tolerance = std::max(walker.tolerance, target.tolerance);
+  double const longest_step = 0.5 * common.diagonal() + tolerance;
+  surface_chart const& chart = walker.chart();
+  std::optional<QELpar_pos> guess;
+  for (int step = 0; step < max_relaxation_steps; ++step) {
+    surface_chart::frame const at = chart.evaluate(uv);
+    if (step > 1 && !common.contains(at.position, longest_step)) break;
+    surface_chart::foot const foot = target.chart().project(at.position, guess ? &*guess : nullptr);
+    guess = foot.uv;
+    QELunit_vector const normal(cross(at.su, at.sv));
+    QELvector const slope = perpendicular_part(foot.normal, normal);
+    double const sine = slope.len(), height = dot(at.position - foot.position, foot.normal);
+    if (sine < least_sine || normal.is_zero()) break;
+    QELpar_vec const uphill = chart.geometry().param_dir(slope / sine, uv);
+
+    if (std::fabs(height) < 0.01 * QELresabs) {
+      double const reach = depth_wanted * tolerance / sine;
+      bool const crosses = same_point(at.position, foot.position) && walker.holds_well_inside(at.position, uv, reach) &&
+                           target.holds_well_inside(at.position, foot.uv, reach) &&
+                           target.separates(chart.evaluate(uv - reach * uphill).position,
+                                            chart.evaluate(uv + reach * uphill).position, foot.uv, tolerance);
+      return crosses ? found_point(at.position) : std::nullopt;
+    }
+    QELpar_pos next = uv - std::clamp(height / sine, -longest_step, longest_step) * uphill;
+    for (int direction : {u_direction, v_direction}) {
+      if (chart.period(direction) == 0.0)
+        next[direction] = walker.domain().extent().range(direction).clamp(next[direction]);
+    }
+    if (same_par_pos(std::exchange(uv, next), next)) break;
+  }
+  return std::nullopt;
+}
+
+found_point where_interiors_cross(face_record const& walker, face_record const& target) {
+  QELbox const common = enlarge_box(walker.box, QELresabs) & enlarge_box(target.box, QELresabs);
+  if (common.empty() || stays_on_one_side(walker.box, target.shape(), target.tolerance)) return std::nullopt;
+  QELpar_pos const central = walker.chart().project(common.mid()).uv;
+  if (found_point const point = relax_onto_both(walker, central, target, common)) return point;
+
+  std::vector<seed> seeds = walker.seeds();
+  auto const remoteness = [&](seed const& each) { return (common | each.position).diagonal(); };
+  std::ranges::stable_sort(seeds, {}, remoteness);
+  seeds.resize(std::min<std::size_t>(seeds.size(), seeds_per_pair));
+  for (seed const& each : seeds) {
+    if (found_point const point = relax_onto_both(walker, each.uv, target, common)) return point;
+  }
+  return std::nullopt;
+}
+
+found_point where_one_covers(face_record const& source, face_record const& target) {
+  double const margin = depth_wanted * std::max(source.tolerance, target.tolerance);
+  for (seed const& each : source.seeds()) {
+    if (!(target.box >> each.position)) continue;
+    surface_chart::foot const foot = target.chart().project(each.position);
+    if (same_point(foot.position, each.position, margin) && target.holds_well_inside(each.position, foot.uv, margin) &&
+        !source.domain().near_boundary(each.position, margin)) {
+      return each.position;
+    }
+  }
+  return std::nullopt;
+}
+
+// It is cheaper to walk on the more complicated surface, and to drop perpendiculars on the simpler.
+bool is_better_walker(face_record const& first, face_record const& second) {
+  if (first.shape().type() != second.shape().type()) return first.shape().type() > second.shape().type();
+  return first.box.diagonal() <= second.box.diagonal();
+}
+
+found_point where_faces_clash(face_record const& first, face_record const& second) {
+  if (on_one_surface(first.shape(), second.shape())) {
+    found_point const point = where_one_covers(first, second);
+    return point ? point : where_one_covers(second, first);
+  }
+  if (found_point const point = where_edges_pierce(first, second)) return point;
+  if (found_point const point = where_edges_pierce(second, first)) return point;
+  if (SUR_is_plane(first.shape()) && SUR_is_plane(second.shape())) return std::nullopt;
+  return is_better_walker(first, second) ? where_interiors_cross(first, second) : where_interiors_cross(second, first);
+}
+
+}  // namespace
+
+std::vector<face_clash> find_face_clashes(std::span<FACE* const> faces, ENTITY_LIST const* suspects) {
+  std::vector<QELbox> boxes;
+  for (FACE const* face : faces) boxes.push_back(face->geometry() ? get_face_box(face) : QELbox());
+  box_tree const tree(boxes);
+  std::vector<std::optional<face_record>> records(faces.size());
+  auto const record = [&](int i) -> face_record const& {
+    return records[i] ? *records[i] : records[i].emplace(faces[i]);
+  };
+  auto const is_suspect = [&](int i) { return !suspects || suspects->contains(faces[i]); };
+
+  std::vector<face_clash> clashes;
+  for (int i = 0; i < std::ssize(faces); ++i) {
+    if (!is_suspect(i)) continue;
+    ORVOExceptionCheck();
+    for (int const j : tree.overlapping(boxes[i], QELresabs)) {
+      if (j <= i && is_suspect(j)) continue;
+      if (found_point const point = where_faces_clash(record(i), record(j)))
+        clashes.push_back({faces[i], faces[j], *point});
+    }
+  }
+  return clashes;
+}

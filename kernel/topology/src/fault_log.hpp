@@ -1,0 +1,44 @@
+// What the levels of the checker share.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "kernel/base/vector.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/topology/checker.hpp"
+
+class fault_log {
+ public:
+  explicit fault_log(BODY const* body) : body_(body) {}
+
+  // The message reads "<entity> <complaint> <other>, at <where>".
+  void add(fault_kind kind, ENTITY const* entity, std::string const& complaint, ENTITY const* other = nullptr,
+           std::optional<QELposition> where = std::nullopt);
+  bool clean() const { return report_.ok(); }
+  check_report const& report() const { return report_; }
+
+ private:
+  std::string name_of(ENTITY const* entity);
+
+  BODY const* body_;
+  check_report report_;
+  std::vector<std::pair<int, ENTITY_LIST>> numberings_;
+};
+
+std::string as_text(double number);
+
+void check_links(BODY const* body, fault_log& log);
+void check_geometry(BODY const* body, fault_log& log);
+void check_loops(FACE const* face, fault_log& log);
+void check_shell_nesting(BODY const* body, fault_log& log);
+
+struct face_clash {
+  FACE const *face, *other;
+  QELposition where;
+};
+
+// The pairs, with one of the suspects in each, that pass through each other or lie in each other.
+std::vector<face_clash> find_face_clashes(std::span<FACE* const> faces, ENTITY_LIST const* suspects = nullptr);

@@ -1,0 +1,69 @@
+#include "kernel/topology/src/gaps.hpp"
+
+#include "kernel/topology/src/edge_path.hpp"
+#include "kernel/topology/surface_chart.hpp"
+
+namespace {
+
+constexpr int samples_per_span = 4;
+constexpr int fewest_samples = 8;
+constexpr int refinements = 8;
+
+}  // namespace
+
+gap widest_gap_to_face(COEDGE const* coedge) {
+  surface const* shape = surface_or_null(coedge->face());
+  edge_path const path(coedge);
+  if (!shape || !path.has_curve()) return {};
+  surface_chart const chart(*shape);
+  uv_guide const guide(coedge, *shape);
+
+  gap widest;
+  double widest_t = path.range().start_pt();
+  std::optional<QELpar_pos> last, widest_uv;
+  auto const measure = [&](double t) {
+    QELposition const point = path.position(t);
+    std::optional<QELpar_pos> guess = guide.at(t);
+    if (!guess) guess = last;
+    // The edge's own tolerance is what this may be measuring, so it cannot say how far is too far.
+    surface_chart::foot const foot =
+        chart.project(point, guess ? &*guess : nullptr, std::max(QELresabs, 2.0 * widest.width));
+    last = foot.uv;
+    if (double const width = distance(point, foot.position); !(width <= widest.width)) {
+      widest = {width, point};
+      widest_t = t;
+      widest_uv = foot.uv;
+    }
+  };
+
+  bool const linear = chart.planar() && CUR_is_straight(coedge->edge()->geometry()->equation());
+  int const samples = linear ? 1 : std::max(fewest_samples, samples_per_span * path.span_count()) + 1;
+  for (int i = 0; i <= samples; ++i) measure(path.range().interpolate(static_cast<double>(i) / samples));
+  if (linear || widest.width < 0.1 * QELresabs) return widest;
+
+  double step = path.range().length() / samples;
+  for (int i = 0; i < refinements; ++i) {
+    step *= 0.5;
+    last = widest_uv;
+    for (double const t : {widest_t - step, widest_t + step}) measure(path.range().clamp(t));
+  }
+  return widest;
+}
+
+double gap_to_edge_end(VERTEX const* vertex, EDGE const* edge) {
+  if (!edge->geometry() || !has_point(vertex)) return 0.0;
+  edge_path const path(edge);
+  double width = 0.0;
+  if (edge->start() == vertex) width = distance(vertex->position(), path.position(path.range().start_pt()));
+  if (edge->end() == vertex)
+    width = std::max(width, distance(vertex->position(), path.position(path.range().end_pt())));
+  return width;
+}
+
+double gap_from_start_to_face(COEDGE const* coedge) {
+  surface const* shape = surface_or_null(coedge->face());
+  if (!shape || !has_point(coedge->start())) return 0.0;
+  QELposition const& point = coedge->start()->position();
+  std::optional<QELpar_pos> const guess = uv_guide(coedge, *shape).at(coedge->start_param());
+  return distance(point, surface_chart(*shape).project(point, guess ? &*guess : nullptr, QELresabs).position);
+}

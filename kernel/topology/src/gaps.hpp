@@ -1,0 +1,19 @@
+// How far vertices and edges stand from the geometry that they should lie on. What lacks geometry has no gap.
+#pragma once
+
+#include "kernel/base/vector.hpp"
+
+class COEDGE;
+class EDGE;
+class VERTEX;
+
+struct gap {
+  double width = 0.0;
+  QELposition where;
+};
+
+// Between the edge's curve and the surface of the coedge's face.
+gap widest_gap_to_face(COEDGE const* coedge);
+// Between the vertex and the curve, at the end or ends of the edge that the vertex is at.
+double gap_to_edge_end(VERTEX const* vertex, EDGE const* edge);
+double gap_from_start_to_face(COEDGE const* coedge);

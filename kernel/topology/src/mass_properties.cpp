@@ -1,0 +1,242 @@
+// By Green's theorem: the integral over a face is that, along its boundary in v, of the integral across it in u.
+#include "kernel/topology/mass_properties.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kernel/base/messages/topology.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/face_domain.hpp"
+#include "kernel/topology/src/edge_path.hpp"
+
+namespace {
+
+// An area, and the flux through it of the position vector: three times the volume of the cone that it subtends.
+struct moments {
+  double area = 0.0, flux = 0.0;
+
+  moments& operator+=(moments const& more) { return *this = {area + more.area, flux + more.flux}; }
+};
+moments operator*(double factor, moments const& m) { return {factor * m.area, factor * m.flux}; }
+
+// The 15-point Kronrod rule, with the 7-point Gauss rule that it contains; the other half is the mirror image.
+struct rule_point {
+  double x, kronrod, gauss;
+};
+constexpr rule_point rule[] = {{0.0, 0.5 * 0.209482141084727828, 0.5 * 0.417959183673469388},
+                               {0.207784955007898468, 0.204432940075298892, 0.0},
+                               {0.405845151377397167, 0.190350578064785410, 0.381830050505118945},
+                               {0.586087235467691130, 0.169004726639267903, 0.0},
+                               {0.741531185599394440, 0.140653259715525919, 0.279705391489276668},
+                               {0.864864423359769073, 0.104790010322250184, 0.0},
+                               {0.949107912342758525, 0.063092092629978553, 0.129484966168869693},
+                               {0.991455371120812639, 0.022935322010529225, 0.0}};
+
+// Stretches of several functions, told apart by number, whose integrals are wanted in sum.
+struct stretch {
+  int function;
+  double from, to;
+  moments value{};
+  double error = 0.0;
+};
+
+// `lever` is a length that makes a flux comparable with an area.
+template <class Integrand>
+void estimate(stretch& part, Integrand const& integrand, double lever) {
+  double const middle = 0.5 * (part.from + part.to), half = 0.5 * (part.to - part.from);
+  moments fine, excess;
+  for (rule_point const& point : rule) {
+    moments pair = integrand(part.function, middle + half * point.x);
+    pair += point.x == 0.0 ? pair : integrand(part.function, middle - half * point.x);
+    fine += point.kronrod * pair;
+    excess += (point.kronrod - point.gauss) * pair;
+  }
+  part.value = half * fine;
+  part.error = std::fabs(half) * (std::fabs(excess.area) + std::fabs(excess.flux) / lever);
+}
+
+// Halves the worst stretch until the errors are small enough. The budget stops the chase after noise.
+template <class Integrand>
+moments integrate(std::vector<stretch>& parts, Integrand const& integrand, double accuracy, double lever, int budget) {
+  double error = 0.0, size = 0.0;
+  for (stretch& part : parts) {
+    estimate(part, integrand, lever);
+    error += part.error;
+    size += std::fabs(part.value.area);
+  }
+  std::ranges::make_heap(parts, {}, &stretch::error);
+  for (; budget > 0 && error > accuracy * size; --budget) {
+    std::ranges::pop_heap(parts, {}, &stretch::error);
+    stretch const worst = parts.back();
+    parts.pop_back();
+    error -= worst.error;
+    double const middle = 0.5 * (worst.from + worst.to);
+    for (stretch half : {stretch{worst.function, worst.from, middle}, stretch{worst.function, middle, worst.to}}) {
+      estimate(half, integrand, lever);
+      error += half.error;
+      parts.push_back(half);
+      std::ranges::push_heap(parts, {}, &stretch::error);
+    }
+  }
+  moments sum;
+  for (stretch const& part : parts) sum += part.value;
+  return sum;
+}
+
+// The parameters at which an integrand is not smooth, which repeat if there is a period.
+struct breaks {
+  std::vector<double> values;
+  double period = 0.0;
+
+  void cut(int function, double from, double to, std::vector<stretch>& parts) const {
+    QELinterval const range(from, to);
+    std::vector<double> inner;
+    for (double const value : values) {
+      double const near = nearest_periodic(value, period, range.mid_pt());
+      if (range.contains(near, -QELresnor)) inner.push_back(near);
+    }
+    std::ranges::sort(inner, [&](double a, double b) { return from < to ? a < b : a > b; });
+    for (double const value : inner) parts.push_back({function, std::exchange(from, value), value});
+    parts.push_back({function, from, to});
+  }
+};
+
+constexpr int smooth_order = 3;
+
+class face_integrator {
+ public:
+  face_integrator(FACE const* face, QELposition const& origin, double accuracy)
+      : domain_(domain_of(face)), chart_(domain_->chart()), origin_(origin), accuracy_(accuracy) {
+    if (!domain_->extent().finite()) sys_error(TOPO_UNBOUNDED_FACE);
+    lever_ = std::max((get_face_box(face) | origin).diagonal(), QELresabs);
+    lines_ = domain_->closing_lines();
+    // Sides that lie on the line from which the inner integral starts cost nothing.
+    start_u_ = domain_->pieces().empty() ? lines_.front().u : domain_->hull().low().u;
+    for (int direction : {u_direction, v_direction}) {
+      breaks_[direction] = {chart_.geometry().discontinuities(direction, smooth_order), chart_.period(direction)};
+    }
+  }
+
+  moments total() const {
+    constexpr int splits_per_part = 8, spare_splits = 300;
+    std::vector<stretch> parts = boundary_parts();
+    int const budget = splits_per_part * static_cast<int>(parts.size()) + spare_splits;
+    auto const integrand = [this](int function, double t) { return along_boundary(function, t); };
+    return integrate(parts, integrand, accuracy_, lever_, budget);
+  }
+
+ private:
+  int piece_count() const { return static_cast<int>(domain_->pieces().size()); }
+
+  // The pieces of the boundary, and after them the closing lines.
+  std::vector<stretch> boundary_parts() const {
+    std::vector<stretch> parts;
+    COEDGE const* last = nullptr;
+    breaks along_curve;
+    for (int i = 0; i < piece_count(); ++i) {
+      boundary_piece const& piece = domain_->pieces()[i];
+      if (!piece.coedge) {
+        parts.push_back({i, piece.from.t, piece.to.t});
+        continue;
+      }
+      if (std::exchange(last, piece.coedge) != piece.coedge) along_curve = breaks_of(piece.coedge);
+      along_curve.cut(i, piece.from.t, piece.to.t, parts);
+    }
+    for (int i = 0; i < std::ssize(lines_); ++i) {
+      breaks_[v_direction].cut(piece_count() + i, lines_[i].v.start_pt(), lines_[i].v.end_pt(), parts);
+    }
+    return parts;
+  }
+
+  static breaks breaks_of(COEDGE const* coedge) {
+    curve const& shape = coedge->edge()->geometry()->equation();
+    breaks found{shape.discontinuities(smooth_order), shape.natural_period()};
+    edge_path const path(coedge);
+    for (double& value : found.values) value = path.curve_param(value);
+    return found;
+  }
+
+  moments along_boundary(int function, double t) const {
+    if (function >= piece_count()) {
+      face_domain::closing_line const& line = lines_[function - piece_count()];
+      return line.weight * across(line.u, t);
+    }
+    boundary_piece const& piece = domain_->pieces()[function];
+    boundary_point const point = point_of_piece(chart_, piece, t);
+    bool const level = std::fabs(point.rate.dv) * point.metric.dv <= QELresmch * point.velocity.len();
+    moments sum = level ? moments{} : domain_->orientation() * point.rate.dv * across(point.uv.u, point.uv.v);
+    // The strip from the surface to a tolerant edge closes the body, without which it would have no one volume.
+    if (piece.coedge) sum.flux += triple_product(point.lift, point.velocity, point.position - origin_);
+    return sum;
+  }
+
+  moments density(double u, double v) const {
+    surface_chart::frame const at = chart_.evaluate({u, v});
+    QELvector const normal = cross(at.su, at.sv);
+    return {normal.len(), domain_->orientation() * dot(at.position - origin_, normal)};
+  }
+
+  moments across(double u, double v) const {
+    constexpr int budget = 24;
+    double const width = u - start_u_, middle = 0.5 * (u + start_u_);
+    if (std::fabs(width) <= QELresmch) return {};
+    if (chart_.planar()) return width * density(middle, v);
+    if (SUR_is_cone(chart_.geometry())) {
+      // Along a generator the density is a quadratic, for which two points are exact.
+      double const offset = 0.5 * width * std::numbers::inv_sqrt3;
+      return 0.5 * width * (density(middle - offset, v) += density(middle + offset, v));
+    }
+    scratch_.clear();
+    breaks_[u_direction].cut(0, start_u_, u, scratch_);
+    return integrate(
+        scratch_, [&](int, double at) { return density(at, v); }, accuracy_, lever_, budget);
+  }
+
+  std::shared_ptr<face_domain const> domain_;
+  surface_chart const& chart_;
+  QELposition origin_;
+  double accuracy_, lever_, start_u_;
+  std::vector<face_domain::closing_line> lines_;
+  breaks breaks_[2];
+  mutable std::vector<stretch> scratch_;
+};
+
+// A point near the faces keeps the fluxes small, and so their sum exact.
+QELposition middle_of(ENTITY const* entity) {
+  QELbox const box = get_entity_box(entity);
+  return box.finite() && !box.empty() ? box.mid() : QELposition();
+}
+
+mass_properties properties_of(SHELL const* shell, double accuracy) {
+  QELposition const origin = middle_of(shell);
+  mass_properties sum;
+  for (FACE const* face : faces_of(shell)) {
+    moments const part = face_integrator(face, origin, accuracy).total();
+    sum.area += part.area;
+    if (face->sides() == SINGLE_SIDED) sum.volume += part.flux / 3.0;
+  }
+  return sum;
+}
+
+}  // namespace
+
+double face_area(FACE const* face, double accuracy) {
+  return face_integrator(face, middle_of(face), accuracy).total().area;
+}
+
+double shell_volume(SHELL const* shell, double accuracy) { return properties_of(shell, accuracy).volume; }
+
+mass_properties body_mass_properties(BODY const* body, double accuracy) {
+  double const scale = body->transform() ? body->transform()->transform().scaling() : 1.0;
+  mass_properties sum;
+  for (SHELL const* shell : shells_of(body)) {
+    mass_properties const part = properties_of(shell, accuracy);
+    sum.area += scale * scale * part.area;
+    sum.volume += scale * scale * scale * part.volume;
+  }
+  return sum;
+}
+
+double body_volume(BODY const* body) { return body_mass_properties(body).volume; }
+
+double body_area(BODY const* body) { return body_mass_properties(body).area; }
