@@ -4,7 +4,17 @@
 #include "kernel/base/opt_ref.hpp"
 
 class BODY;
+class COEDGE;
+class EDGE;
 class ENTITY_LIST;
 
-// The blend attributes that are lost leave `attributes`. False when it was stopped at a debug prompt.
+// The sheet and the graph are used up, and `attributes` is emptied. False when it was stopped at a debug prompt. Raises
+// BL_EMPTY_INT_GRAPH before changing anything.
 bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIST> attributes);
+
+// Forbids merging an edge that is still to be blended into one that is not.
+bool edge_sel(EDGE* first, EDGE* second);
+
+// Whether the relation recorded on the coedge, or on either side of the edge, is known and not just worked out.
+bool check_not_edge_class(COEDGE const* coedge);
+bool check_not_edge_class(EDGE const* edge);

@@ -226,6 +226,7 @@ ENTITY_LIST imprint_graph(BODY* graph, BOOL_TYPE type) {
     match_tolerance(on_blank[i], on_tool[i]);
     mate const& own = on_blank[i].front();
     listed.add(own.edge);
+    own.edge->set_convexity(EDGE_cvty_unknown);
     for (mate const& other : on_tool[i])
       new ATTRIB_INTEDGE(own.edge, own.edge, other.edge, nullptr, own.reversed != other.reversed);
   }

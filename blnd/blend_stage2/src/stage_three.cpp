@@ -1,0 +1,186 @@
+#include "blnd/blend_stage2/stage_three.hpp"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_attrib/spring_markers.hpp"
+#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
+#include "blnd/blend_stage2/combination_options.hpp"
+#include "blnd/blend_stage2/sheet_cleanup.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/base/kernel_options.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/blend_surfaces/spring_int_cur.hpp"
+#include "kernel/blend_surfaces/vbl_surf.hpp"
+#include "kernel/boolean/boolean_stages.hpp"
+#include "kernel/geometry/intcurve.hpp"
+#include "kernel/model/copy.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/pcurves.hpp"
+#include "kernel/topology/split_merge.hpp"
+
+namespace {
+
+constexpr int merge_all_edges = 1;
+
+bool wants_to_stop(char const* prompt) {
+  if (!blend3_module_header.at_least(30)) return false;
+  orvo_printf("%s", prompt);
+  int const answer = orvo_getchar();
+  for (int rest = answer; rest != '\n' && rest != EOF;) rest = orvo_getchar();
+  return answer == 'y' || answer == 'Y';
+}
+
+bool is_edge_class(COEDGE const* coedge) { return find<ATTRIB_INTCOED>(coedge) && !check_not_edge_class(coedge); }
+
+bool has_settled_sides(EDGE* edge, EDGE const* sheet_edge) {
+  if (!version_at_least(15, 0, 0)) return check_not_edge_class(sheet_edge) || check_not_edge_class(edge);
+  std::vector<COEDGE*> const coedges = coedges_of(edge);
+  auto const is_whole = [](COEDGE const* coedge) { return coedge->partner() && coedge->face()->geometry(); };
+  return std::ranges::none_of(coedges, is_edge_class) ||
+         (std::ranges::all_of(coedges, is_whole) && bl_edge_mid_smooth(edge));
+}
+
+// Earlier versions tell a round's spring from a chamfer's by its curve.
+bool has_smooth_curve(EDGE const* sheet_edge) {
+  curve const& path = sheet_edge->geometry()->equation();
+  if (!CUR_is_intcurve(path) || int_cur_of<blend_int_cur>(path)) return true;
+  FACE const* const face = sheet_edge->coedge() ? sheet_edge->coedge()->face() : nullptr;
+  return version_at_least(13, 0, 5) && face && face->geometry() && SUR_is_vertex_blend(face->geometry()->equation());
+}
+
+bool is_smooth_boundary(EDGE const* sheet_edge) {
+  ATTRIB_SPRING const* const spring = find<ATTRIB_SPRING>(sheet_edge);
+  if (!version_at_least(14, 0, 0)) return spring && spring->lateral_face() && has_smooth_curve(sheet_edge);
+  if (spring) return spring->continuity() >= slope_continuous;
+  ATT_CAP_INFO const* const cap = find_cap_att(sheet_edge);
+  return cap && cap->int_type() == int_tangent;
+}
+
+// The new edges along which the result is expected to be smooth.
+class smooth_edges {
+ public:
+  explicit smooth_edges(ENTITY_LIST const& new_edges) {
+    for (EDGE* edge : new_edges.array<EDGE>()) consider(edge);
+  }
+
+  // The sheet is tangent to its support. Along an edge of the blank that may be the face that goes.
+  void mark(ENTITY_LIST const& surviving) const {
+    for (auto const& [edge, certain] : candidates_) {
+      if (surviving.contains(edge) && (certain || bl_edge_mid_smooth(edge))) edge->set_convexity(EDGE_cvty_tangent);
+    }
+  }
+
+ private:
+  struct candidate {
+    EDGE* edge;
+    bool certain;
+  };
+
+  void consider(EDGE* edge) {
+    COEDGE* const partner = edge->coedge() ? edge->coedge()->partner() : nullptr;
+    if (partner && !partner->geometry() && is_SPLINE(partner->face()->geometry())) sg_add_pcurve_to_coedge(partner);
+
+    ATTRIB_INTEDGE const* const record = find<ATTRIB_INTEDGE>(edge);
+    EDGE const* const sheet_edge = record ? record->tool_edge() : nullptr;
+    if (!sheet_edge || !sheet_edge->geometry()) return;
+    if (!has_settled_sides(edge, sheet_edge) || !is_smooth_boundary(sheet_edge)) return;
+    bool const within_face = partner && partner->face()->geometry() == edge->coedge()->face()->geometry();
+    candidates_.push_back({edge, within_face && version_at_least(14, 0, 0) && find<ATTRIB_SPRING>(sheet_edge)});
+  }
+
+  std::vector<candidate> candidates_;
+};
+
+void lose_bare_edges(ENTITY_LIST const& edges) {
+  for (EDGE* edge : edges.array<EDGE>()) {
+    if (!edge->coedge()) edge->lose();
+  }
+}
+
+void merge_new_edges(ENTITY_LIST& new_edges, ENTITY_LIST const& blend_faces) {
+  option_scope const always_merge(auto_merge, merge_all_edges, !version_at_least(11, 0, 0));
+  if (auto_merge.count() < merge_all_edges) return;
+  if (blend3_module_header.at_least(10)) debug_time("", debug_file_ptr);
+  TRACE(blend3_module_header, 10, "\nMerge edges\n");
+
+  ENTITY_LIST edges;
+  for (ENTITY* edge : new_edges) {
+    auto const is_blend_face = [&](FACE const* face) { return blend_faces.contains(face); };
+    if (auto_merge.count() > merge_all_edges && std::ranges::any_of(faces_of(edge), is_blend_face)) continue;
+    edges.add(edge);
+    new_edges.remove(edge);
+  }
+  ENTITY_LIST vertices, removed;
+  merge_edge_list(edges, vertices);
+  merge_vertex_list(vertices, edge_sel, removed);
+  for (ENTITY const* edge : removed) {
+    edges.remove(edge);
+    new_edges.remove(edge);
+  }
+  lose_bare_edges(edges);
+}
+
+void normalise_all_supports(BODY const* blank) {
+  for (FACE const* face : faces_of(blank)) {
+    for (ATTRIB_BLEND* blend : attribs_of<ATTRIB_BLEND>(face)) blend->normalise_supports();
+  }
+}
+
+ENTITY_LIST cap_faces_of(BODY const* sheet) {
+  ENTITY_LIST caps;
+  for (FACE* face : faces_of(sheet)) {
+    if (find_cap_att(face)) caps.add(face);
+  }
+  return caps;
+}
+
+}  // namespace
+
+bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIST> attributes) {
+  TRACE(blend3_module_header, 10, "blend_stage_three: \n");
+  if (!graph || !graph->wire() || !graph->wire()->coedge()) sys_error(BL_EMPTY_INT_GRAPH);
+  ENTITY_LIST const cap_faces = cap_faces_of(sheet);
+  cleanup_blend_sheet(sheet, false, attributes);
+  if (tvx_husk_cleanup_function) tvx_husk_cleanup_function(blank);
+  change_body_trans(sheet, blank ? blank->transform() : nullptr);
+
+  TRACE(blend3_module_header, 10, "Stage 2\n");
+  ENTITY_LIST new_edges = bool_stage_two(graph);
+  smooth_edges const smooth(new_edges);
+  cleanup_blend_sheet(sheet, true, attributes);
+  ENTITY_LIST blend_faces(faces_of(sheet));
+  for (ENTITY const* cap : cap_faces) blend_faces.remove(cap);
+  if (wants_to_stop("Stop after stage 2 ? ")) return false;
+
+  ATTRIB_INTGRAPH const* const shells = find<ATTRIB_INTGRAPH>(graph);
+  TRACE(blend3_module_header, 10, "Stage 3\ntestbed/graph_att %s found\n", shells ? "" : "not");
+  bool_stage_three(sheet, blank, new_edges, shells ? shells->sl_list() : nullptr, UNION);
+  graph->lose();
+  if (wants_to_stop("Stop after stage 3 ? ")) return false;
+
+  TRACE(blend3_module_header, 10, "Stage 4\n");
+  bool_stage_four(new_edges, blank);
+  smooth.mark(new_edges);
+  merge_new_edges(new_edges, blend_faces);
+  lose_bare_edges(new_edges);
+  normalise_all_supports(blank);
+  ORVOExceptionCheck();
+  return true;
+}
+
+bool edge_sel(EDGE* first, EDGE* second) {
+  return !version_at_least(11, 0, 0) || find<ATTRIB_BLEND>(first) || !find<ATTRIB_BLEND>(second);
+}
+
+bool check_not_edge_class(COEDGE const* coedge) {
+  ATTRIB_INTCOED const* const record = find<ATTRIB_INTCOED>(coedge);
+  return record && record->face_conf() != face_body_edge_class;
+}
+
+bool check_not_edge_class(EDGE const* edge) {
+  COEDGE const* const first = edge ? edge->coedge() : nullptr;
+  return first && (check_not_edge_class(first) || check_not_edge_class(first->partner()));
+}

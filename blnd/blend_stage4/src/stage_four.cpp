@@ -1,0 +1,143 @@
+#include "blnd/blend_stage4/stage_four.hpp"
+
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_stage1/stage_one.hpp"
+#include "blnd/blend_stage2/stage_three.hpp"
+#include "blnd/blend_stage2/stage_two.hpp"
+#include "blnd/blend_stage4/self_intersections.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
+#include "kernel/model/api_frame.hpp"
+#include "kernel/model/named_attrib.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/tolerant.hpp"
+APPROX_INCLUDE
+
+namespace {
+
+constexpr char const* blend_mark = "ORIG_FFBLEND";
+
+void collapse_short_edges(BODY const* blank) {
+  ENTITY_LIST short_edges, vertices;
+  detect_short_edges(blank, short_edges, QELresabs);
+  replace_edge_with_tvertex(short_edges, vertices);
+  for (VERTEX* vertex : vertices.array<VERTEX>()) replace_tvertex_with_vertex(vertex);
+}
+
+void fix_up_blend_faces_list(BODY const* blank, ENTITY_LIST& blend_faces) {
+  for (ENTITY const* face : blend_faces) {
+    if (face->is_lost() || get_owning_body(face) != blank) blend_faces.remove(face);
+  }
+}
+
+void repair_self_intersections(BODY* blank, ENTITY_LIST& blend_faces) {
+  ENTITY_LIST intersecting;
+  check_for_self_int_faces(blend_faces, intersecting);
+  int count = intersecting.iteration_count();
+  if (count == 0) return;
+  if (!blend_rbi(count, intersecting, blank)) sys_error(BL_BLEND_FACES_INTSECT);
+  fix_up_blend_faces_list(blank, blend_faces);
+}
+
+template <class Kind>
+Kind* definition_of(FACE const* face) {
+  return face && face->geometry() ? spl_sur_of<Kind>(face->geometry()->equation()) : nullptr;
+}
+
+// An envelope and a surface of plane sections do not meet exactly.
+void loosen_mismatched_edges(ENTITY_LIST const& blend_faces) {
+  ENTITY_LIST mismatched;
+  for (FACE const* face : blend_faces.array<FACE>()) {
+    auto const* const own = definition_of<srf_srf_v_bl_spl_sur>(face);
+    if (!own) continue;
+    for (COEDGE const* coedge : coedges_of(face)) {
+      FACE const* const beyond = coedge->partner() ? coedge->partner()->face() : nullptr;
+      auto const* const other = blend_faces.contains(beyond) ? definition_of<srf_srf_v_bl_spl_sur>(beyond) : nullptr;
+      if (other && other->envelope() != own->envelope()) mismatched.add(coedge->edge());
+    }
+  }
+  for (EDGE* edge : mismatched.array<EDGE>()) update_edge_tolerance(replace_edge_with_tedge(edge));
+}
+
+bool has_singular_side(surface const& shape) {
+  for (int const direction : {u_direction, v_direction}) {
+    QELinterval const range = shape.range(direction);
+    if (shape.singular(direction, range.start_pt()) || shape.singular(direction, range.end_pt())) return true;
+  }
+  return false;
+}
+
+void make_approximating_curves(ENTITY_LIST const& blend_faces, double tol) {
+  constexpr double fit_fraction = 0.01;
+  for (FACE const* face : blend_faces.array<FACE>()) {
+    auto* const definition = definition_of<var_blend_spl_sur>(face);
+    if (!definition || !QELblnd_use_approx_curves || definition->has_approximating_curves()) continue;
+    if (!definition->radius_law().has_radius_function() || has_singular_side(face->geometry()->equation())) continue;
+    definition->set_fitol(fit_fraction * tol);
+    definition->make_approximating_curves();
+    QELblnd_approx_curves_used = true;
+  }
+}
+
+// The least tried, or the longest; the others that it beats outright are suspended.
+ATTRIB_CONST_ROUND* choose_unmade_round(BODY const* blank) {
+  ATTRIB_CONST_ROUND* best = nullptr;
+  for (EDGE const* edge : edges_of(blank)) {
+    ATTRIB_CONST_ROUND* const round = find_named_attrib(edge, blend_mark) ? find<ATTRIB_CONST_ROUND>(edge) : nullptr;
+    if (!round || round->radius() <= QELresabs) continue;
+    if (!best || best->attempt_count() > round->attempt_count() ||
+        static_cast<EDGE const*>(best->owner())->length() < edge->length()) {
+      best = round;
+    } else {
+      round->suspend();
+    }
+  }
+  return best;
+}
+
+// A failure is rolled back, and the round stays unmade.
+bool make_alone(ATTRIB_CONST_ROUND* round, BODY* blank) {
+  round->lift_suspension();
+  return bulletin_block([&] {
+           ENTITY_LIST attributes{round};
+           int n_failed = 0;
+           BODY* const sheet = blend_stage_one(attributes, false, &n_failed);
+           if (n_failed != 0 || !sheet) sys_error(BL_UNFIN_SHEET);
+           blend_stage_three(blend_stage_two(sheet, blank), sheet, blank, attributes);
+         })
+      .ok();
+}
+
+void make_remaining_rounds(BODY* blank) {
+  ENTITY_LIST tried;
+  while (ATTRIB_CONST_ROUND* const round = choose_unmade_round(blank)) {
+    if (tried.contains(round) || !make_alone(round, blank)) return;
+    tried.add(round);
+  }
+}
+
+}  // namespace
+
+void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_changed, double tol) {
+  TRACE(blend4_module_header, 10, "blend_stage_four: \n");
+  if (tolerance_changed) collapse_short_edges(blank);
+  fix_up_blend_faces_list(blank, blend_faces);
+  repair_self_intersections(blank, blend_faces);
+  loosen_mismatched_edges(blend_faces);
+  if (version_at_least(12, 0, 0)) make_approximating_curves(blend_faces, tol);
+  make_remaining_rounds(blank);
+}
+
+void add_ffblend_mark(ENTITY_LIST const& ents) {
+  for (ENTITY* entity : ents) {
+    if (is_EDGE(entity) && is_ATTRIB_FFBLEND(find<ATTRIB_BLEND>(entity)) && !find_named_attrib(entity, blend_mark))
+      add_generic_named_attribute(entity, blend_mark, SplitCopy, MergeKeepAll, TransIgnore, CopyCopy);
+  }
+}
+
+void remove_ffblend_mark(BODY* body) {
+  for (EDGE* edge : edges_of(body)) remove_generic_named_attribute(edge, blend_mark);
+}
