@@ -7,6 +7,7 @@
 
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/boolean/edge_face_int.hpp"
+#include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 
 class ATTRIB_BLEND;

@@ -7,6 +7,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/boolean/face_face_int.hpp"
+#include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 
 namespace {

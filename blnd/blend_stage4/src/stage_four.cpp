@@ -1,6 +1,7 @@
 #include "blnd/blend_stage4/stage_four.hpp"
 
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_stage2/stage_two.hpp"
@@ -14,7 +15,6 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/tolerant.hpp"
-APPROX_INCLUDE
 
 namespace {
 
