@@ -8,7 +8,10 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
+
+#include "kernel/base/use_count.hpp"
 
 class QELinterval;
 class QELposition;
@@ -46,6 +49,8 @@ class text_writer {
   ~text_writer();
 
   std::string text;
+  std::vector<use_handle<use_counted const>> shared;  // Held, so that no address is used twice.
+  std::unordered_map<use_counted const*, int> shared_numbers;
 
  private:
   text_writer* outer_;
@@ -64,6 +69,7 @@ class text_reader {
   std::string_view rest;
   int version;
   int depth = 0;
+  std::vector<use_handle<use_counted>> shared;
 
  private:
   text_reader* outer_;
@@ -109,6 +115,15 @@ QELvector read_vector();
 QELunit_vector read_unit_vector();
 QELinterval read_interval();
 QELtransf read_transf();
+
+// A shared object is written out once and noted; after that a reference stands for it. The reader notes it likewise,
+// and calls read_shared_reference when it has met the word.
+inline constexpr std::string_view shared_reference_word = "ref";
+// False, writing nothing, if the object has not been noted.
+bool write_shared_reference(use_counted const* object);
+void note_shared_written(use_counted const* object);
+use_counted* read_shared_reference();
+void note_shared_read(use_counted* object);
 
 // Raises the damaged-file error, with the reason as its detail.
 [[noreturn]] void restore_failed(std::string_view reason);

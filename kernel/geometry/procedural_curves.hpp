@@ -76,6 +76,7 @@ class proj_int_cur final : public derived_int_cur {
 
  private:
   proj_int_cur() = default;
+  int exact_order() const override { return 1; }
   QELposition evaluate_exact(double t, std::span<QELvector> derivatives, int side) const override;
 
   int target_side_ = 0;

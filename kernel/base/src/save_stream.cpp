@@ -254,3 +254,22 @@ restore_nesting::restore_nesting() {
 }
 
 restore_nesting::~restore_nesting() { --current_reader->depth; }
+
+bool write_shared_reference(use_counted const* object) {
+  if (!current_writer || !current_writer->shared_numbers.contains(object)) return false;
+  write_word(shared_reference_word);
+  write_int(current_writer->shared_numbers[object]);
+  return true;
+}
+
+void note_shared_written(use_counted const* object) {
+  if (!current_writer) sys_error(MODEL_NO_STREAM);
+  current_writer->shared_numbers[object] = static_cast<int>(current_writer->shared.size());
+  current_writer->shared.emplace_back(object);
+}
+
+use_counted* read_shared_reference() {
+  return input().shared[read_int(0, static_cast<int>(input().shared.size()) - 1)].get();
+}
+
+void note_shared_read(use_counted* object) { input().shared.emplace_back(object); }

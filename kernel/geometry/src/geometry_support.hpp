@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <memory>
 
 #include "kernel/base/debug.hpp"
 #include "kernel/base/messages/curve.hpp"
@@ -53,6 +54,25 @@ bool limits_keep_whole(QELinterval const& natural, closed_forms form, QELinterva
 
 // Moves a parameter into one period; at the seam, to the end from which the side can be seen.
 double wrap_into(QELinterval const& period, double t, int side);
+
+template <class Shape>
+std::unique_ptr<Shape> transformed_copy(Shape const& shape, QELtransf const& transf) {
+  std::unique_ptr<Shape> copy;
+  if constexpr (requires { shape.make_copy(); }) {
+    copy = shape.make_copy();
+  } else {
+    copy = shape.copy_surf();
+  }
+  *copy *= transf;
+  return copy;
+}
+
+// For a restored part that a definition cannot do without.
+template <class Shape>
+std::unique_ptr<Shape> required_part(std::unique_ptr<Shape> part) {
+  if (!part || part->undefined()) restore_failed("definition lacks a curve or surface");
+  return part;
+}
 
 template <class Value>
 void debug_line(char const* leader, char const* title, Value const& value, FILE* file) {

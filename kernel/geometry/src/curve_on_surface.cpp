@@ -1,0 +1,214 @@
+#include "kernel/geometry/src/curve_on_surface.hpp"
+
+#include <map>
+
+#include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/extend.hpp"
+#include "kernel/geometry/src/geometry_support.hpp"
+#include "kernel/splines/bs2_curve.hpp"
+
+namespace {
+
+// Finds feet from the nearest one found so far, which keeps them on one branch and one turn.
+class foot_tracker {
+ public:
+  struct foot {
+    QELpar_pos uv;
+    QELpar_vec rate;
+  };
+
+  foot_tracker(curve_sampler const& sample, QELinterval const& range, surface const& on)
+      : sample_(sample), range_(range), on_(on) {}
+
+  // Without a guess the start may be on a seam, on either side of it; the middle is less often so.
+  void walk(opt_ref<QELpar_pos const> start_guess) {
+    double const from = start_guess ? range_.start_pt() : range_.mid_pt();
+    known_[from] = find(from, 0, start_guess);
+    walk(from, range_.end_pt());
+    walk(from, range_.start_pt());
+  }
+
+  std::vector<double> params() const {
+    std::vector<double> all;
+    for (auto const& [t, unused] : known_) all.push_back(t);
+    return all;
+  }
+
+  foot at(double t, int side) {
+    auto near = known_.lower_bound(t);
+    if (near != known_.end() && near->first == t && side == 0) return near->second;
+    if (near == known_.end() || (near != known_.begin() && t - std::prev(near)->first < near->first - t)) --near;
+    return known_[t] = find(t, side, near->second.uv + (t - near->first) * near->second.rate);
+  }
+
+  double separation(QELpar_pos const& a, QELpar_pos const& b) const {
+    surface_derivs const at_a = on_.eval_derivs(a, 1);
+    return ((b.u - a.u) * at_a.Su() + (b.v - a.v) * at_a.Sv()).len();
+  }
+
+ private:
+  void walk(double t, double end) {
+    constexpr double shortest_share = 1.0 / 512.0, longest_share = 1.0 / 4.0;
+    double share = 0.5 * longest_share;
+    while (t != end) {
+      double const step = share * range_.length();
+      double const next = std::fabs(end - t) < 1.25 * step ? end : t + std::copysign(step, end - t);
+      foot const& last = known_[t];
+      QELpar_pos const predicted = last.uv + (next - t) * last.rate;
+      foot const found = find(next, 0, predicted);
+      double const miss = separation(last.uv, last.uv + (found.uv - predicted));
+      double const stride = separation(last.uv, predicted) + QELresabs;
+      if (share > shortest_share && miss > 0.4 * stride) {
+        share *= 0.5;
+        continue;
+      }
+      known_[t = next] = found;
+      if (miss < 0.15 * stride) share = std::min(2.0 * share, longest_share);
+    }
+  }
+
+  foot find(double t, int side, opt_ref<QELpar_pos const> guess) const {
+    bool singular = false;
+    foot const found = find_directly(t, side, guess, singular);
+    if (!singular) return found;
+    // At a pole one parameter is free, and takes the value with which the curve leaves.
+    double const nudge = 1e-4 * range_.length() * (side != 0 ? side : t < range_.mid_pt() ? 1 : -1);
+    foot const near = find_directly(t + nudge, 0, guess, singular);
+    return {near.uv - nudge * near.rate, near.rate};
+  }
+
+  foot find_directly(double t, int side, opt_ref<QELpar_pos const> guess, bool& singular) const {
+    QELvector velocity[1];
+    QELposition const point = sample_(t, velocity, side);
+    QELpar_pos const uv = on_.param(point, guess);
+    surface_derivs const derivs = on_.eval_derivs(uv, 1);
+    QELvector const across = cross(derivs.Su(), derivs.Sv());
+    singular = across.len() <= 1e-6 * std::max(derivs.Su().len_sq(), derivs.Sv().len_sq());
+    if (singular) return {uv, on_.param_dir(velocity[0], uv)};
+    if (derivs.P != point) {
+      double const height = dot(point - derivs.P, normalise(on_.left_handed_uv() ? -across : across));
+      velocity[0] = on_.eval_prin_curv(uv).foot_velocity(velocity[0], height);
+    }
+    QELpar_vec const rate(triple_product(velocity[0], derivs.Sv(), across),
+                          triple_product(derivs.Su(), velocity[0], across));
+    return {uv, rate / across.len_sq()};
+  }
+
+  curve_sampler const& sample_;
+  QELinterval range_;
+  surface const& on_;
+  std::map<double, foot> known_;
+};
+
+bool is_uniform_line(bs2_curve_def const& path) {
+  QELpar_pos const start = path.control_point(0), end = path.control_point(path.count() - 1);
+  for (int i = 1; i + 1 < path.count(); ++i) {
+    double const fraction = (path.spline().greville(i) - path.range().start_pt()) / path.range().length();
+    if (!same_par_pos(path.control_point(i), interpolate(fraction, start, end))) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+double fit_tolerance(curve_sampler const& sample, QELinterval const& range) {
+  constexpr int chords = 3;
+  double length = 0.0;
+  QELposition last = sample(range.start_pt(), {}, 0);
+  for (int i = 1; i <= chords; ++i) {
+    QELposition const next = sample(range.interpolate(double(i) / chords), {}, 0);
+    length += distance(std::exchange(last, next), next);
+  }
+  return std::max(QELresabs, std::min(1e-3 * length, QELresfit));
+}
+
+bs2_curve_ptr fit_feet(curve_sampler const& sample, QELinterval const& range, std::span<double const> breaks,
+                       surface const& on, double tol, opt_ref<QELpar_pos const> start_guess) {
+  if (!is_stretch(range)) sys_error(CURVE_BAD_RANGE);
+  foot_tracker tracker(sample, range, on);
+  tracker.walk(start_guess);
+  bspline_fit_request request;
+  request.width = 2;
+  request.sample = [&](double t, int side, double* rows) {
+    auto const [uv, rate] = tracker.at(t, side);
+    rows[0] = uv.u, rows[1] = uv.v, rows[2] = rate.du, rows[3] = rate.dv;
+  };
+  request.distance = [&](double const* exact, double const* fitted) {
+    return tracker.separation({exact[0], exact[1]}, {fitted[0], fitted[1]});
+  };
+  request.seeds = tracker.params();
+  request.breaks.assign(breaks.begin(), breaks.end());
+  request.tolerance = tol > 0.0 ? tol : fit_tolerance(sample, range);
+  request.max_spans = 512;
+  auto path = std::make_unique<bs2_curve_def>(fit_bspline(request));
+  if (!is_uniform_line(*path)) return path;
+  return bs2_curve_make_line(path->control_point(0), path->control_point(path->count() - 1), range);
+}
+
+QELinterval extend_surface_under(surface& on, bs2_curve_def const& path, QELinterval const& own) {
+  constexpr int steps = 32;
+  double const old_ends[] = {own.start_pt(), own.end_pt()};
+  double const new_ends[] = {path.range().start_pt(), path.range().end_pt()};
+  auto const param_at = [&](int end, int step) {
+    return std::lerp(old_ends[end], new_ends[end], double(step) / steps);
+  };
+  QELpar_box needed;
+  for (int const end : {0, 1}) {
+    for (int step = 1; step <= steps && new_ends[end] != old_ends[end]; ++step) {
+      needed |= path.position(param_at(end, step));
+    }
+  }
+  if (needed.empty()) return own;
+  QELpar_box carried = extend_surface(on, needed);
+  if (!on.parametric()) return path.range();
+  for (int const direction : {u_direction, v_direction}) {
+    QELinterval& range = carried.range(direction);
+    range = on.periodic(direction) ? QELinterval(interval_infinite) : enlarge_interval(range, 1e-4 * range.length());
+  }
+  QELinterval reached = own;
+  for (int const end : {0, 1}) {
+    for (int step = 1; step <= steps && carried >> path.position(param_at(end, step)); ++step) {
+      reached |= param_at(end, step);
+    }
+  }
+  return reached;
+}
+
+QELinterval extend_stretch(curve& shape, QELinterval const& own, QELinterval const& wanted) {
+  shape.limit(own);
+  QELinterval const reached = extend_curve(shape, wanted);
+  shape.unlimit();
+  return reached | own;
+}
+
+closed_forms form_of_stretch(curve const& shape, QELinterval const& range) {
+  return limits_keep_whole(shape.natural_range(), shape.natural_form(), range) ? shape.natural_form() : OPEN;
+}
+
+normal_pattern::normal_pattern(curve const& along, surface const& support, bs2_curve_def const* feet) {
+  if (!CUR_is_straight(along) && !CUR_is_ellipse(along)) return;
+  QELinterval range = feet ? feet->range() : along.param_range();
+  if (!range.finite()) range &= enlarge_interval(QELinterval(range.clamp(0.0)), 1.0);
+  auto const normal_at = [&](double at) {
+    return foot_along(support, feet, at, along.eval_position(at), false).normal;
+  };
+  t = range.interpolate(0.47);
+  normal = normal_at(t);
+
+  auto const* arc = CUR_is_ellipse(along) ? static_cast<ellipse const*>(&along) : nullptr;
+  auto const in_turning_frame = [&](double at, QELvector const& v) {
+    QELunit_vector const tangent = along.eval_direction(at);
+    return QELvector(triple_product(tangent, arc->normal, v), dot(tangent, v), dot(arc->normal, v));
+  };
+  double const tol = 10.0 * angle_tolerance(QELresabs);
+  constant = true;
+  in_plane = arc && std::fabs(dot(normal, arc->normal)) <= tol;
+  turning = arc && arc->circular() && std::fabs(in_turning_frame(t, normal).y()) <= tol;
+  for (double const fraction : {0.03, 0.19, 0.34, 0.61, 0.8, 0.96}) {
+    double const at = range.interpolate(fraction);
+    QELunit_vector const there = normal_at(at);
+    constant = constant && same_vector(there, normal, tol);
+    in_plane = in_plane && std::fabs(dot(there, arc->normal)) <= tol;
+    turning = turning && same_vector(in_turning_frame(at, there), in_turning_frame(t, normal), tol);
+  }
+}

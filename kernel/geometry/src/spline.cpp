@@ -1,0 +1,146 @@
+#include "kernel/geometry/spline.hpp"
+
+#include <typeinfo>
+
+#include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/src/geometry_support.hpp"
+#include "kernel/splines/bs3_surface.hpp"
+
+spline::spline(use_handle<spl_sur> definition, bool reversed)
+    : definition_(std::move(definition)), reversed_(reversed) {}
+
+spline::spline(std::unique_ptr<bs3_surf_def> shape)
+    : definition_(shape ? new exact_spl_sur(std::move(shape)) : nullptr) {}
+
+spline spline::operator-() const { return spline(*this).negate(); }
+
+spl_sur& spline::get_spl_sur() const {
+  if (!definition_) sys_error(SURFACE_UNDEFINED);
+  return *definition_;
+}
+
+spl_sur& spline::own_spl_sur() {
+  if (get_spl_sur().use_count() > 1) definition_ = definition_->copy();
+  return *definition_;
+}
+
+std::unique_ptr<spline> spline::split_v(double v) {
+  QELinterval const all = param_range_v();
+  v = reduce_to_range(all, natural_period(v_direction), v);
+  if (!all.contains(v, -QELresnor)) return nullptr;
+  auto front = std::make_unique<spline>(*this);
+  front->limit_v({all.start_pt(), v});
+  limit_v({v, all.end_pt()});
+  return front;
+}
+
+std::string spline::type_name() const {
+  return definition_ ? std::string(definition_->type_name()) + "-spline" : "spline";
+}
+
+std::size_t spline::size() const {
+  return sizeof(*this) + (definition_ ? definition_->size() / definition_->use_count() : 0);
+}
+
+std::unique_ptr<surface> spline::copy_surf() const { return std::make_unique<spline>(*this); }
+
+std::unique_ptr<surface> spline::deep_copy() const {
+  auto copy = std::make_unique<spline>(*this);
+  if (definition_) copy->own_spl_sur();
+  return copy;
+}
+
+spline& spline::negate() {
+  reversed_ = !reversed_;
+  return *this;
+}
+
+spline& spline::operator*=(QELtransf const& transf) {
+  if (!definition_ || transf.identity()) return *this;
+  own_spl_sur().transform(transf);
+  reversed_ = reversed_ != transf.reflect();
+  return *this;
+}
+
+bool spline::same_shape(surface const& other, double tol) const {
+  if (!SUR_is_spline(other)) return false;
+  auto const& that = static_cast<spline const&>(other);
+  if (reversed_ != that.reversed_) return false;
+  if (definition_ == that.definition_) return true;
+  if (!definition_ || !that.definition_) return false;
+  spl_sur const &mine = *definition_, &theirs = *that.definition_;
+  return typeid(mine) == typeid(theirs) && mine.same(theirs, tol);
+}
+
+QELposition spline::evaluate(QELpar_pos const& uv, int order, QELvector* derivatives, int u_side, int v_side) const {
+  return get_spl_sur().evaluate(uv, order, derivatives, u_side, v_side);
+}
+
+std::vector<double> spline::discontinuities(int direction, int order) const {
+  std::vector<double> params = get_spl_sur().discontinuities(direction, order);
+  QELinterval const kept = range(direction);
+  for (double& t : params) t = reduce_to_range(kept, natural_period(direction), t);
+  std::erase_if(params, [&](double t) { return !(kept >> t); });
+  std::ranges::sort(params);
+  return params;
+}
+
+surface_foot spline::find_foot(QELposition const& point, opt_ref<QELpar_pos const> guess, foot_request request) const {
+  spl_sur const& shape = get_spl_sur();
+  QELpar_box const within = param_range();
+  QELpar_box bounds = within;
+  QELpar_pos start = guess ? *guess : shape.estimate_param(point, within);
+  for (int const d : {u_direction, v_direction}) {
+    if (periodic(d) || (request.beyond_edges && guess)) bounds.range(d) = QELinterval(interval_infinite);
+    start[d] = reduce_to_range(bounds.range(d), shape.period(d), start[d]);
+  }
+  surface_foot foot;
+  foot.uv = shape.relax_to_foot(point, bounds.clamp(start), bounds);
+  bool const at_edge =
+      !bounds.u_range().contains(foot.uv.u, -QELresnor) || !bounds.v_range().contains(foot.uv.v, -QELresnor);
+  if (request.beyond_edges && at_edge) foot.uv = shape.relax_to_foot(point, foot.uv, QELpar_box::everywhere());
+  for (int const d : {u_direction, v_direction}) {
+    if (shape.form(d) == PERIODIC) foot.uv[d] = choose_turn(d, foot.uv[d], guess);
+  }
+
+  QELvector d[2];
+  foot.point = shape.evaluate(foot.uv, 1, d);
+  QELvector const across = reversed_ ? cross(d[1], d[0]) : cross(d[0], d[1]);
+  bool const regular = across.len() > QELresnor * std::max(d[0].len_sq(), d[1].len_sq());
+  foot.normal = regular ? normalise(across) : eval_normal(foot.uv);
+  if (request.curvatures) foot.curvatures = eval_prin_curv(foot.uv);
+  return foot;
+}
+
+QELinterval spline::natural_range(int direction) const {
+  return definition_ ? definition_->range(direction) : QELinterval();
+}
+
+closed_forms spline::natural_form(int direction) const { return definition_ ? definition_->form(direction) : OPEN; }
+
+bool spline::singular(int direction, double value) const { return get_spl_sur().singular(direction, value); }
+
+QELbox spline::bound(QELpar_box const& range) const { return get_spl_sur().bound(range); }
+
+std::unique_ptr<curve> spline::whole_param_line(int running_direction, double other_value) const {
+  return get_spl_sur().param_line(*this, running_direction, other_value);
+}
+
+void spline::debug(char const* leader, FILE* file) const {
+  orvo_fprintf(file, reversed_ ? "reversed spline " : "spline ");
+  if (definition_) definition_->debug(leader, file);
+  debug_limits(leader, file);
+}
+
+void spline::save_data() const {
+  write_logical(reversed_, "forward", "reversed");
+  save_subtype(definition_.get());
+}
+
+spline spline::restore_data() {
+  bool const reversed = read_logical("forward", "reversed");
+  use_handle<subtype_object> const restored = restore_subtype();
+  auto* const definition = dynamic_cast<spl_sur*>(restored.get());
+  if (restored && !definition) restore_failed("definition is not of a surface");
+  return spline(use_handle<spl_sur>(definition), reversed);
+}

@@ -1,0 +1,496 @@
+#include "kernel/geometry/surf_int_cur.hpp"
+
+#include <optional>
+
+#include "kernel/geometry/extend.hpp"
+#include "kernel/geometry/src/curve_on_surface.hpp"
+#include "kernel/geometry/src/geometry_support.hpp"
+#include "kernel/geometry/src/surface_pair.hpp"
+#include "kernel/splines/bs2_curve.hpp"
+#include "kernel/splines/bs3_curve.hpp"
+
+namespace {
+
+using detail = surface_pair::detail;
+
+subtype_registration const plain_registration("surfintcur", &surf_int_cur::restore);
+subtype_registration const offset_registration("offintcur", &off_int_cur::restore);
+
+// Inversion needs a guess on these.
+bool needs_path(surface const& on) { return on.parametric() || on.type() == stripc_type; }
+
+surface_pair pair_of(surf_int_cur const& shape) {
+  return {{shape.surf(0), shape.surf(1)}, {shape.offset(0), shape.offset(1)}};
+}
+
+// A knot of the guide and of the parameter curves.
+struct guide_node {
+  double t = 0.0;
+  QELposition point;
+  QELvector velocity;
+  QELpar_pos uv[2];
+  QELpar_vec uv_rate[2];
+};
+
+template <class Point, class Vector>
+void hermite_middle(Point const& a, Vector const& da, Point const& b, Vector const& db, double h, Point& middle,
+                    Vector& rate) {
+  middle = a + (0.5 * (b - a) + 0.125 * h * (da - db));
+  rate = 1.5 / h * (b - a) - 0.25 * (da + db);
+}
+
+// Makes nodes, and adds more between them until cubics through them follow the curve.
+class guide_builder {
+ public:
+  guide_builder(surface_pair const& pair, double tol) : pair_(pair), tol_(tol) {}
+
+  // What the feet of a node's point must have.
+  detail needed() const {
+    auto const bends = [&](int side) { return needs_path(*pair_.surfaces[side]) && pair_.offsets[side] != 0.0; };
+    return bends(0) || bends(1) ? detail::curvatures : detail::normals;
+  }
+
+  guide_node node_at(double t, pair_point const& at, QELvector const& velocity) const {
+    guide_node node{t, at.point, velocity, {at.feet[0].uv, at.feet[1].uv}, {}};
+    for (int const side : {0, 1}) {
+      if (!needs_path(*pair_.surfaces[side])) continue;
+      double const height = pair_.offsets[side];
+      QELvector const on_surface = height != 0.0 ? at.feet[side].curvatures.foot_velocity(velocity, height) : velocity;
+      node.uv_rate[side] = pair_.surfaces[side]->param_dir(on_surface, node.uv[side]);
+    }
+    return node;
+  }
+
+  void add(guide_node const& next, int depth = 0) {
+    constexpr int max_depth = 9;
+    if (!nodes_.empty()) {
+      guide_node const last = nodes_.back();
+      double error = 0.0;
+      std::optional<guide_node> const middle = true_middle(last, next, error);
+      double const allowed = std::max(0.1 * QELresabs, std::min(tol_, 2e-3 * distance(last.point, next.point)));
+      if (middle && error > allowed && depth < max_depth) {
+        add(*middle, depth + 1);
+        return add(next, depth + 1);
+      }
+      worst_ = std::max(worst_, error);
+    }
+    nodes_.push_back(next);
+  }
+
+  std::vector<guide_node> const& nodes() const { return nodes_; }
+  void put_in_order() { std::ranges::sort(nodes_, {}, &guide_node::t); }
+  double fitol() const { return std::max(2.0 * worst_, QELresabs); }
+
+  bs3_curve_ptr guide() const {
+    return bs3_curve_hermite_interp(column([](auto& n) { return n.point; }), column([](auto& n) { return n.velocity; }),
+                                    column([](auto& n) { return n.t; }));
+  }
+
+  bs2_curve_ptr path(int side) const {
+    if (!needs_path(*pair_.surfaces[side])) return nullptr;
+    return bs2_curve_hermite_interp(column([&](auto& n) { return n.uv[side]; }),
+                                    column([&](auto& n) { return n.uv_rate[side]; }),
+                                    column([](auto& n) { return n.t; }));
+  }
+
+ private:
+  template <class Field>
+  auto column(Field const& field) const -> std::vector<std::invoke_result_t<Field, guide_node const&>> {
+    std::vector<std::invoke_result_t<Field, guide_node const&>> values;
+    values.reserve(nodes_.size());
+    for (guide_node const& node : nodes_) values.push_back(field(node));
+    return values;
+  }
+
+  std::optional<guide_node> true_middle(guide_node const& a, guide_node const& b, double& error) const {
+    double const h = b.t - a.t;
+    guide_node guess;
+    hermite_middle(a.point, a.velocity, b.point, b.velocity, h, guess.point, guess.velocity);
+    for (int const s : {0, 1}) {
+      hermite_middle(a.uv[s], a.uv_rate[s], b.uv[s], b.uv_rate[s], h, guess.uv[s], guess.uv_rate[s]);
+    }
+    QELunit_vector const heading = normalise(guess.velocity);
+    pair_point const at = pair_.relax(guess.point, heading, guess.uv, needed());
+    if (at.error > QELresabs || distance(at.point, guess.point) > 0.5 * distance(a.point, b.point)) return std::nullopt;
+    QELvector const velocity = guess.velocity.len() * pair_.direction(at, heading);
+    // An error that changes sign in the middle shows only in the tangent.
+    error = distance(at.point, guess.point) + 0.15 * std::fabs(h) * (velocity - guess.velocity).len();
+    for (int const side : {0, 1}) {
+      if (!pair_.surfaces[side]->parametric()) continue;
+      error = std::max(error, distance(pair_.surfaces[side]->eval_position(guess.uv[side]), at.feet[side].point));
+    }
+    return node_at(0.5 * (a.t + b.t), at, velocity);
+  }
+
+  surface_pair pair_;
+  double tol_;
+  double worst_ = 0.0;
+  std::vector<guide_node> nodes_;
+};
+
+// The samples with their feet. Those that repeat the one before are left out.
+std::vector<pair_point> distinct_points(surface_pair const& pair, std::span<intersection_sample const> samples,
+                                        std::vector<QELvector>& hints) {
+  std::vector<pair_point> points;
+  for (intersection_sample const& sample : samples) {
+    if (!is_finite(sample.point)) sys_error(CURVE_BAD_DATA);
+    if (!points.empty() && points.back().point == sample.point) {
+      if (&sample != &samples.back() || points.size() == 1) continue;
+      points.pop_back();
+      hints.pop_back();
+    }
+    pair_point& at = points.emplace_back();
+    at.point = sample.point;
+    for (int const side : {0, 1}) {
+      at.feet[side] = pair.surfaces[side]->find_foot(
+          sample.point,
+          opt_ref<QELpar_pos const>::from_pointer(needs_path(*pair.surfaces[side]) ? &sample.uv[side] : nullptr),
+          {.beyond_edges = true, .curvatures = true});
+    }
+    hints.push_back(sample.tangent);
+  }
+  if (points.size() < 2) sys_error(CURVE_BAD_RANGE);
+  return points;
+}
+
+std::vector<QELunit_vector> directions_at(surface_pair const& pair, std::vector<pair_point> const& points,
+                                          std::vector<QELvector> const& hints) {
+  std::size_t const count = points.size();
+  auto const chord = [&](std::size_t i) -> QELvector {
+    return i + 1 < count ? normalise(points[i + 1].point - points[i].point) : QELvector();
+  };
+  std::vector<QELunit_vector> directions;
+  for (std::size_t i = 0; i < count; ++i) {
+    QELvector const travel = chord(i) + (i > 0 ? chord(i - 1) : QELvector());
+    directions.push_back(pair.direction(points[i], normalise(dot(hints[i], travel) > 0.0 ? hints[i] : travel)));
+  }
+  return directions;
+}
+
+// Of the circular arc that has this chord and turns between these directions.
+double arc_length(double chord, QELunit_vector const& from, QELunit_vector const& to) {
+  double const half_sine = std::min(0.5 * (to - from).len(), 1.0);
+  return half_sine > 1e-6 ? chord * std::asin(half_sine) / half_sine : chord;
+}
+
+// Carries a curve on from one of its ends, a step at a time.
+class extension_march {
+ public:
+  extension_march(surf_int_cur const& shape, surface* const (&surfaces)[2], guide_node const& start, int direction)
+      : pair_(pair_of(shape)),
+        surfaces_{surfaces[0], surfaces[1]},
+        builder_(pair_, 0.5 * QELresfit),
+        direction_(direction),
+        speed_(start.velocity.len()),
+        step_(0.25 * shape.range().length()) {
+    builder_.add(start);
+    QELvector const crossing =
+        pair_.relax(start.point, normalise(start.velocity), start.uv, detail::normals).crossing();
+    if (!crossing.is_zero(least_sine)) sense_ = sign_of(dot(crossing, start.velocity));
+    double const far_end = direction > 0 ? shape.range().start_pt() : shape.range().end_pt();
+    far_point_ = shape.evaluate(far_end, std::span(&far_velocity_, 1), direction);
+  }
+
+  guide_builder& run(double target) {
+    constexpr int max_steps = 400;
+    double const shortest = std::max(1e-4 * std::fabs(target - last().t), 10.0 * QELresabs / speed_);
+    for (int count = 0; count < max_steps && last().t != target; ++count) {
+      ORVOExceptionCheck();
+      double const remaining = std::fabs(target - last().t), room = room_before_closing();
+      if (room < shortest) break;
+      double const step = std::min(remaining < 1.2 * step_ ? remaining : step_, room);
+      if (advance(step == remaining ? target : last().t + direction_ * step, remaining)) {
+        if (step == room) break;
+      } else if ((step_ = 0.5 * step) < shortest) {
+        break;
+      }
+    }
+    return builder_;
+  }
+
+ private:
+  static constexpr double least_sine = 1e-4;
+  static constexpr double most_turn = 0.35;
+
+  guide_node const& last() const { return builder_.nodes().back(); }
+
+  double room_before_closing() const {
+    QELvector const ahead = direction_ * (far_point_ - last().point);
+    bool const closing = dot(normalise(ahead), normalise(last().velocity)) > 0.95 &&
+                         dot(normalise(ahead), normalise(far_velocity_)) > 0.95 && ahead.len() < 1.5 * step_ * speed_;
+    return closing ? 0.9 * ahead.len() / speed_ : d3_large_value;
+  }
+
+  bool advance(double t, double remaining) {
+    guide_node const from = last();
+    double const h = t - from.t;
+    QELunit_vector const heading = normalise(from.velocity);
+    QELposition const predicted = from.point + h * from.velocity;
+    QELpar_pos const guesses[] = {from.uv[0] + h * from.uv_rate[0], from.uv[1] + h * from.uv_rate[1]};
+    auto const plausible = [&](pair_point const& at) {
+      return at.error <= QELresabs && distance(at.point, predicted) <= 0.5 * most_turn * std::fabs(h) * speed_;
+    };
+    pair_point at = pair_.relax(predicted, heading, guesses, builder_.needed());
+    if (!plausible(at)) return false;
+    if (!carried(at)) {
+      for (int const side : {0, 1}) grow_surface(side, from.uv[side], at.feet[side].uv, remaining / std::fabs(h));
+      at = pair_.relax(predicted, heading, guesses, builder_.needed());
+      if (!plausible(at) || !carried(at)) return false;
+    }
+    QELunit_vector const tangent = pair_.direction(at, heading);
+    double const turn = (tangent - heading).len();
+    if (turn > most_turn || (sense_ != 0.0 && sense_ * dot(at.crossing(), tangent) < least_sine)) return false;
+    builder_.add(builder_.node_at(t, at, speed_ * tangent));
+    if (turn < 0.4 * most_turn) step_ = std::max(step_, 2.0 * std::fabs(h));
+    return true;
+  }
+
+  bool within(int side, int d, double value) const {
+    surface const& on = *surfaces_[side];
+    return !on.parametric() || on.periodic(d) || on.range(d).contains(value, 1e-7 * on.range(d).length());
+  }
+
+  bool carried(pair_point const& at) const {
+    auto const on_side = [&](int side) {
+      return within(side, u_direction, at.feet[side].uv.u) && within(side, v_direction, at.feet[side].uv.v);
+    };
+    return on_side(0) && on_side(1);
+  }
+
+  // Growing a surface is costly, so it is asked at once for what the next several steps will need.
+  void grow_surface(int side, QELpar_pos const& from, QELpar_pos const& to, double steps_left) {
+    if (!surfaces_[side]->parametric()) return;
+    QELpar_box wanted = surfaces_[side]->param_range();
+    for (int const d : {u_direction, v_direction}) {
+      if (!within(side, d, to[d]))
+        wanted.range(d) |= QELinterval(to[d], interpolate(1.1 * std::min(steps_left, 4.0), from, to)[d]);
+    }
+    extend_surface(*surfaces_[side], wanted);
+  }
+
+  surface_pair pair_;
+  surface* surfaces_[2];
+  guide_builder builder_;
+  int direction_;
+  double speed_;
+  double step_;
+  double sense_ = 0.0;  // Of travel along N1 x N2; 0 if the march starts at a tangency.
+  QELposition far_point_;
+  QELvector far_velocity_;
+};
+
+template <class Spline>
+Spline joined(Spline old, Spline added, int direction) {
+  QELinterval const range = old.range() | added.range();
+  if (direction < 0) std::swap(old, added);
+  old.append(std::move(added));
+  old.reparam(range.start_pt(), range.end_pt());
+  return old;
+}
+
+}  // namespace
+
+surf_int_cur::surf_int_cur(bs3_curve_ptr guide, double fitol, surface const& first, surface const& second,
+                           bs2_curve_ptr first_pcur, bs2_curve_ptr second_pcur, QELinterval const& safe_range,
+                           double first_offset, double second_offset)
+    : offsets_{first_offset, second_offset} {
+  if (!guide) sys_error(CURVE_UNDEFINED);
+  if (first.undefined() || second.undefined()) sys_error(SURFACE_UNDEFINED);
+  if (!safe_range.empty()) safe_range_ = safe_range;
+  QELinterval const own = guide->range();
+  set_range(own, guide->form());
+  surface const* const surfaces[] = {&first, &second};
+  bs2_curve_ptr paths[] = {std::move(first_pcur), std::move(second_pcur)};
+  for (int const side : {0, 1}) {
+    bs2_curve_ptr& path = paths[side];
+    if (!path && needs_path(*surfaces[side])) {
+      path = fit_feet(sampler_of(*guide), own, guide->discontinuities(1), *surfaces[side], 0.0);
+    }
+    if (path && path->range() != own) path->reparam(own.start_pt(), own.end_pt());
+    set_surface(side, *surfaces[side], std::move(path));
+  }
+  set_approximation(std::move(guide), fitol > 0.0 ? fitol : QELresfit);
+}
+
+surf_int_cur::surf_int_cur(std::span<intersection_sample const> samples, surface const& first, surface const& second,
+                           double first_offset, double second_offset)
+    : offsets_{first_offset, second_offset} {
+  surface_pair const pair{{&first, &second}, {first_offset, second_offset}};
+  std::vector<QELvector> hints;
+  std::vector<pair_point> points = distinct_points(pair, samples, hints);
+  bool const closed = points.size() > 2 && points.back().point == points.front().point;
+  if (closed) points.back().point = points.front().point;
+  std::vector<QELunit_vector> const directions = directions_at(pair, points, hints);
+
+  std::vector<double> params{0.0};
+  for (std::size_t i = 1; i < points.size(); ++i) {
+    double const chord = distance(points[i - 1].point, points[i].point);
+    params.push_back(params.back() + arc_length(chord, directions[i - 1], directions[i]));
+  }
+  guide_builder builder(pair, 0.5 * std::min(QELresfit, 1e-3 * params.back()));
+  for (std::size_t i = 0; i < points.size(); ++i) builder.add(builder.node_at(params[i], points[i], directions[i]));
+
+  bool const smooth = parallel(directions.front(), directions.back(), 1e-4);
+  set_range({0.0, params.back()}, !closed ? OPEN : smooth ? PERIODIC : CLOSED);
+  set_surface(0, first, builder.path(0));
+  set_surface(1, second, builder.path(1));
+  set_approximation(builder.guide(), builder.fitol());
+}
+
+use_handle<int_cur> surf_int_cur::copy() const { return new surf_int_cur(*this); }
+
+intersection_sample surf_int_cur::sample(double t) const {
+  QELvector velocity[1];
+  QELposition const near = held_approximation()->evaluate(t, velocity);
+  QELpar_pos guesses[side_count];
+  for (int const side : {0, 1}) {
+    if (given_pcur(side)) guesses[side] = given_pcur(side)->position(t);
+  }
+  surface_pair const pair = pair_of(*this);
+  QELunit_vector const heading = normalise(velocity[0]);
+  pair_point const at = pair.relax(near, heading, guesses, detail::normals);
+  intersection_sample found{at.point, {at.feet[0].uv, at.feet[1].uv}, pair.direction(at, heading)};
+  for (int const side : {0, 1}) {
+    for (int d = 0; d < 2 && given_pcur(side); ++d) {
+      found.uv[side][d] = nearest_periodic(found.uv[side][d], surf(side)->natural_period(d), guesses[side][d]);
+    }
+  }
+  return found;
+}
+
+// The point P satisfies (P - G) . G' = 0 for the guide G, and keeps its distance from each surface.
+QELposition surf_int_cur::evaluate_exact(double t, std::span<QELvector> derivatives, int side) const {
+  std::size_t const order = derivatives.size();
+  QELvector g[3];
+  QELposition const near = held_approximation()->evaluate(t, std::span(g, order + 1), side);
+  QELpar_pos guesses[side_count];
+  for (int const s : {0, 1}) {
+    if (needs_path(*surf(s))) guesses[s] = given_pcur(s)->position(t);
+  }
+  surface_pair const pair = pair_of(*this);
+  QELunit_vector const heading = normalise(g[0]);
+  pair_point const at = pair.relax(near, heading, guesses, static_cast<detail>(order));
+  if (order == 0) return at.point;
+
+  QELvector const off_guide = at.point - near;
+  QELunit_vector const tangent = pair.direction(at, heading);
+  if (dot(tangent, heading) < 0.1) {
+    std::copy_n(g, order, derivatives.begin());
+    return at.point;
+  }
+  QELvector const velocity = (g[0].len_sq() - dot(off_guide, g[1])) / dot(tangent, g[0]) * tangent;
+  derivatives[0] = velocity;
+  if (order == 1) return at.point;
+
+  QELvector const &n0 = at.feet[0].normal, &n1 = at.feet[1].normal;
+  double const first_bend = -pair.bending(at, 0, velocity, velocity);
+  if (at.crossing().is_zero(10.0 * surface_pair::tangent_sine)) {
+    derivatives[1] = g[1] + (first_bend - dot(g[1], n0)) * n0;
+    return at.point;
+  }
+  double const second_bend = -pair.bending(at, 1, velocity, velocity);
+  double const along = dot(3.0 * g[0] - 2.0 * velocity, g[1]) - dot(off_guide, g[2]);
+  derivatives[1] =
+      (first_bend * cross(n1, g[0]) + second_bend * cross(g[0], n0) + along * at.crossing()) / dot(at.crossing(), g[0]);
+  return at.point;
+}
+
+// The knots of the guide change the speed only, not the shape, and are not reported.
+std::vector<double> surf_int_cur::discontinuities(int) const { return held_approximation()->discontinuities(1); }
+
+void surf_int_cur::transform(QELtransf const& transf) {
+  int_cur::transform(transf);
+  for (double& each : offsets_) each *= transf.scaling();
+}
+
+bool surf_int_cur::reparam(QELinterval const& wanted) {
+  safe_range_ = (safe_range_ - range().start_pt()) * (wanted.length() / range().length()) + wanted.start_pt();
+  reparam_common(wanted);
+  return true;
+}
+
+void surf_int_cur::extend(QELinterval const& wanted) {
+  if (form() != OPEN || wanted.empty()) return;
+  if (wanted.bounded_above() && wanted.end_pt() > range().end_pt() + QELresnor) extend_end(wanted.end_pt(), 1);
+  if (wanted.bounded_below() && wanted.start_pt() < range().start_pt() - QELresnor) extend_end(wanted.start_pt(), -1);
+}
+
+void surf_int_cur::extend_end(double target, int direction) {
+  // The march starts on the guide itself, so that joining the two moves nothing.
+  guide_node start;
+  start.t = direction > 0 ? range().end_pt() : range().start_pt();
+  start.point = held_approximation()->evaluate(start.t, std::span(&start.velocity, 1), -direction);
+  if (start.velocity.is_zero(QELresnor)) return;
+  for (int const side : {0, 1}) {
+    if (!needs_path(*surf(side))) continue;
+    start.uv[side] = given_pcur(side)->evaluate(start.t, std::span(&start.uv_rate[side], 1), -direction);
+  }
+  extension_march march(*this, {writable_surf(0), writable_surf(1)}, start, direction);
+  guide_builder& added = march.run(target);
+  if (added.nodes().size() < 2) return;
+  added.put_in_order();
+
+  auto guide = std::make_unique<bs3_curve_def>(joined(*held_approximation(), *added.guide(), direction));
+  double const tol = std::max(fitol(), added.fitol());
+  if (safe_range_ >> start.t) safe_range_ |= added.guide()->range();
+  for (int const side : {0, 1}) {
+    bs2_curve_ptr path = added.path(side);
+    if (path) *path = joined(*given_pcur(side), *path, direction);
+    set_surface(side, *surf(side), std::move(path));
+  }
+  set_range(guide->range(), OPEN);
+  set_approximation(std::move(guide), tol);
+}
+
+void surf_int_cur::save_data() const {
+  save_common();
+  bs3_curve_save(held_approximation());
+  write_real(fitol());
+  for (double const each : offsets_) write_real(each);
+  write_interval(safe_range_);
+}
+
+void surf_int_cur::restore_data() {
+  restore_common();
+  bs3_curve_ptr guide = bs3_curve_restore();
+  if (!guide) restore_failed("intersection curve lacks its guide");
+  set_approximation(std::move(guide), read_real());
+  for (double& each : offsets_) each = read_real();
+  safe_range_ = read_interval();
+  for (int const side : {0, 1}) {
+    if (!surf(side) || (needs_path(*surf(side)) && !given_pcur(side)))
+      restore_failed("intersection curve lacks a surface");
+  }
+}
+
+use_handle<subtype_object> surf_int_cur::restore() {
+  use_handle<surf_int_cur> const restored = new surf_int_cur;
+  restored->restore_data();
+  return restored;
+}
+
+off_int_cur::off_int_cur(bs3_curve_ptr guide, double fitol, surface const& first, surface const& second,
+                         double first_offset, double second_offset, bs2_curve_ptr first_pcur, bs2_curve_ptr second_pcur,
+                         QELinterval const& safe_range)
+    : surf_int_cur(std::move(guide), fitol, first, second, std::move(first_pcur), std::move(second_pcur), safe_range,
+                   first_offset, second_offset) {}
+
+off_int_cur::off_int_cur(std::span<intersection_sample const> samples, surface const& first, surface const& second,
+                         double first_offset, double second_offset)
+    : surf_int_cur(samples, first, second, first_offset, second_offset) {}
+
+use_handle<int_cur> off_int_cur::copy() const { return new off_int_cur(*this); }
+
+use_handle<subtype_object> off_int_cur::restore() {
+  use_handle<off_int_cur> const restored = new off_int_cur;
+  restored->restore_data();
+  return restored;
+}
+
+std::unique_ptr<intcurve> make_intersection_curve(std::span<intersection_sample const> samples, surface const& first,
+                                                  surface const& second, double first_offset, double second_offset) {
+  if (first_offset == 0.0 && second_offset == 0.0) {
+    return std::make_unique<intcurve>(make_handle<surf_int_cur>(samples, first, second));
+  }
+  return std::make_unique<intcurve>(make_handle<off_int_cur>(samples, first, second, first_offset, second_offset));
+}

@@ -1,0 +1,104 @@
+#include "kernel/geometry/src/surface_pair.hpp"
+
+#include <limits>
+
+#include "kernel/geometry/src/geometry_support.hpp"
+
+namespace {
+
+// The root nearest to zero of value + slope x + bend x^2 / 2; its extremum, if that is no further from zero than the
+// noise or if there is no root. Infinite for a constant.
+double nearest_root_or_extremum(double value, double slope, double bend, double noise) {
+  double const discriminant = slope * slope - 2.0 * value * bend;
+  if (discriminant > 2.0 * std::fabs(bend) * noise) {
+    return -2.0 * value / (slope + std::copysign(std::sqrt(discriminant), slope));
+  }
+  return bend != 0.0 ? -slope / bend : std::numeric_limits<double>::infinity();
+}
+
+double rounding_noise(QELposition const& point) { return 4e-15 * (1.0 + point.from_origin().len()); }
+
+}  // namespace
+
+double surface_pair::bending(pair_point const& at, int side, QELvector const& a, QELvector const& b) const {
+  surf_princurv const& bends = at.feet[side].curvatures;
+  return dot(a, bends.normal_change(bends.foot_velocity(b, offsets[side])));
+}
+
+// Newton's method crawls towards a double root, so the gap between the surfaces is taken to second order.
+QELvector surface_pair::shallow_step(pair_point const& at, QELunit_vector const& plane_normal,
+                                     double const (&gaps)[2]) const {
+  QELunit_vector const up = normalise(perpendicular_part(at.feet[0].normal, plane_normal));
+  QELvector const across = cross(plane_normal, up);
+  double const rise = dot(at.feet[0].normal, up);
+  if (rise < shallow_sine) return {};
+  double const ratio = dot(at.feet[1].normal, up) / rise;
+  double const first_bend = bending(at, 0, across, across), second_bend = bending(at, 1, across, across);
+  double const gap = gaps[1] - ratio * gaps[0], slope = dot(at.feet[1].normal, across);
+  double const bend = second_bend - ratio * first_bend;
+  double slide = nearest_root_or_extremum(gap, slope, bend, rounding_noise(at.point));
+  // Surfaces that coincide to second order, or that meet only far away, say nothing of where the curve is.
+  bool const alike = std::fabs(bend) < 1e-7 && std::fabs(slope) < QELresnor;
+  if (alike || !(std::fabs(slide) < 1e3 * QELresfit)) slide = 0.0;
+  return slide * across - (gaps[0] + 0.5 * first_bend * slide * slide) / rise * up;
+}
+
+pair_point surface_pair::relax(QELposition const& start, QELunit_vector const& plane_normal,
+                               QELpar_pos const (&guesses)[2], detail wanted) const {
+  constexpr int max_iterations = 16;
+  constexpr double last_step = 1e-7;  // The step after one so short would be lost in rounding.
+  pair_point at, best;
+  at.point = start;
+  best.error = std::numeric_limits<double>::infinity();
+  for (int const side : {0, 1}) at.feet[side].uv = guesses[side];
+  bool curvatures = false, arrived = false;
+  for (int iteration = 0; iteration < max_iterations; ++iteration) {
+    curvatures = curvatures || (arrived && wanted == detail::curvatures);
+    double gaps[2];
+    for (int const side : {0, 1}) {
+      surface_foot& foot = at.feet[side];
+      foot_request const request{.beyond_edges = true, .curvatures = curvatures};
+      foot = surfaces[side]->parametric() || surfaces[side]->type() == stripc_type
+                 ? surfaces[side]->find_foot(at.point, foot.uv, request)
+                 : surfaces[side]->find_foot(at.point, NULL_REF, request);
+      gaps[side] = dot(at.point - foot.point, foot.normal) - offsets[side];
+    }
+    at.error = std::max(std::fabs(gaps[0]), std::fabs(gaps[1]));
+    double const determinant = dot(at.crossing(), plane_normal);
+    bool const shallow = std::fabs(determinant) < shallow_sine;
+    if (shallow && !curvatures) {
+      curvatures = true;
+      continue;
+    }
+    if (arrived) return at;
+    if (iteration == 0 || at.error < best.error) best = at;
+
+    QELvector const step =
+        shallow ? shallow_step(at, plane_normal, gaps)
+                : cross(plane_normal, gaps[0] * at.feet[1].normal - gaps[1] * at.feet[0].normal) / determinant;
+    if (!is_finite(step)) break;
+    at.point += step;
+    arrived = step.is_zero(last_step);
+    bool const feet_will_do =
+        wanted == detail::point || (step.is_zero(0.1 * QELresmch) && (curvatures || wanted == detail::normals));
+    if (arrived && feet_will_do) return at;
+  }
+  for (int const side : {0, 1}) best.feet[side].curvatures = surfaces[side]->eval_prin_curv(best.feet[side].uv);
+  return best;
+}
+
+QELunit_vector surface_pair::direction(pair_point const& at, QELunit_vector const& estimate) const {
+  QELvector const crossing = at.crossing();
+  if (!crossing.is_zero(tangent_sine)) return normalise(dot(crossing, estimate) < 0.0 ? -crossing : crossing);
+  // Tangent surfaces stay together in the directions in which they bend alike.
+  QELunit_vector const x = normalise(perpendicular_part(estimate, at.feet[0].normal));
+  QELvector const y = cross(at.feet[0].normal, x);
+  double const sense = sign_of(dot(at.feet[0].normal, at.feet[1].normal));
+  auto const excess = [&](QELvector const& a, QELvector const& b) {
+    return bending(at, 1, a, b) - sense * bending(at, 0, a, b);
+  };
+  double const xx = excess(x, x), xy = excess(x, y), yy = excess(y, y);
+  if (std::fabs(xy) + std::fabs(yy) < 1e-7) return x;
+  double const slope = nearest_root_or_extremum(0.5 * xx, xy, yy, 1e-9 * std::fabs(yy));
+  return std::fabs(slope) < 0.7 ? normalise(x + slope * y) : x;
+}

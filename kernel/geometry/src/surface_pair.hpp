@@ -1,0 +1,37 @@
+// Relaxation onto the curve in which two offset surfaces meet, up to and at a tangency. Private to this module.
+#pragma once
+
+#include "kernel/geometry/surface.hpp"
+
+struct pair_point {
+  QELposition point;
+  surface_foot feet[2];
+  double error = 0.0;  // The greater of the distances from the two offset surfaces.
+
+  QELvector crossing() const { return cross(feet[0].normal, feet[1].normal); }
+};
+
+struct surface_pair {
+  // How much is wanted of the feet: they may lag a step behind the point, be exact, or have their curvatures too.
+  enum class detail { point, normals, curvatures };
+
+  surface const* surfaces[2];
+  double offsets[2];
+
+  // Moves a point within the plane that has this normal. The guesses are read on splines only. Where the surfaces touch
+  // or just miss each other it goes to their closest approach; if all fails, to the best point that it met.
+  pair_point relax(QELposition const& start, QELunit_vector const& plane_normal, QELpar_pos const (&guesses)[2],
+                   detail wanted) const;
+  // The direction of the curve that is nearest to an estimate. At a tangency the point must have its curvatures.
+  QELunit_vector direction(pair_point const& at, QELunit_vector const& estimate) const;
+  // The second derivative of the distance from one surface, along two vectors. It needs the curvatures.
+  double bending(pair_point const& at, int side, QELvector const& a, QELvector const& b) const;
+
+  // Below this sine of the angle between the surfaces, their normals say too little of the direction.
+  static constexpr double tangent_sine = 2e-5;
+  // Below this one, a relaxed point always has its curvatures.
+  static constexpr double shallow_sine = 1e-2;
+
+ private:
+  QELvector shallow_step(pair_point const& at, QELunit_vector const& plane_normal, double const (&gaps)[2]) const;
+};
