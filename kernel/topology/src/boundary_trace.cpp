@@ -107,8 +107,13 @@ class coedge_tracer {
   }
 
   // At a pole one parameter is free: it takes the value with which the coedge arrives.
-  static void approach_pole(boundary_point& end, boundary_point const& inner) {
-    if (!end.at_pole() || inner.at_pole()) return;
+  void approach_pole(boundary_point& end, boundary_point const& middle) const {
+    constexpr double close_by = 0.01;
+    if (!end.at_pole() || middle.at_pole()) return;
+    QELpar_pos guess = interpolate(close_by, end.uv, middle.uv);
+    guess[end.pole_direction] = middle.uv[end.pole_direction];
+    boundary_point inner = locate(chart_, path_, interpolate(close_by, end.t, middle.t), &guess);
+    if (inner.at_pole()) inner = middle;
     int const free = end.pole_direction;
     end.uv[free] = inner.uv[free] + inner.rate[free] * (end.t - inner.t);
     end.rate[free] = inner.rate[free];

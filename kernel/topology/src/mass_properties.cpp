@@ -163,11 +163,21 @@ class face_integrator {
     }
     boundary_piece const& piece = domain_->pieces()[function];
     boundary_point const point = point_of_piece(chart_, piece, t);
-    bool const level = std::fabs(point.rate.dv) * point.metric.dv <= QELresmch * point.velocity.len();
+    bool const level = piece.coedge && std::fabs(point.rate.dv) * point.metric.dv <= QELresmch * point.velocity.len();
     moments sum = level ? moments{} : domain_->orientation() * point.rate.dv * across(point.uv.u, point.uv.v);
+    if (piece.coedge) sum += round_pole(piece, point);
     // The strip from the surface to a tolerant edge closes the body, without which it would have no one volume.
     if (piece.coedge) sum.flux += triple_product(point.lift, point.velocity, point.position - origin_);
     return sum;
+  }
+
+  // The v with which a piece reaches a pole is only an estimate, and the piece that goes on round the pole starts from
+  // there. This makes up the difference between the way that the piece really goes and the way between its ends.
+  moments round_pole(boundary_piece const& piece, boundary_point const& point) const {
+    boundary_point const& pole = piece.from.pole_direction == v_direction ? piece.from : piece.to;
+    if (pole.pole_direction != v_direction) return {};
+    double const excess = (piece.to.uv.v - piece.from.uv.v) / (piece.to.t - piece.from.t) - point.rate.dv;
+    return std::fabs(excess) > QELresmch ? domain_->orientation() * excess * across(pole.uv.u, pole.uv.v) : moments{};
   }
 
   moments density(double u, double v) const {

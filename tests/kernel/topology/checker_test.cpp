@@ -1,0 +1,110 @@
+#include <functional>
+
+#include "kernel/model/bulletin_board.hpp"
+#include "kernel/topology/tolerant.hpp"
+#include "tests/kernel/topology/fixtures.hpp"
+
+namespace {
+
+using Checker = topology_test;
+
+void reverse_loop(LOOP* loop) {
+  for (COEDGE* coedge : coedges_of(loop)) {
+    COEDGE* next = coedge->next();
+    coedge->set_next(coedge->previous());
+    coedge->set_previous(next);
+    coedge->set_sense(!coedge->sense());
+  }
+}
+
+FACE* top_of(BODY* body) { return face_at(body, {1, 1, 10}); }
+
+auto drill(char const* cylinder) {
+  return [=](BODY* body) { punch(body, face_at(body, {1, 1, 0}), top_of(body), cylinder); };
+}
+
+auto add(char const* shape) {
+  return [=](BODY* body) { combine_bodies(body, shape_from(shape).release()); };
+}
+
+void bow_edge(BODY* body) {
+  QELposition const centre(5, 0, 10 - 100);
+  EDGE* edge = sharp_edge_at(body, {5, 0, 10});
+  QELvector const start = edge->start_pos() - centre;
+  edge->set_geometry(make_curve(ellipse(centre, cross(start, edge->end_pos() - centre), start)));
+}
+
+TEST_F(Checker, NamesTheFaultOfEachBrokenBody) {
+  struct {
+    char const* name;
+    std::function<void(BODY*)> damage;
+    fault_kind fault;
+  } const cases[] = {
+      {"flipped face", [](BODY* body) { reverse_face(top_of(body)); }, fault_kind::misoriented_edge},
+      {"flipped normal", [](BODY* body) { top_of(body)->set_sense(REVERSED); }, fault_kind::loop_orientation},
+      {"missing face", [](BODY* body) { kf(top_of(body)); }, fault_kind::open_shell},
+      {"moved vertex",
+       [](BODY* body) {
+         vertex_at(body, {})->geometry()->set_coords({0, 0, 1e-5});
+       },
+       fault_kind::vertex_off_edge},
+      {"edge off its surface", bow_edge, fault_kind::edge_off_face},
+      {"reversed loop", [](BODY* body) { reverse_loop(top_of(body)->loop()); }, fault_kind::misoriented_edge},
+      {"broken ring", [](BODY* body) { top_of(body)->loop()->start()->set_next(nullptr); }, fault_kind::broken_link},
+      {"no surface", [](BODY* body) { top_of(body)->set_geometry(nullptr); }, fault_kind::missing_geometry},
+      {"false tangency", [](BODY* body) { edges_of(body)[0]->set_convexity(EDGE_cvty_tangent); },
+       fault_kind::false_tangency},
+      {"hole across the rim", drill("cylinder 8.01 5 0 8.01 5 10 2"), fault_kind::loops_cross},
+      {"hole outside the face", drill("cylinder 15 5 0 15 5 10 2"), fault_kind::loop_orientation},
+      {"corners overlap", add("block 9 9 9 12 12 12"), fault_kind::faces_intersect},
+      {"overlap at one height", add("block 9 9 0 12 12 10"), fault_kind::faces_intersect},
+      {"flush lumps", add("block 2 2 10 4 4 12"), fault_kind::faces_intersect},
+      {"ball just dips in", add("sphere 3 4 12.999 3"), fault_kind::faces_intersect},
+      {"ring just dips in", add("torus 0 0 0 3 1; rotate 1 0 0 90; move 5 5 13.99"), fault_kind::faces_intersect},
+      {"rod right through", add("cylinder 5 5 -90 5 6 50 0.1"), fault_kind::faces_intersect},
+      {"inside out", reverse_body, fault_kind::shell_orientation},
+      {"lump in a lump", add("sphere 5 5 5 1"), fault_kind::shell_orientation},
+      {"void outside", [](BODY* body) { hollow(body, "sphere 25 5 5 1"); }, fault_kind::shell_orientation},
+  };
+  owned_body const body = shape_from(cube);
+  for (auto const& each : cases) {
+    bulletin_board undone;
+    each.damage(body.get());
+    check_report const report = check_body_validity(body.get());
+    EXPECT_TRUE(report.has(each.fault)) << each.name << ": " << report;
+  }
+  EXPECT_TRUE(is_valid(body.get()));
+}
+
+TEST_F(Checker, AcceptsTouchesVoidsAndIslands) {
+  owned_body const body = shape_from(cube);
+  hollow(body.get(), "sphere 5 5 5 4");
+  for (char const* shape : {"sphere 5 5 5 2", "sphere 3 4 13 3", "cylinder 12 1 5 12 9 5 2"}) {
+    add(shape)(body.get());
+    EXPECT_TRUE(is_valid(body.get())) << shape;
+  }
+}
+
+TEST_F(Checker, SeesASplineFaceCutInItsMiddle) {
+  owned_body const body = shape_from(wavy_slab);
+  add("block 10 10 25.5 50 50 40")(body.get());
+  EXPECT_TRUE(check_body_validity(body.get()).has(fault_kind::faces_intersect));
+}
+
+TEST_F(Checker, AllowsEachEntityItsOwnTolerance) {
+  owned_body const body = shape_from(cube);
+  bow_edge(body.get());
+  ENTITY_LIST made;
+  check_edge_error(ENTITY_LIST(edges_of(body.get())), QELresabs, &made);
+  ASSERT_EQ(made.count(), 1);
+  auto* edge = static_cast<TEDGE*>(made[0]);
+  double const sag = std::hypot(100.0, 5.0) - 100.0;
+  EXPECT_NEAR(edge->get_tolerance(), sag, 0.1 * sag);
+  EXPECT_TRUE(is_valid(body.get()));
+  EXPECT_EQ(point_in_body({5, 0, 10 + 0.9 * sag}, body.get()), point_boundary);
+
+  edge->set_tolerance(0.5 * sag);
+  EXPECT_TRUE(check_body_validity(body.get()).has(fault_kind::edge_off_face));
+}
+
+}  // namespace

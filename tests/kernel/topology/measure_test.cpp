@@ -1,0 +1,175 @@
+// Mass properties, containment, boxes and convexity.
+#include <random>
+
+#include "kernel/geometry/procedural_surfaces.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_convexity.hpp"
+#include "kernel/topology/pcurves.hpp"
+#include "tests/kernel/topology/fixtures.hpp"
+
+namespace {
+
+using Measure = topology_test;
+constexpr double pi = QEL_PI;
+constexpr double exact = 1e-9;
+
+TEST_F(Measure, ShapesWithPolesAndNoSeamsWhereverTheyStand) {
+  double const lemon_sweep = 2.0 * std::asin(0.8), lemon_section = 12.5 * lemon_sweep - 12.0;
+  struct {
+    char const* shape;
+    double volume, area;
+    QELposition inside, outside;
+  } const cases[] = {
+      {"cone 0 0 0 0 0 4 3 0", 12 * pi, 24 * pi, {0, 0, 3.99}, {0, 0, 4.01}},
+      {"cone 0 0 0 0 0 4 0 3", 12 * pi, 24 * pi, {0, 0, 0.01}, {0.01, 0, 0}},
+      {"sphere 0 0 0 3", 36 * pi, 36 * pi, {0, 0, 0}, {0, 0, 3.001}},
+      {"torus 0 0 0 10 2", 80 * pi * pi, 80 * pi * pi, {-10, 0, 0}, {0, 0, 0}},
+      {"revolve 90 0 -3 via 3 0 0 3", 9 * pi, 18 * pi, {1, 1, 0}, {-1, 1, 0}},
+      {"revolve 180 0 -3 via 3 0 0 3", 18 * pi, 27 * pi, {-1, 1, 0}, {1, -1, 0}},
+      {"revolve 300 0 -3 via 3 0 0 3", 30 * pi, 39 * pi, {-1, -1, 0}, {2, -0.1, 0}},
+      {"revolve 270 0 0 3 0 0 4", 9 * pi, 18 * pi + 12, {-1, 0, 1}, {1, -1, 1}},
+      {"revolve 360 8 0 via 10 -2 12 0 via 10 2", 80 * pi * pi, 80 * pi * pi, {0, 10, 0}, {0, 7.9, 0}},
+      {"revolve 200 10 -2 via 12 0 10 2 via 8 0",
+       400 * pi * pi / 9,
+       400 * pi * pi / 9 + 8 * pi,
+       {-10, 0, 0},
+       {0, -10, 0}},
+      // A torus whose tube crosses its axis, and one that just touches it.
+      {"revolve 360 0 -4 via 2 0 0 4",
+       2 * pi * (128.0 / 3 - 3 * lemon_section),
+       2 * pi * (40 - 15 * lemon_sweep),
+       {0, 0, 3.9},
+       {0, 0, 4.1}},
+      {"revolve 90 0 0 5 0 5 5 via 2 4",
+       125 * pi * (3 * pi - 4) / 24,
+       25 * pi / 4 + 25 * pi + 25 * pi * (pi - 2) / 4,
+       {3, 3, 1},
+       {0.1, 0.1, 4}},
+  };
+  QELtransf const far_away = rotate_transf(0.7, {1, 2, 3}) * translate_transf({3000, -2000, 1000});
+  for (auto const& each : cases) {
+    SCOPED_TRACE(each.shape);
+    for (QELtransf const& motion : {QELtransf(), far_away, reflect_transf({1, 1, 1})}) {
+      owned_body const body = shape_from(each.shape);
+      move_body(body.get(), motion);
+      EXPECT_TRUE(is_valid(body.get()));
+      mass_properties const found = body_mass_properties(body.get());
+      EXPECT_NEAR(found.volume / each.volume, 1.0, exact);
+      EXPECT_NEAR(found.area / each.area, 1.0, exact);
+      EXPECT_EQ(point_in_body(each.inside * motion, body.get()), point_inside);
+      EXPECT_EQ(point_in_body(each.outside * motion, body.get()), point_outside);
+      for (VERTEX const* vertex : vertices_of(body.get()))
+        EXPECT_EQ(point_in_body(vertex->position(), body.get()), point_boundary);
+    }
+  }
+}
+
+// Circles round a pole, through one, through both, a hair's breadth from one, and across the seam.
+TEST_F(Measure, CapsOfABallAtAnyTilt) {
+  constexpr double radius = 5;
+  std::mt19937 random(1);
+  std::normal_distribution<double> coordinate;
+  for (double const opening : {0.3, 1.0, pi / 2, 2.5}) {
+    for (double const tilt : {0.0, 0.2, opening, opening + 1e-5, opening - 1e-3, pi / 2, pi - opening, 3.0}) {
+      SCOPED_TRACE(testing::Message() << "opening " << opening << ", tilt " << tilt);
+      owned_body const ball(make_sphere({}, radius));
+      QELunit_vector const axis(-std::sin(tilt), 0, std::cos(tilt));
+      double const level = radius * std::cos(opening);
+      COEDGE const* rim = scribe_circle(ball.get(), QELposition(level * axis), axis, radius * std::sin(opening));
+      EXPECT_TRUE(is_valid(ball.get()));
+      EXPECT_NEAR(face_area(rim->face()) / (2 * pi * radius * (radius - level)), 1.0, exact);
+      EXPECT_NEAR(body_volume(ball.get()) / (4 * pi * radius * radius * radius / 3), 1.0, exact);
+
+      std::vector<QELunit_vector> directions{{0, 0, 1}, {0, 0, -1}, {-1, 0, 0}};
+      while (directions.size() < 30) directions.push_back({coordinate(random), coordinate(random), coordinate(random)});
+      for (QELunit_vector const& direction : directions) {
+        QELposition const point(radius * direction);
+        double const above = radius * dot(direction, axis) - level;
+        EXPECT_EQ(point_in_face(point, rim->face()), std::fabs(above) < 1e-9 ? point_boundary_face
+                                                     : above > 0             ? point_inside_face
+                                                                             : point_outside_face);
+        EXPECT_TRUE(above < 0 || get_face_box(rim->face()) >> point);
+      }
+    }
+  }
+}
+
+TEST_F(Measure, ImpossibleShapesAreRefused) {
+  for (char const* shape : {"block 0 0 0 1 1 0", "sphere 0 0 0 -1", "cone 0 0 0 0 0 1 0 0", "prism 0 1 0 0 0 1 1 0",
+                            "revolve 90 1 0 5 0 5 4 1 4 via -1 2", "hull 0 0 0 1 0 0 0 1 0 1 1 0"}) {
+    EXPECT_THROW(shape_from(shape), orvo_exception) << shape;
+  }
+}
+
+TEST_F(Measure, HalfARingHasATightBox) {
+  owned_body const ring = shape_from("revolve 360 8 0 via 10 -2 12 0 via 10 2");
+  for (LOOP const* loop : loops_of(ring.get())) EXPECT_EQ(get_loop_type(loop), loop_u_separation);
+  QELbox const box = get_face_box(face_at(ring.get(), {10, 0, 2}));
+  EXPECT_EQ(box.low(), QELposition(-12, -12, 0));
+  EXPECT_EQ(box.high(), QELposition(12, 12, 2));
+}
+
+// A wall that is a procedural surface, periodic and without a seam, with either of its parameters running round.
+TEST_F(Measure, ProceduralWall) {
+  ellipse const circle({}, {0, 0, 1}, {3, 0, 0});
+  straight const upright({}, {0, 0, 1});
+  for (bool const round_in_u : {true, false}) {
+    owned_body const body = shape_from("cylinder 0 0 0 0 0 8 3");
+    FACE* wall = face_at(body.get(), {3, 0, 4});
+    wall->set_geometry(make_surface(spline(round_in_u ? new sum_spl_sur(circle, {-pi, pi}, upright, {-1, 8})
+                                                      : new sum_spl_sur(upright, {0, 9}, circle, {-pi, pi}))));
+    wall->set_sense(!round_in_u);
+    sg_add_pcurves_to_entity(wall);
+    EXPECT_TRUE(is_valid(body.get()));
+    EXPECT_NEAR(body_volume(body.get()) / (72 * pi), 1.0, exact);
+    EXPECT_NEAR(face_area(wall) / (48 * pi), 1.0, exact);
+    EXPECT_EQ(point_in_body({-2.99, 0, 4}, body.get()), point_inside);
+    EXPECT_EQ(point_in_body({-3.01, 0, 4}, body.get()), point_outside);
+    EXPECT_EQ(point_in_face({-3, 0, 8.5}, wall), point_outside_face);
+    EXPECT_EQ(bl_edge_mid_convex(sharp_edge_at(body.get(), {3, 0, 8})), bl_ed_convex);
+  }
+}
+
+TEST_F(Measure, PlateOfAThousandHoles) {
+  owned_body const plate = shape_from("block 0 0 0 320 320 5");
+  FACE* top = face_at(plate.get(), {1, 1, 5});
+  punch(plate.get(), face_at(plate.get(), {1, 1, 0}), top, "cylinder 5 5 0 5 5 5 3; grid 32 32 10 10");
+  EXPECT_TRUE(is_valid(plate.get()));
+  EXPECT_NEAR(body_volume(plate.get()) / (5 * 1024 * (100 - 9 * pi)), 1.0, exact);
+  EXPECT_EQ(get_loop_type(top->loop()), loop_hole);
+  solid_classifier const classifier(faces_of(plate.get()));
+  for (int i = 0; i < 32; ++i) {
+    EXPECT_EQ(classifier.classify({5.0 + 10 * i, 155, 2}), point_outside);
+    EXPECT_EQ(classifier.classify({1.0 + 10 * i, 155, 2}), point_inside);
+    EXPECT_EQ(point_in_face({8.0 + 10 * i, 315, 5}, top), point_boundary_face);
+  }
+}
+
+TEST_F(Measure, ConvexityOfSharpSmoothAndCuspEdges) {
+  char const* const rounded_step = "prism 0 1 0 0 20 0 20 5 via 19 8 15 10 via 12 11 10 15 10 20 0 20";
+  char const* const blade = "prism 0 1 0 0 5 0 5 5 via 4 2";
+  char const* const crack = "prism 0 1 0 0 via 3 1 5 5 -9 5 -9 -9 9 -9 9 0";
+  struct {
+    char const* shape;
+    QELposition on_edge;
+    bl_ed_convexity kind;
+  } const cases[] = {
+      {cube, {5, 0, 0}, bl_ed_convex},
+      {"prism 0 1 0 0 2 0 2 1 1 1 1 2 0 2", {1, 1, 0.5}, bl_ed_concave},
+      {rounded_step, {20, 5, 0.5}, bl_ed_convex_smooth},
+      {rounded_step, {15, 10, 0.5}, bl_ed_smooth},
+      {rounded_step, {10, 15, 0.5}, bl_ed_concave_smooth},
+      {blade, {0, 0, 0.5}, bl_ed_convex_cusp},
+      {crack, {0, 0, 0.5}, bl_ed_concave_cusp},
+  };
+  for (auto const& each : cases) {
+    owned_body const body = shape_from(each.shape);
+    EXPECT_TRUE(is_valid(body.get())) << each.shape;
+    EDGE const* edge = std::ranges::min(edges_of(body.get()), {}, [&](EDGE const* candidate) {
+      return closest_point_on_edge(candidate, each.on_edge).distance;
+    });
+    EXPECT_EQ(bl_edge_mid_convex(edge), each.kind) << each.shape;
+  }
+}
+
+}  // namespace
