@@ -77,11 +77,6 @@ class imprinter {
     return side_ == blank_side ? record->body_entity() : record->tool_entity();
   }
 
-  static VERTEX* new_vertex(VERTEX const* graph_vertex) {
-    auto* const point = new APOINT(graph_vertex->position());
-    return is_TVERTEX(graph_vertex) ? new TVERTEX(point, graph_vertex->get_tolerance()) : new VERTEX(point);
-  }
-
   void note_cut(EDGE* edge, VERTEX const* graph_vertex) {
     for (VERTEX* end : {edge->start(), edge->end()}) {
       if (end != entity_under(graph_vertex) &&
@@ -120,7 +115,7 @@ class imprinter {
     std::ranges::sort(cuts, std::greater{}, &cut::param);
     std::vector<piece>& pieces = pieces_[edge];
     for (cut const& at : cuts) {
-      VERTEX* const vertex = new_vertex(at.graph_vertex);
+      VERTEX* const vertex = vertex_like(at.graph_vertex);
       vertices_.try_emplace(at.graph_vertex, vertex);
       pieces.push_back({sg_split_edge_at_param(edge, vertex, at.param), at.param});
     }
@@ -144,7 +139,7 @@ class imprinter {
 
   VERTEX* vertex_for(VERTEX const* graph_vertex) {
     VERTEX*& vertex = vertices_[graph_vertex];
-    if (!vertex) vertex = new_vertex(graph_vertex);
+    if (!vertex) vertex = vertex_like(graph_vertex);
     return vertex;
   }
 

@@ -4,6 +4,7 @@
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/boolean/boolean_stages.hpp"
 #include "kernel/boolean/face_face_int.hpp"
+#include "kernel/boolean/src/contact.hpp"
 #include "kernel/boolean/src/disjoint_sets.hpp"
 #include "kernel/boolean/src/face_selection.hpp"
 #include "kernel/boolean/src/imprint.hpp"
@@ -28,20 +29,33 @@ void move_ends(EDGE* edge, VERTEX const* from, VERTEX* to) {
   if (edge->end() == from) edge->set_end(to);
 }
 
-// Fans of faces that only share a point get a vertex each.
-void record_fans(VERTEX* vertex, std::vector<EDGE*> edges) {
-  for (bool is_first = true; !edges.empty(); is_first = false) {
-    EDGE* const first = edges.front();
-    EDGE* const recorded = vertex->edge();
-    vertex->set_edge(first);
-    std::vector<EDGE*> const fan = edges_around(vertex);
-    std::erase_if(edges, [&](EDGE const* edge) { return edge == first || std::ranges::count(fan, edge) > 0; });
-    if (is_first) continue;
-    vertex->set_edge(recorded);
-    auto* const point = new APOINT(vertex->position());
-    VERTEX* const own = is_TVERTEX(vertex) ? new TVERTEX(point, vertex->get_tolerance()) : new VERTEX(point);
-    for (EDGE* edge : fan) move_ends(edge, vertex, own);
+// Fans of faces that only share a point get a vertex each. The two ends of a closed edge may be in different fans.
+void record_fans(VERTEX* vertex, ENTITY_LIST const& edges) {
+  auto const end_index = [&](COEDGE const* coedge, bool at_start) {
+    return 2 * edges.lookup(coedge->edge()) + (at_start == coedge->sense());
+  };
+  disjoint_sets ends(2 * edges.count());
+  for (ENTITY const* edge : edges) {
+    for (COEDGE const* coedge : coedges_of(edge)) {
+      if (coedge->start() != vertex) continue;
+      if (!edges.contains(coedge->previous()->edge())) sys_error(BOOL_INCONSISTENT_GRAPH);
+      ends.join(end_index(coedge, true), end_index(coedge->previous(), false));
+    }
+  }
+
+  VERTEX* own = nullptr;
+  for (std::vector<int> const& fan : ends.classes()) {
+    auto* const first = static_cast<EDGE*>(edges[fan.front() / 2]);
+    if ((fan.front() % 2 ? first->end() : first->start()) != vertex) continue;
+    own = own ? vertex_like(vertex) : vertex;
     own->set_edge(first);
+    if (own == vertex) continue;
+    for (int const end : fan) {
+      auto* const edge = static_cast<EDGE*>(edges[end / 2]);
+      QELinterval const range = edge->param_range();
+      end % 2 ? edge->set_end(own) : edge->set_start(own);
+      edge->set_param_range(range);
+    }
     split_attrib(vertex, own);
   }
 }
@@ -227,10 +241,10 @@ class sewer {
         kept->lose();
         continue;
       }
-      fans_.emplace_back(kept, edges.array<EDGE>());
+      fans_.emplace_back(kept, std::move(edges));
       if (tolerant) to_be_tolerant.push_back(kept);
     }
-    for (auto& [vertex, edges] : fans_) record_fans(vertex, std::move(edges));
+    for (auto const& [vertex, edges] : fans_) record_fans(vertex, edges);
     refit_joined_coedges();
     for (VERTEX* vertex : to_be_tolerant) replace_vertex_with_tvertex(vertex)->set_update(true);
   }
@@ -265,7 +279,7 @@ class sewer {
   ENTITY_LIST lost_edges_;
   std::vector<std::pair<VERTEX*, VERTEX*>> fused_;
   std::vector<std::pair<COEDGE*, QELinterval>> joined_;
-  std::vector<std::pair<VERTEX*, std::vector<EDGE*>>> fans_;
+  std::vector<std::pair<VERTEX*, ENTITY_LIST>> fans_;
 };
 
 }  // namespace

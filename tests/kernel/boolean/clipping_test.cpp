@@ -43,8 +43,8 @@ TEST(FaceClipping, TellsTheSameStoryByCurveAndBySurface) {
   constexpr char const* ell = "prism -1 0 0 0 20 0 20 10 10 10 10 20 0 20";
   constexpr char const* disk = "cylinder 0 0 -1 0 0 0 5";
   auto const line = [](double x, double y, double dx, double dy) {
-    return std::pair<std::shared_ptr<curve>, std::shared_ptr<surface>>(
-        new straight({x, y, 0}, {dx, dy, 0}), new plane({x, y, 0}, {dy, -dx, 0}));
+    return std::pair<std::shared_ptr<curve>, std::shared_ptr<surface>>(new straight({x, y, 0}, {dx, dy, 0}),
+                                                                       new plane({x, y, 0}, {dy, -dx, 0}));
   };
   auto const circle = [](double x, double y, double radius) {
     ellipse const base({x, y, 0}, up, {radius, 0, 0});
@@ -112,8 +112,10 @@ TEST(FaceSplitting, KeepsBodiesValid) {
       SCOPED_TRACE(testing::Message() << shape << (u_first ? ", u first" : ", v first"));
       owned_body const body = shape_from(shape);
       double const area = body_area(body.get());
+      double fraction = 0.2;
       for (bool const split_u : {u_first, !u_first, u_first}) {
-        for (FACE* face : faces_of(body.get())) sg_split_face_at_percent(face, split_u, 0.3);
+        for (FACE* face : faces_of(body.get())) sg_split_face_at_percent(face, split_u, fraction);
+        fraction += 0.2;
         check_report const report = check_body_validity(body.get());
         ASSERT_TRUE(report.ok()) << report;
       }
