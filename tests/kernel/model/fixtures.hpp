@@ -34,6 +34,9 @@ class TEST_ANNOTATION : public ANNOTATION {
   TEST_ANNOTATION(ENTITY* source, ENTITY* made);
   std::span<annotation_descriptor const> descriptors() const override;
   void split_member(ENTITY* old_entity, ENTITY* piece) override;
+  void merge_member(ENTITY* entity, ENTITY* other, bool entity_goes) override {
+    if (entity_goes) merge_output(products, sources, entity, other);
+  }
 
  private:
   enum { sources, products };

@@ -9,6 +9,7 @@
 #include "kernel/model/api_options.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/journal.hpp"
+#include "kernel/topology/primitives.hpp"
 #include "tests/kernel/model/fixtures.hpp"
 
 namespace {
@@ -94,12 +95,25 @@ TEST_F(SaveRestore, HostileFilesAreRefused) {
 }
 
 TEST_F(SaveRestore, MutatedFilesNeitherCrashNorLeak) {
-  std::istringstream stream(text);
+  BODY* const slab = make_slab(0, 0, 3, 3, {2, 2, 2, 2, 2, 3, 3, 2, 2, 3, 4, 2, 2, 2, 2, 2});
+  ENTITY_LIST saved{body};
+  for (FACE* face : faces_of(slab)) {
+    if (!is_SPLINE(face->geometry())) continue;
+    scoped_entity<TCOEDGE> const coedge(new TCOEDGE);
+    coedge->set_geometry(coedges_of(face)[0]->geometry());
+    saved.add(face->geometry());
+    saved.add(make_curve(coedge->get_3D_curve()->equation()));
+  }
+  ASSERT_EQ(saved.count(), 3);
+  std::istringstream stream(save_to_string(saved));
+  delete_entity(saved[2]);
+  delete_entity(slab);
+
   std::vector<std::string> const words(std::istream_iterator<std::string>(stream), {});
   std::vector<std::string> const nasty{"",       "-1",  "0",   "2147483647", "99999999999", "1e308", "-1e308",
                                        "1e-320", "inf", "$-1", "$-2",        "$",           "#",     "@%"};
   int accepted = 0;
-  for (int trial = 0; trial < 3000; ++trial) {
+  for (int trial = 0; trial < 5000; ++trial) {
     std::vector<std::string> mutant = words;
     for (int left = random_below(3); left >= 0; --left) {
       std::string& word = mutant[random_below(mutant.size())];

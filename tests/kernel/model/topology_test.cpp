@@ -99,6 +99,34 @@ TEST_F(Topology, BodiesThatShareThingsMoveAndGoSeparately) {
   delete_body(body);
 }
 
+TEST_F(Topology, FoldingInTheTransformLeavesEveryCoedgeWhereItWas) {
+  bulletin_board undone;
+  BODY* const body = make_varied_body();
+  ASSERT_TRUE(api_apply_transf(body, scale_transf(2.0) * translate_transf({1, 0, 0})).ok());
+  std::vector<QELposition> ends;
+  for (COEDGE* coedge : coedges_of(body)) ends.push_back(coedge->end_pos() * get_owner_transf(coedge));
+  change_body_trans(body, nullptr);
+  auto expected = ends.begin();
+  for (COEDGE* coedge : coedges_of(body)) {
+    EXPECT_EQ(coedge->end_pos(), *expected);
+    EXPECT_EQ(coedge->oriented_curve()->eval_position(coedge->end_param()), *expected++);
+  }
+}
+
+TEST_F(Topology, AMergedFaceIsDescribedByOneAnnotation) {
+  bulletin_board undone;
+  FACE* const faces[] = {new FACE, new FACE};
+  EDGE* const sources[] = {new EDGE, new EDGE};
+  auto* const heir = new TEST_ANNOTATION(sources[0], faces[0]);
+  new TEST_ANNOTATION(sources[1], faces[1]);
+  merge_attrib(faces[0], faces[1]);
+  faces[1]->lose();
+  ENTITY_LIST inputs;
+  heir->inputs(inputs);
+  EXPECT_EQ(inputs.array<EDGE>(), (std::vector{sources[0], sources[1]}));
+  EXPECT_EQ(annotations_of(faces[0]), std::vector<ANNOTATION*>{heir});
+}
+
 TEST_F(Topology, MarksCollectionsAndAnnotationsFollowSplitsAndReplacements) {
   option_scope const annotating(annotations, true);
   bulletin_board board;
