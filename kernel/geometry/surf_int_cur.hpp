@@ -16,6 +16,14 @@ struct intersection_sample {
   QELvector tangent;  // In the direction of travel. Needed only where the surfaces are tangent; may be zero there too.
 };
 
+// An end at which the surfaces are tangent, and only within tolerance of each other. Their true intersection passes it
+// by, at about the square root of that tolerance, so within the reach the surfaces are eased onto the point.
+struct tangent_end {
+  QELposition point;
+  double gaps[2] = {0.0, 0.0};
+  double reach = 0.0;  // 0 at any other end.
+};
+
 class surf_int_cur : public int_cur {
  public:
   // The guide may be coarse. Missing parameter curves are fitted where they are needed. An empty safe range is all.
@@ -29,6 +37,7 @@ class surf_int_cur : public int_cur {
                double first_offset = 0.0, double second_offset = 0.0);
 
   double offset(int side) const { return offsets_[side]; }
+  std::span<tangent_end const> tangent_ends() const { return tangent_ends_; }
   // The point at t, with its exact feet on the two surfaces.
   intersection_sample sample(double t) const;
 
@@ -51,8 +60,10 @@ class surf_int_cur : public int_cur {
  private:
   QELposition evaluate_exact(double t, std::span<QELvector> derivatives, int side) const override;
   void extend_end(double target, int direction);
+  void find_tangent_ends();
 
   double offsets_[side_count] = {0.0, 0.0};
+  tangent_end tangent_ends_[2];
   QELinterval safe_range_{interval_infinite};
 };
 

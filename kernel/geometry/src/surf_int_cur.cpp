@@ -20,7 +20,20 @@ subtype_registration const offset_registration("offintcur", &off_int_cur::restor
 bool needs_path(surface const& on) { return on.parametric() || on.type() == stripc_type; }
 
 surface_pair pair_of(surf_int_cur const& shape) {
-  return {{shape.surf(0), shape.surf(1)}, {shape.offset(0), shape.offset(1)}};
+  return {{shape.surf(0), shape.surf(1)}, {shape.offset(0), shape.offset(1)}, shape.tangent_ends()};
+}
+
+// The reach keeps clear of the other end, unless that is the same point.
+tangent_end tangent_end_at(surface_pair const& pair, pair_point const& at, QELposition const& middle,
+                           QELposition const& other_end) {
+  constexpr double reach_fraction = 0.4;
+  if (!at.crossing().is_zero(2.0 * std::sqrt(QELresabs))) return {};
+  tangent_end end{at.point, {}, reach_fraction * distance(at.point, other_end == at.point ? middle : other_end)};
+  for (int const side : {0, 1}) {
+    end.gaps[side] = dot(at.point - at.feet[side].point, at.feet[side].normal) - pair.offsets[side];
+    if (std::fabs(end.gaps[side]) > QELresabs) return {};
+  }
+  return end;
 }
 
 // A knot of the guide and of the parameter curves.
@@ -310,16 +323,20 @@ surf_int_cur::surf_int_cur(bs3_curve_ptr guide, double fitol, surface const& fir
     set_surface(side, *surfaces[side], std::move(path));
   }
   set_approximation(std::move(guide), fitol > 0.0 ? fitol : QELresfit);
+  find_tangent_ends();
 }
 
 surf_int_cur::surf_int_cur(std::span<intersection_sample const> samples, surface const& first, surface const& second,
                            double first_offset, double second_offset)
     : offsets_{first_offset, second_offset} {
-  surface_pair const pair{{&first, &second}, {first_offset, second_offset}};
+  surface_pair const pair{{&first, &second}, {first_offset, second_offset}, tangent_ends_};
   std::vector<QELvector> hints;
   std::vector<pair_point> points = distinct_points(pair, samples, hints);
   bool const closed = points.size() > 2 && points.back().point == points.front().point;
   if (closed) points.back().point = points.front().point;
+  QELposition const& middle = points[points.size() / 2].point;
+  tangent_ends_[0] = tangent_end_at(pair, points.front(), middle, points.back().point);
+  tangent_ends_[1] = tangent_end_at(pair, points.back(), middle, points.front().point);
   std::vector<QELunit_vector> const directions = directions_at(pair, points, hints);
 
   std::vector<double> params{0.0};
@@ -335,6 +352,19 @@ surf_int_cur::surf_int_cur(std::span<intersection_sample const> samples, surface
   set_surface(0, first, builder.path(0));
   set_surface(1, second, builder.path(1));
   set_approximation(builder.guide(), builder.fitol());
+}
+
+void surf_int_cur::find_tangent_ends() {
+  auto const guide_at = [&](double fraction) { return held_approximation()->position(range().interpolate(fraction)); };
+  for (int const end : {0, 1}) {
+    pair_point at;
+    at.point = guide_at(end);
+    for (int const side : {0, 1}) {
+      QELpar_pos const guess = given_pcur(side) ? given_pcur(side)->position(range().interpolate(end)) : QELpar_pos();
+      at.feet[side] = surf(side)->find_foot(at.point, guess, {.beyond_edges = true});
+    }
+    tangent_ends_[end] = tangent_end_at(pair_of(*this), at, guide_at(0.5), guide_at(1 - end));
+  }
 }
 
 use_handle<int_cur> surf_int_cur::copy() const { return new surf_int_cur(*this); }
@@ -401,6 +431,10 @@ std::vector<double> surf_int_cur::discontinuities(int) const { return held_appro
 void surf_int_cur::transform(QELtransf const& transf) {
   int_cur::transform(transf);
   for (double& each : offsets_) each *= transf.scaling();
+  for (tangent_end& end : tangent_ends_) {
+    end.point *= transf;
+    for (double* const length : {&end.gaps[0], &end.gaps[1], &end.reach}) *length *= transf.scaling();
+  }
 }
 
 bool surf_int_cur::reparam(QELinterval const& wanted) {
@@ -461,6 +495,7 @@ void surf_int_cur::restore_data() {
     if (!surf(side) || (needs_path(*surf(side)) && !given_pcur(side)))
       restore_failed("intersection curve lacks a surface");
   }
+  find_tangent_ends();
 }
 
 use_handle<subtype_object> surf_int_cur::restore() {

@@ -25,6 +25,14 @@ double surface_pair::bending(pair_point const& at, int side, QELvector const& a,
   return dot(a, bends.normal_change(bends.foot_velocity(b, offsets[side])));
 }
 
+double surface_pair::eased_offset(int side, QELposition const& point) const {
+  for (tangent_end const& end : ends) {
+    double const weight = end.reach > 0.0 ? 1.0 - distance_sq(point, end.point) / (end.reach * end.reach) : 0.0;
+    if (weight > 0.0) return offsets[side] + weight * weight * end.gaps[side];
+  }
+  return offsets[side];
+}
+
 // Newton's method crawls towards a double root, so the gap between the surfaces is taken to second order.
 QELvector surface_pair::shallow_step(pair_point const& at, QELunit_vector const& plane_normal,
                                      double const (&gaps)[2]) const {
@@ -39,7 +47,9 @@ QELvector surface_pair::shallow_step(pair_point const& at, QELunit_vector const&
   double slide = nearest_root_or_extremum(gap, slope, bend, rounding_noise(at.point));
   // Surfaces that coincide to second order, or that meet only far away, say nothing of where the curve is.
   bool const alike = std::fabs(bend) < 1e-7 && std::fabs(slope) < QELresnor;
-  if (alike || !(std::fabs(slide) < 1e3 * QELresfit)) slide = 0.0;
+  // Nor, where they bend nearly alike, does a gap that is lost in rounding.
+  bool const blurred = std::fabs(bend) < shallow_sine && std::fabs(gap) <= rounding_noise(at.point);
+  if (alike || blurred || !(std::fabs(slide) < 1e3 * QELresfit)) slide = 0.0;
   return slide * across - (gaps[0] + 0.5 * first_bend * slide * slide) / rise * up;
 }
 
@@ -61,7 +71,7 @@ pair_point surface_pair::relax(QELposition const& start, QELunit_vector const& p
       foot = surfaces[side]->parametric() || surfaces[side]->type() == stripc_type
                  ? surfaces[side]->find_foot(at.point, foot.uv, request)
                  : surfaces[side]->find_foot(at.point, NULL_REF, request);
-      gaps[side] = dot(at.point - foot.point, foot.normal) - offsets[side];
+      gaps[side] = dot(at.point - foot.point, foot.normal) - eased_offset(side, start);
     }
     at.error = std::max(std::fabs(gaps[0]), std::fabs(gaps[1]));
     double const determinant = dot(at.crossing(), plane_normal);

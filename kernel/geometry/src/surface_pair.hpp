@@ -1,7 +1,9 @@
 // Relaxation onto the curve in which two offset surfaces meet, up to and at a tangency. Private to this module.
 #pragma once
 
-#include "kernel/geometry/surface.hpp"
+#include <span>
+
+#include "kernel/geometry/surf_int_cur.hpp"
 
 struct pair_point {
   QELposition point;
@@ -17,6 +19,7 @@ struct surface_pair {
 
   surface const* surfaces[2];
   double offsets[2];
+  std::span<tangent_end const> ends = {};
 
   // Moves a point within the plane that has this normal. The guesses are read on splines only. Where the surfaces touch
   // or just miss each other it goes to their closest approach; if all fails, to the best point that it met.
@@ -33,5 +36,6 @@ struct surface_pair {
   static constexpr double shallow_sine = 1e-2;
 
  private:
+  double eased_offset(int side, QELposition const& point) const;
   QELvector shallow_step(pair_point const& at, QELunit_vector const& plane_normal, double const (&gaps)[2]) const;
 };

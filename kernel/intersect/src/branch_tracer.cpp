@@ -91,7 +91,6 @@ class branch_tracer::march {
   surf_surf_term_ptr term;
   bool closed = false;
   bool left_box = false;
-  bool repeated = false;  // It came in from outside the box along a branch that is held.
 
  private:
   pair_place const& last() const { return samples.back(); }
@@ -166,15 +165,16 @@ class branch_tracer::march {
     }
 
     double const was_outside = distance_to_box(tracer_.box_, last().point);
+    // What lies ahead may have been reached from inside the box.
+    if (was_outside > 0.0 && tracer_.holds(next, tangent_)) return false;
     double const outside = distance_to_box(tracer_.box_, next.point);
     double const length = distance(next.point, last().point);
     double const loss = last().sine() - next.sine();
     curvature_ = perpendicular_part(sense_ * (next.tangent - last().tangent) / length, next.tangent);
     if (curvature_.len() * length > 1.5 * most_turn) curvature_ = {};
     samples.push_back(next);
-    repeated = was_outside > 0.0 && outside == 0.0 && tracer_.holds(next, tangent_);
     left_box = outside > box_margin * pair_.extent() && outside >= was_outside;
-    if (repeated || left_box) return false;
+    if (left_box) return false;
     if (!tangent_ && loss * 2.0 * step_ > next.sine() * length) look_for_tangency(next.sine() * length / loss);
     return true;
   }
@@ -498,8 +498,7 @@ void branch_tracer::trace(pair_place const& seed, bool tangent, bool backwards, 
   if (forwards) ahead.run();
   bool const may_rejoin = !forwards || ahead.left_box;
   march behind(*this, seed, tangent, march_backwards, may_rejoin ? &ahead.samples.back() : nullptr);
-  if (backwards && !ahead.closed && !ahead.repeated) behind.run();
-  if (ahead.repeated || behind.repeated) return;
+  if (backwards && !ahead.closed) behind.run();
 
   traced_branch branch{{behind.samples.rbegin(), behind.samples.rend()},
                        {behind.term, ahead.term},
@@ -518,6 +517,18 @@ void branch_tracer::trace(pair_place const& seed, bool tangent, bool backwards, 
   for (std::size_t i = 1; i < branch.samples.size(); ++i)
     branch.box |= box_of_flat_stretch(branch.samples[i - 1].point, branch.samples[i].point);
   store_.branches.push_back(std::move(branch));
+}
+
+bool branch_tracer::enters_box(traced_branch const& branch) const {
+  constexpr int parts = 8;
+  for (std::size_t i = 1; i < branch.samples.size(); ++i) {
+    pair_place const& a = branch.samples[i - 1];
+    pair_place const& b = branch.samples[i];
+    for (double part = 0.0; part < parts; ++part) {
+      if (box_of_flat_stretch(on_span(a, b, part / parts), on_span(a, b, (part + 1.0) / parts)) && box_) return true;
+    }
+  }
+  return false;
 }
 
 // Nothing can be relaxed onto where the surfaces touch, so the curve is a B-spline that is itself close enough.

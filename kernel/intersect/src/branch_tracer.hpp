@@ -54,6 +54,7 @@ class branch_tracer {
   // From a point of a valley floor, with its tangent.
   void trace_tangent(pair_place const& seed);
 
+  bool enters_box(traced_branch const& branch) const;
   surf_surf_list make_record(traced_branch const& branch) const;
 
  private:

@@ -190,9 +190,18 @@ class scanner {
   // ---- Growing a point into its contact
 
   void record(approach const& start) {
-    if (covered(QELinterval(start.t))) return;
+    if (covered(QELinterval(start.t)) || just_beyond_limit(start)) return;
     contact const found = sine_of(start) > steep_sine ? steep_crossing(start) : shallow_contact(start);
     if (!covered(QELinterval(found.at.t))) contacts_.push_back(found);
+  }
+
+  // A band stops at the target's end, though the curve is within tolerance of that end a little farther on.
+  bool just_beyond_limit(approach const& at) const {
+    return std::ranges::any_of(contacts_, [&](contact const& found) {
+      return std::ranges::any_of(found.ends, [&](contact_end const& end) {
+        return end.limited && std::fabs(end.at.t - at.t) * at.velocity.len() <= 2.0 * tolerance_;
+      });
+    });
   }
 
   contact steep_crossing(approach const& start) {

@@ -278,12 +278,6 @@ class general_intersector {
 
   // ---- Records
 
-  bool enters_region(traced_branch const& branch) const {
-    return std::ranges::adjacent_find(branch.samples, [&](pair_place const& a, pair_place const& b) {
-             return box_of_flat_stretch(a.point, b.point) && region_;
-           }) != branch.samples.end();
-  }
-
   bool has_spline() const { return pair_.surf(0).parametric() || pair_.surf(1).parametric(); }
 
   // On a spline only a tangent branch is worth it: a crossing one is exact as it is, and can be extended.
@@ -311,7 +305,7 @@ class general_intersector {
   surf_surf_list records() const {
     surf_surf_list list;
     for (traced_branch const& branch : store_.branches) {
-      if (!enters_region(branch)) continue;
+      if (!tracer_.enters_box(branch)) continue;
       surf_surf_list record = closed_form_record(branch);
       if (!record) record = tracer_.make_record(branch);
       for (int side : {0, 1}) {
