@@ -1,9 +1,24 @@
 // Trying a failed stage one again with an entity-entity blend.
 #pragma once
 
+#include "kernel/base/vector.hpp"
+
+class ATT_BL_ENT_ENT;
 class BODY;
+class EDGE;
 class ENTITY_LIST;
 
 // Answers `sheet` when there is nothing to retry. `tol` is the resolution to go back to first.
 BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* sheet, int& n_failed, bool& used_entent,
                              double tol);
+
+// Whether the edges form one tangent chain. `narrow` tells that a blend on it has failed for want of room.
+bool single_smooth_edge_sequence(ENTITY_LIST const& ents, bool& closed, bool& all_rollon, bool& narrow);
+// Parallel or opposed, within the angle that a curve of that curvature turns while it stays within QELresfit.
+bool same_direc(QELunit_vector const& a, QELunit_vector const& b, double curvature);
+// Whether every entry is an edge whose blend is constant and could be made as an entity-entity blend.
+bool are_smooth_edges_with_ConstR_FFBLEND(ENTITY_LIST const& ents);
+// Judged from the loops on the two sides of the edge, of each of which a positive `n` limits the walk to 2n coedges.
+bool is_blank_body_solid(EDGE const* edge, int n);
+// The converted blend from which the retry starts; null when no edge gives one.
+ATT_BL_ENT_ENT* find_best_starting_EE_pair(ENTITY_LIST const& ents);

@@ -1,9 +1,18 @@
 // Stage one: builds the blend sheet, a separate body with the faces of all the blends.
 #pragma once
 
+#include "blnd/blend_attrib/blend_attribute.hpp"
+
 class BODY;
 class ENTITY_LIST;
+class blend1_data;
+class blend_seq;
 
 // Writes its working list of attributes back. `n_failed` gets 0, the number of blends left unmade, or minus the code of
-// a failure that an entity-entity blend may overcome.
+// a failure that an entity-entity blend may overcome. Null when the faces of the blank cannot be oriented.
 BODY* blend_stage_one(ENTITY_LIST& blend_atts, bool pre_process, int* n_failed);
+
+// Makes one entry of a list of attributes; null, past the end of the list, stops the walk. `seq` may be null.
+sheet_faces_result process_one_blended_ent(ENTITY* att, blend_seq* seq, blend1_data& data, BODY* sheet, int index);
+// The same for an entry of the record's own list. Raises BL_NO_INIT.
+sheet_faces_result do_one_blended_ent(blend1_data& data, int index, BODY* sheet);

@@ -1,0 +1,41 @@
+// Small decisions about the end of a blend. They read the current blend graph, and a coedge stands for the end of its
+// edge at which it starts.
+#pragma once
+
+class ATTRIB_BLEND;
+class ATTRIB_FFBLEND;
+class COEDGE;
+class EDGE;
+class ENTITY;
+class ENTITY_LIST;
+class VERTEX;
+class blend_edge;
+class ffsegment;
+class graph_impl_atts;
+class segend;
+
+// Whether the blend runs out at that end of the edge, meeting no other blend of the list but in a mitre. Raises
+// BL_ON_SH_BNDRY for a blended vertex on the boundary of a sheet.
+bool open_extrem(EDGE* edge, bool at_start, ENTITY_LIST const& atts);
+
+// Null when the edge is in no sequence, or there is no graph.
+blend_edge* current_blend_edge(EDGE const* edge);
+
+// The sequence ends there in a mitre or a split for reordering.
+bool coedge_start_mitred(COEDGE const* coedge);
+// The sequence goes on there round a corner.
+bool coedge_start_fuzzy_biblend(COEDGE const* coedge);
+// The blend's sheet is still open there, and its neighbour's has been made.
+bool biblend_end_needs_mitring(COEDGE const* coedge, ATTRIB_BLEND const* att);
+// Whether the section at a bi-blend vertex leads straight on to the faces of the other blended edge.
+bool check_simple_bi_blend(VERTEX* vertex, EDGE* this_edge, segend const* section, ENTITY_LIST const& atts);
+
+bool gap_needs_filling(ATTRIB_FFBLEND const* att, segend const* end_section, segend const* start_section,
+                       ffsegment* before, ffsegment* after);
+// Whether the blend rolls on to an edge at that section of the segment.
+bool entity_blend_needed(ffsegment const* segment, segend const* section);
+bool is_tolerant_segend(segend const* section);
+
+// Puts the blend off until the others have been tried, and answers its new index among the pending ones. `new_owner`
+// may be null.
+int move_bl_attrib_to_list_end(ATTRIB_BLEND* att, graph_impl_atts& set, ENTITY* new_owner);
