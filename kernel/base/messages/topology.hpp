@@ -13,4 +13,3 @@ KERNEL_MESSAGE(qelorvo_topology_errmod, 4, TOPO_NO_SURFACE, "face has no surface
 KERNEL_MESSAGE(qelorvo_topology_errmod, 5, TOPO_BAD_EULER_INPUT, "topology does not allow this Euler operation");
 KERNEL_MESSAGE(qelorvo_topology_errmod, 6, TOPO_UNBOUNDED_CURVE, "edge needs a bounded curve");
 KERNEL_MESSAGE(qelorvo_topology_errmod, 7, TOPO_MISSING_APEX, "face reaches its apex without a loop there");
-KERNEL_MESSAGE(qelorvo_topology_errmod, 8, TOPO_SPLIT_OFF_EDGE, "point of splitting is not inside the edge");

@@ -130,6 +130,48 @@ TEST_F(Measure, ProceduralWall) {
   }
 }
 
+// Gives the face a ruled surface, turned to face the way that it did.
+void rule_face(FACE* face, QELposition const& point, curve const& first, curve const& second) {
+  spline const ruled(new ruled_spl_sur(first, second));
+  face->set_sense(dot(ruled.point_normal(point), sg_get_face_normal(face, point)) < 0.0);
+  face->set_geometry(make_surface(ruled));
+  sg_add_pcurves_to_entity(face);
+}
+
+TEST_F(Measure, ProceduralFacesWithAPoleOrTangentNeighbours) {
+  auto const arc = [](QELposition const& centre, double radius, QELinterval const& range) {
+    return ellipse(centre, {0, 0, 1}, {radius, 0, 0}).subset(range);
+  };
+  owned_body const spike = shape_from("revolve 270 0 0 3 0 0 4");
+  QELposition const on_spike(-1.5, 0, 2);
+  rule_face(face_at(spike.get(), on_spike), on_spike, *arc({}, 3, {0, 1.5 * pi}),
+            *arc({0, 0, 4}, 1e-12, {0, 1.5 * pi}));
+  EXPECT_TRUE(is_valid(spike.get()));
+  EXPECT_NEAR(body_volume(spike.get()) / (9 * pi), 1.0, exact);
+
+  owned_body const stadium = shape_from("prism 0 8 0 -5 10 -5 via 15 0 10 5 0 5 via -5 0");
+  FACE* end = face_at(stadium.get(), {15, 0, 4});
+  rule_face(end, {15, 0, 4}, *arc({10, 0, 0}, 5, {-2, 2}), *arc({10, 0, 8}, 5, {-2, 2}));
+  trim_face(end);
+  EXPECT_TRUE(is_valid(stadium.get()));
+  EXPECT_NEAR(body_volume(stadium.get()) / (800 + 200 * pi), 1.0, exact);
+}
+
+TEST_F(Measure, AnEdgeSplitsWhereItsConvexityChanges) {
+  owned_body const body = shape_from(cube);
+  EDGE* edge = sharp_edge_at(body.get(), {5, 0, 10});
+  face_at(body.get(), {5, 5, 10})
+      ->set_geometry(
+          make_surface(spline(new ruled_spl_sur(*straight({0, 0, 10}, {1, 0, 0}).subset({0, 10}),
+                                                *straight({0, 3, 15}, {1, -1, 0}, std::sqrt(2)).subset({0, 10})))));
+  ENTITY_LIST pieces;
+  sg_split_edge_at_convexity(edge, pieces);
+  ASSERT_EQ(pieces.count(), 2);
+  EXPECT_EQ(edge->end_pos(), QELposition(3, 0, 10));
+  EXPECT_EQ(bl_edge_mid_convex(edge), bl_ed_convex);
+  EXPECT_EQ(bl_edge_mid_convex(pieces.array<EDGE>()[1]), bl_ed_concave);
+}
+
 TEST_F(Measure, PlateOfAThousandHoles) {
   owned_body const plate = shape_from("block 0 0 0 320 320 5");
   FACE* top = face_at(plate.get(), {1, 1, 5});
