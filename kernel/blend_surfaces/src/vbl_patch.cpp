@@ -239,11 +239,13 @@ QELposition vbl_patch::evaluate(QELpar_pos const& uv, int order, QELvector* deri
   return origin_ + sum[0];
 }
 
-QELpar_pos vbl_patch::nearest_landmark(QELposition const& point, QELpar_box const& within) const {
+std::array<QELpar_pos, 3> vbl_patch::nearest_landmarks(QELposition const& point, QELpar_box const& within) const {
   auto const rank = [&](landmark const& mark) {
     return std::pair(!(within >> mark.uv), distance_sq(mark.point, point));
   };
-  return within.clamp(std::ranges::min(landmarks_, {}, rank).uv);
+  std::array<landmark, 3> nearest;
+  std::ranges::partial_sort_copy(landmarks_, nearest, {}, rank, rank);
+  return {nearest[0].uv, nearest[1].uv, nearest[2].uv};
 }
 
 QELbox vbl_patch::rough_box() const {

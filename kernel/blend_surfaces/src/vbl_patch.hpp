@@ -43,6 +43,10 @@ class vbl_domain {
   QELpar_pos on_side(int side, double s) const {
     return QELpar_pos() + outward(side) + (s - 0.5) * side_length_ * forward(side);
   }
+  bool contains(QELpar_pos const& uv, double margin) const {
+    return std::ranges::all_of(outward_,
+                               [&](QELpar_vec const& way) { return dot(uv - QELpar_pos(), way) <= 1.0 + margin; });
+  }
   // The polygon's box, with a margin.
   QELpar_box range() const;
 
@@ -93,11 +97,12 @@ class vbl_patch {
   // Null if the sides leave a gap, or every patch tried on them folds.
   static std::unique_ptr<vbl_patch> span(std::span<vbl_boundary const> sides);
 
+  vbl_domain const& domain() const { return domain_; }
   int sides() const { return domain_.sides(); }
   // Up to the second order.
   QELposition evaluate(QELpar_pos const& uv, int order, QELvector* derivatives) const;
   // The nearest of some points spread over the polygon, preferring those within a range.
-  QELpar_pos nearest_landmark(QELposition const& point, QELpar_box const& within) const;
+  std::array<QELpar_pos, 3> nearest_landmarks(QELposition const& point, QELpar_box const& within) const;
   QELbox rough_box() const;
 
   vbl_patch transformed(QELtransf const& transf) const;

@@ -16,8 +16,8 @@ constexpr double pin_stiffness = 3000.0;  // for a plate of unit stiffness
 constexpr double clamp_stiffness = 100.0;
 constexpr double widest_gap = 10.0;       // between sides, in QELresfit
 constexpr double ribbon_accuracy = 0.02;  // in QELresabs
-constexpr double flattest = 0.25;         // the share of the natural departure that is left without any fullness
-constexpr double departures_tried[] = {1.0, 0.7, 0.45, 0.25, 1.5};
+constexpr double flattest = 0.4;          // the share of the natural departure that is left without any fullness
+constexpr double departures_tried[] = {1.0, 0.7, 0.45, 0.25, 1.5, 2.5};
 constexpr int fold_rings = 8;
 constexpr int fold_rays_per_side = 6;
 
@@ -138,6 +138,7 @@ struct patch_side {
   QELvector departure(double s, side_frame const& frame, double scale) const {
     double const r = 1.0 - s;
     QELvector inner = 3.0 * r * s * (r * departures[1] + s * departures[2]);
+    inner[1] += 3.0 * r * r * s * s * belly;
     if (given->tangent) inner[1] *= scale * interpolate(std::max(given->fullness, 0.0), flattest, 1.0);
     return frame.vector_of(r * r * r * departures[0] + inner + s * s * s * departures[3]);
   }
@@ -147,11 +148,18 @@ struct patch_side {
   QELvector shifts[2];
   double normal_sense = 1.0;
   QELvector departures[4];  // Bezier points, as components in the frame.
+  double belly = 0.0;       // More of the inward component, away from both ends.
   place ends[2];
   place stations[stations_per_side];
 };
 
 double station_param(int station) { return 0.5 - 0.5 * std::cos(QEL_PI * (station + 0.5) / stations_per_side); }
+
+// To leave in the tangent plane and turn as a circle would, the patch must start faster than along the chord.
+double arc_speed(double inward, double normal) {
+  double const chord = std::hypot(inward, normal);
+  return chord > 0.0 ? 2.0 * chord * chord / (chord + std::max(inward, 0.0)) : 0.0;
+}
 
 // Whether the normal turns round anywhere between neighbouring points of a web over the polygon.
 bool folds(vbl_patch const& patch, vbl_domain const& domain) {
@@ -248,6 +256,12 @@ class patch_builder {
     std::ranges::for_each(own.stations, turn);
   }
 
+  // From 0, where the sides on either side of a point meet in a cusp, to 1 where they leave room for a fan.
+  double opening(int i) {
+    if (!side(i).given->is_point) return 1.0;
+    return std::min(1.0, (normalise(side(i - 1).ends[1].derivative) + normalise(side(i + 1).ends[0].derivative)).len());
+  }
+
   void choose_departure(int i, vbl_plate const& loose) {
     patch_side& own = sides_[i];
     if (own.given->tangent) orient_frames(i, loose);
@@ -263,16 +277,20 @@ class patch_builder {
     for (int k = 0; k < 2; ++k) {
       double const s = (k + 1.0) / 3.0;
       thirds[k] = own.at(s).frame.components_of(inward_derivative(loose, i, s));
-      if (own.given->tangent) thirds[k][1] = std::hypot(thirds[k].y(), thirds[k].z());
+      if (own.given->tangent) thirds[k][1] = arc_speed(thirds[k].y(), thirds[k].z());
     }
     b[1] = (18.0 * thirds[0] - 9.0 * thirds[1] - 5.0 * b[0] + 2.0 * b[3]) / 6.0;
     b[2] = (18.0 * thirds[1] - 9.0 * thirds[0] - 5.0 * b[3] + 2.0 * b[0]) / 6.0;
     for (int k = 0; k < 2; ++k) {
       QELvector& inner = b[1 + k];
       if (own.given->tangent) {
-        inner = {inner.x(), std::max(inner.y(), 0.25 * thirds[k].y()), 0.0};
+        // The patch must narrow to a cusp faster than linearly; the middle of the side makes up for it.
+        double const inward = std::max(inner.y(), 0.25 * thirds[k].y());
+        inner = {inner.x(), opening(i + 2 * k - 1) * inward, 0.0};
+        own.belly += inward - inner.y();
       } else if (own.given->is_point) {
         // The fan of directions starts and ends in the tangent planes of the two neighbours.
+        inner = interpolate(opening(i), interpolate((k + 1.0) / 3.0, b[0], b[3]), inner);
         inner = b[3 * k] + perpendicular_part(inner - b[3 * k], own.given->at(k).normal);
       }
     }

@@ -13,8 +13,9 @@ namespace {
 
 subtype_registration const registration("vertexblendsur", &VBL_SURF::restore);
 
-constexpr double fit_share = 1e-3;      // of the size of the patch
+constexpr double fit_share = 5e-3;      // of the size of the patch
 constexpr double longest_step = 0.4;    // of an inversion, in the domain
+constexpr double sure_margin = 0.02;    // round the polygon
 constexpr double continuation = 0.5;    // how far an inversion follows the patch beyond its range
 constexpr double usable_guess = 100.0;  // how far a parameter curve may be from its curve, in QELresfit
 
@@ -168,12 +169,28 @@ QELpar_pos VBL_SURF::relax_to_foot(QELposition const& point, QELpar_pos const& g
     limits.max_step[direction] = longest_step;
   }
   QELpar_pos foot = guess;
-  ::relax_to_foot([&](QELpar_pos const& uv, QELvector* d) { return patch().evaluate(uv, 2, d); }, point, limits, foot);
+  auto const anywhere = [&](QELpar_pos const& uv, QELvector* d) { return patch().evaluate(uv, 2, d); };
+  // Outside the polygon the patch may fold back, so a search that starts within it first tries to stay there.
+  auto const confined = [&](QELpar_pos const& uv, QELvector* d) {
+    return patch().domain().contains(uv, sure_margin) ? anywhere(uv, d) : QELposition(d3_large_value, 0.0, 0.0);
+  };
+  if (!patch().domain().contains(bounds.clamp(guess), sure_margin) || !::relax_to_foot(confined, point, limits, foot)) {
+    ::relax_to_foot(anywhere, point, limits, foot);
+  }
   return foot;
 }
 
 QELpar_pos VBL_SURF::estimate_param(QELposition const& point, QELpar_box const& within) const {
-  return patch().nearest_landmark(point, within);
+  // On a narrow arm of the patch the nearest landmark may lie round the other side.
+  QELpar_pos best = within.mid();
+  double least = d3_large_value;
+  for (QELpar_pos const& landmark : patch().nearest_landmarks(point, within)) {
+    QELpar_pos const foot = relax_to_foot(point, landmark, within);
+    double const gap = distance(point, patch().evaluate(foot, 0, nullptr));
+    if (gap < least - QELresmch) least = gap, best = foot;
+    if (least < QELresabs) break;
+  }
+  return best;
 }
 
 void VBL_SURF::transform(QELtransf const& transf) {
