@@ -5,7 +5,7 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/entity_fields.hpp"
 
-// Its fields are neither saved nor copied with a body.
+// Its fields are copied with a body, but not saved.
 class ATT_CAP_INFO : public ATTRIB_SYS {
   ENTITY_CLASS(ATT_CAP_INFO, ATTRIB_SYS, "cap_info");
 
@@ -17,19 +17,74 @@ class ATT_CAP_INFO : public ATTRIB_SYS {
 
   // The face on which the owner lies, or from which it was cloned; may be null.
   FACE* face() const { return face_; }
-  void set_face(FACE* face) { set_field(face_, face); }
+  bool univex() const { return univex_; }
+  bool external() const { return external_; }
+  // True when the owning coedge runs WITH the intersection curve that made it: this is no REVBIT.
+  bool sense() const { return sense_; }
   // Of the intersection that made the owner.
   surf_int_type int_type() const { return int_type_; }
+
+  // Where the ends of the owning coedge lie on the boundary of `face`; null inside it. A backup has copies, so these
+  // keep their addresses: back the attribute up before changing one.
+  face_face_int* start_ffi() const { return start_ffi_.get(); }
+  face_face_int* end_ffi() const { return end_ffi_.get(); }
+  face_face_int* ffi(bool at_start) const { return at_start ? start_ffi() : end_ffi(); }
+
+  // The owner's parameter curve on `face` is this one, else that of its edge's curve with this index, else computed.
+  pcurve const* pcur() const { return pcur_.get(); }
+  int pcur_index() const { return pcur_index_; }
+  bool make_pcur() const { return make_pcur_; }
+
+  void set_face(FACE* face) { set_field(face_, face); }
+  void set_univex(bool univex) { set_field(univex_, univex); }
+  void set_external(bool external) { set_field(external_, external); }
+  void set_ffi(bool at_start, face_face_list crossing);
+
   // The coedge of another face along which the owner runs, or null.
   COEDGE* coi_coedge() const;
+  // Without an owner.
+  ATT_CAP_INFO* copy() const { return new ATT_CAP_INFO(*this); }
+
+  void split_owner(ENTITY* piece) override;
+  bool is_deepcopyable() const override { return false; }
+  bool pattern_compatible() const override { return true; }
+  void debug_ent(FILE* file) const override;
+
+ protected:
+  void copy_common(ATT_CAP_INFO const& source, entity_map const& copies);
 
  private:
+  void fit_crossings_to(COEDGE* coedge, COEDGE* coincident);
+
   FACE* face_;
+  clone_ptr<face_face_int> start_ffi_;
+  clone_ptr<face_face_int> end_ffi_;
+  clone_ptr<pcurve> pcur_;
+  int pcur_index_;
   surf_int_type int_type_;
+  bool univex_;
+  bool external_;
+  bool make_pcur_;
+  bool sense_;
 };
 ENTITY_NAMES(ATT_CAP_INFO);
 
 // The first on the entity; null when there is none.
 ATT_CAP_INFO* find_cap_att(ENTITY const* entity);
+// The first that names a face of the body.
+ATT_CAP_INFO* find_cap_att(ENTITY const* entity, BODY const* body);
 // The face that this record names; null when there is no record, or it names none.
 FACE* cap_face_of(ENTITY const* entity);
+
+// False without a record.
+bool coed_univex(COEDGE const* coedge);
+bool coed_external(COEDGE const* coedge);
+
+// A crossing at one end of a coedge that runs along `coincident`; null when that is.
+face_face_list make_coi_ffi(COEDGE const* coedge, COEDGE* coincident, tangency direction, bool at_start);
+
+// Null gives null.
+inline face_face_list cap_copy_ff_int(face_face_int const* crossing) {
+  return crossing ? std::make_unique<face_face_int>(*crossing) : nullptr;
+}
+inline std::unique_ptr<pcurve> cap_copy_pcurve(pcurve const* original) { return copy_pcurve(original); }

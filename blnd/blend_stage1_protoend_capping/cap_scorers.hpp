@@ -1,0 +1,41 @@
+// Judging the caps that a search finds. The first with the lowest score that is not negative is taken.
+#pragma once
+
+class COEDGE;
+class ENTITY_LIST;
+class FACE;
+class cap_state;
+
+inline constexpr double cap_rejected = -1.0;
+inline constexpr double cap_right = 0.0;  // ends the search
+inline constexpr double cap_usable = 1.0;
+
+// Takes any cap.
+class cap_scorer {
+ public:
+  virtual ~cap_scorer() = default;
+  // `may_delete` says whether the parts of the sheet beyond this cap are to go.
+  virtual double score(cap_state* state, ENTITY_LIST const& tool_coedges, bool& may_delete);
+};
+
+// For face-face blends: an end cap must lead from one support to the other, a side cap back to its own.
+class bl_cap_scorer : public cap_scorer {
+ public:
+  // The edge of the coedge chosen carries an ATTRIB_INTERCEPT.
+  bl_cap_scorer(COEDGE* first, COEDGE* second, bool use_first) : open_(use_first || !second ? first : second) {}
+  double score(cap_state* state, ENTITY_LIST const& tool_coedges, bool& may_delete) override;
+
+ private:
+  COEDGE* open_;
+};
+
+// For entity-entity blends, where only a closed blend can be capped the wrong way round.
+class tvx_cap_scorer : public cap_scorer {
+ public:
+  tvx_cap_scorer(COEDGE* open, FACE* blend_face) : open_(open), face_(blend_face) {}
+  double score(cap_state* state, ENTITY_LIST const& tool_coedges, bool& may_delete) override;
+
+ private:
+  COEDGE* open_;
+  FACE* face_;
+};

@@ -1,0 +1,20 @@
+// Closing the open ends of one blend in the sheet, with faces cut from the blank.
+#pragma once
+
+class ATTRIB_BLEND;
+class ATTRIB_FFBLEND;
+class BODY;
+class COEDGE;
+class FACE;
+class RenderingObject;
+
+// Gives the blend face that was capped last, or null. Raises BL_CAP_COMPLEX when an end cannot be capped.
+FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet);
+
+// The next coedge of the blend's faces that has an end from which capping has not been tried; or null.
+COEDGE* find_open_coedge(ATTRIB_BLEND const* blend, BODY* sheet, bool failed_too);
+
+// One search, from an end that has not been tried and is then marked as tried.
+bool cap_this_coedge(COEDGE* open, ATTRIB_BLEND* blend, bool convex, BODY* sheet, FACE*& capped_face);
+
+void show_capping_state(RenderingObject* drawing, COEDGE* open, BODY* sheet);

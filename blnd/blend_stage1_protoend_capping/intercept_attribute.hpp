@@ -1,0 +1,103 @@
+// The mark of an edge of the blend sheet that is still to be capped. Start and end are those of the EDGE.
+#pragma once
+
+#include "blnd/blend_attrib/info_attributes.hpp"
+#include "blnd/blend_stage1/sections.hpp"
+
+// What is known of one end of the open edge.
+struct cap_start_node {
+  // Whether a side cap runs into an end cap here.
+  enum endcap_nature { no_endcap = 0, possible_endcap = 1, definite_endcap = 2 };
+
+  intercept incpt;
+  VERTEX* vertex = nullptr;  // the node holds only while the edge still ends at this one
+  endcap_nature endcap = no_endcap;
+  bool preferred = false;
+  bool attempted = false;
+};
+
+// The end from which to start capping.
+enum cap_preferred_end { cap_prefer_start = -1, cap_prefer_neither = 0, cap_prefer_end = 1 };
+
+// Its fields are copied with a body, but not saved.
+class ATTRIB_INTERCEPT : public ATTRIB_BLINFO {
+  ENTITY_CLASS(ATTRIB_INTERCEPT, ATTRIB_BLINFO, "intercept");
+
+ public:
+  using endcap_nature = cap_start_node::endcap_nature;
+
+  explicit ATTRIB_INTERCEPT(ENTITY* owner = nullptr, intercept const& start = {}, intercept const& end = {},
+                            bool endcap_expected = false, cap_preferred_end preferred = cap_prefer_neither,
+                            VERTEX* vertex = nullptr, endcap_nature start_nature = cap_start_node::no_endcap,
+                            endcap_nature end_nature = cap_start_node::no_endcap);
+  // Without an owner.
+  ATTRIB_INTERCEPT* copy() const { return new ATTRIB_INTERCEPT(*this); }
+
+  // An end cap, as against a side cap.
+  bool endcap_expected() const { return endcap_expected_; }
+  void set_endcap_expected(bool expected) { set_field(endcap_expected_, expected); }
+  // The end of the blended edge, if that is what is capped.
+  VERTEX* vertex() const { return vertex_; }
+  bool capping_failed() const { return failed_; }
+  void set_capping_failed(bool failed = true) { set_field(failed_, failed); }
+
+  // Null at an end that a split has made. Such an end has an empty intercept, counts as attempted, and cannot be set.
+  cap_start_node const* info(bool at_start) const;
+  intercept intercept_at(bool at_start) const { return info(at_start) ? info(at_start)->incpt : intercept(); }
+  bool attempted(bool at_start) const { return !info(at_start) || info(at_start)->attempted; }
+  endcap_nature endcap(bool at_start) const {
+    return info(at_start) ? info(at_start)->endcap : cap_start_node::no_endcap;
+  }
+  void set_intercept(bool at_start, intercept const& value);
+  void set_attempted(bool at_start, bool value);
+  void set_endcap(bool at_start, endcap_nature value);
+
+  cap_start_node const* start_info() const { return info(true); }
+  cap_start_node const* end_info() const { return info(false); }
+  intercept start_intercept() const { return intercept_at(true); }
+  intercept end_intercept() const { return intercept_at(false); }
+  bool start_attempted() const { return attempted(true); }
+  bool end_attempted() const { return attempted(false); }
+  endcap_nature start_endcap() const { return endcap(true); }
+  endcap_nature end_endcap() const { return endcap(false); }
+  void set_start_intercept(intercept const& value) { set_intercept(true, value); }
+  void set_end_intercept(intercept const& value) { set_intercept(false, value); }
+  void set_start_attempted(bool value) { set_attempted(true, value); }
+  void set_end_attempted(bool value) { set_attempted(false, value); }
+  void set_start_endcap(endcap_nature value) { set_endcap(true, value); }
+  void set_end_endcap(endcap_nature value) { set_endcap(false, value); }
+
+  cap_preferred_end preferred() const;
+  void set_preferred(cap_preferred_end end);
+
+  // Whether the blend graph has a mitre at the vertex.
+  bool for_mitre() const;
+  // False when an end lies off its face and no chain of capping coedges leads from it back onto one.
+  bool can_cap() const;
+
+  void split_owner(ENTITY* piece) override;
+  void debug_ent(FILE* file) const override;
+
+ protected:
+  void copy_common(ATTRIB_INTERCEPT const& source, entity_map const& copies);
+
+ private:
+  cap_start_node* node_to_change(bool at_start);
+  void drop_moved_ends();
+
+  cap_start_node start_;
+  cap_start_node end_;
+  VERTEX* vertex_;
+  bool endcap_expected_;
+  bool failed_ = false;
+};
+ENTITY_NAMES(ATTRIB_INTERCEPT);
+
+inline ATTRIB_INTERCEPT* find_intercept_att(ENTITY const* entity) { return find<ATTRIB_INTERCEPT>(entity); }
+
+// Follows capping coedges from face to face of the sheet, adding them to `chain`. True if the chain touches the body or
+// reaches an edge with a curve; `last` is then the last coedge added, or null.
+bool capping_possible(COEDGE* coedge, bool backwards, ENTITY_LIST& chain, COEDGE*& last);
+
+// The edge's coedge on a blend face, or null.
+COEDGE* get_exp_coedge(EDGE const* edge);
