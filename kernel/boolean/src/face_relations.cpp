@@ -3,11 +3,10 @@
 #include <cmath>
 #include <optional>
 
-#include "kernel/boolean/src/contact.hpp"
+#include "kernel/base/messages/boolean.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
-#include "kernel/topology/containment.hpp"
-#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/face_domain.hpp"
 
 namespace {
 
@@ -87,36 +86,6 @@ face_body_rel relation_of(leaf const& own, leaves const& other, QELunit_vector c
   return turn(own) < turn(*other[1]) ? face_body_outside : face_body_inside;
 }
 
-std::vector<QELposition> points_of(FACE const* face) {
-  std::vector<QELposition> points;
-  for (EDGE const* edge : edges_of(face)) {
-    if (edge->geometry()) points.push_back(edge_param_pos(edge, edge->param_range().interpolate(sample_fraction)));
-  }
-  surface const& shape = face->geometry()->equation();
-  QELpar_box const range = shape.param_range();
-  if (face->loop() || !range.finite()) return points;
-  for (double const fraction : {sample_fraction, 0.5 * sample_fraction}) {
-    points.push_back(
-        shape.eval_position({range.u_range().interpolate(fraction), range.v_range().interpolate(fraction)}));
-  }
-  return points;
-}
-
-template <class Container, class Classify>
-face_body_rel relation_by_points(SHELL const* shell, Container const* other, Classify classify) {
-  for (FACE const* face = shell->face(); face; face = face->next()) {
-    for (QELposition const& point : points_of(face)) {
-      point_containment const place = classify(point, other);
-      if (place == point_inside) return face_body_inside;
-      if (place == point_outside) return face_body_outside;
-    }
-  }
-  for (FACE const* face : faces_of(other)) {
-    if (face_body_rel const same = coincidence_of(shell->face(), face); same != face_body_unknown) return same;
-  }
-  return face_body_unknown;
-}
-
 }  // namespace
 
 std::array<std::array<face_body_rel, 2>, 2> relations_across(QELposition const& point, QELunit_vector const& direction,
@@ -131,10 +100,21 @@ std::array<std::array<face_body_rel, 2>, 2> relations_across(QELposition const& 
   return relations;
 }
 
-face_body_rel shell_relation(SHELL const* shell, BODY const* body) {
-  return relation_by_points(shell, body, point_in_body);
-}
+shell_locator::shell_locator(ENTITY const* solid) : faces_(faces_of(solid)), classifier_(faces_) {}
 
-face_body_rel shell_relation(SHELL const* shell, SHELL const* other) {
-  return relation_by_points(shell, other, point_in_shell);
+face_body_rel shell_locator::relation_of(SHELL const* shell) const {
+  constexpr int attempts = 3;
+  for (int attempt = 0; attempt < attempts; ++attempt) {
+    for (FACE const* face = shell->face(); face; face = face->next()) {
+      std::optional<QELpar_pos> const uv = domain_of(face)->interior_point(attempt);
+      if (!uv) continue;
+      point_containment const place = classifier_.classify(face->geometry()->equation().eval_position(*uv));
+      if (place == point_inside) return face_body_inside;
+      if (place == point_outside) return face_body_outside;
+    }
+  }
+  for (FACE const* face : faces_) {
+    if (face_body_rel const same = coincidence_of(shell->face(), face); same != face_body_unknown) return same;
+  }
+  sys_error(BOOL_UNDECIDED);
 }

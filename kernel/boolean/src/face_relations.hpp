@@ -2,9 +2,11 @@
 #pragma once
 
 #include <array>
+#include <vector>
 
 #include "kernel/base/vector.hpp"
 #include "kernel/boolean/intersection_graph.hpp"
+#include "kernel/topology/containment.hpp"
 
 // What a body has on one side of a curve: nothing, the middle of a face, or a face bounded there by a coedge.
 struct flank {
@@ -18,6 +20,13 @@ using flanks = std::array<flank, 2>;
 std::array<std::array<face_body_rel, 2>, 2> relations_across(QELposition const& point, QELunit_vector const& direction,
                                                              std::array<flanks, 2> const& bodies);
 
-// Of a shell that does not pass through the faces of a body, or of another shell, though it may touch them.
-face_body_rel shell_relation(SHELL const* shell, BODY const* body);
-face_body_rel shell_relation(SHELL const* shell, SHELL const* other);
+// Places shells that do not pass through the faces of a body, or of another shell, though they may touch them.
+class shell_locator {
+ public:
+  explicit shell_locator(ENTITY const* solid);
+  face_body_rel relation_of(SHELL const* shell) const;
+
+ private:
+  std::vector<FACE*> faces_;
+  solid_classifier classifier_;
+};

@@ -76,7 +76,7 @@ std::vector<int> outer_shells(std::vector<SHELL*> const& shells, bool solid) {
     std::ranges::stable_sort(around, {}, [&](int other) { return boxes[other].diagonal(); });
     auto const holder = std::ranges::find_if(around, [&](int other) {
       return shell_volume(shells[other], rough_accuracy) > 0.0 &&
-             shell_relation(shells[index], shells[other]) == face_body_inside;
+             shell_locator(shells[other]).relation_of(shells[index]) == face_body_inside;
     });
     if (holder == around.end()) sys_error(BOOL_UNDECIDED);
     outer[index] = *holder;

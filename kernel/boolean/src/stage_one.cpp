@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <optional>
 
 #include "kernel/boolean/boolean_stages.hpp"
 #include "kernel/boolean/face_face_int.hpp"
@@ -49,10 +50,13 @@ BODY* finish_graph(graph_sketch sketch, BODY* tool, BODY* blank, bool classify) 
   for (body_side const side : {blank_side, tool_side}) {
     BODY const* const other = bodies[opposite(side)];
     QELbox const other_box = classify ? get_body_box(other) : QELbox();
+    std::optional<shell_locator> locator;
     for (SHELL* shell : classify ? shells_of(bodies[side]) : cut[side].array<SHELL>()) {
-      face_body_rel relation = face_body_unknown;
-      if (!cut[side].contains(shell))
-        relation = other_box >> get_shell_box(shell) ? shell_relation(shell, other) : face_body_outside;
+      face_body_rel relation = cut[side].contains(shell) ? face_body_unknown : face_body_outside;
+      if (relation == face_body_outside && other_box >> get_shell_box(shell)) {
+        if (!locator) locator.emplace(other);
+        relation = locator->relation_of(shell);
+      }
       shells = std::make_unique<shell_lump>(std::move(shells), shell, side == blank_side, nullptr, relation);
     }
   }

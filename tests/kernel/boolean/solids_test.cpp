@@ -23,7 +23,8 @@ owned_body combined(BODY const* first, BODY const* second, BOOL_TYPE type) {
   owned_body blank(copy_body_from_body(first));
   owned_body tool(copy_body_from_body(second));
   std::string const before = save_to_string(blank.get()) + save_to_string(tool.get());
-  if (!api_boolean(tool.get(), blank.get(), type).ok()) {
+  if (outcome const result = api_boolean(tool.get(), blank.get(), type); !result.ok()) {
+    std::cout << "type " << type << ": " << result.message() << '\n';
     EXPECT_EQ(save_to_string(blank.get()) + save_to_string(tool.get()), before);
     return nullptr;
   }
@@ -111,25 +112,17 @@ class shape_maker {
     text.precision(17);
     double const a = between(2, 5), b = between(2, 5), c = between(2, 5);
     switch (random_() % 5) {
-      case 0:
-        text << "block " << -a << ' ' << -b << ' ' << -c << ' ' << a << ' ' << b << ' ' << c;
-        break;
-      case 1:
-        text << "cylinder 0 0 " << -a << " 0 0 " << b << ' ' << c;
-        break;
-      case 2:
-        text << "cone 0 0 " << -a << " 0 0 " << b << ' ' << c << ' ' << (random_() % 2 ? 0.0 : 0.5 * c);
-        break;
-      case 3:
-        text << "sphere 0 0 0 " << a;
-        break;
-      default:
-        text << "torus 0 0 0 " << a + 1 << ' ' << 0.5 * b;
+      case 0: text << "block " << -a << ' ' << -b << ' ' << -c << ' ' << a << ' ' << b << ' ' << c; break;
+      case 1: text << "cylinder 0 0 " << -a << " 0 0 " << b << ' ' << c; break;
+      case 2: text << "cone 0 0 " << -a << " 0 0 " << b << ' ' << c << ' ' << (random_() % 2 ? 0.0 : 0.5 * c); break;
+      case 3: text << "sphere 0 0 0 " << a; break;
+      default: text << "torus 0 0 0 " << a + 1 << ' ' << 0.5 * b;
     }
     if (on_grid_) {
       text << (random_() % 2 ? "; rotate 1 0 0 90" : "");
     } else {
-      text << "; rotate " << between(-1, 1) << ' ' << between(-1, 1) << ' ' << between(0.1, 1) << ' ' << between(0, 360);
+      text << "; rotate " << between(-1, 1) << ' ' << between(-1, 1) << ' ' << between(0.1, 1) << ' '
+           << between(0, 360);
     }
     text << "; move " << between(-2, 2) << ' ' << between(-2, 2) << ' ' << between(-2, 2);
     return text.str();
