@@ -8,11 +8,8 @@
 #include "blnd/blend_stage1_protoend_capping/depth_first_search.hpp"
 #include "kernel/base/box.hpp"
 #include "kernel/model/entity_list.hpp"
+#include "kernel/model/topology.hpp"
 
-class BODY;
-class COEDGE;
-class EDGE;
-class FACE;
 class LOP_PROTECTED_LIST;
 class blend_graph;
 class blend_seq;
