@@ -1,0 +1,46 @@
+// Noticing that a support face is too narrow to carry its spring, and finding the entity-entity blend to take over.
+#pragma once
+
+#include <vector>
+
+#include "kernel/base/interval.hpp"
+
+class ATTRIB_FFBLEND;
+class ATT_BL_ENT_ENT;
+class ATT_BL_SEG;
+class COEDGE;
+class FACE;
+class VERTEX;
+class blend_edge;
+class support_entity;
+
+// True when the proto face is to be abandoned; `replacement` is then the blend that takes over, or null.
+bool narrow_support_blend(ATTRIB_FFBLEND* att, FACE* proto_face, bool skip, ATT_BL_ENT_ENT*& replacement);
+
+// Whether the face touches only one support. `narrow` is then the other, and `range` a stretch of the touch.
+bool bl_blend_with_narrow_support(FACE* proto_face, blend_edge* edge, support_entity*& narrow, QELinterval& range);
+
+// The stretches and points of a proto face's boundary that lie on one support, in the order of its loops.
+class bl_spring_imprint_chain {
+ public:
+  struct imprint {
+    QELinterval range;
+    ATT_BL_SEG const* segment;
+  };
+  std::vector<imprint> imprints;
+
+  bool empty() const { return imprints.empty(); }
+  void append(ATT_BL_SEG const* segment);
+  // False when the other is empty.
+  bool disjoint(bl_spring_imprint_chain const& other) const;
+  // The most ends, 0 to 2, at which one imprint leads along smooth edges to the ends of the blended edge.
+  int is_spurious(blend_edge const* edge) const;
+};
+
+bl_spring_imprint_chain bl_find_spring_imprints(FACE const* proto_face, support_entity const* support);
+
+// Whether the coedge, continued tangentially across smooth edges, ends at the vertex.
+bool bl_edge_incident_on_vertex(VERTEX const* vertex, COEDGE* coedge);
+
+// Whether the candidate keeps the good support and has a fit substitute for the narrow one.
+bool bl_valid_rollon_attribute(blend_edge* edge, support_entity const* narrow, ATT_BL_ENT_ENT const* candidate);

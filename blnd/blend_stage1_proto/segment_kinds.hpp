@@ -1,0 +1,38 @@
+// Shorthand for reading the boundary of a blend face from its segment attributes.
+//
+// The loop of a blend face runs with the blend along the right spring and against it along the left one. So a cross
+// coedge that starts on the left support closes the start of the face, and one that starts on the right its end.
+#pragma once
+
+#include "blnd/blend_stage1_imprint/blend_int.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_error/blend_messages.hpp"
+#include "kernel/base/errors.hpp"
+
+namespace segment_kinds {
+
+inline bool on_left(blend_int const* contact) { return contact->support()->reversed; }
+inline bool starts_on_left(ATT_BL_SEG const* segment) { return on_left(segment->start()); }
+
+// All are false for null. The first two say where the contacts lie; the other four exclude one another.
+inline bool runs_across(ATT_BL_SEG const* segment) { return segment && segment->cross(); }
+inline bool runs_along(ATT_BL_SEG const* segment) { return segment && segment->spring(); }
+inline bool is_end_cap(ATT_BL_SEG const* segment) { return runs_across(segment) && segment->cap(); }
+inline bool is_cross_edge(ATT_BL_SEG const* segment) { return runs_across(segment) && !segment->cap(); }
+inline bool is_side_cap(ATT_BL_SEG const* segment) { return runs_along(segment) && segment->cap(); }
+inline bool is_spring_edge(ATT_BL_SEG const* segment) { return runs_along(segment) && !segment->cap(); }
+
+// Whether two successive segments lie on different springs, which so meet in a point.
+inline bool is_pointy_corner(ATT_BL_SEG const* before, ATT_BL_SEG const* after) {
+  return runs_along(before) && runs_along(after) && before->support() != after->support();
+}
+
+// For a coedge that must have one.
+inline ATT_BL_SEG* segment_of(COEDGE const* coedge) {
+  ATT_BL_SEG* segment = find_seg_attrib(coedge);
+  if (!segment) sys_error(BL_INTERNAL_ERR);
+  return segment;
+}
+
+}  // namespace segment_kinds

@@ -1,0 +1,3 @@
+#include "blnd/blend_stage1_proto/proto_options.hpp"
+
+debug_break const blend_transitions_break("Blend-Transitions", "Blend");
