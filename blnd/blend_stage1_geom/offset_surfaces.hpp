@@ -1,0 +1,8 @@
+// Offsets of support surfaces, which may collapse to a curve or a point.
+#pragma once
+
+#include "blnd/blend_stage1_geom/point_cur.hpp"
+
+// Along the surface's normal; unset when nothing is left. The box bounds only the curve of a collapsed cylinder or
+// torus.
+point_cur_surf offset_surface(surface const& sf, double distance, opt_ref<QELbox const> box = NULL_REF);

@@ -1,0 +1,183 @@
+// Chooses how a chamfer's geometry is made, and makes it directly between a plane and a cylinder.
+
+#include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "blnd/blend_stage1_geom/chamfer_supported_surfaces.hpp"
+#include "blnd/blend_stage1_geom/chamfer_surface.hpp"
+#include "blnd/blend_stage1_geom/parametric_chamfer.hpp"
+#include "blnd/blend_stage2/combination_options.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/base/maths.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/procedural_curves.hpp"
+#include "kernel/geometry/procedural_surfaces.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/splines/bs2_curve.hpp"
+#include "kernel/splines/bs3_curve.hpp"
+
+namespace {
+
+template <class Surface>
+Surface outward_surface(FACE const* face) {
+  auto const& stored = static_cast<Surface const&>(face->geometry()->equation());
+  return face->sense() == REVERSED ? -stored : stored;
+}
+
+// An elliptical edge between a plane and a cylinder.
+class cylinder_rim {
+ public:
+  static ffblend_geom_ptr geometry_of(ATTRIB_CONST_CHAMFER& chamfer) {
+    if (!chamfer.blended_edge() || !is_ELLIPSE(chamfer.blended_edge()->geometry())) return nullptr;
+    for (bool const left : {true, false}) {
+      if (is_cylinder(&chamfer.side_face(left)->geometry()->equation()) &&
+          is_PLANE(chamfer.side_face(!left)->geometry())) {
+        return cylinder_rim(chamfer, left).geometry();
+      }
+    }
+    return nullptr;
+  }
+
+ private:
+  cylinder_rim(ATTRIB_CONST_CHAMFER& chamfer, bool wall_on_left)
+      : chamfer_(chamfer),
+        edge_(chamfer.blended_edge()),
+        wall_on_left_(wall_on_left),
+        wall_(outward_surface<cone>(chamfer.side_face(wall_on_left))),
+        flat_(outward_surface<plane>(chamfer.side_face(!wall_on_left))),
+        wall_range_(wall_on_left ? chamfer.left_range() : chamfer.right_range()),
+        flat_range_(wall_on_left ? chamfer.right_range() : chamfer.left_range()) {}
+
+  ffblend_geom_ptr geometry() const {
+    bool const inwards = (wall_.cosine_angle < 0.0) != chamfer_.convex();
+    if (inwards && wall_.base.major_axis_length() - QELresabs < flat_range_) return nullptr;
+
+    bool const circular = static_cast<ellipse const&>(edge_->geometry()->equation()).circular();
+    if (circular && biparallel(wall_.base.normal, flat_.normal)) {
+      return edge_->start() == edge_->end() ? square(inwards) : nullptr;
+    }
+    bool const ruled = version_at_least(13, 0, 0) && wall_.circular() && is_supported_ruled_surface(&chamfer_);
+    return ruled ? oblique() : nullptr;
+  }
+
+  // A cone between two whole circles.
+  ffblend_geom_ptr square(bool inwards) const {
+    QELposition const flat_centre = wall_.base.centre - flat_.signed_distance(wall_.base.centre) * flat_.normal;
+    QELposition const wall_centre = flat_centre + (chamfer_.convex() ? -wall_range_ : wall_range_) * flat_.normal;
+    QELvector const wall_axis = -wall_.base.major_axis;
+    QELvector const flat_axis = wall_axis + (inwards ? -flat_range_ : flat_range_) * normalise(wall_axis);
+    QELposition const on_wall = wall_centre + wall_axis;
+
+    std::unique_ptr<surface> const slope =
+        revolved_chamfer(ellipse(flat_centre, flat_.normal, flat_axis), on_wall - (flat_centre + flat_axis),
+                         flat_.normal + wall_.point_normal(on_wall));
+
+    plane const section = chamfer_.def_plane();
+    bool const anticlockwise = triple_product(section.root_point - flat_centre, section.normal, flat_.normal) > 0.0;
+    QELvector const turn = anticlockwise ? flat_.normal : -flat_.normal;
+    QELinterval const whole(-QEL_PI, QEL_PI);
+    auto const spring = [&](bool left) {
+      bool const wall = left == wall_on_left_;
+      return point_cur(ellipse(wall ? wall_centre : flat_centre, left ? -turn : turn, wall ? wall_axis : flat_axis),
+                       whole);
+    };
+    return make_handle<ffblend_geom>(spring(true), spring(false),
+                                     point_cur(ellipse(wall_centre, turn, flat_axis), whole), slope.get());
+  }
+
+  // Where the straight chamfer that leads on from one end of the edge has its springs.
+  struct rim_end {
+    QELunit_vector tangent;
+    QELposition on_wall;
+    QELposition on_flat;
+    QELvector wall_normal;  // of either sense
+  };
+
+  std::optional<rim_end> end_at(QELposition const& vertex, QELunit_vector const& tangent) const {
+    bool const upwards = (dot(wall_.base.normal, flat_.normal) >= 0.0) == chamfer_.convex();
+    QELvector const axis = upwards ? wall_.base.normal : -wall_.base.normal;
+    QELvector const wall_normal = cross(axis, tangent);
+    QELunit_vector const into_flat =
+        normalise(wall_on_left_ ? cross(tangent, flat_.normal) : cross(flat_.normal, tangent));
+    if (wall_normal.is_zero() || into_flat.is_zero()) return std::nullopt;
+
+    QELunit_vector const into_wall = normalise(cross(wall_normal, tangent));
+    QELposition const on_wall = vertex + wall_range_ / dot(axis, into_wall) * axis;
+    return rim_end{tangent, on_wall, on_wall + flat_range_ * into_flat - wall_range_ * into_wall, wall_normal};
+  }
+
+  static intcurve flat_spring(rim_end const& start, rim_end const& end) {
+    QELposition const points[] = {start.on_flat, end.on_flat};
+    QELvector const tangents[] = {start.tangent, end.tangent};
+    double const params[] = {0.0, distance(start.on_flat, end.on_flat)};
+    return intcurve(new exact_int_cur(bs3_curve_hermite_interp(points, tangents, params)));
+  }
+
+  intcurve wall_spring(rim_end const& start, rim_end const& end) const {
+    // The middle of the edge tells which way round the cylinder the ends are joined.
+    QELpar_pos const middle = wall_.param(edge_->mid_pos());
+    QELpar_pos uv[2];
+    QELpar_vec directions[2];
+    for (int i : {0, 1}) {
+      rim_end const& at = i == 0 ? start : end;
+      surface_foot const foot = wall_.find_foot(at.on_wall, middle);
+      if (!same_point(foot.point, at.on_wall) || !biparallel(foot.normal, at.wall_normal))
+        bl_sys_error(BL_CHAMF_ERR, edge_);
+      uv[i] = foot.uv;
+      directions[i] = QELpar_dir(wall_.param_dir(at.tangent, foot.uv));
+    }
+    return intcurve(new par_int_cur(wall_, bs2_curve_interp(uv, directions[0], directions[1])));
+  }
+
+  // A ruled surface that joins the straight chamfers at the two ends.
+  ffblend_geom_ptr oblique() const {
+    std::optional<rim_end> const start = end_at(edge_->start_pos(), normalise(edge_->start_deriv()));
+    std::optional<rim_end> const end = end_at(edge_->end_pos(), normalise(edge_->end_deriv()));
+    if (!start || !end) return nullptr;
+
+    intcurve const on_flat = flat_spring(*start, *end), on_wall = wall_spring(*start, *end);
+    spline const ruled(new ruled_spl_sur(wall_on_left_ ? on_flat : on_wall, wall_on_left_ ? on_wall : on_flat, OPEN));
+    std::unique_ptr<curve> const left = ruled.u_param_line(1.0), right = ruled.u_param_line(0.0);
+    if (!left || !right) return nullptr;
+    QELinterval const unit(0.0, 1.0);
+    return make_handle<ffblend_geom>(point_cur(left->negate(), -unit), point_cur(*right, unit),
+                                     point_cur(*ruled.u_param_line(0.5), unit), &ruled);
+  }
+
+  ATTRIB_CONST_CHAMFER& chamfer_;
+  EDGE const* edge_;
+  bool wall_on_left_;
+  cone wall_;
+  plane flat_;
+  double wall_range_;
+  double flat_range_;
+};
+
+}  // namespace
+
+ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_geometry(bool open_at_start, bool open_at_end, segend* start,
+                                                             segend* end, opt_ref<QELbox const> region,
+                                                             opt_ref<double>) {
+  if (cached_geom()) return cached_geom();
+  if (left_range_ < QELresabs || right_range_ < QELresabs) sys_error(BL_CHAMF_ZERO_OFFSET);
+  if (!left_face() || !left_tw_surf() || !right_face() || !right_tw_surf() || def_plane().undefined()) {
+    set_error_mess(BL_FACES_NOT_SET);
+    return nullptr;
+  }
+
+  backup();
+  FACE *left = left_face(), *right = right_face();
+  offsets_known_ = find_chamfer_supports(left, right, left_offset_, right_offset_);
+  if (left != left_face()) set_left_face(left);
+  if (right != right_face()) set_right_face(right);
+
+  ffblend_geom_ptr geom = cylinder_rim::geometry_of(*this);
+  if (geom) {
+    set_cached_geom(geom.get());
+  } else if (!tvk_set_const_chamfer_callback || is_supported_chamfer()) {
+    geom = ATTRIB_FFBLEND::find_ffblend_geometry(open_at_start, open_at_end, start, end, region, NULL_REF);
+  } else {
+    geom = find_parametric_chamfer_geometry(this, open_at_start, open_at_end, start, end, region);
+  }
+  set_field(offsets_known_, false);
+  return geom;
+}

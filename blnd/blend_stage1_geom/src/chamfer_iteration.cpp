@@ -1,0 +1,133 @@
+#include "blnd/blend_stage1_geom/chamfer_iteration.hpp"
+
+#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/boolean/edge_face_int.hpp"
+#include "kernel/boolean/edge_intersections.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/pcurve.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace {
+
+constexpr int max_passes = 10;
+
+// The parameters of the last two places of the search on one surface.
+struct chamfer_pt_step {
+  chamfer_pt_step(surface const& on, QELposition const& start) : surf(&on), uv(on.find_foot(start).uv), last_uv(uv) {}
+
+  void take_a_step(QELposition const& to) { last_uv = std::exchange(uv, surf->find_foot(to, uv).uv); }
+
+  surface const* surf;
+  QELpar_pos uv;
+  QELpar_pos last_uv;
+};
+
+// Watches for a step over a smooth edge of one face.
+class chamfer_pt_step_monitor {
+ public:
+  void set_support(FACE const* face) {
+    smooth_ = coedges_of(face);
+    std::erase_if(smooth_, [](COEDGE* coedge) { return !coedge->partner() || !bl_edge_mid_smooth(coedge->edge()); });
+  }
+
+  // The coedge crossed, or null.
+  COEDGE* straddles_boundary(chamfer_pt_step const& step, QELposition& where) const {
+    QELpar_vec const move = step.uv - step.last_uv;
+    if (smooth_.empty() || move.len() < QELresabs) return nullptr;
+    surface_derivs const at = step.surf->eval_derivs(step.last_uv, 1);
+    QELvector const sideways = cross(cross(at.Su(), at.Sv()), (move.du * at.Su() + move.dv * at.Sv()) / move.len());
+    if (sideways.is_zero(QELresnor)) return nullptr;
+
+    plane const cutter(at.P, sideways);
+    for (COEDGE* coedge : smooth_) {
+      bool coincident = false;
+      edge_face_ptr const hits = edge_approx(coedge->edge()).int_with_plane(nullptr, cutter, coincident);
+      for (edge_face_int const& hit : records_of(hits)) {
+        double t = coedge->sense() == REVERSED ? -hit.param : hit.param;
+        if (!relax_to_boundary(step, coedge, t)) continue;
+        where = coedge_param_pos(coedge, t);
+        return coedge;
+      }
+    }
+    return nullptr;
+  }
+
+ private:
+  // Slides along the coedge onto the line of the step in parameter space. True when it gets there within the step.
+  static bool relax_to_boundary(chamfer_pt_step const& step, COEDGE const* coedge, double& t) {
+    surface const& surf = *step.surf;
+    QELpar_vec const along = (step.uv - step.last_uv) / (step.uv - step.last_uv).len();
+    QELpar_vec const sideways(along.dv, -along.du);
+    double const sense = coedge->sense() == coedge->edge()->sense() ? 1.0 : -1.0;
+
+    for (int pass = 0; pass < max_passes; ++pass) {
+      bool const by_pcurve = surf.parametric() && coedge->geometry();
+      QELpar_pos const guess = by_pcurve ? coedge->geometry()->equation().eval_position(t) : step.last_uv;
+      QELpar_pos const uv = surf.find_foot(coedge_param_pos(coedge, t), guess).uv;
+      double const miss = dot(step.last_uv - uv, sideways);
+      if (std::abs(miss) < QELresnor) return dot(uv - step.last_uv, uv - step.uv) < 0.0;
+
+      QELpar_dir const tangent(surf.param_dir(coedge_param_dir(coedge, t), uv));
+      double const rate = dot(tangent, sideways);
+      if (std::abs(rate) < QELresnor) return false;
+      QELposition const nearer = surf.eval_position(uv + miss / rate * tangent);
+      t = sense * coedge->edge()->geometry()->equation().foot_param(nearer, sense * t);
+    }
+    return false;
+  }
+
+  std::vector<COEDGE*> smooth_;
+};
+
+}  // namespace
+
+bool iterate_to_chamfer_point(FACE*& face, std::unique_ptr<surface>& surf, QELposition const& root,
+                              QELunit_vector const& dir, double range, bool is_left, chamfer_point& found,
+                              bool cross_edges) {
+  constexpr double early_relative_tolerance = 0.05;
+  double const tolerance = version_at_least(12, 0, 0) ? QELresabs : early_relative_tolerance * range;
+  found = {};
+  chamfer_pt_step_monitor monitor;
+  if (cross_edges) monitor.set_support(face);
+  std::optional<chamfer_pt_step> step;
+  QELposition point = root;
+
+  for (int pass = 0; pass < max_passes && surf; ++pass) {
+    if (!step) step.emplace(*surf, point);
+    surface_foot const foot = surf->find_foot(point, step->uv);
+    double const height = distance(point, foot.point), off_section = dot(foot.point - root, dir);
+    point = foot.point - off_section * dir;
+    QELvector const reach = point - root;
+    double const residual = std::hypot(height, off_section, range - reach.len());
+    QELunit_vector const across = normalise(is_left ? cross(foot.normal, dir) : cross(dir, foot.normal));
+    TRACE_ITEMS(blending_module_header, 30, "\nChamfer pt: ", pass, ", res ", 100 * residual / range, ", at ", point);
+
+    if (pass == 0) found = {point + range * across, foot.normal, across};
+    if (residual < tolerance) {
+      found = {point, foot.normal, across};
+      TRACE_ITEMS(blending_module_header, 20, "\nChamfer pt: at ", point, " after ", pass, " iteration(s)");
+      return true;
+    }
+
+    // Out along the tangent to the circle of the range.
+    double const done = dot(reach, across);
+    double const discriminant = range * range + done * done - reach.len_sq();
+    if (!(discriminant > 0.0)) break;
+    point += (std::sqrt(discriminant) - done) * across;
+    step->take_a_step(point);
+
+    if (COEDGE const* crossed = monitor.straddles_boundary(*step, point)) {
+      face = crossed->partner()->face();
+      surf = face->geometry() ? face->geometry()->trans_surface(NULL_REF, face->sense()) : nullptr;
+      monitor.set_support(face);
+      step.reset();
+    }
+  }
+  TRACE_ITEMS(blending_module_header, 20, "\nWARNING: iterate_to_chamfer_point failed",
+              "\nReturning: ", found.position);
+  return false;
+}

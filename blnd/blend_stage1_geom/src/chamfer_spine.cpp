@@ -1,0 +1,142 @@
+// The spine of a chamfer is where its two supports meet once each is offset, so that its feet are the springs.
+
+#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "blnd/blend_stage1_geom/chamfer_supports.hpp"
+#include "blnd/blend_stage1_geom/cross_curves.hpp"
+#include "blnd/blend_stage1_geom/interpolated_projection.hpp"
+#include "blnd/blend_stage1_geom/offset_surfaces.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/intersect/curve_surface.hpp"
+#include "kernel/intersect/surface_surface.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace {
+
+// The plane moved onto the edge that the edited supports would make; as it is when they make none.
+plane section_on_new_edge(plane const& section, surface const& left, surface const& right, QELbox const& box) {
+  surf_surf_list const edges = int_surf_surf(left, right, box);
+  if (!edges || !edges->cur) return section;
+  QELposition root;
+  QELunit_vector direction;
+  edges->cur->point_perp(section.root_point, root, direction);
+  return {root, direction};
+}
+
+// None when the branch does not pass through the section.
+std::optional<double> distance_in_section(surf_surf_int const& branch, plane const& section, QELbox const& box) {
+  if (!branch.cur) return std::nullopt;
+  curve_bounds const bounds =
+      branch.start_term && branch.end_term ? curve_bounds(branch.param_range()) : curve_bounds();
+  curve_surf_list const hits = int_cur_sur(*branch.cur, section, bounds, box);
+  std::optional<double> least;
+  for (curve_surf_int const& hit : records_of(hits)) {
+    double const found = distance(hit.int_point, section.root_point);
+    if (least && found >= *least) continue;
+    TRACE(blending_module_header, 40, least ? "\n\tcs_dist %g" : "\n\tfirst cs_dist %g", found);
+    least = found;
+  }
+  return least;
+}
+
+surf_surf_int* nearest_branch(surf_surf_list const& branches, plane const& section, QELbox const& box) {
+  if (!branches->next) return branches.get();
+  surf_surf_int* nearest = nullptr;
+  double least = 0.0;
+  for (surf_surf_int& branch : records_of(branches)) {
+    std::optional<double> const found = distance_in_section(branch, section, box);
+    if (!found || (nearest && *found >= least)) continue;
+    TRACE(blending_module_header, 40, nearest ? "\n\tdist %g" : "\n\tfirst dist %g", *found);
+    nearest = &branch;
+    least = *found;
+  }
+  return nearest;
+}
+
+point_cur spine_along(surf_surf_int& branch, QELposition const& root, QELbox const& box) {
+  curve& path = *branch.cur;
+  QELinterval range;
+  if (is_ellipse(&path) && !branch.start_term && !branch.end_term) {
+    auto& ring = static_cast<ellipse&>(path);
+    if (dot(ring.normal, root - ring.centre) < -QELresnor) {
+      ring.normal = -ring.normal;
+      TRACE(blending_module_header, 30, "\n**** spine ellipse advanced\n");
+    }
+    range = box_ellipse(ring, box, root);
+  } else {
+    range = path.param_range(box);
+  }
+  if (range.empty()) return {};
+  if (branch.start_term || branch.end_term) {
+    QELinterval const between(branch.start_term ? branch.start_param : range.start_pt(),
+                              branch.end_term ? branch.end_param : range.end_pt());
+    range = interval_overlap(range, between, path);
+  }
+
+  QELinterval const whole = path.param_range();
+  if (!whole.finite() || range.length() < whole.length() - QELresnor) path.limit(range);
+  TRACE_ITEMS(blending_module_header, 40, "\n\tinterval ends as ", range);
+
+  return {path, range};
+}
+
+point_cur meeting_of(point_cur_surf const& left, point_cur_surf const& right, plane const& section, QELbox const& box,
+                     ENTITY const* owner) {
+  if (left.is_surface() && right.is_surface()) {
+    surf_surf_list const branches = int_surf_surf(*left.surf(), *right.surf(), box);
+    if (!branches || !branches->cur) bl_sys_error(BL_CHAMF_ERR, owner);
+    surf_surf_int* branch = nearest_branch(branches, section, box);
+    return branch ? spine_along(*branch, section.root_point, box) : point_cur();
+  }
+
+  point_cur_surf const& collapsed = left.is_surface() ? right : left;
+  point_cur_surf const& other = left.is_surface() ? left : right;
+  if (!collapsed.is_curve() || !other.is_surface()) bl_sys_error(BL_CHAMF_ERR, owner);
+  curve_surf_list const hits = int_cur_sur(*collapsed.cur(), *other.surf(), {}, box);
+  if (!hits || hits->next) bl_sys_error(BL_CHAMF_ERR, owner);
+  return {hits->int_point, 0.0};
+}
+
+}  // namespace
+
+ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_spine(bool open_at_start, bool open_at_end, segend* start,
+                                                          segend* end, opt_ref<QELbox const> region) {
+  if (!is_supported_chamfer()) bl_sys_error(BL_CHAMFER_NOT_IMPL, owner());
+  bool const on_face = is_FACE(owner());
+  std::unique_ptr<surface> left = chamfer_support_surface(*this, true), right = chamfer_support_surface(*this, false);
+  plane section = def_plane();
+  if (on_face && lop()) section = section_on_new_edge(section, *left, *right, region.value_or(QELbox::everywhere()));
+
+  chamfer_offsets offsets{left_offset_, right_offset_};
+  if (!offsets_known_) {
+    auto const point_on = [&](bool is_left, std::unique_ptr<surface>& support, double range) {
+      FACE* face = side_face(is_left);
+      chamfer_point found;
+      iterate_to_chamfer_point(face, support, section.root_point, section.normal, range, is_left, found, false);
+      return found;
+    };
+    chamfer_point const on_left = point_on(true, left, left_range_);
+    offsets = offsets_to_spine(*this, section.root_point, on_left, point_on(false, right, right_range_));
+  }
+  set_field(max_offset_, std::max(std::abs(offsets.left), std::abs(offsets.right)));
+
+  point_cur_surf const left_moved = offset_surface(*left, offsets.left),
+                       right_moved = offset_surface(*right, offsets.right);
+  for (point_cur_surf const* moved : {&left_moved, &right_moved}) {
+    if (moved->kind() == pcs_unset || moved->is_point()) bl_sys_error(BL_BLEND_TOO_BIG, owner());
+  }
+
+  QELbox const box = region    ? *region
+                     : on_face ? QELbox::everywhere()
+                               : find_ffblend_region(open_at_start, open_at_end, start, end);
+  TRACE_ITEMS(blending_module_header, 20, "\nWorking box is\n\t", box);
+
+  ffblend_geom_ptr const geom = make_handle<ffblend_geom>();
+  point_cur& spine = geom->spine = meeting_of(left_moved, right_moved, section, box, owner());
+  if (spine.is_curve() && dot(spine.cur()->point_direction(section.root_point), section.normal) < 0.0) spine.negate();
+  TRACE_ITEMS(blending_module_header, 20, "\n\tresult is ", *geom);
+  return geom;
+}

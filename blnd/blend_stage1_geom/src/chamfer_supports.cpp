@@ -1,0 +1,55 @@
+#include "blnd/blend_stage1_geom/chamfer_supports.hpp"
+
+#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/blend_edit.hpp"
+#include "kernel/model/topology.hpp"
+
+std::unique_ptr<surface> chamfer_support_surface(ATTRIB_CONST_CHAMFER const& chamfer, bool left) {
+  FACE const* face = chamfer.side_face(left);
+  if (!face) return nullptr;
+  bool const edited = is_FACE(chamfer.owner()) && chamfer.lop() && face->loop();
+  SURFACE const* holder = edited ? chamfer.lop()->tool_surface(face->loop()->start()) : face->geometry();
+  return holder ? holder->trans_surface(NULL_REF, face->sense()) : nullptr;
+}
+
+chamfer_offsets offsets_to_spine(ATTRIB_CONST_CHAMFER const& chamfer, QELposition const& root,
+                                 chamfer_point const& left, chamfer_point const& right) {
+  auto const offset = [](chamfer_point const& own, chamfer_point const& other) {
+    double const rate = dot(other.across, own.normal);
+    if (!(std::abs(rate) > QELresnor)) sys_error(BL_CHAMFER_TOO_BIG);
+    return dot(other.position - own.position, other.across) / rate;
+  };
+  chamfer_offsets const offsets{offset(left, right), offset(right, left)};
+  TRACE_ITEMS(blending_module_header, 30, "\nPosition: ", root, "\nleft and right ranges: ", chamfer.left_range(), ", ",
+              chamfer.right_range(), "\nLeft_nor: ", left.normal, " Right_nor: ", right.normal, "\noffsets: left ",
+              offsets.left, " right ", offsets.right);
+  return offsets;
+}
+
+bool ATTRIB_CONST_CHAMFER::find_chamfer_supports(FACE*& left_support, FACE*& right_support, double& left_off,
+                                                 double& right_off) const {
+  COEDGE const* forward = blended_edge() ? side_coedge(blended_edge(), true) : nullptr;
+  if (!forward || !forward->partner()) return false;
+  if (forward->face() != left_support || forward->partner()->face() != right_support) return false;
+
+  plane const section = def_plane();
+  auto const search = [&](bool left, FACE*& face, chamfer_point& found) {
+    std::unique_ptr<surface> surf = chamfer_support_surface(*this, left);
+    return iterate_to_chamfer_point(face, surf, section.root_point, section.normal, left ? left_range_ : right_range_,
+                                    left, found, true);
+  };
+  FACE *on_left = left_face(), *on_right = right_face();
+  chamfer_point left, right;
+  if (!search(true, on_left, left) || !search(false, on_right, right)) return false;
+
+  chamfer_offsets const offsets = offsets_to_spine(*this, section.root_point, left, right);
+  left_off = offsets.left;
+  right_off = offsets.right;
+  left_support = on_left;
+  right_support = on_right;
+  return true;
+}
