@@ -94,7 +94,10 @@ QELbox refined_box(QELbox const& box, EDGE const* edge, bool at_start, FACE cons
   VERTEX const* const vertex = at_start ? edge->start() : edge->end();
   double const width = distance(contact, vertex->position());
   COEDGE const* const coedge = edge->coedge(face);
-  if (!coedge || box.diagonal() <= dwarfs_blend * width || box.diagonal() <= dwarfs_edge * edge->length()) return box;
+  if (!coedge || box.diagonal() <= dwarfs_blend * width) return box;
+  // A chord mostly settles it, and is far cheaper than the length.
+  double const longest = box.diagonal() / dwarfs_edge;
+  if (distance(vertex->position(), edge->mid_pos()) >= longest || edge->length() >= longest) return box;
   EDGE const* const lateral = (coedge->start() == vertex ? coedge->previous() : coedge->next())->edge();
   if (lateral->length() <= lateral_margin * width) return box;
   std::unique_ptr<curve> const path = lateral->oriented_curve();

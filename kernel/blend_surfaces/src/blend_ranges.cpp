@@ -19,6 +19,7 @@ constexpr int fold_halvings = 12;
 constexpr double fold_slack = 1e-6;           // how fast a point may run backwards, for the speed of the spine
 constexpr double widest_tube = 1.9 * QEL_PI;  // a widened section stays open
 constexpr int widening_halvings = 4;
+constexpr double first_growth = 0.1;  // of the defining curve, at each end
 
 // What the walk keeps of a slice.
 struct station {
@@ -221,7 +222,12 @@ void blend_spl_sur::extend_across(QELinterval const& wanted) {
 void blend_spl_sur::extend_defining_curve(QELinterval const& wanted) {
   if (def_curve().periodic() || spine_range() >> wanted) return;
   std::unique_ptr<curve> const longer = def_curve().make_copy();
-  extend_curve(*longer, wanted | spine_range());
+  // On what is nearly a ring, the end that grows first must not take up the whole gap.
+  QELinterval const held = spine_range();
+  if (wanted.start_pt() < held.start_pt() && wanted.end_pt() > held.end_pt()) {
+    extend_curve(*longer, (wanted & enlarge_interval(held, first_growth * held.length())) | held);
+  }
+  extend_curve(*longer, wanted | held);
   set_def_curve(*longer);
   for (blend_support& side : supports_) {
     surface const* const geometry = side.get_surface();
