@@ -5,9 +5,19 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+class ATTRIB_BLEND;
 class COEDGE;
+class blend_int;
 class curve;
 class surface;
+
+// The shape of a blend's cross section.
+enum bl_blend_type { bl_type_other = 0, bl_type_round = 1, bl_type_chamfer = 2 };
+
+bl_blend_type get_blend_type(ATTRIB_BLEND const* att);
+
+// A rolling-ball, variable-radius or pipe spline.
+bool SUR_is_parametric_blend(surface const& sf);
 
 // The signed radius of a torus, circular cylinder, rolling-ball surface or pipe, and its spine; 0 for other surfaces.
 double blend_surface_radius(surface const& sf, opt_ref<std::unique_ptr<curve>> spine = NULL_REF);
@@ -15,3 +25,6 @@ double blend_surface_radius(surface const& sf, opt_ref<std::unique_ptr<curve>> s
 // Whether a cap across the coedge, at parameter t of its EDGE, has the blend's convexity: 1 if so, -1 if not, and 0 for
 // no coedge or for a smooth edge across which it has not.
 int capping_univex(COEDGE* coedge, double t, bool convex);
+
+// The same at a contact, where a smooth edge, or none to cross, counts as univex.
+bool bl_intercept_univex(blend_int const* contact, bool convex, bool side);

@@ -1,0 +1,44 @@
+// Telling an end cap from a side cap, by which contact lies nearer along the edges of the body.
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <vector>
+
+class COEDGE;
+class blend_int;
+class heuristic_searcher;
+
+class h_s_state {
+ public:
+  virtual ~h_s_state() = default;
+  virtual bool solution(heuristic_searcher const& searcher) const = 0;
+  virtual bool prune(heuristic_searcher const& searcher) const = 0;
+  // Gives the searcher this state's successors.
+  virtual void make_states(heuristic_searcher& searcher) const = 0;
+};
+
+// Examines states breadth first, until there are none left. It is for the states to keep the search finite.
+class heuristic_searcher {
+ public:
+  virtual ~heuristic_searcher() = default;
+
+  virtual void add_state(std::unique_ptr<h_s_state> state) { open_.push_back(std::move(state)); }
+  void search();
+  // The one accepted last; null when there is none.
+  h_s_state const* latest_solution() const { return solutions_.empty() ? nullptr : solutions_.back().get(); }
+
+ private:
+  std::deque<std::unique_ptr<h_s_state>> open_;
+  std::vector<std::unique_ptr<h_s_state>> solutions_;
+};
+
+enum endcap_verdict { endcap_undecided = -1, endcap_no = 0, endcap_yes = 1 };
+
+// Whether a walk of a few edges from `start`, along the coedges or (without `side`) against them, comes to the
+// candidate before the rival.
+endcap_verdict is_an_endcap(blend_int const* start, blend_int const* candidate, blend_int const* rival, bool side);
+
+// For a side cap that is really an end cap, the contact on the other support at which that arrives; otherwise null. It
+// sets out from the end of the coedge or, with `side`, from its start.
+blend_int* try_for_endcap(COEDGE const* coedge, bool side);

@@ -1,0 +1,33 @@
+// The first, generous form of a blend's sheet: one face in a body of its own, bounded by the whole of each spring.
+//
+// Its coedges and vertices carry ATT_BL_SEG. Behind each loop lies a back face without a surface, whose coedges carry
+// ATT_CAP_INFO.
+#pragma once
+
+#include "blnd/blend_attrib/blend_enums.hpp"
+
+class COEDGE;
+class ENTITY;
+class FACE;
+class LOOP;
+class VERTEX;
+class bl_point_curve;
+class blend_edge;
+class blend_int;
+class curve;
+class support_entity;
+class surface;
+
+// From a chain of imprinted supports; the spine and the edge may be null. The body is the caller's. If it has no other
+// face than this one, the boundary could not be made.
+FACE* make_proto_blend_face(support_entity* supports, surface const& blend_surface, bl_convexity convexity,
+                            bl_point_curve* spine, int blend_type, blend_edge const* edge);
+
+// Lengthens a slit by an edge, and answers its forward coedge. The curve and the previous coedge may be null.
+COEDGE* build_edge(VERTEX* start, VERTEX* end, curve const* cur, bool negate, COEDGE* previous, LOOP* loop);
+
+// Unless the vertex has one.
+void add_vertex_cap_att(VERTEX* vertex, support_entity const* support);
+
+// For a vertex of the sheet at a contact on a tolerant entity; null stands for the contact's own.
+double get_imprint_tolerance(blend_int const* contact, ENTITY const* entity);

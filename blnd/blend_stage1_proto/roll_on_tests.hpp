@@ -1,0 +1,25 @@
+// Small tests behind the choice of a transition.
+#pragma once
+
+class COEDGE;
+class FACE;
+class QELpar_pos;
+class bl_ent_list;
+class blend_edge;
+class blend_int;
+class surface;
+
+// The first option that rolls on to an entity of that kind, or null.
+bl_ent_list* face_rollon(bl_ent_list* options);
+bl_ent_list* edge_rollon(bl_ent_list* options);
+
+// Whether the face, near `uv`, is flat enough for the blend to roll on to it: across the spring and, with `principal`,
+// in every direction. `coedge` is one of the proto face. False for null, and when an evaluation fails.
+bool test_rollon_curvature(blend_int const* contact, COEDGE const* coedge, FACE const* face, QELpar_pos const& uv,
+                           bool principal);
+
+// On the seam of a direction in which the surface is closed but not periodic.
+bool at_closed_surface_seam(blend_int const* contact, surface const& sf);
+
+// Whether the contact is at a scar, and the next (or previous) blend of the sequence is of another class.
+bool trans_scar_int(blend_int const* contact, blend_edge const* edge, bool next);

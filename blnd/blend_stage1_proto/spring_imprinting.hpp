@@ -1,0 +1,28 @@
+// The two supports of a face-face blend, and the contacts of their springs.
+#pragma once
+
+#include <memory>
+
+#include "blnd/blend_attrib/blend_enums.hpp"
+#include "blnd/blend_stage1_support/support_face.hpp"
+
+class ATTRIB_FFBLEND;
+class ffblend_geom;
+class point_cur;
+class segend;
+
+// The left support, which holds the right one; null when there is no spring to follow. The sections may be null.
+std::unique_ptr<support_face> make_support_faces(ATTRIB_FFBLEND* att, ffblend_geom const* geom, segend const* start,
+                                                 segend const* end);
+
+// A spring that is a point takes its range from the other.
+void set_spring_info(support_face* support, point_cur const& spring, bool reversed, point_cur const& other_spring);
+
+void imprint_support(support_face* support, ATTRIB_FFBLEND* att, bool left, bl_end_condition start_cond,
+                     bl_end_condition end_cond, support_face* other_support);
+
+// Null when the blend surface knows its own spine.
+std::unique_ptr<bl_point_curve> make_spine_point_curve(ffblend_geom const* geom);
+
+// Whether the edge's forward coedge lies in `left`, and its partner in `right`.
+bool edge_lies_between(EDGE const* edge, FACE const* left, FACE const* right);

@@ -1,0 +1,18 @@
+// Deciding, for a pair of contacts on a proto face, whether a cross curve joins them and what lies beyond it.
+#pragma once
+
+#include <optional>
+
+#include "blnd/blend_stage1_proto/proto_pass.hpp"
+
+// Any of these may be null.
+struct cross_transition {
+  std::array<bl_ent_list*, 2> options = {};  // Taken by the two contacts.
+  COEDGE* mate = nullptr;                    // Of the sheet, on which the cross curve lies.
+  FACE* face = nullptr;                      // Of the body, in which it lies.
+};
+
+// Nothing when there is to be no cross curve. The options must have been sorted; the sheet may be null.
+std::optional<cross_transition> rationalise_transitions(corner_pair const& corners, cap_rf const& context,
+                                                        surface const& blend_surface, BODY const* sheet,
+                                                        bl_end_condition end, blend_how how);
