@@ -82,11 +82,19 @@ void make_approximating_curves(ENTITY_LIST const& blend_faces, double tol) {
   }
 }
 
+ENTITY_LIST marked_edges(BODY const* body) {
+  ENTITY_LIST edges;
+  for (COEDGE const* coedge : coedges_of(body)) {
+    if (find_named_attrib(coedge->edge(), blend_mark)) edges.add(coedge->edge());
+  }
+  return edges;
+}
+
 // The least tried, or the longest; the others that it beats outright are suspended.
 ATTRIB_CONST_ROUND* choose_unmade_round(BODY const* blank) {
   ATTRIB_CONST_ROUND* best = nullptr;
-  for (EDGE const* edge : edges_of(blank)) {
-    ATTRIB_CONST_ROUND* const round = find_named_attrib(edge, blend_mark) ? find<ATTRIB_CONST_ROUND>(edge) : nullptr;
+  for (EDGE const* edge : marked_edges(blank).array<EDGE>()) {
+    ATTRIB_CONST_ROUND* const round = find<ATTRIB_CONST_ROUND>(edge);
     if (!round || round->radius() <= QELresabs) continue;
     if (!best || best->attempt_count() > round->attempt_count() ||
         static_cast<EDGE const*>(best->owner())->length() < edge->length()) {
@@ -139,5 +147,5 @@ void add_ffblend_mark(ENTITY_LIST const& ents) {
 }
 
 void remove_ffblend_mark(BODY* body) {
-  for (EDGE* edge : edges_of(body)) remove_generic_named_attribute(edge, blend_mark);
+  for (ENTITY* edge : marked_edges(body)) remove_generic_named_attribute(edge, blend_mark);
 }

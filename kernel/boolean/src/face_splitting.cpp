@@ -155,22 +155,24 @@ class face_splitter {
       spokes_[vertices_.lookup(coedge->start())].push_back({coedge, true});
       spokes_[vertices_.lookup(coedge->end())].push_back({coedge, false});
     }
+    ENTITY_LIST reached;
+    for (COEDGE const* coedge : coedges_of(face_)) {
+      if (vertices_.contains(coedge->start())) reached.add(coedge->loop());
+    }
     for (LOOP* loop : loops_of(face_)) {
-      std::vector<COEDGE*> coedges = coedges_of(loop);
-      auto const is_reached = [&](COEDGE const* coedge) { return vertices_.contains(coedge->start()); };
-      if (std::ranges::none_of(coedges, is_reached)) {
-        rings_.push_back({std::move(coedges), loop});
-      } else if (coedges.size() == 1 && is_point(coedges.front())) {
+      if (!reached.contains(loop)) {
+        rings_.push_back({{}, loop});
+      } else if (loop->start()->next() == loop->start() && is_point(loop->start())) {
         remove_apex_loop(loop);
       } else {
-        open_loop(loop, coedges);
+        open_loop(loop);
       }
     }
   }
 
-  void open_loop(LOOP* loop, std::vector<COEDGE*> const& coedges) {
+  void open_loop(LOOP* loop) {
     spare_loops_.push_back(loop);
-    for (COEDGE* coedge : coedges) {
+    for (COEDGE* coedge : coedges_of(loop)) {
       opened_.push_back(coedge);
       int const index = vertices_.lookup(coedge->start());
       if (index < 0 || is_point(coedge)) continue;
@@ -206,6 +208,7 @@ class face_splitter {
       int best = std::numeric_limits<int>::min();
       std::size_t old_coedges = 0;
       for (int const index : bounds) {
+        if (rings_[index].intact_loop) ++old_coedges;
         for (COEDGE const* coedge : rings_[index].coedges) {
           if (coedge->loop()) {
             ++old_coedges;

@@ -101,9 +101,10 @@ std::vector<EDGE*> meeting_finder::edges_near(FACE const* face, QELbox const& bo
   edge_index& index = entry->second;
   if (is_new) {
     std::vector<QELbox> boxes;
-    for (EDGE* edge : edges_of(face)) {
+    for (COEDGE const* coedge : coedges_of(face)) {
+      EDGE* const edge = coedge->edge();
       QELbox const edge_box = get_edge_box(edge);
-      if (!(edge_box && region_)) continue;
+      if (!(edge_box && region_) || edge->coedge(face) != coedge) continue;
       index.edges.push_back(edge);
       boxes.push_back(edge_box);
     }

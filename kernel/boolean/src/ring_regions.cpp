@@ -13,6 +13,7 @@
 #include "kernel/boolean/src/contact.hpp"
 #include "kernel/boolean/src/disjoint_sets.hpp"
 #include "kernel/geometry/surface.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_domain.hpp"
@@ -32,6 +33,9 @@ class ring_sorter {
 
   std::vector<region> sort() {
     // Until its turn comes, a drawing is moved about as its first ring.
+    for (int index = 0; index < std::ssize(rings_); ++index) {
+      if (rings_[index].intact_loop) regions_.front().push_back(index);
+    }
     std::vector<region> const drawings = connected_rings();
     for (region const& drawing : drawings) regions_.front().push_back(drawing.front());
     for (region const& drawing : drawings) {
@@ -44,19 +48,30 @@ class ring_sorter {
 
  private:
   std::vector<region> connected_rings() const {
-    disjoint_sets joined(rings_.size());
-    std::unordered_map<VERTEX const*, int> first_ring;
+    region changed;
     for (int index = 0; index < std::ssize(rings_); ++index) {
-      if (rings_[index].intact_loop) continue;
-      for (COEDGE const* coedge : rings_[index].coedges)
-        joined.join(index, first_ring.try_emplace(coedge->start(), index).first->second);
+      if (!rings_[index].intact_loop) changed.push_back(index);
     }
-    return joined.classes();
+    disjoint_sets joined(changed.size());
+    std::unordered_map<VERTEX const*, int> first_ring;
+    for (int i = 0; i < std::ssize(changed); ++i) {
+      for (COEDGE const* coedge : rings_[changed[i]].coedges)
+        joined.join(i, first_ring.try_emplace(coedge->start(), i).first->second);
+    }
+    std::vector<region> drawings = joined.classes();
+    for (region& drawing : drawings) {
+      for (int& ring : drawing) ring = changed[ring];
+    }
+    return drawings;
   }
 
   bool has_handle() const { return shape_.closed_u() && shape_.closed_v(); }
 
-  face_domain::ring coedges(int ring) const { return {rings_[ring].coedges.begin(), rings_[ring].coedges.end()}; }
+  face_domain::ring coedges(int ring) const {
+    std::vector<COEDGE*> const all =
+        rings_[ring].intact_loop ? coedges_of(rings_[ring].intact_loop) : rings_[ring].coedges;
+    return {all.begin(), all.end()};
+  }
 
   face_domain const& left_of(int ring) {
     if (!domains_[ring])
@@ -70,8 +85,9 @@ class ring_sorter {
 
   QELposition const& point_of(int ring) {
     if (!points_[ring]) {
-      COEDGE const* const coedge = rings_[ring].coedges.front();
-      points_[ring] = rings_[ring].intact_loop && !has_handle()
+      LOOP const* const intact = rings_[ring].intact_loop;
+      COEDGE const* const coedge = intact ? intact->start() : rings_[ring].coedges.front();
+      points_[ring] = intact && !has_handle()
                           ? coedge->start()->position()
                           : coedge_param_pos(coedge, coedge->param_range().interpolate(sample_fraction));
     }

@@ -8,8 +8,8 @@ class FACE;
 class LOOP;
 
 struct face_ring {
-  std::vector<COEDGE*> coedges;
-  LOOP* intact_loop;  // null for a ring that the cut has made or changed
+  std::vector<COEDGE*> coedges;  // of a ring that the cut has made or changed
+  LOOP* intact_loop;             // for any other
 };
 
 // Indices of rings, ascending.

@@ -50,6 +50,20 @@ bool holds_shells(ENTITY const* entity) { return is_BODY(entity) || is_LUMP(enti
 
 bool holds_faces(ENTITY const* entity) { return holds_shells(entity) || is_SHELL(entity); }
 
+// The usual case, in which no coedge can come twice: every ring closes, and its members all name their holder. False,
+// with the list left unfinished, otherwise.
+bool add_sound_rings(FACE const* face, std::vector<COEDGE*>& coedges) {
+  bool sound = true;
+  auto const add_ring = [&](LOOP const* loop) {
+    auto const add = [&](COEDGE* coedge) {
+      sound = sound && coedge->owner() == loop && coedge->next();
+      coedges.push_back(coedge);
+    };
+    sound = walk_links(loop->start(), &COEDGE::next, add) && sound && loop->face() == face;
+  };
+  return walk_links(face->loop(), &LOOP::next, add_ring) && sound;
+}
+
 class vertex_walk {
  public:
   explicit vertex_walk(VERTEX const* vertex) : vertex_(vertex) {
@@ -180,14 +194,20 @@ std::vector<COEDGE*> coedges_of(ENTITY const* entity) {
   if (EDGE* edge = as<EDGE>(entity)) return chain_from(edge->coedge(), &COEDGE::partner);
   if (FACE* face = as<FACE>(entity)) {
     if (face->loop() && !face->loop()->next()) return coedges_of(face->loop());
+    if (std::vector<COEDGE*> coedges; add_sound_rings(face, coedges)) return coedges;
     return gather<COEDGE>(loops_of(face), coedges_of);
   }
   if (VERTEX* vertex = as<VERTEX>(entity)) return gather<COEDGE>(edges_around(vertex), coedges_of);
   if (WIRE* wire = as<WIRE>(entity)) return connected_coedges(wire->coedge());
   if (!holds_faces(entity)) return only(as<COEDGE>(entity));
+  std::vector<FACE*> const faces = faces_of(entity);
+  std::vector<WIRE*> const wires = wires_of(entity);
+  std::vector<COEDGE*> sound;
+  if (wires.empty() && std::ranges::all_of(faces, [&](FACE const* face) { return add_sound_rings(face, sound); }))
+    return sound;
   ENTITY_LIST coedges;
-  for (FACE* face : faces_of(entity)) coedges.add(coedges_of(face));
-  for (WIRE* wire : wires_of(entity)) coedges.add(coedges_of(wire));
+  for (FACE* face : faces) coedges.add(coedges_of(face));
+  for (WIRE* wire : wires) coedges.add(coedges_of(wire));
   return coedges.array<COEDGE>();
 }
 

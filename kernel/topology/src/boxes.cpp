@@ -55,7 +55,10 @@ QELbox get_edge_box(EDGE const* edge, opt_ref<QELtransf const> transf) {
   return moved(box, transf);
 }
 
-QELbox get_loop_box(LOOP const* loop) { return box_of_edges(loop); }
+QELbox get_loop_box(LOOP const* loop) {
+  COEDGE const* const start = loop ? loop->start() : nullptr;
+  return start && start->next() == start && start->edge() ? get_edge_box(start->edge()) : box_of_edges(loop);
+}
 
 QELbox get_face_box(FACE const* face, opt_ref<QELtransf const> transf) {
   if (face->bound()) return moved(*face->bound(), transf);

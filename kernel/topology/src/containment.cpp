@@ -23,6 +23,23 @@ face_domain domain_left_of(LOOP const* loop, surface const& shape) {
   return {shape, sense, {face_domain::ring(coedges.begin(), coedges.end())}};
 }
 
+// On a plane, a hole says nothing about points beyond its box. Leaving those out spares a face with many holes from
+// being traced afresh after every change.
+std::vector<face_domain::ring> rings_near(FACE const* face, QELposition const& point) {
+  constexpr std::size_t few_loops = 8;
+  if (!SUR_is_plane(face->geometry()->equation()) || !face->loop() || !face->loop()->next()) return {};
+  std::vector<LOOP*> const loops = loops_of(face);
+  if (loops.size() <= few_loops) return {};
+  QELposition const foot = face->geometry()->equation().find_foot(point).point;
+  std::vector<face_domain::ring> rings;
+  for (LOOP const* loop : loops) {
+    if (!(get_loop_box(loop) >> foot)) continue;
+    std::vector<COEDGE*> const coedges = coedges_of(loop);
+    rings.emplace_back(coedges.begin(), coedges.end());
+  }
+  return rings;
+}
+
 bool is_wall(FACE const* face) { return face->sides() == SINGLE_SIDED && face->geometry(); }
 
 bool touches_pole(face_domain const& domain) {
@@ -55,7 +72,10 @@ bool faces_outwards(face_domain const& domain) {
 point_face_containment point_in_face(QELposition const& position, FACE const* face, opt_ref<QELtransf const> transf,
                                      opt_ref<QELpar_pos const> guess) {
   if (!surface_or_null(face)) return point_unknown_face;
-  return domain_of(face)->classify(transf ? position * transf->inverse() : position, guess.get());
+  QELposition const point = transf ? position * transf->inverse() : position;
+  if (std::vector<face_domain::ring> const rings = rings_near(face, point); !rings.empty())
+    return face_domain(face->geometry()->equation(), face->sense(), rings).classify(point);
+  return domain_of(face)->classify(point, guess.get());
 }
 
 QELposition find_cls_ptto_face(QELposition const& position, FACE const* face, opt_ref<QELtransf const> transf) {

@@ -64,7 +64,8 @@ void expect_finished(BODY const* body, double volume) {
   EXPECT_TRUE(report.ok()) << report;
   EXPECT_NEAR(body_volume(body), volume, 1e-6);
   for (COEDGE const* coedge : coedges_of(body)) {
-    for (ENTITY const* entity : std::initializer_list<ENTITY const*>{coedge, coedge->edge(), coedge->start(), coedge->face()})
+    for (ENTITY const* entity :
+         std::initializer_list<ENTITY const*>{coedge, coedge->edge(), coedge->start(), coedge->face()})
       EXPECT_EQ(entity->attrib(), nullptr) << entity->attrib()->type_name();
   }
 }
@@ -96,7 +97,7 @@ TEST(Combination, SewsTheSheetInAndMarksItsSprings) {
 }
 
 TEST(Combination, KeepsVoidsAndOtherLumps) {
-  owned_body const blank = shape_from(std::string(cube) + "; block 2 2 2 4 4 4; subtract; block 20 0 0 21 1 1; unite");
+  owned_body const blank = shape_from("block 0 0 0 10 10 10; block 2 2 2 4 4 4; subtract; block 20 0 0 21 1 1; unite");
   ASSERT_TRUE(combine(sheet_for(sharp_edge_at(blank.get(), {10, 10, 5}), rounded_cube), blank.get()).ok());
   expect_finished(blank.get(), 953 + 10 * QEL_PI);
   EXPECT_EQ(shells_of(blank.get()).size(), 3u);
@@ -134,7 +135,9 @@ TEST(Combination, FindsBlendsWhoseEdgesCross) {
   EXPECT_TRUE(intersecting.empty());
 
   for (EDGE* rim : edges_of(walls.front())) {
-    QELvector const towards = edge_mid_pos(edges_of(walls.back()).front()).x() > edge_mid_pos(rim).x() ? QELvector(2, 0, 0) : QELvector(-2, 0, 0);
+    QELvector const towards = edge_mid_pos(edges_of(walls.back()).front()).x() > edge_mid_pos(rim).x()
+                                  ? QELvector(2, 0, 0)
+                                  : QELvector(-2, 0, 0);
     transform_entity(rim, translate_transf(towards));
   }
   check_for_self_int_faces(ENTITY_LIST(walls), intersecting);

@@ -94,6 +94,34 @@ TEST(FittedSheet, ReplacesTheFacesBeneathIt) {
   EXPECT_EQ(live_entity_count(), entities);
 }
 
+TEST(FittedSheet, MayEndOnTheBoundaryOfASheet) {
+  owned_body const blank = shape_from("wall 0 10 0 0 10 0 10 10");
+  ASSERT_TRUE(
+      bulletin_block([&] { sew_in(shape_from("wall 0 10 8 0 via 9.2 0.4 10 2").release(), blank.get()); }).ok());
+  check_report const report = check_body_validity(blank.get());
+  EXPECT_TRUE(report.ok()) << report;
+  EXPECT_NEAR(body_area(blank.get()), 160 + 10 * QEL_PI, 1e-8);
+}
+
+TEST(FittedSheet, IsLaidOnCurvedFacesAlongMarchedCurves) {
+  for (std::string const blank_text : {"slab 0 0 60 60 20 22 23 20 22 32 28 22 21 27 33 23 20 22 24 21",
+                                       "cylinder 0 30 10 60 30 10 20", "torus 30 0 10 30 9"}) {
+    for (char const* drill : {"; cylinder 30 31 -15 30 31 50 4; subtract", "; cylinder 58 3 -15 58 3 50 5; subtract"}) {
+      SCOPED_TRACE(blank_text + drill);
+      owned_body const blank = shape_from(blank_text);
+      owned_body sheet = shape_from(blank_text + drill);
+      double const volume = body_volume(sheet.get());
+      for (FACE* face : faces_of(sheet.get())) {
+        if (!is_CONE(face->geometry()) || face->sense() == FORWARD) kf(face);
+      }
+      ASSERT_TRUE(bulletin_block([&] { sew_in(sheet.release(), blank.get()); }).ok());
+      check_report const report = check_body_validity(blank.get());
+      EXPECT_TRUE(report.ok()) << report;
+      EXPECT_NEAR(body_volume(blank.get()), volume, 1e-8 * volume);
+    }
+  }
+}
+
 TEST(FittedSheet, IsRefusedIfItFallsShort) {
   owned_body const blank = shape_from("block 0 0 0 10 10 10");
   owned_body const sheet = sheet_from("prism 0 9 0 0 10 0 10 8 via 9.6 9.2 8 10 0 10", is_curved);
