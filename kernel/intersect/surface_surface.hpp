@@ -1,8 +1,10 @@
 // Where two surfaces meet.
 //
-// The answer is a `straight` or an `ellipse` wherever it is one, and otherwise an exact `intcurve` that runs along
-// N1 x N2. Lines and ellipses come whole, reaching beyond the box, unless they pass through a point where the surfaces
-// are tangent or singular: branches are cut there and share a terminator. Marched curves end a little outside the box.
+// Analytic surfaces give a `straight` or an `ellipse` wherever the answer is one. Other crossings are exact
+// `intcurve`s; other curves of tangency are lines, ellipses or B-splines within tolerance. Every crossing runs along N1
+// x N2. Closed forms come whole, reaching beyond the box, unless they pass through a point where the surfaces are
+// tangent or singular: branches are cut there, limited, and share a terminator. Marched curves end a little outside the
+// box.
 #pragma once
 
 #include <array>

@@ -16,7 +16,6 @@ QELbox const region({-6, -6, -6}, {6, 6, 6});
 surface_ptr upright() { return tube(origin, z_axis, 1.0); }
 surface_ptr doughnut() { return ring(origin, z_axis, 3.0, 1.0); }
 surface_ptr wide_tube(double aside) { return tube({0, aside, 0}, x_axis, 2.0); }
-curve_ptr marched_loop() { return std::move(int_surf_surf(*wide_tube(1.5), *upright(), region)->cur); }
 
 void evaluate_surface(benchmark::State& state, surface_ptr (*make)()) {
   surface_ptr const shape = make();
@@ -29,15 +28,7 @@ void invert_surface(benchmark::State& state, surface_ptr (*make)()) {
   surface_ptr const shape = make();
   for (auto _ : state) benchmark::DoNotOptimize(shape->find_foot({1.2, 0.4, 0.9}));
 }
-BENCHMARK_CAPTURE(invert_surface, torus, doughnut);
 BENCHMARK_CAPTURE(invert_surface, spline, hills);
-
-void point_on_marched_curve(benchmark::State& state) {
-  curve_ptr const loop = marched_loop();
-  double t = 0.0;
-  for (auto _ : state) benchmark::DoNotOptimize(loop->eval_position(t += 0.37));
-}
-BENCHMARK(point_on_marched_curve);
 
 void curve_curve(benchmark::State& state, curve_ptr const& first, curve_ptr const& second) {
   for (auto _ : state) benchmark::DoNotOptimize(int_cur_cur(*first, *second, region));

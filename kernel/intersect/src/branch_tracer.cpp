@@ -1,6 +1,7 @@
 #include "kernel/intersect/src/branch_tracer.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "kernel/base/maths.hpp"
@@ -44,17 +45,16 @@ double fraction_along(pair_place const& a, pair_place const& b, QELposition cons
   return dot(point - a.point, b.point - a.point) / distance_sq(a.point, b.point);
 }
 
-// A terminator may instead be a singular point, where there is no normal.
-bool is_tangency(pair_place const& at) {
-  return at.sine() < shallow_sine && !at.foot[0].normal.is_zero() && !at.foot[1].normal.is_zero();
-}
-
 double distance_to_box(QELbox const& box, QELposition const& point) {
   return distance(point,
                   {box.x_range().clamp(point.x()), box.y_range().clamp(point.y()), box.z_range().clamp(point.z())});
 }
 
 }  // namespace
+
+bool is_tangency(pair_place const& at) {
+  return at.sine() < shallow_sine && !at.foot[0].normal.is_zero() && !at.foot[1].normal.is_zero();
+}
 
 // One way along one branch.
 class branch_tracer::march {
@@ -175,7 +175,12 @@ class branch_tracer::march {
     samples.push_back(next);
     left_box = outside > box_margin * pair_.extent() && outside >= was_outside;
     if (left_box) return false;
-    if (!tangent_ && loss * 2.0 * step_ > next.sine() * length) look_for_tangency(next.sine() * length / loss);
+    if (tangent_ || loss * 2.0 * step_ <= next.sine() * length) return true;
+
+    // A step over two tangencies at once would not be seen, so it stops short of where the first is expected.
+    double const to_tangency = next.sine() * length / loss;
+    look_for_tangency(to_tangency);
+    step_ = std::min(step_, 0.9 * to_tangency);
     return true;
   }
 
@@ -211,13 +216,30 @@ class branch_tracer::march {
       for (int direction : {u_direction, v_direction}) {
         for (int end : {0, 1}) {
           auto const beyond = [&](pair_place const& at) { return tracer_.excess(at, side, direction, end); };
-          if (beyond(next) <= pair_.tolerance()) continue;
-          next = reach_edge(next, beyond);
+          std::optional<pair_place> const outside = place_beyond(next, beyond);
+          if (!outside) continue;
+          next = reach_edge(*outside, beyond);
           clipped = true;
         }
       }
     }
     return clipped;
+  }
+
+  // The end of a step, or else its bulge, if that is over an edge.
+  template <class Excess>
+  std::optional<pair_place> place_beyond(pair_place const& next, Excess const& beyond) const {
+    constexpr double most_bulge = 0.1;
+    double const ends[2] = {beyond(last()), beyond(next)};
+    if (ends[1] > pair_.tolerance()) return next;
+    if (std::max(ends[0], ends[1]) < -most_bulge * distance(last().point, next.point)) return std::nullopt;
+    std::optional<pair_place> peak = between(next, 0.5);
+    if (peak && beyond(*peak) <= pair_.tolerance()) {
+      double const bulge = beyond(*peak) - 0.5 * (ends[0] + ends[1]);
+      if (4.0 * bulge <= std::fabs(ends[1] - ends[0])) return std::nullopt;
+      peak = between(next, 0.5 + 0.125 * (ends[1] - ends[0]) / bulge);
+    }
+    return peak && beyond(*peak) > pair_.tolerance() ? peak : std::nullopt;
   }
 
   // By false position with the Illinois rule.
@@ -286,10 +308,10 @@ class branch_tracer::march {
     }
   }
 
-  // Goes to a terminator that is within a step, if the branch plainly leads there; otherwise stops the step short of
-  // it.
+  // Goes to a terminator that is within a few steps, if the branch plainly leads there; otherwise stops the step short
+  // of it.
   bool reach_terminator() {
-    branch_terminator const* node = terminator_ahead(1.2 * step_ + indistinct * pair_.tolerance());
+    branch_terminator const* node = terminator_ahead(4.0 * step_ + indistinct * pair_.tolerance());
     if (!node) return false;
     pair_place const end = arrival_at(*node);
     if (!leads_to(end, is_tangency(node->at)) || stopped_before(end)) {
@@ -305,10 +327,16 @@ class branch_tracer::march {
     double const length = distance(end.point, last().point);
     if (length <= indistinct * pair_.tolerance()) return true;
     if (!(end.tangent - last().tangent).is_zero(most_turn)) return false;
-    std::optional<pair_place> const middle = between(end, 0.5);
-    return middle && same_point(middle->point, on_span(last(), end, 0.5), span_width * length) &&
-           (middle->tangent - last().tangent).is_zero(most_turn) &&
-           (!tangency || middle->sine() < 0.8 * last().sine() + end.sine());
+    // Near the node the next branch is close, and the cubic must stay clear of it all the way.
+    return std::ranges::all_of(std::array{0.5, 0.8, 0.95}, [&](double fraction) {
+      pair_place const estimate = pair_.feet_of(on_span(last(), end, fraction), last());
+      if (tangency && fraction == 0.5 && estimate.sine() > 0.8 * last().sine() + end.sine()) return false;
+      if (pair_.touching(estimate)) return true;
+      std::optional<pair_place> const found = between(end, fraction);
+      return found && same_point(found->point, estimate.point, span_width * length) &&
+             (found->tangent - last().tangent).is_zero(most_turn) &&
+             (found->crossing() - estimate.crossing()).is_zero(0.25 * found->sine());
+    });
   }
 
   bool stopped_before(pair_place const& end) const {
@@ -332,13 +360,16 @@ class branch_tracer::march {
 
     gap_form const form = pair_.form(end);
     QELunit_vector const mirrored = end.tangent = normalise(perpendicular_part(end.tangent, end.foot[0].normal));
-    double best = asymptote_cosine;
-    for (int which = 0; which < 2 && std::fabs(form.strong_bend) * form.scale > shallow_sine; ++which) {
+    if (std::fabs(form.strong_bend) * form.scale <= shallow_sine) return end;
+    // Two branches may come in at a narrow angle, but N1 x N2 points towards the node on only one of them.
+    QELunit_vector const& normal = end.foot[0].normal;
+    double const facing = sense_ * dot(normal, end.foot[1].normal);
+    for (int which : {0, 1}) {
       QELunit_vector const asymptote = form.asymptote(which);
       double const cosine = dot(asymptote, mirrored);
-      if (std::fabs(cosine) <= best) continue;
-      best = std::fabs(cosine);
-      end.tangent = cosine > 0.0 ? asymptote : -asymptote;
+      bool const runs_this_way = facing * triple_product(normal, form.slope_at(asymptote), asymptote) > 0.0;
+      if (std::fabs(cosine) > asymptote_cosine && (runs_this_way || !form.saddle()))
+        end.tangent = cosine > 0.0 ? asymptote : -asymptote;
     }
     return end;
   }

@@ -27,6 +27,9 @@ struct branch_terminator {
   surf_surf_term_ptr term;
 };
 
+// A terminator may instead be a singular point, where there is no normal.
+bool is_tangency(pair_place const& at);
+
 // What a tracer knows. It refers to no surface, so may be kept between tracers.
 struct branch_store {
   std::vector<traced_branch> branches;

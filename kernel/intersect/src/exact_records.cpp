@@ -8,7 +8,6 @@ namespace {
 
 constexpr int box_test_depth = 6;
 constexpr double probe_fraction = 0.41;  // Away from the places that symmetry makes special.
-constexpr double node_reach = 10.0;      // In QELresabs.
 
 bool arc_enters(curve const& arc, QELinterval const& range, QELbox const& box, int depth) {
   if (box >> arc.eval_position(range.mid_pt())) return true;
@@ -43,7 +42,11 @@ class record_maker {
   record_maker(surface const& first, surface const& second, QELbox const& box)
       : first_(first), second_(second), box_(box) {}
 
-  void add_curve(exact_curve const& found, std::vector<QELposition> const& nodes) {
+  void add_node(surf_surf_term_ptr const& term) {
+    if (term && std::ranges::find(nodes_, term) == nodes_.end()) nodes_.push_back(term);
+  }
+
+  void add_curve(exact_curve const& found) {
     curve const& path = *found.shape;
     QELinterval range = path.param_range();
     if (CUR_is_straight(path)) {
@@ -51,12 +54,9 @@ class record_maker {
       if (range.length() <= QELresabs) return;
     }
     std::vector<double> cuts;
-    for (QELposition const& node : nodes) {
-      double const t = path.foot_param(node);
-      if (!found.tangent && range >> t && same_point(path.eval_position(t), node, node_reach * QELresabs)) {
-        cuts.push_back(t);
-        term_at(node);
-      }
+    for (surf_surf_term_ptr const& node : nodes_) {
+      double const t = path.foot_param(node->term_pos);
+      if (range >> t && path.eval_position(t) == node->term_pos) cuts.push_back(t);
     }
     if (cuts.empty()) return add_piece(found, range, CUR_is_straight(path) || path.subsetted());
 
@@ -83,10 +83,10 @@ class record_maker {
 
  private:
   surf_surf_term_ptr term_at(QELposition const& point) {
-    for (surf_surf_term_ptr const& term : terms_) {
-      if (same_point(term->term_pos, point, node_reach * QELresabs)) return term;
+    for (surf_surf_term_ptr const& term : nodes_) {
+      if (term->term_pos == point) return term;
     }
-    return terms_.emplace_back(make_handle<surf_surf_term>(point));
+    return nodes_.emplace_back(make_handle<surf_surf_term>(point));
   }
 
   void add_piece(exact_curve const& found, QELinterval const& range, bool terminated) {
@@ -110,7 +110,7 @@ class record_maker {
   surface const& first_;
   surface const& second_;
   QELbox const& box_;
-  std::vector<surf_surf_term_ptr> terms_;
+  std::vector<surf_surf_term_ptr> nodes_;
   surf_surf_list records_;
 };
 
@@ -122,14 +122,19 @@ surf_surf_rel relation_of_height(double height) {
 }  // namespace
 
 surf_surf_list exact_records(exact_section const& section, surface const& first, surface const& second,
-                             QELbox const& box) {
+                             QELbox const& box, surf_surf_int const* marched) {
   if (section.coincident) {
     QELinterval const u = first.natural_range(u_direction);
     QELpar_pos const uv(probe_param(u), probe_fraction);
     return coincidence_record(dot(first.eval_normal(uv), second.point_normal(first.eval_position(uv))) > 0.0);
   }
   record_maker maker(first, second, box);
-  for (exact_curve const& found : section.curves) maker.add_curve(found, section.nodes);
+  for (QELposition const& node : section.nodes) maker.add_node(make_handle<surf_surf_term>(node));
+  for (surf_surf_int const& record : records_of(marched)) {
+    maker.add_node(record.start_term);
+    maker.add_node(record.end_term);
+  }
+  for (exact_curve const& found : section.curves) maker.add_curve(found);
   for (QELposition const& point : section.points) maker.add_point(point);
   return maker.take();
 }

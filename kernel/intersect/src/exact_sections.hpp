@@ -24,9 +24,10 @@ struct exact_section {
 
 exact_section find_exact_section(surface const& first, surface const& second, QELbox const& box);
 
-// The records of what enters the box.
+// The records of what enters the box. Their curves are also cut at the terminators of the marched records, and share
+// them.
 surf_surf_list exact_records(exact_section const& section, surface const& first, surface const& second,
-                             QELbox const& box);
+                             QELbox const& box, surf_surf_int const* marched = nullptr);
 
 // Sets the type and relations of a record from its curve at t, and turns a crossing curve to run along N1 x N2.
 void relate_record(surf_surf_int& record, double t, bool tangent, surface const& first, surface const& second);

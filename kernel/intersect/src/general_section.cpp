@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "kernel/base/maths.hpp"
+#include "kernel/base/messages/intersect.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/intersect/linear.hpp"
@@ -15,6 +16,7 @@
 namespace {
 
 constexpr double distinct_sine = 0.05;  // Above this a point is plainly on a crossing.
+constexpr std::size_t max_terminators = 10000;
 constexpr double least_sine = 1e-7;
 constexpr double contact_length = 0.2;  // Of the local scale: touching over this much is touching along a curve.
 
@@ -136,6 +138,9 @@ class general_intersector {
 
     take_help(help);
     for (int side : {0, 1}) add_singular_points(side);
+    for (exact_curve const& found : known_) {
+      if (found.tangent) add_junctions(*found.shape);
+    }
     for (suspect_cell const& cell : seeds.nearly_parallel) examine(cell.middle, 1.5 * cell.size);
     for (pair_place const& seed : seeds.on_both) {
       if (distinct(seed)) {
@@ -146,6 +151,11 @@ class general_intersector {
     }
     std::ranges::stable_partition(crossings_, [&](pair_place const& seed) { return region_ >> seed.point; });
     for (pair_place const& seed : crossings_) trace_from(seed);
+    // Tracing may come upon more of them.
+    for (std::size_t i = 0; i < store_.terminators.size(); ++i) {
+      if (i == max_terminators) sys_error(INTERSECT_NO_CONVERGENCE);
+      trace_round_node(store_.terminators[i].at);
+    }
     return records();
   }
 
@@ -185,6 +195,24 @@ class general_intersector {
     }
   }
 
+  // A crossing branch meets an arc of tangency where the surfaces change sides along it.
+  void add_junctions(curve const& arc) {
+    constexpr int stations = 17;
+    constexpr int halvings = 40;
+    auto const place_at = [&](double t) { return pair_.feet_of(arc.eval_position(t), {}); };
+    auto const bends_up = [&](double t) { return pair_.form(place_at(t)).strong_bend > 0.0; };
+    // A whole circle is taken from a place that symmetry does not make special.
+    QELinterval const range = arc.param_range() + (arc.periodic() ? 0.1 : 0.0);
+    for (double station = 0.0; station < stations; ++station) {
+      double low = range.interpolate(station / stations);
+      double high = range.interpolate((station + 1.0) / stations);
+      bool const starts_up = bends_up(low);
+      if (starts_up == bends_up(high)) continue;
+      for (int i = 0; i < halvings; ++i) (bends_up(0.5 * (low + high)) == starts_up ? low : high) = 0.5 * (low + high);
+      tracer_.add_terminator(place_at(low));
+    }
+  }
+
   bool on_known_curve(QELposition const& point, double reach) const {
     return std::ranges::any_of(known_, [&](exact_curve const& found) {
       return same_point(found.shape->eval_position(found.shape->foot_param(point)), point, reach);
@@ -212,9 +240,8 @@ class general_intersector {
     gap_form const form = pair_.form(*turn);
     if (!pair_.touching(*turn)) return seed_near_miss(*turn, form);
     turn->tangent = form.weak;
-    if (follow_contact(*turn) || tracer_.find_terminator(*turn) || !tracer_.bring_within_bounds(*turn)) return;
-    tracer_.add_terminator(*turn);
-    if (form.saddle()) seed_round_node(*turn, form);
+    if (follow_contact(*turn)) return;
+    if (tracer_.bring_within_bounds(*turn)) tracer_.add_terminator(*turn);
   }
 
   // True if the surfaces touch along a curve through the point.
@@ -238,12 +265,6 @@ class general_intersector {
     return true;
   }
 
-  void add_crossing_near(pair_place const& centre, QELvector const& offset) {
-    pair_place const near = pair_.feet_of(centre.point + offset, centre);
-    std::optional<pair_place> const found = pair_.nearest_crossing(near);
-    if (found && distinct(*found)) crossings_.push_back(*found);
-  }
-
   // The loop round a summit, or the two bends beside a saddle.
   void seed_near_miss(pair_place const& turn, gap_form const& form) {
     for (auto const& [direction, bend] : {std::pair(form.strong, form.strong_bend), {form.weak, form.weak_bend}}) {
@@ -258,11 +279,17 @@ class general_intersector {
     }
   }
 
-  void seed_round_node(pair_place const& node, gap_form const& form) {
+  // A lobe may be too small for the search to have seen it.
+  void trace_round_node(pair_place const& node) {
     constexpr double ring_fraction = 0.05;
-    for (int which : {0, 1}) {
-      for (double sense : {-1.0, 1.0})
-        add_crossing_near(node, (sense * ring_fraction * form.scale) * form.asymptote(which));
+    if (!is_tangency(node) || on_known_curve(node.point, QELresfit) || tracer_.holds(node, true)) return;
+    gap_form const form = pair_.form(node);
+    for (int which = 0; which < 2 && form.saddle(); ++which) {
+      for (double sense : {-1.0, 1.0}) {
+        QELvector const ray = (sense * ring_fraction * form.scale) * form.asymptote(which);
+        std::optional<pair_place> const found = pair_.nearest_crossing(pair_.feet_of(node.point + ray, node));
+        if (found && distinct(*found)) trace_from(*found);
+      }
     }
   }
 

@@ -32,8 +32,8 @@ bool has_normals(pair_place const& at) { return at.foot[0].normal.len_sq() > 0.5
 
 }  // namespace
 
-double gap_form::along(QELvector const& unit) const {
-  return strong_bend * dot(unit, strong) * dot(unit, strong) + weak_bend * dot(unit, weak) * dot(unit, weak);
+QELvector gap_form::slope_at(QELvector const& step) const {
+  return strong_bend * dot(step, strong) * strong + weak_bend * dot(step, weak) * weak;
 }
 
 QELunit_vector gap_form::asymptote(int which) const {
@@ -206,12 +206,14 @@ std::optional<pair_place> offset_pair::cross_plane(pair_place const& near, QELpo
 }
 
 std::optional<pair_place> offset_pair::nearest_crossing(pair_place const& near) const {
-  // So close to a tangency the exact curve may be far away or missing, though the point is on both surfaces.
+  // At a tangency the exact curve may be far away or missing, though the point is on both surfaces.
+  pair_place between_feet = near;
+  between_feet.point = interpolate(0.5, near.foot[0].point, near.foot[1].point);
   bool const on_both = touching(near) && has_normals(near);
-  std::optional<pair_place> found = settle(near, near.point, null_unitvec, patient_iterations);
-  if (on_both && near.sine() < std::sqrt(tolerance_) && !(found && same_point(found->point, near.point, tolerance_)))
-    return near;
-  return found;
+  if (on_both && near.sine() < 0.1 * std::sqrt(tolerance_) && near.sine() * near.sine() <= std::fabs(near.gap()))
+    return between_feet;
+  std::optional<pair_place> const found = settle(near, near.point, null_unitvec, patient_iterations);
+  return found || !on_both ? found : between_feet;
 }
 
 std::optional<pair_place> offset_pair::turning_point(pair_place const& near, double reach) const {

@@ -35,7 +35,9 @@ struct gap_form {
   double weak_bend = 0.0;
   double scale = 0.0;  // A length over which neither surface turns by more than a radian.
 
-  double along(QELvector const& unit) const;
+  double along(QELvector const& unit) const { return dot(unit, slope_at(unit)); }
+  // The gradient of the gap at this step from where it is stationary.
+  QELvector slope_at(QELvector const& step) const;
   bool saddle() const { return strong_bend * weak_bend < 0.0; }
   // Of a saddle: the two directions in which the gap does not bend.
   QELunit_vector asymptote(int which) const;

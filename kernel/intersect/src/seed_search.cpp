@@ -273,7 +273,7 @@ class searcher {
   static bool may_level(cell const& corners, int direction) {
     QELinterval slopes;
     for (node const* corner : corners) slopes |= corner->slope[direction];
-    return slopes.contains(0.0, 0.25 * slopes.length() + QELresnor * corners[0]->rate[direction].len());
+    return slopes.contains(0.0, 0.5 * slopes.length() + QELresnor * corners[0]->rate[direction].len());
   }
 
   // ---- Edges

@@ -22,11 +22,11 @@ surf_surf_list d3_sf_sf_int(surface const& first, surface const& second, QELbox 
   check_usable(second);
   if (box.empty()) return nullptr;
   exact_section const section = find_exact_section(first, second, box);
-  surf_surf_list records = exact_records(section, first, second, box);
-  if (section.complete) return records;
+  if (section.complete) return exact_records(section, first, second, box);
 
   surf_surf_list marched = marched_records(first, second, box, section.curves, help);
   if (marched && marched->int_type == int_coincident) return marched;
+  surf_surf_list records = exact_records(section, first, second, box, marched.get());
   append_records(records, std::move(marched));
   return records;
 }

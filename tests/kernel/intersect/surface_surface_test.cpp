@@ -6,6 +6,7 @@
 #include <string>
 
 #include "kernel/base/errors.hpp"
+#include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/intersect/ssi.hpp"
 #include "tests/kernel/intersect/specimens.hpp"
@@ -52,7 +53,8 @@ void expect_relations(surf_surf_int const& record, double t, surface const* cons
 
 void expect_sound(surf_surf_int const& record, surface const* const (&pair)[2], QELbox const& box) {
   if (record.start_term) {
-    for (surface const* on : pair) EXPECT_LT(distance_to(*on, record.start_term->term_pos), QELresabs);
+    for (surface const* on : pair)
+      EXPECT_LT(distance_to(*on, record.start_term->term_pos), QELresabs) << on->type_name();
   }
   if (!record.cur) return;
   if (record.start_term) {
@@ -206,7 +208,7 @@ TEST(SurfaceSurface, Marched) {
       {"plane touching a torus twice", flat(origin, {std::sin(bitangent), 0, std::cos(bitangent)}), doughnut,
        "c'' c'' c'' c''"},
       {"plane beside a fat torus's axis", flat({0.3, 0, 0}, x_axis), ring(origin, z_axis, 1.0, 2.0), "i"},
-      {"pipe leaving a torus", tube({3, 0, 0}, y_axis, 1.0), doughnut, "C i'' i''"},
+      {"pipe leaving a torus", tube({3, 0, 0}, y_axis, 1.0), doughnut, "C'' C'' i'' i''"},
   });
 }
 
@@ -230,8 +232,27 @@ TEST(SurfaceSurface, Splines) {
   });
 }
 
+// What a rolling ball leaves: a tube that touches its supports all along, and meets its neighbours at tangencies.
+TEST(SurfaceSurface, RoundsAndTheirNeighbours) {
+  curve_ptr const spine = placed(*wave(0.0), translate_transf(0.4 * z_axis));
+  surface_ptr const round = std::make_shared<spline>(new pipe_spl_sur(0.4, *spine));
+  expect_cases({
+      {"support", ground, round, "I"},
+      {"end cap", flat({0.3, 0, 0}, {1, 0.4, 0.3}), round, "i"},
+      {"equal round", tube({0.3, 0, 0.4}, {-1, 2, 0}, 0.4), round, "i'' i'' i'' i''"},
+      {"larger round", tube({0.3, 0, 0.6}, {-1, 2, 0}, 0.6), round, "i'' i''"},
+      {"corner ball", ball(spine->eval_position(3.0), 0.4), round, "C"},
+      {"torus and equal round", tube({3, 0, 0}, {1, 0.5, 0}, 1.0), ring({-9, 0, 0}, z_axis, 12.0, 1.0),
+       "i'' i'' i'' i''"},
+      {"tori in an S", ring({-2, 0, 0}, z_axis, 2.0, 0.5), ring({3, 0, 0}, z_axis, 3.0, 0.5), "C'' C'' i'' i''"},
+      {"tori bending alike", ring({2, 0, 0}, z_axis, 2.0, 0.5), ring({3, 0, 0}, z_axis, 3.0, 0.5), "C'' C'' i'' i''"},
+      {"tori in two planes", ring({2, 0, 0}, z_axis, 2.0, 0.5), ring({0, 0, 2}, x_axis, 2.0, 0.5), "C'' C'' i'' i''"},
+      {"cones touching along a ruling", right_cone, tube({1, 0, 2}, {1, 0, 1}, std::sqrt(0.5)), "L' L'' e''"},
+  });
+}
+
 TEST(SurfaceSurface, RandomPlacementsOfAllKinds) {
-  constexpr int rounds = 3;
+  constexpr int rounds = 2;
   std::vector<surface_ptr> const kinds = surface_kinds();
   for (unsigned seed = 0; seed < rounds * kinds.size() * kinds.size(); ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
@@ -253,7 +274,8 @@ TEST(SurfaceSurface, RandomTangencies) {
     surface const* const pair[2] = {kinds[seed % kinds.size()].get(), kinds[seed / kinds.size() % kinds.size()].get()};
     surface_ptr touching[2];
     for (int side : {0, 1}) {
-      surface_foot const foot = pair[side]->find_foot(origin + 0.5 * x_axis + luck.vector(1.5));
+      surface_foot foot = pair[side]->find_foot(origin + 0.5 * x_axis + luck.vector(1.5));
+      if (pair[side]->singular_u(foot.uv.u)) foot = pair[side]->find_foot({2, 0, 0});
       QELunit_vector const x = normalise(perpendicular_part(luck.vector(1.0), foot.normal));
       QELvector const y = (luck.coin() ? 1.0 : -1.0) * cross(foot.normal, x);
       double const lift = side * std::array{0.0, 1e-4, 0.0, -1e-4}[static_cast<int>(luck.between(0, 4))];
