@@ -1,0 +1,8 @@
+// One step of the external search: a cap face is added, and the cap is then complete or goes on over other faces.
+#pragma once
+
+#include "blnd/blend_stage1_protoend_capping/search_states.hpp"
+
+// The coedge of the state's sheet that lies on its second face, against its first, and starts at its position (or ends
+// there, when the cap is made from the end of the open coedge). Null when there is none.
+COEDGE* find_this_step_coedge(external_cap_state* state);
