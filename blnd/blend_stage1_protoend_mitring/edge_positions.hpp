@@ -1,0 +1,14 @@
+// The end of a mitre on a side where one edge of the body lies between the supports of the two blends.
+//
+// If both springs meet that edge in one point, the mitre ends there. Otherwise it ends where the nearer spring meets
+// the further blend, which is closed from there to its own corner by a capping curve on the nearer blend's support.
+#pragma once
+
+struct mitre_side;
+struct mitre_site;
+
+// Fills in the side. From version 16.0.3 a corner that must move is only noted there. Raises BL_FOUR_ED_MXD and
+// BL_SMOOTH_LATERAL.
+bool find_int_edge_pos(mitre_site const& site, mitre_side& side);
+
+bool mitre_corners_move_late();

@@ -1,0 +1,11 @@
+// The end of a mitre on a side where both blends rest on one face: where their springs cross.
+#pragma once
+
+class QELposition;
+class surface;
+struct mitre_flank;
+
+// With `within_springs` a crossing on both coedges is preferred. It may lie on the next coedge of a spring, which then
+// replaces the flank's own. This blend's spring must reach the mitre surface, if there is one.
+bool find_same_face_pos(mitre_flank& this_flank, mitre_flank& other_flank, QELposition const& vertex_pos,
+                        bool within_springs, surface const* mitre_surface, QELposition& result_pos);
