@@ -4,9 +4,8 @@
 #include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_geom/blend_geometry.hpp"
 #include "blnd/blend_stage1_geom/chamfer_supports.hpp"
-#include "blnd/blend_stage1_geom/cross_curves.hpp"
-#include "blnd/blend_stage1_geom/interpolated_projection.hpp"
 #include "blnd/blend_stage1_geom/offset_surfaces.hpp"
+#include "blnd/blend_stage1_geom/spine_from_offsets.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -26,61 +25,29 @@ plane section_on_new_edge(plane const& section, surface const& left, surface con
   return {root, direction};
 }
 
-// None when the branch does not pass through the section.
-std::optional<double> distance_in_section(surf_surf_int const& branch, plane const& section, QELbox const& box) {
-  if (!branch.cur) return std::nullopt;
-  curve_bounds const bounds =
-      branch.start_term && branch.end_term ? curve_bounds(branch.param_range()) : curve_bounds();
-  curve_surf_list const hits = int_cur_sur(*branch.cur, section, bounds, box);
-  std::optional<double> least;
-  for (curve_surf_int const& hit : records_of(hits)) {
-    double const found = distance(hit.int_point, section.root_point);
-    if (least && found >= *least) continue;
-    TRACE(blending_module_header, 40, least ? "\n\tcs_dist %g" : "\n\tfirst cs_dist %g", found);
-    least = found;
-  }
-  return least;
-}
-
 surf_surf_int* nearest_branch(surf_surf_list const& branches, plane const& section, QELbox const& box) {
   if (!branches->next) return branches.get();
   surf_surf_int* nearest = nullptr;
   double least = 0.0;
   for (surf_surf_int& branch : records_of(branches)) {
-    std::optional<double> const found = distance_in_section(branch, section, box);
-    if (!found || (nearest && *found >= least)) continue;
-    TRACE(blending_module_header, 40, nearest ? "\n\tdist %g" : "\n\tfirst dist %g", *found);
+    std::optional<QELposition> const crossing = nearest_crossing(branch, section, box);
+    if (!crossing) continue;
+    double const found = distance(*crossing, section.root_point);
+    if (nearest && found >= least) continue;
+    TRACE(blending_module_header, 40, nearest ? "\n\tdist %g" : "\n\tfirst dist %g", found);
     nearest = &branch;
-    least = *found;
+    least = found;
   }
   return nearest;
 }
 
 point_cur spine_along(surf_surf_int& branch, QELposition const& root, QELbox const& box) {
-  curve& path = *branch.cur;
-  QELinterval range;
-  if (is_ellipse(&path) && !branch.start_term && !branch.end_term) {
-    auto& ring = static_cast<ellipse&>(path);
-    if (dot(ring.normal, root - ring.centre) < -QELresnor) {
-      ring.normal = -ring.normal;
-      TRACE(blending_module_header, 30, "\n**** spine ellipse advanced\n");
-    }
-    range = box_ellipse(ring, box, root);
-  } else {
-    range = path.param_range(box);
+  auto* ring = dynamic_cast<ellipse*>(branch.cur.get());
+  if (ring && !branch.start_term && !branch.end_term && dot(ring->normal, root - ring->centre) < -QELresnor) {
+    ring->normal = -ring->normal;
+    TRACE(blending_module_header, 30, "\n**** spine ellipse advanced\n");
   }
-  if (range.empty()) return {};
-  if (branch.start_term || branch.end_term) {
-    QELinterval const between(branch.start_term ? branch.start_param : range.start_pt(),
-                              branch.end_term ? branch.end_param : range.end_pt());
-    range = interval_overlap(range, between, path);
-  }
-
-  QELinterval const whole = path.param_range();
-  if (!whole.finite() || range.length() < whole.length() - QELresnor) path.limit(range);
-  TRACE_ITEMS(blending_module_header, 40, "\n\tinterval ends as ", range);
-
-  return {path, range};
+  return spine_within(branch, root, box);
 }
 
 point_cur meeting_of(point_cur_surf const& left, point_cur_surf const& right, plane const& section, QELbox const& box,

@@ -1,0 +1,143 @@
+#include "blnd/blend_stage1_geom/spine_from_offsets.hpp"
+
+#include "blnd/blend_stage1/section_queries.hpp"
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1_geom/cross_curves.hpp"
+#include "blnd/blend_stage1_geom/interpolated_projection.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/base/maths.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/intersect/curve_surface.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+std::optional<QELposition> nearest_crossing(surf_surf_int const& branch, plane const& section, QELbox const& box) {
+  if (!branch.cur) return std::nullopt;
+  curve_bounds const bounds =
+      branch.start_term && branch.end_term ? curve_bounds(branch.param_range()) : curve_bounds();
+  curve_surf_list const hits = int_cur_sur(*branch.cur, section, bounds, box);
+  std::optional<QELposition> nearest;
+  for (curve_surf_int const& hit : records_of(hits)) {
+    double const found = distance(hit.int_point, section.root_point);
+    if (nearest && found >= distance(*nearest, section.root_point)) continue;
+    TRACE(blending_module_header, 40, nearest ? "\n\tcs_dist %g" : "\n\tfirst cs_dist %g", found);
+    nearest = hit.int_point;
+  }
+  return nearest;
+}
+
+namespace {
+
+bool limit_unless_whole(curve& path, QELinterval const& range) {
+  QELinterval const whole = path.param_range();
+  if (whole.finite() && range.length() >= whole.length() - QELresnor) return false;
+  path.limit(range);
+  return true;
+}
+
+ellipse const* ellipse_of(EDGE const* edge) {
+  return edge && is_ELLIPSE(edge->geometry()) ? static_cast<ellipse const*>(&edge->geometry()->equation()) : nullptr;
+}
+
+// The nearest to the root; of two as near, the one further into the face of the edge's first coedge.
+surf_surf_int* choose_branch(surf_surf_list const& branches, EDGE const* edge, plane const& section,
+                             QELbox const& box) {
+  if (!branches->next) return branches.get();
+  ellipse const* rim = ellipse_of(edge);
+  QELvector const inwards = edge ? cross(coedge_mid_norm(edge->coedge()), coedge_mid_dir(edge->coedge())) : QELvector();
+
+  surf_surf_int* chosen = nullptr;
+  QELvector best;
+  for (surf_surf_int& branch : records_of(branches)) {
+    if (rim && is_ellipse(branch.cur.get()) && !biparallel(static_cast<ellipse&>(*branch.cur).normal, rim->normal))
+      continue;
+    std::optional<QELposition> const crossing = nearest_crossing(branch, section, box);
+    if (!crossing) continue;
+    QELvector const reach = *crossing - section.root_point;
+    bool const tie = std::abs(reach.len() - best.len()) <= QELresabs;
+    if (chosen && !(tie ? dot(reach - best, inwards) > 0.0 : reach.len() < best.len())) continue;
+    TRACE(blending_module_header, 40, chosen ? "\nbest_dist %g" : "\nfirst best_dist %g", reach.len());
+    chosen = &branch;
+    best = reach;
+  }
+  return chosen;
+}
+
+void shift_parameters(surf_surf_int& branch, double shift) {
+  branch.start_param += shift;
+  branch.end_param += shift;
+  if (branch.cur->subsetted()) branch.cur->limit(branch.cur->param_range() + shift);
+}
+
+// Puts the seam on the far side from the root, out of the blend's way.
+void turn_towards(surf_surf_int& branch, QELposition const& root) {
+  auto& ring = static_cast<ellipse&>(*branch.cur);
+  QELvector const out = perpendicular_part(root - ring.centre, ring.normal);
+  double shift = 0.0;
+  if (ring.circular() && !out.is_zero()) {
+    shift = -angle_between(ring.major_axis, out, ring.normal);
+    ring.major_axis = ring.major_axis_length() * normalise(out);
+  } else if (dot(out, ring.major_axis) < 0.0) {
+    shift = -QEL_PI;
+    ring.major_axis = -ring.major_axis;
+  }
+  double const first = branch.start_term ? branch.start_param : ring.subsetted() ? ring.param_range().start_pt() : 0.0;
+  shift = nearest_periodic(first + shift, QEL_TWO_PI, 0.0) - first;
+  shift_parameters(branch, shift);
+  if (!ring.circular()) TRACE(blending_module_header, 30, "\n**** spine ellipse advanced by %g", shift);
+  TRACE_ITEMS(blending_module_header, 40, "\nspine_ss is now", branch);
+}
+
+bool runs_backwards(curve const& spine, EDGE const* edge, plane const& section) {
+  if (ellipse const* rim = ellipse_of(edge); rim && is_ellipse(&spine)) {
+    return (dot(static_cast<ellipse const&>(spine).normal, rim->normal) < 0.0) != (edge->sense() == REVERSED);
+  }
+  QELposition foot;
+  QELunit_vector tangent;
+  spine.point_perp(section.root_point, foot, tangent);
+  TRACE_ITEMS(blending_module_header, 40, "\nspine_test_pt ", foot, "\nspine_test_dir ", tangent);
+  return dot(tangent, section.normal) < 0.0;
+}
+
+void cut_to_sections(point_cur& spine, segend const* start, segend const* end) {
+  curve& path = *spine.cur();
+  double const from = path.param(pos_from_segend(start));
+  double to = path.param(pos_from_segend(end));
+  TRACE(blending_module_header, 40, "\ninterval reduction: start_p %g end_p %g", from, to);
+  if (path.periodic() && to < from) to += path.param_period() * std::ceil((from - to) / path.param_period());
+  if (same_point(path.eval_position(from), path.eval_position(to)) || to < from) return;
+  TRACE_ITEMS(blending_module_header, 30, "\ninterval given by segends ", QELinterval(from, to));
+  if (limit_unless_whole(path, {from, to})) spine.set_range({from, to});
+}
+
+}  // namespace
+
+point_cur spine_within(surf_surf_int& branch, QELposition const& root, QELbox const& box) {
+  curve& path = *branch.cur;
+  QELinterval range = is_ellipse(&path) ? box_ellipse(static_cast<ellipse&>(path), box, root) : path.param_range(box);
+  if (range.empty()) return {};
+  if (branch.start_term || branch.end_term) {
+    QELinterval const between(branch.start_term ? branch.start_param : range.start_pt(),
+                              branch.end_term ? branch.end_param : range.end_pt());
+    range = interval_overlap(range, between, path);
+  }
+  limit_unless_whole(path, range);
+  TRACE_ITEMS(blending_module_header, 40, "\n\tinterval ends as ", range);
+  return {path, range};
+}
+
+point_cur spine_from_offsets(surf_surf_list const& branches, EDGE const* edge, plane const& section, QELbox const& box,
+                             segend const* start, segend const* end) {
+  surf_surf_int* branch = choose_branch(branches, edge, section, box);
+  if (!branch) return {};
+  if (is_ellipse(branch->cur.get())) turn_towards(*branch, section.root_point);
+  point_cur spine = spine_within(*branch, section.root_point, box);
+  if (!spine.is_curve()) return spine;
+
+  if (runs_backwards(*spine.cur(), edge, section)) {
+    spine.negate();
+    TRACE(blending_module_header, 30, "\nspine negated");
+  }
+  if (start && end) cut_to_sections(spine, start, end);
+  return spine;
+}

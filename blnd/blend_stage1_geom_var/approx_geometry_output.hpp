@@ -1,0 +1,8 @@
+// Writing the B-spline approximations of blend geometry to numbered files, for inspection.
+#pragma once
+
+class curve;
+class surface;
+
+void write_approx_geometry(surface const* sf);
+void write_approx_geometry(curve const* cur);
