@@ -1,0 +1,13 @@
+// The mitre of the option `bl_cap_mitre`: each open end is capped against the faces of the other.
+#pragma once
+
+class BODY;
+class VERTEX;
+class cap_open_faces;
+class mitre_open_end;
+
+// Raises BL_MITRE_AWRY unless the two sheets end up stitched together.
+void form_open_end_mitre(VERTEX* vertex, BODY* sheet);
+
+// Caps the end, setting out from one side. False when no cap was imprinted.
+bool do_cap_mitre(mitre_open_end& end, bool left, cap_open_faces& other_faces, BODY* sheet, BODY* blank);
