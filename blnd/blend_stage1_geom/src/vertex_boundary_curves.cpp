@@ -1,0 +1,48 @@
+#include "blnd/blend_stage1_geom/vertex_boundary_curves.hpp"
+
+#include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1_geom/parameter_space_curves.hpp"
+#include "blnd/blend_stage1_protoend_vblend/vertex_section_ends.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/intersect/record_list.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace {
+
+void make_vertex_spring_curve(vsegend& from, vsegend const& to) {
+  curve_ends const ends{from.end_pos, to.start_pos, from.end_dir, to.start_dir};
+  surface const& support = *from.spring_other_surf;
+  TRACE_ITEMS(blend1_module_header, 30, "\nmake_vertex_spring_curve called:", ends.pos_a, ends.dir_a, ends.pos_b,
+              ends.dir_b, "\n\tthis_vsegend ", from, "\n\tcommon_surface ", support);
+
+  curve_on_surface made;
+  if (is_plane(&support) || is_cone(&support)) made = make_simple_curve_on_surface(ends, support);
+  if (!made) made = make_par_int_spring_curve(ends, support);
+  from.spring_cur = std::move(made.cur);
+  from.spring_aux_surf = std::move(made.aux_surf);
+  if (made.pcur) from.spring_other_pcur = std::move(made.pcur);
+  TRACE_ITEMS(blend1_module_header, 30, "\nspring_pc made is ", *from.spring_cur);
+}
+
+}  // namespace
+
+vblend_geom_ptr make_vbl_curves(ATTRIB_VBLEND* att, vblend_geom* geom) {
+  auto const chain = [&](FILE* file) {
+    for (vsegend const& section : records_of(geom->vseg_chain)) section.debug(file);
+  };
+  auto* vertex = entity_cast<VERTEX>(att->owner());
+  TRACE_ITEMS(blend1_module_header, 30, "\nmake_vbl_curves called",
+              vertex && cuspate(vertex) ? " (for cuspate v blend)" : "", "\n\tat entry vsegends are", chain);
+
+  for (vsegend& section : records_of(geom->vseg_chain)) {
+    vsegend const& next = section.next ? *section.next : *geom->vseg_chain;
+    if (section.spring_cur || distance(section.end_pos, next.start_pos) <= QELresabs) continue;
+    if (!section.spring_other_surf) bl_sys_error(BL_BAD_VBL_BNDRY, vertex);
+    make_vertex_spring_curve(section, next);
+  }
+  TRACE_ITEMS(blend1_module_header, 30, "\n\n\tat exit vsegends are", chain);
+  return geom;
+}
