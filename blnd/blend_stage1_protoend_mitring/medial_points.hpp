@@ -1,4 +1,4 @@
-// Points of the medial curve of two coplanar curves that meet: where both, offset to their left, cross again.
+// Points of the medial curve of two coplanar curves that meet: where both, equally offset, cross again.
 //
 // `pos` comes in as the point at which the curves meet and leaves as the medial point, with `dir` along the medial
 // curve. On a false answer `pos` is unchanged and `dir` is the direction there.

@@ -8,6 +8,7 @@
 
 #include "blnd/blend_stage1/sections.hpp"
 #include "blnd/blend_stage1_protoend_mitring/tolerant_intersection.hpp"
+#include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -83,3 +84,7 @@ struct mitre_site {
   }
   [[noreturn]] void fail(int code) const;
 };
+
+// Limits a curve to the stretch that runs forwards from one parameter to the other, and answers it. On a periodic curve
+// the start is moved by whole periods to make it so.
+QELinterval limit_between(curve& path, double from, double to);

@@ -1,0 +1,374 @@
+#include "blnd/blend_stage1_protoend_mitring/edge_positions.hpp"
+
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1_proto/remote_intervals.hpp"
+#include "blnd/blend_stage1_protoend_capping/capping_curves.hpp"
+#include "blnd/blend_stage1_protoend_mitring/coedge_surface_intersection.hpp"
+#include "blnd/blend_stage1_protoend_mitring/mitre_edge_utilities.hpp"
+#include "blnd/blend_stage1_protoend_mitring/mitre_site.hpp"
+#include "blnd/blend_stage1_protoend_mitring/sheet_corner_moves.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/geometry/intcurve.hpp"
+#include "kernel/geometry/pcurve.hpp"
+#include "kernel/geometry/spline.hpp"
+#include "kernel/model/attrib.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/splines/bs3_curve.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace {
+
+constexpr int edges_at_mixed_vertex = 4;
+constexpr double refit_fraction = 0.1;  // Of QELresabs.
+
+QELunit_vector direction_at(EDGE const* edge, VERTEX const* vertex) {
+  return vertex == edge->start() ? edge_start_dir(edge) : edge_end_dir(edge);
+}
+
+// Why two blends of different width cannot be mitred between a convex and a concave edge.
+int four_edge_error(mitre_site const& site) {
+  std::vector<EDGE*> laterals = edges_around(site.vertex);
+  if (laterals.size() != edges_at_mixed_vertex) return BL_INTERNAL_ERR;
+  for (mitre_role const role : mitre_roles) std::erase(laterals, site.blended_edge(role));
+  for (EDGE const* lateral : laterals) {
+    for (mitre_role const role : mitre_roles) {
+      if (parallel(direction_at(lateral, site.vertex), direction_at(site.blended_edge(role), site.vertex))) {
+        return BL_SMOOTH_LATERAL;
+      }
+    }
+  }
+  return BL_FOUR_ED_MXD;
+}
+
+[[noreturn]] void raise_four_edge_error(int code) {
+  if (code == BL_FOUR_ED_MXD) bl_sys_error(code);
+  sys_error(code);
+}
+
+// The same stretch of curve over another range of parameters.
+std::unique_ptr<curve> reparametrised(curve const& path, QELinterval const& range) {
+  auto const sample = [&path](double t, int side, QELposition& point, QELvector& derivative) {
+    path.eval(t, point, derivative, NULL_REF, side);
+  };
+  auto result = is_intcurve(&path)
+                    ? std::make_unique<intcurve>(static_cast<intcurve const&>(path))
+                    : std::make_unique<intcurve>(bs3_curve_fit(sample, path.param_range(), refit_fraction * QELresabs));
+  result->reparam(range.start_pt(), range.end_pt());
+  return result;
+}
+
+class lateral_edge_end {
+ public:
+  lateral_edge_end(mitre_site const& site, mitre_side& side) : site_(site), side_(side), univex_(side.same_cvxty) {}
+
+  bool find() {
+    TRACE(blend1_module_header, 30, "\nFinding intersection of spring curves with intervening edge.");
+    side_.tol = QELresabs;
+    find_lateral_edge();
+    if (!lateral_->edge()->geometry()) return false;
+    bool const same_point = compare_springs();
+    if (same_point) return end_at_common_corner();
+
+    int refusal = 0;
+    if (site_.four_edge_mixed || site_.smooth_lateral) {
+      TRACE(blend1_module_header, 30, "\nFour-edge mixed cvxty mitre. Too complex.");
+      refusal = four_edge_error(site_);
+      if (!site_.smooth_lateral) raise_four_edge_error(refusal);
+    }
+    if (cross_further_blend()) {
+      if (tolerant_corners_) return end_between_tolerant_corners();
+      if (make_records()) return true;
+    }
+    TRACE(blend1_module_header, 10,
+          "\nFailed to find intersection of closest blend spring curve with furthest blend face.");
+    if (refusal) raise_four_edge_error(refusal);
+    return false;
+  }
+
+ private:
+  intercept const& intercept_of(mitre_role role) const { return site_.intercept_of(role, side_); }
+  mitre_flank& nearer() const { return side_.flanks[side_.nearer]; }
+  mitre_flank& further() const { return side_.flanks[opposite(side_.nearer)]; }
+  FACE* further_face() const { return further().spring->face(); }
+  surface const& further_surface() const { return further_face()->geometry()->equation(); }
+  FACE* nearer_support() const { return on_support_[side_.nearer]->face(); }
+  curve const& lateral_curve() const { return lateral_->edge()->geometry()->equation(); }
+  double lateral_curve_param(mitre_role role) const {
+    return lateral_->edge()->sense() == REVERSED ? -intercept_of(role).edge_par : intercept_of(role).edge_par;
+  }
+  // The further sheet holds the nearer one's corner as that of its capping face, and the other way round.
+  QELposition& nearer_corner() const { return further().cap_pos; }
+  QELposition const& further_corner() const { return nearer().cap_pos; }
+  // Whether the further face's loop runs from its corner to the cross curve.
+  bool capping_leaves_corner() const { return nearer().corner_at_start; }
+
+  // ---- The two springs on the lateral edge
+
+  void find_lateral_edge() {
+    mitre_role const arriving = side_.left ? this_blend : other_blend;
+    for (mitre_role const role : mitre_roles) on_support_[role] = side_.flanks[role].edge_coedge;
+    lateral_ = on_support_[arriving]->next();
+
+    on_coedges_ = std::ranges::all_of(mitre_roles, [this](mitre_role role) {
+      COEDGE const* coedge = support_side_coedge(intercept_of(role));
+      return coedge && coedge->partner() && (version_at_least(15, 0, 0) || intercept_of(role).si_rel == si_on_edge);
+    });
+    if (!on_coedges_ || !version_at_least(13, 0, 0)) return;
+    for (mitre_role const role : mitre_roles) on_support_[role] = support_side_coedge(intercept_of(role));
+    if (on_support_[this_blend]->edge() == on_support_[other_blend]->edge()) lateral_ = on_support_[arriving];
+  }
+
+  // Decides which is nearer the vertex, and answers whether they meet the edge in one point.
+  bool compare_springs() {
+    VERTEX const *const own = side_.flanks[this_blend].corner(), *const other = side_.flanks[other_blend].corner();
+    double const gap = distance(own->position(), other->position());
+    tolerant_corners_ =
+        (is_TVERTEX(own) || is_TVERTEX(other)) && gap < own->get_tolerance() + other->get_tolerance() + QELresmch;
+    if (tolerant_corners_ && version_at_least(15, 0, 0)) {
+      side_.tol = std::max({side_.tol, own->get_tolerance(), other->get_tolerance()});
+    }
+    if (order_by_adjacent_edges()) return false;
+
+    double const this_par = intercept_of(this_blend).edge_par, other_par = intercept_of(other_blend).edge_par;
+    side_.nearer = (other_par > this_par) == (lateral_->sense() == FORWARD) ? this_blend : other_blend;
+    double const speed = lateral_curve().eval_deriv_len(lateral_curve_param(this_blend));
+    bool const same =
+        std::fabs(this_par - other_par) < QELresabs / (speed > QELresnor ? speed : 1.0) || gap < QELresabs;
+    TRACE_ITEMS(blend1_module_header, 30, "\nSpring curves intersect intervening edge at ",
+                same ? "same point." : "different points.", "\nthis_par : ", this_par, " other_par : ", other_par, "\n",
+                own->position(), " ", other->position(), side_.nearer == this_blend ? "\nThis" : "\nOther",
+                " spring curve is nearer to vertex");
+    return same;
+  }
+
+  // For a lateral edge in two pieces, with one spring on each.
+  bool order_by_adjacent_edges() {
+    if (!on_coedges_ || !version_at_least(12, 0, 0)) return false;
+    COEDGE const* own = support_side_coedge(intercept_of(this_blend));
+    COEDGE const* other = support_side_coedge(intercept_of(other_blend));
+    bool const follows = own->partner() == other->next() || other->partner() == own->next();
+    bool const precedes = own->partner() == other->previous() || other->partner() == own->previous();
+    if (!follows && !precedes) return false;
+    side_.nearer = follows == side_.left ? this_blend : other_blend;
+    return true;
+  }
+
+  bool end_at_common_corner() {
+    side_.pos = nearer().corner_at_start ? nearer().spring->start_pos() : nearer().spring->end_pos();
+    TRACE_ITEMS(blend1_module_header, 30, "\nposition is ", side_.pos);
+    QELposition foot;
+    lateral_curve().point_perp(side_.pos, foot);
+    if (distance(foot, side_.pos) > std::max(QELresabs, lateral_->get_tolerance())) return false;
+    nearer().cap_pos = further().cap_pos = side_.pos;
+    return true;
+  }
+
+  // ---- The end of the cross curve
+
+  bool cross_further_blend() {
+    nearer().cap_pos = further().corner()->position();
+    further().cap_pos = nearer().corner()->position();
+    TRACE_ITEMS(blend1_module_header, 30, "\nClosest outer position set to ", nearer_corner(),
+                "\nFurthest outer position set to ", further_corner(),
+                "\nIntersecting spring curve of closest blend face with furthest blend face.");
+    if (version_at_least(13, 0, 2) && is_TEDGE(lateral_->edge())) univex_ = false;
+
+    COEDGE const* spring = nearer().spring;
+    bool const at_edge_start = nearer().corner_at_start == (spring->sense() == FORWARD);
+    coedge_stretch const wanted = univex_         ? coedge_stretch::on_coedge
+                                  : at_edge_start ? coedge_stretch::before_edge_start
+                                                  : coedge_stretch::after_edge_end;
+    crossing_ = int_from_coedge_sur(spring, &further_surface(), wanted, nearer_corner());
+    if (!crossing_) return false;
+    side_.pos = crossing_->int_point;
+    return side_.pos != further_corner();
+  }
+
+  bool end_between_tolerant_corners() {
+    TRACE(blend1_module_header, 30, " tolerant mitring case");
+    if (crossing_->fuzzy) {
+      QELinterval const band(crossing_->low_param, crossing_->high_param);
+      QELposition foot;
+      double const t = nearer().spring->oriented_curve()->point_perp(
+          interpolate(0.5, nearer_corner(), further_corner()), foot, NULL_REF, band.mid_pt());
+      if (band >> t) side_.pos = foot;
+    }
+    for (mitre_flank const& flank : side_.flanks) {
+      VERTEX const* corner = flank.corner();
+      if (!same_point(side_.pos, corner->position(), corner->get_tolerance() + QELresmch)) return false;
+    }
+    TRACE_ITEMS(blend1_module_header, 30, "\nFound intersection at position ", side_.pos);
+    nearer().cap_pos = further().cap_pos = side_.pos;
+    return true;
+  }
+
+  // ---- The edges from there to the two corners
+
+  enum class lateral_contact { clear, within_tolerance, exact };
+
+  bool make_records() {
+    TRACE_ITEMS(blend1_module_header, 30, "\nFound intersection at position ", side_.pos);
+    double tol = QELresabs;
+    lateral_contact const contact = version_at_least(13, 0, 0) ? meet_lateral_edge(tol) : lateral_contact::clear;
+    surf_surf_list capping = contact == lateral_contact::exact ? capping_on_lateral_edge() : capping_on_support();
+    if (!capping) return false;
+
+    bool const tolerant = contact == lateral_contact::within_tolerance;
+    std::unique_ptr<curve> const true_path = tolerant ? lay_on_lateral_edge(*capping) : nullptr;
+    further().tsi = std::make_unique<tolerant_surf_surf_int>(std::move(capping), copy_curve(true_path.get()),
+                                                             copy_curve(true_path.get()), tol, tolerant);
+    if (!univex_ || !side_.move_corner) {
+      TRACE(blend1_module_header, 30, "\nMixed convexity blend.");
+      if (contact == lateral_contact::clear) continue_nearer_spring();
+    } else if (!mitre_corners_move_late()) {
+      cut_back_nearer_spring();
+    }
+    TRACE(blend1_module_header, 30, "\nFound intersection curve.");
+    return true;
+  }
+
+  // A spring that leaves the lateral edge at a small angle blurs the place where it does.
+  lateral_contact meet_lateral_edge(double& tol) {
+    double const t = lateral_curve().param(side_.pos, lateral_curve_param(side_.nearer));
+    QELposition const foot = lateral_curve().eval_position(t);
+    QELunit_vector const along_spring = nearer().spring->oriented_curve()->eval_direction(crossing_->param);
+    double const sine = cross(along_spring, lateral_curve().eval_direction(t)).len();
+    if (sine >= QELresmch) tol = std::max(QELresabs, QELresabs / sine);
+
+    if (foot == side_.pos) return lateral_contact::exact;
+    if (!same_point(foot, side_.pos, tol)) return lateral_contact::clear;
+    nearer_corner() = foot;
+    return lateral_contact::within_tolerance;
+  }
+
+  // Limits a curve that runs with the further face's loop to the capping edge.
+  QELinterval limit_to_capping_edge(curve& path) const {
+    double const at_corner = path.param(further_corner()), at_mitre = path.param(univex_ ? side_.pos : nearer_corner());
+    return capping_leaves_corner() ? limit_between(path, at_corner, at_mitre)
+                                   : limit_between(path, at_mitre, at_corner);
+  }
+
+  std::unique_ptr<curve> lateral_stretch() const {
+    std::unique_ptr<curve> path = lateral_->oriented_curve();
+    if (capping_leaves_corner()) path->negate();
+    limit_to_capping_edge(*path);
+    return path;
+  }
+
+  void fit_pcurves(surf_surf_int& record, curve const& path) const {
+    auto const image_on = [&path](surface const& shape) {
+      return shape.parametric() ? std::make_unique<pcurve>(path, shape, QELresabs) : nullptr;
+    };
+    record.pcur1 = image_on(further_surface());
+    record.pcur2 = image_on(nearer_support()->geometry()->equation());
+  }
+
+  surf_surf_list capping_on_lateral_edge() {
+    TRACE(blend1_module_header, 30,
+          "\nNear-tangent case. Capping edge/face is within resabs of intervening edge."
+          "Making up curve from part of intervening edge for capping edge or face");
+    auto record = std::make_unique<surf_surf_int>(lateral_stretch());
+    fit_pcurves(*record, *record->cur);
+    side_.move_corner = true;
+    return record;
+  }
+
+  // Gives the record the curve of the lateral edge, and answers its own over the same parameters.
+  std::unique_ptr<curve> lay_on_lateral_edge(surf_surf_int& record) const {
+    std::unique_ptr<curve> lateral = lateral_stretch();
+    QELinterval const range = lateral->param_range();
+    limit_to_capping_edge(*record.cur);
+    std::unique_ptr<curve> own = reparametrised(*record.cur, range);
+    fit_pcurves(record, *own);
+    record.cur = std::move(lateral);
+    record.start_param = range.start_pt();
+    record.end_param = range.end_pt();
+    return own;
+  }
+
+  surf_surf_list capping_on_support() {
+    TRACE(blend1_module_header, 30,
+          "\nIntersecting furthest blend face with closest support face to find capping curve.");
+    FACE* const face = nearer_support();
+    std::unique_ptr<surface> const support = face->geometry()->trans_surface(NULL_REF, face->sense());
+    surf_surf_list found = capping_on(*support);
+    if (found || !is_spline(support.get())) return found;
+
+    TRACE(blend1_module_header, 30, "\nFailed to find intersection. Extending support face and re-intersecting.");
+    QELbox const around = enlarge_box(QELbox(further_corner()), 2.0 * distance(further_corner(), side_.pos));
+    auto const extended = blend_new_extend_spline(static_cast<spline const&>(*support), further_corner(), around);
+    found = extended ? capping_on(*extended) : nullptr;
+    if (!found) return nullptr;
+
+    SURFACE* const replacement = make_surface(*extended);
+    replace_attrib(replacement, face->geometry());
+    replace_face_geometries(further_face(), face->geometry(), replacement);
+    face->set_geometry(replacement);
+    face->set_sense(FORWARD);
+    return found;
+  }
+
+  surf_surf_list capping_on(surface const& support) {
+    bool const blurred = version_at_least(11, 0, 0) && crossing_->fuzzy;
+    double from_param = 0.0, to_param = 0.0;
+    if (!version_at_least(13, 0, 0) && !blurred) {
+      QELposition const& from = capping_leaves_corner() ? further_corner() : side_.pos;
+      QELposition const& to = capping_leaves_corner() ? side_.pos : further_corner();
+      surf_surf_list found = cur_from_sur_sur_thru_pnt(&further_surface(), &support, from, to, side_.pos,
+                                                       site_.body_box, from_param, to_param);
+      side_.move_corner = found != nullptr;
+      return found;
+    }
+    double spring_param = 0.0;
+    surf_surf_list found = bl_mitre_find_sidecap_curve(&further_surface(), &support, further().spring, nearer().spring,
+                                                       further_corner(), site_.body_box, blurred, side_.pos,
+                                                       spring_param, from_param, to_param, sidecap_tolerance());
+    if (!found) return nullptr;
+    side_.move_corner = nearer().spring->param_range() >> spring_param;
+    if (!capping_leaves_corner()) bl_reverse_ssi(found.get());
+    return found;
+  }
+
+  double sidecap_tolerance() const {
+    if (version_at_least(12, 0, 2)) return is_TEDGE(lateral_->edge()) ? lateral_->get_tolerance() : QELresabs;
+    return is_TVERTEX(site_.vertex) ? 2.0 * site_.vertex->get_tolerance() : QELresabs;
+  }
+
+  void cut_back_nearer_spring() {
+    TRACE(blend1_module_header, 30, "\nMoving segend sheet corner for same convexity blend.");
+    if (distance(nearer().corner()->position(), side_.pos) <= QELresabs) return;
+    corner_move const moved = move_sheet_corner(site_.blends[side_.nearer].section, nearer().corner_at_start,
+                                                site_.section_left(side_.nearer, side_), side_.pos);
+    if (moved == corner_edge_removed) nearer().spring = nullptr;
+  }
+
+  void continue_nearer_spring() {
+    TRACE(blend1_module_header, 30, "\nUsing spring curve to make up curve for capping face.");
+    mitre_flank& flank = nearer();
+    std::unique_ptr<curve> path = flank.spring->oriented_curve();
+    path->unlimit();
+    double const at_corner = flank.corner_at_start ? flank.spring->start_param() : flank.spring->end_param();
+    double const at_mitre = path->param(side_.pos, at_corner);
+    flank.corner_at_start ? limit_between(*path, at_mitre, at_corner) : limit_between(*path, at_corner, at_mitre);
+    flank.tsi = std::make_unique<tolerant_surf_surf_int>(std::make_unique<surf_surf_int>(std::move(path)), nullptr,
+                                                         nullptr, QELresabs, false);
+    flank.pcurve = flank.spring->geometry();
+  }
+
+  mitre_site const& site_;
+  mitre_side& side_;
+  bool univex_;
+  COEDGE* lateral_ = nullptr;  // Leaving the vertex.
+  COEDGE* on_support_[2] = {};
+  bool on_coedges_ = false;
+  bool tolerant_corners_ = false;
+  curve_surf_list crossing_;  // Of the nearer spring with the further blend.
+};
+
+}  // namespace
+
+bool mitre_corners_move_late() { return version_at_least(16, 0, 3); }
+
+bool find_int_edge_pos(mitre_site const& site, mitre_side& side) { return lateral_edge_end(site, side).find(); }

@@ -1,0 +1,161 @@
+#include "blnd/blend_stage1_protoend_mitring/end_classification.hpp"
+
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/info_attributes.hpp"
+#include "blnd/blend_stage1/end_supports.hpp"
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1_imprint/debug_printers.hpp"
+#include "blnd/blend_stage1_protoend_mitring/crossing_cylinders.hpp"
+#include "blnd/blend_stage1_protoend_mitring/mitre_edge_utilities.hpp"
+#include "blnd/blend_stage1_protoend_mitring/mitre_site.hpp"
+#include "blnd/blend_stage1_protoend_mitring/mitre_surface.hpp"
+#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
+
+namespace {
+
+// Whether, in the loops on that side, the blend's coedges run towards the vertex. Its spring then starts at the corner.
+bool arrives(mitre_role role, mitre_side const& side) { return (role == this_blend) == side.left; }
+
+void read_blend(mitre_site& site, mitre_role role, segend* section) {
+  mitred_blend& blend = site.blends[role];
+  EDGE const* edge = section->blend_edge;
+  blend.section = section;
+  blend.forward = site.vertex == (role == this_blend ? edge->end() : edge->start());
+  blend.cross_partner = section->cross_sh_coed->partner();
+  blend.face = blend.cross_partner->face();
+  for (mitre_side* side : {&site.left, &site.right}) {
+    mitre_flank& flank = side->flanks[role];
+    flank.edge_coedge = side_coedge(edge, site.section_left(role, *side));
+    flank.corner_at_start = arrives(role, *side);
+    if (!flank.edge_coedge) bl_sys_error(BL_MITRE_TOO_CMPLX, edge, site.vertex);
+  }
+}
+
+void find_shared_faces(mitre_site& site) {
+  support_entity *on_left[2] = {}, *on_right[2] = {};
+  bool const supports_known =
+      version_at_least(15, 0, 0) && std::ranges::all_of(mitre_roles, [&](mitre_role role) {
+        return bl_find_blend_supports(site.blends[role].face, on_left[role], on_right[role], site.blends[role].forward);
+      });
+  for (mitre_side* side : {&site.left, &site.right}) {
+    auto const& supports = side->left ? on_left : on_right;
+    side->same_face = supports_known ? supports[this_blend]->lateral_face() == supports[other_blend]->lateral_face()
+                                     : side->lateral_coedge() == side->flanks[other_blend].edge_coedge;
+  }
+}
+
+void classify_lateral_edge(mitre_side& side, bool convex) {
+  if (side.same_face) return;
+  bl_ed_convexity const kind = bl_edge_mid_convex(side.lateral_coedge()->edge());
+  side.lateral_smooth = is_smooth_convexity(kind);
+  side.same_cvxty = convex == (is_convex_kind(kind) || kind == bl_ed_smooth);
+}
+
+void find_spring(mitre_site const& site, mitre_role role, mitre_flank& flank) {
+  COEDGE const* across = site.blends[role].cross_partner;
+  flank.spring = flank.corner_at_start ? across->next() : across->previous();
+  if (site.four_edge_mixed && flank.corner_at_start && !is_spring_edge(flank.spring->edge())) {
+    flank.spring = flank.spring->next();
+  }
+  if (is_valid_mitre_spring(flank.spring, flank.use_support)) return;
+  TRACE(blend1_module_header, 10, "\n\nDegenerate spring curve. Too complex for mitreing.");
+  site.fail(BL_MITRE_TOO_CMPLX);
+}
+
+void refuse_mated_spring(mitre_site const& site, COEDGE const* spring) {
+  if (!spring->partner() || !find_expblend_attrib(spring->partner()->face())) return;
+  TRACE(blend1_module_header, 10, "\nMating blend surface all along one coedge. Too complex for mitreing.");
+  site.fail(BL_MITRE_AWRY);
+}
+
+bool both_tangent(mitre_site const& site, mitre_side const& side) {
+  return std::ranges::all_of(mitre_roles, [&](mitre_role role) {
+    FACE const* face = site.blends[version_at_least(14, 0, 0) ? role : this_blend].face;
+    ATTRIB_EXPBLEND const* marker = find_expblend_attrib(face);
+    return marker && marker->imp_blend() &&
+           marker->imp_blend()->continuity(side_of(site.section_left(role, side))) >= slope_continuous;
+  });
+}
+
+COEDGE* neighbour_at_vertex(COEDGE const* coedge, bool arriving) {
+  return arriving ? coedge->next() : coedge->previous();
+}
+
+// Walks round the vertex, away from the blended edge, to the face on which the spring lies.
+COEDGE const* coedge_on_support(mitre_site const& site, mitre_role role, mitre_flank const& flank) {
+  FACE const* support = find_support_face(flank.spring, site.blended_edge(role));
+  COEDGE const* coedge = flank.edge_coedge;
+  for (auto steps = coedges_leaving(site.vertex).size(); support && coedge && coedge->face() != support; --steps) {
+    coedge = neighbour_at_vertex(coedge, flank.corner_at_start)->partner();
+    if (coedge == flank.edge_coedge || steps == 0) return flank.edge_coedge;
+  }
+  return coedge;
+}
+
+}  // namespace
+
+bool classify_mitre_vertex(mitre_site& site, segend* this_segend, segend* other_segend) {
+  site.vertex = this_segend->blend_vertex;
+  site.convex = bl_edge_mid_cvx(this_segend->blend_edge);
+  if (bl_edge_mid_cvx(other_segend->blend_edge) != site.convex) bl_sys_error(BL_NO_MITRE_MIXED, site.vertex);
+  site.body_box = get_body_box(get_owning_body(this_segend->blend_edge));
+  read_blend(site, this_blend, this_segend);
+  read_blend(site, other_blend, other_segend);
+  find_shared_faces(site);
+
+  mitre_side &left = site.left, &right = site.right;
+  for (mitre_side* side : {&left, &right}) {
+    if (!intercepts_mitre_compatible(site.intercept_of(this_blend, *side), site.intercept_of(other_blend, *side),
+                                     site.convex, side->same_face)) {
+      return false;
+    }
+    classify_lateral_edge(*side, site.convex);
+  }
+  bool const mixed = !left.same_face && !right.same_face && left.same_cvxty != right.same_cvxty;
+  site.smooth_lateral = mixed && version_at_least(11, 0, 0) && (left.lateral_smooth || right.lateral_smooth);
+  site.four_edge_mixed = mixed && !site.smooth_lateral;
+  TRACE_ITEMS(blend1_module_header, 30, "\nthis_fwd ", site.blends[this_blend].forward, " other_fwd ",
+              site.blends[other_blend].forward, "\nbl_convex ", site.convex, "\nsame_left ", left.same_face,
+              " same_right ", right.same_face, "\nsame_left_cvxty ", left.same_cvxty, " same_right_cvxty ",
+              right.same_cvxty, "\nfour_edge_mixed ", site.four_edge_mixed);
+  return true;
+}
+
+void classify_mitre_sheets(mitre_site& site) {
+  mitre_side &left = site.left, &right = site.right;
+  if (!site.four_edge_mixed) {
+    site.mitre_surface =
+        find_bl_mitre_surface(left.flanks[this_blend].edge_coedge, left.flanks[other_blend].edge_coedge);
+  }
+  for (mitre_role const role : mitre_roles) {
+    for (mitre_side* side : {&left, &right}) find_spring(site, role, side->flanks[role]);
+    mitred_blend& blend = site.blends[role];
+    blend.surf = blend.face->geometry()->trans_surface(NULL_REF, blend.face->sense());
+    TRACE_ITEMS(blend1_module_header, 30, role == this_blend ? "\nthis" : "\nother",
+                " blend face :", shown(bl_debug_face, blend.face, 3));
+  }
+  if (!version_at_least(14, 0, 0)) {
+    for (mitre_side const* side : {&left, &right}) refuse_mated_spring(site, side->flanks[this_blend].spring);
+  }
+  if (left.same_face || right.same_face) {
+    left.tangent = both_tangent(site, left);
+    right.tangent = both_tangent(site, right);
+    if (!version_at_least(14, 0, 0)) left.tangent = right.tangent = left.tangent && right.tangent;
+  }
+  site.cone_case = cone_special_case(site.blends[this_blend].surf.get(), site.blends[other_blend].surf.get());
+}
+
+bool one_intervening_edge(mitre_site const& site, mitre_side const& side) {
+  auto const adjoin = [&side](COEDGE const* own, COEDGE const* other) {
+    return own && other && neighbour_at_vertex(own, side.left)->partner() == neighbour_at_vertex(other, !side.left);
+  };
+  mitre_flank const &own = side.flanks[this_blend], &other = side.flanks[other_blend];
+  return adjoin(own.edge_coedge, other.edge_coedge) ||
+         adjoin(coedge_on_support(site, this_blend, own), coedge_on_support(site, other_blend, other));
+}

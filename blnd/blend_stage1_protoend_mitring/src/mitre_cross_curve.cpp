@@ -1,0 +1,148 @@
+#include "blnd/blend_stage1_protoend_mitring/mitre_cross_curve.hpp"
+
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1_protoend_mitring/edge_positions.hpp"
+#include "blnd/blend_stage1_protoend_mitring/mitre_curves.hpp"
+#include "blnd/blend_stage1_protoend_mitring/mitre_edge_utilities.hpp"
+#include "blnd/blend_stage1_protoend_mitring/mitre_site.hpp"
+#include "blnd/blend_stage1_protoend_mitring/sheet_corner_moves.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/geometry/pcurve.hpp"
+
+namespace {
+
+constexpr double old_vertex_tolerances = 3.0;
+
+// That of the capping curve if there is one, else of the lateral edge.
+QELunit_vector direction_at_lateral_edge(mitre_side const& side) {
+  tolerant_surf_surf_int const* capping = side.flanks[opposite(side.nearer)].tsi.get();
+  if (version_at_least(15, 0, 0) && capping && capping->get_intersection()->cur) {
+    QELunit_vector const along = capping->get_intersection()->cur->point_direction(side.pos);
+    return side.nearer == this_blend ? -along : along;
+  }
+  std::unique_ptr<curve> const lateral = side.lateral_coedge()->oriented_curve();
+  return lateral ? lateral->point_direction(side.pos) : null_unitvec;
+}
+
+std::unique_ptr<curve> spring_curve_of(mitre_flank const& flank) {
+  if (!flank.spring) return nullptr;
+  if (flank.use_support) return find_support_spring(flank.spring, flank.corner_at_start);
+  CURVE const* own = flank.spring->edge()->geometry();
+  return own ? own->equation().make_copy() : nullptr;
+}
+
+mitre_curve_end end_of(mitre_side const& side) {
+  return {
+      .pos = side.pos, .dir = {}, .tol = side.tol, .known = side.known, .univex = side.same_face || side.same_cvxty};
+}
+
+// Where the blends are tangent to a shared face the mitre surface would hide the terminator.
+bool cuts_by_mitre_surface(mitre_site const& site) {
+  mitre_side const &left = site.left, &right = site.right;
+  return left.known && right.known && !site.cone_case && site.mitre_surface &&
+         !site.blends[other_blend].surf->parametric() &&
+         (!(left.same_face || right.same_face) || !(left.tangent || right.tangent));
+}
+
+surf_surf_list trace_cross_curve(mitre_site& site) {
+  mitre_side &left = site.left, &right = site.right;
+  bool const both_known = left.known && right.known, by_mitre_surface = cuts_by_mitre_surface(site);
+  mitre_side const& open_side = (both_known ? left.same_face : !left.known) ? left : right;
+  if (both_known) {
+    TRACE(blend1_module_header, 30, "\nBoth positions at the ends of the cross curve are known.");
+  } else {
+    TRACE(blend1_module_header, 30, "\nPosition on %s of cross curve is known.", open_side.left ? "right" : "left");
+  }
+
+  mitre_curve_request request;
+  request.start = end_of(right);
+  request.end = end_of(left);
+  if (both_known && !site.cone_case) {
+    request.start.dir = request.end.dir = normalise(left.pos - right.pos);
+  } else if (mitre_side const& known_side = open_side.left ? right : left; known_side.known) {
+    (known_side.left ? request.end : request.start).dir = direction_at_lateral_edge(known_side);
+  }
+  std::unique_ptr<curve> const this_spring = spring_curve_of(open_side.flanks[this_blend]);
+  std::unique_ptr<curve> const other_spring = spring_curve_of(open_side.flanks[other_blend]);
+  request.on_curve_1 = this_spring.get();
+  request.on_curve_2 = other_spring.get();
+  request.near_pos = site.vertex->position();
+  request.box = site.body_box;
+  request.n_curves = site.four_edge_mixed ? 2 : 1;
+  if (!version_at_least(12, 0, 2) && is_TVERTEX(site.vertex)) {
+    request.old_tol = old_vertex_tolerances * site.vertex->get_tolerance();
+  }
+  request.sense = {!by_mitre_surface && version_at_least(15, 0, 0) && left.tangent && right.tangent, site.convex};
+
+  surface const* second = by_mitre_surface ? site.mitre_surface.get() : site.blends[other_blend].surf.get();
+  surf_surf_list found = new_curs_from_sur_sur_thru_pnt(site.blends[this_blend].surf.get(), second, request);
+  if (!found) TRACE(blend1_module_header, 10, "\nFailed to find a mitre cross curve.");
+  right.pos = request.start.pos;
+  left.pos = request.end.pos;
+  if (by_mitre_surface) {
+    for (surf_surf_int& record : records_of(found)) record.pcur2.reset();
+  }
+  return found;
+}
+
+bool has_usable_shape(mitre_site const& site) {
+  surf_surf_int const* first = site.cross_ssi.get();
+  if (!first || !first->next) return first != nullptr;
+  return site.four_edge_mixed && !first->next->next && first->end_term &&
+         first->end_term.get() == first->next->start_term.get();
+}
+
+void move_corner_off_lateral_edge(mitre_site const& site, mitre_side const& side) {
+  if (!side.same_cvxty || !side.move_corner) return;
+  call_move_sheet_corner(site.blends[this_blend].section, site.blends[other_blend].section,
+                         side.flanks[this_blend].spring, side.flanks[other_blend].spring, side.pos, side.left,
+                         side.nearer == this_blend);
+}
+
+void move_corners_on_shared_face(mitre_site& site, mitre_side& side) {
+  TRACE_ITEMS(blend1_module_header, 30, "\nMoving segend sheet corners on ", side.left ? "left" : "right",
+              " side of mitre to position ", side.pos);
+  for (mitre_role const role : mitre_roles) {
+    mitre_flank& flank = side.flanks[role];
+    flank.cap_pos = side.pos;
+    if (flank.use_support) continue;
+    move_sheet_corner(site.blends[role].section, flank.corner_at_start, site.section_left(role, side), side.pos,
+                      site.shrunk_face, site.unhandled);
+  }
+}
+
+void move_corners(mitre_site& site) {
+  if (mitre_corners_move_late()) {
+    move_corner_off_lateral_edge(site, site.right);
+    move_corner_off_lateral_edge(site, site.left);
+  }
+  if (site.left.same_face) {
+    move_corners_on_shared_face(site, site.left);
+  } else if (site.right.same_face) {
+    move_corners_on_shared_face(site, site.right);
+  }
+}
+
+bool all_have_curves(surf_surf_list const& list) {
+  for (surf_surf_int const& record : records_of(list)) {
+    if (!record.cur || record.cur->undefined()) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+bool find_mitre_cross_curve(mitre_site& site) {
+  site.cross_ssi = trace_cross_curve(site);
+  if (has_usable_shape(site)) {
+    TRACE(blend1_module_header, 30, "\nCross curve found :");
+    move_corners(site);
+    if (all_have_curves(site.cross_ssi)) {
+      TRACE_ITEMS(blend1_module_header, 30, "\nCross curve OK :\n", *site.cross_ssi->cur);
+      return true;
+    }
+  }
+  TRACE(blend1_module_header, 20, "\nFailed to find mitre cross curve.");
+  return false;
+}

@@ -1,0 +1,172 @@
+#include "blnd/blend_stage1_protoend_mitring/shared_face_positions.hpp"
+
+#include <optional>
+
+#include "blnd/blend_attrib/spring_markers.hpp"
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1_geom/point_cur_tests.hpp"
+#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_protoend_capping/capping_curves.hpp"
+#include "blnd/blend_stage1_protoend_mitring/mitre_edge_utilities.hpp"
+#include "blnd/blend_stage1_protoend_mitring/mitre_site.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/topology/boxes.hpp"
+
+namespace {
+
+constexpr double line_reach = 10.0;  // In sizes of the body.
+
+// A coedge of a spring, with the curve that stands for it.
+class spring_stretch {
+ public:
+  spring_stretch(mitre_flank const& flank, COEDGE* coedge) : flank_(flank), coedge_(coedge) {
+    if (flank.use_support && coedge == flank.spring)
+      support_spring_ = find_support_spring(coedge, flank.corner_at_start);
+  }
+
+  bool on_support() const { return flank_.use_support; }
+  EDGE const* edge() const { return coedge_->edge(); }
+  QELposition const& corner() const { return flank_.corner()->position(); }
+
+  curve const* path() const {
+    if (on_support()) return support_spring_.get();
+    return edge()->geometry() ? &edge()->geometry()->equation() : nullptr;
+  }
+
+  pcurve const* lateral_pcurve() const {
+    ATTRIB_SPRING const* marker = on_support() ? nullptr : find_spring_attrib(edge());
+    return marker ? marker->lateral_pcur() : nullptr;
+  }
+
+  bool holds(QELposition const& point, double t) const {
+    if (on_support()) return path()->test_point_tol(point);
+    QELinterval const range = edge()->curve_range();
+    return range >> reduce_to_range(range, path()->natural_period(), t);
+  }
+
+ private:
+  mitre_flank const& flank_;
+  COEDGE* coedge_;
+  std::unique_ptr<curve> support_spring_;
+};
+
+COEDGE* neighbour_on_spring(COEDGE const* coedge) {
+  for (COEDGE* neighbour : {coedge->previous(), coedge->next()}) {
+    if (segment_kinds::runs_along(find_seg_attrib(neighbour))) return neighbour;
+  }
+  return nullptr;
+}
+
+class spring_crossing_search {
+ public:
+  spring_crossing_search(mitre_flank& own, mitre_flank& other, QELposition const& vertex_pos, surface const* gate)
+      : own_(own), other_(other), vertex_pos_(vertex_pos), gate_(gate) {}
+
+  std::optional<QELposition> within_springs() {
+    COEDGE *const own_next = neighbour_on_spring(own_.spring), *const other_next = neighbour_on_spring(other_.spring);
+    std::pair<COEDGE*, COEDGE*> const pairs[] = {
+        {own_.spring, other_.spring}, {own_next, other_.spring}, {own_.spring, other_next}, {own_next, other_next}};
+    std::optional<QELposition> fallback;
+    for (auto const& [own, other] : pairs) {
+      if (!own || !other) continue;
+      std::optional<QELposition> outside;
+      if (auto const found = cross_within(spring_stretch(own_, own), spring_stretch(other_, other), outside)) {
+        return step_to(own_, own) && step_to(other_, other) ? found : std::nullopt;
+      }
+      if (own == own_.spring && other == other_.spring) fallback = outside;
+    }
+    return fallback;
+  }
+
+  std::optional<QELposition> anywhere() const {
+    spring_stretch const a(own_, own_.spring), b(other_, other_.spring);
+    if (!a.path() || !b.path()) return std::nullopt;
+    auto const endless = [](curve const* path) { return is_straight(path) && !path->subsetted(); };
+    QELbox box = QELbox::everywhere();
+    if (version_at_least(14, 0, 0) && (endless(a.path()) || endless(b.path()))) {
+      QELbox const body = get_body_box(get_owning_body(own_.edge_coedge));
+      QELvector const reach = line_reach * (body.high() - body.low());
+      box = QELbox(body.low() - reach, body.high() + reach);
+    }
+    QELposition at_gate;
+    if (gated() && !pos_from_cur_sur(a.path(), gate_, box, vertex_pos_, NULL_REF, NULL_REF, at_gate))
+      return std::nullopt;
+
+    curve_curve_list crossings = crossings_of(a, b, box);
+    // On a parametric face only the edges themselves have been tried.
+    if (!crossings && a.lateral_pcurve() && b.lateral_pcurve()) crossings = int_cur_cur(*a.path(), *b.path(), box);
+    std::optional<QELposition> nearest;
+    for (curve_curve_int const& crossing : records_of(crossings)) keep_nearer(nearest, crossing.int_point);
+    return nearest;
+  }
+
+ private:
+  bool gated() const { return gate_ && !own_.use_support; }
+
+  void keep_nearer(std::optional<QELposition>& held, QELposition const& point) const {
+    if (!held || distance_sq(point, vertex_pos_) < distance_sq(*held, vertex_pos_)) held = point;
+  }
+
+  // Drops the coedge at the corner when the crossing lies on the one beyond it.
+  static bool step_to(mitre_flank& flank, COEDGE* coedge) {
+    return coedge == flank.spring || delete_sheet_coedge(std::exchange(flank.spring, coedge));
+  }
+
+  std::optional<QELposition> cross_within(spring_stretch const& a, spring_stretch const& b,
+                                          std::optional<QELposition>& outside) const {
+    if (!a.path() || !b.path()) return std::nullopt;
+    QELbox box = get_edge_box(a.on_support() ? b.edge() : a.edge());
+    if (version_at_least(15, 0, 0)) box = enlarge_box(box, QELresabs);
+    double t = 0.0;
+    QELposition at_gate;
+    if (gated() && !pos_from_edge_sur(a.edge(), gate_, box, vertex_pos_, t, at_gate)) {
+      TRACE(blend1_module_header, 30, "\nFailed to find intersection.");
+      return std::nullopt;
+    }
+    std::optional<QELposition> inside;
+    curve_curve_list const crossings = crossings_of(a, b, box);
+    for (curve_curve_int const& crossing : records_of(crossings)) {
+      bool const held = a.holds(crossing.int_point, crossing.param1) && b.holds(crossing.int_point, crossing.param2);
+      keep_nearer(held ? inside : outside, crossing.int_point);
+    }
+    return inside;
+  }
+
+  curve_curve_list crossings_of(spring_stretch const& a, spring_stretch const& b, QELbox const& box) const {
+    if (a.on_support() && b.on_support()) {
+      return a.corner() == b.corner() ? std::make_unique<curve_curve_int>(nullptr, a.corner(), 0.0, 0.0) : nullptr;
+    }
+    if (!a.lateral_pcurve() || !b.lateral_pcurve()) {
+      TRACE(blend1_module_header, 30, "\nUsing cci to intersect spring curves.");
+      return int_cur_cur(*a.path(), *b.path(), box);
+    }
+    TRACE(blend1_module_header, 30, "\nUsing ccs to intersect spring curves.");
+    surface const& support = own_.edge_coedge->face()->geometry()->equation();
+    return d3_cu_cu_on_sf_int(*a.path(), a.edge()->curve_range(), a.lateral_pcurve(), *b.path(),
+                              b.edge()->curve_range(), b.lateral_pcurve(), support, support.param_range(box));
+  }
+
+  mitre_flank& own_;
+  mitre_flank& other_;
+  QELposition vertex_pos_;
+  surface const* gate_;
+};
+
+}  // namespace
+
+bool find_same_face_pos(mitre_flank& this_flank, mitre_flank& other_flank, QELposition const& vertex_pos,
+                        bool within_springs, surface const* mitre_surface, QELposition& result_pos) {
+  TRACE(blend1_module_header, 30, "\nFinding intersection of spring curves on shared face.");
+  if (mitre_surface) TRACE(blend1_module_header, 30, "\nIntersecting spring curve with mitre surface.");
+  spring_crossing_search search(this_flank, other_flank, vertex_pos, mitre_surface);
+  std::optional<QELposition> const found = within_springs ? search.within_springs() : search.anywhere();
+  if (!found) {
+    TRACE(blend1_module_header, 10, "\nFailed to find intersection. Returning FALSE.");
+    return false;
+  }
+  result_pos = *found;
+  TRACE_ITEMS(blend1_module_header, 30, "\nFound intersection at position ", result_pos);
+  return true;
+}
