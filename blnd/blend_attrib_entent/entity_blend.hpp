@@ -41,6 +41,7 @@ class ATT_BL_ENT : public ATTRIB_BLEND {
   support_entity* support_chain() const;
   // Where the blend must be trimmed or capped; null when nowhere.
   bl_earmark* earmark() const;
+  void set_earmark(bl_earmark const& earmark);
 
   // The cross coedge of the sheet from which this blend continues a face-face blend.
   COEDGE* parent() const { return parent_; }

@@ -10,7 +10,7 @@ class blend_int;
 // Cuts each end back to the contacts at which the springs leave their faces. Raises BL_INTERNAL_ERR.
 void tidy_endcaps(BODY* body, bool convex);
 
-// Removes the first face that is nothing but an end cap met from both sides, with its back face.
+// Removes the first end cap that has blend face on both sides, and so joins the two there.
 void merge_shared_endcaps(BODY* body);
 
 // Takes the two out of their loops into a ring of their own. Where that leaves a loop with nothing, a coedge of no

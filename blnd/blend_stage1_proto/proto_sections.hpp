@@ -6,6 +6,7 @@
 
 #include "blnd/blend_stage1/sections.hpp"
 
+class BODY;
 class support_entity;
 
 // One segment for each blend face, in order along the blend; none for a null or empty body. With `remote`, stretches

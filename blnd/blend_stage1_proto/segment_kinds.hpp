@@ -9,6 +9,7 @@
 #include "blnd/blend_stage1_support/support_entity.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
 #include "kernel/base/errors.hpp"
+#include "kernel/model/topology.hpp"
 
 namespace segment_kinds {
 
@@ -34,5 +35,17 @@ inline ATT_BL_SEG* segment_of(COEDGE const* coedge) {
   if (!segment) sys_error(BL_INTERNAL_ERR);
   return segment;
 }
+
+// The coedge behind this one. An edge made by a cut has four coedges, and the partner may then be the blend coedge
+// across the cut.
+inline COEDGE* back_coedge(COEDGE const* coedge) {
+  COEDGE* partner = coedge->partner();
+  return find_seg_attrib(partner) ? partner->partner()->partner() : partner;
+}
+
+inline bl_convexity convexity_of(bool convex) { return convex ? bl_convex : bl_concave; }
+
+// The walks that change a loop as they go give up after this many steps.
+inline constexpr int max_loop_steps = 1'000'000;
 
 }  // namespace segment_kinds

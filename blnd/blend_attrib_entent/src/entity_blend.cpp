@@ -19,6 +19,7 @@ ENTITY* refused(ENTITY*) { no_entity_blends(); }
 ATT_BL_ENT::ATT_BL_ENT(ENTITY* owner) : ATTRIB_BLEND(refused(owner)) {}
 support_entity* ATT_BL_ENT::support_chain() const { no_entity_blends(); }
 bl_earmark* ATT_BL_ENT::earmark() const { no_entity_blends(); }
+void ATT_BL_ENT::set_earmark(bl_earmark const&) { no_entity_blends(); }
 sheet_faces_result ATT_BL_ENT::make_sheet_faces(blend1_data&, BODY*) { no_entity_blends(); }
 bool ATT_BL_ENT::attach_ints(BODY*, BODY*) { no_entity_blends(); }
 

@@ -1,0 +1,312 @@
+#include "blnd/blend_stage1_proto/mitre_utilities.hpp"
+
+#include <algorithm>
+#include <optional>
+
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/info_attributes.hpp"
+#include "blnd/blend_stage1/geometry_requests.hpp"
+#include "blnd/blend_stage1/open_ends.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
+#include "blnd/blend_stage1_proto/intercept_finders.hpp"
+#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_protoend_mitring/biblend_supports.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/pcurve.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/intersect/curve_curve.hpp"
+#include "kernel/model/ranges.hpp"
+
+using namespace segment_kinds;
+
+namespace {
+
+// The end caps of a closed blend stand this fraction of the free gap to either side of its middle.
+constexpr double end_cap_clearance = 0.05;
+
+blend_edge* blend_edge_of(ATTRIB_BLEND* att) {
+  return att && current_blend_graph() ? current_blend_graph()->find_edge(att) : nullptr;
+}
+
+bool has_one_loop(FACE const* face) { return face->loop() && !face->loop()->next(); }
+
+// The coedge in which the contact lies, or that ends at it.
+COEDGE* locate(blend_int const* contact, FACE const* face, opt_ref<COEDGE*> after = NULL_REF) {
+  COEDGE *in = nullptr, *out = nullptr;
+  if (contact) find_blend_int_in_face(contact, face, in, out);
+  after.set(out);
+  return in;
+}
+
+COEDGE* step(COEDGE const* coedge, bool forward) { return forward ? coedge->next() : coedge->previous(); }
+
+// Whether the spring goes on as a remote one, looking across a cross edge if there is one.
+bool remote_beyond(COEDGE const* spring, bool forward) {
+  COEDGE const* neighbour = step(spring, forward);
+  if (runs_across(find_seg_attrib(neighbour))) {
+    COEDGE const* facing = neighbour->partner();
+    neighbour = step(find_seg_attrib(facing) ? facing : facing->partner()->partner(), forward);
+  }
+  ATT_BL_SEG const* segment = find_seg_attrib(neighbour);
+  return segment && segment->remote;
+}
+
+// The first and last springs of the part of a closed blend that is wanted.
+struct wanted_stretch {
+  COEDGE* first = nullptr;
+  COEDGE* last = nullptr;
+
+  explicit wanted_stretch(FACE const* face) {
+    for (LOOP const* loop : loops_of(face)) {
+      for (COEDGE* coedge : coedges_of(loop)) {
+        ATT_BL_SEG const* segment = find_seg_attrib(coedge);
+        if (!is_spring_edge(segment) || segment->remote) continue;
+        if (remote_beyond(coedge, false)) first = coedge;
+        if (remote_beyond(coedge, true)) last = coedge;
+        if (first && last) break;
+      }
+    }
+  }
+
+  ATT_BL_SEG const* cross_before() const { return cross_of(first->previous()); }
+  ATT_BL_SEG const* cross_after() const { return cross_of(last->next()); }
+
+  // Where the end caps at the start and at the end go, in the parameter of the coedges.
+  std::pair<double, double> cut_params(bool reversed, double period) const {
+    double const start = segment_of(first)->start()->par(reversed);
+    double end = segment_of(last)->end()->par(reversed);
+    if (start > end) end += period;
+
+    double centre = 0.5 * (period + start + end), width = period - (end - start);
+    if (cross_after() || cross_before()) {
+      centre = cross_after() ? nearest_periodic(cross_after()->end()->par(reversed), period, end)
+                             : nearest_periodic(cross_before()->start()->par(reversed), period, start);
+      width = period - (cross_after() ? centre - start : end - centre);
+      if (width > 0.5 * period) {
+        width = 0.5 * period;
+        centre = (cross_after() ? start : end) + width;
+      }
+    }
+    return {centre + end_cap_clearance * width, centre - end_cap_clearance * width};
+  }
+
+ private:
+  static ATT_BL_SEG const* cross_of(COEDGE const* coedge) {
+    return runs_across(find_seg_attrib(coedge)) ? find_seg_attrib(coedge) : nullptr;
+  }
+};
+
+// Of the stretch of spring in which the mitre point lies, the end away from the mitre; for a point outside the body,
+// where the spring comes back in. Null if the spring stops first.
+blend_int const* end_of_mitre_stretch(blend_int const* point, COEDGE const* found, bool at_start) {
+  ATT_BL_SEG const* segment = find_seg_attrib(found);
+  if (!segment) return nullptr;
+  if (!point->out()) return segment->cross() ? nullptr : segment->contact(at_start == starts_on_left(segment));
+
+  if (!segment->spring()) segment = find_seg_attrib(found->next());
+  if (!runs_along(segment)) return nullptr;
+  bool const forward = segment->cap() != (at_start == starts_on_left(segment));
+  for (COEDGE const* coedge = step(segment->coedge(), forward); coedge != segment->coedge();
+       coedge = step(coedge, forward)) {
+    ATT_BL_SEG const* next = find_seg_attrib(coedge);
+    if (!runs_along(next) || next->support() != segment->support()) break;
+    if (next->cap() != segment->cap()) return next->contact(!forward);
+  }
+  return nullptr;
+}
+
+bool lies_on_wanted_part(blend_int const* contact, FACE const* face) {
+  COEDGE const* found = locate(contact, face);
+  ATT_BL_SEG const* segment = find_seg_attrib(found);
+  return found && !(version_at_least(14, 0, 0) && runs_along(segment) && segment->remote);
+}
+
+// Whether the square cut starts from the start of the end cap or from its end; nothing if that cannot be told.
+std::optional<bool> cuts_from_start(ATT_BL_SEG const* cap, blend_int const* match, FACE const* face,
+                                    bl_point_curve const* spine) {
+  blend_int *start = cap->start(), *end = cap->end();
+  if (!periodic_blend(end->support())) return !on_left(end) == (match->param() > end->param());
+  if (lies_on_wanted_part(match, face)) return true;
+  if (lies_on_wanted_part(find_matching_blend_int(end, start->support(), spine), face)) return false;
+  if (!spine) return std::nullopt;
+  return !on_left(end) == (nearest_periodic(start->param(), spine->param_period(), end->param()) > end->param());
+}
+
+// The coedge at whose end the cut is to land, in the oldest versions.
+COEDGE* landing_beside(COEDGE* in, COEDGE const* out, bool from_start) {
+  ATT_BL_SEG const* arriving = segment_of(in);
+  if (!out) return arriving->cap() != from_start ? in->previous() : in;
+  ATT_BL_SEG const* leaving = segment_of(out);
+  if (from_start && !arriving->cross()) return leaving->cap() ? in->previous() : in;
+  return leaving->cross() || leaving->cap() ? in : in->next();
+}
+
+// The same, at the end of the run of like springs in which the matching contact lies.
+COEDGE* landing_at_end_of_run(COEDGE* in, ATT_BL_SEG const* cap, bool from_start) {
+  ATT_BL_SEG const* segment = find_seg_attrib(in);
+  bool const like_cap =
+      segment && segment->support() == cap->support() && segment->end()->support() == cap->end()->support();
+  bool const forward = from_start == like_cap;
+  COEDGE* last = in;
+  while (runs_along(segment)) {
+    COEDGE* next = step(last, forward);
+    ATT_BL_SEG const* onward = find_seg_attrib(next);
+    if (next == in || !runs_along(onward) || onward->cap() != segment->cap()) break;
+    blend_int const* joint = segment->contact(forward);
+    if (!segment->cap() && (!joint->boundary() || joint->at_seam())) break;
+    last = next;
+    segment = onward;
+  }
+  return forward ? last : last->previous();
+}
+
+// False when nothing more should be tried on the face.
+bool cut_end_square(COEDGE* coedge, bl_point_curve const* spine, bool convex) {
+  FACE const* face = coedge->face();
+  ATT_BL_SEG const* cap = segment_of(coedge);
+  blend_int const* match = find_matching_blend_int(cap->start(), cap->end()->support(), spine);
+  if (!match || *match == *cap->end()) return true;
+  std::optional<bool> const from_start = cuts_from_start(cap, match, face, spine);
+  if (!from_start) return false;
+
+  COEDGE* out = nullptr;
+  COEDGE* in = locate(find_matching_blend_int(cap->contact(!*from_start), cap->contact(*from_start)->support(), spine),
+                      face, out);
+  if (!in) return true;
+  COEDGE* landing =
+      version_at_least(14, 0, 0) ? landing_at_end_of_run(in, cap, *from_start) : landing_beside(in, out, *from_start);
+  blend_int* far = segment_of(landing)->end();
+  return *from_start ? split_at_blend_ints_and_delete(cap->start(), coedge->previous(), coedge, far, landing,
+                                                      landing->next(), convex)
+                     : split_at_blend_ints_and_delete(far, landing, landing->next(), cap->end(), coedge, coedge->next(),
+                                                      convex);
+}
+
+void cut_mitred_ends_square(FACE const* face, bl_point_curve const* spine, bool convex, bool start_mitred,
+                            bool end_mitred) {
+  while ((start_mitred || end_mitred) && has_one_loop(face)) {
+    std::vector<COEDGE*> const loop = coedges_of(face);
+    auto const cap = std::ranges::find_if(loop, [&](COEDGE const* coedge) {
+      ATT_BL_SEG const* segment = find_seg_attrib(coedge);
+      return is_end_cap(segment) && (starts_on_left(segment) ? start_mitred : end_mitred);
+    });
+    if (cap == loop.end()) return;
+    (starts_on_left(segment_of(*cap)) ? start_mitred : end_mitred) = false;
+    if (!cut_end_square(*cap, spine, convex)) return;
+  }
+}
+
+}  // namespace
+
+bool make_periodic_mitre_endcaps(FACE* face, bool convex, support_entity* support0, support_entity* support1,
+                                 bool start_mitred, bool end_mitred) {
+  if (!start_mitred && !end_mitred) return true;
+  wanted_stretch const wanted(face);
+  if (!wanted.first || !wanted.last) return !wanted.first && !wanted.last;
+
+  blend_int *start = segment_of(wanted.first)->start(), *end = segment_of(wanted.last)->end();
+  support_entity* other = start->support() == support0 ? support1 : support0;
+  bool const reversed = on_left(start);
+  if (reversed) std::swap(start_mitred, end_mitred);
+  bool const cut_start = start_mitred && !wanted.cross_before(), cut_end = end_mitred && !wanted.cross_after();
+
+  QELinterval range = start->support()->point_curve->param_range();
+  if (reversed) range.negate();
+  auto const [start_param, end_param] = wanted.cut_params(reversed, range.length());
+  auto const across = [&](double t) { return other->request_int(map_param_into_interval(range, t), reversed); };
+  if (cut_start) disconnect_face_atts(find_split_and_discard(face, across(start_param), start, convex));
+  if (cut_end) disconnect_face_atts(find_split_and_discard(face, end, across(end_param), convex));
+  return true;
+}
+
+void final_ghastly_mitre_hacks(FACE* face, bl_point_curve const* spine, bool convex, bool start_mitred,
+                               bool end_mitred) {
+  if (!version_at_least(15, 0, 0)) return cut_mitred_ends_square(face, spine, convex, start_mitred, end_mitred);
+  if (start_mitred) mark_delayed_sidecaps(face, spine, true);
+  if (end_mitred) mark_delayed_sidecaps(face, spine, false);
+}
+
+void mark_delayed_sidecaps(FACE* face, bl_point_curve const* spine, bool at_start) {
+  ATTRIB_EXPBLEND const* marker = find_expblend_attrib(face);
+  blend_edge const* edge = marker && has_one_loop(face) ? blend_edge_of(marker->imp_blend()) : nullptr;
+  if (!edge) return;
+  bl_bi_supports const blends(at_start ? edge->edge->start() : edge->edge->end());
+  if (!blends.defined() || blends.same_left_support() == blends.same_right_support()) return;
+  bool const left = blends.same_left_support();
+  int const index = blends.left_coed(1)->edge() == edge->edge;
+  bool const own_left_is_shared = left == blends.edge_fwd(index);
+
+  COEDGE* end_cap = nullptr;
+  blend_int *from = nullptr, *to = nullptr;
+  std::vector<ATT_BL_SEG*> side_caps;
+  for (COEDGE* coedge : coedges_of(face)) {
+    ATT_BL_SEG* segment = find_seg_attrib(coedge);
+    if (is_side_cap(segment)) side_caps.push_back(segment);
+    if (!runs_across(segment)) continue;
+    bool const closes_start = starts_on_left(segment);
+    if (segment->cap() && closes_start == at_start) end_cap = coedge;
+    (closes_start ? from : to) = segment->contact(closes_start != own_left_is_shared);
+  }
+  auto const on_shared_face = [&](ATT_BL_SEG const* cap) { return starts_on_left(cap) == own_left_is_shared; };
+  if (!end_cap || std::ranges::none_of(side_caps, on_shared_face)) return;
+
+  blend_int const* point = find_mitre_blend_int(end_cap, blends, index, left, spine, from, to);
+  if (!point || !locate(end_of_mitre_stretch(point, locate(point, face), at_start), face)) return;
+  for (ATT_BL_SEG* cap : side_caps) cap->set_delay_capping(true);
+}
+
+blend_int* find_mitre_blend_int(COEDGE* cap, bl_bi_supports const& blends, int index, bool left,
+                                bl_point_curve const* spine, blend_int* from, blend_int* to) {
+  if (!from || !to) return nullptr;
+  bi_spring_curve const own(blends, index, left), other(blends, 1 - index, left);
+  if (!own.cur || !other.cur) return nullptr;
+
+  surface const& shared = blends.side_coed(index, left)->face()->geometry()->equation();
+  std::vector<double> crossings;
+  trap_errors([&] {
+    curve_curve_list const hits = d3_cu_cu_on_sf_int(*own.cur, own.range, own.pcur.get(), *other.cur, other.range,
+                                                     other.pcur.get(), shared, shared.param_range(), QELresabs);
+    for (curve_curve_int const& hit : records_of(hits)) crossings.push_back(hit.param1);
+  });
+  if (crossings.empty()) return nullptr;
+
+  ATT_BL_SEG const* segment = segment_of(cap);
+  bool const at_start = starts_on_left(segment);
+  blend_int* far_corner = segment->contact(at_start == (left == blends.edge_fwd(index)));
+  blend_int const* target = find_matching_blend_int(far_corner, from->support(), spine);
+  if (!target) return nullptr;
+
+  if (!at_start) std::ranges::reverse(crossings);
+  blend_int* best = nullptr;
+  for (double t : crossings) {
+    blend_int* contact = from->support()->request_int(t);
+    if (!contact || !contact->between(from, to, false)) continue;
+    if (!best || distance(contact->point(), target->point()) < distance(best->point(), target->point())) best = contact;
+  }
+  return best;
+}
+
+bi_spring_curve::bi_spring_curve(bl_bi_supports const& blends, int index, bool left) {
+  ATTRIB_FFBLEND* att = blends.att(index);
+  blend_edge const* edge = blend_edge_of(att);
+  if (!edge) return;
+  ENTITY_LIST const& atts = *current_blend_graph()->all_imp_atts();
+  geom = make_ffblend_geometry(att, open_extrem(edge->edge, true, atts), open_extrem(edge->edge, false, atts), nullptr,
+                               nullptr);
+  bool const own_left = blends.edge_fwd(index) == left;
+  if (!geom || !geom->spring(own_left).is_curve()) return;
+
+  point_cur const& spring = geom->spring(own_left);
+  range = spring.range();
+  cur = copy_curve(spring.cur());
+  pcur = copy_pcurve(spring.other_pcur());
+  if (!own_left) return;
+  range.negate();
+  if (cur) cur->negate();
+  if (pcur) pcur->negate();
+}
+
+bi_spring_curve::~bi_spring_curve() = default;

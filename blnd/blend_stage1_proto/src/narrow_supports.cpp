@@ -1,0 +1,174 @@
+#include "blnd/blend_stage1_proto/narrow_supports.hpp"
+
+#include <algorithm>
+
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/support_stack.hpp"
+#include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_stage1/vertex_walks.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_proto/roll_on_regions.hpp"
+#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_proto/spring_edge_map.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/model/ranges.hpp"
+
+using namespace segment_kinds;
+
+namespace {
+
+constexpr int both_ends = 2;
+
+bool is_single(blend_edge const* edge) { return !edge->prev && !edge->next; }
+
+bool is_blended(COEDGE const* coedge) { return find_ffblend_attrib(coedge->edge()) != nullptr; }
+
+bool may_be_replaced(ATTRIB_FFBLEND const* att, blend_edge const* edge) {
+  if (!version_at_least(13, 0, 0) || !edge || !att->ent_ent_blend_implemented() || !att->support_stack()) return false;
+  for (bool at_end : {false, true}) {
+    if (edge->start_special_endcap(at_end) || edge->start_cond_actual(at_end) == bl_end_vertex_blend) return false;
+  }
+  return version_at_least(15, 0, 0) || !var_blend_sequence(edge->seq);
+}
+
+ATT_BL_ENT_ENT* make_replacement(ATTRIB_FFBLEND* att, FACE* proto_face, blend_edge* edge, support_entity const* narrow,
+                                 QELinterval const& range) {
+  double t = 0.0;
+  if (!bl_suggest_rollon_entity_search_param(proto_face, range, t)) return nullptr;
+  ATT_BL_ENT_ENT* candidate = att->make_ent_ent_blend(t);
+  if (!candidate || bl_valid_rollon_attribute(edge, narrow, candidate)) return candidate;
+  candidate->lose();
+  return nullptr;
+}
+
+bool touches_support(blend_int const* contact) {
+  return (version_at_least(14, 0, 0) && contact->boundary()) || in_or_on(contact->global_before()) ||
+         in_or_on(contact->global_after());
+}
+
+// Whether the edge at which the spring leaves its face leads to that end of the blended edge.
+bool leads_to_end(ATT_BL_SEG const* spring, EDGE const* edge, bool at_start) {
+  bool const left = on_left(spring->end());
+  COEDGE const* beside = side_coedge(edge, left);
+  COEDGE const* wing = at_start == left ? beside->previous() : beside->next();
+  if (!wing || is_blended(wing)) return false;
+
+  bool const at_segment_end = at_start == left;
+  COEDGE* crossed = spring->contact(at_segment_end)->capping_coed(at_segment_end);
+  if (crossed && !at_segment_end) crossed = crossed->partner();
+  return crossed && bl_edge_incident_on_vertex(at_start ? edge->start() : edge->end(), crossed);
+}
+
+}  // namespace
+
+void bl_spring_imprint_chain::append(ATT_BL_SEG const* segment) {
+  QELinterval range;
+  if (segment->start()) range |= segment->start()->param();
+  if (segment->coedge()) range |= segment->end()->param();
+  imprints.push_back({range, segment});
+}
+
+bool bl_spring_imprint_chain::disjoint(bl_spring_imprint_chain const& other) const {
+  auto const overlaps_other = [&](imprint const& own) {
+    return std::ranges::any_of(other.imprints, [&](imprint const& facing) { return own.range && facing.range; });
+  };
+  return !other.empty() && std::ranges::none_of(imprints, overlaps_other);
+}
+
+int bl_spring_imprint_chain::is_spurious(blend_edge const* edge) const {
+  int most = 0;
+  for (auto const& [range, segment] : imprints) {
+    if (!segment->coedge()) return both_ends;
+    most = std::max(most, leads_to_end(segment, edge->edge, true) + leads_to_end(segment, edge->edge, false));
+  }
+  return most;
+}
+
+bool narrow_support_blend(ATTRIB_FFBLEND* att, FACE* proto_face, bool skip, ATT_BL_ENT_ENT*& replacement) {
+  if (!att || !proto_face) return false;
+  replacement = nullptr;
+  blend_graph const* graph = current_blend_graph();
+  blend_edge* edge = graph && att->blended_edge() ? graph->find_edge(att->blended_edge()) : nullptr;
+  if (skip || !may_be_replaced(att, edge)) return false;
+
+  support_entity* narrow = nullptr;
+  QELinterval range;
+  if (bl_blend_with_narrow_support(proto_face, edge, narrow, range)) {
+    att->support_stack()->set_narrow_support(narrow, range);
+  }
+
+  bl_ffblend_rollon_info const region = bl_complete_rollon_blend_region(att, edge, narrow);
+  if (ATT_BL_ENT_ENT* suggested = region.suggestion(blend_int_marker::marked)) {
+    if (narrow || att->attempt_count() > 0) replacement = suggested;
+    return replacement != nullptr;
+  }
+  if (!narrow || !region.can_rollon()) return false;
+  replacement = make_replacement(att, proto_face, edge, narrow, range);
+  return true;
+}
+
+bool bl_blend_with_narrow_support(FACE* proto_face, blend_edge* edge, support_entity*& narrow, QELinterval& range) {
+  narrow = nullptr;
+  support_entity* left = find_ffblend_attrib(edge->edge)->support_stack()->supports();
+  support_entity* right = left->next();
+  COEDGE const* coedge = side_coedge(edge->edge, true);
+  if (coedge->face() != left->entity || coedge->partner()->face() != right->entity) return false;
+
+  bl_spring_imprint_chain left_touches = bl_find_spring_imprints(proto_face, left);
+  bl_spring_imprint_chain right_touches = bl_find_spring_imprints(proto_face, right);
+  // Springs that touch their supports at different places cannot both belong to this edge.
+  if (!is_single(edge) && !left_touches.empty() && left_touches.disjoint(right_touches)) {
+    int const balance = left_touches.is_spurious(edge) - right_touches.is_spurious(edge);
+    if (balance != 0) (balance > 0 ? right_touches : left_touches).imprints.clear();
+  }
+  if (left_touches.empty() == right_touches.empty()) return false;
+
+  narrow = left_touches.empty() ? left : right;
+  range = (left_touches.empty() ? right_touches : left_touches).imprints.front().range;
+  return true;
+}
+
+bl_spring_imprint_chain bl_find_spring_imprints(FACE const* proto_face, support_entity const* support) {
+  bl_spring_imprint_chain chain;
+  for (LOOP const* loop : loops_of(proto_face)) {
+    if (!loop->start() || !loop->start()->next()) return {};
+    for (COEDGE const* coedge : coedges_of(loop)) {
+      ATT_BL_SEG const* segment = segment_of(coedge);
+      if (segment->end()->support() != support) continue;
+      if (is_spring_edge(segment)) {
+        chain.append(segment);
+      } else if (!is_spring_edge(find_seg_attrib(coedge->next()))) {
+        ATT_BL_SEG const* at_vertex = find_seg_attrib(coedge->end());
+        if (at_vertex && touches_support(at_vertex->start())) chain.append(at_vertex);
+      }
+    }
+  }
+  return chain;
+}
+
+bool bl_edge_incident_on_vertex(VERTEX const* vertex, COEDGE* coedge) {
+  COEDGE* at = coedge;
+  for (int step = 0; step < max_loop_steps; ++step) {
+    if (at->end() == vertex) return true;
+    COEDGE const* side = at->next();
+    if (!bl_edge_param_smooth(side->edge(), edge_param_at_start(side)) || !side->partner()) return false;
+    COEDGE* onward = side->partner()->next();
+    if (!same_dir(at, onward) || onward == coedge) return false;
+    at = onward;
+  }
+  sys_error(BL_INTERNAL_ERR);
+}
+
+bool bl_valid_rollon_attribute(blend_edge* edge, support_entity const* narrow, ATT_BL_ENT_ENT const* candidate) {
+  ATTRIB_FFBLEND const* att = find_ffblend_attrib(edge->edge);
+  auto const entity_on = [](support_entity const* chain, bool left) { return (left ? chain : chain->next())->entity; };
+  bool const left = narrow->entity == att->left_face();
+  if (entity_on(candidate->support_chain(), !left) != entity_on(att->support_stack()->supports(), !left)) return false;
+
+  COEDGE const* coedge = side_coedge(edge->edge, left);
+  if (!is_single(edge) && (is_blended(coedge->previous()) || is_blended(coedge->next()))) return true;
+  ENTITY* substitute = entity_on(candidate->support_chain(), left);
+  return is_FACE(substitute) || (is_EDGE(substitute) && !bl_edge_mid_smooth(static_cast<EDGE*>(substitute)));
+}

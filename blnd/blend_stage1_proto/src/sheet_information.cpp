@@ -1,0 +1,360 @@
+#include "blnd/blend_stage1_proto/sheet_information.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/sheet_markers.hpp"
+#include "blnd/blend_attrib/spring_markers.hpp"
+#include "blnd/blend_stage1/vertex_walks.hpp"
+#include "blnd/blend_stage1_imprint/face_contact.hpp"
+#include "blnd/blend_stage1_proto/blend_surface_queries.hpp"
+#include "blnd/blend_stage1_proto/proto_options.hpp"
+#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_proto/sheet_vertices.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
+#include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
+#include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+using namespace segment_kinds;
+
+namespace {
+
+constexpr double unreachable_distance = 1.0e10;
+// Two distances that differ by less than this fraction of their mean do not tell the ends apart.
+constexpr double nearly_equal_fraction = 0.2;
+// Squared sines.
+constexpr double nearly_parallel = 0.03;
+constexpr double nearly_square = 0.75;
+
+bool springs_keep_to_edge(FACE const* face, EDGE const* edge) {
+  auto const elsewhere = [&](COEDGE const* coedge) { return coedge && coedge->edge() != edge; };
+  return std::ranges::none_of(coedges_of(face), [&](COEDGE const* coedge) {
+    ATT_BL_SEG const* segment = find_seg_attrib(coedge);
+    return is_spring_edge(segment) && (elsewhere(segment->start_seq_coed()) || elsewhere(segment->end_seq_coed()));
+  });
+}
+
+VERTEX* shared_vertex(COEDGE const* a, COEDGE const* b) {
+  for (VERTEX* vertex : {a->start(), a->end()}) {
+    if (vertex == b->start() || vertex == b->end()) return vertex;
+  }
+  return nullptr;
+}
+
+QELunit_vector tangent_at(EDGE const* edge, VERTEX const* vertex) {
+  return vertex == edge->start() ? edge_start_dir(edge) : edge_end_dir(edge);
+}
+
+// At a vertex of four edges, the one that is neither blended nor crossed by a spring, if it parts the two faces beyond.
+EDGE const* edge_opposite(VERTEX const* vertex, EDGE const* blended, COEDGE const* a, COEDGE const* b) {
+  std::vector<EDGE*> edges = edges_around(vertex);
+  if (edges.size() != 4 || !a->partner() || !b->partner() || !a->loop() || !b->loop()) return nullptr;
+  std::erase_if(edges, [&](EDGE const* edge) { return edge == blended || edge == a->edge() || edge == b->edge(); });
+  if (edges.size() != 1) return nullptr;
+
+  COEDGE const* coedge = edges.front()->coedge();
+  if (!edges.front()->geometry() || !coedge || !coedge->partner()) return nullptr;
+  LOOP const *one = coedge->loop(), *other = coedge->partner()->loop();
+  LOOP const *beyond_a = a->partner()->loop(), *beyond_b = b->partner()->loop();
+  bool const parts_them = (one == beyond_a && other == beyond_b) || (one == beyond_b && other == beyond_a);
+  return one && other && parts_them ? edges.front() : nullptr;
+}
+
+// The end whose edge goes straight on through the vertex, when the other's meets that line squarely.
+cap_preferred_end end_preferred_by_corner(EDGE const* blended, COEDGE const* from, COEDGE const* to) {
+  VERTEX const* vertex = shared_vertex(from, to);
+  if (!vertex || (vertex != blended->start() && vertex != blended->end())) return cap_prefer_neither;
+  EDGE const* opposite = edge_opposite(vertex, blended, from, to);
+  if (!opposite) return cap_prefer_neither;
+
+  QELunit_vector const direction = tangent_at(opposite, vertex);
+  double const from_sine = (tangent_at(from->edge(), vertex) * direction).len_sq();
+  double const to_sine = (tangent_at(to->edge(), vertex) * direction).len_sq();
+  if (from_sine < nearly_parallel && to_sine > nearly_square) return cap_prefer_end;
+  if (to_sine < nearly_parallel && from_sine > nearly_square) return cap_prefer_start;
+  return cap_prefer_neither;
+}
+
+// The end that is much the nearer to the blended edge, going along the boundaries of the supports.
+cap_preferred_end end_preferred_by_loops(EDGE const* blended, intercept const& from, intercept const& to,
+                                         bool at_start) {
+  COEDGE const* beside = side_coedge(blended, at_start);
+  if (!beside || !from.coedge() || !to.coedge()) return cap_prefer_neither;
+  double const from_distance = loop_distance(from.pos, from.coedge(), beside, at_start);
+  double const to_distance = loop_distance(to.pos, to.coedge(), beside->partner(), !at_start);
+  if (to_distance > much_further * from_distance) return cap_prefer_start;
+  if (from_distance > much_further * to_distance) return cap_prefer_end;
+
+  double const mean = 0.5 * (from_distance + to_distance);
+  bool const undecided = mean > QELresabs && std::fabs(from_distance - to_distance) < nearly_equal_fraction * mean;
+  if (!undecided || !version_at_least(15, 0, 0)) return cap_prefer_neither;
+  return end_preferred_by_corner(blended, from.coedge(), to.coedge());
+}
+
+// The end that lies further in along the blend.
+cap_preferred_end end_preferred_by_parameter(ATT_BL_SEG const* cap) {
+  double from = cap->start()->param();
+  double const to = cap->end()->param();
+  if (periodic_blend(cap->support())) from = nearest_periodic(from, cap->support()->point_curve->param_period(), to);
+  return (from < to) == starts_on_left(cap) ? cap_prefer_end : cap_prefer_start;
+}
+
+struct side_cap_end {
+  intercept incpt;
+  cap_start_node::endcap_nature nature = cap_start_node::no_endcap;
+  bool attempted = false;
+};
+
+bool next_cross_is_lost(COEDGE const* from, bool forward) {
+  std::vector<COEDGE*> ring = ring_of(from);
+  if (!forward) std::ranges::reverse(ring);
+  for (COEDGE const* coedge : ring) {
+    if (ATT_BL_SEG const* segment = find_seg_attrib(coedge); runs_across(segment)) return segment->lose_flag;
+  }
+  return false;
+}
+
+intercept side_cap_intercept(blend_int* contact, bool at_end) {
+  if (blend_int_face const* on_face = as_face_contact(contact)) return make_incpt(on_face, at_end);
+  intercept result;
+  contact->make_intercept(result, !at_end, false, true, true);
+  return result;
+}
+
+// Where a remote stretch begins or ends, the cap may turn out to be one across the end of the blend.
+side_cap_end describe_side_cap_end(ATT_BL_SEG const* cap, bool at_end) {
+  side_cap_end end{side_cap_intercept(cap->contact(at_end), at_end)};
+  end.attempted = cap->delay_capping();
+  if (cap->delay_capping() || !cap->remote) return end;
+
+  COEDGE const* coedge = cap->coedge();
+  ATT_BL_SEG const* neighbour = find_seg_attrib(at_end ? coedge->next() : coedge->previous());
+  if (!neighbour || (neighbour->remote && !neighbour->lose_flag)) return end;
+  if (next_cross_is_lost(coedge, !at_end)) {
+    end.nature = cap_start_node::definite_endcap;
+  } else {
+    end.nature = cap_start_node::possible_endcap;
+    end.attempted = next_cross_is_lost(coedge, at_end);
+  }
+  return end;
+}
+
+// False when there are none, or those that there are do not count.
+bool record_crossed_edges(VERTEX* vertex, face_face_int const& crossing, COEDGE* key_coedge) {
+  if (!crossing.entering) return false;
+  auto const runs_along_coedge = [&](bool entering) {
+    if (version_at_least(16, 0, 0) || crossing.tang == tang_cross) return false;
+    return (entering == (crossing.tang == tang_with) ? crossing.before : crossing.after) == cont_on;
+  };
+  bool recorded = false;
+  for (bool entering : {true, false}) {
+    COEDGE* coedge = entering ? crossing.entering : crossing.leaving;
+    if (!coedge || runs_along_coedge(entering)) continue;
+    add_adjedge_att(vertex, coedge->edge(), entering ? crossing.entering_param : crossing.leaving_param, coedge,
+                    key_coedge);
+    recorded = true;
+  }
+  return recorded;
+}
+
+void record_face(VERTEX* vertex, blend_int const* contact, FACE* face, COEDGE* key_coedge) {
+  for (ATTRIB_ADJFACE const* record : attribs_of<ATTRIB_ADJFACE>(vertex)) {
+    if (record->face() == face) return;
+  }
+  bl_par_info where;
+  if (face->geometry()->equation().parametric()) where = contact->support()->param(contact->point(), contact->param());
+  new ATTRIB_ADJFACE(vertex, face,
+                     opt_ref<QELpar_pos const>::from_pointer(where.kind == bl_par_face ? &where.uv : nullptr),
+                     key_coedge);
+}
+
+bool same_adjedge(ATTRIB_ADJEDGE const* record, VERTEX const* vertex, EDGE const* edge, COEDGE const* coedge,
+                  COEDGE const* key_coedge) {
+  if (coedge && record->coedge()) {
+    if (key_coedge && record->key_coedge()) {
+      return coedge == record->coedge() && key_coedge->edge() == record->key_coedge()->edge();
+    }
+    if (is_TEDGE(edge) || is_TVERTEX(vertex)) return coedge == record->coedge();
+  }
+  return edge == record->edge();
+}
+
+bool all_contacts_at(blend_int const* contact) {
+  return std::ranges::all_of(contact->support()->contacts(),
+                             [&](blend_int const* other) { return same_point(other->point(), contact->point()); });
+}
+
+}  // namespace
+
+void munge_attributes(FACE* face, ffsegment* segment, COEDGE* start_rel_coedge, COEDGE* end_rel_coedge,
+                      bl_end_condition start_cond, bl_end_condition end_cond, ENTITY_LIST& del_list) {
+  ATTRIB_FFBLEND const* blend = segment->ffbl_attrib;
+  EDGE* edge = blend->blended_edge();
+  bool const keyed = edge && version_at_least(14, 0, 0) && springs_keep_to_edge(face, edge);
+
+  for (COEDGE const* coedge : coedges_of(face)) {
+    ATT_BL_SEG const* own = find_seg_attrib(coedge);
+    if (!own) continue;
+    if (is_end_cap(own)) {
+      attach_endcap_atts(own, edge, segment, start_rel_coedge, end_rel_coedge, start_cond, end_cond, false);
+    } else if (own->cross()) {
+      attach_cross_atts(own, edge, segment, start_rel_coedge, end_rel_coedge);
+    } else if (own->cap()) {
+      attach_sidecap_atts(own, remote_ints.on(), blend->convex());
+    } else {
+      attach_spring_atts(own, segment, del_list);
+    }
+
+    if (ATT_BL_SEG const* next = find_seg_attrib(coedge->next()); is_pointy_corner(own, next)) {
+      attach_pointy_atts(coedge->end(), own, next, edge);
+    } else {
+      attach_vertex_atts(coedge->end(), blend, keyed ? side_coedge(edge, on_left(own->end())) : nullptr);
+    }
+  }
+}
+
+void attach_cross_atts(ATT_BL_SEG const* cross, EDGE* blended_edge, ffsegment* segment, COEDGE* start_rel_coedge,
+                       COEDGE* end_rel_coedge) {
+  bool const at_start = starts_on_left(cross);
+  if (cross->lose_flag || (segment && (at_start ? segment->prev : segment->next))) return;
+
+  COEDGE* related = at_start ? start_rel_coedge : end_rel_coedge;
+  if (!related && blended_edge) related = side_coedge(blended_edge, at_start);
+  EDGE* edge = cross->coedge()->edge();
+  if (!related || find_xedge_attrib(edge, related)) return;
+
+  auto* marker = new ATTRIB_XEDGE(edge, related);
+  if (segment && segment->section(at_start)) marker->set_rem_xcur(segment->section(at_start)->rem_cross_cur);
+  bl_check_vertices_consistent(edge);
+}
+
+bool attach_endcap_atts(ATT_BL_SEG const* cap, EDGE* blended_edge, ffsegment* segment, COEDGE* start_rel_coedge,
+                        COEDGE* end_rel_coedge, bl_end_condition start_cond, bl_end_condition end_cond, bool force) {
+  bool const at_start = starts_on_left(cap);
+  if (!force && (at_start ? start_cond : end_cond) != bl_end_open) {
+    attach_cross_atts(cap, blended_edge, segment, start_rel_coedge, end_rel_coedge);
+    return true;
+  }
+
+  intercept from, to;
+  if (version_at_least(14, 0, 0)) {
+    cap->start()->make_intercept(from, true, false, true, true);
+    cap->end()->make_intercept(to, false, false, true, true);
+  } else if (as_face_contact(cap->start()) && as_face_contact(cap->end())) {
+    from = make_incpt(as_face_contact(cap->start()), false);
+    to = make_incpt(as_face_contact(cap->end()), true);
+  } else {
+    return false;
+  }
+
+  cap_preferred_end preferred =
+      blended_edge ? end_preferred_by_loops(blended_edge, from, to, at_start) : cap_prefer_neither;
+  if (preferred == cap_prefer_neither) preferred = end_preferred_by_parameter(cap);
+  if (cap->coedge()->sense() == REVERSED) {
+    preferred = preferred == cap_prefer_start ? cap_prefer_end : cap_prefer_start;
+    std::swap(from, to);
+  }
+  VERTEX* vertex = !blended_edge ? nullptr : at_start ? blended_edge->start() : blended_edge->end();
+  new ATTRIB_INTERCEPT(cap->coedge()->edge(), from, to, true, preferred, vertex);
+  return true;
+}
+
+void attach_sidecap_atts(ATT_BL_SEG const* cap, bool remote, bool convex) {
+  if (remote && bl_intercept_univex(cap->start(), convex, true) && bl_intercept_univex(cap->end(), convex, false)) {
+    return;
+  }
+  side_cap_end start = describe_side_cap_end(cap, false), end = describe_side_cap_end(cap, true);
+  if (cap->coedge()->sense() == REVERSED) std::swap(start, end);
+  auto* marker = new ATTRIB_INTERCEPT(cap->coedge()->edge(), start.incpt, end.incpt, false, cap_prefer_neither, nullptr,
+                                      start.nature, end.nature);
+  if (start.attempted) marker->set_start_attempted(true);
+  if (end.attempted) marker->set_end_attempted(true);
+}
+
+void attach_spring_atts(ATT_BL_SEG const* spring, ffsegment* segment, ENTITY_LIST& del_list) {
+  support_entity const* support = spring->support();
+  if (support->point_curve && !support->point_curve->cur()) return;
+
+  COEDGE const* coedge = spring->coedge();
+  ATTRIB_SPRING* marker = find_spring_attrib(coedge->edge(), segment->ffbl_attrib->blended_edge());
+  if (!marker) {
+    marker = new ATTRIB_SPRING(coedge->edge(), support->reversed, segment);
+    if (FACE* face = entity_cast<FACE>(support->entity)) marker->set_lateral_face(face);
+  }
+  FACE* behind = coedge->partner() ? coedge->partner()->face() : nullptr;
+  if (behind && !find_expblend_attrib(behind)) add_del_att(behind, &del_list);
+  // The spring was made on the surface as it is, so capping must not extend that.
+  if (FACE* lateral = marker->lateral_face(); lateral && !find_cap_ext(lateral)) new ATT_CAP_EXT(lateral);
+}
+
+bool attach_vertex_atts(VERTEX* vertex, ATTRIB_BLEND const* att, COEDGE* key_coedge) {
+  ATT_BL_SEG const* segment = find_seg_attrib(vertex, att);
+  if (!segment) bl_sys_error(BL_END_TOO_CMPLX, vertex->edge());
+  blend_int_face const* contact = as_face_contact(segment->start());
+  FACE* face = entity_cast<FACE>(segment->support()->entity);
+  if (!contact || !face) return false;
+
+  if (!record_crossed_edges(vertex, contact->ffi(), key_coedge)) record_face(vertex, contact, face, key_coedge);
+  return true;
+}
+
+void attach_pointy_atts(VERTEX* vertex, ATT_BL_SEG const* first, ATT_BL_SEG const*, EDGE* blended_edge) {
+  if (blended_edge) {
+    bool const at_start = on_left(first->end());
+    VERTEX* corner = at_start ? blended_edge->start() : blended_edge->end();
+    set_blvertvert(vertex, corner);
+    double const tolerance = std::max({vertex->get_tolerance(), corner->get_tolerance(), QELresabs});
+    if (same_point(vertex->position(), corner->position(), tolerance)) {
+      for (COEDGE const* coedge : edge_ends_at(side_coedge(blended_edge, !at_start))) {
+        bool const arrives = coedge->end() == corner;
+        add_adjedge_att(vertex, coedge->edge(), arrives ? edge_param_at_end(coedge) : edge_param_at_start(coedge),
+                        nullptr, nullptr);
+      }
+      return;
+    }
+  }
+  double t = 0.0;
+  ATT_BL_SEG const* at_vertex = find_seg_attrib(vertex);
+  if (COEDGE const* crossed = at_vertex ? at_vertex->start()->capping_coed(true, t) : nullptr) {
+    add_adjedge_att(vertex, crossed->edge(), t, nullptr, nullptr);
+  }
+}
+
+void add_adjedge_att(VERTEX* vertex, EDGE* edge, double t, COEDGE* coedge, COEDGE* key_coedge) {
+  for (auto const* record = find<ATTRIB_ADJEDGE>(vertex); record; record = find_next<ATTRIB_ADJEDGE>(record)) {
+    if (same_adjedge(record, vertex, edge, coedge, key_coedge)) return;
+  }
+  new ATTRIB_ADJEDGE(vertex, edge, t, coedge, key_coedge);
+}
+
+intercept make_incpt(blend_int_face const* contact, bool entering) {
+  face_face_int const& crossing = contact->ffi();
+  bool const along_boundary = crossing.before == cont_on && crossing.after == cont_on;
+  if (crossing.entering && (!along_boundary || all_contacts_at(contact))) return intercept(&crossing, entering, false);
+
+  double t = 0.0;
+  if (COEDGE* shadow = contact->shadow_capping_coed(NULL_REF, t)) {
+    return intercept(shadow, contact->point(), by_sense_of(shadow, t), null_unitvec, false);
+  }
+  bool const outside = version_at_least(14, 0, 0) && crossing.before == cont_out && crossing.after == cont_out;
+  return intercept(contact->point(), contact->support()->lateral_face(), null_unitvec, NULL_REF, !outside);
+}
+
+double loop_distance(QELposition const& point, COEDGE const* from, COEDGE const* to, bool forward) {
+  if (!to || from->loop() != to->loop()) return unreachable_distance;
+  if (from == to) return 0.0;
+  double total = distance(point, (forward ? from->end() : from->start())->position());
+  COEDGE const* coedge = from;
+  for (int step = 0; step < max_loop_steps; ++step) {
+    coedge = forward ? coedge->next() : coedge->previous();
+    if (coedge == to) return total;
+    total += distance(coedge->start()->position(), coedge->end()->position());
+  }
+  sys_error(BL_INTERNAL_ERR);
+}

@@ -1,0 +1,349 @@
+#include "blnd/blend_stage1_proto/winged_intercepts.hpp"
+
+#include <cmath>
+#include <optional>
+
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
+#include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
+#include "blnd/blend_stage1_protoend_capping/internal_shortcuts.hpp"
+#include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/extend.hpp"
+#include "kernel/geometry/pcurve.hpp"
+#include "kernel/geometry/procedural_surfaces.hpp"
+#include "kernel/geometry/spline.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+using namespace segment_kinds;
+
+namespace {
+
+// The sine of the angle, about 11 degrees, by which the faces at a vertex of four edges may be out of square.
+constexpr double four_edge_slack = 0.195;
+// In blend sizes.
+constexpr double extension_reach = 5.0;
+constexpr double old_extension_reach = 2.0;
+constexpr double old_extrapolation_margin = 0.2;
+
+// Measures from the vertex along the supports, so that a crossing on a far sheet of a curled spline is not near.
+class distance_from_vertex {
+ public:
+  distance_from_vertex(QELposition const& vertex, COEDGE const* coedge, support_face* support, support_face* other)
+      : vertex_(vertex) {
+    if (!SUR_is_spline(surface_of(support)) && !SUR_is_spline(surface_of(other))) return;
+    for (support_face const* each : {support, other}) {
+      QELpar_pos const uv = vertex_uv(each, coedge);
+      charts_.push_back({each, uv, surface_of(each).eval_derivs(uv, 1)});
+    }
+  }
+
+  double to(curve_surf_int const& crossing) const {
+    if (charts_.empty()) return distance(vertex_, crossing.int_point);
+    double total = 0.0;
+    for (chart const& on : charts_) {
+      surface const& sf = surface_of(on.support);
+      bl_pp_pcur const* image = on.support->pp_pcur.get();
+      QELpar_pos uv =
+          image && (image->pc || image->bs2) ? image->eval_position(crossing.param) : sf.param(crossing.int_point);
+      for (int direction : {u_direction, v_direction}) {
+        uv[direction] = nearest_periodic(uv[direction], sf.period(direction), on.uv[direction]);
+      }
+      total += (on.derivs.Su() * (uv.u - on.uv.u) + on.derivs.Sv() * (uv.v - on.uv.v)).len();
+    }
+    return total;
+  }
+
+ private:
+  struct chart {
+    support_face const* support;
+    QELpar_pos uv;
+    surface_derivs derivs;
+  };
+
+  static surface const& surface_of(support_face const* support) { return support->face()->geometry()->equation(); }
+
+  QELpar_pos vertex_uv(support_face const* support, COEDGE const* coedge) const {
+    if (coedge && coedge->face() != support->face()) coedge = coedge->partner();
+    if (!coedge || !coedge->geometry()) return surface_of(support).param(vertex_);
+    bool const at_start = support->reversed ? coedge->start_pos() == vertex_ : coedge->end_pos() != vertex_;
+    return coedge->geometry()->equation().eval_position(at_start ? coedge->start_param() : coedge->end_param());
+  }
+
+  QELposition vertex_;
+  std::vector<chart> charts_;
+};
+
+// When the far face lies beyond both wings, the spring meets it on this wing's curve. Null if that cannot be relied on.
+std::unique_ptr<curve> extended_wing(QELbox const& box, support_face const* support, COEDGE const* coedge,
+                                     support_face const* other, COEDGE const* wing, COEDGE const* other_wing) {
+  if (!version_at_least(14, 0, 0) || !coedge || !wing || !other_wing) return nullptr;
+  if (!wing->partner() || !other_wing->partner() || wing->partner()->face() != other_wing->partner()->face()) {
+    return nullptr;
+  }
+  COEDGE const* beside = side_coedge(coedge->edge(), support->reversed);
+  if (beside->face() != support->face() || beside->partner()->face() != other->face()) return nullptr;
+
+  std::unique_ptr<curve> path = wing->oriented_curve();
+  if (!path || CUR_is_intcurve(*path) || is_TEDGE(wing->edge())) return nullptr;
+  return bl_extend_cu_to_box(*path, box, wing->previous() == beside) ? std::move(path) : nullptr;
+}
+
+// Beyond the end, a convex blend must be outside the far face and a concave one inside it.
+bool desirable_rel(curve_surf_rel beyond, bool concave) {
+  return concave ? beyond == curve_in || beyond == curve_in_tangent
+                 : beyond == curve_out || beyond == curve_out_tangent;
+}
+
+bool closer_to_start(EDGE const* edge, QELposition const& point) {
+  return distance_sq(point, edge->start_pos()) < distance_sq(point, edge->end_pos());
+}
+
+QELunit_vector tangent_near(EDGE const* edge, QELposition const& point) {
+  return edge->geometry()->equation().point_direction(point);
+}
+
+// The stretch of the edge's curve that runs for this length from the end nearer the point.
+QELinterval stretch_from(EDGE const* edge, QELposition const& point, double length) {
+  curve const& path = edge->geometry()->equation();
+  QELinterval const range = edge->curve_range();
+  bool const from_low_end = closer_to_start(edge, point) == (edge->sense() == FORWARD);
+  double const from = from_low_end ? range.start_pt() : range.end_pt();
+  return QELinterval(from, path.length_param(from, from_low_end ? length : -length)) & path.param_range();
+}
+
+class find_winged_intercept_rf {
+ public:
+  find_winged_intercept_rf(support_face* support, ATTRIB_FFBLEND* att, bool left, bool at_start, support_face* other)
+      : support_(support), other_(other), att_(att), at_blend_start_(at_start), left_(left), at_start_(at_start) {}
+
+  void find() {
+    coedge_ = att_->blended_edge() ? side_coedge(att_->blended_edge(), true) : nullptr;
+    if (!coedge_ || !coedge_->partner() || !support_->point_curve->cur()) return;
+    walk_mergeable_edges();
+    wing_ = wing_on(left_);
+    other_wing_ = wing_on(!left_);
+    if (!handled_case()) return;
+
+    vertex_ = (at_start_ ? coedge_->start() : coedge_->end())->position();
+    if (curve_surf_list const crossing = search()) record(crossing->param);
+  }
+
+ private:
+  // Whether this wing ends at the vertex, and so the other starts there.
+  bool wing_arrives() const { return at_start_ == left_; }
+
+  COEDGE* wing_on(bool left) const {
+    COEDGE const* beside = left ? coedge_ : coedge_->partner();
+    return left == at_start_ ? beside->previous() : beside->next();
+  }
+
+  // The edge that continues the present one, and whether it runs the same way.
+  std::pair<EDGE*, bool> continuation() const {
+    EDGE* edge = coedge_->edge();
+    if (version_at_least(14, 0, 0)) {
+      EDGE* next = find_next_smooth_edge(edge, !at_start_);
+      return {next, next && (at_start_ ? next->end() == edge->start() : next->start() == edge->end())};
+    }
+    blend_edge const* own = current_blend_graph() ? current_blend_graph()->find_edge(edge) : nullptr;
+    blend_edge const* next = own ? own->neighbour(own->sense == at_start_) : nullptr;
+    return {next ? next->edge : nullptr, next && next->sense == own->sense};
+  }
+
+  // The blend really ends where its two faces stop being neighbours.
+  void walk_mergeable_edges() {
+    for (int step = 0; step < max_loop_steps; ++step) {
+      auto const [edge, same_way] = continuation();
+      if (!edge || edge == att_->blended_edge()) return;
+      COEDGE const *on_left_face = side_coedge(edge, same_way), *on_right_face = side_coedge(edge, !same_way);
+      if (!on_left_face || !on_right_face) return;
+      if (on_left_face->loop() != coedge_->loop() || on_right_face->loop() != coedge_->partner()->loop()) return;
+      if (!same_way) {
+        at_start_ = !at_start_;
+        left_ = !left_;
+      }
+      coedge_ = side_coedge(edge, true);
+    }
+    sys_error(BL_INTERNAL_ERR);
+  }
+
+  bool has_blend_convexity(COEDGE const* wing) const {
+    return ((cap_edge_convexity(wing->edge()) & cvty_convex) != 0) == att_->convex();
+  }
+
+  bool handled_case() const {
+    if (!wing_->partner() || !other_wing_->partner()) return false;
+    if (has_blend_convexity(other_wing_) || cap_edge_convexity(other_wing_->edge()) & (cvty_tangent | cvty_knife)) {
+      return false;
+    }
+    COEDGE const* arriving = (wing_arrives() ? other_wing_ : wing_)->partner();
+    COEDGE const* leaving = (wing_arrives() ? wing_ : other_wing_)->partner();
+    if (arriving->next() == leaving)
+      return cap_edge_convexity(wing_->edge()) & cvty_tangent || has_blend_convexity(wing_);
+    return arriving->next()->partner() == leaving->previous() && !has_blend_convexity(wing_) &&
+           four_edge_normals_valid();
+  }
+
+  // The face beyond this wing must face the other support, with the far face square to both.
+  bool four_edge_normals_valid() const {
+    auto const normal = [](COEDGE const* coedge, bool at_start) {
+      return at_start ? coedge_start_norm(coedge) : coedge_end_norm(coedge);
+    };
+    QELunit_vector const other = normal(other_wing_, wing_arrives());
+    QELunit_vector const beyond = normal(wing_->partner(), wing_arrives());
+    QELunit_vector const far = normal(other_wing_->partner(), !wing_arrives());
+    return other % beyond <= 0.0 && (other * beyond).len() <= four_edge_slack &&
+           std::fabs(other % far) <= four_edge_slack && std::fabs(far % beyond) <= four_edge_slack;
+  }
+
+  FACE* far_face() const { return other_wing_->partner()->face(); }
+
+  curve_surf_list crossing_with(surface const& sf, bool on_wing) const {
+    return find_winged_csi(*support_->point_curve->cur(), sf, at_blend_start_, !att_->convex(), vertex_,
+                           support_->get_box(), support_, coedge_, other_, on_wing ? wing_ : nullptr,
+                           on_wing ? other_wing_ : nullptr);
+  }
+
+  void give_far_face(surface const& sf, bool with_attributes) const {
+    SURFACE* replacement = make_surface(sf);
+    if (with_attributes) replace_attrib(replacement, far_face()->geometry());
+    far_face()->set_geometry(replacement);
+    far_face()->set_sense(FORWARD);
+  }
+
+  curve_surf_list search() const {
+    std::unique_ptr<surface> const far = far_face()->geometry()->trans_surface(NULL_REF, far_face()->sense());
+    std::optional<QELpar_box> limits;
+    if (version_at_least(15, 0, 0) && far->subsetted()) {
+      limits = far->param_range();
+      far->unlimit();
+    }
+
+    curve_surf_list crossing;
+    {
+      double const wing_tolerance = version_at_least(12, 0, 2) ? wing_->get_tolerance() : 0.0;
+      tolerance_scope const loose(QELresabs, std::max(QELresabs, wing_tolerance));
+      crossing = crossing_with(*far, true);
+    }
+    if (crossing && limits && !(*limits >> crossing->surf_param)) give_far_face(*far, false);
+    if (!crossing && SUR_is_spline(*far)) crossing = attempt_simple_extension(*far);
+    if (crossing || !has_blend_convexity(wing_)) return crossing;
+    crossing = attempt_linear_extrapolation(*far);
+    return crossing ? std::move(crossing) : attempt_nonlinear_extrapolation(*far);
+  }
+
+  curve_surf_list attempt_simple_extension(surface const& far) const {
+    double const reach =
+        att_->blend_size(at_blend_start_) * (version_at_least(15, 0, 0) ? extension_reach : old_extension_reach);
+    QELvector const diagonal(reach, reach, reach);
+    std::unique_ptr<surface> const extended = far.copy_surf();
+    cap_extend_surface(*extended, vertex_, QELbox(vertex_ - diagonal, vertex_ + diagonal));
+    auto const grew = [&](int direction) {
+      return extended->range(direction).length() >= far.range(direction).length() + QELresnor;
+    };
+    if (!grew(u_direction) && !grew(v_direction)) return nullptr;
+
+    curve_surf_list crossing = crossing_with(*extended, true);
+    if (crossing) give_far_face(*extended, true);
+    return crossing;
+  }
+
+  curve_surf_list attempt_extrapolation(surface const& continued) const {
+    curve_surf_list crossing = crossing_with(continued, false);
+    if (crossing) new ATT_CAP_EXTRAPOLATION(other_wing_->partner(), &continued);
+    return crossing;
+  }
+
+  // A cone has one tangent plane all along a generator.
+  curve_surf_list attempt_linear_extrapolation(surface const& far) const {
+    if (!SUR_is_cone(far) || !is_linear_edge(other_wing_->edge())) return nullptr;
+    QELposition const root = other_wing_->partner()->start_pos();
+    return attempt_extrapolation(plane(root, far.point_normal(root)));
+  }
+
+  // Sweeps the other wing along the line in which this wing would go on past the vertex.
+  curve_surf_list attempt_nonlinear_extrapolation(surface const& far) const {
+    EDGE const* across = other_wing_->edge();
+    if (!across->geometry() || !wing_->edge()->geometry()) return nullptr;
+    double const size = att_->blend_size_at_vtx(closer_to_start(coedge_->edge(), vertex_));
+    double const cosine = sg_get_face_normal(other_->face(), vertex_) % sg_get_face_normal(support_->face(), vertex_);
+    if (1.0 + cosine < QELresnor) return nullptr;
+    double const setback = size * std::sqrt(std::max(0.0, 1.0 - cosine) / (1.0 + cosine));
+    auto const reach_along = [&](QELunit_vector const& direction) {
+      double const sine = (tangent_near(coedge_->edge(), vertex_) * direction).len();
+      return 2.0 * (sine > QELresnor ? setback / sine : setback);
+    };
+
+    QELunit_vector const onward = wing_arrives() ? coedge_end_dir(wing_) : -coedge_start_dir(wing_);
+    QELinterval const range = stretch_from(across, vertex_, reach_along(tangent_near(across, vertex_)));
+    if (setback < QELresabs || range.length() < QELresnor) return nullptr;
+    spline swept(new sum_spl_sur(across->geometry()->equation(), range, straight(QELposition(), onward),
+                                 QELinterval(0.0, reach_along(onward))));
+    if (swept.point_normal(vertex_) % far.point_normal(vertex_) < 0.0) swept.negate();
+
+    std::unique_ptr<spline> extended;
+    if (!version_at_least(13, 0, 0)) extended = extend_spline(swept, old_extrapolation_margin * size);
+    return attempt_extrapolation(extended ? *extended : swept);
+  }
+
+  void record(double t) const {
+    blend_int* contact = support_->request_int(t);
+    if (!contact || (version_at_least(15, 0, 0) && contact->change())) return;
+
+    // Any parameter off the wing, beyond the vertex, will do.
+    double const beyond = wing_arrives() ? wing_->end_param() + 1.0 : wing_->start_param() - 1.0;
+    contact->set_shadow_capping_coed(wing_, at_blend_start_, beyond);
+    if (!periodic_blend(support_)) return;
+    for (bool backward : {false, true}) {
+      if (contact != support_->first_int(backward)) continue;
+      support_->last_int(backward)->set_shadow_capping_coed(wing_, at_blend_start_, beyond);
+    }
+  }
+
+  support_face* support_;
+  support_face* other_;
+  ATTRIB_FFBLEND* att_;
+  bool at_blend_start_;
+  // These refer to the edge of `coedge_`, which may run against the blended one.
+  bool left_;
+  bool at_start_;
+  COEDGE* coedge_ = nullptr;
+  COEDGE* wing_ = nullptr;
+  COEDGE* other_wing_ = nullptr;
+  QELposition vertex_;
+};
+
+}  // namespace
+
+void find_winged_intercept(support_face* support, ATTRIB_FFBLEND* att, bool left, bool at_start,
+                           support_face* other_support) {
+  find_winged_intercept_rf(support, att, left, at_start, other_support).find();
+}
+
+curve_surf_list find_winged_csi(curve const& spring, surface const& far_surface, bool at_start, bool concave,
+                                QELposition const& vertex, QELbox const& box, support_face* support, COEDGE* coedge,
+                                support_face* other_support, COEDGE* this_wing, COEDGE* other_wing) {
+  distance_from_vertex const measure(vertex, coedge, support, other_support);
+  std::unique_ptr<curve> const wing = extended_wing(box, support, coedge, other_support, this_wing, other_wing);
+
+  curve_surf_list best;
+  double best_distance = 0.0;
+  curve_surf_list candidates = int_cur_sur(spring, far_surface, curve_bounds(), box);
+  while (curve_surf_list candidate = pop_record(candidates)) {
+    if (!desirable_rel(at_start ? candidate->low_rel : candidate->high_rel, concave)) continue;
+    if (wing && !wing->test_point_tol(candidate->int_point)) continue;
+    double const away = measure.to(*candidate);
+    if (best && away >= best_distance) continue;
+    if (away < QELresabs) return nullptr;
+    best = std::move(candidate);
+    best_distance = away;
+  }
+  return best;
+}
