@@ -15,3 +15,6 @@ curve_surf_list int_from_coedge_sur(COEDGE const* coedge, surface const* sur, co
 bool pos_from_coedge_sur(COEDGE const* coedge, surface const* sur, coedge_stretch wanted,
                          opt_ref<QELposition const> near_pos, QELparameter& param, QELposition& pos,
                          opt_ref<bool> is_on_coedge = NULL_REF);
+
+// The stretch beyond one end of the COEDGE.
+coedge_stretch stretch_beyond(COEDGE const* coedge, bool at_start);

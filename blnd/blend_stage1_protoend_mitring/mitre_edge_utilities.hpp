@@ -11,6 +11,7 @@ class VERTEX;
 class curve;
 class intercept;
 class segend;
+class surface;
 class tolerant_surf_surf_int;
 
 bool is_spring_edge(EDGE const* edge);
@@ -44,3 +45,5 @@ void move_adjedge_param(VERTEX* vertex);
 COEDGE* bl_replace_edge_with_tedge(COEDGE* coedge, tolerant_surf_surf_int const* tssi);
 // On every face of the body of `face` that has the old surface, or an equal one.
 void replace_face_geometries(FACE const* face, SURFACE const* old_surface, SURFACE* new_surface);
+// Gives a face of the body, and the faces of the sheet on its surface, an extension of its outward surface.
+void adopt_extended_surface(FACE* face, surface const& extended, FACE const* sheet_face);

@@ -32,6 +32,7 @@ struct mitre_face_end {
   bool convex;
   mitre_face_side left;
   mitre_face_side right;
+  bool with_records = true;  // For stage two and capping.
 };
 
 // Answers the blend face's first coedge on the cross curve; null when its two parts share no terminator.

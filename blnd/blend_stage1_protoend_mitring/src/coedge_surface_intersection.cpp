@@ -67,3 +67,7 @@ bool pos_from_coedge_sur(COEDGE const* coedge, surface const* sur, coedge_stretc
   pos = hit->int_point;
   return true;
 }
+
+coedge_stretch stretch_beyond(COEDGE const* coedge, bool at_start) {
+  return at_start == (coedge->sense() == FORWARD) ? coedge_stretch::before_edge_start : coedge_stretch::after_edge_end;
+}

@@ -176,10 +176,8 @@ class lateral_edge_end {
     if (version_at_least(13, 0, 2) && is_TEDGE(lateral_->edge())) univex_ = false;
 
     COEDGE const* spring = nearer().spring;
-    bool const at_edge_start = nearer().corner_at_start == (spring->sense() == FORWARD);
-    coedge_stretch const wanted = univex_         ? coedge_stretch::on_coedge
-                                  : at_edge_start ? coedge_stretch::before_edge_start
-                                                  : coedge_stretch::after_edge_end;
+    coedge_stretch const wanted =
+        univex_ ? coedge_stretch::on_coedge : stretch_beyond(spring, nearer().corner_at_start);
     crossing_ = int_from_coedge_sur(spring, &further_surface(), wanted, nearer_corner());
     if (!crossing_) return false;
     side_.pos = crossing_->int_point;
@@ -302,11 +300,7 @@ class lateral_edge_end {
     found = extended ? capping_on(*extended) : nullptr;
     if (!found) return nullptr;
 
-    SURFACE* const replacement = make_surface(*extended);
-    replace_attrib(replacement, face->geometry());
-    replace_face_geometries(further_face(), face->geometry(), replacement);
-    face->set_geometry(replacement);
-    face->set_sense(FORWARD);
+    adopt_extended_surface(face, *extended, further_face());
     return found;
   }
 

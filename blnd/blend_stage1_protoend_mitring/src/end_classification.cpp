@@ -7,7 +7,6 @@
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
 #include "blnd/blend_stage1_protoend_mitring/crossing_cylinders.hpp"
 #include "blnd/blend_stage1_protoend_mitring/mitre_edge_utilities.hpp"
-#include "blnd/blend_stage1_protoend_mitring/mitre_site.hpp"
 #include "blnd/blend_stage1_protoend_mitring/mitre_surface.hpp"
 #include "blnd/blend_stage1_support/support_entity.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -57,12 +56,9 @@ void classify_lateral_edge(mitre_side& side, bool convex) {
   side.same_cvxty = convex == (is_convex_kind(kind) || kind == bl_ed_smooth);
 }
 
-void find_spring(mitre_site const& site, mitre_role role, mitre_flank& flank) {
-  COEDGE const* across = site.blends[role].cross_partner;
-  flank.spring = flank.corner_at_start ? across->next() : across->previous();
-  if (site.four_edge_mixed && flank.corner_at_start && !is_spring_edge(flank.spring->edge())) {
-    flank.spring = flank.spring->next();
-  }
+void find_spring(mitre_site const& site, mitre_role role, mitre_side& side) {
+  mitre_flank& flank = side.flanks[role];
+  flank.spring = spring_beside_end(site, role, side);
   if (is_valid_mitre_spring(flank.spring, flank.use_support)) return;
   TRACE(blend1_module_header, 10, "\n\nDegenerate spring curve. Too complex for mitreing.");
   site.fail(BL_MITRE_TOO_CMPLX);
@@ -100,13 +96,23 @@ COEDGE const* coedge_on_support(mitre_site const& site, mitre_role role, mitre_f
 
 }  // namespace
 
-bool classify_mitre_vertex(mitre_site& site, segend* this_segend, segend* other_segend) {
+void read_mitred_blends(mitre_site& site, segend* this_segend, segend* other_segend) {
   site.vertex = this_segend->blend_vertex;
   site.convex = bl_edge_mid_cvx(this_segend->blend_edge);
   if (bl_edge_mid_cvx(other_segend->blend_edge) != site.convex) bl_sys_error(BL_NO_MITRE_MIXED, site.vertex);
   site.body_box = get_body_box(get_owning_body(this_segend->blend_edge));
   read_blend(site, this_blend, this_segend);
   read_blend(site, other_blend, other_segend);
+}
+
+COEDGE* spring_beside_end(mitre_site const& site, mitre_role role, mitre_side const& side) {
+  COEDGE const* across = site.blends[role].cross_partner;
+  if (!arrives(role, side)) return across->previous();
+  return site.four_edge_mixed && !is_spring_edge(across->next()->edge()) ? across->next()->next() : across->next();
+}
+
+bool classify_mitre_vertex(mitre_site& site, segend* this_segend, segend* other_segend) {
+  read_mitred_blends(site, this_segend, other_segend);
   find_shared_faces(site);
 
   mitre_side &left = site.left, &right = site.right;
@@ -134,7 +140,7 @@ void classify_mitre_sheets(mitre_site& site) {
         find_bl_mitre_surface(left.flanks[this_blend].edge_coedge, left.flanks[other_blend].edge_coedge);
   }
   for (mitre_role const role : mitre_roles) {
-    for (mitre_side* side : {&left, &right}) find_spring(site, role, side->flanks[role]);
+    for (mitre_side* side : {&left, &right}) find_spring(site, role, *side);
     mitred_blend& blend = site.blends[role];
     blend.surf = blend.face->geometry()->trans_surface(NULL_REF, blend.face->sense());
     TRACE_ITEMS(blend1_module_header, 30, role == this_blend ? "\nthis" : "\nother",

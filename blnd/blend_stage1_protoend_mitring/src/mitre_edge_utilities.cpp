@@ -247,3 +247,11 @@ void replace_face_geometries(FACE const* face, SURFACE const* old_surface, SURFA
   });
   for (FACE* chosen : faces) chosen->set_geometry(new_surface);
 }
+
+void adopt_extended_surface(FACE* face, surface const& extended, FACE const* sheet_face) {
+  SURFACE* const replacement = make_surface(extended);
+  replace_attrib(replacement, face->geometry());
+  replace_face_geometries(sheet_face, face->geometry(), replacement);
+  face->set_geometry(replacement);
+  face->set_sense(FORWARD);
+}

@@ -197,6 +197,7 @@ class face_end_builder {
   }
 
   void record_capping_face(COEDGE* on_body, COEDGE* lateral) const {
+    if (!end_.with_records) return;
     FACE *const cap = on_body->face(), *const extended = lateral->partner()->face();
     cap_end_info const along{lateral, cont_on, tang_against};
     add_coed_cap_info(on_body->partner(), along, along, lateral->face(), true);
@@ -207,6 +208,7 @@ class face_end_builder {
 
   // The edge lies on the other blend's support, across the lateral edge.
   void record_capping_edge(bool left) const {
+    if (!end_.with_records) return;
     mitre_face_side const& side = left ? end_.left : end_.right;
     COEDGE* const lateral = lateral_coedge(left);
     FACE* const capped_by = lateral->partner()->face();

@@ -102,6 +102,15 @@ class spring_crossing_search {
     return nearest;
   }
 
+  std::optional<QELposition> beside_own_edge() const {
+    std::optional<QELposition> nearest;
+    if (auto const inside =
+            cross_within(spring_stretch(own_, own_.spring), spring_stretch(other_, other_.spring), nearest)) {
+      keep_nearer(nearest, *inside);
+    }
+    return nearest;
+  }
+
  private:
   bool gated() const { return gate_ && !own_.use_support; }
 
@@ -169,4 +178,12 @@ bool find_same_face_pos(mitre_flank& this_flank, mitre_flank& other_flank, QELpo
   result_pos = *found;
   TRACE_ITEMS(blend1_module_header, 30, "\nFound intersection at position ", result_pos);
   return true;
+}
+
+bool find_nearest_spring_crossing(mitre_flank& this_flank, mitre_flank& other_flank, QELposition const& vertex_pos,
+                                  bool on_edge, surface const* mitre_surface, QELposition& result_pos) {
+  spring_crossing_search const search(this_flank, other_flank, vertex_pos, mitre_surface);
+  std::optional<QELposition> const found = on_edge ? search.beside_own_edge() : search.anywhere();
+  if (found) result_pos = *found;
+  return found.has_value();
 }
