@@ -1,0 +1,193 @@
+#include "blnd/blend_stage1_protoend_capping/external_step.hpp"
+
+#include <string_view>
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_imprint.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
+#include "blnd/blend_stage1_protoend_capping/internal_sheet_run.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/containment.hpp"
+#include "kernel/topology/edge_convexity.hpp"
+#include "kernel/topology/euler.hpp"
+
+using namespace cap_walks;
+
+namespace {
+
+// The face of the blank that a coedge of the cap lies on. One inside a finished cap face has no record of its own.
+FACE* blank_face_of(COEDGE const* coedge) {
+  return find_cap_att(coedge) ? cap_face_of(coedge) : cap_face_of(coedge->face());
+}
+
+// The next coedge round the outside of the cap.
+COEDGE* outer_successor(COEDGE const* coedge, bool at_start) { return along_loop(coedge->partner(), !at_start); }
+
+template <class Test>
+bool any_from(external_cap_state const* state, Test test) {
+  for (; state; state = state->parent_state()) {
+    if (test(state)) return true;
+  }
+  return false;
+}
+
+bool add_cap_face(external_cap_state* state) {
+  BODY* const sheet = state->cap_sheet();
+  COEDGE const* const start = state->start_coedge();
+  if (start && blank_face_of(outer_successor(start, state->info()->at_start)->partner()) == state->face2()) return true;
+
+  BODY* const piece = make_int_sheet(state);
+  if (!piece) return false;
+  if (!sheet) {
+    state->set_cap_sheet(piece);
+    return true;
+  }
+  bool deleted = false;
+  if (cap_imprint(piece, sheet, nullptr, true, true, true, deleted, state->info()->face_ints)) return deleted;
+  cap_delete_body(piece);
+  return false;
+}
+
+// Whether the record's coedge, at one of its ends, is on the boundary of its face and does not lie outside it.
+bool ends_within_face(ATT_CAP_INFO const* record, bool at_start) {
+  face_face_int const* const crossing = record->ffi(at_start);
+  return crossing && (at_start == record->sense() ? crossing->after : crossing->before) != cont_out;
+}
+
+// Whether the stretch of the cap's boundary that starts with `along_blend` runs right across the blend faces.
+bool crosses_blend(COEDGE const* step, COEDGE const* along_blend, cap_info const& info) {
+  ATT_CAP_INFO const* const record = find_cap_att(along_blend);
+  if (!record->ffi(!info.at_start)) {
+    ATT_CAP_INFO const* const outer = find_cap_att(step->partner());
+    return outer && cap_ffi_on_sheet_boundary(outer->ffi(info.at_start));
+  }
+  if (!ends_within_face(record, !info.at_start)) return false;
+
+  COEDGE const* last = along_blend;
+  for (step_limit limit;; limit.step()) {
+    COEDGE const* const following = along_loop(last, !info.at_start);
+    if (!cap_face_of(following)) return false;
+    if (following == along_blend || !info.open_faces->is_blend_face(cap_face_of(following))) break;
+    last = following;
+  }
+  return ends_within_face(find_cap_att(last), info.at_start);
+}
+
+// A coedge in each of the other faces round a crossing: all end there, or with `at_start` false all start there.
+std::vector<COEDGE*> fan_beyond(face_face_int const& crossing, bool at_start) {
+  std::vector<COEDGE*> fan;
+  COEDGE* const start = at_start ? crossing.entering : crossing.leaving;
+  step_limit limit;
+  for (COEDGE* coedge = start; coedge; limit.step()) {
+    COEDGE* across = coedge->partner();
+    if (!across && !crossing.inside_edge()) {
+      // Round the other way, to the far side of an open fan.
+      for (across = along_loop(coedge, at_start); across->partner(); limit.step())
+        across = along_loop(across->partner(), at_start);
+    }
+    coedge = !across || crossing.inside_edge() ? across : along_loop(across, !at_start);
+    if (!coedge || coedge == start) break;
+    fan.push_back(coedge);
+  }
+  return fan;
+}
+
+bool may_turn_onto(COEDGE const* turn, external_cap_state const* state, COEDGE const* next_outer) {
+  FACE const* const face = turn->face();
+  if (face == blank_face_of(next_outer->partner()) || face == state->face2()) return false;
+  int const bits = cap_edge_convexity(turn->edge());
+  if (!(bits & (state->info()->convex ? cvty_concave : cvty_convex)) || (bits & cvty_knife)) return false;
+  if (bits & cvty_tangent) {
+    auto const borders_face = [face](COEDGE const* coedge) { return cap_face_of(coedge->partner()) == face; };
+    if (!version_at_least(16, 0, 0) || std::ranges::any_of(ring_of(state->coedge()), borders_face)) return false;
+  }
+  COEDGE const* const coincident = find_cap_att(next_outer)->coi_coedge();
+  if (coincident && coincident->edge() == turn->edge()) return false;
+  return !any_from(state, [face](external_cap_state const* earlier) { return earlier->face1() == face; });
+}
+
+std::vector<cap_state_ptr> next_states(external_cap_state* state, COEDGE const* next_outer) {
+  cap_info* const info = state->info();
+  VERTEX const* const corner = vertex_at(state->coedge(), !info->at_start);
+  auto const child_between = [&](FACE* first, FACE* second) -> cap_state_ptr {
+    return make_handle<external_cap_state>(corner->position(), first, second, info,
+                                           std::max(corner->get_tolerance(), QELresabs), state);
+  };
+  FACE* const next_face = cap_face_of(next_outer);
+  if (coed_univex(next_outer)) return {child_between(next_face, cap_face_of(next_outer->partner()))};
+
+  std::vector<cap_state_ptr> children;
+  ATT_CAP_INFO const* const outer = find_cap_att(state->coedge()->partner());
+  if (face_face_int const* const crossing = outer ? outer->ffi(info->at_start) : nullptr) {
+    for (COEDGE const* turn : fan_beyond(*crossing, info->at_start)) {
+      if (!may_turn_onto(turn, state, next_outer)) continue;
+      children.push_back(child_between(face_across(turn), turn->face()));
+      children.back()->set_edge(turn->edge(), cap_sharp_edge);
+    }
+  }
+
+  std::string_view const preference = cap_preference.string();
+  if (next_face) {
+    children.insert(preference == "min" ? children.begin() : children.end(),
+                    child_between(next_face, blank_face_of(next_outer->partner())));
+  }
+  if (preference == "old") {
+    std::ranges::stable_partition(children,
+                                  [info](cap_state_ptr const& child) { return child->face2() == info->preferred_face; });
+  }
+  return children;
+}
+
+bool close_at_apex(FACE* face) {
+  surface const& shape = face->geometry()->equation();
+  if (!is_cone(&shape) || is_cylinder(&shape) || face->loop()->next()) return false;
+  if (get_loop_type(face->loop()) < loop_u_separation) return false;
+  auto* const apex = new VERTEX(new APOINT(static_cast<cone const&>(shape).get_apex()));
+  auto* const coedge = new COEDGE(new EDGE(apex, apex));
+  cap_link(coedge, coedge);
+  add_loop(face, new LOOP(coedge));
+  return true;
+}
+
+bool is_bounded(FACE* face) {
+  if (!face->geometry()) return true;
+  if (!face->loop()) return false;
+  surface const& shape = face->geometry()->equation();
+  if (face->loop()->next() || !(shape.periodic_u() || shape.periodic_v())) return true;
+  bool valid = false;
+  return trap_errors([&] { valid = validate_face_loops(face); }).ok() ? valid : close_at_apex(face);
+}
+
+}  // namespace
+
+COEDGE* find_this_step_coedge(external_cap_state* state) {
+  for (COEDGE* coedge : coedges_of(state->cap_sheet())) {
+    if (vertex_at(coedge, state->info()->at_start)->position() != state->position()) continue;
+    FACE const* const own = cap_get_face(coedge);
+    FACE const* const face = find_cap_att(own) ? cap_face_of(own) : own;
+    if (face == state->face2() && cap_get_face(coedge->partner()) == state->face1()) return coedge;
+  }
+  return nullptr;
+}
+
+bool external_cap_state::process_solution_loops() { return std::ranges::all_of(faces_of(cap_sheet()), is_bounded); }
+
+std::vector<cap_state_ptr> external_cap_state::get_children() {
+  if (!face2() || !info()->box.contains(position(), -QELresabs)) return {};
+  if (any_from(parent_state(), [this](cap_state const* earlier) { return earlier->position() == position(); }))
+    return {};
+  if (!add_cap_face(this)) return {};
+
+  set_coedge(find_this_step_coedge(this));
+  if (!coedge()) return {};
+  COEDGE const* const next_outer = outer_successor(coedge(), info()->at_start);
+  if (!find_cap_att(next_outer)) return {};
+
+  FACE const* const next_face = cap_face_of(next_outer);
+  if (!next_face || !info()->open_faces->is_blend_face(next_face)) return next_states(this, next_outer);
+  mark_solution(crosses_blend(coedge(), next_outer, *info()) && process_solution_loops());
+  return {};
+}

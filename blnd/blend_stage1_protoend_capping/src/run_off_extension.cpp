@@ -1,0 +1,108 @@
+#include "blnd/blend_stage1_protoend_capping/run_off_extension.hpp"
+
+#include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
+#include "kernel/boolean/face_crossings.hpp"
+#include "kernel/geometry/extend.hpp"
+#include "kernel/geometry/intcurve.hpp"
+#include "kernel/geometry/pcurve.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
+
+namespace {
+
+// The estimate is only of first order.
+constexpr double overshoot = 1.5;
+
+bool meets_nothing_ahead(capping_curve const& chosen, ff_header const& crossings) {
+  if (chosen.direction == cap_forward && chosen.start) return !chosen.start->next;
+  return !crossings.list || crossings.list.get() == chosen.start;
+}
+
+// The curve's own copy of the face's surface, in either sense; null if it has none.
+surface const* carrier_of(intcurve const& path, cap_step_face const& side, bool& first) {
+  for (surface const* carrier : {path.surf1(), path.surf2()}) {
+    first = carrier == path.surf1();
+    if (carrier && (*carrier == *side.surf || *carrier == side.face->geometry()->equation())) return carrier;
+  }
+  return nullptr;
+}
+
+// How much more of the curve's parameter would take it from `t` out of the parameter box of the face.
+double param_to_leave(FACE const* face, curve const& path, double t, cap_direction direction) {
+  QELvector const velocity = static_cast<double>(direction) * path.eval_deriv(t);
+  surface const& shape = face->geometry()->equation();
+  QELpar_pos const uv = shape.param(path.eval_position(t));
+  QELpar_vec const heading = shape.param_dir(normalise(velocity), uv);
+  QELpar_box const bounds = shape.param_range(get_face_box(face));
+
+  double steps = d3_large_value;
+  for (int const axis : {u_direction, v_direction}) {
+    if (std::fabs(heading[axis]) < QELresnor) continue;
+    double const bound = heading[axis] < 0.0 ? bounds.low()[axis] : bounds.high()[axis];
+    if (std::fabs(bound) < d3_large_value) steps = std::min(steps, (bound - uv[axis]) / heading[axis]);
+  }
+  if (steps == d3_large_value) return 0.0;
+  surface_derivs const derivs = shape.eval_derivs(uv, 1);
+  double const length =
+      overshoot * steps * QELpar_vec(heading.du * derivs.Su().len(), heading.dv * derivs.Sv().len()).len();
+  return velocity.len() > QELresnor ? length / velocity.len() : length;
+}
+
+// Drops what the record held for the shorter curve; the new edge will take its parameter curves from the curve itself.
+void refresh_record(surf_surf_int& line, cap_direction direction) {
+  (direction == cap_forward ? line.end_term : line.start_term) = nullptr;
+  line.pcur1 = nullptr;
+  line.pcur2 = nullptr;
+}
+
+void remake_crossings(cap_step_face& side, cap_step_face const& other, surf_surf_int* line, QELbox const& box) {
+  for (COEDGE const* coedge : coedges_of(side.face->loop())) {
+    ATTRIB_EFINT* const stale = find_efint(coedge->edge(), other.stands_for);
+    if (!stale) continue;
+    for (VERTEX const* vertex : {coedge->start(), coedge->end()}) {
+      if (ATTRIB_EFINT* const on_vertex = find_vfint(vertex, other.stands_for))
+        on_vertex->context_set_intersect(coedge, nullptr);
+    }
+    stale->lose();
+  }
+  int_edges_surf(side.face, *other.surf, other.stands_for, box);
+  cap_empty_ff_header(&side.crossings);
+  cap_make_ff_int_list(side.face, other.stands_for, line, &side.crossings);
+}
+
+}  // namespace
+
+void cap_extend_run_off_curve(capping_curve& chosen, cap_step_face& first, cap_step_face& blend, QELbox const& box) {
+  if (chosen.direction == cap_undecided || !is_intcurve(chosen.line->cur.get()) || chosen.line->cur->closed()) return;
+  if (!meets_nothing_ahead(chosen, first.crossings)) return;
+  auto& path = static_cast<intcurve&>(*chosen.line->cur);
+  bool blend_first = false;
+  surface const* const carrier = carrier_of(path, blend, blend_first);
+  if (!carrier) return;
+  bool const carrier_reversed = !(*carrier == blend.face->geometry()->equation());
+
+  QELinterval const range = path.param_range();
+  bool const forward = chosen.direction == cap_forward;
+  double const end = forward ? range.end_pt() : range.start_pt();
+  double const more = param_to_leave(first.face, path, end, chosen.direction);
+  if (more <= QELresnor) return;
+  extend_curve(path, range | (forward ? end + more : end - more));
+  if (range.contains(path.param_range(), QELresmch)) return;
+
+  refresh_record(*chosen.line, chosen.direction);
+  std::unique_ptr<surface> const extended = copy_surf(blend_first ? path.surf1() : path.surf2());
+  if (carrier_reversed) extended->negate();
+  blend.face->set_geometry(make_surface(*extended));
+  blend.surf = blend.face->geometry()->trans_surface(NULL_REF, blend.face->sense());
+  chosen.start = nullptr;
+  remake_crossings(first, blend, chosen.line, box);
+  remake_crossings(blend, first, chosen.line, box);
+}
+
+void cap_raise_vertex_tolerances(FACE const* face, QELposition const& point, double tolerance) {
+  for (VERTEX* vertex : vertices_of(face)) {
+    auto* const tolerant = entity_cast<TVERTEX>(vertex);
+    if (tolerant && tolerant->get_tolerance() < tolerance && same_point(vertex->position(), point, tolerance))
+      tolerant->set_tolerance(tolerance);
+  }
+}

@@ -1,0 +1,181 @@
+#include "blnd/blend_stage1_protoend_capping/smooth_edge_extension.hpp"
+
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
+#include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/geometry/extend.hpp"
+#include "kernel/geometry/intcurve.hpp"
+#include "kernel/geometry/spline.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+using namespace cap_walks;
+
+namespace {
+
+// By how much of its parameter range an intersection curve is extended.
+constexpr double extension_fraction = 0.5;
+
+std::vector<COEDGE*> springs_of(FACE const* face) {
+  std::vector<COEDGE*> springs = coedges_of(face);
+  std::erase_if(springs, [](COEDGE const* coedge) { return !segment_kinds::is_spring_edge(find_seg_attrib(coedge)); });
+  return springs;
+}
+
+bool doubles_back(COEDGE const* smooth, COEDGE const* other, bool at_start) {
+  auto const direction = [at_start](COEDGE const* coedge) {
+    return at_start ? coedge_start_dir(coedge) : coedge_end_dir(coedge);
+  };
+  return antiparallel(direction(smooth), direction(other),
+                      is_TCOEDGE(smooth) || is_TCOEDGE(other) ? QELresfit : QELresnor);
+}
+
+bool lies_on_spring(QELposition const& point, COEDGE const* spring) {
+  EDGE const* const edge = spring->edge();
+  if (!edge->geometry()) return false;
+  for (VERTEX const* vertex : {edge->start(), edge->end()}) {
+    if (same_point(point, vertex->position(), vertex->get_tolerance())) return true;
+  }
+  return edge->geometry()->equation().test_point_tol(point, edge->get_tolerance());
+}
+
+// Which parameter curve of the path lies on `own`; 0 when none does.
+int pcurve_index_on(curve const& path, surface const& own, surface const& other) {
+  if (!own.parametric() || !CUR_is_intcurve(path)) return 0;
+  auto const& intersection = static_cast<intcurve const&>(path);
+  if (cap_same_spl_sur(intersection.surf1(), &own)) return 1;
+  if (cap_same_spl_sur(intersection.surf2(), &own)) return 2;
+  if (other.parametric()) return 0;
+  return path.has_pcur(1) ? 1 : path.has_pcur(2) ? 2 : 0;
+}
+
+void record_sides(COEDGE* coedge, FACE* face, FACE* face_beyond, curve const& path, cap_direction direction) {
+  for (bool const external : {false, true}) {
+    COEDGE* const side = external ? coedge->partner() : coedge;
+    FACE* const own = external ? face_beyond : face;
+    surface const& shape = own->geometry()->equation();
+    int const index = pcurve_index_on(path, shape, (external ? face : face_beyond)->geometry()->equation());
+    bool const with_curve = (side->sense() == FORWARD) == (direction == cap_forward);
+    new ATT_CAP_INFO(side, own, false, external, nullptr, with_curve ? index : -index, nullptr, nullptr, with_curve,
+                     shape.parametric() && index == 0, int_tangent);
+  }
+  mark_for_copying(coedge);
+}
+
+}  // namespace
+
+bool cap_needs_smooth_edge_extension(face_face_int const* crossing, int_state const* state, COEDGE*& smooth,
+                                     COEDGE*& following) {
+  smooth = following = nullptr;
+  if (state->type() != int_state_on_blank || !crossing->at_vertex()) return false;
+  cap_info const& info = *state->info();
+  FACE const* const blend_face = info.open_faces->face(0);
+  ATTRIB_EXPBLEND const* const marker = find_expblend_attrib(blend_face);
+  if (marker && !is_ATTRIB_FFBLEND(marker->imp_blend())) return false;
+  if (springs_of(blend_face).size() < 2) return false;
+
+  COEDGE* const start = info.at_start ? crossing->leaving : crossing->entering;
+  auto const turn = [&](COEDGE const* from) {
+    COEDGE* const reached = cap_partner(along_loop(from, !info.at_start), info.convex);
+    return reached == start ? nullptr : reached;
+  };
+  COEDGE* const first = turn(start);
+  if (!first || !is_smooth_convexity(bl_edge_mid_convex(first->edge()))) return false;
+  smooth = first;
+  following = turn(smooth);
+  return following && bl_edge_mid_convex(start->edge()) == bl_edge_mid_convex(following->edge()) &&
+         !doubles_back(smooth, start, info.at_start) && !doubles_back(smooth, following, info.at_start);
+}
+
+std::unique_ptr<curve> cap_extend_smooth_edge(EDGE const* edge, cap_direction direction) {
+  curve const& own = edge->geometry()->equation();
+  if (!CUR_is_intcurve(own)) return own.unsubset();
+  if (int_cur_of<exact_int_cur>(own)) return nullptr;
+  std::unique_ptr<curve> longer = own.make_copy();
+  QELinterval const range = own.param_range();
+  extend_curve(*longer,
+               range | range.interpolate(direction == cap_forward ? 1.0 + extension_fraction : -extension_fraction));
+  return longer;
+}
+
+bool cap_find_closestpt_on_tool(cap_info const* info, curve const& path, cap_direction direction,
+                                QELposition const& from, QELposition& reached) {
+  FACE const* const blend_face = info->open_faces->face(0);
+  curve_surf_list const hits = int_cur_sur(path, blend_face->geometry()->equation());
+  if (!hits) return false;
+
+  double const start = path.foot_param(from);
+  auto const lead = [&](curve_surf_int const& hit) {
+    double const ahead = direction == cap_forward ? hit.param - start : start - hit.param;
+    return ahead < 0.0 ? ahead + path.param_period() : ahead;
+  };
+  curve_surf_int const* best = hits.get();
+  for (curve_surf_int const& hit : records_of(hits)) {
+    if (lead(hit) > QELresmch && (lead(*best) <= QELresmch || lead(hit) < lead(*best))) best = &hit;
+  }
+  reached = best->int_point;
+  return lead(*best) > 0.0 && std::ranges::none_of(springs_of(blend_face), [&](COEDGE const* spring) {
+           return lies_on_spring(reached, spring);
+         });
+}
+
+COEDGE* cap_build_smooth_edge_extension(QELposition const& from, QELposition const& to, FACE* face, curve const& path,
+                                        cap_direction direction, COEDGE* preceding, COEDGE const* twin) {
+  bool const leads_in = preceding ? preceding->start_pos() == from : twin->sense() == FORWARD;
+  VERTEX* const root = preceding ? vertex_at(preceding, leads_in) : new VERTEX(new APOINT(from));
+  EDGE* const edge = cap_unrecorded_edge(root, new VERTEX(new APOINT(to)), make_curve(path), direction != cap_forward);
+  auto* const coedge = new COEDGE(edge, leads_in ? REVERSED : FORWARD);
+  auto* const partner = new COEDGE(edge, !coedge->sense(), coedge, coedge);
+
+  if (preceding) {
+    COEDGE* const before = leads_in ? preceding->previous() : preceding;
+    cap_link(leads_in ? coedge : partner, before->next());
+    cap_link(before, leads_in ? partner : coedge);
+    coedge->set_loop(preceding->loop());
+    partner->set_loop(preceding->loop());
+    preceding->loop()->set_start(partner);
+  } else {
+    face->set_loop(new LOOP(partner));
+    face->loop()->set_face(face);
+  }
+  cap_make_reachable(edge->start(), edge);
+  cap_make_reachable(edge->end(), edge);
+  if (version_at_least(15, 0, 0)) edge->set_convexity(EDGE_cvty_tangent);
+  return coedge;
+}
+
+bool cap_same_spl_sur(surface const* first, surface const* second) {
+  return is_spline(first) && is_spline(second) && spl_sur_of<spl_sur>(*first) == spl_sur_of<spl_sur>(*second);
+}
+
+cap_state_ptr cap_continue_over_smooth_edge(int_state* state, face_face_int const* second_end,
+                                            QELposition const& end_point, double end_tolerance) {
+  COEDGE* smooth = nullptr;
+  COEDGE* following = nullptr;
+  if (!second_end || !cap_needs_smooth_edge_extension(second_end, state, smooth, following)) return nullptr;
+
+  int_cap_info* const info = state->int_info();
+  EDGE const* const edge = smooth->edge();
+  cap_direction const direction =
+      (edge->start_pos() == end_point) == (edge->sense() == FORWARD) ? cap_backward : cap_forward;
+  std::unique_ptr<curve> const path = cap_extend_smooth_edge(edge, direction);
+  QELposition reached;
+  if (!path || !cap_find_closestpt_on_tool(info, *path, direction, end_point, reached)) return nullptr;
+
+  FACE* const beyond = smooth->face() == state->face2() ? face_across(smooth) : smooth->face();
+  COEDGE* const here = cap_build_smooth_edge_extension(end_point, reached, first_face_of(info->active_int_sheet()),
+                                                       *path, direction, state->coedge(), nullptr);
+  record_sides(here, state->face2(), beyond, *path, direction);
+
+  BODY* const next_sheet = make_empty_int_sheet();
+  info->int_sheets.push_state(next_sheet, true);
+  info->active_faces.push_state(beyond, true);
+  COEDGE* const there =
+      cap_build_smooth_edge_extension(end_point, reached, first_face_of(next_sheet), *path, direction, nullptr, here);
+  record_sides(there, beyond, state->face2(), *path, direction);
+  return make_handle<int_state>(end_point, following->face(), beyond, info, end_tolerance, state);
+}
