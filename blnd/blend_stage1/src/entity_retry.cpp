@@ -1,0 +1,323 @@
+#include "blnd/blend_stage1/entity_retry.hpp"
+
+#include <algorithm>
+#include <optional>
+
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/sheet_markers.hpp"
+#include "blnd/blend_attrib/support_stack.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_fix/fix_driver.hpp"
+#include "blnd/blend_stage1/open_ends.hpp"
+#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_stage1/src/rescue.hpp"
+#include "blnd/blend_stage1/stage_one.hpp"
+#include "blnd/blend_stage1/vertex_walks.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+#include "blnd/blend_stage1_imprint/face_contact.hpp"
+#include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
+#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/deletion.hpp"
+#include "kernel/model/named_attrib.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace {
+
+// Nothing when a blend sits on something that rules a retry out.
+std::optional<ENTITY_LIST> blended_entities(ENTITY_LIST const& ents, ENTITY_LIST const& atts, bool failed) {
+  ENTITY_LIST found;
+  for (ENTITY* entry : failed ? atts : ents) {
+    if (entry->is_lost()) continue;
+    if (!failed) {
+      found.add(entry);
+    } else if (is_EDGE(entry->owner())) {
+      found.add(entry->owner());
+    } else if (entry->owner() && !is_VERTEX(entry->owner())) {
+      auto const* entity_blend = entity_cast<ATT_BL_ENT_ENT>(entry);
+      if (!version_at_least(14, 0, 0) || !entity_blend || !entity_blend->parent_seq()) return {};
+    }
+  }
+  return found;
+}
+
+ATTRIB_FFBLEND* convertible_blend(ENTITY const* entity) {
+  ATTRIB_FFBLEND* blend = is_EDGE(entity) ? find_ffblend_attrib(entity) : nullptr;
+  return blend && !is_ATTRIB_VAR_BLEND(blend) && blend->ent_ent_blend_implemented() ? blend : nullptr;
+}
+
+// A free edge of the sheet that runs straight across the blend and was never capped.
+bool is_open_end(COEDGE const* coedge) {
+  ATT_CAP_INFO const* record = coedge->partner() ? nullptr : find_cap_att(coedge->edge());
+  if (!record || record->face()) return false;
+  if (!coedge->loop()) sys_error(BL_INTERNAL_ERR);
+  if (!coedge->face()->geometry()) return false;
+
+  surface const& shape = coedge->face()->geometry()->equation();
+  QELpar_vec const span = shape.find_foot(coedge->end()->position()).uv - shape.find_foot(coedge->start()->position()).uv;
+  double const du = std::abs(span.du);
+  double const dv = std::abs(span.dv);
+  if (is_torus(&shape)) return dv < QELresabs && dv < du;
+  if (is_cone(&shape)) return du < QELresabs && du < dv;
+  return std::abs(1.0 - du) < QELresabs;
+}
+
+bool lies_in_face_of_blank(COEDGE const* coedge) {
+  ATT_BL_SEG const* segment = find_seg_attrib(coedge);
+  return version_at_least(15, 0, 0) && is_ELLIPSE(coedge->edge()->geometry()) && QELblnd_use_approx_curves && segment &&
+         segment->coi_face();
+}
+
+SHELL const* first_shell(BODY const* sheet) { return sheet && sheet->lump() ? sheet->lump()->shell() : nullptr; }
+
+bool is_unfinished(BODY const* sheet, bool solid_blank) {
+  SHELL const* shell = first_shell(sheet);
+  if (!shell) return true;
+  bool const one_cone = shell->face() && !shell->face()->next() && is_CONE(shell->face()->geometry());
+  if (one_cone && !version_between({8, 0, 1}, {11, 0, 0})) return false;
+  return std::ranges::any_of(coedges_of(sheet), [&](COEDGE const* coedge) {
+    if (!coedge->edge()) return true;
+    if (!coedge->edge()->geometry()) return coedge->next() != coedge;  // Alone in its loop, it is an apex.
+    return solid_blank && is_open_end(coedge) && !lies_in_face_of_blank(coedge);
+  });
+}
+
+// The coedge of the blank across which a spring leaves its face at an end of this edge of the sheet.
+COEDGE* coedge_run_out_at(ATTRIB_FFBLEND const* blend, EDGE const* open_end) {
+  for (support_entity_stack const* node = blend->support_stack(); node; node = node->next()) {
+    for (support_entity const* support = node->supports(); support; support = support->next()) {
+      for (blend_int const* contact : support->contacts()) {
+        if (!as_face_contact(contact)) continue;
+        face_face_int const& crossing = as_face_contact(contact)->ffi();
+        bool const crosses = (crossing.before == cont_in && crossing.after == cont_out) ||
+                             (crossing.before == cont_out && crossing.after == cont_in);
+        bool const here = crossing.int_point == open_end->start_pos() || crossing.int_point == open_end->end_pos();
+        if (crosses && here && crossing.entering && crossing.entering == crossing.leaving) return crossing.entering;
+      }
+    }
+  }
+  return nullptr;
+}
+
+// Next to the blended edge, or parted from it only by one whose blend came to nothing.
+bool is_beside(COEDGE const* coedge, EDGE const* blended) {
+  auto const unmade = [](COEDGE const* between) {
+    ATTRIB_FFBLEND const* blend = find_ffblend_attrib(between->edge());
+    return blend && !blend->sheet_face(0);
+  };
+  return coedge->previous()->edge() == blended || coedge->next()->edge() == blended ||
+         (coedge->previous()->previous()->edge() == blended && unmade(coedge->previous())) ||
+         (coedge->next()->next()->edge() == blended && unmade(coedge->next()));
+}
+
+std::array<ENTITY*, 2> supports_of(ATT_BL_ENT const* blend) {
+  support_entity const* first = blend->support_chain();
+  return {first ? first->entity : nullptr, first && first->next() ? first->next()->entity : nullptr};
+}
+
+// Where the one blend that continues this one has failed, it has to want the same edge.
+bool next_blend_objects(COEDGE* blended, EDGE const* rolled_on) {
+  std::vector<ATTRIB_FFBLEND*> continuations;
+  edge_tangency_cache cache;
+  for (EDGE* edge : edges_around(blended->start())) {
+    ATTRIB_FFBLEND* blend = edge == blended->edge() ? nullptr : find_ffblend_attrib(edge);
+    if (blend && smooth_blnd_tan_edges(blended->edge(), blended->start(), cache, edge)) continuations.push_back(blend);
+  }
+  if (continuations.size() != 1 || continuations.front()->error_mess() == 0) return false;
+  ATT_BL_ENT_ENT* converted = continuations.front()->make_ent_ent_blend();
+  if (!converted) return true;
+  auto const [first, second] = supports_of(converted);
+  converted->lose();
+  return first != rolled_on && second != rolled_on;
+}
+
+void ask_to_roll_on_at_open_ends(BODY const* sheet) {
+  for (COEDGE const* coedge : coedges_of(sheet)) {
+    ATTRIB_XEDGE const* marker = coedge->edge() && is_open_end(coedge) ? find_xedge_attrib(coedge->edge()) : nullptr;
+    COEDGE* blended = marker ? marker->coedge() : nullptr;
+    ATTRIB_FFBLEND const* blend = blended ? find_ffblend_attrib(blended->edge()) : nullptr;
+    if (!blend || blend->bl_how() != bl_how_default) continue;
+    COEDGE const* crossed = coedge_run_out_at(blend, coedge->edge());
+    if (!crossed || is_beside(crossed, blended->edge())) continue;
+    if (version_at_least(12, 0, 2) && next_blend_objects(blended, crossed->edge())) continue;
+    if (!find<ATT_BL_INST>(crossed->edge())) new ATT_BL_INST(crossed->edge(), blend_rollon);
+  }
+}
+
+bool is_narrow(ATTRIB_FFBLEND const* blend) {
+  return (version_at_least(10, 0, 0) && blend->error_mess() == BL_NARROW_SUPPORT) ||
+         (version_at_least(13, 0, 0) && blend->support_stack() && blend->support_stack()->narrow_support());
+}
+
+bool share_a_vertex(EDGE const* a, EDGE const* b) {
+  return a->start() == b->start() || a->start() == b->end() || a->end() == b->start() || a->end() == b->end();
+}
+
+// A face-face blend converted, as a place for the retry to start.
+struct starting_candidate {
+  ATTRIB_FFBLEND* source;
+  ATT_BL_ENT_ENT* blend;
+  std::array<ENTITY*, 2> supports;
+
+  EDGE* edge() const { return source->blended_edge(); }
+  bool rests_on_edge() const { return is_EDGE(supports[0]) || is_EDGE(supports[1]); }
+
+  bool starts_within_edge_on_faces(bool last_chance) const {
+    if (!blend->help_pos()) return false;
+    QELvector const chord = edge()->end_pos() - edge()->start_pos();
+    QELposition const& start = *blend->help_pos();
+    bool const within = dot(chord, start - edge()->start_pos()) * dot(chord, start - edge()->end_pos()) < 0.0;
+    bool const own_faces = std::ranges::is_permutation(supports, std::array{source->left_face(), source->right_face()});
+    bool const any_faces = last_chance && version_at_least(14, 0, 0) && is_FACE(supports[0]) && is_FACE(supports[1]);
+    return within && (own_faces || any_faces);
+  }
+
+  bool was_named_at_end_of_sequence() const {
+    if (!version_at_least(15, 0, 0) || !find_named_attrib(edge(), "BLENDENT")) return false;
+    blend_edge const* member = current_blend_edge(edge());
+    return !member || !member->prev != !member->next;
+  }
+
+  bool suits(bool have_one, bool is_last) const {
+    if (!supports[0] || !supports[1] || supports[0] == supports[1]) return false;
+    auto const smooth_edge = [](ENTITY* support) {
+      return is_EDGE(support) && bl_edge_mid_smooth(static_cast<EDGE*>(support));
+    };
+    if (version_at_least(14, 0, 0) && std::ranges::any_of(supports, smooth_edge)) return false;
+    bool const plainly = starts_within_edge_on_faces(!have_one && is_last);
+    if (!is_narrow(source) || (have_one && was_named_at_end_of_sequence())) return plainly;
+    for (int const side : {0, 1}) {
+      EDGE const* rolled_on = entity_cast<EDGE>(supports[side]);
+      if (rolled_on && is_FACE(supports[1 - side])) return !share_a_vertex(rolled_on, edge());
+    }
+    return plainly && version_at_least(14, 0, 0);
+  }
+};
+
+void replace_blends(ENTITY_LIST& atts, ATTRIB_BLEND* replacement) {
+  for (ATTRIB_BLEND* att : atts.array<ATTRIB_BLEND>()) {
+    if (is_ATTRIB_CONST_ROUND(att)) {
+      att->suspend();
+    } else {
+      att->lose();
+    }
+  }
+  atts = {replacement};
+}
+
+}  // namespace
+
+BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* sheet, int& n_failed, bool& used_entent,
+                             double tol) {
+  std::optional<ENTITY_LIST> const chain = blended_entities(ents, atts, n_failed != 0);
+  bool closed = false, all_rollon = false, narrow = false;
+  if (!chain || !single_smooth_edge_sequence(*chain, closed, all_rollon, narrow)) return sheet;
+  if (!version_between({11, 0, 0}, {11, 0, 4}) && !are_smooth_edges_with_ConstR_FFBLEND(*chain)) return sheet;
+
+  std::vector<ENTITY*> const entities = chain->array();
+  bool const solid = is_blank_body_solid(static_cast<EDGE const*>(*std::ranges::find_if(entities, is_EDGE)), 0);
+  bool const failed = !sheet || n_failed != 0;
+  if (!failed && !is_unfinished(sheet, solid)) return sheet;
+
+  QELresabs = tol;
+  auto const convert = [&] {
+    if (version_at_least(12, 0, 0) && solid && first_shell(sheet)) ask_to_roll_on_at_open_ends(sheet);
+    return find_best_starting_EE_pair(*chain);
+  };
+  ATT_BL_ENT_ENT* replacement = failed ? try_rescue(convert) : convert();
+  if (!replacement) return sheet;
+
+  used_entent = true;
+  replace_blends(atts, replacement);
+  delete_entity(sheet);
+  if (narrow) replacement->set_parent_seq(bl_parent_seq_info(closed, all_rollon, true));
+  BODY* second_sheet = blend_stage_one(atts, false, &n_failed);
+  if (second_sheet && n_failed == 0 && bl_feature::panel.detect_bl_retry_success(BL_RETRY_BL_ENT_ENT_SUCCESS)) {
+    sys_error(BL_RETRY_BL_ENT_ENT_SUCCESS);
+  }
+  return second_sheet;
+}
+
+bool single_smooth_edge_sequence(ENTITY_LIST const& ents, bool& closed, bool& all_rollon, bool& narrow) {
+  constexpr double curvature_allowed = 0.7;
+  closed = narrow = false;
+  all_rollon = true;
+  ENTITY_LIST waiting;
+  for (ENTITY* entity : ents) waiting.add(entity_cast<EDGE>(entity));
+  if (waiting.empty()) return false;
+
+  struct chain_end {
+    EDGE const* edge;
+    VERTEX const* vertex;
+    QELunit_vector direction() const { return vertex == edge->start() ? edge_start_dir(edge) : edge_end_dir(edge); }
+  };
+  auto const* first = static_cast<EDGE const*>(waiting.first());
+  chain_end ends[] = {{first, first->start()}, {first, first->end()}};
+  waiting.remove(first);
+
+  for (bool grown = true; grown && !waiting.empty();) {
+    grown = false;
+    for (EDGE const* edge : waiting.array<EDGE>()) {
+      chain_end* end = std::ranges::find_if(
+          ends, [&](chain_end const& e) { return e.vertex == edge->start() || e.vertex == edge->end(); });
+      if (end == std::end(ends)) continue;
+      if (!same_direc(end->direction(), chain_end{edge, end->vertex}.direction(), curvature_allowed)) return false;
+      *end = {edge, edge->other_vertex(end->vertex)};
+      waiting.remove(edge);
+      grown = true;
+      ATTRIB_FFBLEND const* blend = find_ffblend_attrib(edge);
+      if (!all_rollon || !blend) continue;
+      all_rollon = blend->bl_how() == bl_how_roll_on;
+      narrow = narrow || blend->error_mess() == BL_NARROW_SUPPORT;
+    }
+  }
+  closed = waiting.empty() && ends[0].vertex == ends[1].vertex;
+  return waiting.empty();
+}
+
+bool same_direc(QELunit_vector const& a, QELunit_vector const& b, double curvature) {
+  return cross(a, b).len() < std::max(QELresnor, std::sqrt(2.0 * QELresfit * std::abs(curvature)));
+}
+
+bool are_smooth_edges_with_ConstR_FFBLEND(ENTITY_LIST const& ents) {
+  return std::ranges::all_of(ents.array(), convertible_blend);
+}
+
+bool is_blank_body_solid(EDGE const* edge, int n) {
+  auto const closed_in = [&](COEDGE const* start) {
+    if (!start || !start->face() || start->face()->sides() != SINGLE_SIDED) return false;
+    std::vector<COEDGE*> ring = ring_of(start);
+    if (n > 0 && std::ssize(ring) > 2 * n + 1) ring.resize(2 * n + 1);
+    return std::ranges::all_of(ring, &COEDGE::partner);
+  };
+  return edge && closed_in(edge->coedge()) && closed_in(edge->coedge()->partner());
+}
+
+ATT_BL_ENT_ENT* find_best_starting_EE_pair(ENTITY_LIST const& ents) {
+  ATT_BL_ENT_ENT* best = nullptr;
+  double best_length = 0.0;
+  std::vector<ENTITY*> const entities = ents.array();
+  for (ENTITY const* entity : entities) {
+    ATTRIB_FFBLEND* source = convertible_blend(entity);
+    ATT_BL_ENT_ENT* converted = source ? source->make_ent_ent_blend() : nullptr;
+    if (!converted) continue;
+    starting_candidate const candidate{source, converted, supports_of(converted)};
+    bool const narrow = is_narrow(source);
+    if (!candidate.suits(best != nullptr, entity == entities.back()) ||
+        (!narrow && candidate.edge()->length() <= best_length)) {
+      converted->lose();
+      continue;
+    }
+    if (best) best->lose();
+    best = converted;
+    if (!narrow) best_length = candidate.edge()->length();
+    if (narrow && (!version_at_least(14, 0, 0) || candidate.rests_on_edge())) break;
+  }
+  return best;
+}

@@ -1,0 +1,129 @@
+#include "blnd/blend_stage1/face_face_sheet.hpp"
+
+#include <cstdlib>
+
+#include "blnd/blend_stage1/open_ends.hpp"
+#include "blnd/blend_stage1/src/face_face_run.hpp"
+#include "blnd/blend_stage1/stage_one_checks.hpp"
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1_protoend_reorder/closed_reorder.hpp"
+#include "blnd/blend_stage1_protoend_reorder/open_reorder.hpp"
+#include "blnd/blend_stage1_protoend_reorder/reorder_lookups.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
+
+namespace {
+
+constexpr char const* blend_convexity_name[] = {"undefined", "convex",      "concave",      "convex_smooth", "concave_smooth",
+                                                "smooth",    "convex_cusp", "concave_cusp", "cusp"};
+
+blend_graph& running_graph() {
+  if (!current_blend_graph()) sys_error(BL_NO_INIT);
+  return *current_blend_graph();
+}
+
+// The open end of the neighbouring sequence, against which a reordered one is built.
+ATT_BL_SEG* neighbouring_end(blend_seq* seq, bool at_end, EDGE const* at_fault) {
+  if (!seq->node(at_end)) return nullptr;
+  blend_seq_end const link = blend_seq_end{seq, at_end}.link();
+  blend_edge* neighbour = !link.seq ? nullptr : link.end ? link.seq->last : link.seq->first;
+  ATT_BL_SEG* segment = neighbour ? find_reorder_seg_att(neighbour, (neighbour->sense == REVERSED) != link.end) : nullptr;
+  if (!segment) bl_sys_error(BL_CANNOT_REORDER, at_fault);
+  return segment;
+}
+
+void make_reordered_faces(ATTRIB_FFBLEND* att, blend_edge* edge) {
+  ATT_BL_SEG* start = neighbouring_end(edge->seq, false, edge->edge);
+  ATT_BL_SEG* end = neighbouring_end(edge->seq, true, edge->edge);
+  bool const made = start && end ? compute_closed_reordered_blend_faces(edge, att, start, end)
+                                 : (start || end) && compute_open_reordered_blend_faces(edge, att, start, end);
+  if (!made) bl_sys_error(BL_CANNOT_REORDER, edge->edge);
+}
+
+}  // namespace
+
+sheet_faces_result ATTRIB_FFBLEND::make_sheet_faces(blend1_data& data, BODY* sheet) {
+  int const index = data.att_list.lookup(this);
+  if (!needs_reorder()) {
+    int const result = make_sheet_faces_for_ff(data, index, sheet);
+    note_attempt();
+    return result > 0 ? sheet_faces_handled : result == 0 ? sheet_faces_stop : sheet_faces_failed;
+  }
+  if (!blended_edge() || suspended()) return sheet_faces_handled;
+  blend_edge* edge = current_blend_edge(blended_edge());
+  if (!edge) bl_sys_error(BL_CANNOT_REORDER, owner());
+  if (!blnd_process_graphs.on() && index < data.num_initial_atts) {
+    preprocess_reorder_sequence(edge->seq, data, true);
+  } else {
+    make_reordered_faces(this, edge);
+  }
+  return sheet_faces_handled;
+}
+
+int make_sheet_faces_for_ff(blend1_data& data, int index, BODY* sheet) {
+  TRACE(blndtop_module_header, 10, "\nmake_sheet_faces_for_ff (%d in list) ", index);
+  ENTITY* entry = data.att_list[index];
+  if (!entry || entry == LIST_ENTRY_DELETED) {
+    TRACE(blndtop_module_header, 10, "\n\tblend_att is %s", entry ? "LIST_ENTRY_DELETED" : "NULL");
+    return sheet_faces_handled;
+  }
+  ENTITY const* owner = entry->owner();
+  TRACE_ITEMS(blndtop_module_header, 10, "\n\tblend_att is ", entry->type_name(), " ", entry,
+              owner ? " for " : " ent is null", owner ? owner->type_name() : "", " ", owner);
+  ATTRIB_FFBLEND* att = entity_cast<ATTRIB_FFBLEND>(entry);
+  if (!att) return sheet_faces_handled;
+
+  TRACE(blndtop_module_header, 10, "\n\t%s %s  size %g\n\tsetbacks: at start %g at end %g",
+        blend_convexity_name[std::as_const(*att).cvxty()], att->is_zero() ? "zero-blend" : "", att->blend_size(true),
+        att->setback_at_start(), att->setback_at_end());
+  return att->is_zero() ? sheet_faces_handled : face_face_run(att, data, index, sheet).make();
+}
+
+face_face_run::face_face_run(ATTRIB_FFBLEND* att, blend1_data& data, int index, BODY* sheet)
+    : att_(att),
+      edge_(att->blended_edge()),
+      data_(data),
+      index_(index),
+      sheet_(sheet),
+      convexity_(att->cvxty()),
+      resolution_to_restore_(QELresabs),
+      blend_edge_(current_blend_edge(edge_)),
+      graph_set_(*running_graph().imp_atts(blend_edge_ ? blend_edge_->seq : nullptr)),
+      all_(*running_graph().all_imp_atts()) {}
+
+face_face_run::~face_face_run() {
+  if (resolution_to_restore_) QELresabs = *resolution_to_restore_;
+}
+
+bool face_face_run::new_technology() { return bl_new_technology.count() == 1 || bl_new_technology.count() > 2; }
+
+int face_face_run::make() {
+  if (edge_ && !find_ends()) return handled;
+  if (!take_faces_from_mate() || defer_variable_sequence()) return handled;
+
+  request_geometry();
+  if (geom_ && !geom_->impossible()) {
+    reject_remote_deletion();
+    if (must_make_own_edge_alone()) retreat_to_own_edge();
+  }
+  if (geom_ && geom_->impossible()) {
+    TRACE(blndtop_module_header, 20, "\nGeometry declared impossible.");
+    return -std::abs(att_->error_mess());
+  }
+  if (!geom_ || !geom_->blend_surf) return fail();
+  if (postpone_degenerate_sphere()) return handled;
+
+  try {
+    if (!make_chain()) return fail();
+    if (!complete_chain()) return -std::abs(att_->error_mess());
+    make_faces();
+  } catch (orvo_exception const&) {
+    discard_proto_faces();
+    throw;
+  }
+  // Faces that were made at a finer resolution need it for the rest of the run.
+  resolution_to_restore_.reset();
+  return handled;
+}

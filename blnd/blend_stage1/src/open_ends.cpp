@@ -1,0 +1,157 @@
+#include "blnd/blend_stage1/open_ends.hpp"
+
+#include <algorithm>
+
+#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_stage1/sections.hpp"
+#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1/vertex_walks.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
+#include "blnd/blend_stage1_protoend_mitring/section_coincidence.hpp"
+#include "blnd/blend_stage1_protoend_vblend/vertex_blend_driver.hpp"
+#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/model/ranges.hpp"
+
+namespace {
+
+bool starts_at_end_of(blend_edge const& edge, COEDGE const* coedge) { return edge.sense != coedge->sense(); }
+
+bool answer_open(bool open, char const* reason) {
+  TRACE(blndtop_module_header, 30, "\n\topen_extrem ending: %s %s", open ? "TRUE" : "FALSE", reason);
+  return open;
+}
+
+// Null unless the coedge lies across the blend on a cross curve.
+ATT_BL_SEG const* cross_curve_segment(COEDGE const* coedge) {
+  ATT_BL_SEG const* segment = find_seg_attrib(coedge);
+  return segment && segment->cross() && !segment->cap() ? segment : nullptr;
+}
+
+bool sheet_is_open_at(FACE const* face, bool at_start) {
+  if (!face || !face->loop() || face->loop()->next()) return false;
+  return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
+    ATT_BL_SEG const* segment = cross_curve_segment(coedge);
+    return segment && !segment->new_att() && find_cap_att(coedge->partner()) &&
+           segment->end()->support()->reversed != at_start;
+  });
+}
+
+bool crosses_on_to(intercept const& end, FACE const* face) {
+  return end.coedge() && end.coedge()->partner() && end.coedge()->partner()->face() == face;
+}
+
+}  // namespace
+
+bool open_extrem(EDGE* edge, bool at_start, ENTITY_LIST const& atts) {
+  VERTEX* vertex = at_start ? edge->start() : edge->end();
+  ATTRIB_BLEND const* att = find<ATTRIB_BLEND>(vertex);
+  bool const blended = is_ATTRIB_VBLEND(att) || is_ATTRIB_FFBLEND(att);
+  bool const listed = blended && atts.contains(att);
+  TRACE_ITEMS(blndtop_module_header, 30, "\nopen_extrem called for vertex ", vertex, " of edge ", edge,
+              "\n\tvert_blended_in_list ", listed, " vert_blended ", blended, " blend_att ", att);
+  if (listed && sheet_v(vertex)) bl_sys_error(BL_ON_SH_BNDRY, vertex, edge);
+  if (blended) return answer_open(!listed, "(vertex blended)");
+
+  COEDGE* own = coedge_leaving(edge, vertex);
+  if (own && coedge_start_mitred(own)) return answer_open(true, "(mitred)");
+  auto const other_blend = [&](COEDGE const* coedge) { return coedge != own && blended_in_list(coedge->edge(), atts); };
+  return answer_open(std::ranges::none_of(fan_from(own, false).coedges, other_blend), "");
+}
+
+blend_edge* current_blend_edge(EDGE const* edge) {
+  return edge && current_blend_graph() ? current_blend_graph()->find_edge(edge) : nullptr;
+}
+
+bool coedge_start_mitred(COEDGE const* coedge) {
+  blend_edge const* edge = current_blend_edge(coedge->edge());
+  if (!edge) return false;
+  bool const at_end = starts_at_end_of(*edge, coedge);
+  blend_node const* node = edge->neighbour(at_end) ? nullptr : edge->seq->node(at_end);
+  return node && node->kind != bl_node_patch;
+}
+
+bool coedge_start_fuzzy_biblend(COEDGE const* coedge) {
+  blend_edge const* edge = current_blend_edge(coedge->edge());
+  if (!edge) return false;
+  bool const at_end = starts_at_end_of(*edge, coedge);
+  return edge->neighbour(at_end) && edge->corner(at_end);
+}
+
+bool biblend_end_needs_mitring(COEDGE const* coedge, ATTRIB_BLEND const* att) {
+  bool const at_start = coedge->sense() == FORWARD;
+  if (!sheet_is_open_at(att->sheet_face(at_start ? 0 : att->n_sheet_faces() - 1), at_start)) return false;
+  blend_edge const* edge = current_blend_edge(entity_cast<EDGE>(att->owner()));
+  blend_edge const* neighbour = edge ? edge->neighbour(starts_at_end_of(*edge, coedge)) : nullptr;
+  ATTRIB_FFBLEND const* other = neighbour ? find_ffblend_attrib(neighbour->edge) : nullptr;
+  return other && other->n_sheet_faces() > 0;
+}
+
+bool check_simple_bi_blend(VERTEX* vertex, EDGE* this_edge, segend const* section, ENTITY_LIST const& atts) {
+  TRACE_ITEMS(blndtop_module_header, 30, "\ncheck_simple_bi_blend called for vertex ", vertex, "\n\tand this_edge ",
+              this_edge, " and segend ", *section);
+  COEDGE const* own = coedge_leaving(this_edge, vertex);
+  bool const in_own_loop = blended_in_list(own->previous()->edge(), atts) != nullptr;
+  COEDGE const* other = in_own_loop ? own->previous() : own->partner()->next();
+  if (!blended_in_list(other->edge(), atts) || !other->partner()) return false;
+
+  intercept const& left = section->left_intercept;
+  intercept const& right = section->right_intercept;
+  if (!version_at_least(14, 0, 0)) {
+    auto const steps_over = [&](intercept const& crossing, intercept const& staying) {
+      return crossing.si_rel == si_on_edge && crosses_on_to(crossing, other->partner()->face()) &&
+             staying.si_ent == other->face();
+    };
+    return steps_over(left, right) || steps_over(right, left);
+  }
+  if (in_own_loop != (own->sense() == FORWARD)) other = other->partner();
+  auto const lies_on = [](intercept const& end, FACE const* face) {
+    return end.si_ent == face || crosses_on_to(end, face);
+  };
+  return (left.coedge() || right.coedge()) && lies_on(left, other->face()) && lies_on(right, other->partner()->face());
+}
+
+bool gap_needs_filling(ATTRIB_FFBLEND const* att, segend const* end_section, segend const* start_section,
+                       ffsegment* before, ffsegment* after) {
+  if (!end_section || !start_section) return false;
+  if (version_at_least(15, 0, 0)) return !segends_coincident(end_section, start_section, before, after);
+  if (!is_ATTRIB_CONST_CHAMFER(att)) return !same_point(end_section->ref_pos, start_section->ref_pos);
+  return !same_point(end_section->left_intercept.pos, start_section->left_intercept.pos) ||
+         !same_point(end_section->right_intercept.pos, start_section->right_intercept.pos);
+}
+
+bool entity_blend_needed(ffsegment const* segment, segend const* section) {
+  if (!segment->sheet_face) return false;
+  auto const names_edge = [](bl_ent_list const* option) { return option && is_EDGE(option->entity); };
+  return std::ranges::any_of(coedges_of(segment->sheet_face->loop()), [&](COEDGE const* coedge) {
+    ATT_BL_SEG const* cross = cross_curve_segment(coedge);
+    return cross && same_point(cross->cross_ref_pos(), section->spine_pos) &&
+           (names_edge(cross->start_next_ent()) || names_edge(cross->end_next_ent()));
+  });
+}
+
+bool is_tolerant_segend(segend const* section) {
+  return is_TCOEDGE(section->left_intercept.si_ent) || is_TCOEDGE(section->right_intercept.si_ent);
+}
+
+int move_bl_attrib_to_list_end(ATTRIB_BLEND* att, graph_impl_atts& set, ENTITY* new_owner) {
+  set.remove_imp_att(att);
+  set.add_imp_att(att);
+  int const position = set.pending.lookup(att);
+  if (new_owner) att->move(new_owner);
+  if (auto* edge_blend = entity_cast<ATTRIB_FFBLEND>(att)) edge_blend->set_def_plane(NULL_REF);
+  TRACE_ITEMS(blndtop_module_header, 10, "\nmoving blend attribute ", att, " to end of list (", position, ")");
+  return position;
+}
+
+sheet_faces_result ATTRIB_VBLEND::make_sheet_faces(blend1_data& data, BODY* sheet) {
+  note_attempt();
+  make_sheet_faces_for_vertex(entity_cast<VERTEX>(owner()), sheet, data);
+  return sheet_faces_handled;
+}

@@ -1,0 +1,122 @@
+#include "blnd/blend_stage1/remote_deletion.hpp"
+
+#include <algorithm>
+
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "kernel/base/maths.hpp"
+#include "kernel/geometry/pcurve.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/splines/bs2_curve.hpp"
+#include "kernel/topology/geometry_check.hpp"
+
+namespace {
+
+bool is_seam(COEDGE const* coedge) { return coedge->partner() && coedge->partner()->loop() == coedge->loop(); }
+
+// Whether two coedges of one loop would be in different loops but for its seams.
+bool parted_by_seams(COEDGE const* own, COEDGE const* other) {
+  std::vector<COEDGE*> const ring = ring_of(own);
+  auto const place = std::ranges::find(ring, other);
+  return place != ring.end() && std::any_of(ring.begin(), place, is_seam) && std::any_of(place + 1, ring.end(), is_seam);
+}
+
+// Another edge between the same two faces, away from this one.
+EDGE const* remote_edge(COEDGE const* own) {
+  for (COEDGE const* coedge : coedges_of(own->face())) {
+    if (coedge->edge() == own->edge() || !coedge->partner() || coedge->partner()->face() != own->partner()->face()) continue;
+    if (coedge->loop() != own->loop() || parted_by_seams(own, coedge)) return coedge->edge();
+  }
+  return nullptr;
+}
+
+pcurve const* on_support(point_cur const& spring) { return spring.is_curve() ? spring.other_pcur() : nullptr; }
+
+QELpar_box box_of(pcurve const* path) { return path && path->cur() ? path->bound(path->param_range()) : QELpar_box(); }
+
+// Judged by its ends, since a box of control points may be too large.
+bool spans_a_period(pcurve const& path) {
+  QELinterval const range = path.param_range();
+  QELpar_vec const travel = path.eval_position(range.end_pt()) - path.eval_position(range.start_pt());
+  return std::ranges::any_of(std::array{u_direction, v_direction}, [&](int direction) {
+    double const period = path.surf().period(direction);
+    return period > 0.0 && std::abs(travel[direction]) > 0.5 * period;
+  });
+}
+
+// The polygon has a corner at the foot of the centre, so that no chord can pass on the wrong side of it there.
+double winding_angle(pcurve const& path, QELpar_pos const& centre) {
+  constexpr int fewest_corners = 16;
+  QELinterval const range = path.param_range();
+  std::vector<double> corners = bs2_curve_knots(path.cur());
+  for (int i = 1; i < fewest_corners; ++i) corners.push_back(range.interpolate(static_cast<double>(i) / fewest_corners));
+  corners.push_back(map_param_into_interval(range, path.param(centre)));
+  std::ranges::sort(corners);
+  corners.push_back(corners.front());
+
+  double angle = 0.0;
+  QELpar_vec from = path.eval_position(corners.front()) - centre;
+  for (double const t : corners) {
+    QELpar_vec const to = path.eval_position(t) - centre;
+    angle += std::atan2(cross(from, to), dot(from, to));
+    from = to;
+  }
+  return angle;
+}
+
+template <class Test>
+bool in_an_open_direction(FACE const* face, Test test) {
+  surface const& shape = face->geometry()->equation();
+  return shape.parametric() &&
+         ((!shape.periodic_u() && test(u_direction)) || (!shape.periodic_v() && test(v_direction)));
+}
+
+}  // namespace
+
+bool detect_remote_deletion(EDGE* edge, ATTRIB_FFBLEND* att, ffblend_geom* geom) {
+  COEDGE const* coedge = edge && att && geom ? edge->coedge() : nullptr;
+  if (!coedge || !coedge->face() || !coedge->partner() || !coedge->partner()->face()) return false;
+  std::size_t const other_loops = loops_of(coedge->partner()->face()).size();
+  if (other_loops >= 2 && loops_of(coedge->face()).size() >= other_loops) coedge = coedge->partner();
+
+  EDGE const* remote = remote_edge(coedge);
+  pcurve const* spring = on_support(geom->left_spring) ? on_support(geom->left_spring) : on_support(geom->right_spring);
+  if (!remote || !spring) return false;
+  if (!edge_pc_contained_within_spring_pc(edge, spring)) return true;
+  return edge_pc_contained_within_spring_pc(remote, spring) && geom->blend_surf &&
+         !d3_sf_check(*geom->blend_surf, {check_self_intersects}).empty();
+}
+
+bool edge_pc_contained_within_spring_pc(EDGE const* edge, pcurve const* spring) {
+  if (!edge || !spring || !spring->cur()) return false;
+  if (spans_a_period(*spring)) return true;
+  // The spring may lie in any period of its surface.
+  QELpar_pos uv = spring->surf().param(edge->geometry() ? edge->mid_pos() : edge->start_pos());
+  QELpar_pos const middle = box_of(spring).mid();
+  for (int const direction : {u_direction, v_direction}) {
+    uv[direction] = nearest_periodic(uv[direction], spring->surf().period(direction), middle[direction]);
+  }
+  return std::abs(winding_angle(*spring, uv)) >= QEL_TWO_PI - QELresfit;
+}
+
+bool edge_outside_spring_boxes(EDGE* edge, ATTRIB_FFBLEND* att, ffblend_geom* geom) {
+  COEDGE const* left = edge->coedge();
+  COEDGE const* right = left->partner();
+  if (!left->geometry() || !right->geometry()) return false;
+  if (left->face() == att->right_face()) std::swap(left, right);
+  auto const box_on_face = [](COEDGE const* coedge) {
+    pcurve const path = coedge->geometry()->equation();
+    return box_of(&path);
+  };
+  QELpar_box const left_edge = box_on_face(left);
+  QELpar_box const right_edge = box_on_face(right);
+  for (QELpar_box const& box : {left_edge, right_edge}) {
+    if (std::min(box.u_range().length(), box.v_range().length()) <= QELresnor) return false;
+  }
+
+  QELpar_box const left_spring = box_of(on_support(geom->left_spring));
+  QELpar_box const right_spring = box_of(on_support(geom->right_spring));
+  return in_an_open_direction(att->left_face(), [&](int d) { return !(left_spring.range(d) >> left_edge.range(d)); }) ||
+         in_an_open_direction(att->right_face(), [&](int d) { return !(right_spring.range(d) && right_edge.range(d)); });
+}

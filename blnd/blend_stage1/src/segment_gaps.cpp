@@ -1,0 +1,186 @@
+#include "blnd/blend_stage1/segment_gaps.hpp"
+
+#include <algorithm>
+
+#include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_stage1/geometry_requests.hpp"
+#include "blnd/blend_stage1/open_ends.hpp"
+#include "blnd/blend_stage1/section_queries.hpp"
+#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_proto/proto_segments.hpp"
+#include "blnd/blend_stage1_protoend_mitring/section_coincidence.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/entity_drawing.hpp"
+
+namespace {
+
+// Each support that a spring crosses within one gap takes a level.
+constexpr int deepest_nesting = 256;
+
+debug_break const start_edge_break("Fill Gap: Start Mate Edge", "Blend");
+debug_break const end_edge_break("Fill Gap: End Mate Edge", "Blend");
+debug_break const start_ref_break("Fill Gap: Start Mate Ref Pos", "Blend");
+debug_break const end_ref_break("Fill Gap: End Segend Ref Pos", "Blend");
+debug_break const left_end_break("Fill Gap: Start Segend Left Incpt", "Blend");
+debug_break const right_end_break("Fill Gap: Start Segend Right Incpt", "Blend");
+debug_break const geometry_break("Fill Gap: ffblend_geom Created", "Blend");
+
+void show_gap(segend const& start, segend const& end) {
+  auto const show_point = [](debug_break const& where, QELposition const& point) {
+    show_at_break(where, [&](RenderingObject* drawing) { show_position(point, RED, drawing); });
+  };
+  if (start.blend_edge) show_entities_at_break(start_edge_break, {start.blend_edge});
+  if (end.blend_edge) show_entities_at_break(end_edge_break, {end.blend_edge});
+  show_point(start_ref_break, start.ref_pos);
+  show_point(end_ref_break, end.ref_pos);
+  show_point(left_end_break, start.left_intercept.pos);
+  show_point(right_end_break, start.right_intercept.pos);
+}
+
+bool on_sharp_edge(intercept const& end) {
+  return (end.si_rel == si_on_edge || end.si_rel == si_along_edge) && !bl_edge_mid_smooth(end.coedge()->edge());
+}
+
+bool can_be_blended(ffsegment const* before, segend const& start, segend const& end) {
+  return !on_sharp_edge(start.left_intercept) && !on_sharp_edge(start.right_intercept) &&
+         !entity_blend_needed(before, &start) && !entity_blend_needed(before, &end) &&
+         !find_seg_attrib(start.cross_sh_coed) && !find_seg_attrib(end.cross_sh_coed);
+}
+
+FACE* face_beyond(segend const& section, bool left) {
+  intercept const& end = section.side_intercept(left);
+  auto const across = [](COEDGE const* coedge) { return coedge->partner() ? coedge->partner()->face() : nullptr; };
+  switch (end.si_rel) {
+    case si_in_face:
+      return end.face();
+    case si_on_edge:
+      return across(end.coedge());
+    case si_at_vertex:
+      return across(left ? end.coedge()->previous() : end.coedge());
+    case si_along_edge:
+      return end.coedge()->face();
+    default:
+      return nullptr;
+  }
+}
+
+plane plane_across(segend const& start, segend const& end, bool convex) {
+  if (same_point(start.ref_pos, end.ref_pos)) return def_plane_from_segend(&start, true, convex);
+  return plane(interpolate(0.5, start.ref_pos, end.ref_pos), end.ref_pos - start.ref_pos);
+}
+
+class gap_filler {
+ public:
+  gap_filler(ffsegment_chain& chain, ATTRIB_FFBLEND* att) : chain_(chain), att_(att), owner_(att->owner()) {}
+
+  gap_result fill(ffsegment* before, int depth) {
+    TRACE_ITEMS(blndtop_module_header, 30, "\nfill_gap_in_chain for segment ", before);
+    if (depth > deepest_nesting) give_up();
+    ORVOExceptionCheck();
+    segend& start = *before->end;
+    segend& end = *before->next->start;
+    show_gap(start, end);
+    if (!can_be_blended(before, start, end)) return gap_remains;
+
+    aim_across(before, start, end);
+    gap_result const result = bridge(before, start, end, depth);
+    att_->set_left_face(nullptr);
+    att_->set_right_face(nullptr);
+    att_->set_def_plane(NULL_REF);
+    if (owner_) att_->move(owner_);
+    return result;
+  }
+
+ private:
+  [[noreturn]] void give_up() const {
+    bl_sys_error(att_->error_mess() ? std::abs(att_->error_mess()) : BL_UNFIN_SHEET, att_->owner());
+  }
+
+  void aim_across(ffsegment* before, segend& start, segend& end) const {
+    FACE* left = face_beyond(start, true);
+    FACE* right = face_beyond(start, false);
+    if (left == att_->left_face() && right == att_->right_face() &&
+        (!version_at_least(14, 0, 0) || segends_coincident(&start, &end, before, before->next) ||
+         segends_near_tangent(&start, &end, before, before->next))) {
+      give_up();
+    }
+    plane const across = plane_across(start, end, att_->convex());
+    att_->set_left_face(left);
+    att_->set_right_face(right);
+    att_->set_def_plane(across);
+    TRACE_ITEMS(blndtop_module_header, 30, "\nin fill_gap, new faces are left ", left, " and right ", right,
+                "\nnew def_plane is\n\t", across);
+    if (auto* variable = entity_cast<ATTRIB_VAR_BLEND>(att_)) {
+      variable->remove_geometry();
+      variable->update_v_range_from_faces(&start, &end);
+    }
+  }
+
+  gap_result bridge(ffsegment* before, segend& start, segend& end, int depth) {
+    ffblend_geom_ptr const geom = make_ffblend_geometry(att_, false, false, &start, &end);
+    if (!geom) return gap_remains;
+    if (geom->impossible()) {
+      TRACE(blndtop_module_header, 20, "\nGeometry declared impossible in fill_gap_in_chain.");
+      return gap_impossible;
+    }
+    show_at_break(geometry_break, [&](RenderingObject* drawing) { show_surface(geom->blend_surf.get(), RED, drawing); });
+
+    ffsegment_chain made;
+    if (geom->blend_surf) made = edge_ffblend_segments(geom.get(), att_, nullptr, nullptr, {}, nullptr, true);
+    if (!made) {
+      att_->set_error_mess(BL_UNFIN_SHEET);
+      return gap_remains;
+    }
+    ffsegment* first = made.first;
+    TRACE_ITEMS(blndtop_module_header, 30, "\n\nnew chain to fill gap:",
+                [&](FILE* file) { debug_ffseg_chain(first, file); });
+    if (segends_coincident(first->start.get(), first->end.get(), first, first)) {
+      att_->set_error_mess(BL_BLEND_TOO_BIG);
+      bl_sys_error(BL_BLEND_TOO_BIG, att_->owner());
+    }
+    if (gap_needs_filling(att_, &start, first->start.get(), before, first)) give_up();
+
+    std::vector<ffsegment*> const segments = made.segments();
+    chain_.adopt(std::move(made));
+    return splice(before, segments, depth);
+  }
+
+  // The chain is entered last, so that it stays as it was if a later gap proves impossible.
+  gap_result splice(ffsegment* before, std::vector<ffsegment*> const& segments, int depth) {
+    ffsegment* after = before->next;
+    segments.back()->next = after;
+    after->prev = segments.back();
+    gap_result result = gap_filled;
+    for (ffsegment* segment : segments) {
+      ffsegment* next = segment->next;
+      TRACE_ITEMS(blndtop_module_header, 30, "\nlooking for ", next == after ? "further" : "later",
+                  " gap in chain: this_seg ", segment, " next_seg ", next);
+      if (!gap_needs_filling(att_, segment->end.get(), next->start.get(), segment, next)) continue;
+      result = std::min(result, fill(segment, depth + 1));
+      if (result == gap_impossible) {
+        after->prev = before;
+        return result;
+      }
+    }
+    TRACE(blndtop_module_header, 30, "\nsplice in start of new chain");
+    segments.front()->prev = before;
+    before->next = segments.front();
+    return result;
+  }
+
+  ffsegment_chain& chain_;
+  ATTRIB_FFBLEND* const att_;
+  ENTITY* const owner_;
+};
+
+}  // namespace
+
+gap_result fill_gap_in_chain(ffsegment_chain& chain, ffsegment* this_seg, ATTRIB_FFBLEND* att) {
+  return gap_filler(chain, att).fill(this_seg, 0);
+}

@@ -1,0 +1,217 @@
+#include "blnd/blend_stage1/stage_one.hpp"
+
+#include <algorithm>
+
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1/src/rescue.hpp"
+#include "blnd/blend_stage1/stage_one_checks.hpp"
+#include "blnd/blend_stage1/stage_one_frame.hpp"
+#include "blnd/blend_stage1/stage_one_record.hpp"
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_protoend_mitring/mitring_driver.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/base/debug_break.hpp"
+#include "kernel/base/kernel_options.hpp"
+
+namespace {
+
+debug_break const att_being_blended_break("Att Being Blended", "Blend");
+
+bool needs_making(ATTRIB_BLEND const* att) {
+  if (!att || att->is_lost()) {
+    TRACE(blend1_module_header, 10, "\ntombstone met");
+  } else if (att->n_sheet_faces() > 0 || att->accept_zero_face_attr()) {
+    TRACE_ITEMS(blend1_module_header, 10, "\nblend already evaluated (", att->n_sheet_faces(), ") first face ",
+                att->sheet_face(0));
+  } else if (att->suspended()) {
+    TRACE(blend1_module_header, 10, "\nblend suspended");
+  } else {
+    TRACE_ITEMS(blend1_module_header, 10, att, "\n\tof type ", att->type_name(), "  and owner is a ",
+                att->owner() ? att->owner()->type_name() : "null", " ");
+    return true;
+  }
+  return false;
+}
+
+bool switch_to_entity_blend(blend_seq const* seq, blend1_data& data) {
+  TRACE(blend1_module_header, 20, "\n\nAttempting to switch to entity-entity blend:  ");
+  ATTRIB_BLEND* replacement = try_rescue([&] { return data.make_ent_ent_blend(); });
+  TRACE(blend1_module_header, 20, "%s", replacement ? "Succeeded: Going for it.\n" : "Failed.\n");
+  if (!replacement) return false;
+
+  auto const* entity_blend = entity_cast<ATT_BL_ENT>(replacement);
+  if (entity_blend && entity_blend->parent_seq()) entity_blend->parent_seq()->from_retry = true;
+  current_blend_graph()->clear_all_atts();
+  current_blend_graph()->imp_atts(seq)->add_imp_att(replacement);
+  replacement->set_primary(false);
+  return true;
+}
+
+sheet_faces_result make_entry(ENTITY_LIST const& list, int index, blend_seq* seq, blend1_data& data, BODY* sheet) {
+  TRACE(blend1_module_header, 10, "\n\n***************************************\ninspecting item %d in list of length %d ",
+        index, list.count());
+  return process_one_blended_ent(list[index], seq, data, sheet, index);
+}
+
+// How a walk ended, and the attribute that is held to account for it.
+struct walk_end {
+  sheet_faces_result result = sheet_faces_stop;
+  ENTITY const* att = nullptr;
+
+  bool failed() const { return result == sheet_faces_failed; }
+};
+
+// The list grows as blends are put off; the limit on their attempts bounds that.
+walk_end make_all(ENTITY_LIST const& list, blend_seq* seq, blend1_data& data, BODY* sheet) {
+  for (int index = 0;; ++index) {
+    sheet_faces_result const result = make_entry(list, index, seq, data, sheet);
+    if (result != sheet_faces_handled) return {result, list[index]};
+  }
+}
+
+void make_vertex_blends(blend_graph const& graph, blend1_data& data, BODY* sheet) {
+  for (blend_node const* node = graph.nodes; node; node = node->next) {
+    if (node->kind != bl_node_patch) continue;
+    if (process_one_blended_ent(find_vblend_attrib(node->vertex), nullptr, data, sheet, 0) == sheet_faces_failed) return;
+  }
+}
+
+// Sequences that must be reordered rest on the others, and mitres and vertex blends on all of them.
+walk_end follow_graph(blend1_data& data, BODY* sheet) {
+  blend_graph* graph = current_blend_graph();
+  if (!graph) return {};
+  data.require_initialised();
+
+  walk_end last;
+  for (bool const reordered : {false, true}) {
+    for (blend_seq* seq = graph->seqs; seq; seq = seq->next) {
+      if (seq->needs_reorder() != reordered) continue;
+      if (reordered) preprocess_reorder_sequence(seq, data, false);
+      last = make_all(graph->imp_atts(seq)->pending, seq, data, sheet);
+      if (last.failed()) break;
+    }
+  }
+  if (bl_do_new_mitring(graph, sheet, data.del_list) && !last.failed()) make_vertex_blends(*graph, data, sheet);
+  return {make_all(graph->imp_atts()->pending, nullptr, data, sheet).result, data.att_list[0]};
+}
+
+bool is_zero_round(ENTITY const* att) {
+  auto const* round = entity_cast<ATTRIB_CONST_ROUND>(att);
+  return round && round->is_zero();
+}
+
+bool ends_the_run(walk_end const& last) {
+  if (!last.failed()) return false;
+  if (auto const* entity_blend = entity_cast<ATT_BL_ENT>(last.att)) {
+    if (entity_blend->blended_ent()) bl_sys_error(BL_UNFIN_SHEET, entity_blend->blended_ent());
+    bl_sys_error(entity_blend->error_mess() ? entity_blend->error_mess() : BL_UNFIN_SHEET, entity_blend->owner());
+  }
+  return is_ATTRIB_FFBLEND(last.att) && !is_zero_round(last.att);
+}
+
+bool swallowed_by_vertex_blend(ATTRIB_BLEND const* att) {
+  EDGE const* edge = entity_cast<EDGE>(att->owner());
+  if (!edge || !is_ATTRIB_VAR_BLEND(att) || !version_at_least(12, 0, 0)) return false;
+  return std::ranges::any_of(std::array{edge->start(), edge->end()}, [](VERTEX const* vertex) {
+    ATTRIB_VBLEND const* blend = find_vblend_attrib(vertex);
+    return blend && blend->n_sheet_faces() > 0 && blend->suspended();
+  });
+}
+
+int count_unmade(ENTITY_LIST const& atts) {
+  if (blend_concurrent.on()) return 0;
+  return std::ranges::count_if(atts.array<ATTRIB_BLEND>(), [](ATTRIB_BLEND const* att) {
+    return !is_zero_round(att) && att->n_sheet_faces() == 0 && !att->suspended() && !att->accept_zero_face_attr() &&
+           !swallowed_by_vertex_blend(att);
+  });
+}
+
+bool forbids_envelopes(ENTITY_LIST const& atts) {
+  for (ENTITY const* entry : atts) {
+    auto const* blend = entity_cast<ATTRIB_VAR_BLEND>(entry);
+    if (blend && blend->bl_how() == bl_how_roll_on && version_at_least(10, 0, 0)) return true;
+  }
+  return version_at_least(14, 0, 0) && holdline_blend_sequence(atts);
+}
+
+bool entity_blend_may_overcome(int code) {
+  return code == BL_SMOOTH_LATERAL || (version_at_least(11, 0, 0) && (code == BL_CAP_COMPLEX || code == BL_MITRE_AWRY)) ||
+         (version_at_least(16, 0, 0) && code == BL_ILLEGAL_SPINE_FOR_EF);
+}
+
+// Hands the working list back and leaves no graph behind, however the run ends.
+class stage_one_run {
+ public:
+  explicit stage_one_run(ENTITY_LIST& atts) : atts_(atts), data_(atts) {}
+  ~stage_one_run() {
+    if (!data_.initialised) return;
+    atts_ = std::move(data_.att_list);
+    clean_up_model([&] { abandon_blend_one(data_); });
+  }
+
+  BODY* sheet() const { return sheet_; }
+
+  int make_sheet(bool pre_process) {
+    sheet_ = initialise_blend_one(data_, pre_process);
+    if (!sheet_) return data_.att_list.iteration_count();
+
+    walk_end const last =
+        blnd_process_graphs.on() ? follow_graph(data_, sheet_) : make_all(data_.att_list, nullptr, data_, sheet_);
+    int const n_failed = ends_the_run(last) ? 1 : count_unmade(data_.att_list);
+    atts_ = data_.att_list;
+    conclude_blend_one(data_, sheet_);
+    return n_failed;
+  }
+
+ private:
+  ENTITY_LIST& atts_;
+  blend1_data data_;
+  BODY* sheet_ = nullptr;
+};
+
+}  // namespace
+
+BODY* blend_stage_one(ENTITY_LIST& blend_atts, bool pre_process, int* n_failed) {
+  bool const no_envelopes = forbids_envelopes(blend_atts);
+  option_scope const envelopes(env_srf, 0, no_envelopes);
+  option_scope const graphs(blnd_process_graphs, 1, version_at_least(15, 0, 0));
+
+  stage_one_run run(blend_atts);
+  int failures = 0;
+  try {
+    failures = run.make_sheet(pre_process && !no_envelopes);
+  } catch (orvo_exception const& error) {
+    if (!entity_blend_may_overcome(error.error_number())) throw;
+    failures = -error.error_number();
+  }
+  if (n_failed) *n_failed = failures;
+  return run.sheet();
+}
+
+sheet_faces_result process_one_blended_ent(ENTITY* entry, blend_seq* seq, blend1_data& data, BODY* sheet, int index) {
+  if (!entry) {
+    TRACE(blend1_module_header, 10, "\nend of list reached");
+    return sheet_faces_stop;
+  }
+  ATTRIB_BLEND* att = entity_cast<ATTRIB_BLEND>(entry);
+  if (!needs_making(att)) return sheet_faces_handled;
+
+  ORVOExceptionCheck();
+  show_at_break(att_being_blended_break,
+                [&](RenderingObject* drawing) { show_sheet_body_and_ATT(drawing, sheet, index, att, true); });
+  sheet_faces_result const result = att->make_sheet_faces(data, sheet);
+  bool const all_failed = data.none_succeeded() && data.tried_all_atts();
+  return all_failed && switch_to_entity_blend(seq, data) ? sheet_faces_handled : result;
+}
+
+sheet_faces_result do_one_blended_ent(blend1_data& data, int index, BODY* sheet) {
+  data.require_initialised();
+  return make_entry(data.att_list, index, nullptr, data, sheet);
+}
