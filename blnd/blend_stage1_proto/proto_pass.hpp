@@ -50,6 +50,9 @@ corner_pair corners_in(SHELL const* shell, contact_pair const& pair);
 // Cuts the face between the two and discards what lies to the right of the cut. Null when it cannot be made.
 COEDGE* cut_and_discard(contact_corner const& from, contact_corner const& to, bool convex);
 
+// Once round its loop either way, starting with the coedge; nothing for null.
+std::vector<COEDGE*> ring_from(COEDGE const* coedge, bool forward);
+
 // Of the first lump.
 SHELL* proto_shell(BODY const* proto_body);
 
@@ -91,6 +94,9 @@ inline bool has_spring_curve(blend_int const* contact) { return contact->support
 
 // Whether the newer rules hold for a pair of which only one contact lies on the body.
 bool consistent_capping();
+
+// The level at which the traces of the passes print their records.
+int trace_detail();
 
 // No pass, and no walk along a loop, takes more steps than this.
 inline constexpr int max_pass_steps = 1'000'000;

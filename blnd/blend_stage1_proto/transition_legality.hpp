@@ -1,12 +1,18 @@
 // Whether a blend may roll on over the edge that a cross segment chose at one of its ends. Only entity-entity blends do
-// so, and these tests are not built yet.
+// so, and the two tests on segments are not built yet.
 #pragma once
 
 class ATT_BL_SEG;
+class bl_ent_list;
 class blend_edge;
+class blend_int;
 
 // For an open end. The neighbours, which may be null, are the blend edges met by the springs on either side.
 bool illegal_blend_transition(ATT_BL_SEG const* segment, bool at_start, blend_edge const* edge,
                               blend_edge const* start_neighbour, blend_edge const* end_neighbour);
 
 bool edge_rollon_possible(ATT_BL_SEG const* segment, bool at_start, blend_edge const* edge);
+
+// Whether the option names an edge that runs as the spring does at the contact, to better than this cosine. False for
+// null, and where the spring is a point.
+bool blend_transition_possible(bl_ent_list const* option, blend_int const* contact, double min_cosine);

@@ -1,0 +1,13 @@
+// Face-face blends that have given way to entity-entity blends.
+#pragma once
+
+#include "kernel/base/opt_ref.hpp"
+
+class ATT_BL_ENT_ENT;
+class blend_edge;
+
+// Whether the edge's blend has been replaced, and by what. None can be while entity-entity blends cannot be made.
+inline bool tvx_entity_entity_switched(blend_edge const*, opt_ref<ATT_BL_ENT_ENT*> replacement = NULL_REF) {
+  replacement.set(nullptr);
+  return false;
+}

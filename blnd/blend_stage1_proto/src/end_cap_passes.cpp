@@ -1,0 +1,232 @@
+#include "blnd/blend_stage1_proto/end_cap_passes.hpp"
+
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_imprint/debug_printers.hpp"
+#include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
+#include "blnd/blend_stage1_proto/intercept_finders.hpp"
+#include "blnd/blend_stage1_proto/least_length_path.hpp"
+#include "blnd/blend_stage1_proto/proto_options.hpp"
+#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
+
+using namespace segment_kinds;
+
+namespace {
+
+class endcap_pass_rf : cap_rf {
+ public:
+  endcap_pass_rf(cap_rf const& context, contact_pair& pair, contact_pair const& must_pass)
+      : cap_rf(context), pair_(pair), progress_{.last_passed = pair[0], .must_pass = must_pass} {}
+
+  contact_pair execute(SHELL const* shell) {
+    if (!pair_[0] || !pair_[1]) return {};
+    local_blend_ = test_local_blend();
+    for (int step = 0; step < max_pass_steps; ++step) {
+      TRACE_ITEMS(nblend_module_header, 30, "\n- - - - Analysing blend_ints:- - - - \n",
+                  shown(bl_debug_blend_int, pair_[0], 1), shown(bl_debug_blend_int, pair_[1], 1));
+      note_passing();
+      attempt_endcap(corners_in(shell, pair_));
+      if (!advance(pair_, progress_, point_curve, shell, true)) return ends_;
+    }
+    sys_error(BL_INTERNAL_ERR);
+  }
+
+ private:
+  // Whether the blend rests on the two faces of its own edge.
+  bool test_local_blend() const {
+    COEDGE const* coedge = edge ? edge->edge->coedge() : nullptr;
+    if (!coedge || !coedge->partner()) return false;
+    std::array const own{coedge->face(), coedge->partner()->face()};
+    return std::ranges::is_permutation(
+        own, std::array{pair_[0]->support()->lateral_face(), pair_[1]->support()->lateral_face()});
+  }
+
+  void note_passing() {
+    for (bool const side : {false, true}) {
+      blend_int*& awaited = progress_.must_pass[side];
+      if (!awaited || !pair_[side] || *pair_[side] != *awaited) continue;
+      progress_.last_passed = pair_[0];
+      awaited = nullptr;
+    }
+  }
+
+  void attempt_endcap(corner_pair const& corners) {
+    if (!corners[0].in && !corners[1].in) {
+      TRACE(nblend_module_header, 30, "\nNeither blend_int found");
+      return;
+    }
+    bool const by_first = completes_endcap(corners[0], false);
+    bool const by_second = completes_endcap(corners[1], true);
+    if (by_first || by_second) make_the_endcap(corners);
+  }
+
+  // Tries the contact as the end on its side; true when both ends are then known.
+  bool completes_endcap(contact_corner const& corner, bool side) {
+    if (!corner.contact) return false;
+    if (!side && corner.in && !find_seg_attrib(corner.in)) sys_error(BL_GEOM_TOO_CMPLX);
+    if (progress_.must_pass[side]) {
+      TRACE(nblend_module_header, 30, "\nHave not passed must_pass%d", side);
+      return false;
+    }
+
+    bool const had_end = ends_[side] != nullptr;
+    if (!had_end && at_wing(corner.contact, side)) {
+      TRACE(nblend_module_header, 30, "\nwinged_coed has found end%d", side);
+    } else if (runs_into_cap(corner, side)) {
+      bool const found = !had_end && find_end(corner, side);
+      if (found) ends_[side] = corner.contact;
+      bool const disguised = !local_blend_ && endcap_in_disguise(corner, side);
+      if (!found) return disguised;
+    } else if (!had_end && corner.in && leaves_along_boundary(corner.contact, side) &&
+               corner.contact->find_sequence(side, sequence, edge, sense_mismatch())) {
+      TRACE(nblend_module_header, 30, "\ninterior containments have given end%d", side);
+    } else {
+      return false;
+    }
+    ends_[side] = corner.contact;
+    progress_.found[side] = true;
+    return ends_[!side] != nullptr;
+  }
+
+  // The contact lies on a wing's extension: before its start for the first side, and beyond its end for the second.
+  static bool at_wing(blend_int const* contact, bool side) {
+    double t = 0.0;
+    COEDGE const* wing = contact->shadow_capping_coed(NULL_REF, t);
+    return wing && (t < wing->start_param()) != side;
+  }
+
+  bool runs_into_cap(contact_corner const& corner, bool side) const {
+    if (!corner.in || !corner.out) return false;
+    if (!has_spring_curve(corner.contact)) return true;
+    ATT_BL_SEG const* ahead = find_seg_attrib(corner.ahead(side));
+    ATT_BL_SEG const* behind = find_seg_attrib(corner.behind(side));
+    if (ahead && ahead->cap() && is_spring_edge(behind)) return true;
+    return is_side_cap(ahead) && runs_across(behind) &&
+           in_or_on(fwd_wrt_edge ? corner.contact->before() : corner.contact->after());
+  }
+
+  // The spring goes on along the boundary, with the blend off the face.
+  static bool leaves_along_boundary(blend_int const* contact, bool side) {
+    passage const inner = interior_passage(contact, side);
+    return inner.behind == bl_cont_in && inner.ahead == bl_cont_out && local_passage(contact, side).ahead == bl_cont_on;
+  }
+
+  bool find_end(contact_corner const& corner, bool side) const {
+    if (COEDGE* coedge = corner.contact->find_sequence(side, sequence, edge, sense_mismatch())) {
+      ATT_BL_SEG* behind = segment_of(corner.behind(side));
+      side ? behind->set_end_seq_coed(coedge) : behind->set_start_seq_coed(coedge);
+      TRACE(nblend_module_header, 30, "\nfind_sequence has found end%d", side);
+      return true;
+    }
+    if (!check_sheet_endcap(corner.ahead(side), side)) return false;
+    TRACE(nblend_module_header, 30, "\ncheck_sheet_endcap has found end%d", side);
+    return true;
+  }
+
+  bool endcap_in_disguise(contact_corner const& corner, bool side) {
+    blend_int* arrival = ends_[0] && ends_[1] ? nullptr : try_for_endcap(corner.ahead(side), side);
+    if (!arrival) return false;
+    if (!ends_[side]) ends_[side] = corner.contact;
+    if (!ends_[!side]) ends_[!side] = arrival;
+    TRACE(nblend_module_header, 30, "\ntry_for_endcap has found end%d and end%d", side, !side);
+    return true;
+  }
+
+  void make_the_endcap(corner_pair corners) const {
+    TRACE_ITEMS(nblend_module_header, 30, "\nDiscovered endcap from\n", shown(bl_debug_blend_int, ends_[1], 1),
+                "    to\n", shown(bl_debug_blend_int, ends_[0], 1));
+    FACE const* face = (corners[0].in ? corners[0].in : corners[1].in)->face();
+    for (bool const side : {false, true}) {
+      if (ends_[side] != corners[side].contact) corners[side] = corner_in(face, ends_[side]);
+    }
+    if (corners[0].in == corners[1].in) {
+      TRACE(nblend_module_header, 30, "\nAlready a pointy end here");
+    } else if (corners[0].in == corners[1].out) {
+      TRACE(nblend_module_header, 30, "\nEndcap already found");
+    } else if (corners[0].in && corners[1].in) {
+      TRACE(nblend_module_header, 30, "\nMaking new endcap");
+      disconnect_face_atts(cut_and_discard(corners[1], corners[0], convex));
+    } else {
+      TRACE(nblend_module_header, 30, "\nFace already shorter than endcap?");
+    }
+  }
+
+  contact_pair& pair_;
+  pass_progress progress_;
+  contact_pair ends_ = {};
+  bool local_blend_ = false;
+};
+
+bool stops_at_cross(corner_pair const& corners, bool stop_at_cross) {
+  if (!corners[0].in || corners[0].in != corners[1].out) return false;
+  ATT_BL_SEG const* segment = segment_of(corners[0].in);
+  return segment->cap() || stop_at_cross || (has_spring_curve(corners[1].contact) && segment->start_seq_coed()) ||
+         (has_spring_curve(corners[0].contact) && segment->end_seq_coed());
+}
+
+// An oblique end cap stops the walk at whichever of its two contacts comes later.
+bool stops_at_end_cap(corner_pair const& corners, bool side, pass_progress& progress, bl_point_curve const* spine) {
+  blend_int const* contact = corners[side].contact;
+  ATT_BL_SEG const* cap = corners[side].out ? find_seg_attrib(corners[side].ahead(side)) : nullptr;
+  if (!is_end_cap(cap) || !has_spring_curve(contact)) return false;
+  if (!has_spring_curve(corners[!side].contact)) return true;
+
+  if (periodic_blend(corners[0].contact->support())) {
+    if (progress.must_pass[side]) return false;
+    progress.found[side] = true;
+    return progress.found[!side];
+  }
+  blend_int const* far_end = find_matching_blend_int(cap->contact(side), contact->support(), spine);
+  return !far_end || (contact->param() > far_end->param()) != corners[1].contact->support()->reversed;
+}
+
+contact_pair pair_ahead(contact_pair const& pair) {
+  return {contact_ahead(pair[0], false), contact_ahead(pair[1], true)};
+}
+
+// Also when both lists have run out.
+bool in_step(contact_pair const& pair) {
+  return pair[0] && pair[1] ? std::fabs(pair[0]->param() - pair[1]->param()) <= QELresabs : pair[0] == pair[1];
+}
+
+blend_int* beyond_seam(blend_int const* contact, bool side) {
+  return contact_ahead(contact->support()->first_int(passes_backward(contact, side)), side);
+}
+
+}  // namespace
+
+contact_pair do_one_endcap_pass(BODY* proto_body, contact_pair& pair, cap_rf const& context,
+                                contact_pair const& must_pass) {
+  TRACE(nblend_module_header, 20, "\nEntering do_one_endcap_pass\n");
+  contact_pair const ends = endcap_pass_rf(context, pair, must_pass).execute(proto_shell(proto_body));
+  TRACE(nblend_module_header, 20, "\nLeaving do_one_endcap_pass\n");
+  return ends;
+}
+
+bool advance(contact_pair& pair, pass_progress& progress, bl_point_curve const* spine, SHELL const* shell,
+             bool stop_at_cross) {
+  if (!pair[0] || !pair[1]) return false;
+  corner_pair const corners = corners_in(shell, pair);
+  if (stops_at_cross(corners, stop_at_cross) || stops_at_end_cap(corners, false, progress, spine) ||
+      stops_at_end_cap(corners, true, progress, spine)) {
+    return false;
+  }
+
+  contact_pair next = pair_ahead(pair);
+  if (!spine && !in_step(next)) {
+    match_blend_ints(pair[0]->support(), pair[1]->support(), nullptr);
+    next = pair_ahead(pair);
+    if (!in_step(next)) return false;
+  }
+  bool const periodic = periodic_blend(pair[0]->support());
+  if (!next[0]) {
+    if (!periodic) return false;
+    next = {beyond_seam(pair[0], false), beyond_seam(pair[1], true)};
+  }
+
+  pair = next;
+  if (periodic && pair[0] && progress.last_passed && *pair[0] == *progress.last_passed) return false;
+  return (pair[0] && pair[1]) || !version_at_least(12, 0, 5);
+}

@@ -1,0 +1,39 @@
+#include "blnd/blend_stage1_proto/incidence_rationalisers.hpp"
+
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_proto/blend_surface_queries.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace {
+
+bool in_self_mitred_sequence(ATTRIB_BLEND* att) {
+  blend_seq const* seq = current_blend_graph() ? current_blend_graph()->find_sequence(att) : nullptr;
+  return seq && seq->closed() && seq->start_node && seq->start_node->kind == bl_node_mitre;
+}
+
+}  // namespace
+
+blend_joint::type blend_single_rationaliser::rationalise(cross_transition& transition) const {
+  blend_int const* first = rail_.contact(false);
+  blend_int const* second = rail_.contact(true);
+  bool const allowed = version_at_least(15, 0, 0)
+                           ? !in_self_mitred_sequence(second->support()->blend)
+                           : version_at_least(14, 0, 0) && end_ != bl_end_mitred && rail_.blend_type != bl_type_chamfer;
+  std::optional<bool> const side = rail_.present_side();
+  if (!allowed || !side || same_point(first->point(), second->point()) || !is_FACE(first->support()->entity) ||
+      !is_FACE(second->support()->entity)) {
+    return blend_joint::no_joint;
+  }
+
+  blend_incidence const& missing = rail_.incidences[!*side];
+  bl_ent_list* chosen = nullptr;
+  if (rail_.incidences[*side].classify(end_, edge_, seq_flag_, missing, chosen) != blend_incidence::rolls_on ||
+      missing.outside_support()) {
+    return blend_joint::no_joint;
+  }
+  transition = {};
+  transition.options[*side] = chosen;
+  return blend_joint::incomplete_cross;
+}

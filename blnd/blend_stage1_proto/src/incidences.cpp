@@ -1,0 +1,164 @@
+#include "blnd/blend_stage1_proto/incidences.hpp"
+
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
+#include "blnd/blend_stage1_proto/intercept_finders.hpp"
+#include "blnd/blend_stage1_proto/proto_cross_curves.hpp"
+#include "blnd/blend_stage1_proto/roll_on_attributes.hpp"
+#include "blnd/blend_stage1_proto/roll_on_tests.hpp"
+#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
+
+using namespace segment_kinds;
+
+namespace {
+
+// Half the side, in units of QELresabs, of the box that a support is extended to cover.
+constexpr double extension_reach = 5.0;
+
+// Across a tolerant edge, the next face may not quite pass through the contact.
+bool misses_face(blend_int const* contact, bool side, FACE const* face) {
+  return is_FACE(contact->support()->entity) && is_TCOEDGE(contact->capping_coed(side)) &&
+         !same_point(face->geometry()->equation().find_foot(contact->point()).point, contact->point());
+}
+
+// Whether the contact would be capped against the very entity that the other side rolls on to.
+bool caps_against(blend_int const* contact, bool side, bl_ent_list const* option) {
+  bl_ent_list const* cap = bl_ent_list::cap_option(contact->transitions(side));
+  auto const* coedge = cap ? entity_cast<COEDGE>(cap->entity) : nullptr;
+  return option && coedge && coedge->partner() && coedge->partner()->face() == option->entity;
+}
+
+// Whether the present contact can be joined to the far end of the spring coedge on the other side.
+bool can_join(contact_corner const& present, bool side, COEDGE const* spring) {
+  COEDGE const* ahead = present.ahead(side);
+  if (!ahead) return false;
+  if (!consistent_capping()) return ahead == (side ? spring->previous() : spring->next());
+  return !is_seam_coedge(ahead) && present.in->loop() == spring->loop() &&
+         (!present.out || present.out->loop() == spring->loop());
+}
+
+}  // namespace
+
+blend_incidence::blend_incidence(contact_corner const& where, bool pair_side)
+    : corner(where),
+      side(pair_side),
+      dummy(!local_passage(where.contact, side).is_change_point() && !where.contact->at_seam()),
+      options(dummy ? nullptr : where.contact->transitions(side)) {}
+
+bool blend_incidence::end_allows_rollon(bl_end_condition end, blend_edge const* edge, bool seq_flag,
+                                        blend_incidence const& other) const {
+  auto* att = entity_cast<ATTRIB_FFBLEND>(corner.contact->support()->blend);
+  if ((att && !supported_rollon_att(att)) || end == bl_end_vertex_blend) return false;
+  if (end != bl_end_mitred && end != bl_end_open) return true;
+  COEDGE const* crossed = corner.contact->sequence_coed(side);
+  bool const tolerant = crossed && is_TVERTEX(side ? crossed->end() : crossed->start());
+  if (!tolerant && (!other.corner.contact->out() || bl_ent_list::cap_option(options))) return false;
+  return !edge || corner.contact->find_sequence(side, edge->seq, edge, seq_flag);
+}
+
+blend_incidence::verdict blend_incidence::classify(bl_end_condition end, blend_edge const* edge, bool seq_flag,
+                                                   blend_incidence const& other, bl_ent_list*& chosen) const {
+  if (!options || (version_at_least(15, 0, 0) && !end_allows_rollon(end, edge, seq_flag, other))) return no_rollon;
+  bl_ent_list* option = options->is_cap() ? face_rollon(options) : options;
+  auto const* face = option ? entity_cast<FACE>(option->entity) : nullptr;
+  if (options->is_cap() && (!face || !test_rollon_curvature(corner.contact, corner.in, face, option->par.uv, false))) {
+    return rollon_refused;
+  }
+  if (!face || misses_face(corner.contact, side, face)) return no_rollon;
+  chosen = option;
+  return rolls_on;
+}
+
+bool blend_incidence::outside_support() const {
+  auto const* face = entity_cast<FACE>(corner.contact->support()->entity);
+  if (!face || !face->geometry()->equation().parametric()) return false;
+  surface& extended = face->geometry()->equation_for_update();
+  QELposition const& point = corner.contact->point();
+  QELbox const box = enlarge_box(QELbox(point), extension_reach * QELresabs);
+  cap_extend_surface(extended, point, box);
+  return !cap_extend_surface(extended, point, box);
+}
+
+bool blend_incidence::seen_endcap() const { return is_end_cap(find_seg_attrib(corner.ahead(side))); }
+
+std::optional<bool> blend_rail::present_side() const {
+  bool const first_found = incidences[0].corner.in != nullptr;
+  bool const second_found = incidences[1].corner.in != nullptr;
+  if (!consistent_capping()) return first_found != second_found ? std::optional(second_found) : std::nullopt;
+  if ((!first_found && !second_found) || contact(false)->out() == contact(true)->out()) return std::nullopt;
+  return contact(false)->out();
+}
+
+bool blend_joint::make(cross_transition const& transition, bool obey_insts) const {
+  return type_ == incomplete_cross && make_incomplete_cross_joint(transition, obey_insts);
+}
+
+// The cut runs from the present contact to the place where the other spring last left its face. Only its first stretch,
+// as far as the missing contact, is a cross curve; the rest is an end cap.
+bool blend_joint::make_incomplete_cross_joint(cross_transition const& transition, bool obey_insts) const {
+  std::optional<bool> const present_side = rail_.present_side();
+  if (!present_side) return false;
+  bool const side = *present_side;
+  blend_int* missing = rail_.contact(!side);
+
+  // The contact that the pass met before the missing one.
+  contact_pair pair{rail_.contact(false), rail_.contact(true)};
+  pair[!side] = contact_ahead(missing, side);
+  if (!pair[!side]) return false;
+  corner_pair corners = corners_in(rail_.prototype_shell(), pair);
+  contact_corner const earlier = corners[!side];
+  COEDGE* spring = earlier.behind(!side);
+  if (!spring || (consistent_capping() && is_seam_coedge(earlier.ahead(!side)))) return false;
+
+  ATT_BL_SEG const* segment = segment_of(spring);
+  blend_int* last_on_face = segment->contact(!side);
+  bool const unfit = !earlier.contact->marked() &&
+                     (bl_disjoint(last_on_face, pair[side]->support(), rail_.spine, true) || segment->cross());
+  if (unfit || bl_instructed(last_on_face, obey_insts) || caps_against(last_on_face, !side, transition.options[side]) ||
+      !can_join(corners[side], side, spring)) {
+    return false;
+  }
+  corners[!side] = side ? contact_corner{last_on_face, spring->previous(), spring}
+                        : contact_corner{last_on_face, spring, spring->next()};
+  COEDGE* cut = cut_across(corners);
+  if (!cut) return false;
+
+  if (!consistent_capping() || has_spring_curve(missing)) {
+    COEDGE* second_half = cap_reinstate_endcap(cut, missing, !side);
+    make_incomplete_cross_curve(side ? cut : second_half, transition.mate, transition.options[0], transition.options[1],
+                                transition.face, rail_.blend_surface, rail_.spine, rail_.blend_type);
+  }
+  missing->set_marker(blend_int_marker::marked);
+  return true;
+}
+
+COEDGE* blend_joint::cut_across(corner_pair const& corners) const {
+  auto const& [to, from] = corners;
+  if (!consistent_capping()) {
+    return split_at_blend_ints(from.contact, from.in, from.out, to.contact, to.in, to.out, convex_, split_and_mark);
+  }
+  corner_pair const found = corners_in(rail_.prototype_shell(), {to.contact, from.contact});
+  return cut_and_discard(found[1], found[0], convex_);
+}
+
+bool bl_instructed(blend_int const* contact, bool obey_insts) {
+  for (bl_ent_list const* option = obey_insts ? contact->transitions(false) : nullptr; option; option = option->next) {
+    if (option->preferred) return true;
+  }
+  return false;
+}
+
+bool is_seam_coedge(COEDGE const* coedge) {
+  return std::ranges::any_of(partners_of(coedge), [&](COEDGE const* other) { return other->loop() == coedge->loop(); });
+}
+
+bool bl_disjoint(blend_int* contact, support_entity* support, bl_point_curve const* spine, bool before) {
+  blend_int const* match = find_matching_blend_int(contact, support, spine);
+  return !match || !in_or_on(before != support->reversed ? match->global_before() : match->global_after());
+}

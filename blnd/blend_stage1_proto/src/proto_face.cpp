@@ -1,0 +1,274 @@
+#include "blnd/blend_stage1_proto/proto_face.hpp"
+
+#include "blnd/blend_attrib/info_attributes.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_proto/proto_cross_curves.hpp"
+#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
+#include "kernel/base/maths.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/euler.hpp"
+
+namespace {
+
+bool has_enough_contacts(support_entity const* supports) {
+  bool any_alone = false;
+  bool any_marked = false;
+  for (support_entity const* support = supports; support; support = support->next()) {
+    blend_int const* first = support->first_int();
+    if (!first) return false;
+    if (first->next()) continue;
+    any_alone = true;
+    any_marked = any_marked || first->marked();
+  }
+  return !any_alone || any_marked;
+}
+
+bool has_neighbour(blend_edge const* edge) {
+  return edge && ((edge->next && edge->next != edge) || (edge->prev && edge->prev != edge));
+}
+
+bool periodic_on_face(support_entity const* support) {
+  return support && is_FACE(support->entity) && support->point_curve->cur() && support->point_curve->periodic();
+}
+
+// Lists the contacts once more, a period on, until they reach `limit`.
+void repeat_contacts(support_entity& support, double period, double limit) {
+  std::vector<blend_int*> const contacts = support.contacts();
+  for (blend_int const* contact : std::span(contacts).subspan(1)) {
+    std::unique_ptr<blend_int> repeat = contact->copy();
+    repeat->set_param(contact->param() + period);
+    support.add_int(std::move(repeat));
+    if (contact->param() + period >= limit - QELresnor) return;
+  }
+}
+
+// One blend among several needs no ring: the longest stretch that lies outside both faces is left out.
+void open_periodic_springs(support_entity* first, support_entity* second, bl_point_curve* spine) {
+  double middle = 0.0;
+  QELinterval outside;
+  if (!suggest_prop_param(first, second, false, middle, outside) || outside.empty() || !outside.finite()) return;
+
+  QELinterval const turn = first->point_curve->param_range();
+  double const start = map_param_into_interval(turn, outside.end_pt());
+  double const end = start + turn.length() - outside.length();
+  for (support_entity* support : {first, second}) {
+    support->request_int(start);
+    if (end > turn.end_pt()) repeat_contacts(*support, turn.length(), end);
+    support->request_int(end);
+    support->trim_interferences(start, false);
+    support->trim_interferences(end, true);
+    support->point_curve->cur()->limit({start, end});
+  }
+  if (spine && spine->cur() && spine->cur()->periodic()) spine->cur()->limit({start, end});
+}
+
+bool ends_spring_edge(blend_int const* from, blend_int const* contact, bool backward) {
+  if (!(backward ? contact->prev() : contact->next()) || contact->is_split_pt()) return true;
+  if (!contact->boundary()) return false;
+  if (contact->global_change()) return true;
+
+  bl_containment const before = contact->global_before();
+  bl_containment const after = contact->global_after();
+  if (version_at_least(16, 0, 0)) return contact->interior_boundary() || before != bl_cont_on || after != bl_cont_on;
+
+  if (!in_or_on(before) || !in_or_on(after) || (before == bl_cont_in && after == bl_cont_in)) return true;
+  bool const along_boundary = (backward ? from->global_before() : from->global_after()) == bl_cont_on &&
+                              (backward ? after : before) == bl_cont_on;
+  COEDGE const* coedge = along_boundary && version_at_least(14, 0, 0) ? contact->sequence_coed(false) : nullptr;
+  return coedge && coedge->start() == coedge->end();
+}
+
+double entity_tolerance(ENTITY const* entity) {
+  if (auto const* vertex = entity_cast<VERTEX>(entity)) return vertex->get_tolerance();
+  if (auto const* edge = entity_cast<EDGE>(entity)) return edge->get_tolerance();
+  if (auto const* coedge = entity_cast<COEDGE>(entity)) return coedge->get_tolerance();
+  return 0.0;
+}
+
+double contact_tolerance(blend_int const* contact) {
+  return version_at_least(10, 4, 0) ? entity_tolerance(contact->tolerant()) : 0.0;
+}
+
+VERTEX* make_vertex(blend_int const* contact, bool tolerant) {
+  auto* point = new APOINT(contact->point());
+  VERTEX* vertex = tolerant ? new TVERTEX(point, get_imprint_tolerance(contact, nullptr)) : new VERTEX(point);
+  add_vertex_cap_att(vertex, contact->support());
+  return vertex;
+}
+
+// Lays the boundary out edge by edge as a slit, which is cut into two rings whenever it comes back to its start.
+class boundary_builder {
+ public:
+  boundary_builder(FACE* face, surface const& blend_surface, bl_convexity convexity)
+      : face_(face), parametric_(blend_surface.parametric()), convexity_(convexity) {}
+
+  void add_spring(support_entity const* support) {
+    if (!support->point_curve->cur() && !support->point_curve->closed()) return;
+    bool const backward = support->reversed;
+    auto const step = [backward](blend_int const* contact) { return backward ? contact->prev() : contact->next(); };
+    blend_int* from = support->first_int(backward);
+    for (blend_int* to = step(from); to; to = step(to)) {
+      if (ends_spring_edge(from, to, backward)) add_spring_edge(std::exchange(from, to), to);
+    }
+  }
+
+  void cross_over(support_entity const* support, support_entity const* next) {
+    blend_int* from = support->last_int(support->reversed);
+    blend_int* to = next->first_int(next->reversed);
+    bool const apart = distance(from->point(), to->point()) > QELresabs;
+    bool const rings = support->point_curve->closed() && next->point_curve->closed();
+    if (!apart) {
+      mark_pointy_corner(from);
+    } else if (!rings) {
+      add_cross_edge(from, to);
+    }
+    if ((apart && rings) || !support->next()) close_loop();
+  }
+
+ private:
+  void add_edge(VERTEX* start, VERTEX* end, curve const* cur, bool negate) {
+    if (!last_) add_loop(face_, loop_ = new LOOP);
+    last_ = build_edge(start, end, cur, negate, last_, loop_);
+    if (!first_) first_ = last_;
+  }
+
+  VERTEX* first_vertex_near(blend_int const* contact, double gap) const {
+    return first_ && same_point(first_->start()->position(), contact->point(), gap) ? first_->start() : nullptr;
+  }
+
+  void add_spring_edge(blend_int* from, blend_int* to) {
+    support_entity const* support = from->support();
+    VERTEX* start = last_ ? last_->end() : make_vertex(from, contact_tolerance(from) > QELresabs);
+    double const end_tolerance = contact_tolerance(to);
+    double const gap = std::max(QELresabs, start->get_tolerance() + end_tolerance);
+    VERTEX* end = first_vertex_near(to, gap);
+    if (!end) end = same_point(from->point(), to->point(), gap) ? start : make_vertex(to, end_tolerance > QELresabs);
+    add_edge(start, end, support->point_curve->cur(), support->reversed);
+
+    auto const* segment = new ATT_BL_SEG(last_, from, to, convexity_);
+    bool const name_end = start == end && version_at_least(13, 0, 0) && !from->change();
+    new ATT_BL_SEG(start, name_end ? to : from, nullptr, convexity_);
+    new ATT_CAP_INFO(last_->partner(), segment->outside() ? nullptr : support->lateral_face(), false, true);
+    if (parametric_ && support->point_curve->cur()) add_spring_pcurve(support);
+  }
+
+  void add_spring_pcurve(support_entity const* support) {
+    CURVE* geometry = last_->edge()->geometry();
+    if (is_INTCURVE(geometry)) {
+      last_->set_geometry(new PCURVE(geometry, 1));
+    } else if (std::unique_ptr<pcurve> const image = support->point_curve->pp_pcur().pcur()) {
+      if (support->reversed) image->negate();
+      last_->set_geometry(new PCURVE(*image));
+    }
+  }
+
+  void add_cross_edge(blend_int* from, blend_int* to) {
+    VERTEX* start = last_ ? last_->end() : make_vertex(from, false);
+    VERTEX* end = first_vertex_near(to, QELresabs);
+    add_edge(start, end ? end : make_vertex(to, false), nullptr, false);
+    new ATT_BL_SEG(last_, from, to, convexity_);
+    if (!version_at_least(13, 0, 0) || !find_seg_attrib(start, from->support())) {
+      new ATT_BL_SEG(start, from, nullptr, convexity_);
+    }
+    new ATT_CAP_INFO(last_->partner(), nullptr, false, true);
+  }
+
+  void mark_pointy_corner(blend_int* contact) {
+    if (!last_) return;
+    new ATT_BL_SEG(last_->end(), contact, nullptr, convexity_);
+    bl_point_curve const& spring = *contact->support()->point_curve;
+    if (spring.cur() && spring.closed()) cap_make_reachable(last_->end(), last_->edge());
+  }
+
+  void close_loop() {
+    if (!last_ || last_->end() != first_->start()) return;
+    cap_link(last_, first_);
+    cap_link(first_->partner(), last_->partner());
+    cap_split_face(last_, last_->partner(), false);
+    first_ = last_ = nullptr;
+  }
+
+  FACE* face_;
+  bool parametric_;
+  bl_convexity convexity_;
+  LOOP* loop_ = nullptr;
+  COEDGE* first_ = nullptr;
+  COEDGE* last_ = nullptr;
+};
+
+bool closed_with_seam(support_entity const* support) {
+  return support->point_curve->closed() && !support->point_curve->periodic();
+}
+
+bl_ed_convexity edge_convexity_of(bl_convexity convexity) {
+  return convexity == bl_convex ? bl_ed_convex : convexity == bl_concave ? bl_ed_concave : bl_ed_undefined;
+}
+
+}  // namespace
+
+FACE* make_proto_blend_face(support_entity* supports, surface const& blend_surface, bl_convexity convexity,
+                            bl_point_curve* spine, int blend_type, blend_edge const* edge) {
+  auto* face = new FACE;
+  auto* body = new BODY(new LUMP(new SHELL(face)));
+  if (!has_enough_contacts(supports)) return face;
+  if (version_at_least(14, 0, 0) && has_neighbour(edge) && periodic_on_face(supports) &&
+      periodic_on_face(supports->next())) {
+    open_periodic_springs(supports, supports->next(), spine);
+  }
+
+  boundary_builder boundary(face, blend_surface, convexity);
+  for (support_entity const* support = supports; support; support = support->next()) {
+    boundary.add_spring(support);
+    boundary.cross_over(support, support->next() ? support->next() : supports);
+  }
+  for (support_entity* support = supports; support->next(); support = support->next()) {
+    if (!closed_with_seam(support) || !closed_with_seam(support->next())) continue;
+    double t = 0.0;
+    add_prop_to_face(body, support, support->next(), blend_surface, spine, blend_type, convexity == bl_convex, true, t,
+                     false);
+  }
+
+  face->set_geometry(make_surface(blend_surface));
+  new ATTRIB_EXPBLEND(face, supports->blend, edge_convexity_of(convexity));
+  return face;
+}
+
+COEDGE* build_edge(VERTEX* start, VERTEX* end, curve const* cur, bool negate, COEDGE* previous, LOOP* loop) {
+  CURVE* geometry = !cur ? nullptr : negate ? make_curve(cur->make_copy()->negate()) : make_curve(*cur);
+  auto* edge = new EDGE(start, end, geometry);
+  auto* forward = new COEDGE(edge, FORWARD);
+  auto* back = new COEDGE(edge, REVERSED);
+  cap_link(forward, back);
+  cap_link(back, previous ? previous->next() : forward);
+  if (previous) cap_link(previous, forward);
+  forward->set_loop(loop);
+  back->set_loop(loop);
+  loop->set_start(forward);
+  return forward;
+}
+
+void add_vertex_cap_att(VERTEX* vertex, support_entity const* support) {
+  if (!find_cap_att(vertex)) new ATT_CAP_INFO(vertex, support->lateral_face());
+}
+
+double get_imprint_tolerance(blend_int const* contact, ENTITY const* entity) {
+  if (!entity) entity = contact->tolerant();
+  if (auto const* vertex = entity_cast<TVERTEX>(entity)) return vertex->get_tolerance();
+  if (auto const* coedge = entity_cast<TCOEDGE>(entity)) entity = coedge->edge();
+  auto const* edge = entity_cast<TEDGE>(entity);
+  if (!edge) return QELresabs;
+  double const tolerance = edge->get_tolerance();
+  if (edge->coedge() && !edge->coedge()->partner()) return tolerance;
+
+  // The vertex must reach the line in which the two faces really meet.
+  pt_cvty_info const convexity = compute_mid_pt_cvty_info(edge, true);
+  if (convexity.instantiate() & cvty_tangent) return 2.0 * tolerance;
+  double angle = std::fabs(orvo_asin(convexity.angle()));
+  if (angle < QEL_HALF_PI) angle += QEL_HALF_PI;
+  return tolerance * std::sin(angle) / std::sin(0.5 * (QEL_PI - angle));
+}

@@ -1,0 +1,48 @@
+#include "blnd/blend_stage1_proto/proto_pass.hpp"
+
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_proto/intercept_finders.hpp"
+#include "blnd/blend_stage1_proto/proto_options.hpp"
+#include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
+
+cap_rf::cap_rf(blend_edge* blended, blend_seq* seq, bl_point_curve const* spine, bool is_convex, bool forward)
+    : edge(blended),
+      fwd_wrt_edge(forward),
+      sequence(blended ? blended->seq : seq),
+      convex(is_convex),
+      point_curve(spine) {}
+
+cap_rf cap_rf::turned_round() const { return {edge, sequence, point_curve, convex, !fwd_wrt_edge}; }
+
+bool cap_rf::sense_mismatch() const { return !edge || fwd_wrt_edge != (edge->sense == REVERSED); }
+
+contact_corner corner_in(FACE const* face, blend_int* contact) {
+  contact_corner corner{contact};
+  find_blend_int_in_face(contact, face, corner.in, corner.out);
+  return corner;
+}
+
+corner_pair corners_in(SHELL const* shell, contact_pair const& pair) {
+  corner_pair corners{{{pair[0]}, {pair[1]}}};
+  find_blend_ints_in_face(pair[0], pair[1], shell, corners[0].in, corners[0].out, corners[1].in, corners[1].out);
+  return corners;
+}
+
+COEDGE* cut_and_discard(contact_corner const& from, contact_corner const& to, bool convex) {
+  if (!from.in || !to.in) return nullptr;
+  return split_at_blend_ints_and_delete(from.contact, from.in, from.out, to.contact, to.in, to.out, convex);
+}
+
+std::vector<COEDGE*> ring_from(COEDGE const* coedge, bool forward) {
+  std::vector<COEDGE*> ring = ring_of(coedge);
+  if (!forward && coedge) std::reverse(ring.begin() + 1, ring.end());
+  return ring;
+}
+
+SHELL* proto_shell(BODY const* proto_body) { return proto_body->lump() ? proto_body->lump()->shell() : nullptr; }
+
+bool consistent_capping() { return bl_consistent_cap.on() && version_at_least(16, 0, 0); }
+
+int trace_detail() { return nblend_module_header.at_least(40) ? 3 : 2; }

@@ -1,0 +1,319 @@
+#include "blnd/blend_stage1_proto/proto_segments.hpp"
+
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_imprint/debug_printers.hpp"
+#include "blnd/blend_stage1_proto/blend_surface_queries.hpp"
+#include "blnd/blend_stage1_proto/degenerate_faces.hpp"
+#include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
+#include "blnd/blend_stage1_proto/intercept_finders.hpp"
+#include "blnd/blend_stage1_proto/narrow_supports.hpp"
+#include "blnd/blend_stage1_proto/periodic_faces.hpp"
+#include "blnd/blend_stage1_proto/pointy_ends.hpp"
+#include "blnd/blend_stage1_proto/proto_cross_curves.hpp"
+#include "blnd/blend_stage1_proto/proto_face.hpp"
+#include "blnd/blend_stage1_proto/proto_options.hpp"
+#include "blnd/blend_stage1_proto/proto_processing.hpp"
+#include "blnd/blend_stage1_proto/proto_sections.hpp"
+#include "blnd/blend_stage1_proto/proto_start.hpp"
+#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_proto/segment_method.hpp"
+#include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
+#include "blnd/blend_stage1_proto/spring_imprinting.hpp"
+#include "blnd/blend_stage1_proto/two_face_caps.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/deletion.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace {
+
+// An edge shorter than this fraction of its curve's period does not go right round.
+constexpr double open_edge_fraction = 0.9;
+
+struct body_deleter {
+  void operator()(BODY* body) const {
+    clean_up_model([body] { delete_body(body); });
+  }
+};
+
+bool complete(contact_pair const& pair) { return pair[0] && pair[1]; }
+
+bool holdline_on_left(surface const&) { not_built_yet("the holdline support of a blend surface"); }
+
+// One end of the blend. Its contacts are in the order of the cross coedge there: left first at the start, right first
+// at the end.
+struct blend_end {
+  bool at_start;
+  segend* section;
+  bl_end_condition condition = bl_end_closed;
+  contact_pair contacts = {};
+  bool found_apart = false;  // Each by its own position, so that they may not match.
+};
+
+class proto_segmenter {
+ public:
+  proto_segmenter(ffblend_geom* geom, ATTRIB_FFBLEND* att, segend* start, segend* end, support_face* left,
+                  bool check_faces)
+      : geom_(geom),
+        surface_(*geom->blend_surf),
+        att_(att),
+        edge_(att->blended_edge()),
+        left_(left),
+        right_(static_cast<support_face*>(left->next())),
+        start_{true, start},
+        end_{false, end},
+        check_faces_(check_faces),
+        convex_(att->convex()),
+        blend_type_(get_blend_type(att)) {
+    blend_graph const* graph = current_blend_graph();
+    graph_edge_ = graph && edge_ ? graph->find_edge(edge_) : nullptr;
+    use_edge_ = graph_edge_ && (!check_faces || edge_lies_between(edge_, left_->face(), right_->face()));
+    if (use_edge_) {
+      start_.condition = graph_edge_->start_cond_actual(graph_edge_->sense == REVERSED);
+      end_.condition = graph_edge_->start_cond_actual(graph_edge_->sense == FORWARD);
+    }
+  }
+
+  ffsegment_chain run(blend_seq* seq, bool open, bool keep_faces) {
+    imprint_springs();
+    if (!make_face()) return {};
+    bool const was_ring = face_->loop() && face_->loop()->next();
+    if (!cut_known_ends() || collapsed(open) || !process(seq)) return {};
+    finish_faces(was_ring);
+
+    ffsegment_chain segments =
+        make_ffsegment_from_body(att_, geom_, body_.get(), left_, right_, remote_ints.on(), keep_faces);
+    if (keep_faces && segments) std::ignore = body_.release();
+    return segments;
+  }
+
+ private:
+  support_face* support(bool left) const { return left ? left_ : right_; }
+
+  void imprint(bool left) {
+    imprint_support(support(left), att_, left, start_.condition, end_.condition, support(!left));
+  }
+
+  void imprint_springs() {
+    auto const* variable = entity_cast<ATTRIB_VAR_BLEND>(att_);
+    if (variable && variable->radius_form() == holdline && surface_.parametric()) {
+      bool const held = holdline_on_left(surface_);
+      imprint(!held);
+      if (!support(held)->imprint_holdline(support(!held))) imprint(held);
+    } else {
+      imprint(true);
+      imprint(false);
+    }
+    trace_imprints(20, "\nImprints initially are:");
+
+    if (graph_edge_ && version_at_least(13, 0, 0)) clean_up_pointy_end_intercepts(edge_, left_, right_, geom_);
+    if (use_edge_ && version_at_least(11, 0, 0) && springs_outrun_edge()) {
+      handle_periodic_blfaces_for_nonperiodic_edges(graph_edge_, left_, right_);
+    }
+  }
+
+  bool springs_outrun_edge() const {
+    auto const periodic = [](curve const* cur) { return cur && cur->periodic(); };
+    curve const* path = edge_->geometry() ? &edge_->geometry()->equation() : nullptr;
+    return periodic(left_->point_curve->cur()) && periodic(right_->point_curve->cur()) && periodic(path) &&
+           edge_->param_range().length() < open_edge_fraction * path->param_period();
+  }
+
+  bool make_face() {
+    spine_ = make_spine_point_curve(geom_);
+    face_ = make_proto_blend_face(left_, surface_, convex_ ? bl_convex : bl_concave, spine_.get(), blend_type_,
+                                  graph_edge_);
+    body_.reset(face_->shell()->lump()->body());
+    if (!face_->shell()->face()->next()) {
+      TRACE(nblend_module_header, 20, "\nOnly one face in body");
+      return false;
+    }
+    find_expblend_attrib(face_)->set_ffbl_geom(geom_);
+    trace_faces(30, "\nBlend faces initially are:\n");
+    return true;
+  }
+
+  // False when the two sections coincide, and leave nothing of the blend.
+  bool cut_known_ends() {
+    locate_section(start_);
+    locate_section(end_);
+    if (complete(start_.contacts) && complete(end_.contacts) &&
+        same_point(start_.contacts[0]->point(), end_.contacts[1]->point()) &&
+        same_point(start_.contacts[1]->point(), end_.contacts[0]->point())) {
+      att_->set_accept_zero_face_attr(true);
+      return false;
+    }
+    cut_at_section(start_);
+    cut_at_section(end_);
+    cut_at_stop(start_);
+    cut_at_stop(end_);
+    if (use_edge_ && version_between({11, 0, 0}, {14, 0, 0})) {
+      modify_blface_for_twofacecap(geom_, graph_edge_, left_, right_, spine_.get(), start_.section, end_.section,
+                                   face_);
+    }
+    tidy_endcaps(body_.get(), convex_);
+    return true;
+  }
+
+  void locate_section(blend_end& end) {
+    if (!end.section) return;
+    QELposition const first = end.section->side_pos(end.at_start, end.at_start);
+    QELposition const second = end.section->side_pos(!end.at_start, end.at_start);
+    auto const search = [&](bool match_second) {
+      return find_blend_int_pair(first, support(end.at_start), second, support(!end.at_start), spine_.get(),
+                                 end.contacts[0], end.contacts[1], match_second, false);
+    };
+    // The section of a vertex blend may be oblique.
+    end.found_apart = end.condition == bl_end_vertex_blend;
+    if (search(!end.found_apart) && same_point(end.contacts[0]->point(), first) &&
+        same_point(end.contacts[1]->point(), second)) {
+      return;
+    }
+    end.found_apart = true;
+    search(false);
+  }
+
+  void cut_at_section(blend_end& end) {
+    if (!complete(end.contacts) || end.section->tolerant()) return;
+    COEDGE* opposite = nullptr;
+    if (COEDGE* cut = find_split_and_discard(face_, end.contacts[0], end.contacts[1], convex_, opposite)) {
+      disconnect_face_atts(cut);
+      make_cross_curve(cut, opposite, surface_, spine_.get(), blend_type_);
+    }
+    if (end.found_apart) {
+      end.contacts[1] = find_matching_blend_int(end.contacts[0], support(!end.at_start), spine_.get());
+    }
+  }
+
+  void cut_at_stop(blend_end const& end) {
+    ffblend_end const& stop = att_->end_data(end.at_start);
+    if (end.condition != bl_end_open || stop.stop_angle <= 0.0) return;
+    make_stopped_endcap(edge_, end.at_start, stop.setback, stop.setback_diff_set ? stop.setback_diff : 0.0,
+                        stop.stop_angle, face_, support(end.at_start), support(!end.at_start), spine_.get(), convex_,
+                        surface_);
+  }
+
+  bool collapsed(bool open) {
+    if (!version_between({10, 0, 0}, {13, 0, 0}) || !degenerate_face_unlikely_to_suceed_as_FFBLEND(face_, att_)) {
+      return false;
+    }
+    // A neighbour may yet close the open end, so the first attempt is no failure.
+    bool const may_wait = version_at_least(10, 0, 3) && open && att_->attempt_count() <= 0;
+    if (!may_wait) att_->set_error_mess(BL_NARROW_SUPPORT);
+    return true;
+  }
+
+  contact_pair pair_beside_edge() const {
+    if (edge_ && (!spine_ || spine_->cur())) {
+      double const t = process_proto_start(edge_, surface_, spine_.get(), left_, right_).find();
+      if (blend_int* on_left = left_->request_int(t)) return {on_left, right_->request_int(t)};
+    }
+    return {left_->first_int(), right_->first_int()};
+  }
+
+  bool process(blend_seq* seq) {
+    bool const has_start = complete(start_.contacts);
+    bool const has_end = complete(end_.contacts);
+    contact_pair const given = has_start ? start_.contacts : has_end ? end_.contacts : pair_beside_edge();
+    if (support_too_narrow()) return false;
+    process_proto_blend_face(face_, given, cap_rf(graph_edge_, seq, spine_.get(), convex_, true),
+                             {.blend_surface = surface_,
+                              .blend_type = blend_type_,
+                              .start_definite = has_start || has_end,
+                              .end_definite = has_start && has_end,
+                              .start_cond = start_.condition,
+                              .end_cond = end_.condition});
+    return true;
+  }
+
+  bool support_too_narrow() {
+    ATT_BL_ENT_ENT* replacement = nullptr;
+    if (!narrow_support_blend(att_, face_, check_faces_, replacement)) return false;
+    if (replacement) {
+      current_blend_graph()->imp_atts(graph_edge_ ? graph_edge_->seq : nullptr)->add_imp_att(replacement);
+      replacement->set_primary(false);
+      att_->suspend();
+      att_->set_error_mess(BL_NARROW_SUPPORT);
+    }
+    return true;
+  }
+
+  void finish_faces(bool was_ring) {
+    if (bl_tol_hot.on() && version_at_least(13, 0, 0)) make_tolerant_pointy_ends(body_.get(), att_);
+    if (was_ring) merge_shared_endcaps(body_.get());
+    double t = 0.0;
+    prop_result const prop =
+        add_prop_to_face(body_.get(), left_, right_, surface_, spine_.get(), blend_type_, convex_, true, t, true);
+    if (prop == prop_failed) TRACE(nblend_module_header, 20, "\nProblem adding prop");
+    if (prop == prop_added) TRACE(nblend_module_header, 40, "\nProp added at %g", t);
+    trace_imprints(30, "\nImprints finally are:");
+    trace_faces(20, "\nBlend faces finally are:\n");
+  }
+
+  void trace_imprints(unsigned level, char const* title) const {
+    TRACE_ITEMS(nblend_module_header, level, title, "\nLeft support:\n",
+                shown(bl_debug_support_entity, left_, trace_detail()), "\nRight support:\n",
+                shown(bl_debug_support_entity, right_, trace_detail()));
+  }
+
+  void trace_faces(unsigned level, char const* title) const {
+    TRACE_ITEMS(nblend_module_header, level, title, shown(bl_debug_body, body_.get(), trace_detail()));
+  }
+
+  ffblend_geom* geom_;
+  surface const& surface_;
+  ATTRIB_FFBLEND* att_;
+  EDGE* edge_;
+  support_face* left_;
+  support_face* right_;
+  blend_end start_;
+  blend_end end_;
+  bool check_faces_;
+  bool convex_;
+  int blend_type_;
+  blend_edge* graph_edge_ = nullptr;
+  bool use_edge_ = false;
+  std::unique_ptr<bl_point_curve> spine_;
+  std::unique_ptr<BODY, body_deleter> body_;
+  FACE* face_ = nullptr;
+};
+
+}  // namespace
+
+ffsegment_chain edge_ffblend_segments(ffblend_geom* geom, ATTRIB_FFBLEND* att, segend* start, segend* end,
+                                      ffblend_end_flags const& ends, blend_seq* seq, bool check_faces) {
+  int const technology = bl_new_technology.count();
+  if (technology == 1 || technology > 2) {
+    return new_edge_ffblend_segments(geom, att, start, end, seq, ends, true, check_faces);
+  }
+  return segments_from_spring_intervals(geom, att, start, end, ends);
+}
+
+ffsegment_chain new_edge_ffblend_segments(ffblend_geom* geom, ATTRIB_FFBLEND* att, segend* start, segend* end,
+                                          blend_seq* seq, ffblend_end_flags const& ends, bool keep_faces,
+                                          bool check_faces) {
+  int const detail = trace_detail() - 1;
+  TRACE_ITEMS(nblend_module_header, 20, "\n**************************************************",
+              "\nEntering new_edge_ffblend_segments for ", shown(bl_debug_attrib, att, detail), "\nOwning entity:\n",
+              shown(bl_debug_entity, att->owner(), detail), "\nStart segend: ", shown(bl_debug_segend, start, detail),
+              "\nEnd segend: ", shown(bl_debug_segend, end, detail), "\nGeometry:\n",
+              shown(bl_debug_ffblend_geom, geom, detail));
+
+  std::unique_ptr<support_face> supports = geom->blend_surf ? make_support_faces(att, geom, start, end) : nullptr;
+  if (!supports) {
+    TRACE(nblend_module_header, 20, "\nNo supports made");
+    return {};
+  }
+  support_face* left = supports.get();
+  att->push_supports(std::move(supports));
+
+  ffsegment_chain segments = proto_segmenter(geom, att, start, end, left, check_faces)
+                                 .run(seq, ends.open_at_start || ends.open_at_end, keep_faces);
+  TRACE_ITEMS(nblend_module_header, 20, "\nLeaving new_edge_ffblend_segments for ", shown(bl_debug_attrib, att, 1));
+  return segments;
+}

@@ -1,0 +1,107 @@
+#include "blnd/blend_stage1_proto/proto_start.hpp"
+
+#include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
+#include "blnd/blend_stage1_proto/intercept_finders.hpp"
+#include "blnd/blend_stage1_proto/proto_pass.hpp"
+#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "kernel/blend_surfaces/blend_spl_sur.hpp"
+#include "kernel/blend_surfaces/pipe_spl_sur.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+using namespace segment_kinds;
+
+namespace {
+
+curve const& spine_curve(surface const& blend_surface, bl_point_curve const* spine) {
+  if (spine) return *spine->cur();
+  if (auto const* swept = spl_sur_of<blend_spl_sur>(blend_surface)) return swept->def_curve();
+  if (auto const* pipe = spl_sur_of<pipe_spl_sur>(blend_surface)) return pipe->spine();
+  sys_error(BL_INTERNAL_ERR);
+}
+
+bool on_face_after(blend_int const* contact) {
+  return in_or_on(contact->after()) && in_or_on(contact->next()->before());
+}
+
+}  // namespace
+
+process_proto_start::process_proto_start(EDGE const* edge, surface const& blend_surface, bl_point_curve const* spine,
+                                         support_entity* left, support_entity* right)
+    : edge_(edge), spine_(spine_curve(blend_surface, spine)), left_(left), right_(right) {
+  match_blend_ints(left, right, spine);
+}
+
+double process_proto_start::edge_to_spring_param(QELparameter t) const {
+  bl_point_curve const& spring = *left_->point_curve;
+  QELinterval const range = spring.param_range();
+  double u = spine_.foot_param(edge_param_pos(edge_, t));
+  // The spring may have been cut down to a stretch that lies in another turn of the spine.
+  if (!periodic_blend(left_) || std::fabs(spring.param_period() - spine_.param_period()) < QELresnor) {
+    u = reduce_to_range(range, spine_.param_period(), u);
+  }
+  return range >> u ? u : range.clamp(u);
+}
+
+double process_proto_start::find() const {
+  double low = edge_to_spring_param(edge_->start_param());
+  double high = edge_to_spring_param(edge_->end_param());
+  if (std::fabs(high - low) < QELresnor && spine_.periodic()) {
+    if (std::fabs(low - left_->point_curve->param_range().end_pt()) >= QELresnor) {
+      high = low + spine_.param_period();
+    } else {
+      low = high - spine_.param_period();
+    }
+  }
+
+  blend_int const* left = left_->first_int();
+  blend_int const* right = right_->first_int();
+  for (; left && right && left->next() && right->next(); left = left->next(), right = right->next()) {
+    if (left->next()->param() < low + QELresnor) continue;
+    if (left->param() > high - QELresnor) break;
+    if (on_face_after(left) && on_face_after(right)) {
+      return 0.5 * (std::max(low, left->param()) + std::min(high, left->next()->param()));
+    }
+  }
+  return edge_to_spring_param(edge_->param_range().mid_pt());
+}
+
+stopped_endcap_result make_stopped_endcap(EDGE const* edge, bool at_start, double setback, double setback_diff,
+                                          double stop_angle, FACE* face, support_entity* near_support,
+                                          support_entity* far_support, bl_point_curve const* spine, bool convex,
+                                          surface const& blend_surface) {
+  if (!edge || (spine && !spine->cur())) return stopped_endcap_refused;
+  double const edge_speed = (at_start ? edge->start_deriv() : edge->end_deriv()).len();
+  if (edge_speed < QELresabs) return stopped_endcap_refused;
+  double const t = at_start ? edge->start_param() + setback / edge_speed : edge->end_param() - setback / edge_speed;
+
+  curve const& path = spine_curve(blend_surface, spine);
+  double const u = reduce_to_range(near_support->point_curve->param_range(), path.param_period(),
+                                   path.foot_param(edge_param_pos(edge, t)));
+  double skew = 0.0;
+  if (std::fabs(setback_diff) > QELresabs) {
+    double const speed = path.eval_deriv_len(u);
+    if (speed < QELresabs) return stopped_endcap_refused;
+    skew = 0.5 * setback_diff / speed;
+  }
+
+  contact_corner const near = corner_in(face, near_support->request_int(u - skew));
+  contact_corner const far = corner_in(face, far_support->request_int(u + skew));
+  if (!near.in || !far.in || !is_spring_edge(find_seg_attrib(near.in)) ||
+      !is_spring_edge(find_seg_attrib(far.out ? far.out : far.in))) {
+    return stopped_endcap_refused;
+  }
+  COEDGE* cut = cut_and_discard(near, far, convex);
+  if (!cut) return stopped_endcap_refused;
+  disconnect_face_atts(cut);
+
+  blend_int const* reference = skew == 0.0 ? near.contact : near_support->request_int(u);
+  QELposition const centre = reference->spine_P(blend_surface, spine);
+  QELunit_vector const normal = normalise(cross(near.contact->point() - centre, far.contact->point() - centre));
+  ATT_BL_SEG* segment = segment_of(cut);
+  segment->set_cross_info(reference->ref_P(blend_surface, spine), centre, convex ? -normal : normal);
+  segment->set_cross_curve(false);
+  segment->set_stop_angle(stop_angle);
+  return stopped_endcap_made;
+}

@@ -1,0 +1,68 @@
+#include "blnd/blend_stage1_proto/roll_on_tests.hpp"
+
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "kernel/base/errors.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace {
+
+std::unique_ptr<surface> oriented_surface(FACE const* face) {
+  return face->geometry()->trans_surface(NULL_REF, face->sense() == REVERSED);
+}
+
+bool flat_enough(blend_int const* contact, COEDGE const* coedge, FACE const* face, QELpar_pos const& guess,
+                 bool principal) {
+  std::unique_ptr<surface> const blend = oriented_surface(coedge->face());
+  std::unique_ptr<surface> const other = oriented_surface(face);
+  QELpar_pos on_blend;
+  on_blend = blend->param(contact->point(), contact->blend_uv_guess(on_blend));
+  surf_princurv const own = blend->eval_prin_curv(on_blend);
+  surf_princurv const theirs = other->eval_prin_curv(other->param(contact->point(), guess));
+
+  double const tolerance = QELresnor / QELresabs;
+  QELvector const across =
+      cross(blend->eval_normal(on_blend), contact->support()->point_curve->eval_tangent(contact->param()));
+  if (theirs.along(across) >= own.along(across) + tolerance) return false;
+  if (!principal) return true;
+  double const product =
+      (own.curvature[0] - theirs.along(own.direction[1])) * (own.curvature[1] - theirs.along(own.direction[0]));
+  return std::sqrt(tolerance) + product > 0.0;
+}
+
+}  // namespace
+
+bl_ent_list* face_rollon(bl_ent_list* options) { return bl_ent_list::rollon_option(options, is_FACE); }
+
+bl_ent_list* edge_rollon(bl_ent_list* options) { return bl_ent_list::rollon_option(options, is_EDGE); }
+
+bool test_rollon_curvature(blend_int const* contact, COEDGE const* coedge, FACE const* face, QELpar_pos const& uv,
+                           bool principal) {
+  auto const has_surface = [](FACE const* any) { return any && any->geometry(); };
+  if (!coedge || !has_surface(coedge->face()) || !has_surface(face) || !contact->support()->point_curve->cur()) {
+    return false;
+  }
+  bool result = false;
+  trap_errors([&] { result = flat_enough(contact, coedge, face, uv, principal); });
+  return result;
+}
+
+bool at_closed_surface_seam(blend_int const* contact, surface const& sf) {
+  for (int const direction : {u_direction, v_direction}) {
+    if (!sf.closed(direction) || sf.periodic(direction)) continue;
+    QELpar_pos guess;
+    double const value = sf.param(contact->point(), contact->blend_uv_guess(guess))[direction];
+    QELinterval const range = sf.range(direction);
+    if (std::fabs(value - range.start_pt()) < QELresnor || std::fabs(value - range.end_pt()) < QELresnor) return true;
+  }
+  return false;
+}
+
+bool trans_scar_int(blend_int const* contact, blend_edge const* edge, bool next) {
+  if (!contact || !edge || !contact->at_scar() || !edge->neighbour(next)) return false;
+  ATTRIB_FFBLEND const* own = find_ffblend_attrib(edge->edge);
+  ATTRIB_FFBLEND const* other = find_ffblend_attrib(edge->neighbour(next)->edge);
+  return own && other && own->identity() != other->identity();
+}

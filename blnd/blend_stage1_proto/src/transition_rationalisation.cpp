@@ -1,0 +1,342 @@
+#include "blnd/blend_stage1_proto/transition_rationalisation.hpp"
+
+#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1_imprint/debug_printers.hpp"
+#include "blnd/blend_stage1_proto/blend_surface_queries.hpp"
+#include "blnd/blend_stage1_proto/intercept_finders.hpp"
+#include "blnd/blend_stage1_proto/proto_options.hpp"
+#include "blnd/blend_stage1_proto/roll_on_attributes.hpp"
+#include "blnd/blend_stage1_proto/roll_on_tests.hpp"
+#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_proto/transition_legality.hpp"
+#include "blnd/blend_stage1_proto/transition_sorting.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
+
+using namespace segment_kinds;
+
+namespace {
+
+// An edge can take over from a spring if it turns from it by no more than about 70 degrees.
+constexpr double min_rollon_cosine = 0.34;
+
+// One of the two contacts, with what the decision needs to know of it.
+struct pair_member : contact_corner {
+  pair_member(contact_corner const& corner, bool side)
+      : contact_corner(corner),
+        real(local_passage(contact, side).is_change_point()),
+        remains(in_or_on(global_passage(contact, true).behind)),
+        options(real ? contact->transitions(side) : nullptr),
+        segment_ahead(find_seg_attrib(ahead(side))),
+        segment_behind(find_seg_attrib(behind(side))) {}
+
+  bool real;     // The spring changes what it touches; otherwise the contact is a dummy.
+  bool remains;  // On its support.
+  bl_ent_list* options;
+  ATT_BL_SEG* segment_ahead;
+  ATT_BL_SEG* segment_behind;
+
+  bool caps() const { return options && options->is_cap(); }
+  bool rolls_on() const { return options && !options->is_cap(); }
+  bool carries_on() const { return !real && remains; }
+  bool on_face() const { return is_FACE(contact->support()->entity); }
+};
+
+using decision = std::optional<cross_transition>;
+
+decision no_cross_curve(char const* reason) {
+  TRACE(nblend_module_header, 30, "\n%s", reason);
+  return std::nullopt;
+}
+
+decision cross_curve(char const* reason, cross_transition const& transition) {
+  TRACE(nblend_module_header, 30, "\n%s", reason);
+  return transition;
+}
+
+cross_transition taking(bl_ent_list* option, bool side) {
+  cross_transition transition;
+  transition.options[side] = option;
+  return transition;
+}
+
+bool at_smooth_edge(blend_int const* contact) {
+  return contact->boundary() && std::ranges::any_of(std::array{true, false}, [&](bool side) {
+           double t = 0.0;
+           COEDGE const* coedge = contact->capping_coed(side, t);
+           return coedge && bl_edge_param_smooth(coedge->edge(), t);
+         });
+}
+
+class transition_table : cap_rf {
+ public:
+  transition_table(corner_pair const& corners, cap_rf const& context, surface const& blend_surface, BODY const* sheet,
+                   bl_end_condition end, blend_how how)
+      : cap_rf(context),
+        b_{{{corners[0], false}, {corners[1], true}}},
+        surface_(blend_surface),
+        sheet_(sheet),
+        end_(end),
+        how_(how) {}
+
+  decision decide() const {
+    trace_options();
+    if (at_pointy_end()) return no_cross_curve("[case 0] pointy end");
+    if (at_stopped_cap()) return no_cross_curve("[case 0.1] stopped cap");
+    if (at_cross_curve()) return no_cross_curve("[case 0.3] a cross curve exists");
+    if (COEDGE* mate = mate_on_sheet()) return cross_curve("[case 0.5] mate on the sheet", {.mate = mate});
+    if (FACE* face = coincident_face()) return cross_curve("[case 0.8] coincident face", {.face = face});
+    if (FACE* face = face_beyond_seam()) return cross_curve("[case 0.9] seam edge", {.face = face});
+    if (at_ordinary_mitre()) return no_cross_curve("[case 0.95] ordinary mitre");
+    if (decision const rolling = roll_on_by_choice()) return rolling;
+    if (decision const rolling = roll_on_in_place_of_cap()) return rolling;
+
+    for (bool const side : {false, true}) {
+      if (b_[side].caps() && !b_[!side].real) return cap_beside_dummy(side);
+    }
+    if (b_[0].caps() && b_[1].caps()) return both_cap();
+    for (bool const side : {false, true}) {
+      pair_member const& other = b_[!side];
+      if (b_[side].rolls_on() && ((!other.real && !other.remains) || !other.in)) return roll_on_beside_nothing(side);
+    }
+    if (b_[0].options && b_[1].options) return no_cross_curve("[case 6a] one side caps");
+    return no_cross_curve("WARNING: this case not yet implemented");
+  }
+
+ private:
+  bool at_pointy_end() const {
+    return same_point(b_[0].contact->point(), b_[1].contact->point()) ||
+           (b_[0].in == b_[1].in && b_[0].out == b_[1].out);
+  }
+
+  bool at_stopped_cap() const {
+    ATT_BL_SEG const* cap = b_[0].segment_ahead;
+    return b_[0].in == b_[1].out && cap && cap->cap() && cap->stop_kind() == bl_stop_at_angle &&
+           cap->stop_angle() > 0.0;
+  }
+
+  bool at_cross_curve() const {
+    return std::ranges::any_of(b_, [](pair_member const& b) {
+      return b.out && has_spring_curve(b.contact) && is_cross_edge(b.segment_ahead);
+    });
+  }
+
+  bool at_ordinary_mitre() const {
+    return end_ == bl_end_mitred &&
+           std::ranges::any_of(b_, [](pair_member const& b) { return b.caps() && !b.options->entity; });
+  }
+
+  COEDGE* mate_on_sheet() const {
+    if (!b_[0].in || !b_[1].in) return nullptr;
+    for (FACE const* face : faces_of(sheet_)) {
+      if (find_expblend_attrib(face)) continue;
+      for (COEDGE const* back : coedges_of(face)) {
+        COEDGE* mate = back->partner();
+        if (mate && mate->partner() == back && runs_across(find_seg_attrib(mate)) &&
+            same_point(mate->start()->position(), b_[0].contact->point()) &&
+            same_point(mate->end()->position(), b_[1].contact->point())) {
+          return mate;
+        }
+      }
+    }
+    return nullptr;
+  }
+
+  bool has_blend_radius(FACE const* face) const {
+    double const own = blend_surface_radius(surface_);
+    double const theirs = face->geometry() ? blend_surface_radius(face->geometry()->equation()) : 0.0;
+    return own != 0.0 && theirs != 0.0 && std::fabs(own - (face->sense() == REVERSED ? -theirs : theirs)) < QELresabs;
+  }
+
+  static bool smooth(COEDGE const* coedge) { return cap_edge_convexity(coedge->edge()) & cvty_tangent; }
+  bool univex(COEDGE const* coedge) const {
+    return cap_edge_convexity(coedge->edge()) & (convex ? cvty_convex : cvty_concave);
+  }
+
+  // The coedges of the body that the two springs cross, if both have partners.
+  std::optional<std::array<COEDGE*, 2>> crossed_coedges() const {
+    std::array const crossed{b_[0].contact->sequence_coed(false), b_[1].contact->sequence_coed(true)};
+    if (!crossed[0] || !crossed[1] || !crossed[0]->partner() || !crossed[1]->partner()) return std::nullopt;
+    return crossed;
+  }
+
+  // Both springs run into one face of the blend's own radius, one across a smooth edge and one across a sharp one.
+  FACE* coincident_face() const {
+    auto const crossed = crossed_coedges();
+    if (!crossed || (*crossed)[0]->partner()->loop() != (*crossed)[1]->partner()->loop()) return nullptr;
+    FACE* face = (*crossed)[0]->partner()->face();
+    if (!has_blend_radius(face)) return nullptr;
+    for (bool const side : {true, false}) {
+      COEDGE const* sharp = (*crossed)[side];
+      COEDGE const* tangent = (*crossed)[!side];
+      if (b_[side].real && smooth(tangent) && !smooth(sharp) && univex(sharp) &&
+          (version_at_least(15, 0, 0) || univex(tangent))) {
+        return face;
+      }
+    }
+    return nullptr;
+  }
+
+  // The contacts lie at the two ends of a smooth edge, beyond which is a face of the blend's own radius.
+  FACE* face_beyond_seam() const {
+    auto const crossed = b_[0].real && b_[1].real ? crossed_coedges() : std::nullopt;
+    if (!crossed) return nullptr;
+    auto const [first, second] = *crossed;
+    COEDGE const* before = first->partner()->previous();
+    COEDGE const* after = second->partner()->next();
+    COEDGE const* seam = before == after    ? after->partner()
+                         : first == after   ? first->partner()
+                         : second == before ? second->partner()
+                                            : nullptr;
+    bool const found = seam && same_point(b_[1].contact->point(), second->start()->position()) &&
+                       same_point(b_[0].contact->point(), first->end()->position()) && has_blend_radius(seam->face()) &&
+                       smooth(seam) && !univex(seam);
+    return found ? seam->face() : nullptr;
+  }
+
+  decision roll_on_by_choice() const {
+    for (bool const side : {false, true}) {
+      if (b_[side].rolls_on() && b_[!side].carries_on() && b_[!side].in) {
+        return cross_curve("[case 1] one side rolls on", taking(b_[side].options, side));
+      }
+    }
+    auto const idle = [](pair_member const& b) { return !b.options && b.remains && b.in; };
+    auto const at_scar = [&](pair_member const& b) { return trans_scar_int(b.contact, edge, sense_mismatch()); };
+    if (std::ranges::all_of(b_, idle) && std::ranges::any_of(b_, at_scar)) return cross_curve("[case scar]", {});
+    if (!b_[0].rolls_on() || !b_[1].rolls_on()) return std::nullopt;
+    return cross_curve("[case 2] both sides roll on", {.options = {b_[0].options, b_[1].options}});
+  }
+
+  decision roll_on_in_place_of_cap() const {
+    for (bool const side : {false, true}) {
+      if (must_roll_on_to_close(side)) {
+        return cross_curve("[case 2.5] the other side rolls on ahead", taking(b_[side].options->next, side));
+      }
+    }
+    for (bool const side : {false, true}) {
+      if (b_[!side].carries_on() && (!version_at_least(11, 0, 0) || b_[!side].on_face()) && asked_to_roll(side) &&
+          can_roll_along_edges(side)) {
+        return cross_curve(side ? "[case 2.9a] rolls along edges" : "[case 2.8a] rolls along edges",
+                           taking(edge_rollon(b_[side].options), side));
+      }
+    }
+    return std::nullopt;
+  }
+
+  bool asked_to_roll(bool side) const {
+    pair_member const& b = b_[side];
+    return how_ == bl_how_roll_on && b.segment_ahead && b.segment_behind && b.caps() && edge_rollon(b.options);
+  }
+
+  bool can_roll_along_edges(bool side) const {
+    return edges_possible(b_[side].segment_ahead, sequence, point_curve, b_[!side].contact->support());
+  }
+
+  // This side would rather cap, but is still off its face where the other side next changes.
+  bool must_roll_on_to_close(bool side) const {
+    pair_member const& own = b_[side];
+    pair_member const& other = b_[!side];
+    ATT_BL_SEG const* other_spring = find_seg_attrib(other.in);
+    if (end_ != bl_end_closed || !own.caps() || !own.options->next || own.options->next->is_cap() ||
+        !other.carries_on() || !other_spring || !own.out || !own.segment_ahead || !own.segment_ahead->cap()) {
+      return false;
+    }
+
+    blend_int* next = other_spring->contact(!side);
+    bl_ent_list const* onward = global_passage(next, !side).leaves() ? next->transitions(!side) : nullptr;
+    blend_int const* beside = find_matching_blend_int(next, own.contact->support(), point_curve);
+    if (!(onward && !onward->is_cap() ? may_follow_rollon(side, *onward) : may_roll_on_alone())) return false;
+    if (!beside || global_passage(beside, side).ahead != bl_cont_out) return false;
+    if (own.segment_ahead->cross()) return true;
+    bool const backward = own.contact->support()->reversed;
+    return side ? beside->between(own.contact, own.segment_ahead->end(), backward)
+                : beside->between(own.segment_ahead->start(), own.contact, backward);
+  }
+
+  bool may_roll_on_alone() const {
+    return version_at_least(14, 0, 0) && !(edge && !edge->seq->last && edge->prev == edge && edge->next == edge);
+  }
+
+  bool may_follow_rollon(bool side, bl_ent_list const& onward) const {
+    pair_member const& own = b_[side];
+    blend_edge* found_from = nullptr;
+    if (edge && own.segment_behind) own.segment_behind->seq_coed(side, sequence, found_from);
+    bool const loop_with_sequence = edge && own.contact->support()->reversed == (edge->sense == REVERSED);
+    bool const towards_end = loop_with_sequence == side;
+    bool const face_cap = version_at_least(14, 0, 0) && own.segment_ahead->cross() && is_FACE(onward.entity);
+    bool const consistent = consistent_capping();
+
+    if (face_cap && found_from && version_at_least(15, 0, 0)) {
+      blend_node const* node = edge->seq->node(consistent ? loop_with_sequence : towards_end);
+      if (node && node->kind == bl_node_mitre && !(consistent && edge->neighbour(loop_with_sequence))) return false;
+    }
+    if (consistent ? at_smooth_edge(own.contact) || !b_[0].on_face() || !b_[1].on_face() : !face_cap) return true;
+    return how_ == bl_how_roll_on && (!found_from || found_from->neighbour(towards_end) ||
+                                      blend_transition_possible(own.options->next, own.contact, min_rollon_cosine));
+  }
+
+  decision cap_beside_dummy(bool side) const {
+    bl_ent_list* option = face_rollon(b_[side].options);
+    if (!option || !rolls_on_at_open_end(side, *option)) return no_cross_curve("[case 3] one side caps");
+    return cross_curve("[case 3.1] But end is open, and rollon possible", taking(option, side));
+  }
+
+  bool rolls_on_at_open_end(bool side, bl_ent_list const& option) const {
+    pair_member const& other = b_[!side];
+    if (!version_at_least(11, 0, 3) || !edge || end_ != bl_end_open || !other.on_face() || !other.remains ||
+        (consistent_capping() && (!b_[0].in || !b_[1].in))) {
+      return false;
+    }
+    auto const* staying = static_cast<FACE const*>(other.contact->support()->entity);
+    auto const* onto = static_cast<FACE const*>(option.entity);
+    COEDGE* coedge = edge->edge->coedge();
+    if (coedge->face() != staying) coedge = coedge->partner();
+    return !faces_have_edge_at_coedge(side ? onto : staying, side ? staying : onto, coedge) &&
+           test_rollon_curvature(b_[side].contact, b_[side].in, onto, option.par.uv, true);
+  }
+
+  decision both_cap() const {
+    cross_transition const along_edges{.options = {edge_rollon(b_[0].options), edge_rollon(b_[1].options)}};
+    if (asked_to_roll(false) && asked_to_roll(true) && can_roll_along_edges(true) && can_roll_along_edges(false)) {
+      return cross_curve("[case 3.5] both sides roll along edges", along_edges);
+    }
+    if (!version_at_least(14, 0, 0) || (consistent_capping() && (!b_[0].in || !b_[1].in)) || end_ != bl_end_closed ||
+        !along_edges.options[0] || !along_edges.options[1] ||
+        (is_side_cap(b_[0].segment_ahead) && is_side_cap(b_[1].segment_ahead))) {
+      return no_cross_curve("[case 4] both sides cap");
+    }
+    return cross_curve("[case 4.1] But end is closed, and rollon possible", along_edges);
+  }
+
+  decision roll_on_beside_nothing(bool side) const {
+    blend_int const* other = b_[!side].contact;
+    if (!is_FACE(b_[side].options->entity) || has_spring_curve(other) || !other->marked()) {
+      return no_cross_curve("[case 5] the other side is off its support");
+    }
+    return cross_curve("[case 5.1] But it is a marked point", taking(b_[side].options, side));
+  }
+
+  void trace_options() const {
+    for (bool const side : {false, true}) {
+      pair_member const& b = b_[side];
+      TRACE(nblend_module_header, 30, "\nb%d %s", side, b.real ? "options:\n" : b.remains ? "remains" : "leaves");
+      if (b.real && nblend_module_header.at_least(30)) bl_debug_bl_ent_lists(b.options, trace_detail() - 1);
+    }
+  }
+
+  std::array<pair_member, 2> b_;
+  surface const& surface_;
+  BODY const* sheet_;
+  bl_end_condition end_;
+  blend_how how_;
+};
+
+}  // namespace
+
+std::optional<cross_transition> rationalise_transitions(corner_pair const& corners, cap_rf const& context,
+                                                        surface const& blend_surface, BODY const* sheet,
+                                                        bl_end_condition end, blend_how how) {
+  return transition_table(corners, context, blend_surface, sheet, end, how).decide();
+}

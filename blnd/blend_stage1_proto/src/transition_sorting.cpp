@@ -1,0 +1,215 @@
+#include "blnd/blend_stage1_proto/transition_sorting.hpp"
+
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_proto/intercept_finders.hpp"
+#include "blnd/blend_stage1_proto/roll_on_tests.hpp"
+#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+using namespace segment_kinds;
+
+namespace {
+
+// A run of edges can stand in for a spring if it turns from it by no more than about 70 degrees.
+constexpr double min_run_cosine = 0.34;
+
+void put_preferred_first(blend_int* contact, bool side) {
+  std::vector<bl_ent_list*> others;
+  for (bl_ent_list* option = contact->transitions(side); option; option = option->next) {
+    if (!option->preferred) others.push_back(option);
+  }
+  for (bl_ent_list* option : others) contact->demote(option, side);
+}
+
+// Whether the run of side caps ahead ends at a finished cross edge.
+bool leads_to_cross_edge(COEDGE const* corner, bool side) {
+  std::vector<COEDGE*> ring = ring_from(corner, side);
+  ring.pop_back();
+  for (COEDGE const* coedge : ring) {
+    ATT_BL_SEG const* segment = find_seg_attrib(coedge);
+    if (segment && !is_side_cap(segment)) return is_cross_edge(segment);
+  }
+  return false;
+}
+
+COEDGE* partner_of(COEDGE const* coedge) { return coedge ? coedge->partner() : nullptr; }
+
+bool turns_back(COEDGE const* first, COEDGE const* second, double tolerance) {
+  QELunit_vector const in = coedge_end_dir(first);
+  QELunit_vector const out = coedge_start_dir(second);
+  return dot(in, out) <= 0.0 && cross(in, out).len() <= tolerance;
+}
+
+// An end cap at a mitred end, with the coedge of the sequence that it was found from.
+struct mitred_end {
+  blend_int const* contact;      // Of the cap, on the side being sorted.
+  blend_int const* far_contact;  // Its other one.
+  COEDGE const* seq_coedge;
+  bool side;
+
+  bool reaches_mitre(blend_edge const* edge) const {
+    bool const own_sense = side == (seq_coedge->sense() == FORWARD);
+    return edge && edge->start_cond((edge->sense == REVERSED) == own_sense) == bl_end_mitred;
+  }
+
+  // The spring leaves across the next edge at a vertex of four, where both pairs of edges form cusps.
+  bool at_cusp(surface const& blend_surface, bl_point_curve const* spine) const {
+    COEDGE const* arriving = side ? seq_coedge->partner() : seq_coedge;
+    if (!partner_of(arriving)) return false;
+    COEDGE const* left = arriving->next()->partner();
+    COEDGE const* right = arriving->partner()->previous()->partner();
+    if (!left || !right || left->next()->partner() != right->previous()) return false;
+
+    COEDGE const* crossed = contact->sequence_coed(side);
+    COEDGE const* first = side ? crossed : seq_coedge;
+    COEDGE const* second = side ? seq_coedge : crossed;
+    if (!partner_of(crossed) || first->next() != second) return false;
+    double const tolerance = QELresabs / distance(contact->spine_P(blend_surface, spine), contact->point());
+    return turns_back(first, second, tolerance) &&
+           turns_back(first->partner()->previous(), second->partner()->next(), tolerance);
+  }
+
+  bool at_seam(surface const& blend_surface) const {
+    return !far_contact->change() && at_closed_surface_seam(contact, blend_surface) &&
+           at_closed_surface_seam(far_contact, blend_surface);
+  }
+
+  // Only smooth edges lie between the sequence and the contact, and there is nothing to cap against.
+  bool runs_on_smoothly(blend_int const* other) const {
+    if (!version_at_least(15, 0, 0) || !is_FACE(contact->support()->entity) ||
+        !is_FACE(far_contact->support()->entity)) {
+      return false;
+    }
+    COEDGE const* crossed = contact->sequence_coed(side);
+    if (!crossed || crossed->face() != seq_coedge->face()) return false;
+    for (COEDGE const* coedge : ring_from(crossed, side)) {
+      if (coedge == seq_coedge) break;
+      if (!(cap_edge_convexity(coedge->edge()) & cvty_tangent)) return false;
+    }
+    return in_or_on(other->before()) && !other->change();
+  }
+};
+
+// The spring stands on an edge that it can roll along, and the other has not met anything yet.
+bool rolls_on_own_edge(blend_int const* contact, blend_int const* other, bool side) {
+  COEDGE const* coedge = is_FACE(contact->support()->entity) ? nullptr : contact->capping_coed(side);
+  bl_ent_list const* option = edge_rollon(contact->transitions(side));
+  return coedge && option && option->entity == coedge->edge() && in_or_on(other->before()) &&
+         other->before() == other->after() && other == other->support()->first_int(side);
+}
+
+// The mitre itself closes the blend, so its option names no entity.
+void offer_mitre(blend_int* contact, bool side) {
+  bl_ent_list const* cap = bl_ent_list::cap_option(contact->transitions(side));
+  if (cap && !cap->entity) return;
+  bl_ent_list mitre;
+  mitre.kind = bl_option_univex;
+  contact->add_transition(mitre, side);
+}
+
+bool stays_on_beside(blend_int* contact, bool after, support_entity* other_support, bl_point_curve const* spine) {
+  blend_int const* match = find_matching_blend_int(contact, other_support, spine);
+  return match && (after != other_support->reversed ? match->global_after() : match->global_before()) != bl_cont_out;
+}
+
+// Whether the loop leads from the one place to the other without a kink.
+bool smooth_run(COEDGE const* from, double from_t, COEDGE const* to, double to_t, double tolerance) {
+  if (from == to && from_t < to_t) return true;
+  for (COEDGE const* coedge : ring_of(from)) {
+    COEDGE const* next = coedge->next();
+    QELunit_vector const in = coedge_end_dir(coedge);
+    QELunit_vector const out = coedge_start_dir(next);
+    if (dot(in, out) < 0.0 || cross(in, out).len() > tolerance) return false;
+    if (next == to && next->start_param() < to_t) return true;
+  }
+  return false;
+}
+
+bool edges_bridge_gap(ATT_BL_SEG const* first, ATT_BL_SEG const* last, blend_seq const* seq,
+                      bl_point_curve const* spine, support_entity* other_support) {
+  ATT_BL_SEG const* before = find_seg_attrib(first->coedge()->previous());
+  ATT_BL_SEG const* after = find_seg_attrib(last->coedge()->next());
+  if (!is_spring_edge(before) || !is_spring_edge(after) || before->end_seq_coed(seq) || after->start_seq_coed(seq) ||
+      !stays_on_beside(first->start(), true, other_support, spine) ||
+      !stays_on_beside(last->end(), false, other_support, spine)) {
+    return false;
+  }
+
+  double from_t = 0.0;
+  double to_t = 0.0;
+  COEDGE const* from = first->start()->sequence_coed(true, from_t);
+  COEDGE const* to = last->end()->sequence_coed(false, to_t);
+  if (!from || !to || from->loop() != to->loop() ||
+      dot(coedge_end_dir(before->coedge()), coedge_param_dir(from, from_t)) < min_run_cosine ||
+      dot(coedge_start_dir(after->coedge()), coedge_param_dir(to, to_t)) < min_run_cosine) {
+    return false;
+  }
+  double const width =
+      distance(first->start()->point(), find_matching_blend_int(first->start(), other_support, spine)->point());
+  return smooth_run(from, from_t, to, to_t, 0.1 * QELresabs / width);
+}
+
+}  // namespace
+
+void sort_transitions(blend_int* contact, blend_int* other, COEDGE* corner, bool side, blend_seq const* seq,
+                      bool end_is_known, bool preferred_only, bl_end_condition end, bl_point_curve const* spine,
+                      surface const& blend_surface) {
+  bl_ent_list* const options = contact->transitions(side);
+  if (!options) return;
+  if (preferred_only) return put_preferred_first(contact, side);
+  ATT_BL_SEG const* ahead = find_seg_attrib(corner);
+  if (!ahead || !ahead->cap()) return;
+
+  bl_ent_list* const cap = bl_ent_list::cap_option(options);
+  bool const mitre = end == bl_end_mitred && !ahead->spring();
+  bool rolls_past_mitre = false;
+  bool prefer_cap = false;
+  blend_edge* edge = nullptr;
+  blend_edge* neighbour = nullptr;
+  ATT_BL_SEG const* behind = find_seg_attrib(side ? corner->previous() : corner->next());
+  if (COEDGE const* seq_coedge = behind ? behind->seq_coed(side, seq, edge, neighbour) : nullptr) {
+    mitred_end const at{ahead->contact(!side), ahead->contact(side), seq_coedge, side};
+    rolls_past_mitre = mitre && at.reaches_mitre(edge) &&
+                       (at.at_cusp(blend_surface, spine) || at.at_seam(blend_surface) ||
+                        (!cap && face_rollon(options) && at.runs_on_smoothly(other)));
+    if (!end_is_known && end == bl_end_unknown) end = neighbour ? bl_end_closed : bl_end_open;
+    prefer_cap = edge && edge == neighbour && !seq->last && corner->face()->loop()->next() && !face_rollon(options);
+  } else {
+    prefer_cap = ahead->spring() && !leads_to_cross_edge(corner, side);
+  }
+
+  if (mitre) {
+    rolls_past_mitre || rolls_on_own_edge(contact, other, side) ? contact->demote(cap, side)
+                                                                : offer_mitre(contact, side);
+  }
+  if (prefer_cap || end == bl_end_open) {
+    contact->promote(bl_ent_list::cap_option(contact->transitions(side)), side);
+  } else if (end == bl_end_closed && !version_at_least(14, 0, 0)) {
+    contact->demote(cap, side);
+  }
+}
+
+bool edges_possible(ATT_BL_SEG* segment, blend_seq const* seq, bl_point_curve const* spine,
+                    support_entity* other_support) {
+  if (!is_side_cap(segment)) return false;
+  if (segment->edges_possible() != bl_edges_untested) return segment->edges_possible() == bl_edges_are_possible;
+
+  // A seam may divide the side cap in two.
+  ATT_BL_SEG* first = segment;
+  ATT_BL_SEG* last = segment;
+  if (!segment->start()->boundary()) {
+    first = find_seg_attrib(segment->coedge()->previous());
+  } else if (!segment->end()->boundary()) {
+    last = find_seg_attrib(segment->coedge()->next());
+  }
+  if (!is_side_cap(first) || !is_side_cap(last)) return false;
+
+  bool const possible = edges_bridge_gap(first, last, seq, spine, other_support);
+  for (ATT_BL_SEG* piece : {first, last})
+    piece->set_edges_possible(possible ? bl_edges_are_possible : bl_edges_impossible);
+  return possible;
+}
