@@ -10,6 +10,7 @@
 #include "blnd/blend_api/fix_blends.hpp"
 #include "blnd/blend_api/graph_queries.hpp"
 #include "blnd/blend_api/one_call_blends.hpp"
+#include "blnd/blend_api/vertex_chamfers.hpp"
 #include "blnd/blend_api/vertex_setters.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/model/api_options.hpp"

@@ -17,3 +17,11 @@ outcome post_blend_pattern(BODY* body, VOID_LIST const& patterns, std::vector<EN
 
 // Due whatever `pre_blend_pattern` answered.
 void cleanup_blend_pattern(VOID_LIST& patterns, std::vector<ENTITY_LIST>& seed_lists);
+
+// The patterns of a body, set aside while their seeds alone are blended.
+struct suspended_patterns {
+  ~suspended_patterns() { cleanup_blend_pattern(patterns, seeds); }
+
+  VOID_LIST patterns;
+  std::vector<ENTITY_LIST> seeds;
+};

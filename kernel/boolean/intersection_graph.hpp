@@ -17,6 +17,7 @@
 class BODY;
 class COEDGE;
 class EDGE;
+class ENTITY_LIST;
 class FACE;
 class LUMP;
 class SHELL;
@@ -47,6 +48,9 @@ extern BODY* int_graph;
 
 // The edges that are connected to a wire's first, which comes first.
 std::vector<EDGE*> graph_edges_of(WIRE const* wire);
+
+// Deletes all edges of the graph but these, and the wires that are left empty.
+void keep_in_graph(BODY* graph, ENTITY_LIST const& kept);
 
 // On each graph coedge, and after imprinting on the coedges of the listed edges and of their mates in the tool.
 class ATTRIB_INTCOED : public ATTRIB_SYS {

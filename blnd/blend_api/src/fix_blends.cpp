@@ -16,14 +16,6 @@
 
 namespace {
 
-// The patterns of a body, set aside while their seeds alone are blended.
-struct suspended_patterns {
-  ~suspended_patterns() { cleanup_blend_pattern(patterns, seeds); }
-
-  VOID_LIST patterns;
-  std::vector<ENTITY_LIST> seeds;
-};
-
 void fix_together(ENTITY_LIST& blended) {
   int stage = 0;
   if (blend_mix_convexity.on()) {

@@ -27,6 +27,67 @@ std::vector<EDGE*> graph_edges_of(WIRE const* wire) {
   return edges.array<EDGE>();
 }
 
+namespace {
+
+std::vector<COEDGE*> coedges_of_both_bodies(EDGE const* edge) {
+  COEDGE* const tool = find<ATTRIB_INTEDGE>(edge)->tool_coedge();
+  return {edge->coedge(), edge->coedge()->partner(), tool, tool->partner()};
+}
+
+// Links each coedge of the edge to the first one round its end vertex that stays.
+void link_past_dropped(EDGE const* edge, ENTITY_LIST const& kept) {
+  for (COEDGE* coedge : coedges_of_both_bodies(edge)) {
+    COEDGE* next = coedge->next();
+    while (!kept.contains(next->edge())) next = next->partner()->next();
+    coedge->set_next(next);
+    next->set_previous(coedge);
+  }
+}
+
+}  // namespace
+
+void keep_in_graph(BODY* graph, ENTITY_LIST const& kept) {
+  std::vector<EDGE*> dropped;
+  for (WIRE* wire : wires_of(graph)) {
+    for (EDGE* edge : graph_edges_of(wire)) {
+      if (!kept.contains(edge)) dropped.push_back(edge);
+    }
+  }
+  if (dropped.empty()) return;
+  for (WIRE* wire : wires_of(graph)) wire->lose();
+  graph->set_wire(nullptr);
+
+  ENTITY_LIST used_vertices;
+  for (EDGE* edge : kept.array<EDGE>()) {
+    link_past_dropped(edge, kept);
+    for (VERTEX* vertex : {edge->start(), edge->end()}) {
+      vertex->set_edge(edge);
+      used_vertices.add(vertex);
+    }
+  }
+  for (EDGE* edge : dropped) {
+    for (VERTEX* vertex : {edge->start(), edge->end()}) {
+      if (!used_vertices.contains(vertex) && !vertex->is_lost()) vertex->lose();
+    }
+    for (COEDGE* coedge : coedges_of(edge)) coedge->lose();
+    edge->lose();
+  }
+
+  ENTITY_LIST placed;
+  for (EDGE* edge : kept.array<EDGE>()) {
+    if (placed.contains(edge)) continue;
+    auto* const wire = new WIRE(edge->coedge(), graph->wire());
+    wire->set_body(graph);
+    graph->set_wire(wire);
+    for (EDGE* member : graph_edges_of(wire)) {
+      placed.add(member);
+      for (COEDGE* coedge : coedges_of_both_bodies(member)) {
+        if (coedge->owner()) coedge->set_wire(wire);
+      }
+    }
+  }
+}
+
 ENTITY_DEFINE(ATTRIB_INTCOED);
 
 ATTRIB_INTCOED::ATTRIB_INTCOED(COEDGE* owner, FACE* face, COEDGE* coedge, face_body_rel relation,

@@ -1,0 +1,86 @@
+#include "blnd/blend_util_geom/flat_on_faces.hpp"
+
+#include <algorithm>
+#include <limits>
+
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/src/plane_cut.hpp"
+#include "kernel/base/messages/api.hpp"
+#include "kernel/boolean/intersection_graph.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/primitives.hpp"
+
+namespace {
+
+constexpr double disk_radius_per_diagonal = 50.0;
+
+VERTEX* vertex_at(QELposition const& point, std::vector<FACE*> const& faces) {
+  for (FACE const* face : faces) {
+    for (VERTEX* vertex : vertices_of(face)) {
+      if (same_point(vertex->position(), point)) return vertex;
+    }
+  }
+  return nullptr;
+}
+
+bool is_closed(std::vector<EDGE*> const& edges) {
+  return std::ranges::none_of(edges, [](EDGE const* edge) {
+    COEDGE const* const coedge = edge->coedge();
+    return coedge->next() == coedge->partner() || coedge->previous() == coedge->partner();
+  });
+}
+
+bool keep_nearest_ring(BODY* graph, QELposition const& point) {
+  if (!graph->wire()->next()) return true;
+  std::vector<EDGE*> nearest;
+  double least = std::numeric_limits<double>::max();
+  for (WIRE const* wire : wires_of(graph)) {
+    std::vector<EDGE*> const edges = graph_edges_of(wire);
+    if (!is_closed(edges)) continue;
+    for (EDGE const* edge : edges) {
+      if (!edge->geometry()) continue;
+      double const gap = closest_point_on_edge(edge, point).distance;
+      if (gap >= least) continue;
+      least = gap;
+      nearest = edges;
+    }
+  }
+  ENTITY_LIST kept;
+  for (EDGE* edge : nearest) kept.add(edge);
+  keep_in_graph(graph, kept);
+  return !nearest.empty();
+}
+
+}  // namespace
+
+outcome make_flat_on_faces(QELposition const& point, double offset, QELunit_vector const* normal, FACE* const* faces,
+                           int nface) {
+  if (!faces) return outcome(BL_CHAMFER_NOT_IMPL);
+  if (nface < 1) return API_VALUE_TOO_SMALL;
+  if (!normal) return outcome(BL_CHAMFER_NOT_IMPL);
+  if (!is_solid_body(get_owner(faces[0]))) return chamfer_failure(BL_CHAMFER_NOT_IMPL, faces[0]);
+  if (!(std::abs(offset) > QELresabs)) return chamfer_failure(API_ZERO_OFFSET, faces[0]);
+
+  plane_cut cut;
+  cut.blank = get_owning_body(faces[0]);
+  cut.fills = offset > 0.0;
+  cut.flat = plane(point + offset * *normal, *normal);
+  cut.blank_faces.assign(faces, faces + nface);
+  cut.replaced = vertex_at(point, cut.blank_faces);
+  cut.culprit = faces[0];
+  cut.blame_graph = true;
+  cut.prune = [&](BODY* graph) { return keep_nearest_ring(graph, cut.flat.root_point); };
+
+  QELbox box = get_face_box(faces[0]);
+  for (FACE const* face : cut.blank_faces) box |= get_face_box(face);
+  double const radius = disk_radius_per_diagonal * distance(box.low(), box.high());
+  bool const unbounded = radius < QELresabs;
+  FACE* disk = nullptr;
+  outcome const made = api_make_planar_disk(cut.flat.root_point, *normal, unbounded ? 1.0 : radius, disk, unbounded);
+  if (!made.ok()) return made;
+  cut.tool_faces.assign(cut.blank_faces.size(), disk);
+  return cut_with_plane(cut);
+}

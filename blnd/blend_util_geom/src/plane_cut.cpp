@@ -1,0 +1,79 @@
+#include "blnd/blend_util_geom/src/plane_cut.hpp"
+
+#include <algorithm>
+
+#include "blnd/blend_util_anno/blend_annotations.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/conical_vertex_chamfer.hpp"
+#include "kernel/base/kernel_options.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/boolean/boolean_api.hpp"
+#include "kernel/model/deletion.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/checker.hpp"
+#include "kernel/topology/primitives.hpp"
+
+namespace {
+
+void annotate(VERTEX* vertex, ENTITY_LIST const& faces) {
+  if (!annotations.on() || !version_at_least(11, 0, 0)) return;
+  auto* const record = new BLEND_ANNO_VERTEX_CHAMFER(vertex);
+  for (FACE* face : faces.array<FACE>()) record->add_face(face);
+}
+
+BODY* make_tool(ENTITY_LIST const& faces, BODY const* blank) {
+  std::vector<FACE*> const members = faces.array<FACE>();
+  BODY* const tool = make_sheet_body(members.front());
+  for (std::size_t i = 1; i < members.size(); ++i) combine_bodies(tool, make_sheet_body(members[i]));
+  if (blank->transform()) tool->set_transform(new TRANSFORM(blank->transform()->transform()));
+  return tool;
+}
+
+outcome check_new_face(FACE* face, bool fills) {
+  ENTITY_LIST markers;
+  int clashes = 0;
+  outcome const checked = api_check_list_ff_ints({&face, 1}, markers, clashes);
+  if (clashes == 0) return checked;
+  api_del_entity_list(markers);
+  return outcome(fills ? BL_CHAMF_CUT_BODY : BL_CHAMF_CUT_VOID);
+}
+
+}  // namespace
+
+outcome cut_with_plane(plane_cut const& cut) {
+  ENTITY_LIST faces;
+  for (FACE* face : cut.tool_faces) faces.add(face);
+  annotate(cut.replaced, faces);
+  BODY* const tool = make_tool(faces, cut.blank);
+
+  outcome result = api_boolean_start(tool, cut.blank);
+  if (result.ok()) result = api_selectively_intersect(cut.tool_faces, cut.blank_faces);
+  if (!result.ok()) return result;
+
+  bool const usable = int_graph && int_graph->wire() && (!cut.prune || cut.prune(int_graph));
+  if (usable) result = api_boolean_complete(cut.fills ? UNION : INTERSECTION);
+  if (!usable || (cut.blame_graph && !result.ok())) {
+    api_del_entity(tool);
+    return chamfer_failure(BL_CHAMF_BAD_GRAPH, cut.culprit);
+  }
+  if (!result.ok() || !cut.blank->lump()) return result;
+
+  FACE* const made = find_chamf_face(cut.blank, &cut.flat, cut.tool_faces.front());
+  return made ? check_new_face(made, cut.fills) : result;
+}
+
+outcome chamfer_failure(int code, ENTITY* culprit) { return {code, new blend_error_info(culprit)}; }
+
+bool face_out_of_body(plane& flat, VERTEX const* vertex, bool fills) {
+  double const height = flat.signed_distance(vertex->position());
+  if (std::abs(height) < QELresabs) return false;
+  if ((height > 0.0) == fills) flat = plane(flat.root_point, -flat.normal);
+  return true;
+}
+
+FACE* make_unbounded_face(plane const& flat) { return new FACE(nullptr, nullptr, make_surface(flat), FORWARD); }
+
+std::vector<FACE*> faces_of_corner(VERTEX const* vertex) {
+  auto const in_face = [](COEDGE const* coedge) { return coedge->face() != nullptr; };
+  return std::ranges::all_of(coedges_leaving(vertex), in_face) ? faces_around(vertex) : std::vector<FACE*>();
+}

@@ -1,0 +1,136 @@
+#include "blnd/blend_util_geom/vertex_chamfer.hpp"
+
+#include <algorithm>
+#include <array>
+#include <unordered_map>
+
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/src/plane_cut.hpp"
+#include "kernel/base/messages/api.hpp"
+#include "kernel/base/messages/geomhusk.hpp"
+#include "kernel/boolean/intersection_graph.hpp"
+#include "kernel/intersect/curve_surface.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_convexity.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace {
+
+struct measured_edge {
+  EDGE* edge;
+  double distance;
+};
+using corner_edges = std::array<measured_edge, 3>;
+
+int first_fault(VERTEX const* vertex, corner_edges const& legs) {
+  auto const any = [&](auto test) { return std::ranges::any_of(legs, test); };
+  if (!is_solid_body(get_owner(vertex))) return BL_CHAMFER_NOT_IMPL;
+  if (any([](measured_edge leg) { return !(leg.distance > QELresabs); })) return API_OFFSET_NOT_POSITIVE;
+  if (any([](measured_edge leg) { return !leg.edge; })) return GEOMHUSK_NO_EDGES;
+  if (any([&](measured_edge leg) { return leg.edge->start() != vertex && leg.edge->end() != vertex; }))
+    return BL_CHAMF_EDGE_ERR;
+  if (any([](measured_edge leg) { return leg.edge->length() < leg.distance - QELresabs; })) return BL_CHAMFER_TOO_BIG;
+  return 0;
+}
+
+outcome all_concave(VERTEX const* vertex, corner_edges const& legs, bool& concave) {
+  concave = true;
+  for (measured_edge const& leg : legs) {
+    bl_ed_convexity kind = bl_ed_undefined;
+    outcome const asked = api_edge_convexity_param(leg.edge, edge_param_at_vertex(vertex, leg.edge), kind);
+    if (!asked.ok()) return asked;
+    if (kind != bl_ed_concave && kind != bl_ed_concave_smooth) concave = false;
+  }
+  return {};
+}
+
+// Whether the point is one where the plane should cross an edge of the corner.
+bool is_anchor(QELposition const& point, VERTEX const* vertex, corner_edges const& legs) {
+  return std::ranges::any_of(edges_around(vertex), [&](EDGE const* edge) {
+    if (!edge->geometry()) return false;
+    QELposition foot;
+    edge->geometry()->equation().point_perp(point, foot);
+    if (distance(foot, point) > std::max(QELresabs, edge->get_tolerance())) return false;
+    auto const leg = std::ranges::find(legs, edge, &measured_edge::edge);
+    return leg == legs.end() || distance(point, vertex->position()) - leg->distance < QELresabs;
+  });
+}
+
+void drop_loose_ends(std::vector<EDGE*>& edges) {
+  for (bool dropped = true; dropped;) {
+    std::unordered_map<VERTEX const*, int> valence;
+    for (EDGE const* edge : edges) {
+      ++valence[edge->start()];
+      ++valence[edge->end()];
+    }
+    dropped =
+        std::erase_if(edges, [&](EDGE const* edge) { return valence[edge->start()] < 2 || valence[edge->end()] < 2; });
+  }
+}
+
+// The plane has no bounds, so it may cut the corner's faces elsewhere too.
+bool keep_ring_round_vertex(BODY* graph, VERTEX const* vertex, corner_edges const& legs) {
+  std::vector<EDGE*> ring;
+  for (WIRE const* wire : wires_of(graph)) {
+    for (EDGE* edge : graph_edges_of(wire)) {
+      if (is_anchor(edge->start_pos(), vertex, legs) && is_anchor(edge->end_pos(), vertex, legs)) ring.push_back(edge);
+    }
+  }
+  drop_loose_ends(ring);
+  if (ring.empty()) return false;
+  ENTITY_LIST kept;
+  for (EDGE* edge : ring) kept.add(edge);
+  keep_in_graph(graph, kept);
+  return true;
+}
+
+}  // namespace
+
+double edge_param_at_vertex(VERTEX const* vertex, EDGE const* edge) {
+  return vertex == edge->start() ? edge->start_param() : edge->end_param();
+}
+
+double edge_param_from_vertex(VERTEX const* vertex, EDGE const* edge, double length) {
+  double const sign = edge->sense() == REVERSED ? -1.0 : 1.0;
+  double const inward = vertex == edge->start() ? length : -length;
+  return sign * edge->geometry()->equation().length_param(sign * edge_param_at_vertex(vertex, edge), sign * inward);
+}
+
+QELposition find_point_on_edge(VERTEX const* vertex, EDGE const* edge, double distance, bool straight) {
+  if (!edge->geometry()) return vertex->position();
+  curve const& path = edge->geometry()->equation();
+  if (!straight || is_straight(&path)) return edge_param_pos(edge, edge_param_from_vertex(vertex, edge, distance));
+  curve_surf_list const hits =
+      int_cur_sur(path, sphere(vertex->position(), distance), curve_bounds(edge->curve_range()));
+  return hits ? hits->int_point : vertex->position();
+}
+
+outcome chamfer_vertex_with_edges(VERTEX* vertex, double offset1, EDGE* edge1, double offset2, EDGE* edge2,
+                                  double offset3, EDGE* edge3, bool straight) {
+  corner_edges const legs{{{edge1, std::abs(offset1)}, {edge2, std::abs(offset2)}, {edge3, std::abs(offset3)}}};
+  if (int const fault = first_fault(vertex, legs)) return chamfer_failure(fault, vertex);
+
+  plane_cut cut;
+  cut.blank = get_owning_body(vertex);
+  cut.replaced = vertex;
+  cut.culprit = vertex;
+  cut.fills = true;
+  if (offset1 > 0.0) {
+    if (outcome const asked = all_concave(vertex, legs, cut.fills); !asked.ok()) return asked;
+  }
+
+  std::array<QELposition, 3> points;
+  for (std::size_t i = 0; i < legs.size(); ++i)
+    points[i] = find_point_on_edge(vertex, legs[i].edge, legs[i].distance, straight);
+  QELvector const normal = cross(points[1] - points[0], points[2] - points[0]);
+  if (normal.len() < QELresabs) return chamfer_failure(BL_CHAMF_3PTS_ALIGNED, vertex);
+  cut.flat = plane(points[0], normal);
+  if (!face_out_of_body(cut.flat, vertex, cut.fills)) return chamfer_failure(BL_CHAMF_VRTX_IN_PLANE, vertex);
+
+  cut.blank_faces = faces_of_corner(vertex);
+  if (cut.blank_faces.empty()) return chamfer_failure(BL_CHAMFER_NOT_IMPL, vertex);
+  cut.tool_faces.assign(cut.blank_faces.size(), make_unbounded_face(cut.flat));
+  cut.prune = [&](BODY* graph) { return keep_ring_round_vertex(graph, vertex, legs); };
+  return cut_with_plane(cut);
+}
