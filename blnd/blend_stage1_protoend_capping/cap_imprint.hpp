@@ -34,3 +34,6 @@ void update_tool_vertex(COEDGE* coedge, VERTEX* kept, bool at_start);
 
 // The first coedge with an ATT_CAP_INFO that is met turning about an end of this one, or null.
 COEDGE* find_joined_coedge(COEDGE* coedge, bool concave, bool backwards);
+
+// Of the others in a ring of four, the coedge with which this one will share its edge; otherwise just its partner.
+COEDGE* cap_coedge_across(COEDGE const* coedge, bool concave);

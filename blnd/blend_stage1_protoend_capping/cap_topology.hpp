@@ -35,6 +35,8 @@ void cap_make_reachable(VERTEX* vertex, EDGE* edge);
 
 // Sets `next` of the one and `previous` of the other.
 void cap_link(COEDGE* before, COEDGE* after);
+// A further coedge of the edge, tolerant if that is, and in no loop yet.
+COEDGE* cap_new_coedge(EDGE* edge, bool reversed);
 
 // Splits the coedge's edge at the point, whose COEDGE parameter may be given. The coedge keeps its start; the one
 // returned follows it, on the new edge.

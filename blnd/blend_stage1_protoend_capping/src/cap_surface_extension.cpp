@@ -1,0 +1,122 @@
+#include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
+
+
+#include "kernel/base/version.hpp"
+#include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
+#include "kernel/geometry/extend.hpp"
+#include "kernel/geometry/pcurve.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace {
+
+// Allows for the surface's bending away from its tangent plane.
+constexpr double extension_margin = 1.2;
+// Along a curve without a parameter curve, so that no step is half a period.
+constexpr int steps_along_curve = 7;
+
+// The parameters at which the tangent plane at `uv` crosses the edges of the box.
+QELpar_box tangent_plane_extent(QELpar_pos const& uv, QELposition const& point, QELvector const& Su,
+                                QELvector const& Sv, QELbox const& box) {
+  QELpar_box extent;
+  if (box.diagonal() <= QELresabs) return extent;
+  QELvector const normal = Su * Sv;
+  for (int axis = 0; axis < 3; ++axis) {
+    QELvector side;
+    double const length = side[axis] = box.range(axis).length();
+    double const rise = side % normal;
+    if (length <= 0.0 || std::fabs(rise) < length * Su.len() * Sv.len() * QELresnor) continue;
+    for (int corner = 0; corner < QELbox::corner_count; ++corner) {
+      if (corner & (1 << axis)) continue;
+      QELvector const offset = box.corner(corner) - point;
+      if (!QELinterval(0.0, 1.0).contains(-(offset % normal) / rise, QELresabs / length)) continue;
+      QELpar_vec const step((offset % (Sv * side)) / ((Sv * side) % Su), (offset % (Su * side)) / ((Su * side) % Sv));
+      extent |= uv + extension_margin * step;
+    }
+  }
+  return extent;
+}
+
+// A blend surface that leaves its supports tangentially is never widened beyond its springs.
+bool may_extend_across(surface const& surf) {
+  if (!SUR_is_var_blend(surf) && !SUR_is_rb_blend(surf)) return true;
+  var_cross_section const* section = spl_sur_of<blend_spl_sur>(surf)->cross_section();
+  return version_at_least(14, 0, 0) && section && section->continuity() == section_position_continuous;
+}
+
+}  // namespace
+
+bool cap_extend_surface(surface& extended, QELposition const& point, QELbox const& box) {
+  QELpar_pos const uv = extended.param(point);
+  surface_derivs const at = extended.eval_derivs(uv, 1);
+  if ((normalise(at.Su()) * normalise(at.Sv())).len() < QELresnor) return false;
+
+  QELpar_box const before = extended.param_range();
+  QELpar_box wanted = tangent_plane_extent(uv, point, at.Su(), at.Sv(), box) | before;
+  if (!may_extend_across(extended)) wanted.range(u_direction) = before.u_range();
+  extend_surface(extended, wanted);
+  return extended.param_range_u().length() > before.u_range().length() + QELresnor ||
+         extended.param_range_v().length() > before.v_range().length() + QELresnor;
+}
+
+void find_coedge_end_uv_params(curve const* path, pcurve const* image, QELposition const& start, QELposition const& end,
+                               QELinterval const& range, surface const& surf, double u_period, double v_period,
+                               opt_ref<QELpar_pos const> previous, opt_ref<QELpar_pos> start_uv,
+                               opt_ref<QELpar_pos> end_uv) {
+  auto const near_to = [&](QELpar_pos const& uv, QELpar_pos const& reference) {
+    return QELpar_pos(nearest_periodic(uv.u, u_period, reference.u), nearest_periodic(uv.v, v_period, reference.v));
+  };
+  QELpar_pos const raw = image ? image->eval_position(range.start_pt())
+                               : surf.param(path ? path->eval_position(range.start_pt()) : start);
+  QELpar_pos const first = previous ? near_to(raw, *previous) : raw;
+
+  QELpar_pos last = first;
+  if (image) {
+    last = image->eval_position(range.end_pt()) + (first - raw);
+  } else if (path) {
+    for (double step = 1.0; step <= steps_along_curve; ++step)
+      last = near_to(surf.param(path->eval_position(range.interpolate(step / steps_along_curve))), last);
+  } else {
+    last = near_to(surf.param(end), first);
+  }
+  start_uv.set(first);
+  end_uv.set(last);
+}
+
+void find_coedge_end_uv_params(COEDGE const* coedge, surface const& surf, double u_period, double v_period,
+                               opt_ref<double const> start_param, opt_ref<double const> end_param,
+                               opt_ref<QELpar_pos const> previous, opt_ref<QELpar_pos> start_uv,
+                               opt_ref<QELpar_pos> end_uv) {
+  QELinterval range = coedge->param_range();
+  if (start_param && range >> *start_param) range = QELinterval(*start_param, range.end_pt());
+  if (end_param && range >> *end_param) range = QELinterval(range.start_pt(), *end_param);
+
+  std::unique_ptr<pcurve> image = coedge->geometry() ? coedge->geometry()->trans_pcurve() : nullptr;
+  if (image && image->undefined()) image.reset();
+  std::unique_ptr<curve> const path = image ? nullptr : coedge->oriented_curve();
+  find_coedge_end_uv_params(path.get(), image.get(), coedge->start()->position(), coedge->end()->position(), range,
+                            surf, u_period, v_period, previous, start_uv, end_uv);
+}
+
+bool cap_periodic_face_unbounded(FACE const* face) {
+  if (!face->loop() || face->loop()->next() || !face->geometry()) return false;
+  surface const& surf = face->geometry()->equation();
+  double const u_period = surf.param_period_u();
+  double const v_period = surf.param_period_v();
+  if ((u_period == 0.0 && v_period == 0.0) || SUR_is_sphere(surf)) return false;
+
+  std::vector<COEDGE*> const coedges = coedges_of(face->loop());
+  QELpar_pos first, last;
+  for (COEDGE const* coedge : coedges) {
+    // A pole has no angle, and a loop through one does not go round.
+    if (!surf.parametric() && coedge_start_at_apex(coedge)) return false;
+    if (coedge == coedges.front()) {
+      find_coedge_end_uv_params(coedge, surf, u_period, v_period, NULL_REF, NULL_REF, NULL_REF, first, last);
+    } else {
+      find_coedge_end_uv_params(coedge, surf, u_period, v_period, NULL_REF, NULL_REF, last, NULL_REF, last);
+    }
+  }
+  return (u_period > 0.0 && std::fabs(last.u - first.u) > 0.5 * u_period) ||
+         (v_period > 0.0 && std::fabs(last.v - first.v) > 0.5 * v_period);
+}

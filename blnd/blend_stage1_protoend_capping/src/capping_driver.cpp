@@ -1,0 +1,351 @@
+#include "blnd/blend_stage1_protoend_capping/capping_driver.hpp"
+
+#include <algorithm>
+
+#include "blnd/blend_stage1_protoend_capping/between_blends_capping.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_scorers.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
+#include "blnd/blend_stage1_protoend_capping/capping_box.hpp"
+#include "blnd/blend_stage1_protoend_capping/corner_capping.hpp"
+#include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
+#include "blnd/blend_stage1_protoend_capping/interceptless_capping.hpp"
+#include "blnd/blend_stage1_protoend_capping/open_coedge_capping.hpp"
+#include "blnd/blend_stage1_protoend_capping/runaway_capping.hpp"
+#include "blnd/blend_stage1_protoend_capping/sheet_edge_capping.hpp"
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_stage1_imprint/blend_int.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_proto_entent/entity_capping_box.hpp"
+#include "blnd/blend_stage2/sheet_face_intersections.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/base/debug_break.hpp"
+#include "kernel/base/maths.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/euler.hpp"
+
+namespace {
+
+debug_break const capping_break("Capping", "Blend");
+
+// Each pass finishes an open edge, and no blend has nearly so many.
+constexpr int max_open_edges = 10000;
+constexpr double straight_angle = 180.0;
+constexpr int dashes_in_drawing = 10;
+
+// The end of a chain of open edges from which a cap may set out.
+struct open_end {
+  COEDGE* coedge;
+  ATTRIB_INTERCEPT* attrib;
+  bool at_start;  // of the coedge's edge
+
+  intercept incpt() const { return attrib->intercept_at(at_start); }
+  bool attempted() const { return attrib->attempted(at_start); }
+};
+
+// An end that does not lie on an edge of the body is taken over by the open edge that continues this one.
+open_end outermost_end(COEDGE* open, bool at_start) {
+  ATTRIB_INTERCEPT* const own = find_intercept_att(open->edge());
+  bool const backwards = at_start == (open->sense() == FORWARD);
+  auto const step = [&](COEDGE const* from) { return backwards ? from->previous() : from->next(); };
+  COEDGE* neighbour = step(open);
+  COEDGE const* partner = neighbour->partner();
+  if (partner && partner->partner() == neighbour && partner->loop() == open->loop()) neighbour = step(partner);
+
+  ATTRIB_INTERCEPT* const continued = find_intercept_att(neighbour->edge());
+  if (own->intercept_at(at_start).coedge() || !continued) return {open, own, at_start};
+  bool const outer_is_start = backwards == (neighbour->sense() == FORWARD);
+  own->set_attempted(at_start, true);
+  continued->set_attempted(!outer_is_start, true);
+  return {neighbour, continued, outer_is_start};
+}
+
+bool starts_from_start(open_end const& start, open_end const& end, ATTRIB_INTERCEPT const* own) {
+  if (start.attempted() || end.attempted()) return !start.attempted();
+  if (start.incpt().si_rel == si_out_face) return false;
+  if (end.incpt().si_rel == si_out_face) return true;
+  if (version_at_least(15, 0, 0) && start.attrib != end.attrib) return start.attrib == own;
+  return own->preferred() != cap_prefer_end;
+}
+
+COEDGE* partner_of(intercept const& incpt) { return incpt.coedge() ? incpt.coedge()->partner() : nullptr; }
+
+bool lies_on_its_edge(intercept const& incpt) { return pt_on_edge(incpt.pos, incpt.edge_par, incpt.coedge()->edge()); }
+
+// Through the two ends of the cross segment, leaning from its section by the stop angle.
+plane stop_plane(ATT_BL_SEG const* segment, VERTEX const* vertex, bool convex) {
+  QELposition const start = segment->start()->point();
+  QELposition const end = segment->end()->point();
+  if (segment->stop_angle() == straight_angle && vertex)
+    return plane(start, (end - vertex->position()) * (start - vertex->position()));
+  double const lean = (0.5 - segment->stop_angle() / straight_angle) * QEL_PI;
+  QELunit_vector const square = convex ? -segment->cross_dir() : segment->cross_dir();
+  return plane(start, square * rotate_transf(lean, convex ? end - start : start - end));
+}
+
+// One search for a cap, from one end of an open coedge.
+class capping_attempt {
+ public:
+  capping_attempt(COEDGE* open, ATTRIB_BLEND* blend, bool convex, BODY* sheet)
+      : blend_(blend),
+        sheet_(sheet),
+        convex_(convex),
+        vertex_(find_intercept_att(open->edge())->vertex()),
+        endcap_expected_(find_intercept_att(open->edge())->endcap_expected()) {
+    open_end const start = outermost_end(open, true);
+    open_end const end = outermost_end(open, false);
+    from_start_ = starts_from_start(start, end, find_intercept_att(open->edge()));
+    open_end const& chosen = from_start_ ? start : end;
+    chosen.attrib->set_attempted(chosen.at_start, true);
+    along_ = from_start_ == (open->sense() == FORWARD);
+    coedge_ = chosen.coedge;
+    from_ = chosen.incpt();
+    to_ = (from_start_ ? end : start).incpt();
+    from_partner_ = partner_of(from_);
+    blank_ = get_owning_body(from_partner_);
+    find_stop();
+  }
+
+  bool can_start() const { return blank_ && (stop_ || (from_partner_ && !intercept_on_sheet_boundary(from_))); }
+
+  bool run(FACE*& capped_face) {
+    init_attrib_efint_list();
+    bool const tangent = blend_->continuity(blend_side::left) == slope_continuous ||
+                         blend_->continuity(blend_side::right) == slope_continuous;
+    attach_efints_do_shf(sheet_, blank_, coedge_->face(), blend_, tangent, true);
+
+    QELbox const box = capping_box();
+    bool const temporary_stop = stop_ && stop_->stop_kind() != bl_stop_at_face;
+    FACE* const stop_face = temporary_stop ? make_stop_face() : stop_ ? stop_->stop_face() : nullptr;
+    ENTITY_LIST bounding;
+    bool const capped = search(box, stop_face, bounding);
+
+    if (COEDGE const* first = entity_cast<COEDGE>(bounding.first()); first && first->face()) capped_face = first->face();
+    for (COEDGE const* coedge : bounding.array<COEDGE>()) lose_attribs<ATTRIB_INTERCEPT>(coedge->edge());
+    if (temporary_stop) remove_stop_face(stop_face);
+    propagate_vertex_blend(bounding);
+    return capped;
+  }
+
+ private:
+  void find_stop() {
+    ATT_BL_SEG const* segment = find_seg_attrib(coedge_);
+    if (!segment || segment->stop_kind() == bl_no_stop) return;
+    double const angle = segment->stop_angle();
+    if (segment->stop_kind() == bl_stop_at_angle && !(angle > 0.0 && angle <= straight_angle)) return;
+    if (segment->stop_kind() != bl_stop_at_face) {
+      from_partner_ = nullptr;
+      if (!is_EDGE(blend_->owner()) && !is_BODY(blend_->owner())) return;
+      blank_ = get_owning_body(blend_->owner());
+    }
+    stop_ = segment;
+  }
+
+  // The face on which the cap is expected to end.
+  FACE* target_face() const {
+    COEDGE const* to_partner = partner_of(to_);
+    FACE* target = to_partner ? to_partner->face() : nullptr;
+    if (!to_.coedge()) return nullptr;
+    if (vertex_ && num_edges_at_vertex(vertex_) > 3 && !lies_on_its_edge(to_)) return from_partner_->face();
+    if (vertex_ && std::ranges::count(coedges_of(target), vertex_, &COEDGE::start) == 0) return nullptr;
+    return !endcap_expected_ && target == from_partner_->face() ? nullptr : target;
+  }
+
+  QELbox capping_box() const {
+    QELbox box;
+    ATTRIB_FFBLEND* const face_face = entity_cast<ATTRIB_FFBLEND>(blend_);
+    if (!face_face) {
+      compute_capping_box(ENTITY_LIST{coedge_}, convex_, box);
+      return box;
+    }
+    box = compute_capping_box(face_face, coedge_, from_start_, from_partner_, partner_of(to_));
+    for (COEDGE* neighbour : {coedge_->next(), coedge_->previous()}) {
+      if (find_intercept_att(neighbour->edge()))
+        return box | compute_capping_box(face_face, neighbour, from_start_, nullptr, nullptr);
+    }
+    return box;
+  }
+
+  // It claims to belong to the blank, which does not list it.
+  FACE* make_stop_face() const {
+    SURFACE* const geometry = stop_->stop_kind() == bl_stop_at_angle ? make_surface(stop_plane(stop_, vertex_, convex_))
+                                                                     : make_surface(*stop_->stop_surface());
+    FACE* const face = new FACE(nullptr, nullptr, geometry);
+    face->set_shell(blank_->lump()->shell());
+    return face;
+  }
+
+  void remove_stop_face(FACE* stop_face) const {
+    auto const forget = [&](ENTITY const* entity) {
+      if (cap_face_of(entity) == stop_face) find_cap_att(entity)->set_face(nullptr);
+    };
+    for (FACE const* face : faces_of(sheet_)) {
+      forget(face);
+      std::ranges::for_each(coedges_of(face), forget);
+      while (ATTRIB_FACEINT* stale = find_faceint(face, stop_face)) stale->lose();
+    }
+    delete_face(stop_face);
+  }
+
+  bool search(QELbox const& box, FACE* stop_face, ENTITY_LIST& bounding) const {
+    FACE* start_face = stop_face;
+    if (!stop_ && !lies_on_its_edge(from_)) start_face = from_partner_->face();
+    FACE* const support = from_.coedge() ? from_.coedge()->face() : from_.face();
+
+    cap_open_faces open_faces(coedge_);
+    cap_info_ptr const info =
+        make_handle<cap_info>(blank_, &open_faces, nullptr, along_, convex_, box, stop_ ? stop_face : target_face());
+    bl_cap_scorer scorer(coedge_, nullptr, true);
+    bool cut_off = false;
+    cap_open_coedge(coedge_, from_partner_, nullptr, info.get(), &scorer, bounding, cut_off, start_face,
+                    start_face ? support : nullptr);
+    return cut_off;
+  }
+
+  // Equal blends that wait on the two edges crossed are to run on round the end of this one.
+  void propagate_vertex_blend(ENTITY_LIST const& bounding) const {
+    if (!find<ATTRIB_VBLEND>(vertex_) || !from_.coedge() || !to_.coedge()) return;
+    ATTRIB_BLEND const* first = find<ATTRIB_BLEND>(from_.coedge()->edge());
+    ATTRIB_BLEND const* second = find<ATTRIB_BLEND>(to_.coedge()->edge());
+    if (!first || !second || !(*first == *second)) return;
+    for (COEDGE const* coedge : bounding.array<COEDGE>()) first->copy()->move(coedge->edge());
+  }
+
+  ATTRIB_BLEND* blend_;
+  BODY* sheet_;
+  bool convex_;
+  VERTEX* vertex_;
+  bool endcap_expected_;
+  bool from_start_;  // of the open edge
+  bool along_;       // from the start of the open coedge
+  COEDGE* coedge_;
+  intercept from_;
+  intercept to_;
+  COEDGE* from_partner_;
+  BODY* blank_;
+  ATT_BL_SEG const* stop_ = nullptr;
+};
+
+bool has_geometry(ATTRIB_FFBLEND* blend, FACE const* face) {
+  ATTRIB_EXPBLEND const* made = find_expblend_attrib(face);
+  return (made && made->ffbl_geom()) || blend->find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF);
+}
+
+bool has_interceptless_end(ATTRIB_FFBLEND const* blend) {
+  blend_graph const* graph = current_blend_graph();
+  blend_edge const* edge = graph && blend->blended_edge() ? graph->find_edge(blend->blended_edge()) : nullptr;
+  return edge && (edge->start_nointercept_endcap(false) || edge->start_nointercept_endcap(true));
+}
+
+bool cap_directly(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& capped_face) {
+  auto const with = [&](auto capper) { return capper(open, blend, sheet, capped_face); };
+  if (!version_at_least(11, 0, 0)) return with(cap_special_case) || with(cap_two_blend_faces);
+
+  bool const interceptless = has_interceptless_end(blend);
+  if (interceptless && with(cap_nointercepts_springs)) return true;
+  if (with(cap_special_case) || with(cap_two_blend_faces)) return true;
+  if (!interceptless && with(cap_nointercepts_springs)) return true;
+  bool const largest_cap_wanted = version_at_least(16, 0, 0) && std::string_view(cap_preference.string()) == "max";
+  return !largest_cap_wanted && with(cap_runaway_spring);
+}
+
+void cap_from_either_end(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& capped_face) {
+  bool const convex = blend->convex();
+  if (cap_this_coedge(open, blend, convex, sheet, capped_face)) return;
+  if (cap_this_coedge(open, blend, convex, sheet, capped_face)) return;
+  if (ATTRIB_INTERCEPT* attrib = find_intercept_att(open->edge())) attrib->set_capping_failed();
+}
+
+// No slit is left in the face and, unless some of its edges are yet to be made, its loop bounds it.
+bool properly_bounded(FACE const* face) {
+  bool finished = true;
+  for (COEDGE const* coedge : coedges_of(face)) {
+    ATTRIB_INTERCEPT const* attrib = find_intercept_att(coedge->edge());
+    if (attrib && !attrib->can_cap()) continue;
+    if (coedge->partner() && coedge->partner()->partner() != coedge) return false;
+    if (!coedge->edge()->geometry()) finished = false;
+  }
+  return !finished || !cap_periodic_face_unbounded(face);
+}
+
+}  // namespace
+
+FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet) {
+  FACE* capped_face = nullptr;
+  int passes = 0;
+  auto const require = [&](bool condition) {
+    if (!condition) bl_sys_error(BL_CAP_COMPLEX, blend->owner());
+  };
+
+  while (COEDGE* open = find_open_coedge(blend, sheet, false)) {
+    show_at_break(capping_break, [&](RenderingObject* drawing) { show_capping_state(drawing, open, sheet); });
+    if (passes == 0 && !has_geometry(blend, open->face())) return nullptr;
+    require(++passes < max_open_edges);
+    if (!cap_directly(open, blend, sheet, capped_face)) cap_from_either_end(open, blend, sheet, capped_face);
+  }
+
+  while (COEDGE* open = find_open_coedge(blend, sheet, true)) {
+    bl_continuity continuity = blend->continuity(blend_side::left);
+    if (continuity == position_continuous) continuity = blend->continuity(blend_side::right);
+    require(++passes < max_open_edges && sheet_cap_coedge(open, continuity, blend->convex(), sheet, capped_face));
+  }
+
+  require(!capped_face || capped_face->is_lost() || properly_bounded(capped_face));
+  return capped_face;
+}
+
+COEDGE* find_open_coedge(ATTRIB_BLEND const* blend, BODY* sheet, bool failed_too) {
+  COEDGE* first = nullptr;
+  for (FACE const* face : faces_of(sheet)) {
+    ATTRIB_EXPBLEND const* made = find_expblend_attrib(face);
+    if (!made || made->imp_blend() != blend) continue;
+    for (COEDGE* coedge : coedges_of(face)) {
+      ATTRIB_INTERCEPT const* attrib = find_intercept_att(coedge->edge());
+      if (!attrib) continue;
+      bool const finished = attrib->start_attempted() && attrib->end_attempted();
+      if ((finished && !(failed_too && attrib->capping_failed())) || !attrib->can_cap()) continue;
+      // A side cap that may turn out to close the end as well goes before the end cap.
+      if (!attrib->endcap_expected() && (attrib->start_endcap() || attrib->end_endcap())) return coedge;
+      if (!first) first = coedge;
+    }
+  }
+  return first;
+}
+
+bool cap_this_coedge(COEDGE* open, ATTRIB_BLEND* blend, bool convex, BODY* sheet, FACE*& capped_face) {
+  if (!find_intercept_att(open->edge())) return false;
+  capping_attempt attempt(open, blend, convex, sheet);
+  return attempt.can_start() && attempt.run(capped_face);
+}
+
+void show_capping_state(RenderingObject* drawing, COEDGE* open, BODY* sheet) {
+  if (!drawing) return;
+  for (EDGE const* edge : edges_of(sheet)) {
+    std::vector<QELposition> points;
+    for (double i = 0.0; i <= 2 * dashes_in_drawing; ++i) {
+      double const fraction = i / (2 * dashes_in_drawing);
+      points.push_back(edge->geometry() ? edge_param_pos(edge, edge->param_range().interpolate(fraction))
+                                        : interpolate(fraction, edge->start_pos(), edge->end_pos()));
+    }
+    drawing->set_color(color_of_index(edge->coedge(open->face()) ? YELLOW : WHITE));
+    if (edge != open->edge()) drawing->draw_polyline(points);
+  }
+
+  drawing->set_color(color_of_index(RED));
+  drawing->draw_label(open->start()->position(), "s");
+  drawing->draw_label(open->end()->position(), "e");
+  surface const& surf = open->face()->geometry()->equation();
+  QELpar_pos const from = surf.param(open->start()->position());
+  QELpar_pos const to = surf.param(open->end()->position(), from);
+  auto const at = [&](double dash) { return surf.eval_position(interpolate(dash / dashes_in_drawing, from, to)); };
+  for (int dash = 0; dash < dashes_in_drawing; ++dash) drawing->draw_polyline(std::array{at(dash), at(dash + 0.5)});
+}

@@ -1,0 +1,157 @@
+#include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
+
+
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "kernel/base/debug.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace {
+
+VERTEX* vertex_of(ENTITY const* owner, bool at_start) {
+  EDGE const* edge = entity_cast<EDGE>(owner);
+  return !edge ? nullptr : at_start ? edge->start() : edge->end();
+}
+
+// The coedge that carries on from this one on the next face of the sheet.
+COEDGE* onward_from(COEDGE const* coedge, bool backwards) {
+  auto const step = [&](COEDGE const* from) { return !from ? nullptr : backwards ? from->previous() : from->next(); };
+  COEDGE* onward = step(coedge);
+  for (ENTITY_LIST passed; onward && !passed.contains(onward);) {
+    passed.add(onward);
+    onward = step(onward->partner());
+    // A spring that is only a point does not interrupt the chain.
+    ATT_BL_SEG const* segment = find_seg_attrib(onward);
+    blend_int const* contact = segment ? segment->contact(backwards) : nullptr;
+    if (!contact || !contact->support()->point_curve || contact->support()->point_curve->cur()) return onward;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+ENTITY_DEFINE(ATTRIB_INTERCEPT);
+
+ATTRIB_INTERCEPT::ATTRIB_INTERCEPT(ENTITY* owner, intercept const& start, intercept const& end, bool endcap_expected,
+                                   cap_preferred_end preferred, VERTEX* vertex, endcap_nature start_nature,
+                                   endcap_nature end_nature)
+    : ATTRIB_BLINFO(owner),
+      start_{start, vertex_of(owner, true), start_nature, preferred == cap_prefer_start},
+      end_{end, vertex_of(owner, false), end_nature, preferred == cap_prefer_end},
+      vertex_(vertex),
+      endcap_expected_(endcap_expected) {}
+
+cap_start_node const* ATTRIB_INTERCEPT::info(bool at_start) const {
+  cap_start_node const& node = at_start ? start_ : end_;
+  return node.vertex && node.vertex == vertex_of(owner(), at_start) ? &node : nullptr;
+}
+
+cap_start_node* ATTRIB_INTERCEPT::node_to_change(bool at_start) {
+  if (!info(at_start)) return nullptr;
+  backup();
+  return at_start ? &start_ : &end_;
+}
+
+void ATTRIB_INTERCEPT::set_intercept(bool at_start, intercept const& value) {
+  if (cap_start_node* node = node_to_change(at_start)) node->incpt = value;
+}
+
+void ATTRIB_INTERCEPT::set_attempted(bool at_start, bool value) {
+  if (cap_start_node* node = node_to_change(at_start)) node->attempted = value;
+}
+
+void ATTRIB_INTERCEPT::set_endcap(bool at_start, endcap_nature value) {
+  if (cap_start_node* node = node_to_change(at_start)) node->endcap = value;
+}
+
+cap_preferred_end ATTRIB_INTERCEPT::preferred() const {
+  if (!start_info() || !end_info()) return cap_prefer_neither;
+  return start_.preferred ? cap_prefer_start : end_.preferred ? cap_prefer_end : cap_prefer_neither;
+}
+
+void ATTRIB_INTERCEPT::set_preferred(cap_preferred_end end) {
+  if (cap_start_node* node = node_to_change(true)) node->preferred = end == cap_prefer_start;
+  if (cap_start_node* node = node_to_change(false)) node->preferred = end == cap_prefer_end;
+}
+
+bool ATTRIB_INTERCEPT::for_mitre() const {
+  blend_graph const* graph = current_blend_graph();
+  blend_node const* node = graph && vertex_ ? graph->find_vertex(vertex_) : nullptr;
+  return node && node->kind == bl_node_mitre;
+}
+
+bool ATTRIB_INTERCEPT::can_cap() const {
+  if (!version_at_least(14, 0, 0)) return true;
+  for (bool const at_start : {true, false}) {
+    if (!info(at_start) || info(at_start)->incpt.si_rel != si_out_face) continue;
+    COEDGE* const coedge = get_exp_coedge(static_cast<EDGE const*>(owner()));
+    ENTITY_LIST chain;
+    COEDGE* last = nullptr;
+    if (!coedge || !capping_possible(coedge, at_start == (coedge->sense() == FORWARD), chain, last)) return false;
+  }
+  return true;
+}
+
+void ATTRIB_INTERCEPT::split_owner(ENTITY* piece) {
+  ATTRIB_INTERCEPT* const twin = copy();
+  twin->move(piece);
+  drop_moved_ends();
+  twin->drop_moved_ends();
+}
+
+void ATTRIB_INTERCEPT::drop_moved_ends() {
+  for (bool const at_start : {true, false}) {
+    cap_start_node const* node = info(at_start);
+    if (node && node->incpt.si_ent && distance(node->incpt.pos, node->vertex->position()) > QELresabs)
+      *node_to_change(at_start) = cap_start_node();
+  }
+}
+
+void ATTRIB_INTERCEPT::copy_common(ATTRIB_INTERCEPT const& source, entity_map const& copies) {
+  ATTRIB_BLINFO::copy_common(source, copies);
+  start_ = source.start_;
+  end_ = source.end_;
+  vertex_ = source.vertex_;
+  endcap_expected_ = source.endcap_expected_;
+  failed_ = source.failed_;
+}
+
+void ATTRIB_INTERCEPT::debug_ent(FILE* file) const {
+  ATTRIB_BLINFO::debug_ent(file);
+  for (bool const at_start : {true, false}) {
+    debug_title(at_start ? "Start intercept" : "End intercept", file);
+    intercept_at(at_start).debug(file);
+    debug_string("Attempted", attempted(at_start) ? "Yes" : "No", file);
+  }
+  debug_string("Expected type", endcap_expected_ ? "Endcap" : "Sidecap", file);
+  cap_preferred_end const end = preferred();
+  debug_string("Preferred", end == cap_prefer_start ? "Start" : end == cap_prefer_end ? "End" : "None", file);
+  debug_old_pointer("Vertex", vertex_, file);
+}
+
+bool capping_possible(COEDGE* coedge, bool backwards, ENTITY_LIST& chain, COEDGE*& last) {
+  bool possible = false;
+  COEDGE* reached = nullptr;
+  for (ENTITY_LIST passed; coedge && !passed.contains(coedge); coedge = onward_from(coedge, backwards)) {
+    passed.add(coedge);
+    if (coedge->edge()->geometry()) possible = true;
+    ATT_BL_SEG const* segment = find_seg_attrib(coedge);
+    if (!segment || !segment->cap()) break;
+    chain.add(reached = coedge);
+    blend_int const* contact = segment->contact(!backwards);
+    if (contact->before() != bl_cont_out || contact->after() != bl_cont_out) possible = true;
+  }
+  if (possible) last = reached;
+  return possible;
+}
+
+COEDGE* get_exp_coedge(EDGE const* edge) {
+  COEDGE* const first = edge->coedge();
+  for (COEDGE* coedge : {first, first ? first->partner() : nullptr}) {
+    if (coedge && find_expblend_attrib(coedge->face())) return coedge;
+  }
+  return nullptr;
+}

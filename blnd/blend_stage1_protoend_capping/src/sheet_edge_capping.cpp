@@ -1,0 +1,218 @@
+#include "blnd/blend_stage1_protoend_capping/sheet_edge_capping.hpp"
+
+#include <algorithm>
+
+#include "blnd/blend_stage1_protoend_capping/cap_imprint.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
+#include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
+#include "blnd/blend_stage1/vertex_walks.hpp"
+#include "blnd/blend_stage1_geom/curves_on_surfaces.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_proto/sheet_information.hpp"
+#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/intcurve.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace {
+
+// Of the longest side of the box in which a plane section is sought.
+constexpr double section_box_margin = 0.01;
+
+// An edge of the blend face as it was made, and no slit left by a cap.
+bool is_two_sided(COEDGE const* coedge) { return !coedge->partner() || coedge->partner()->partner() == coedge; }
+
+intercept intercept_at_end(COEDGE const* open, bool at_start) {
+  ATTRIB_INTERCEPT const* attrib = find_intercept_att(open->edge());
+  return attrib ? attrib->intercept_at(at_start != open->sense()) : intercept();
+}
+
+// Where the cap that cut this slit left the face of the blank on which it lay.
+face_face_int const* crossing_beyond(COEDGE const* slit, bool at_start) {
+  for (COEDGE const* member : {slit->partner(), slit->partner()->partner()}) {
+    if (cap_face_of(member)) return find_cap_att(member)->ffi(at_start);
+  }
+  return nullptr;
+}
+
+// A side cap may reach the free boundary only at the far end of the next coedge, which then becomes an open one too.
+bool continues_side_cap(ATT_BL_SEG const* segment, COEDGE const* next) {
+  ATT_BL_SEG const* onward = find_seg_attrib(next);
+  if (!segment || !segment->spring() || !onward) return false;
+  if (!(onward->cap() && onward->spring()) && next->edge()->geometry()) return false;
+  return attach_endcap_atts(onward, nullptr, nullptr, nullptr, nullptr, bl_end_open, bl_end_open, false);
+}
+
+// The new edge across the blend face, from the end of one coedge of its boundary to the start of another.
+class closing_edge {
+ public:
+  closing_edge(COEDGE const* open, COEDGE* previous, COEDGE* next)
+      : face_(open->face()),
+        surface_(face_->geometry()->equation()),
+        segment_(find_seg_attrib(open)),
+        previous_(previous),
+        next_(next),
+        from_(previous->end()->position()),
+        to_(next->start()->position()) {}
+
+  // A direction that is not known is zero.
+  bool find_curve(QELvector const& leaving, QELvector const& arriving) {
+    bool const across = !segment_ || segment_->cross() || !version_at_least(15, 0, 0);
+    if (across && version_at_least(11, 0, 0)) cut_by_plane(leaving, arriving);
+    if (!curve_) draw_on_surface(leaving, arriving);
+    if (!surface_.parametric()) image_.reset();
+    return curve_ != nullptr;
+  }
+
+  // A sheet of one edge, to be imprinted like any other cap; gives its coedge that lies off the blend face.
+  COEDGE* make_cap() {
+    auto* const edge = new EDGE(vertex_like(previous_->end()), vertex_like(next_->start()), make_curve(*curve_));
+    auto* const on_blend = new COEDGE(edge, FORWARD);
+    auto* const beyond = new COEDGE(edge, REVERSED, on_blend, on_blend);
+    new BODY(new LUMP(new SHELL(new FACE(new LOOP(on_blend)))));
+    bool const fit_image = surface_.parametric() && !image_;
+    if (fit_image) image_ = std::make_unique<pcurve>(*curve_, edge->param_range(), surface_);
+    new ATT_CAP_INFO(on_blend, face_, true, false, std::move(image_), 0, corner_after(previous_, edge->start_param()),
+                     corner_after(next_->previous(), edge->end_param()), true);
+    new ATT_CAP_INFO(beyond);
+    return beyond;
+  }
+
+ private:
+  static VERTEX* vertex_like(VERTEX const* vertex) {
+    auto* const point = new APOINT(vertex->position());
+    if (is_TVERTEX(vertex) && version_at_least(14, 0, 0)) return new TVERTEX(point, vertex->get_tolerance());
+    return new VERTEX(point);
+  }
+
+  static face_face_list corner_after(COEDGE* entering, double param) {
+    auto crossing = std::make_unique<face_face_int>(param, nullptr, entering, cont_in, tang_cross);
+    crossing->int_point = entering->end()->position();
+    crossing->leaving = entering->next();
+    crossing->entering_param = edge_param_at_end(entering);
+    crossing->leaving_param = edge_param_at_start(entering->next());
+    return crossing;
+  }
+
+  // Where the two free edges lie in one plane, the new edge does too.
+  void cut_by_plane(QELvector const& leaving, QELvector const& arriving) {
+    QELvector const normal = leaving * arriving;
+    if (normal.is_zero() || std::fabs((to_ - from_) % normalise(normal)) >= QELresnor) return;
+    QELbox const box = QELbox(from_, to_) | (from_ + ((to_ - from_) % leaving) * leaving);
+    double const size = std::max({box.x_range().length(), box.y_range().length(), box.z_range().length()});
+    surf_surf_list lines = int_surf_surf(surface_, plane(to_, normal), enlarge_box(box, section_box_margin * size));
+    if (!lines || !lines->cur || !lines->cur->test_point_tol(from_) || !lines->cur->test_point_tol(to_)) return;
+    if (lines->cur->point_direction(from_) % leaving < 0.0) lines->reverse();
+    curve_ = std::move(lines->cur);
+  }
+
+  void draw_on_surface(QELvector const& leaving, QELvector const& arriving) {
+    QELpar_pos from_uv = surface_.param(from_);
+    QELpar_pos const to_uv = surface_.param(to_);
+    bl_param_info const in_u = segment_ ? bl_param_nearest : bl_param_by_dirs;
+    bl_param_info const in_v = segment_ ? way_along_blend(from_uv, to_uv) : bl_param_by_dirs;
+    curve_on_surface drawn = make_curve_on_surface({from_, to_, leaving, arriving, from_uv, to_uv}, surface_, in_u, in_v);
+    curve_ = std::move(drawn.cur);
+    image_ = std::move(drawn.pcur);
+  }
+
+  // Which way round a closed blend the edge must go; this may move `from_uv` to another period.
+  bl_param_info way_along_blend(QELpar_pos& from_uv, QELpar_pos const& to_uv) const {
+    if (SUR_is_cone(surface_) || !surface_.periodic_v()) return bl_param_nearest;
+    if (segment_->spring()) return segment_->support()->reversed ? bl_param_decreasing : bl_param_increasing;
+    if (std::fabs(from_uv.v - to_uv.v) <= QELresnor) return bl_param_nearest;
+
+    QELpar_pos reached = to_uv;
+    for (COEDGE const* coedge : ring_of(next_)) {
+      ATT_BL_SEG const* passed = find_seg_attrib(coedge);
+      if (passed && passed->cross()) return bl_param_nearest;
+      find_coedge_end_uv_params(coedge, surface_, 0.0, surface_.param_period_v(), NULL_REF, NULL_REF, reached, NULL_REF,
+                                reached);
+      if (coedge == previous_) break;
+    }
+    from_uv.v = reached.v;
+    return to_uv.v > reached.v ? bl_param_increasing : to_uv.v < reached.v ? bl_param_decreasing : bl_param_nearest;
+  }
+
+  FACE* face_;
+  surface const& surface_;
+  ATT_BL_SEG const* segment_;
+  COEDGE* previous_;
+  COEDGE* next_;
+  QELposition from_;
+  QELposition to_;
+  std::unique_ptr<curve> curve_;
+  std::unique_ptr<pcurve> image_;
+};
+
+}  // namespace
+
+bool sheet_cap_coedge(COEDGE* open, bl_continuity continuity, bool convex, BODY* sheet, FACE*& capped_face) {
+  COEDGE* const previous = find_boundary_coedge(open, true);
+  COEDGE* next = find_boundary_coedge(open, false);
+  COEDGE* last_open = open;
+  if (!coedge_on_sheet_edge(next, open, false) && continues_side_cap(find_seg_attrib(open), next)) {
+    last_open = next;
+    next = find_boundary_coedge(next, false);
+  }
+  if (!coedge_on_sheet_edge(previous, open, true) || !coedge_on_sheet_edge(next, last_open, false)) return false;
+
+  bool const smooth = continuity == slope_continuous || continuity == curvature_continuous;
+  closing_edge edge(open, previous, next);
+  if (!edge.find_curve(smooth ? get_boundary_dir(previous, open, true) : QELvector(),
+                       smooth ? get_boundary_dir(next, last_open, false) : QELvector()))
+    return false;
+
+  COEDGE const* beyond = edge.make_cap();
+  BODY* const cap = beyond->face()->shell()->lump()->body();
+  cap_open_faces const open_faces(open);
+  bool cut_off = false;
+  if (!cap_imprint(cap, sheet, &open_faces, !convex, true, true, cut_off)) cap_delete_body(cap);
+  if (cut_off) capped_face = beyond->partner()->face();
+  return cut_off;
+}
+
+COEDGE* find_boundary_coedge(COEDGE* coedge, bool backwards) {
+  auto const step = [&](COEDGE const* from) { return backwards ? from->previous() : from->next(); };
+  COEDGE* current = step(coedge);
+  if (is_two_sided(current)) return current;
+  for (std::size_t left = ring_of(coedge).size(); left > 0; --left, current = step(current)) {
+    if (step(current)->edge() == current->edge()) return step(current);
+  }
+  return nullptr;
+}
+
+bool intercept_on_sheet_boundary(intercept const& incpt) {
+  COEDGE* coedge = incpt.coedge();
+  if (!coedge) return false;
+  if (incpt.si_rel != si_at_vertex) return !coedge->partner();
+  if (distance(incpt.pos, coedge->start()->position()) > QELresabs) coedge = coedge->partner();
+  return !coedge || fan_from(coedge, false).open;
+}
+
+bool coedge_on_sheet_edge(COEDGE* boundary, COEDGE* open, bool at_start) {
+  if (!boundary) return false;
+  return is_two_sided(boundary) ? intercept_on_sheet_boundary(intercept_at_end(open, at_start))
+                                : cap_ffi_on_sheet_boundary(crossing_beyond(boundary, at_start));
+}
+
+QELvector get_boundary_dir(COEDGE* boundary, COEDGE* open, bool at_start) {
+  if (is_two_sided(boundary)) {
+    intercept const incpt = intercept_at_end(open, at_start);
+    if (!incpt.coedge()) return {};
+    return coedge_param_dir(incpt.coedge(), by_sense_of(incpt.coedge(), incpt.edge_par));
+  }
+
+  face_face_int const* crossing = crossing_beyond(boundary, at_start);
+  COEDGE const* free_edge = !crossing ? nullptr : at_start ? crossing->leaving : crossing->entering;
+  if (!free_edge) return {};
+  double const t = by_sense_of(free_edge, at_start ? crossing->leaving_param : crossing->entering_param);
+  QELunit_vector const outward = normalise(coedge_param_dir(free_edge, t) * coedge_param_norm(free_edge, t));
+  return (at_start ? coedge_end_norm(boundary) : coedge_start_norm(boundary)) * outward;
+}
