@@ -20,7 +20,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_convexity.hpp"
-#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/entity_drawing.hpp"
 
 namespace {
 
@@ -39,25 +39,15 @@ enum boundary_kind {
   boundary_count
 };
 
-void draw_edges(ENTITY const* entity, debug_color colour, RenderingObject* drawing) {
-  drawing->set_color(color_of_index(colour));
-  for (EDGE const* edge : edges_of(entity)) {
-    std::array<QELposition, 17> points;
-    for (std::size_t i = 0; i < points.size(); ++i)
-      points[i] = edge_param_pos(edge, edge->param_range().interpolate(i / (points.size() - 1.0)));
-    drawing->draw_polyline(points);
-  }
-}
-
 void show_state(int_state const* state, RenderingObject* drawing) {
   if (!drawing) return;
   int_cap_info const& info = *state->int_info();
-  draw_edges(info.blank, WHITE, drawing);
-  draw_edges(info.cap_sheet, CYAN, drawing);
-  draw_edges(info.open_faces->body(), YELLOW, drawing);
-  draw_edges(state->face1(), RED, drawing);
-  draw_edges(state->face2(), GREEN, drawing);
-  draw_edges(info.active_int_sheet(), MAGENTA, drawing);
+  show_entity(info.blank, WHITE, drawing);
+  show_entity(info.cap_sheet, CYAN, drawing);
+  show_entity(info.open_faces->body(), YELLOW, drawing);
+  show_entity(state->face1(), RED, drawing);
+  show_entity(state->face2(), GREEN, drawing);
+  show_entity(info.active_int_sheet(), MAGENTA, drawing);
   show_position(state->position(), BLUE, drawing);
 }
 
