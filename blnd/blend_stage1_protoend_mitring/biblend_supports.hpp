@@ -13,7 +13,7 @@ class VERTEX;
 class blend_seq;
 class intercept;
 
-// Which of two intercepts comes first along the boundary on which they lie.
+// Whose end is to be capped first, going by where two intercepts lie along the boundary between their supports.
 enum intercept_order { first_intercept_leads = -1, intercepts_coincide = 0, second_intercept_leads = 1 };
 
 class bl_bi_supports {
