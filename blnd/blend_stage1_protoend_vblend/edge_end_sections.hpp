@@ -1,0 +1,18 @@
+// End sections at a vertex where every edge is blended and none is set back. They are built together, so that they can
+// be fitted to one another, and handed out one at a time. A coedge starts at the vertex.
+#pragma once
+
+#include <memory>
+
+#include "blnd/blend_stage1/sections.hpp"
+
+class ENTITY_LIST;
+
+// Null at any other vertex, and at one that a rolling ball can close.
+std::unique_ptr<segend> bl_vertedge_geom_new(ATTRIB_VBLEND* att, ENTITY_LIST const& atts, COEDGE* coedge);
+
+// The setback that keeps a blend of no size clear of its two neighbours.
+double find_zero_rad_blnd_setback(COEDGE* coedge);
+
+// Sets that on any blend between two of no size.
+void spclcase_zerorad_setback(COEDGE* coedge);
