@@ -60,3 +60,6 @@ EDGE* find_new_edge_for_vertex(VERTEX const* vertex, ENTITY_LIST const& edges);
 EDGE* find_new_edge_for_vertex(VERTEX const* vertex, ENTITY const* owner);
 // Makes the vertex record another of its edges, if it has one. The fallback may be null.
 void set_new_edge_for_vertex(VERTEX* vertex, EDGE* fallback);
+
+// A pcurve taken over from another coedge may have another parameter, or lie on another surface. Replaces it if so.
+void refit_stray_pcurve(COEDGE* coedge);
