@@ -22,6 +22,7 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   double blend_size(bool at_start) const;
   ffblend_end const& end_data(bool at_start) const;
   double setback_at(bool at_start) const { return end_data(at_start).setback; }
+  void set_setback_at(bool at_start, double setback);
 
   // These mean what their namesakes of ATTRIB_FFBLEND do.
   ffblend_geom* cached_geom() const;

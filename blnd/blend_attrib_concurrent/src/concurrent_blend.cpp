@@ -21,6 +21,7 @@ bool ATTRIB_CONC_BLEND::is_chamfer() const { no_concurrent_blends(); }
 bool ATTRIB_CONC_BLEND::is_zero() const { no_concurrent_blends(); }
 double ATTRIB_CONC_BLEND::blend_size(bool) const { no_concurrent_blends(); }
 ffblend_end const& ATTRIB_CONC_BLEND::end_data(bool) const { no_concurrent_blends(); }
+void ATTRIB_CONC_BLEND::set_setback_at(bool, double) { no_concurrent_blends(); }
 ffblend_geom* ATTRIB_CONC_BLEND::cached_geom() const { no_concurrent_blends(); }
 std::unique_ptr<segend>& ATTRIB_CONC_BLEND::segend_cache() { no_concurrent_blends(); }
 bl_continuity ATTRIB_CONC_BLEND::continuity(blend_side) const { no_concurrent_blends(); }

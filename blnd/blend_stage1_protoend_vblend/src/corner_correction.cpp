@@ -1,0 +1,145 @@
+#include "blnd/blend_stage1_protoend_vblend/corner_correction.hpp"
+
+#include "blnd/blend_stage1_protoend_vblend/oblique_sections.hpp"
+#include "blnd/blend_stage1_protoend_vblend/section_cache.hpp"
+#include "kernel/base/maths.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace {
+
+constexpr double degrees_per_radian = 180.0 / QEL_PI;
+constexpr double full_turn = 360.0;
+
+constexpr double flat_corner = 160.0;       // From here on a corner is cut off by a spring,
+constexpr double flat_next_corner = 150.0;  // and from here on when the one before it has been.
+constexpr double sharp_corner = 10.0;
+constexpr double least_angle_to_spring = 20.0;
+
+constexpr double slide_growth = 1.5;
+constexpr int slides_to_try = 5;  // The last is kept whatever it gives.
+
+double degrees_between(QELvector const& a, QELvector const& b) { return degrees_per_radian * angle_between(a, b); }
+
+// An edge blend with its cached section at the vertex.
+class cached_end : public leaving_blend {
+ public:
+  explicit cached_end(COEDGE* leaving) : leaving_blend(leaving), geom_(geometry()) {}
+
+  segend* section() const { return find_cache_segend(attribute(), coedge()->start()); }
+  ffblend_geom const* geom() const { return geom_.get(); }
+  bool ready() const { return geom_ && geom_->blend_surf && section() && section()->cross_curve; }
+  QELposition end(bool own) const { return corner(*section(), own); }
+  curve const& spring_curve(bool own) const { return *spring(*geom_, own).cur(); }
+
+  // With one end slid along its spring; by default away from the vertex.
+  std::unique_ptr<segend> slid(bool own, double chord, opt_ref<bool const> forward = NULL_REF) const {
+    QELposition const moved =
+        get_new_slide_point(end(own), chord, coedge()->start()->position(), spring_curve(own), forward);
+    return make_oblique_segend(own ? moved : end(true), own ? end(false) : moved, geom_.get(), coedge());
+  }
+
+  void replace(std::unique_ptr<segend> better) const { modify_cache_segend(attribute(), section(), std::move(better)); }
+
+ private:
+  ffblend_geom_ptr geom_;
+};
+
+void slide_from_corner(cached_end const& blend, bool own, double chord) {
+  for (int slide = 1; slide <= slides_to_try; ++slide, chord *= slide_growth) {
+    std::unique_ptr<segend> candidate = blend.slid(own, chord);
+    QELposition const moved = blend.corner(*candidate, own);
+    QELunit_vector const along = blend.spring_curve(own).point_direction(moved);
+    double const angle =
+        degrees_between(candidate->cross_curve->point_direction(moved), blend.at_start() ? -along : along);
+    if (angle >= least_angle_to_spring || slide == slides_to_try) return blend.replace(std::move(candidate));
+  }
+}
+
+void cut_off_corner(COEDGE* coedge) {
+  cached_end const after(coedge);
+  cached_end const before(anticlockwise_neighbour(coedge));
+  QELposition const corner = after.end(true);
+  if (!before.ready() || !after.spring_curve(true).test_point_tol(corner) ||
+      !before.spring_curve(false).test_point_tol(corner)) {
+    return;
+  }
+  double const chord = std::min(after.size(), before.size());
+  slide_from_corner(after, true, chord);
+  slide_from_corner(before, false, chord);
+}
+
+// A cut takes its corner out of the running, so once round is enough.
+void cut_off_flat_corners(COEDGE* first) {
+  constexpr int most_corners = 1000;
+  COEDGE* coedge = first;
+  for (int count = 0; count < most_corners; ++count) {
+    cut_off_corner(coedge);
+    coedge = clockwise_neighbour(coedge);
+    if (coedge == first || angle_between_cross_curves(coedge) < flat_next_corner) return;
+  }
+}
+
+// A neighbour whose section ended where a moved one did moves away from there too.
+void follow_moved_end(COEDGE* coedge, bool own, QELposition const& old_end, double chord) {
+  cached_end const blend(coedge);
+  if (blend.ready() && same_point(blend.end(own), old_end)) blend.replace(blend.slid(own, chord));
+}
+
+// Swings the two sections about their common corner.
+void open_sharp_corner(COEDGE* coedge) {
+  cached_end const after(coedge);
+  cached_end const before(anticlockwise_neighbour(coedge));
+  if (!before.ready()) return;
+  QELposition const corner = after.end(true);
+  QELposition const after_end = after.end(false);
+  QELposition const before_end = before.end(true);
+
+  double chord = std::min(after.size(), before.size());
+  for (int slide = 1;; ++slide, chord *= slide_growth) {
+    std::unique_ptr<segend> new_after = after.slid(false, chord, true);
+    std::unique_ptr<segend> new_before = before.slid(true, chord, false);
+    double const angle = degrees_between(new_after->cross_curve->point_direction(corner),
+                                         -new_before->cross_curve->point_direction(corner));
+    if (angle < sharp_corner && slide < slides_to_try) continue;
+    after.replace(std::move(new_after));
+    before.replace(std::move(new_before));
+    break;
+  }
+  follow_moved_end(clockwise_neighbour(coedge), true, after_end, chord);
+  follow_moved_end(anticlockwise_neighbour(before.coedge()), false, before_end, chord);
+}
+
+}  // namespace
+
+double find_signed_angle(QELunit_vector const& a, QELunit_vector const& b, QELunit_vector const& axis) {
+  QELunit_vector const quarter_back = normalise(cross(b, axis) + dot(b, axis) * axis);
+  double const angle = degrees_per_radian * orvo_atan2(dot(a, quarter_back), dot(a, b));
+  return angle < 0.0 ? angle + full_turn : angle;
+}
+
+double angle_between_cross_curves(COEDGE* coedge) {
+  cached_end const after(coedge);
+  segend const* const before =
+      find_cache_segend(leaving_blend(anticlockwise_neighbour(coedge)).attribute(), coedge->start());
+  cc_x_info const* const crossing = after.crossing(after.geom());
+  if (!after.ready() || !before || !before->cross_curve || !crossing) return no_corner_angle;
+
+  QELposition const& corner = crossing->cc_x_pos;
+  curve const& leaving = *after.section()->cross_curve;
+  curve const& arriving = *before->cross_curve;
+  if (!leaving.test_point_tol(corner) || !arriving.test_point_tol(corner)) return no_corner_angle;
+  return find_signed_angle(-arriving.point_direction(corner), leaving.point_direction(corner),
+                           after.geom()->blend_surf->point_normal(corner));
+}
+
+void analyze_fix_boundaries(COEDGE* coedge) {
+  double const angle = angle_between_cross_curves(coedge);
+  double const nearly_closed = full_turn - sharp_corner;
+  if (angle > flat_corner && angle < nearly_closed) {
+    cut_off_flat_corners(coedge);
+  } else if ((angle > 0.0 && angle < sharp_corner) || angle > nearly_closed) {
+    open_sharp_corner(coedge);
+  }
+}
