@@ -6,10 +6,13 @@
 
 #include "blnd/blend_api/api_lifecycle.hpp"
 #include "blnd/blend_api/blend_removal.hpp"
+#include "blnd/blend_api/curve_helpers.hpp"
 #include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/fix_blends.hpp"
 #include "blnd/blend_api/graph_queries.hpp"
 #include "blnd/blend_api/one_call_blends.hpp"
+#include "blnd/blend_api/stage_one_steps.hpp"
+#include "blnd/blend_api/staged_blends.hpp"
 #include "blnd/blend_api/vertex_chamfers.hpp"
 #include "blnd/blend_api/vertex_setters.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"

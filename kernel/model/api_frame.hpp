@@ -47,8 +47,18 @@ class api_step {
   outcome (*call_)(void const*) = nullptr;
 };
 
+// How a frame reports itself at the debug levels of the module "api". Without a name it is silent.
+struct api_trace {
+  char const* name = nullptr;
+  char const* opening = "calling";
+  bool tells_result = true;
+};
+
 // `{}` stands for a step that an operation lacks.
-outcome api_frame(char const* name, OrvoOptions* options, api_step checks, api_step journal, api_step work);
+outcome api_frame(api_trace const& trace, OrvoOptions* options, api_step checks, api_step journal, api_step work);
+inline outcome api_frame(char const* name, OrvoOptions* options, api_step checks, api_step journal, api_step work) {
+  return api_frame(api_trace{name}, options, checks, journal, work);
+}
 inline outcome api_frame(char const* name, OrvoOptions* options, api_step checks, api_step work) {
   return api_frame(name, options, checks, {}, work);
 }

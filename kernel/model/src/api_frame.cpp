@@ -46,18 +46,23 @@ outcome in_board(api_step work) {
   return result;
 }
 
-}  // namespace
-
-outcome api_reduced_frame(char const* name, api_step work) {
-  TRACE(api_module_header, trace_calls, "calling %s\n", name);
+outcome traced(api_trace const& trace, api_step work) {
+  if (trace.name) TRACE(api_module_header, trace_calls, "%s %s\n", trace.opening, trace.name);
   frame_scope const frame;
   outcome const result = trapped(work);
-  if (!frame.outermost()) ORVOExceptionCheck(name);
-  TRACE(api_module_header, trace_results, "leaving %s: %s\n", name, find_err_ident(result.error_number()));
+  if (!frame.outermost()) ORVOExceptionCheck(trace.name);
+  if (trace.name && trace.tells_result)
+    TRACE(api_module_header, trace_results, "leaving %s: %s\n", trace.name, find_err_ident(result.error_number()));
+  else if (trace.name)
+    TRACE(api_module_header, trace_results, "leaving %s\n", trace.name);
   return result;
 }
 
-outcome api_frame(char const* name, OrvoOptions* options, api_step checks, api_step journal, api_step work) {
+}  // namespace
+
+outcome api_reduced_frame(char const* name, api_step work) { return traced({name}, work); }
+
+outcome api_frame(api_trace const& trace, OrvoOptions* options, api_step checks, api_step journal, api_step work) {
   auto const body = [&] {
     ORVOExceptionCheck("API");
     orvo_version_span const version(options ? options->get_version() : nullptr);
@@ -65,7 +70,7 @@ outcome api_frame(char const* name, OrvoOptions* options, api_step checks, api_s
     if (journal_wanted(options)) check_outcome(journal());
     return work();
   };
-  return api_reduced_frame(name, [&] { return in_board(body); });
+  return traced(trace, [&] { return in_board(body); });
 }
 
 outcome bulletin_block(api_step work) {

@@ -1,0 +1,70 @@
+#include "blnd/blend_api/staged_blends.hpp"
+
+#include "blnd/blend_api/blend_journal.hpp"
+#include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_fix/fix_driver.hpp"
+#include "blnd/blend_fix_preview/preview.hpp"
+#include "kernel/base/messages/api.hpp"
+#include "kernel/model/api_frame.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace {
+
+BODY* attempt_sheet(ENTITY_LIST attribs, bool approximate) {
+  QELblnd_use_approx_curves = approximate;
+  QELblnd_approx_curves_used = false;
+  return make_blend_sheet(attribs);
+}
+
+}  // namespace
+
+outcome api_make_blend_sheet(ENTITY_LIST const& entities, BODY*& sheet, OrvoOptions* options) {
+  return api_frame(
+      "api_make_blend_sheet", options,
+      [&] {
+        check_not_empty(entities);
+        for (ENTITY const* entity : entities) check_entity(entity);
+      },
+      [&] { J_api_make_blend_sheet(entities, options); },
+      [&] {
+        ENTITY_LIST attribs;
+        for (ENTITY const* entity : entities) attribs.add(find<ATTRIB_BLEND>(entity));
+        outcome const first = bulletin_block([&] { sheet = attempt_sheet(attribs, true); });
+        if (first.ok()) return;
+        if (!QELblnd_approx_curves_used) check_outcome(first);
+        sheet = attempt_sheet(attribs, false);
+      });
+}
+
+outcome api_make_blend_wire(BODY* sheet, BODY* blank, BODY*& wire, OrvoOptions* options) {
+  return api_frame(
+      "api_make_blend_wire", options,
+      [&] {
+        check_body(sheet);
+        check_body(blank);
+      },
+      [&] { J_api_make_blend_wire(sheet, blank, options); },
+      [&] {
+        wire = make_blend_wire(sheet, blank);
+        return outcome(wire ? 0 : API_FAILED);
+      });
+}
+
+outcome api_complete_blends(BODY* wire, BODY* sheet, BODY* blank, OrvoOptions* options) {
+  return api_frame(
+      "api_complete_blends", options,
+      [&] {
+        for (BODY const* body : {wire, sheet, blank}) check_body(body);
+      },
+      [&] { J_api_complete_blends(options); },
+      [&] { return outcome(complete_blends(wire, sheet, blank) ? 0 : API_FAILED); });
+}
+
+outcome api_preview_blends(BODY* blank, BODY*& preview, ENTITY_LIST const& entities, ENTITY_LIST& failed,
+                           OrvoOptions* options) {
+  return api_frame(
+      {.name = "api_preview_blends", .tells_result = false}, options, [&] { check_body(blank); },
+      [&] { J_api_not_available("api_preview_blends", options); },
+      [&] { preview = blend_preview(blank, preview, entities, failed); });
+}
