@@ -23,7 +23,7 @@ class surface;
 
 // One corner of a face to be built, and the side that runs from it to the next corner.
 struct sheet_face_side {
-  QELposition corner;               // Used when there is no vertex coedge.
+  QELposition corner{};             // Used when there is no vertex coedge.
   COEDGE* vertex_coedge = nullptr;  // Of the scaffolding; it starts at the corner's vertex.
   COEDGE* side_coedge = nullptr;    // Of the scaffolding; it is the side.
   curve const* cur = nullptr;       // Runs with the side, and is copied. Null for a gap, or an existing side.
