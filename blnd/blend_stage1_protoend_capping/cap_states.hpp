@@ -35,6 +35,7 @@ class cap_open_faces {
 
   cap_open_faces* first_neighbour() const { return first_neighbour_; }
   cap_open_faces* second_neighbour() const { return second_neighbour_; }
+  void set_second_neighbour(cap_open_faces* neighbour) { second_neighbour_ = neighbour; }
 
  private:
   LOP_PROTECTED_LIST* faces_ = nullptr;

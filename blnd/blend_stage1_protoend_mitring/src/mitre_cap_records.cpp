@@ -1,0 +1,72 @@
+#include "blnd/blend_stage1_protoend_mitring/mitre_cap_records.hpp"
+
+#include "blnd/blend_stage1_imprint/blend_int.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_proto_entent/entity_capping_box.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_scorers.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
+#include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
+#include "blnd/blend_stage1_protoend_capping/open_coedge_capping.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace {
+
+void fill_chain(COEDGE* coedge, ENTITY_LIST& chain) {
+  if (!chain.empty()) return;
+  COEDGE* last = nullptr;
+  for (bool backwards : {false, true}) capping_possible(coedge, backwards, chain, last);
+}
+
+bool cap_from(COEDGE* open, bool at_start, COEDGE* beyond, bool convex, QELbox const& box) {
+  cap_open_faces faces(open);
+  cap_info_ptr const info =
+      make_handle<cap_info>(get_owning_body(beyond), &faces, nullptr, at_start, convex, box, nullptr);
+  cap_scorer any_cap;
+  ENTITY_LIST bounding;
+  bool imprinted = false;
+  return cap_open_coedge(open, beyond, nullptr, info.get(), &any_cap, bounding, imprinted) && imprinted;
+}
+
+// Another delayed cap of the chain that starts from the boundary of its support; may be null.
+ATT_BL_SEG const* other_delayed_cap(ENTITY_LIST const& chain, COEDGE const* tried) {
+  for (COEDGE const* coedge : chain.array<COEDGE>()) {
+    ATT_BL_SEG const* const segment = coedge == tried ? nullptr : find_seg_attrib(coedge);
+    if (segment && segment->delay_capping() && (segment->start()->boundary() || segment->end()->boundary())) {
+      return segment;
+    }
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+bool bl_mitre_cap_info::equal(bl_mitre_cap_info const& other) {
+  fill_chain(coedge, chain);
+  return other.coedge == coedge || chain.contains(other.coedge);
+}
+
+bool bl_mitre_cap_info::do_cap() const {
+  ENTITY_LIST coedges = chain;
+  fill_chain(coedge, coedges);
+  QELbox box;
+  compute_capping_box(coedges, convex, box);
+  if (cap_from(coedge, at_start, capping_partner, convex, box)) return true;
+
+  ATT_BL_SEG const* const other = other_delayed_cap(coedges, coedge);
+  if (!other) return false;
+  bool const from_start = other->start()->boundary();
+  COEDGE const* const crossed = other->contact(!from_start)->capping_coed(from_start);
+  return crossed && crossed->partner() && cap_from(other->coedge(), from_start, crossed->partner(), convex, box);
+}
+
+bool bl_merge_mitre_cap_info(std::span<bl_mitre_cap_info* const> records, std::vector<bl_mitre_cap_info*>& merged) {
+  for (std::size_t i = 0; i < records.size(); ++i) {
+    if (!records[i]->active) continue;
+    for (bl_mitre_cap_info* later : records.subspan(i + 1)) {
+      if (later->active && records[i]->equal(*later)) later->active = false;
+    }
+    merged.push_back(records[i]);
+  }
+  return true;
+}

@@ -1,0 +1,66 @@
+#include "blnd/blend_stage1_protoend_reorder/closed_reorder.hpp"
+
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_imprint/blend_int.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_protoend_reorder/closed_reorder_faces.hpp"
+#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace {
+
+closed_reorder::side side_of_sequence(blend_edge const* edge, ATTRIB_FFBLEND* att, bool left) {
+  bool const own_left = left != edge->sense;
+  return {att->side_face(own_left), (own_left ? att->left_reorder() : att->right_reorder()) != reorder_not_needed, {}};
+}
+
+LOOP const* loop_beyond(COEDGE const* coedge) {
+  return coedge && coedge->partner() ? coedge->partner()->loop() : nullptr;
+}
+
+// Both neighbours must end on the small round, or else rest on one face.
+bool neighbours_agree(closed_reorder const& blend, bool left) {
+  blend_int const* const before = blend.start_seg->contact(left);
+  blend_int const* const after = blend.end_seg->contact(!left);
+  closed_reorder::side const& side = left ? blend.left : blend.right;
+  char const* const name = left ? "left" : "right";
+  if (side.reordered) {
+    LOOP const* const loop = loop_beyond(before->sequence_coed(!left));
+    if (loop && loop == loop_beyond(after->sequence_coed(left)) && loop->face() == side.face) return true;
+    TRACE(nblend_module_header, 30, "Problem with intercepts on %s side - returning\n", name);
+  } else {
+    if (before->support()->entity == after->support()->entity) return true;
+    TRACE(nblend_module_header, 30, "Different faces on %s side - returning\n", name);
+  }
+  return false;
+}
+
+bool settle_radius(closed_reorder& blend) {
+  double const left = blend.left.reordered ? reorder_radius(blend.left.face) : 0.0;
+  double const right = blend.right.reordered ? reorder_radius(blend.right.face) : 0.0;
+  blend.radius = blend.left.reordered ? left : right;
+  if (!blend.right.reordered || std::fabs(blend.radius - right) <= QELresabs / 3.0) return true;
+  TRACE(nblend_module_header, 20, "Blend radii do not agree - returning\n");
+  return false;
+}
+
+}  // namespace
+
+bool compute_closed_reordered_blend_faces(blend_edge const* edge, ATTRIB_FFBLEND* att, ATT_BL_SEG* start_seg,
+                                          ATT_BL_SEG* end_seg) {
+  TRACE_ITEMS(nblend_module_header, 20, "\nReordering blend ", att, " of ", att->owner(), " between its neighbours\n");
+  closed_reorder blend{edge,
+                       att,
+                       start_seg,
+                       end_seg,
+                       start_seg->coedge()->face(),
+                       end_seg->coedge()->face(),
+                       side_of_sequence(edge, att, true),
+                       side_of_sequence(edge, att, false),
+                       {}};
+  return neighbours_agree(blend, true) && neighbours_agree(blend, false) && settle_radius(blend) &&
+         make_closed_reorder_faces(blend) && join_closed_reorder_faces(blend) && make_closed_reorder_supports(blend);
+}

@@ -1,0 +1,67 @@
+#include "blnd/blend_stage1_protoend_reorder/open_reorder_sections.hpp"
+
+#include "blnd/blend_stage1_imprint/blend_int.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/geometry_holders.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace {
+
+std::unique_ptr<segend> section_between(QELposition const& centre, FACE* first, FACE* second, bool in_order) {
+  return in_order ? bare_section(centre, first, second) : bare_section(centre, second, first);
+}
+
+// The face of the small side, before it is known whether the ball gets as far as the junction.
+struct small_side_plan {
+  FACE* first;
+  FACE* second;
+  QELposition outer;
+  std::optional<QELposition> junction;
+};
+
+// The ball follows the third face's boundary with the larger round until it touches the neighbour.
+small_side_plan beside_third_face(open_reorder const& blend, bool small_left) {
+  open_reorder::side const& small = blend.on(small_left);
+  surface const& existing = blend.existing->geometry()->equation();
+  QELpar_pos const near_small = place_on_blend(small.contact, existing);
+  QELpar_pos near_big = place_on_blend(blend.on(!small_left).contact, existing);
+  for (int direction : {u_direction, v_direction}) {
+    near_big[direction] = nearest_periodic(near_big[direction], existing.period(direction), near_small[direction]);
+  }
+
+  bool const along_previous = small_left == blend.at_end;
+  ball_track const track((along_previous ? blend.third->previous() : blend.third)->partner(), along_previous);
+  return {blend.existing, blend.third->face(), ball_centre(small.contact, small.radius),
+          track.roll_up_to(existing, interpolate(0.5, near_small, near_big), small.radius)};
+}
+
+// The ball follows the neighbour's spring until it touches the larger round.
+small_side_plan beside_big_face(open_reorder const& blend, bool small_left) {
+  open_reorder::side const& small = blend.on(small_left);
+  FACE* const big = blend.on(!small_left).face;
+  std::unique_ptr<surface> const target = outward_surface(big);
+  QELposition const corner = blend.third->start()->position();
+
+  bool const follows = small_left != blend.at_end;
+  COEDGE const* const cross = blend.neighbour->coedge();
+  ball_track const track(small.contact->support(), follows ? cross->next() : cross->previous(), follows);
+  return {small.contact->support()->lateral_face(), big, ball_centre(blend.third->face(), corner, small.radius),
+          track.roll_up_to(*target, target->param(corner), small.radius)};
+}
+
+}  // namespace
+
+std::unique_ptr<segend> make_segend(blend_int const* contact, double radius, FACE* first, FACE* second, bool in_order) {
+  return section_between(ball_centre(contact, radius), first, second, in_order);
+}
+
+section_pair make_non_term_segends(open_reorder const& blend, bool small_left, bool ahead) {
+  small_side_plan const plan = ahead ? beside_third_face(blend, small_left) : beside_big_face(blend, small_left);
+  if (!plan.junction) return {};
+  section_pair sections{section_between(plan.outer, plan.first, plan.second, blend.at_end),
+                        section_between(*plan.junction, plan.first, plan.second, blend.at_end)};
+  if (!small_left) std::swap(sections.first, sections.second);
+  return sections;
+}

@@ -1,0 +1,180 @@
+#include "blnd/blend_stage1_protoend_reorder/reorder_sections.hpp"
+
+#include "blnd/blend_stage1_geom/intercept_iteration.hpp"
+#include "blnd/blend_stage1_imprint/blend_int.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
+#include "blnd/blend_stage1_support/support_face.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/pcurve.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/intersect/curve_curve.hpp"
+#include "kernel/model/geometry_holders.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace {
+
+// One corner of a neighbour's open end.
+struct open_corner {
+  ATT_BL_SEG const* cross;
+  bool at_end;  // Of the cross coedge.
+
+  blend_int* contact() const { return cross->contact(at_end); }
+  support_entity* support() const { return contact()->support(); }
+  FACE* support_face() const { return support()->lateral_face(); }
+  FACE* sheet_face() const { return cross->coedge()->face(); }
+  COEDGE* spring() const { return at_end ? cross->coedge()->next() : cross->coedge()->previous(); }
+};
+
+std::optional<QELinterval> spring_range(open_corner const& corner) {
+  if (!corner.support()->point_curve->cur()) return std::nullopt;
+  if (!version_at_least(15, 0, 0)) {
+    QELinterval const range = corner.spring()->param_range();
+    return corner.support()->reversed ? -range : range;
+  }
+  ATT_BL_SEG const* const segment = find_seg_attrib(corner.spring());
+  if (!segment) return std::nullopt;
+  return QELinterval(segment->start()->param(), segment->end()->param());
+}
+
+// The ball leaves the corner along its spring, and stops when it touches the other neighbour's face.
+std::optional<QELposition> roll_onto_neighbour(open_corner const& own, open_corner const& other, double radius) {
+  ball_track const track(own.support(), own.spring(), own.at_end);
+  surface const& target = other.sheet_face()->geometry()->equation();
+  QELpar_pos const guess = place_on_blend(other.contact(), target);
+  bool ran_off = false;
+  std::optional<QELposition> centre = track.roll_up_to(target, guess, radius, ran_off);
+  if (!ran_off) return centre;
+
+  QELposition const near = ball_centre(other.contact(), radius);
+  std::unique_ptr<surface> const extended = target.copy_surf();
+  cap_extend_surface(*extended, near, enlarge_box(QELbox(near), 2.0 * std::fabs(radius)));
+  centre = track.roll_up_to(*extended, guess, radius);
+  if (centre) other.sheet_face()->set_geometry(make_surface(*extended));
+  return centre;
+}
+
+}  // namespace
+
+std::unique_ptr<segend> compute_l_or_r_term_segend(ATT_BL_SEG const* start_seg, ATT_BL_SEG const* end_seg,
+                                                   double radius, bool right) {
+  open_corner const before{start_seg, !right};
+  open_corner const after{end_seg, right};
+  std::optional<QELinterval> const first_range = spring_range(before);
+  std::optional<QELinterval> const second_range = spring_range(after);
+  if (!first_range || !second_range) return nullptr;
+
+  FACE* const face = before.support_face();
+  surface const& shared = face->geometry()->equation();
+  curve_curve_list const crossings =
+      d3_cu_cu_on_sf_int(*before.support()->point_curve->cur(), *first_range, spring_on_support(before.support()).get(),
+                         *after.support()->point_curve->cur(), *second_range, spring_on_support(after.support()).get(),
+                         shared, shared.param_range(), QELresabs);
+
+  QELposition const near = interpolate(0.5, start_seg->end()->point(), end_seg->contact(!right)->point());
+  curve_curve_int const* nearest = crossings.get();
+  for (curve_curve_int const& crossing : records_of(crossings)) {
+    if (distance_sq(crossing.int_point, near) < distance_sq(nearest->int_point, near)) nearest = &crossing;
+  }
+  if (!nearest) return nullptr;
+  double const depth = face->sense() == REVERSED ? -radius : radius;
+  return bare_section(nearest->int_point - depth * shared.eval_normal(nearest->uv), face, face);
+}
+
+section_pair compute_l_or_r_segends(ATT_BL_SEG const* start_seg, ATT_BL_SEG const* end_seg, double radius, bool right) {
+  open_corner const before{start_seg, !right};
+  open_corner const after{end_seg, right};
+  QELposition const centre_before = ball_centre(before.contact(), radius);
+  QELposition const centre_after = ball_centre(after.contact(), radius);
+  auto const in_order = [right](std::unique_ptr<segend> outer, std::unique_ptr<segend> inner) {
+    return right ? section_pair{std::move(outer), std::move(inner)} : section_pair{std::move(inner), std::move(outer)};
+  };
+  if (same_point(centre_before, centre_after)) {
+    return in_order(nullptr, bare_section(centre_before, before.support_face(), after.support_face()));
+  }
+
+  double t = 0.0;
+  COEDGE const* const along_round = (right ? after : before).contact()->sequence_coed(false, t);
+  if (!along_round) return {};
+  bool const ahead = dot(centre_before - centre_after, coedge_param_dir(along_round, t)) > 0.0;
+  std::optional<QELposition> const inner =
+      ahead ? roll_onto_neighbour(after, before, radius) : roll_onto_neighbour(before, after, radius);
+  if (!inner) return {};
+
+  FACE* const left_face = ahead ? before.sheet_face() : before.support_face();
+  FACE* const right_face = ahead ? after.support_face() : after.sheet_face();
+  return in_order(bare_section(ahead ? centre_before : centre_after, left_face, right_face),
+                  bare_section(*inner, left_face, right_face));
+}
+
+std::unique_ptr<segend> bare_section(QELposition const& centre, FACE* left, FACE* right) {
+  auto const within = [](FACE* face) { return intercept(QELposition(), face, null_unitvec, NULL_REF, true); };
+  return std::make_unique<segend>(0.0, centre, centre, null_unitvec, within(left), within(right), nullptr, nullptr,
+                                  nullptr);
+}
+
+std::unique_ptr<segend> section_on_faces(segend const* section, FACE* left, FACE* right) {
+  return section ? bare_section(section->spine_pos, left, right) : nullptr;
+}
+
+QELposition ball_centre(blend_int const* contact, double radius) {
+  auto* const support = static_cast<support_face*>(contact->support());
+  QELpar_pos const uv = support->param(contact->point(), contact->param()).uv;
+  return contact->point() - radius * support->sf()->eval_normal(uv);
+}
+
+QELposition ball_centre(FACE const* face, QELposition const& point, double radius) {
+  return point - radius * sg_get_face_normal(face, point);
+}
+
+QELpar_pos place_on_blend(blend_int const* contact, surface const& blend_surface) {
+  QELpar_pos guess;
+  return blend_surface.param(contact->point(), contact->blend_uv_guess(guess));
+}
+
+ball_track::ball_track(support_entity* support, COEDGE const* spring, bool from_start)
+    : path_(support->point_curve->cur()),
+      on_face_(spring_on_support(support)),
+      surface_(outward_surface(support->lateral_face())) {
+  set_stretch(spring, from_start, support->reversed);
+}
+
+ball_track::ball_track(COEDGE const* coedge, bool from_start) : surface_(outward_surface(coedge->partner()->face())) {
+  EDGE const* const edge = coedge->edge();
+  if (edge->geometry()) path_ = &edge->geometry()->equation();
+  if (COEDGE const* const beyond = coedge->partner(); beyond->geometry()) {
+    on_face_ = beyond->geometry()->trans_pcurve(NULL_REF, beyond->sense() != edge->sense());
+  }
+  set_stretch(coedge, from_start, coedge->sense() != edge->sense());
+}
+
+ball_track::~ball_track() = default;
+
+void ball_track::set_stretch(COEDGE const* coedge, bool from_start, bool against_curve) {
+  double const sign = against_curve ? -1.0 : 1.0;
+  range_ = sign * coedge->param_range();
+  start_ = sign * (from_start ? coedge->start_param() : coedge->end_param());
+}
+
+std::optional<QELposition> ball_track::roll_up_to(surface const& second, QELpar_pos const& guess, double radius,
+                                                  opt_ref<bool> ran_off) const {
+  if (!path_) return std::nullopt;
+  double t = 0.0;
+  bl_sided_par_pos on_first;
+  bl_sided_par_pos on_second;
+  iter_code const code = find_intercept(*path_, opt_ref<pcurve const>::from_pointer(on_face_.get()), range_, start_,
+                                        *surface_, second, guess, -radius, -radius, t, on_first, on_second);
+  ran_off.set(code == iter_off_srf);
+  if (code != iter_success) return std::nullopt;
+  return second.eval_position(on_second) - radius * second.eval_normal(on_second);
+}
+
+std::unique_ptr<surface> outward_surface(FACE const* face) {
+  return face->geometry()->trans_surface(NULL_REF, face->sense());
+}
+
+std::unique_ptr<pcurve> spring_on_support(support_entity const* support) {
+  return support->pp_pcur ? support->pp_pcur->pcur() : nullptr;
+}
