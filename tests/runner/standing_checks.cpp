@@ -21,6 +21,8 @@ void add_all_reached(ENTITY_LIST& entities) {
   for (ENTITY* entity : entities) {
     entity->copy_scan(entities, SCAN_COPY);
     entities.add(attribs_of(entity));
+    // A curve that the coedge made for itself is kept, but not copied.
+    if (auto const* tolerant = entity_cast<TCOEDGE>(entity)) entities.add(tolerant->get_3D_curve());
   }
 }
 

@@ -35,6 +35,11 @@ struct open_face_end {
         marker(find_expblend_attrib(face)) {}
 
   surface const& surf() const { return face->geometry()->equation(); }
+  bool is_creased() const {
+    ATTRIB_BLEND const* blend = marker->imp_blend();
+    return blend &&
+           std::min(blend->continuity(blend_side::left), blend->continuity(blend_side::right)) < slope_continuous;
+  }
   double radius_at(blend_int const* contact) const {
     return distance(contact->point(), contact->spine_P(surf(), spine.get()));
   }
@@ -112,6 +117,8 @@ class tolerant_joint {
 
     COEDGE* const joint = before->next();
     if (is_TCOEDGE(joint)) refit_pcurve(joint);
+    // Sections are taken for tangent joints, but flat faces keep the kink of the body.
+    if (own_.is_creased() || other_.is_creased()) joint->edge()->set_convexity(EDGE_cvty_unknown);
     own_section_->cross_sh_coed = joint->partner();
     other_section_->cross_sh_coed = joint;
     new ATTRIB_XEDGE(joint->edge(), in_->partner());
