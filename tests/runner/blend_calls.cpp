@@ -1,5 +1,7 @@
 #include "tests/runner/blend_calls.hpp"
 
+#include <cmath>
+
 #include "blnd/blending.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -16,6 +18,17 @@ outcome call_blend_operation(statement const& step, ENTITY_LIST& operands, OrvoO
     case verb::set_round:
       return api_set_const_rounds(operands, n[0], 0, 0, 0, 0, true, true, 0, 0, bl_how_default, options);
     case verb::set_chamfer: return api_set_const_chamfers(operands, n[0], n[1], 0, 0, 0, 0, true, true, 0, 0, options);
+    case verb::set_back_round: {
+      bool const given = !std::isnan(n[2]);
+      double const difference = given ? n[2] : 0.0;
+      return api_set_const_rounds(operands, n[0], n[1], n[1], difference, difference, given, given, 0, 0,
+                                  bl_how_default, options);
+    }
+    case verb::set_vblend_auto:
+      return api_set_vblend_auto(entity_cast<VERTEX>(operands.first()), n[0], slope_continuous, bl_v_unset, options);
+    case verb::set_vblend_autoblend:
+      return api_set_vblend_autoblend(entity_cast<VERTEX>(operands.first()), n[0], slope_continuous, bl_v_unset,
+                                      options);
     case verb::set_vblend:
       return api_set_vblend(entity_cast<VERTEX>(operands.first()), n[0], n[1], slope_continuous, bl_v_unset, options);
     default: return api_fix_blends(operands, options);

@@ -110,6 +110,9 @@ class scenario_run {
 
   ENTITY_LIST operands_of(statement const& step) const {
     if (step.action == verb::set_vblend) return {vertex_at(body(), position_at(step.numbers, 2))};
+    if (step.action == verb::set_vblend_auto || step.action == verb::set_vblend_autoblend) {
+      return {vertex_at(body(), position_at(step.numbers, 1))};
+    }
     if (step.action != verb::fix) return chosen_edges(body(), step.edges);
 
     // An operation since may have used up some of what was set.

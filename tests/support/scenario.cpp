@@ -97,7 +97,10 @@ constexpr form forms[] = {
     {"chamfer", verb::chamfer, 2, tail::edges, 1, 0},
     {"set_round", verb::set_round, 1, tail::edges, 1, 0},
     {"set_chamfer", verb::set_chamfer, 2, tail::edges, 1, 0},
+    {"set_back_round", verb::set_back_round, 3, tail::edges, 1, 0},
     {"set_vblend", verb::set_vblend, 2, tail::vertex, 1, 0},
+    {"set_vblend_auto", verb::set_vblend_auto, 1, tail::vertex, 1, 0},
+    {"set_vblend_autoblend", verb::set_vblend_autoblend, 1, tail::vertex, 1, 0},
     {"fix", verb::fix, 0, tail::none, 1, 0},
     {"version", verb::version, 0, tail::three_counts, 0, 0},
 };

@@ -43,6 +43,10 @@ void match_pcurve_turn(COEDGE* coedge) {
   coedge->set_geometry(new PCURVE(path));
 }
 
+bool smooth_throughout(EDGE* edge) {
+  return bl_edge_start_smooth(edge) && bl_edge_mid_smooth(edge) && bl_edge_end_smooth(edge);
+}
+
 void remove_seams(FACE* face) {
   if (face->geometry() && face->geometry()->equation().parametric()) return;
   std::vector<EDGE*> seams;
@@ -83,9 +87,7 @@ class vertex_face_builder {
       match_pcurve_turn(coedge);
       match_pcurve_turn(coedge->partner());
     }
-    if (smooth_all_round()) {
-      for (EDGE* edge : edges_of(face->loop())) edge->set_convexity(EDGE_cvty_tangent);
-    }
+    record_smooth_edges(face);
 
     std::vector<FACE*> faces{face};
     if (ring_size == 3 && edges_around(vertex_).size() == 3 && extra_vertex_faces_enabled()) add_extra_faces(faces);
@@ -182,6 +184,18 @@ class vertex_face_builder {
              ATTRIB_BLEND const* const blend = blend_on(end.leaving);
              return blend && (is_chamfer(blend) || is_ATTRIB_VAR_BLEND(blend));
            });
+  }
+
+  void record_smooth_edges(FACE const* face) const {
+    bool const smooth = smooth_all_round();
+    for (EDGE* edge : edges_of(face->loop())) {
+      if (smooth) {
+        edge->set_convexity(EDGE_cvty_tangent);
+      } else if (is_tangent_cvty(edge->get_convexity()) && !smooth_throughout(edge)) {
+        // An edge blend takes its cross edges to be smooth until it knows what lies beyond them.
+        edge->set_convexity(EDGE_cvty_unknown);
+      }
+    }
   }
 
   bl_continuity spring_continuity(int i) const {
