@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "kernel/base/messages/topology.hpp"
+#include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
@@ -102,6 +103,8 @@ struct breaks {
 };
 
 constexpr int smooth_order = 3;
+// The higher derivatives of an n-sided patch jump, so that the estimates of error fall far more slowly than the errors.
+constexpr double patch_accuracy = 1e-7;
 
 class face_integrator {
  public:
@@ -110,6 +113,8 @@ class face_integrator {
     if (!domain_->extent().finite()) sys_error(TOPO_UNBOUNDED_FACE);
     lever_ = std::max((get_face_box(face) | origin).diagonal(), QELresabs);
     lines_ = domain_->closing_lines();
+    radial_ = lines_.empty() && SUR_is_vertex_blend(chart_.geometry());
+    if (radial_) accuracy_ = std::max(accuracy_, patch_accuracy);
     // Sides that lie on the line from which the inner integral starts cost nothing.
     start_u_ = domain_->pieces().empty() ? lines_.front().u : domain_->hull().low().u;
     for (int direction : {u_direction, v_direction}) {
@@ -164,8 +169,13 @@ class face_integrator {
     boundary_piece const& piece = domain_->pieces()[function];
     boundary_point const point = point_of_piece(chart_, piece, t);
     bool const level = piece.coedge && std::fabs(point.rate.dv) * point.metric.dv <= QELresmch * point.velocity.len();
-    moments sum = level ? moments{} : domain_->orientation() * point.rate.dv * across(point.uv.u, point.uv.v);
-    if (piece.coedge) sum += round_pole(piece, point);
+    moments sum;
+    if (radial_) {
+      sum = domain_->orientation() * cross(point.uv - QELpar_pos(), point.rate) * from_centre(point.uv);
+    } else if (!level) {
+      sum = domain_->orientation() * point.rate.dv * across(point.uv.u, point.uv.v);
+    }
+    if (piece.coedge && !radial_) sum += round_pole(piece, point);
     // The strip from the surface to a tolerant edge closes the body, without which it would have no one volume.
     if (piece.coedge) sum.flux += triple_product(point.lift, point.velocity, point.position - origin_);
     return sum;
@@ -184,6 +194,15 @@ class face_integrator {
     surface_chart::frame const at = chart_.evaluate({u, v});
     QELvector const normal = cross(at.su, at.sv);
     return {normal.len(), domain_->orientation() * dot(at.position - origin_, normal)};
+  }
+
+  // An n-sided patch may fold outside its polygon, which rays from the middle never leave.
+  moments from_centre(QELpar_pos const& uv) const {
+    constexpr int budget = 8;
+    scratch_.assign(1, {0, 0.0, 1.0});
+    return integrate(
+        scratch_, [&](int, double share) { return share * density(share * uv.u, share * uv.v); }, accuracy_, lever_,
+        budget);
   }
 
   moments across(double u, double v) const {
@@ -206,6 +225,7 @@ class face_integrator {
   surface_chart const& chart_;
   QELposition origin_;
   double accuracy_, lever_, start_u_;
+  bool radial_;
   std::vector<face_domain::closing_line> lines_;
   breaks breaks_[2];
   mutable std::vector<stretch> scratch_;
