@@ -81,15 +81,30 @@ edge_array sharp_edges_of(ENTITY const* entity) {
   return edges;
 }
 
+bool tangent_at(VERTEX const* vertex, EDGE const* a, EDGE const* b) {
+  auto const direction = [&](EDGE const* e) { return e->start() == vertex ? edge_start_dir(e) : edge_end_dir(e); };
+  return biparallel(direction(a), direction(b), degree);
+}
+
+bool meet_at_corners(edge_array const& edges) {
+  for (EDGE const* edge : edges) {
+    for (VERTEX const* vertex : vertices_of(edge)) {
+      for (EDGE const* other : edges_of(vertex)) {
+        if (std::ranges::count(edges, other) > 0 && !tangent_at(vertex, edge, other)) return true;
+      }
+    }
+  }
+  return false;
+}
+
 // A user who picks an edge gets the edges that are tangent to it as well.
 edge_array with_tangent_chains(edge_array const& picked) {
   ENTITY_LIST edges(picked);
   for (ENTITY* entity : edges) {
     auto const* edge = static_cast<EDGE*>(entity);
     for (VERTEX const* vertex : vertices_of(edge)) {
-      auto const tangent = [&](EDGE const* e) { return e->start() == vertex ? edge_start_dir(e) : edge_end_dir(e); };
       for (EDGE* other : sharp_edges_of(vertex)) {
-        if (biparallel(tangent(edge), tangent(other), degree)) edges.add(other);
+        if (tangent_at(vertex, edge, other)) edges.add(other);
       }
     }
   }
@@ -108,6 +123,7 @@ struct plan {
   std::vector<operation> operations;
   edge_array edges;
   char const* choice = "";
+  bool has_corners = false;
 };
 
 operation operation_on(edge_array const& edges, double size) {
@@ -133,7 +149,7 @@ plan corners_then_rim(BODY const* body, LOOP const* loop, dice& roll) {
   if (laterals.empty() || sharp_edges_of(loop) != rim || !std::ranges::all_of(rim, like_first)) return {};
 
   edge_array const first = with_tangent_chains(laterals.array<EDGE>());
-  plan both{{}, first, "twice"};
+  plan both{{}, first, "twice", meet_at_corners(first)};
   both.edges.insert(both.edges.end(), rim.begin(), rim.end());
   double const size = fitting_size(body, both.edges) * roll.between(0.5, 1);
   both.operations = {operation_on(first, size), operation_on(rim, size * roll.between(0.1, 0.3))};
@@ -150,6 +166,7 @@ plan choose_blends(BODY const* body, dice& roll) {
              : luck < 0.82 ? plan{{}, sharp_edges_of(loop), "loop"}
                            : plan{{}, sharp_edges_of(body), "all"};
   one.edges = with_tangent_chains(one.edges);
+  one.has_corners = meet_at_corners(one.edges);
   one.operations = {operation_on(one.edges, fitting_size(body, one.edges) * roll.between(0.2, 1))};
   return one;
 }
@@ -229,6 +246,7 @@ stress_case make_case(std::uint64_t seed, int index) {
     plan blends = choose_blends(body.get(), roll);
     if (blends.operations.empty() || blends.operations.back().size < least_size * scale) continue;
     made.kind = choose_kind(blends.operations.back(), roll);
+    made.has_corners = blends.has_corners;
     made.volume_before = body_volume(body.get());
     made.growth = growth_of(blends.edges);
     write_scenarios(made, name + "-" + blends.choice, shape.text(), blends, scale, roll);

@@ -18,6 +18,7 @@ struct stress_case {
   // Two scenarios: at a random place and attitude, and as the body was made.
   std::string placed;
   std::string unmoved;
+  bool has_corners = false;  // some blends of one call meet at an angle
   double volume_before = 0;
   int growth = 0;  // 1 when all the edges are concave, -1 when all are convex
 };

@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <fstream>
+#include <regex>
 #include <sstream>
 #include <thread>
 
@@ -16,12 +17,14 @@ using namespace stress;
 namespace {
 
 constexpr char const* usage =
-    "usage: stress SEED COUNT [--family NAME] [--failures FILE] [--jobs N] [--timeout SECONDS] [--least-rate PERCENT]";
+    "usage: stress SEED COUNT [--family NAME,...] [--corners yes|no] [--failures FILE] [--jobs N] [--timeout SECONDS]\n"
+    "                         [--least-rate PERCENT]";
 
 struct settings {
   std::uint64_t seed = 0;
   int count = 0;
-  std::string family;
+  std::string families;
+  std::optional<bool> corners;
   std::string failures_file;
   double least_rate = 0;
   isolation_settings limits;
@@ -36,7 +39,9 @@ settings read_settings(std::vector<std::string> const& words) {
   for (std::size_t i = 2; i < words.size(); i += 2) {
     std::string const &flag = words[i], &value = words[i + 1];
     if (flag == "--family") {
-      read.family = value;
+      read.families = value;
+    } else if (flag == "--corners") {
+      read.corners = value == "yes";
     } else if (flag == "--failures") {
       read.failures_file = value;
     } else if (flag == "--jobs") {
@@ -58,10 +63,16 @@ struct finding {
   bool of_unmoved = false;
 };
 
+// A complaint without its figures, so that like ones fall together.
+std::string gist_of(std::string const& complaint) {
+  static std::regex const figures(R"(^line \d+: | \(and \d+ more\)|-?\d[\d.]*(e[-+]\d+)? ?)");
+  return std::regex_replace(complaint, figures, "");
+}
+
 std::optional<finding> fault_in(report const& result, bool of_unmoved) {
   if (result.what == status::ok || result.what == status::error) return std::nullopt;
   constexpr char const* names[] = {"ok", "error", "invalid", "unbuilt", "crash", "timeout"};
-  return finding{names[static_cast<int>(result.what)], true, of_unmoved};
+  return finding{names[static_cast<int>(result.what)] + (", " + gist_of(result.complaint)), true, of_unmoved};
 }
 
 finding judge(stress_case const& tried, report const& placed, report const& unmoved) {
@@ -74,7 +85,8 @@ finding judge(stress_case const& tried, report const& placed, report const& unmo
     if (tried.growth * (placed.volume - tried.volume_before) < -slack) return {"volume goes the wrong way", true};
   }
   if (tried.kind == case_kind::wild) return {};
-  return placed.what == status::error ? finding{placed.error} : finding{unmoved.error, false, true};
+  if (placed.what == status::error) return {gist_of(placed.complaint)};
+  return {gist_of(unmoved.complaint), false, true};
 }
 
 struct score {
@@ -124,29 +136,32 @@ bool run_cases(settings const& asked) {
   std::vector<stress_case> cases;
   std::stringstream text;
   for (int index = 0; index < asked.count; ++index) {
-    if (!asked.family.empty() && family_of(index) != asked.family) continue;
-    cases.push_back(make_case(asked.seed, index));
-    text << cases.back().placed << cases.back().unmoved;
+    if (!asked.families.empty() && asked.families.find(family_of(index)) == std::string::npos) continue;
+    stress_case made = make_case(asked.seed, index);
+    if (asked.corners && made.has_corners != asked.corners) continue;
+    text << made.placed << made.unmoved;
+    cases.push_back(std::move(made));
   }
   std::vector<scenario> const scripts = read_scenarios(text, "stress");
   std::vector<report> reports(scripts.size());
   run_isolated(scripts, {}, asked.limits,
                [&](scenario const& script, report const& result) { reports[&script - scripts.data()] = result; });
 
-  std::ofstream failures(asked.failures_file);
+  std::map<std::string, std::string> failures_by_cause;
   tally results;
   for (std::size_t i = 0; i < cases.size(); ++i) {
     finding const found = judge(cases[i], reports[2 * i], reports[2 * i + 1]);
     results.add(cases[i], reports[2 * i], found);
     if (found.cause.empty()) continue;
     std::size_t const culprit = 2 * i + found.of_unmoved;
-    failures << "# " << found.cause << ": " << reports[culprit].complaint << '\n'
-             << (found.of_unmoved ? cases[i].unmoved : cases[i].placed);
+    failures_by_cause[found.cause] += found.of_unmoved ? cases[i].unmoved : cases[i].placed;
     if (found.unsound) {
-      std::printf("%s: %s %s\n", scripts[culprit].name.c_str(), found.cause.c_str(),
-                  reports[culprit].complaint.c_str());
+      std::string const& complaint = reports[culprit].complaint;
+      std::printf("%s: %s\n", scripts[culprit].name.c_str(), (complaint.empty() ? found.cause : complaint).c_str());
     }
   }
+  std::ofstream failures(asked.failures_file);
+  for (auto const& [cause, scripts_text] : failures_by_cause) failures << "# " << cause << '\n' << scripts_text << '\n';
   results.print();
   return results.passes(asked.least_rate);
 }

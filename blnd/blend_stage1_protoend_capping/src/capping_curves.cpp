@@ -21,7 +21,8 @@ bool at_terminator(surf_surf_term_ptr const& term, QELposition const& position) 
 
 // Whether a point of the line's curve lies between its terminators.
 bool in_range(surf_surf_int const& line, QELposition const& position, double t) {
-  bool inside = at_terminator(line.start_term, position) || at_terminator(line.end_term, position) || !line.cur->closed();
+  bool inside =
+      at_terminator(line.start_term, position) || at_terminator(line.end_term, position) || !line.cur->closed();
   if (!inside) {
     QELinterval const range = line.param_range();
     if (double const period = line.cur->param_period(); period > 0.0)
@@ -158,7 +159,8 @@ curve_curve_int* bl_find_closest_cci(curve_curve_int* crossings, curve const& pa
   curve_curve_int* best = nullptr;
   double nearest = 0.0;
   for (curve_curve_int& crossing : records_of(crossings)) {
-    double const ahead = bl_pspace_oriented_distance(path, forward, from, use_first ? crossing.param1 : crossing.param2);
+    double const ahead =
+        bl_pspace_oriented_distance(path, forward, from, use_first ? crossing.param1 : crossing.param2);
     if (best && !(ahead > -QELresabs && (nearest < QELresnor || ahead < nearest + QELresmch))) continue;
     best = &crossing;
     nearest = ahead;
@@ -167,7 +169,8 @@ curve_curve_int* bl_find_closest_cci(curve_curve_int* crossings, curve const& pa
 }
 
 cap_curve_side bl_trim_cap_curve_with_blend_face(COEDGE const* coedge, opt_ref<double const> guess,
-                                                 curve const* cap_curve, double cap_param, QELposition const& position) {
+                                                 curve const* cap_curve, double cap_param,
+                                                 QELposition const& position) {
   double const t = coedge->oriented_curve()->foot_param(position, guess);
   QELunit_vector const inward = normalise(coedge_param_norm(coedge, t) * coedge_param_dir(coedge, t));
   QELinterval const range = cap_curve->param_range();
@@ -198,7 +201,8 @@ surf_surf_list cur_from_sur_sur_thru_pnt(surface const* first, surface const* se
     part.head_along(*line, *thru_pos1, *thru_pos2 - *thru_pos1);
     if (near_pos) part.make_ascending(*line->cur);
     double const middle = 0.5 * (part.from + part.to);
-    double const miss = near_pos ? distance(line->cur->eval_position(part.reversed ? -middle : middle), *near_pos) : 0.0;
+    double const miss =
+        near_pos ? distance(line->cur->eval_position(part.reversed ? -middle : middle), *near_pos) : 0.0;
     best.offer(line, part, miss);
   }
   return best.take(param1, param2);
@@ -213,8 +217,9 @@ surf_surf_list cur_from_sur_sur_thru_pnt_crv(surface const* first, surface const
   if (!thru_pos || !crossed) return first_with_curve(std::move(lines));
 
   QELposition const start = *thru_pos;
-  std::optional<QELposition> const target = near_pos ? std::optional(*near_pos) : std::nullopt;
-  auto const miss = [&](curve_curve_int const& crossing) { return target ? distance(crossing.int_point, *target) : 0.0; };
+  auto const miss = [&](curve_curve_int const& crossing) {
+    return near_pos ? distance(crossing.int_point, *near_pos) : 0.0;
+  };
   best_line best;
   while (surf_surf_list line = pop_record(lines)) {
     std::optional<double> const from = param_on(*line, start, tol);
@@ -225,7 +230,7 @@ surf_surf_list cur_from_sur_sur_thru_pnt_crv(surface const* first, surface const
       if (miss(crossing) < miss(*nearest)) nearest = &crossing;
     }
     stretch part{*from, nearest->param1};
-    part.head_along(*line, start, target.value_or(nearest->int_point) - start);
+    part.head_along(*line, start, near_pos.value_or(nearest->int_point) - start);
     part.make_ascending(*line->cur);
     if (!best.offer(line, part, miss(*nearest))) continue;
     cross_pos = nearest->int_point;
