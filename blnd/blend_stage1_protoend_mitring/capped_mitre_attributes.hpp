@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "kernel/base/values.hpp"
 
@@ -40,3 +41,6 @@ void remove_capping_attributes(ENTITY const* entity);
 // The edges between the coedge and the nearest spring on either side cease to be cross edges.
 void detach_bad_xedge_attributes(COEDGE* coedge);
 bool isSpring(COEDGE const* coedge);
+
+// The other coedges of its loop, nearest first.
+std::vector<COEDGE*> coedges_after(COEDGE const* coedge, bool forward);

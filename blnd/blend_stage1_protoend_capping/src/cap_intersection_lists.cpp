@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <vector>
 
+#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/imprint_selection.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "kernel/boolean/face_crossings.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -114,7 +114,8 @@ void thin_crowded_vertices(face_face_list& list) {
     COEDGE const* neighbour = crossing.entering_efint ? crossing.entering->next() : crossing.leaving->previous();
     if (neighbour->edge()->geometry()) return false;
     int at_vertex = 0;
-    for (face_face_int const& other : records_of(list)) at_vertex += source_of(other) && source_of(other)->vertex == vertex;
+    for (face_face_int const& other : records_of(list))
+      at_vertex += source_of(other) && source_of(other)->vertex == vertex;
     return at_vertex > 2;
   });
 }
@@ -139,8 +140,9 @@ void settle_degenerate_corner(face_face_int& crossing) {
   if (is_degenerate(crossing.entering) && by_leaving == cont_on) by_entering = cont_unknown;
 }
 
+// A loop that starts and ends at a tangency of its surfaces has a seam too, though it is not periodic.
 void repeat_at_seam(face_face_list& list, curve const& path) {
-  if (!list || !path.periodic()) return;
+  if (!list || !path.closed()) return;
   QELinterval const range = path.param_range();
   QELposition const seam = path.eval_position(range.start_pt());
   face_face_int const* last = list.get();
@@ -189,6 +191,7 @@ void cap_make_ff_int_list(FACE* face, ENTITY* other, surf_surf_int* curves, ff_h
     merge_ff_list(headers, curves);
     for (face_face_int& crossing : records_of(headers->list)) settle_degenerate_corner(crossing);
     repeat_at_seam(headers->list, *curves->cur);
+    cap_fix_closed_curve_imprints(curves, headers->list.get());
   }
 }
 
@@ -214,7 +217,8 @@ cap_dir_containment cap_dir_compute_face_containment(QELunit_vector const& direc
   return inward > tol ? cap_dir_in : inward < -tol ? cap_dir_out : cap_dir_along;
 }
 
-cap_dir_containment cap_dir_compute_face_containment(QELunit_vector const& direction, COEDGE const* coedge, double tol) {
+cap_dir_containment cap_dir_compute_face_containment(QELunit_vector const& direction, COEDGE const* coedge,
+                                                     double tol) {
   QELunit_vector const ahead = coedge_start_dir(coedge);
   QELunit_vector const behind = -coedge_end_dir(coedge->previous());
   QELunit_vector const normal = coedge_start_norm(coedge);

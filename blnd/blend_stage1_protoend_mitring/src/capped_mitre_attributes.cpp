@@ -133,15 +133,19 @@ void remove_capping_attributes(ENTITY const* entity) {
 }
 
 void detach_bad_xedge_attributes(COEDGE* coedge) {
-  std::size_t const others = ring_of(coedge).size() - 1;
   for (bool forward : {true, false}) {
-    COEDGE const* reached = coedge;
-    for (std::size_t step = 0; step < others; ++step) {
-      reached = forward ? reached->next() : reached->previous();
-      if (!reached || isSpring(reached)) break;
+    for (COEDGE const* reached : coedges_after(coedge, forward)) {
+      if (isSpring(reached)) break;
       lose_attribs<ATTRIB_XEDGE>(reached->edge());
     }
   }
 }
 
 bool isSpring(COEDGE const* coedge) { return find<ATTRIB_SPRING>(coedge->edge()) != nullptr; }
+
+std::vector<COEDGE*> coedges_after(COEDGE const* coedge, bool forward) {
+  std::vector<COEDGE*> others = ring_of(coedge);
+  others.erase(others.begin());
+  if (!forward) std::ranges::reverse(others);
+  return others;
+}

@@ -5,6 +5,7 @@
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_stage1_proto/sheet_joining.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_stage1_protoend_mitring/capped_mitre_attributes.hpp"
 #include "blnd/blend_stage1_protoend_mitring/loop_intersection_curves.hpp"
@@ -140,7 +141,11 @@ COEDGE* lay_on_curve(COEDGE* tool, FACE* face, crossing_curve const& crossing, C
 
   FACE* const behind = tool->partner()->face();
   if (!behind->geometry()) behind->set_geometry(face->geometry());
-  for (COEDGE* coedge : coedges_of(edge)) coedge->set_geometry(nullptr);
+  // The edge has left the cap on which it was made.
+  for (COEDGE* coedge : coedges_of(edge)) {
+    coedge->set_geometry(nullptr);
+    lose_attribs<ATT_CAP_INFO>(coedge);
+  }
   sg_add_pcurve_to_coedge(tool);
   return tool->partner();
 }

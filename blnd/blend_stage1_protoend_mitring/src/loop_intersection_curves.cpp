@@ -52,15 +52,12 @@ bool vertex_is_mungeable(corner_match const& match) {
   return is_cross((at_end ? coedge->next() : coedge->previous())->edge());
 }
 
-// Answers a coedge of the piece between the corner and the point.
-COEDGE* insert_edge_into_loop(EDGE* edge, VERTEX const* corner, QELposition const& point) {
-  ENTITY_LIST pieces;
-  sg_split_edge_at_vertex(edge, new VERTEX(new APOINT(point)), &pieces);
-  COEDGE* found = nullptr;
-  for (COEDGE* piece : pieces.array<COEDGE>()) {
-    if (ends_at(piece->edge(), corner)) found = piece;
-  }
-  return found;
+// Splits the coedge at the point, unless it ends there, and answers the piece at its start or its end.
+COEDGE* insert_edge_into_loop(COEDGE* coedge, bool keep_start, QELposition const& point) {
+  if ((keep_start ? coedge->end() : coedge->start())->position() == point) return coedge;
+  COEDGE const* const neighbour = keep_start ? coedge->previous() : coedge->next();
+  sg_split_edge_at_vertex(coedge->edge(), new VERTEX(new APOINT(point)));
+  return keep_start ? neighbour->next() : neighbour->previous();
 }
 
 class loop_rework {
@@ -146,16 +143,20 @@ class loop_rework {
     move_sheet_corner_actual(match.edge, match.vertex, match.edge->other_vertex(match.vertex), coedge, match.position);
   }
 
-  // The other end of the curve lies on the cross edge next to the corner.
+  // The other end of the curve lies on one of the cross edges that follow the corner: a cap may have made several.
   std::vector<COEDGE*> handle_one_match(corner_match match, QELposition const& other) const {
-    if (!can_reach(match)) return {};
-    COEDGE const* const spring = match.edge->coedge();
-    if (!cross_edge_at(spring->next(), match.vertex) && !cross_edge_at(spring->previous(), match.vertex)) return {};
-    munge_geometry_vertex(match);
+    COEDGE const* const spring = can_reach(match) ? coedge_in_loop(match.edge) : nullptr;
+    if (!spring) return {};
+    bool const forward = spring->end() == match.vertex;
 
-    for (COEDGE const* neighbour : {spring->previous(), spring->next()}) {
-      if (!cross_edge_at(neighbour, match.vertex) || !neighbour->edge()->geometry()) continue;
-      if (COEDGE* const tool = insert_edge_into_loop(neighbour->edge(), match.vertex, other)) return {tool};
+    std::vector<COEDGE*> tools;
+    for (COEDGE* coedge : coedges_after(spring, forward)) {
+      if (isSpring(coedge) || !coedge->edge()->geometry() || (tools.empty() && !is_cross(coedge->edge()))) break;
+      tools.push_back(coedge);
+      if (!position_on_edge(other, coedge->edge())) continue;
+      tools.back() = insert_edge_into_loop(coedge, forward, other);
+      munge_geometry_vertex(match);
+      return tools;
     }
     return {};
   }
@@ -184,9 +185,7 @@ class loop_rework {
     if (!first || !last) return {};
     if (from.edge == to.edge) return {first};
 
-    std::vector<COEDGE*> between = ring_of(first);
-    between.erase(between.begin());
-    if (!ends_at_mitre(find_seg_attrib(first))) std::ranges::reverse(between);
+    std::vector<COEDGE*> between = coedges_after(first, ends_at_mitre(find_seg_attrib(first)));
     between.erase(std::ranges::find(between, last), between.end());
     return between;
   }

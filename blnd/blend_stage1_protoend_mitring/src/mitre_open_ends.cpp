@@ -7,20 +7,12 @@
 #include "blnd/blend_stage1/end_supports.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
-#include "kernel/model/ranges.hpp"
+#include "blnd/blend_stage1_protoend_mitring/capped_mitre_attributes.hpp"
 #include "kernel/model/topology.hpp"
 
 using namespace segment_kinds;
 
 namespace {
-
-// The other coedges of the loop, nearest first.
-std::vector<COEDGE*> coedges_after(COEDGE const* coedge, bool forward) {
-  std::vector<COEDGE*> others = ring_of(coedge);
-  others.erase(others.begin());
-  if (!forward) std::ranges::reverse(others);
-  return others;
-}
 
 bool left_open(blend_int const* contact) { return contact->out() && contact->marked(); }
 
