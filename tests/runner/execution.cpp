@@ -154,10 +154,10 @@ class scenario_run {
 
   void set_option(statement const& step) {
     option_header* option = find_option(step.name);
-    if (!option || option->type() == string_option) {
-      throw abandoned{status::unbuilt, "there is no numeric option " + step.name};
-    }
-    if (option->type() == double_option) {
+    if (!option) throw abandoned{status::unbuilt, "there is no option " + step.name};
+    if (option->type() == string_option) {
+      options_.emplace_back(*option, step.text.c_str());
+    } else if (option->type() == double_option) {
       options_.emplace_back(*option, step.numbers[0]);
     } else {
       options_.emplace_back(*option, static_cast<int>(std::lround(step.numbers[0])));

@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <sstream>
 
+#include "kernel/base/options.hpp"
+
 namespace scenarios {
 namespace {
 
@@ -163,7 +165,12 @@ class scenario_reader {
     } else if (words.take("option")) {
       read.action = verb::option;
       read.name = words.word("the name of an option");
-      read.numbers = {words.number()};
+      option_header const* const option = find_option(read.name);
+      if (option && option->type() == string_option) {
+        read.text = words.word("the option's value");
+      } else {
+        read.numbers = {words.number()};
+      }
     } else {
       read_action(words, read);
     }

@@ -59,6 +59,7 @@ struct statement {
   int line = 0;
   std::vector<double> numbers;  // In the order written; an expected figure is followed by its tolerance.
   std::string name;             // Of an option or an error code.
+  std::string text;             // The value of an option that takes a word.
   profile outline;
   std::vector<edge_choice> edges;
 };

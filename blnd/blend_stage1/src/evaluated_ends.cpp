@@ -19,6 +19,7 @@
 #include "blnd/blend_stage1_support/support_entity.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/blend_technology.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -119,7 +120,8 @@ class section_reader {
     ATTRIB_SPRING const* spring_marker = find_spring_attrib(spring->edge(), blended_->edge());
     FACE* support = spring_marker ? spring_marker->lateral_face() : nullptr;
     if (ATTRIB_ADJFACE const* in_face = find_adjface_attrib(corner, key)) {
-      return intercept_in_face(!in_face->key_coedge() && spring_marker ? support : in_face->face(), in_face->face_param());
+      return intercept_in_face(!in_face->key_coedge() && spring_marker ? support : in_face->face(),
+                               in_face->face_param());
     }
     ATTRIB_ADJEDGE const* on_edge = find_adjedge_attrib(corner, key);
     if (!on_edge) return {};
@@ -182,8 +184,8 @@ segend_ptr ext_segend_of_eval_bl_edge(ATTRIB_FFBLEND* att, COEDGE* coedge, bool 
   TRACE_ITEMS(blend1_module_header, 30, "\next_segend_of_eval_bl_edge called\n\tsame_sense ", same_sense);
   blend_graph const* graph = current_blend_graph();
   auto const atts = opt_ref<ENTITY_LIST const>::from_pointer(graph ? graph->all_imp_atts() : nullptr);
-  FACE* face = version_at_least(13, 0, 0) ? bl_find_blend_face_at_end(att, coedge, atts, false)
-                                          : find_sheet_face_for_mitre(att, coedge->start());
+  FACE* face = version_at_least(13, 0, 0) && uses_proto_faces() ? bl_find_blend_face_at_end(att, coedge, atts, false)
+                                                                : find_sheet_face_for_mitre(att, coedge->start());
   TRACE_ITEMS(blend1_module_header, 20, "\next_segend_of_eval_bl_edge: sheet face is ", face);
   ATTRIB_EXPBLEND const* record = find_expblend_attrib(face);
   if (!record) return nullptr;
@@ -207,7 +209,8 @@ segend_ptr ext_segend_of_eval_bl_vertex(ATTRIB_VBLEND* att, COEDGE* coedge) {
 }
 
 segend_ptr ext_segend_of_eval_bl_edgevert(FACE* sheet_face, COEDGE* coedge, bool same_sense) {
-  TRACE_ITEMS(blend1_module_header, 30, "\next_segend_of_eval_bl_edgevert called\tat_start ", coedge->sense() == FORWARD);
+  TRACE_ITEMS(blend1_module_header, 30, "\next_segend_of_eval_bl_edgevert called\tat_start ",
+              coedge->sense() == FORWARD);
   return section_reader(coedge, same_sense).read(sheet_face);
 }
 

@@ -41,7 +41,7 @@ class face_face_run {
     bool simple_bi_blend = false;
     ATTRIB_BLEND* vertex_blend = nullptr;
     std::unique_ptr<segend> mate{};  // Until a segment takes it.
-    bool mated = false;            // Whether there was one when the chain was completed.
+    bool mated = false;              // Whether there was one when the chain was completed.
     ATTRIB_BLEND* edge_blend = nullptr;
 
     EDGE* edge() const { return coedge ? coedge->edge() : nullptr; }
@@ -54,7 +54,6 @@ class face_face_run {
   bool open_at_both_ends() const { return start_.open && end_.open; }
   bool others_follow() const { return index_ + 1 < all_.count(); }
   ffsegment* segment_at(chain_end const& end) const { return end.is_start ? chain_.first : chain_.last(); }
-  static bool new_technology();
 
   // The ends
   bool find_ends();

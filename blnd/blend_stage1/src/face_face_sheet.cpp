@@ -16,8 +16,9 @@
 
 namespace {
 
-constexpr char const* blend_convexity_name[] = {"undefined", "convex",      "concave",      "convex_smooth", "concave_smooth",
-                                                "smooth",    "convex_cusp", "concave_cusp", "cusp"};
+constexpr char const* blend_convexity_name[] = {"undefined",     "convex",         "concave",
+                                                "convex_smooth", "concave_smooth", "smooth",
+                                                "convex_cusp",   "concave_cusp",   "cusp"};
 
 blend_graph& running_graph() {
   if (!current_blend_graph()) sys_error(BL_NO_INIT);
@@ -29,7 +30,8 @@ ATT_BL_SEG* neighbouring_end(blend_seq* seq, bool at_end, EDGE const* at_fault) 
   if (!seq->node(at_end)) return nullptr;
   blend_seq_end const link = blend_seq_end{seq, at_end}.link();
   blend_edge* neighbour = !link.seq ? nullptr : link.end ? link.seq->last : link.seq->first;
-  ATT_BL_SEG* segment = neighbour ? find_reorder_seg_att(neighbour, (neighbour->sense == REVERSED) != link.end) : nullptr;
+  ATT_BL_SEG* segment =
+      neighbour ? find_reorder_seg_att(neighbour, (neighbour->sense == REVERSED) != link.end) : nullptr;
   if (!segment) bl_sys_error(BL_CANNOT_REORDER, at_fault);
   return segment;
 }
@@ -96,8 +98,6 @@ face_face_run::face_face_run(ATTRIB_FFBLEND* att, blend1_data& data, int index, 
 face_face_run::~face_face_run() {
   if (resolution_to_restore_) QELresabs = *resolution_to_restore_;
 }
-
-bool face_face_run::new_technology() { return bl_new_technology.count() == 1 || bl_new_technology.count() > 2; }
 
 int face_face_run::make() {
   if (edge_ && !find_ends()) return handled;

@@ -15,6 +15,7 @@
 #include "blnd/blend_stage1_protoend_mitring/section_coincidence.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/blend_technology.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -90,13 +91,14 @@ void face_face_run::reject_remote_deletion() const {
 
 // The older way of making segments cannot carry a marched blend over several edges.
 bool face_face_run::must_make_own_edge_alone() const {
-  return !new_technology() && !passed_.empty() && is_spline(geom_->blend_surf.get()) && geom_->spine.is_curve() &&
+  return !uses_proto_faces() && !passed_.empty() && is_spline(geom_->blend_surf.get()) && geom_->spine.is_curve() &&
          is_intcurve(geom_->spine.cur());
 }
 
 void face_face_run::retreat_to_own_edge() {
   for (ATTRIB_BLEND* blend : passed_.array<ATTRIB_BLEND>()) {
-    TRACE_ITEMS(blndtop_module_header, 10, "\nlifting suspn. from bl_att (nfaces ", blend->n_sheet_faces(), ") ", blend);
+    TRACE_ITEMS(blndtop_module_header, 10, "\nlifting suspn. from bl_att (nfaces ", blend->n_sheet_faces(), ") ",
+                blend);
     blend->lift_suspension();
   }
   for (chain_end* end : ends()) {
@@ -124,7 +126,8 @@ bool face_face_run::postpone_degenerate_sphere() {
     return true;
   }
   if (att_->attempt_count() != 0 || !has_two_other_neighbours(blend_edge_)) return false;
-  if (!version_at_least(13, 0, 7) && starts_concave(edge_) && check_sphere_next_attrib(edge_, geom_.get())) return false;
+  if (!version_at_least(13, 0, 7) && starts_concave(edge_) && check_sphere_next_attrib(edge_, geom_.get()))
+    return false;
   defer_sphere(*blend_edge_);
   return true;
 }
@@ -152,13 +155,13 @@ void face_face_run::defer_sphere(blend_edge const& edge) const {
 
 bool face_face_run::make_chain() {
   ffblend_end_flags const flags{.open_at_start = start_.open,
-.open_at_end = end_.open,
-.univex_at_start = start_.univex || start_.mitred,
-.univex_at_end = end_.univex || end_.mitred,
-.simple_at_start = start_.simple,
-.simple_at_end = end_.simple,
-.mitre_at_start = start_.mitred,
-.mitre_at_end = end_.mitred};
+                                .open_at_end = end_.open,
+                                .univex_at_start = start_.univex || start_.mitred,
+                                .univex_at_end = end_.univex || end_.mitred,
+                                .simple_at_start = start_.simple,
+                                .simple_at_end = end_.simple,
+                                .mitre_at_start = start_.mitred,
+                                .mitre_at_end = end_.mitred};
   chain_ = edge_ffblend_segments(geom_.get(), att_, start_.mate.get(), end_.mate.get(), flags, nullptr, false);
   return static_cast<bool>(chain_);
 }

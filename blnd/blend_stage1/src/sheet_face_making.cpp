@@ -16,6 +16,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/blend_technology.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/api_frame.hpp"
@@ -53,9 +54,9 @@ std::vector<FACE*> face_face_run::build_faces() {
   std::vector<ffsegment*> const segments = chain_.segments();
   for (std::size_t i = 0; i < segments.size(); ++i) {
     ffsegment* segment = segments[i];
-    ENTITY_LIST const made =
-        build_sheet_face_from_ffsegment(segment, sheet_, nullptr, nullptr, convexity_, start_.open && i == 0,
-                                        end_.open && i + 1 == segments.size(), start_.mitred, end_.mitred, data_.del_list);
+    ENTITY_LIST const made = build_sheet_face_from_ffsegment(
+        segment, sheet_, nullptr, nullptr, convexity_, start_.open && i == 0, end_.open && i + 1 == segments.size(),
+        start_.mitred, end_.mitred, data_.del_list);
     TRACE_ITEMS(blndtop_module_header, 40, "\n\nsegment after call (", i, ") to build_sheet:", [&](FILE* file) {
       made.empty() ? debug_item(file, " none") : segment->debug(file);
     });
@@ -120,8 +121,8 @@ void face_face_run::mitre_ends() {
 
   bool mitred = false;
   outcome const result = bulletin_block([&] {
-    mitred = attempt_cap_mitre(chain_.first->ffbl_attrib, start_.coedge, end_.coedge, cap_start, cap_end, data_.del_list,
-                               nullptr);
+    mitred = attempt_cap_mitre(chain_.first->ffbl_attrib, start_.coedge, end_.coedge, cap_start, cap_end,
+                               data_.del_list, nullptr);
   });
   if (!result.ok() || !mitred) bl_sys_error(BL_MITRE_AWRY);
 }
@@ -130,7 +131,7 @@ void face_face_run::make_faces() {
   std::vector<FACE*> faces = build_faces();
   for (chain_end* end : ends()) finish_end(*end);
   record_faces(std::move(faces));
-  if (edge_ && new_technology()) {
+  if (edge_ && uses_proto_faces()) {
     for (bool const at_start : {true, false}) unsuspend_bl_atts(side_coedge(edge_, at_start), all_);
   }
   // When the graph is followed, its mitres are all made afterwards.

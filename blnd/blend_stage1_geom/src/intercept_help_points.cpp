@@ -9,6 +9,7 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/blend_technology.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/intersect/ssi.hpp"
 #include "kernel/model/ranges.hpp"
@@ -31,8 +32,7 @@ bool has_creases(surface const& sf) {
 // Not where the spine simply goes on, nor where a vertex blend or a corner decides its end.
 bool ends_at_intercept(blend_edge const* blended, bool at_start) {
   blend_edge const* const neighbour = blended->neighbour((blended->sense == REVERSED) == at_start);
-  int const technology = bl_new_technology.count();
-  if (neighbour && (neighbour == blended || !version_at_least(15, 0, 0)) && (technology == 1 || technology > 2) &&
+  if (neighbour && (neighbour == blended || !version_at_least(15, 0, 0)) && uses_proto_faces() &&
       neighbour->left_face(false) == blended->left_face(false) &&
       neighbour->left_face(true) == blended->left_face(true)) {
     return false;

@@ -11,6 +11,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/blend_technology.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/topology.hpp"
@@ -168,8 +169,7 @@ class round_request {
     ffblend_geom_ptr geom =
         round_.find_ffblend_spring_curves(spine, open_at_start_, open_at_end_, start_, end_, region_);
     geom = round_.find_ffblend_surface(geom.get());
-    if (geom && (bl_new_technology.count() == 1 || bl_new_technology.count() > 2))
-      limit_sphere_springs(*geom, round_.owner());
+    if (geom && uses_proto_faces()) limit_sphere_springs(*geom, round_.owner());
     return geom;
   }
 

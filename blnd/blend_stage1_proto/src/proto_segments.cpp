@@ -25,6 +25,7 @@
 #include "blnd/blend_stage1_proto/spring_imprinting.hpp"
 #include "blnd/blend_stage1_proto/two_face_caps.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/blend_technology.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
@@ -287,8 +288,7 @@ class proto_segmenter {
 
 ffsegment_chain edge_ffblend_segments(ffblend_geom* geom, ATTRIB_FFBLEND* att, segend* start, segend* end,
                                       ffblend_end_flags const& ends, blend_seq* seq, bool check_faces) {
-  int const technology = bl_new_technology.count();
-  if (technology == 1 || technology > 2) {
+  if (uses_proto_faces()) {
     return new_edge_ffblend_segments(geom, att, start, end, seq, ends, true, check_faces);
   }
   return segments_from_spring_intervals(geom, att, start, end, ends);

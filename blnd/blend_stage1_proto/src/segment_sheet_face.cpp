@@ -25,6 +25,7 @@
 #include "blnd/blend_stage1_protoend_capping/older_open_end.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/blend_technology.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -34,8 +35,6 @@
 #include "kernel/topology/tolerant.hpp"
 
 namespace {
-
-bool uses_proto_faces() { return bl_new_technology.count() == 1 || bl_new_technology.count() > 2; }
 
 struct segment_end {
   COEDGE* related;

@@ -25,6 +25,7 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/blend_technology.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -388,8 +389,7 @@ std::vector<blended_end> first_two_blends(VERTEX const* vertex) {
 
 // The two edges lie between the same faces, so the blend of one will run on over the other.
 bool blend_will_propagate(VERTEX* vertex, blended_end const& first, blended_end const& last) {
-  int const method = bl_new_technology.count();
-  return (method == 1 || method > 2) && first.own_face() == last.far_face() && first.far_face() == last.own_face() &&
+  return uses_proto_faces() && first.own_face() == last.far_face() && first.far_face() == last.own_face() &&
          last.coedge != first.coedge->partner() && num_edges_at_vertex(vertex) == 3 &&
          (first.blend->n_sheet_faces() == 0 || last.blend->n_sheet_faces() == 0);
 }

@@ -16,6 +16,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/blend_technology.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
@@ -40,8 +41,6 @@ struct arm {
   VERTEX* far_vertex() const { return starts_here ? coedge->end() : coedge->start(); }
   QELunit_vector direction() const { return starts_here ? coedge_start_dir(coedge) : coedge_end_dir(coedge); }
 };
-
-bool uses_new_technology() { return bl_new_technology.count() == 1 || bl_new_technology.count() >= 3; }
 
 // Of two curves that are tangent at a common point.
 bool is_same_conic(curve const& first, curve const& second) {
@@ -91,7 +90,8 @@ class corner_recorder {
     if (!contact) return std::nullopt;
     face_face_int const& crossing = contact->ffi();
     if (crossing.before != cont_on && crossing.after != cont_on) return nullptr;
-    COEDGE const* const along = (crossing.before == cont_on) == (crossing.tang == tang_with) ? crossing.entering : crossing.leaving;
+    COEDGE const* const along =
+        (crossing.before == cont_on) == (crossing.tang == tang_with) ? crossing.entering : crossing.leaving;
     if (!along) return std::nullopt;
     return along->edge();
   }
@@ -111,7 +111,7 @@ class corner_recorder {
     if (known && known->intersect()) return;
 
     if (coincident) {
-      if (!version_at_least(16, 0, 0) || !uses_new_technology()) record_spring_along(edge, t);
+      if (!version_at_least(16, 0, 0) || !uses_proto_faces()) record_spring_along(edge, t);
       return;
     }
     curve_surf_rel const rel = context_.slope && context_.convex ? touching(*context_.convex) : curve_unknown;
@@ -188,9 +188,9 @@ class corner_recorder {
     if (context_.capping) return;
     if (!edge->geometry()) sys_error(BL_NO_X_CURVE);
 
-    auto line = std::make_unique<surf_surf_int>(edge->oriented_curve(), nullptr,
-                                                make_handle<surf_surf_term>(edge->start_pos()),
-                                                make_handle<surf_surf_term>(edge->end_pos()));
+    auto line =
+        std::make_unique<surf_surf_int>(edge->oriented_curve(), nullptr, make_handle<surf_surf_term>(edge->start_pos()),
+                                        make_handle<surf_surf_term>(edge->end_pos()));
     line->cur->limit(edge->param_range());
     line->start_param = edge->start_param();
     line->end_param = edge->end_param();
@@ -219,7 +219,8 @@ class corner_recorder {
     QELpar_pos const uv = params_on(face, ahead_.near_point(), guess);
     std::optional<bool> convex = context_.convex;
     if (!convex && ahead_.is_cross() && behind_.is_cross()) {
-      if (COEDGE const* const blended = find_xedge_attrib(ahead_.edge())->coedge()) convex = bl_edge_mid_cvx(blended->edge());
+      if (COEDGE const* const blended = find_xedge_attrib(ahead_.edge())->coedge())
+        convex = bl_edge_mid_cvx(blended->edge());
     }
 
     for (arm const& each : arms) {
@@ -258,9 +259,11 @@ void record_springs_against(sheet_face_context const& context, FACE* face, arm c
       set_efint(face, each.edge(), context.sheet, each.near_param(), uv, curve_unknown, QELresabs);
   }
   QELposition const& far = ahead.far_vertex()->position();
-  if (face == ahead.lateral_face() || ahead.far_vertex() == ahead.coedge->start() || !(get_face_box(face) >> far)) return;
+  if (face == ahead.lateral_face() || ahead.far_vertex() == ahead.coedge->start() || !(get_face_box(face) >> far))
+    return;
   surface_foot const foot = face->geometry()->equation().find_foot(far);
-  if (foot.point == far) set_efint(face, ahead.edge(), context.sheet, ahead.far_param(), foot.uv, curve_unknown, QELresabs);
+  if (foot.point == far)
+    set_efint(face, ahead.edge(), context.sheet, ahead.far_param(), foot.uv, curve_unknown, QELresabs);
 }
 
 }  // namespace
