@@ -166,6 +166,14 @@ class imprinter {
   std::vector<std::vector<EDGE*>> drawn_;
 };
 
+// An arc that grazes an edge is laid on it, although its end may just have drawn clear. Answers by how much, or 0.
+double grazing_gap(EDGE const* edge) {
+  constexpr double grazing_reach = 10.0;  // In units of QELresabs.
+  double const gap = std::max(distance(edge->start_pos(), edge_param_pos(edge, edge->start_param())),
+                              distance(edge->end_pos(), edge_param_pos(edge, edge->end_param())));
+  return gap > QELresabs && gap < grazing_reach * QELresabs ? gap : 0.0;
+}
+
 // Edges that are to be sewn must be of one kind.
 void match_tolerance(std::vector<mate>& blank, std::vector<mate>& tool) {
   double tolerance = -1.0;
@@ -173,6 +181,9 @@ void match_tolerance(std::vector<mate>& blank, std::vector<mate>& tool) {
     for (mate const& each : *mates) {
       if (is_TEDGE(each.edge)) tolerance = std::max(tolerance, each.edge->get_tolerance());
     }
+  }
+  for (mate const& each : blank) {
+    if (double const gap = grazing_gap(each.edge); gap > 0.0) tolerance = std::max(tolerance, gap + QELresabs);
   }
   if (tolerance < 0.0) return;
   for (std::vector<mate>* mates : {&blank, &tool}) {
