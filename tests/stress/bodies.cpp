@@ -154,8 +154,71 @@ void slab(script& out, dice& roll) {
   out.statement("cylinder", {x, y, hole ? -5.0 : 5, x, y, 42, size(roll, 5, 9)}).statement(hole ? "subtract" : "unite");
 }
 
+// A ball, ring, taper or bar about the origin, with its crown at z = 12.
+void curved_stock(script& out, dice& roll) {
+  switch (roll.whole(0, 3)) {
+    case 0: out.statement("sphere", {0, 0, -8, 20}); break;
+    case 1: out.statement("torus", {size(roll, 29, 31), 0, 0, 30, 12}); break;
+    case 2: out.statement("cone", {-30, 0, 0, 30, 0, 0, 16, 8}); break;
+    default: out.statement("cylinder", {-30, 0, 0, 30, 0, 0, 12});
+  }
+}
+
+// Stands on the crown of the stock, or is sunk into it.
+void curved_feature(script& out, dice& roll) {
+  double const x = size(roll, -2, 2), y = size(roll, -2, 2), radius = size(roll, 3, 6);
+  double const top_x = x + size(roll, -6, 6), top_y = y + size(roll, -4, 4);
+  switch (roll.whole(0, 4)) {
+    case 0: out.statement("sphere", {x, y, size(roll, 11, 13), radius + 1}); break;
+    case 1: out.statement("cone", {x, y, 2, top_x, top_y, 26, radius, size(roll, 0.5, 1.2) * radius}); break;
+    case 2: out.statement("block", {x - radius, y - 4, 4, x + radius, y + 4, 20}); break;
+    case 3:
+      out.statement("prism", {4, 20, x - 3, y - 3, x + 3, y - 3}).word("via", {x + 6, y});
+      out.lengths({x + 3, y + 3, x - 3, y + 3}).word("via", {x - 6, y});
+      break;
+    default: out.statement("cylinder", {x, y, 2, top_x, top_y, 26, radius});
+  }
+  out.statement(roll.chance(0.6) ? "unite" : "subtract");
+}
+
+// Cuts the shape open near the z axis, by a plane or by a wide bore.
+void cut_open(script& out, dice& roll) {
+  double const offset = roll.chance(0.3) ? 0 : size(roll, -2, 2);
+  if (roll.chance(0.75)) {
+    out.statement("block", {-90, offset, -90, 90, 90, 90});
+  } else {
+    out.statement("cylinder", {0, offset + 40, -90, 0, offset + 40, 90, 40});
+  }
+  if (roll.chance(0.3)) out.statement("rotate").numbers({1, 0, 0, size(roll, -8, 8)});
+  out.statement("rotate").numbers({0, 0, 1, 15.0 * roll.whole(0, 23)}).statement("subtract");
+}
+
+void fitting(script& out, dice& roll) {
+  curved_stock(out, roll);
+  curved_feature(out, roll);
+  if (roll.chance(0.4)) cut_open(out, roll);
+}
+
+// Has marched rounds already, for further blends to rest on or end against.
+void casting(script& out, dice& roll) {
+  double const radius = size(roll, 1.5, 3);
+  if (roll.chance(0.35)) {
+    out.statement("slab", {-20, -20, 20, 20});
+    for (int i = 0; i < 16; ++i) out.lengths({size(roll, 13, 19)});
+    out.statement("round", {radius}).word("at", {0, -20, 16});
+    if (roll.chance(0.5)) out.word("at", {0, 20, 16});
+    return;
+  }
+  curved_stock(out, roll);
+  bool const hole = roll.chance(0.3);
+  out.statement("cylinder", {0, size(roll, -1, 1), 1, size(roll, -4, 4), 0, 28, size(roll, 3.5, 5)});
+  out.statement(hole ? "subtract" : "unite").statement("round", {hole ? radius / 2 : radius}).word("at", {5, 0, 12});
+  cut_open(out, roll);
+}
+
 constexpr family all_families[] = {{"extrusion", extrusion}, {"shaft", shaft},           {"plate", plate},
-                                   {"pipe", pipe_junction},  {"polyhedron", polyhedron}, {"slab", slab}};
+                                   {"pipe", pipe_junction},  {"polyhedron", polyhedron}, {"slab", slab},
+                                   {"fitting", fitting},     {"casting", casting}};
 
 }  // namespace
 

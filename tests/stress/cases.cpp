@@ -9,6 +9,7 @@
 #include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/mass_properties.hpp"
+#include "tests/runner/blend_calls.hpp"
 #include "tests/stress/bodies.hpp"
 #include "tests/support/shapes.hpp"
 
@@ -218,6 +219,18 @@ void write_scenarios(stress_case& made, std::string const& name, std::string con
   made.unmoved = "scenario " + name + "-unmoved\n" + shape + blend_statements(blends, {}) + ending;
 }
 
+// As shape_from, but some of the statements may be blends.
+owned_body body_from(std::string const& statements) {
+  using namespace scenarios;
+  started_library const library;
+  shape_stack shapes;
+  for (statement const& step : read_statements(statements).statements) {
+    ENTITY_LIST edges = blends(step.action) ? chosen_edges(shapes.back().get(), step.edges) : ENTITY_LIST();
+    check_outcome(blends(step.action) ? call_blend_operation(step, edges, nullptr) : apply_shape(step, shapes));
+  }
+  return std::move(shapes.back());
+}
+
 }  // namespace
 
 char const* family_of(int index) { return families()[index % families().size()].name; }
@@ -238,7 +251,7 @@ stress_case make_case(std::uint64_t seed, int index) {
 
     // A body that cannot be made is a finding too, which its scenario will show.
     owned_body body;
-    if (!trap_errors([&] { body = shape_from(shape.text()); }).ok() || !check_body_validity(body.get()).ok()) {
+    if (!trap_errors([&] { body = body_from(shape.text()); }).ok() || !check_body_validity(body.get()).ok()) {
       made.unmoved = made.placed = "scenario " + name + "\n" + shape.text();
       return made;
     }
