@@ -29,6 +29,8 @@ outcome call_blend_operation(statement const& step, ENTITY_LIST& operands, OrvoO
     case verb::set_vblend_autoblend:
       return api_set_vblend_autoblend(entity_cast<VERTEX>(operands.first()), n[0], slope_continuous, bl_v_unset,
                                       options);
+    case verb::set_roll_on:
+      return api_set_vblend(entity_cast<VERTEX>(operands.first()), 1.0, 0.0, slope_continuous, bl_v_roll_on, options);
     case verb::set_vblend:
       return api_set_vblend(entity_cast<VERTEX>(operands.first()), n[0], n[1], slope_continuous, bl_v_unset, options);
     default: return api_fix_blends(operands, options);

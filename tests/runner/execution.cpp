@@ -110,6 +110,7 @@ class scenario_run {
 
   ENTITY_LIST operands_of(statement const& step) const {
     if (step.action == verb::set_vblend) return {vertex_at(body(), position_at(step.numbers, 2))};
+    if (step.action == verb::set_roll_on) return {vertex_at(body(), position_at(step.numbers, 0))};
     if (step.action == verb::set_vblend_auto || step.action == verb::set_vblend_autoblend) {
       return {vertex_at(body(), position_at(step.numbers, 1))};
     }

@@ -103,6 +103,7 @@ constexpr form forms[] = {
     {"set_vblend", verb::set_vblend, 2, tail::vertex, 1, 0},
     {"set_vblend_auto", verb::set_vblend_auto, 1, tail::vertex, 1, 0},
     {"set_vblend_autoblend", verb::set_vblend_autoblend, 1, tail::vertex, 1, 0},
+    {"set_roll_on", verb::set_roll_on, 0, tail::vertex, 0, 0},
     {"fix", verb::fix, 0, tail::none, 1, 0},
     {"version", verb::version, 0, tail::three_counts, 0, 0},
 };

@@ -36,6 +36,7 @@ enum class verb {
   set_vblend,
   set_vblend_auto,
   set_vblend_autoblend,
+  set_roll_on,
   fix,
   option,
   version,

@@ -29,6 +29,8 @@ cap_route route_at(COEDGE* open, COEDGE* adjacent, COEDGE* next, bool convex, bo
   if (in_sheet && cap_face_of(adjacent->partner()))
     return coed_univex(adjacent->partner()) ? cap_route::trim_blend : cap_route::extend_face;
   if (faces_given) return cap_route::extend_face;
+  // The open end of a neighbouring blend has nothing behind it that could be extended.
+  if (in_sheet && !adjacent->partner()->face()->geometry()) return cap_route::trim_blend;
 
   COEDGE const* crossed = in_sheet ? next : adjacent;
   if (!crossed) return cap_route::none;

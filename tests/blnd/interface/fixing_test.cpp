@@ -138,6 +138,18 @@ TEST_F(fixing, annotations_say_what_each_face_came_from) {
   }
 }
 
+TEST_F(fixing, the_face_that_fills_a_mixed_corner_is_credited_to_its_vertex) {
+  option_scope const recording(annotations, 1);
+  owned_body const body = shape_from(l_prism);
+  ENTITY_LIST const edges{sharp_edge_at(body.get(), {10, 10, 5}), sharp_edge_at(body.get(), {15, 10, 10})};
+  ASSERT_TRUE(api_blend_edges(edges, 1).ok());
+
+  for (FACE* face : faces_of(body.get())) {
+    EXPECT_EQ(find_annotation(face, is_BLEND_ANNO_EDGE) != nullptr, is_CONE(face->geometry()));
+    EXPECT_EQ(find_annotation(face, is_BLEND_ANNO_VERTEX) != nullptr, is_TORUS(face->geometry()));
+  }
+}
+
 TEST_F(fixing, a_failed_fix_keeps_the_marks_and_can_be_mended) {
   owned_body const body = shape_from(cylinder);
   ENTITY_LIST const rim{sharp_edge_at(body.get(), {5, 0, 10})};
