@@ -30,6 +30,7 @@ struct crossing_curve {
   QELposition start;
   QELposition end;
   std::unique_ptr<curve> path;
+  QELinterval range;
 };
 
 ENTITY* blended_entity(FACE const* face) {
@@ -43,7 +44,7 @@ std::optional<crossing_curve> get_intersection_using_api(FACE* other_face, FACE*
   std::optional<crossing_curve> crossing;
   std::vector<EDGE*> const edges = edges_of(body);
   if (edges.size() == 1 && edges[0]->geometry() && wires_of(body).size() == 1 && faces_of(body).empty()) {
-    crossing = {edges[0]->start_pos(), edges[0]->end_pos(), edges[0]->oriented_curve()};
+    crossing = {edges[0]->start_pos(), edges[0]->end_pos(), edges[0]->oriented_curve(), edges[0]->param_range()};
   }
   delete_body(body);
   return crossing;
@@ -90,12 +91,25 @@ bool runs_against_mitre(surf_surf_int const& line, FACE const* other_face, std::
   return ((marker->cvxty() == bl_ed_convex) != *other_starts_here) != (line.left_surf_rel[0] == surf_inside);
 }
 
+// Unequal rounds cross in a loop that starts and ends where their springs do, so that point has two parameters.
+void choose_end_of_loop(curve const& path, point_on_curve& point, double near_param) {
+  QELinterval const range = path.param_range();
+  if (path.closed() && !path.periodic() && point.position == path.eval_position(range.start_pt())) {
+    point.param = near_param < range.mid_pt() ? range.start_pt() : range.end_pt();
+  }
+}
+
 // Of a closed curve, the shorter arc: a mitre never goes half way round.
 crossing_curve stretch_between(curve const& path, point_on_curve start, point_on_curve end, bool reversed) {
+  choose_end_of_loop(path, start, end.param);
+  choose_end_of_loop(path, end, start.param);
   end.param = nearest_periodic(end.param, path.param_period(), start.param);
   if ((start.param > end.param) != reversed) std::swap(start, end);
-  crossing_curve crossing{start.position, end.position, path.make_copy()};
-  if (reversed) crossing.path->negate();
+  crossing_curve crossing{start.position, end.position, path.make_copy(), QELinterval(start.param, end.param)};
+  if (reversed) {
+    crossing.path->negate();
+    crossing.range.negate();
+  }
   return crossing;
 }
 
@@ -136,8 +150,8 @@ COEDGE* lay_on_curve(COEDGE* tool, FACE* face, crossing_curve const& crossing, C
   if (tool->face() != face) tool = tool->partner();
   EDGE* const edge = tool->edge();
   edge->set_geometry(geometry);
-  edge->set_param_range(NULL_REF);
   edge->set_sense(edge->start_pos() == crossing.start || edge->end_pos() == crossing.end ? FORWARD : REVERSED);
+  edge->set_param_range(edge->sense() == FORWARD ? crossing.range : -crossing.range);
 
   FACE* const behind = tool->partner()->face();
   if (!behind->geometry()) behind->set_geometry(face->geometry());
