@@ -10,22 +10,26 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <deque>
 #include <map>
 #include <optional>
+#include <span>
 #include <system_error>
 
 namespace scenarios {
 namespace {
 
-// A report in a form that fits a pipe's buffer, so that a child never waits for its parent to read.
+// A report in so small a form that a batch of them fits a pipe's buffer: a child never waits for its parent to read.
 struct packed_report {
   status what;
   bool measured;
   double volume, area, seconds;
   int faces;
   char error[128];
-  char complaint[2048];
+  char complaint[1024];
 };
+
+constexpr std::size_t max_batch_size = 24;
 
 packed_report pack(report const& from) {
   packed_report packed{from.what, from.measured, from.volume, from.area, from.seconds, from.faces, {}, {}};
@@ -46,33 +50,46 @@ void set_alarm(double seconds) {
   setitimer(ITIMER_REAL, &timer, nullptr);
 }
 
+// Scenarios that share a process.
+struct batch {
+  std::size_t first;
+  std::size_t count;
+};
+
 struct child {
-  std::size_t index;
+  batch work;
   int pipe;
 };
 
-std::pair<pid_t, int> start(scenario const& script, run_settings const& settings, double timeout_seconds) {
+std::pair<pid_t, int> start(std::span<scenario const> scripts, run_settings const& settings, double timeout_seconds) {
   int ends[2];
   std::fflush(nullptr);
   pid_t const process = pipe(ends) == 0 ? fork() : -1;
   if (process < 0) throw std::system_error(errno, std::generic_category(), "cannot start a scenario");
   if (process == 0) {
     dup2(STDERR_FILENO, STDOUT_FILENO);  // Traces must not mix with the results.
-    set_alarm(timeout_seconds);
-    packed_report const packed = pack(run(script, settings));
-    bool const sent = write(ends[1], &packed, sizeof packed) == sizeof packed;
-    std::exit(sent ? EXIT_SUCCESS : EXIT_FAILURE);  // A full exit, so that LeakSanitizer has its say.
+    for (scenario const& script : scripts) {
+      set_alarm(timeout_seconds);
+      packed_report const packed = pack(run(script, settings));
+      if (write(ends[1], &packed, sizeof packed) != sizeof packed) std::exit(EXIT_FAILURE);
+    }
+    std::exit(EXIT_SUCCESS);  // A full exit, so that LeakSanitizer has its say.
   }
   close(ends[1]);
   return {process, ends[0]};
 }
 
-report collect(int pipe, int wait_status) {
-  packed_report packed;
-  bool const received = read(pipe, &packed, sizeof packed) == sizeof packed;
+// Nothing when the process came to a bad end.
+std::vector<report> collect(int pipe, int wait_status) {
+  std::vector<report> reports;
+  if (WIFEXITED(wait_status) && WEXITSTATUS(wait_status) == EXIT_SUCCESS) {
+    for (packed_report packed; read(pipe, &packed, sizeof packed) == sizeof packed;) reports.push_back(unpack(packed));
+  }
   close(pipe);
-  if (received && WIFEXITED(wait_status) && WEXITSTATUS(wait_status) == EXIT_SUCCESS) return unpack(packed);
+  return reports;
+}
 
+report lost_report(int wait_status) {
   report lost;
   lost.what = status::crash;
   if (!WIFSIGNALED(wait_status)) {
@@ -92,18 +109,32 @@ void run_isolated(std::vector<scenario> const& scripts, run_settings const& sett
                   std::function<void(scenario const&, report const&)> const& on_report) {
   std::vector<std::optional<report>> reports(scripts.size());
   std::map<pid_t, child> running;
-  std::size_t started = 0;
+  std::deque<batch> waiting;
+  std::size_t const batch_size = limits.share_processes ? max_batch_size : 1;
+  for (std::size_t first = 0; first < scripts.size(); first += batch_size) {
+    waiting.push_back({first, std::min(batch_size, scripts.size() - first)});
+  }
+
   for (std::size_t reported = 0; reported < scripts.size();) {
-    for (; started < scripts.size() && std::ssize(running) < limits.jobs; ++started) {
-      auto const [process, pipe] = start(scripts[started], settings, limits.timeout_seconds);
-      running[process] = {started, pipe};
+    for (; !waiting.empty() && std::ssize(running) < limits.jobs; waiting.pop_front()) {
+      batch const work = waiting.front();
+      auto const [process, pipe] = start({&scripts[work.first], work.count}, settings, limits.timeout_seconds);
+      running[process] = {work, pipe};
     }
 
     int wait_status = 0;
     pid_t const ended = wait(&wait_status);
     if (ended < 0 && errno != EINTR) throw std::system_error(errno, std::generic_category(), "lost a scenario");
     if (auto const found = running.extract(ended)) {
-      reports[found.mapped().index] = collect(found.mapped().pipe, wait_status);
+      auto const [work, pipe] = found.mapped();
+      std::vector<report> const received = collect(pipe, wait_status);
+      if (received.size() == work.count) {
+        std::ranges::copy(received, reports.begin() + work.first);
+      } else if (work.count == 1) {
+        reports[work.first] = lost_report(wait_status);
+      } else {
+        for (std::size_t i = work.count; i-- > 0;) waiting.push_front({work.first + i, 1});
+      }
     }
     for (; reported < scripts.size() && reports[reported]; ++reported) on_report(scripts[reported], *reports[reported]);
   }

@@ -11,6 +11,8 @@ namespace scenarios {
 struct isolation_settings {
   double timeout_seconds = 60;
   int jobs = 1;
+  // Quicker for many small scenarios. Those of a process that comes to a bad end are run again, one by one.
+  bool share_processes = false;
 };
 
 // The reports arrive in the order of the scenarios.

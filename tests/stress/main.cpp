@@ -8,6 +8,7 @@
 #include <sstream>
 #include <thread>
 
+#include "kernel/model/bulletin_board.hpp"
 #include "tests/runner/isolation.hpp"
 #include "tests/stress/cases.hpp"
 
@@ -35,6 +36,7 @@ settings read_settings(std::vector<std::string> const& words) {
   settings read;
   read.seed = std::stoull(words[0]);
   read.count = std::stoi(words[1]);
+  read.limits.share_processes = true;
   read.limits.jobs = static_cast<int>(std::max(1u, std::thread::hardware_concurrency()));
   for (std::size_t i = 2; i < words.size(); i += 2) {
     std::string const &flag = words[i], &value = words[i + 1];
@@ -137,7 +139,9 @@ bool run_cases(settings const& asked) {
   std::stringstream text;
   for (int index = 0; index < asked.count; ++index) {
     if (!asked.families.empty() && asked.families.find(family_of(index)) == std::string::npos) continue;
+    bulletin_board board;  // Closing it frees the generator's bodies, which every child would inherit.
     stress_case made = make_case(asked.seed, index);
+    board.keep();
     if (asked.corners && made.has_corners != asked.corners) continue;
     text << made.placed << made.unmoved;
     cases.push_back(std::move(made));
