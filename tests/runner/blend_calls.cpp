@@ -31,6 +31,11 @@ outcome call_blend_operation(statement const& step, ENTITY_LIST& operands, OrvoO
                                       options);
     case verb::set_roll_on:
       return api_set_vblend(entity_cast<VERTEX>(operands.first()), 1.0, 0.0, slope_continuous, bl_v_roll_on, options);
+    case verb::set_stopped_round:
+      return api_set_const_rounds(operands, n[0], n[1], n[1], n[2], n[2], true, true, n[3], n[3], bl_how_default,
+                                  options);
+    case verb::set_stopped_chamfer:
+      return api_set_const_chamfers(operands, n[0], n[1], n[2], n[2], n[3], n[3], true, true, n[4], n[4], options);
     case verb::set_vblend:
       return api_set_vblend(entity_cast<VERTEX>(operands.first()), n[0], n[1], slope_continuous, bl_v_unset, options);
     default: return api_fix_blends(operands, options);

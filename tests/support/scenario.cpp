@@ -100,6 +100,8 @@ constexpr form forms[] = {
     {"set_round", verb::set_round, 1, tail::edges, 1, 0},
     {"set_chamfer", verb::set_chamfer, 2, tail::edges, 1, 0},
     {"set_back_round", verb::set_back_round, 3, tail::edges, 1, 0},
+    {"set_stopped_round", verb::set_stopped_round, 4, tail::edges, 1, 0},
+    {"set_stopped_chamfer", verb::set_stopped_chamfer, 5, tail::edges, 1, 0},
     {"set_vblend", verb::set_vblend, 2, tail::vertex, 1, 0},
     {"set_vblend_auto", verb::set_vblend_auto, 1, tail::vertex, 1, 0},
     {"set_vblend_autoblend", verb::set_vblend_autoblend, 1, tail::vertex, 1, 0},

@@ -33,6 +33,8 @@ enum class verb {
   set_round,
   set_chamfer,
   set_back_round,
+  set_stopped_round,
+  set_stopped_chamfer,
   set_vblend,
   set_vblend_auto,
   set_vblend_autoblend,
