@@ -23,3 +23,6 @@ void set_const_chamfer(ENTITY* entity, double left_range, double right_range);
 bool set_exp_const_chamfer(FACE* face, FACE* left_face, FACE* right_face, opt_ref<double const> left_range,
                            opt_ref<double const> right_range, opt_ref<bool const> convex,
                            opt_ref<plane const> mid_plane);
+
+// Turns the surface of a reversed face over, so that the face is forward with the same outside.
+void give_forward_sense(FACE* face);

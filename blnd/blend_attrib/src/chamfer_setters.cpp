@@ -9,12 +9,6 @@
 
 namespace {
 
-void give_forward_sense(FACE* face) {
-  if (face->sense() == FORWARD || !face->geometry()) return;
-  face->set_geometry(make_surface(*face->geometry()->trans_surface(NULL_REF, true)));
-  face->set_sense(FORWARD);
-}
-
 void declare_chamfer(FACE* face, FACE* left_face, FACE* right_face, double left_range, double right_range, bool convex,
                      plane const& mid_plane) {
   give_forward_sense(face);
@@ -30,6 +24,12 @@ void declare_chamfer(FACE* face, FACE* left_face, FACE* right_face, double left_
 }
 
 }  // namespace
+
+void give_forward_sense(FACE* face) {
+  if (face->sense() == FORWARD || !face->geometry()) return;
+  face->set_geometry(make_surface(*face->geometry()->trans_surface(NULL_REF, true)));
+  face->set_sense(FORWARD);
+}
 
 void set_const_chamfers(ENTITY_LIST const& edges, double left_range, double right_range, double start_setback,
                         double end_setback, double start_setback_diff, double end_setback_diff,

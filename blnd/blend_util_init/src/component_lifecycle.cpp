@@ -7,6 +7,7 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_reblendhusk/healing_hooks.hpp"
+#include "blnd/blend_reblendhusk/round_on_face.hpp"
 #include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 
@@ -35,6 +36,7 @@ void link_saved_classes() {
   ATTRIB_CONST_CHAMFER_FORCE_LINK();
   ATTRIB_CHAMFER_FORCE_LINK();
   ATTRIB_CONST_ROUND_FORCE_LINK();
+  ATTRIB_CO_RO_FBLEND_FORCE_LINK();
   ATTRIB_VBLEND_FORCE_LINK();
   ATTRIB_VAR_BLEND_FORCE_LINK();
   ATT_BL_INST_FORCE_LINK();

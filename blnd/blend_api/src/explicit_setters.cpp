@@ -1,0 +1,105 @@
+#include "blnd/blend_api/explicit_setters.hpp"
+
+#include "blnd/blend_api/blend_journal.hpp"
+#include "blnd/blend_attrib/chamfer_setters.hpp"
+#include "blnd/blend_reblendhusk/explicit_round_chains.hpp"
+#include "blnd/blend_reblendhusk/explicit_rounds.hpp"
+#include "blnd/blend_reblendhusk/round_on_face.hpp"
+#include "kernel/base/debug.hpp"
+#include "kernel/base/messages/api.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/api_frame.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace {
+
+template <class Setter>
+outcome declare_blend(char const* name, OrvoOptions* options, api_step checks, Setter const& setter) {
+  return api_frame(
+      name, options, checks, [&] { J_api_not_available(name, options); },
+      [&] { return outcome(setter() ? 0 : API_FAILED); });
+}
+
+void check_coedge_lists(std::initializer_list<ENTITY_LIST const*> lists) {
+  for (ENTITY_LIST const* list : lists) {
+    if (!list->first()) sys_error(API_EMPTY_ARRAY);
+  }
+  for (ENTITY_LIST const* list : lists) {
+    for (ENTITY const* coedge : *list) check_coedge(coedge);
+  }
+}
+
+void trace_face(char const* label, FACE const* face) {
+  if (!api_module_header.at_least(10)) return;
+  orvo_printf("\n\t%s ", label);
+  debug_pointer(face);
+}
+
+}  // namespace
+
+outcome api_set_exp_const_chamfer(FACE* bl_face, FACE* left_face, FACE* right_face, double left_range,
+                                  double right_range, bool convex, plane const& mid_plane, OrvoOptions* options) {
+  return declare_blend(
+      "api_set_exp_const_chamfer", options,
+      [&] {
+        check_face(bl_face);
+        check_non_neg_length(left_range, "length");
+        check_non_neg_length(right_range, "length");
+      },
+      [&] {
+        return set_exp_const_chamfer(bl_face, left_face, right_face, left_range, right_range, convex, mid_plane);
+      });
+}
+
+outcome api_set_exp_const_round(FACE* bl_face, FACE* left_face, FACE* right_face, double radius, bool convex,
+                                plane const& mid_plane, bool open_at_start, bool open_at_end, OrvoOptions* options) {
+  return declare_blend(
+      "api_set_exp_const_round", options,
+      [&] {
+        check_face(bl_face);
+        check_non_neg_length(radius, "length");
+      },
+      [&] {
+        trace_face("bl_face", bl_face);
+        trace_face("left_face", left_face);
+        trace_face("right_face", right_face);
+        if (!bl_face) return false;
+        give_forward_sense(bl_face);
+        if (left_face && right_face)
+          return set_exp_const_round(bl_face, left_face, right_face, radius, convex, mid_plane, open_at_start,
+                                     open_at_end);
+        return set_exp_co_ro_fbl(bl_face, left_face ? left_face : right_face, left_face != nullptr, radius, convex,
+                                 mid_plane, open_at_start, open_at_end);
+      });
+}
+
+outcome api_set_exp_co_ro_fbl_att(ENTITY_LIST const& start_coeds, ENTITY_LIST const& end_coeds,
+                                  ENTITY_LIST const& spring_coeds, bool support_on_left, double radius, double len_tol,
+                                  ENTITY_LIST& blend_faces_found, OrvoOptions* options) {
+  return declare_blend(
+      "api_set_exp_co_ro_fbl_att", options,
+      [&] {
+        check_coedge_lists({&start_coeds, &end_coeds, &spring_coeds});
+      },
+      [&] {
+        return set_exp_co_ro_fbl_att(start_coeds, end_coeds, spring_coeds, support_on_left, radius, len_tol,
+                                     blend_faces_found);
+      });
+}
+
+outcome api_set_exp_co_ro_ffbl_att(ENTITY_LIST const& start_coeds, ENTITY_LIST const& end_coeds,
+                                   ENTITY_LIST const& left_coeds, ENTITY_LIST const& right_coeds, double radius,
+                                   double len_tol, ENTITY_LIST& blend_faces_found, OrvoOptions* options) {
+  // A failure takes the cut pieces away again, so the caller's list hears of them only after a success.
+  ENTITY_LIST pieces;
+  outcome const result = declare_blend(
+      "api_set_exp_co_ro_ffbl_att", options,
+      [&] {
+        check_coedge_lists({&start_coeds, &end_coeds, &left_coeds, &right_coeds});
+      },
+      [&] { return set_exp_co_ro_ffbl_att(start_coeds, end_coeds, left_coeds, right_coeds, radius, len_tol, pieces); });
+  if (!result.ok()) return result;
+  for (ENTITY* piece : pieces) blend_faces_found.add(piece);
+  return result;
+}
