@@ -27,6 +27,14 @@ bool touch(EDGE const* a, EDGE const* b) {
   return a->start() == b->start() || a->start() == b->end() || a->end() == b->start() || a->end() == b->end();
 }
 
+QELunit_vector leaving(VERTEX const* vertex, EDGE const* edge) {
+  return edge->start() == vertex ? edge_start_dir(edge) : -edge_end_dir(edge);
+}
+
+bool tangent_at(VERTEX const* vertex, EDGE const* a, EDGE const* b) {
+  return biparallel(leaving(vertex, a), leaving(vertex, b), degree);
+}
+
 // Between the normals of its faces, over its length.
 QELinterval bend_of(EDGE const* edge) {
   COEDGE const* coedge = edge->coedge();
@@ -63,6 +71,22 @@ double clearance(EDGE const* edge, edge_array const& all_edges) {
   return curvature * room > 1 ? 1 / curvature : room;
 }
 
+// A blend ends where its springs meet the next edges. One that goes nearly straight on may meet them far off, or never.
+double room_at_ends(EDGE const* edge, edge_array const& blended) {
+  auto const curvature = [](EDGE const* e) { return coedge_param_curv(e->coedge(), e->coedge()->start_param()).len(); };
+  double room = std::numeric_limits<double>::max();
+  for (VERTEX const* vertex : vertices_of(edge)) {
+    for (EDGE const* next : edges_of(vertex)) {
+      double const turn = angle_between(-leaving(vertex, edge), leaving(vertex, next));
+      if (std::ranges::count(blended, next) > 0 || turn < degree || turn > 90 * degree) continue;
+      room = std::min(room, 2 * std::sin(turn) * std::min(edge->length(), next->length()));
+      double const bend = curvature(edge) + curvature(next);
+      if (bend > 0) room = std::min(room, 2 * (1 - std::cos(turn)) / bend);
+    }
+  }
+  return room;
+}
+
 // The largest size that surely fits; 0 when an edge is nearly flat or nearly a knife.
 double fitting_size(BODY const* body, edge_array const& edges) {
   constexpr double share_of_room = 0.25;
@@ -71,7 +95,8 @@ double fitting_size(BODY const* body, edge_array const& edges) {
   for (EDGE const* edge : edges) {
     QELinterval const bend = bend_of(edge);
     if (bend.start_pt() < 10 * degree || bend.end_pt() > 155 * degree) return 0;
-    size = std::min(size, share_of_room * clearance(edge, all_edges) / std::max(1.0, std::tan(bend.end_pt() / 2)));
+    double const room = std::min(clearance(edge, all_edges), room_at_ends(edge, edges));
+    size = std::min(size, share_of_room * room / std::max(1.0, std::tan(bend.end_pt() / 2)));
   }
   return edges.empty() ? 0 : size;
 }
@@ -80,11 +105,6 @@ edge_array sharp_edges_of(ENTITY const* entity) {
   edge_array edges = edges_of(entity);
   std::erase_if(edges, [](EDGE const* edge) { return !is_sharp(edge); });
   return edges;
-}
-
-bool tangent_at(VERTEX const* vertex, EDGE const* a, EDGE const* b) {
-  auto const direction = [&](EDGE const* e) { return e->start() == vertex ? edge_start_dir(e) : edge_end_dir(e); };
-  return biparallel(direction(a), direction(b), degree);
 }
 
 bool meet_at_corners(edge_array const& edges) {
@@ -152,7 +172,7 @@ plan corners_then_rim(BODY const* body, LOOP const* loop, dice& roll) {
   edge_array const first = with_tangent_chains(laterals.array<EDGE>());
   plan both{{}, first, "twice", meet_at_corners(first)};
   both.edges.insert(both.edges.end(), rim.begin(), rim.end());
-  double const size = fitting_size(body, both.edges) * roll.between(0.5, 1);
+  double const size = std::min(fitting_size(body, first), fitting_size(body, both.edges)) * roll.between(0.5, 1);
   both.operations = {operation_on(first, size), operation_on(rim, size * roll.between(0.1, 0.3))};
   both.operations.back().points.insert(both.operations.back().points.end(), corners.begin(), corners.end());
   return both;
@@ -172,17 +192,23 @@ plan choose_blends(BODY const* body, dice& roll) {
   return one;
 }
 
-double wild_size(double fitting, dice& roll) {
+double wild_size(BODY const* body, double fitting, dice& roll) {
   using limits = std::numeric_limits<double>;
-  if (roll.chance(0.7)) return fitting * roll.between(3, 30);
+  if (roll.chance(0.5)) return fitting * std::exp(roll.between(0.5, 3.5));
+  if (roll.chance(0.6)) {
+    // One of the body's own dimensions, so that the blend may use a face up exactly.
+    EDGE const* edge = roll.one_of(sharp_edges_of(body));
+    double const curvature = coedge_param_curv(edge->coedge(), edge->coedge()->start_param()).len();
+    return (curvature > 0 ? 1 / curvature : edge->length()) / roll.whole(1, 2);
+  }
   return roll.one_of<double>(
       {0, -1, 1e-12, 1e-7, 1e-6, 1e-5, 1e-4, 1e6, 1e300, limits::quiet_NaN(), limits::infinity()});
 }
 
-case_kind choose_kind(operation& last, dice& roll) {
-  bool const wild = roll.chance(0.15);
+case_kind choose_kind(BODY const* body, operation& last, double wild_share, dice& roll) {
+  bool const wild = roll.chance(wild_share);
   last.chamfer = roll.chance(0.25);
-  if (wild) last.other_size = last.size = wild_size(last.size, roll);
+  if (wild) last.other_size = last.size = wild_size(body, last.size, roll);
   if (last.chamfer && last.points.size() == 1 && roll.chance(0.4)) last.other_size *= roll.between(0.5, 1);
   return wild ? case_kind::wild : last.chamfer ? case_kind::chamfer : case_kind::round;
 }
@@ -235,7 +261,7 @@ owned_body body_from(std::string const& statements) {
 
 char const* family_of(int index) { return families()[index % families().size()].name; }
 
-stress_case make_case(std::uint64_t seed, int index) {
+stress_case make_case(std::uint64_t seed, int index, double wild_share) {
   constexpr int max_tries = 100;
   constexpr double least_size = 0.02;
   family const& kind = families()[index % families().size()];
@@ -258,7 +284,7 @@ stress_case make_case(std::uint64_t seed, int index) {
 
     plan blends = choose_blends(body.get(), roll);
     if (blends.operations.empty() || blends.operations.back().size < least_size * scale) continue;
-    made.kind = choose_kind(blends.operations.back(), roll);
+    made.kind = choose_kind(body.get(), blends.operations.back(), wild_share, roll);
     made.has_corners = blends.has_corners;
     made.volume_before = body_volume(body.get());
     made.growth = growth_of(blends.edges);

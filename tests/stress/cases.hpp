@@ -27,6 +27,6 @@ struct stress_case {
 char const* family_of(int index);
 
 // Depends on nothing but its arguments.
-stress_case make_case(std::uint64_t seed, int index);
+stress_case make_case(std::uint64_t seed, int index, double wild_share);
 
 }  // namespace stress

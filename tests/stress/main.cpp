@@ -19,7 +19,7 @@ namespace {
 
 constexpr char const* usage =
     "usage: stress SEED COUNT [--family NAME,...] [--corners yes|no] [--failures FILE] [--jobs N] [--timeout SECONDS]\n"
-    "                         [--least-rate PERCENT]";
+    "                         [--least-rate PERCENT] [--any-size PERCENT]";
 
 struct settings {
   std::uint64_t seed = 0;
@@ -28,6 +28,7 @@ struct settings {
   std::optional<bool> corners;
   std::string failures_file;
   double least_rate = 0;
+  double wild_share = 0.15;
   isolation_settings limits;
 };
 
@@ -50,6 +51,8 @@ settings read_settings(std::vector<std::string> const& words) {
       read.limits.jobs = std::max(1, std::stoi(value));
     } else if (flag == "--timeout") {
       read.limits.timeout_seconds = std::stod(value);
+    } else if (flag == "--any-size") {
+      read.wild_share = std::stod(value) / 100;
     } else if (flag == "--least-rate") {
       read.least_rate = std::stod(value);
     } else {
@@ -140,7 +143,7 @@ bool run_cases(settings const& asked) {
   for (int index = 0; index < asked.count; ++index) {
     if (!asked.families.empty() && asked.families.find(family_of(index)) == std::string::npos) continue;
     bulletin_board board;  // Closing it frees the generator's bodies, which every child would inherit.
-    stress_case made = make_case(asked.seed, index);
+    stress_case made = make_case(asked.seed, index, asked.wild_share);
     board.keep();
     if (asked.corners && made.has_corners != asked.corners) continue;
     text << made.placed << made.unmoved;
