@@ -53,7 +53,8 @@ std::string check_attributes(BODY const* body, bool blends_may_remain) {
   add_all_reached(entities);
   for (ENTITY const* entity : entities) {
     if (!is_a<ATTRIB>(entity)) continue;
-    if (blends_may_remain && (is_of_family(entity, "blend") || is_of_family(entity, "bl_support"))) continue;
+    bool const is_blend = is_of_family(entity, "blend") || is_of_family(entity, "bl_support");
+    if (is_blend && (blends_may_remain || (find_option("add_bl_atts")->on() && is_FACE(entity->owner())))) continue;
     return std::string("an attribute '") + entity->type_name() + "' is left on " +
            (entity->owner() ? std::string("a ") + entity->owner()->type_name() : "nothing");
   }

@@ -11,7 +11,7 @@ namespace scenarios {
 // The kernel's checker, which also holds every edge marked smooth to be tangent along its length.
 std::string check_validity(BODY const* body);
 
-// Only blends that are set and not yet made, and annotations, may stay on a body.
+// Only blends that are set and not yet made, and the records that options ask for, may stay on a body.
 std::string check_attributes(BODY const* body, bool blends_may_remain);
 
 // Every live entity beyond the first `others` must belong to one of the shapes.
