@@ -1,40 +1,134 @@
 #include "blnd/blend_stage1_geom/rolling_ball_vertex_fit.hpp"
 
+#include <optional>
+
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_fix/edge_utilities.hpp"
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "blnd/blend_stage1/end_mates.hpp"
+#include "blnd/blend_stage1/evaluated_ends.hpp"
+#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1_geom/cross_curves.hpp"
 #include "blnd/blend_stage1_protoend_vblend/vertex_section_ends.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
 
 namespace {
 
-bool crosses_in_circle(vsegend const& section) {
+ellipse const* circle_across(vsegend const& section) {
   auto const* ring = dynamic_cast<ellipse const*>(section.cross_cur.get());
-  return ring && ring->circular();
+  return ring && ring->circular() ? ring : nullptr;
 }
 
-// Two circles that start from the ends of the open section, and have a spring between their other ends.
-bool has_rolling_shape(vsegend const* first) {
-  vsegend const* sections[] = {first, first->next.get(), first->next->next.get()};
+// The ball rolls from one circle to the other, along the open section on its right and the spring on its left.
+struct rolling_boundary {
+  vsegend* start;
+  vsegend* open;
+  vsegend* end;
+};
+
+std::optional<rolling_boundary> rolling_shape(vsegend* first) {
+  vsegend* const sections[] = {first, first->next.get(), first->next->next.get()};
   for (int i = 0; i < 3; ++i) {
-    vsegend const &open = *sections[i], &after = *sections[(i + 1) % 3], &before = *sections[(i + 2) % 3];
+    vsegend &open = *sections[i], &end = *sections[(i + 1) % 3], &start = *sections[(i + 2) % 3];
     if (open.cross_cur) continue;
-    return before.end_pos == open.start_pos && after.start_pos == open.end_pos && before.start_pos != after.end_pos &&
-           crosses_in_circle(before) && crosses_in_circle(after);
+    bool const fits = start.end_pos == open.start_pos && end.start_pos == open.end_pos &&
+                      start.start_pos != end.end_pos && circle_across(start) && circle_across(end);
+    return fits ? std::optional<rolling_boundary>({&start, &open, &end}) : std::nullopt;
   }
-  return false;
+  return std::nullopt;
+}
+
+// The section of the blend on the coedge's edge, with its sides as the rolling ball has them. Null if it is not made.
+std::unique_ptr<segend> ball_section(ATTRIB_VBLEND* att, COEDGE* leaving, bool at_start, ENTITY_LIST const& atts) {
+  ATTRIB_FFBLEND* const blend = find_ffblend_attrib(leaving->edge());
+  if (!blend) return nullptr;
+  bool const same_sense = (leaving->sense() == REVERSED) == at_start;
+  if (blend->sheet_face(0)) return ext_segend_of_eval_bl_edge(blend, leaving, same_sense);
+  if (!version_at_least(14, 0, 0) || !blend->accept_zero_face_attr()) return nullptr;
+  std::unique_ptr<segend> section = find_vertex_mate(att, atts, leaving);
+  if (section && !same_sense) std::swap(section->left_intercept, section->right_intercept);
+  return section;
+}
+
+// The corner is at one end of a spring of the blend that is rolled on.
+void rest_on_blend(segend& section, COEDGE const* spring, bool at_spring_start) {
+  intercept& corner = section.right_intercept;
+  corner.si_rel = si_in_face;
+  corner.si_ent = spring->face();
+  double const t = at_spring_start ? spring->start_param() : spring->end_param();
+  corner.face_pars = spring->geometry() ? spring->geometry()->equation().eval_position(t) : QELpar_pos();
+  corner.face_pars_set = spring->geometry() != nullptr;
+}
+
+bool spine_joins(ffblend_geom const& geom, QELposition const& from, QELposition const& to) {
+  if (!geom.spine.is_curve() || !geom.left_spring.is_curve() || !geom.right_spring.is_curve()) return false;
+  curve const& spine = *geom.spine.cur();
+  return !version_at_least(14, 0, 0) || (spine.test_point_tol(from) && spine.test_point_tol(to));
+}
+
+void take_spring(point_cur const& spring, std::unique_ptr<curve>& shape, std::unique_ptr<pcurve>& on_blend,
+                 std::unique_ptr<pcurve>& on_other, std::unique_ptr<surface>& aux) {
+  shape = copy_curve(spring.cur());
+  auto const held_or_own = [&](pcurve const* held, int index) {
+    return held ? copy_pcurve(held) : shape->has_pcur(index) ? shape->pcur(index) : nullptr;
+  };
+  on_blend = held_or_own(spring.bl_pcur(), 1);
+  on_other = held_or_own(spring.other_pcur(), 2);
+  aux = copy_surf(spring.aux_surf());
+}
+
+void take_cross_pcurve(segend& section, ffblend_geom* rolled, bool at_end, vsegend& side) {
+  make_cross_pcurve(&section, rolled, at_end);
+  if (section.cross_pcurve) side.cross_bl_pcur = std::move(section.cross_pcurve);
 }
 
 }  // namespace
 
-vertex_fit rolling_ball_fits(ATTRIB_VBLEND* att, vblend_geom* geom, COEDGE*, COEDGE*, ENTITY_LIST const&, int n_segs,
-                             int n_coinc) {
-  if (!v_blend_opt_rb.on() || n_segs != 3 || n_coinc != 2 || !has_rolling_shape(geom->vseg_chain.get())) {
-    return vertex_fit::not_made;
-  }
+vertex_fit rolling_ball_fits(ATTRIB_VBLEND* att, vblend_geom* geom, COEDGE* rbvbl_spr_coed, COEDGE* sheet_coed,
+                             ENTITY_LIST const& list, int n_segs, int n_coinc) {
+  TRACE_ITEMS(blend1_module_header, 30, "\n\trolling_ball_fits called: n_segs=", n_segs, " n_coinc=", n_coinc,
+              "\n\t\tspr_coed ", rbvbl_spr_coed, "\n\t\tsh_coed ", sheet_coed);
+  if (!v_blend_opt_rb.on() || n_segs != 3 || n_coinc != 2) return vertex_fit::not_made;
+  std::optional<rolling_boundary> const sides = rolling_shape(geom->vseg_chain.get());
+  if (!sides) return vertex_fit::not_made;
   auto const chamfered = [](EDGE const* edge) { return is_chamfer(find<ATTRIB_BLEND>(edge)); };
   if (version_at_least(11, 0, 0) && std::ranges::any_of(edges_of(att->owner()), chamfered)) return vertex_fit::not_made;
-  not_built_yet("rolling_ball_fits");
+
+  if (!rbvbl_spr_coed || !sheet_coed) return vertex_fit::failed;
+  std::unique_ptr<segend> const start = ball_section(att, rbvbl_spr_coed->previous()->partner(), true, list);
+  std::unique_ptr<segend> const end = ball_section(att, rbvbl_spr_coed, false, list);
+  if (!start || !end) return vertex_fit::failed;
+
+  ellipse const& from = *circle_across(*sides->start);
+  ellipse const& to = *circle_across(*sides->end);
+  if (std::fabs(from.major_axis_length() - to.major_axis_length()) >= QELresabs) {
+    not_built_yet("a rolling-ball vertex blend of varying radius");
+  }
+  scoped_entity<ATTRIB_CONST_ROUND> const ball(
+      new ATTRIB_CONST_ROUND(nullptr, from.major_axis_length(), {}, {}, rbvbl_spr_coed->face(), sheet_coed->face()));
+  ball->set_def_plane(plane(interpolate(0.5, from.centre, to.centre), to.centre - from.centre));
+  ball->set_cvxty(find_ffblend_attrib(rbvbl_spr_coed->edge())->cvxty());
+  rest_on_blend(*start, sheet_coed->next(), true);
+  rest_on_blend(*end, sheet_coed->previous(), false);
+
+  ffblend_geom_ptr const rolled = ball->find_ffblend_geometry(false, false, start.get(), end.get(), NULL_REF, NULL_REF);
+  if (!rolled || !rolled->blend_surf || !spine_joins(*rolled, from.centre, to.centre)) {
+    TRACE(blend1_module_header, 40, "\n\tfailed to find rb_vb geom (rb_possible T)");
+    return vertex_fit::not_made;
+  }
+
+  TRACE_ITEMS(blend1_module_header, 40, "\n\trb_vb geom found is\n", *rolled);
+  vsegend &open = *sides->open, &last = *sides->end;
+  take_spring(rolled->right_spring, open.cross_cur, open.cross_bl_pcur, open.cross_other_pcur, open.cross_aux_surf);
+  take_spring(rolled->left_spring, last.spring_cur, last.spring_bl_pcur, last.spring_other_pcur, last.spring_aux_surf);
+  geom->blend_surf = rolled->blend_surf->copy_surf();
+  take_cross_pcurve(*start, rolled.get(), false, *sides->start);
+  take_cross_pcurve(*end, rolled.get(), true, last);
+  return vertex_fit::made;
 }

@@ -198,10 +198,14 @@ class vertex_face_builder {
     }
   }
 
+  // Towards a blend that meets the support at an angle, the patch must do so too.
   bl_continuity spring_continuity(int i) const {
+    auto const on_support = [](COEDGE const* coedge) {
+      ATTRIB_BLEND const* const blend = blend_on(coedge);
+      return blend ? blend->continuity(side_of(coedge->sense() == FORWARD)) : slope_continuous;
+    };
     COEDGE const* const leaving = ends_[i].leaving;
-    ATTRIB_BLEND const* const blend = blend_on(leaving);
-    return blend ? blend->continuity(side_of(leaving->sense() == FORWARD)) : slope_continuous;
+    return on_support(leaving->previous()) == position_continuous ? position_continuous : on_support(leaving);
   }
 
   void add_extra_faces(std::vector<FACE*>& faces) {

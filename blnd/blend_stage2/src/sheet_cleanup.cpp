@@ -8,6 +8,7 @@
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/model/entity_list.hpp"
+#include "kernel/model/named_attrib.hpp"
 #include "kernel/model/ranges.hpp"
 
 namespace {
@@ -31,6 +32,13 @@ void add_zero_rounds(VERTEX const* vertex, ENTITY_LIST& spent) {
   }
 }
 
+void unmark_extra_vertex_face(FACE* face) {
+  ATTRIB_EXPBLEND const* const marker = find_expblend_attrib(face);
+  if (!marker || !find_named_attrib(face, "Extra VBlend Face")) return;
+  remove_generic_named_attribute(face, "Extra VBlend Face");
+  for (EDGE* edge : edges_around(marker->end_vert())) remove_generic_named_attribute(edge, "Intersecting Blend Edge");
+}
+
 void strip(ENTITY const* entity) {
   lose_attribs<ATTRIB_BLINFO>(entity);
   lose_attribs<ATT_CAP_INFO>(entity);
@@ -43,8 +51,9 @@ void cleanup_blend_sheet(BODY* sheet, bool full, opt_ref<ENTITY_LIST> attributes
   std::vector<FACE*> const faces = faces_of(sheet);
   ENTITY_LIST spent;
   for (FACE const* face : faces) add_spent_blends(face, spent);
-  for (FACE const* face : faces) {
+  for (FACE* face : faces) {
     lose_attribs<ATTRIB_FACEINT>(face);
+    unmark_extra_vertex_face(face);
     strip(face);
     for (COEDGE const* coedge : coedges_of(face)) {
       if (full) strip(coedge->edge());

@@ -4,6 +4,7 @@
 #include "kernel/base/maths.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/transf.hpp"
+#include "kernel/blend_surfaces/src/vbl_fan.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 
 namespace {
@@ -192,8 +193,13 @@ std::array<row, 3> vbl_ribbon::evaluate(double s, int order) const {
           rate * rate * second + (-2.0 * share * rate / levelling) * slope};
 }
 
-vbl_patch::vbl_patch(QELposition const& origin, vbl_plate const& plate, std::vector<vbl_ribbon> ribbons)
-    : domain_(static_cast<int>(ribbons.size())), origin_(origin), plate_(plate), ribbons_(std::move(ribbons)) {
+vbl_patch::vbl_patch(QELposition const& origin, vbl_plate const& plate, std::vector<vbl_ribbon> ribbons, form kind)
+    : domain_(static_cast<int>(ribbons.size())),
+      origin_(origin),
+      plate_(plate),
+      ribbons_(std::move(ribbons)),
+      form_(kind) {
+  if (form_ == fan) creases_ = fan_creases(domain_, ribbons_);
   landmarks_.push_back({QELpar_pos(), evaluate(QELpar_pos(), 0, nullptr)});
   for (int side = 0; side < sides(); ++side) {
     for (int ring = 1; ring <= landmark_rings; ++ring) {
@@ -234,7 +240,11 @@ void vbl_patch::add_ribbons(QELpar_pos const& uv, int order, domain_jet<QELvecto
 
 QELposition vbl_patch::evaluate(QELpar_pos const& uv, int order, QELvector* derivatives) const {
   domain_jet<QELvector> sum = plate_.evaluate(uv, order);
-  add_ribbons(uv, order, sum);
+  if (form_ == fan) {
+    add_fan(domain_, ribbons_, creases_, uv, order, sum);
+  } else {
+    add_ribbons(uv, order, sum);
+  }
   std::copy_n(sum.begin() + 1, derivatives_up_to(order), derivatives);
   return origin_ + sum[0];
 }
@@ -263,6 +273,7 @@ vbl_patch vbl_patch::transformed(QELtransf const& transf) const {
       for (row& term : piece.terms) term = {term.offset * transf, term.slope * transf};
     }
   }
+  for (row& crease : moved.creases_) crease = {crease.offset * transf, crease.slope * transf};
   for (landmark& mark : moved.landmarks_) mark.point *= transf;
   return moved;
 }
@@ -275,6 +286,7 @@ std::size_t vbl_patch::size() const {
 
 void vbl_patch::save() const {
   write_int(sides());
+  write_int(form_);
   write_position(origin_);
   for (QELvector const& term : plate_.terms) write_vector(term);
   for (vbl_ribbon const& ribbon : ribbons_) {
@@ -292,6 +304,7 @@ void vbl_patch::save() const {
 
 vbl_patch vbl_patch::restore() {
   std::vector<vbl_ribbon> ribbons(read_int(3, VBL_SURF::max_sides));
+  form const kind = static_cast<form>(read_int(blended, fan));
   QELposition const origin = read_position();
   vbl_plate plate;
   for (QELvector& term : plate.terms) term = read_vector();
@@ -306,5 +319,5 @@ vbl_patch vbl_patch::restore() {
     }
     if (reached != 1.0) restore_failed("a side of a vertex blend is incomplete");
   }
-  return vbl_patch(origin, plate, std::move(ribbons));
+  return vbl_patch(origin, plate, std::move(ribbons), kind);
 }

@@ -3,6 +3,7 @@
 // A thin polynomial plate is bent to lie close to the sides. What it misses, in position and in slope, is kept as a
 // ribbon along each side, and the ribbons are blended in by inverse squared distance (Kato's transfinite
 // interpolation). The plate gives the shape and the ribbons the exactness; being small, they hardly ripple it.
+// Where every plate folds, the patch is a fan instead: see vbl_fan.hpp.
 #pragma once
 
 #include <array>
@@ -63,6 +64,8 @@ using domain_jet = std::array<Value, 6>;
 struct vbl_plate {
   static constexpr int degree = 8;
   static constexpr int term_count = (degree + 1) * (degree + 2) / 2;
+  static constexpr int v_term = 1;
+  static constexpr int u_term = degree + 1;
 
   domain_jet<QELvector> evaluate(QELpar_pos const& uv, int order) const;
 
@@ -72,6 +75,7 @@ struct vbl_plate {
 // What must be added to the plate along a side, and to its derivative towards the middle of the domain.
 struct vbl_ribbon {
   static constexpr int degree = 11;
+  static constexpr double accuracy = 0.02;  // in QELresabs
   struct row {
     QELvector offset;
     QELvector slope;
@@ -93,7 +97,9 @@ struct vbl_ribbon {
 
 class vbl_patch {
  public:
-  vbl_patch(QELposition const& origin, vbl_plate const& plate, std::vector<vbl_ribbon> ribbons);
+  enum form { blended = 0, fan = 1 };
+
+  vbl_patch(QELposition const& origin, vbl_plate const& plate, std::vector<vbl_ribbon> ribbons, form kind = blended);
   // Null if the sides leave a gap, or every patch tried on them folds.
   static std::unique_ptr<vbl_patch> span(std::span<vbl_boundary const> sides);
 
@@ -122,5 +128,7 @@ class vbl_patch {
   QELposition origin_;
   vbl_plate plate_;
   std::vector<vbl_ribbon> ribbons_;
+  form form_;
+  std::vector<vbl_ribbon::row> creases_;  // Of a fan.
   std::vector<landmark> landmarks_;
 };

@@ -5,7 +5,7 @@
 // adjoining sides at the corners. A second plate is then clamped to it.
 #include "kernel/base/errors.hpp"
 #include "kernel/base/maths.hpp"
-#include "kernel/blend_surfaces/src/vbl_patch.hpp"
+#include "kernel/blend_surfaces/src/vbl_fan.hpp"
 #include "kernel/numerics/linear_solve.hpp"
 
 namespace {
@@ -14,9 +14,8 @@ constexpr int term_count = vbl_plate::term_count;
 constexpr int stations_per_side = 10;
 constexpr double pin_stiffness = 3000.0;  // for a plate of unit stiffness
 constexpr double clamp_stiffness = 100.0;
-constexpr double widest_gap = 10.0;       // between sides, in QELresfit
-constexpr double ribbon_accuracy = 0.02;  // in QELresabs
-constexpr double flattest = 0.4;          // the share of the natural departure that is left without any fullness
+constexpr double widest_gap = 10.0;  // between sides, in QELresfit
+constexpr double flattest = 0.4;     // the share of the natural departure that is left without any fullness
 constexpr double departures_tried[] = {1.0, 0.7, 0.45, 0.25, 1.5, 2.5};
 constexpr int fold_rings = 8;
 constexpr int fold_rays_per_side = 6;
@@ -186,7 +185,8 @@ bool folds(vbl_patch const& patch, vbl_domain const& domain) {
 class patch_builder {
  public:
   explicit patch_builder(std::span<vbl_boundary const> given)
-      : count_(static_cast<int>(given.size())),
+      : given_(given),
+        count_(static_cast<int>(given.size())),
         domain_(count_),
         origin_(given.front().at(0.0).point),
         sides_(count_),
@@ -206,7 +206,7 @@ class patch_builder {
       std::unique_ptr<vbl_patch> patch = patch_for(scale);
       if (!folds(*patch, domain_)) return patch;
     }
-    return nullptr;
+    return span_by_fan(given_);
   }
 
  private:
@@ -316,11 +316,12 @@ class patch_builder {
         return {wanted.point - f[0],
                 sides_[i].departure(s, wanted.frame, scale) + outward.du * f[1] + outward.dv * f[2]};
       };
-      ribbons.push_back(vbl_ribbon::fit(missed, ribbon_accuracy * QELresabs));
+      ribbons.push_back(vbl_ribbon::fit(missed, vbl_ribbon::accuracy * QELresabs));
     }
     return std::make_unique<vbl_patch>(origin_, plate, std::move(ribbons));
   }
 
+  std::span<vbl_boundary const> given_;
   int count_;
   vbl_domain domain_;
   QELposition origin_;

@@ -123,7 +123,7 @@ class face_integrator {
   }
 
   moments total() const {
-    constexpr int splits_per_part = 8, spare_splits = 300;
+    int const splits_per_part = radial_ ? 2 : 8, spare_splits = radial_ ? 30 : 300;
     std::vector<stretch> parts = boundary_parts();
     int const budget = splits_per_part * static_cast<int>(parts.size()) + spare_splits;
     auto const integrand = [this](int function, double t) { return along_boundary(function, t); };
@@ -198,7 +198,7 @@ class face_integrator {
 
   // An n-sided patch may fold outside its polygon, which rays from the middle never leave.
   moments from_centre(QELpar_pos const& uv) const {
-    constexpr int budget = 8;
+    constexpr int budget = 5;
     scratch_.assign(1, {0, 0.0, 1.0});
     return integrate(
         scratch_, [&](int, double share) { return share * density(share * uv.u, share * uv.v); }, accuracy_, lever_,

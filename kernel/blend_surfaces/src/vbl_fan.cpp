@@ -1,0 +1,313 @@
+// The n-sided patch as a fan of cubics from a centre.
+//
+// Seen along an axis the sides make a star, and each cubic joins the star's centre to a point of them, where it arrives
+// in the neighbour's tangent plane. This follows long, narrow arms over which a plate would fold. The crease that each
+// corner would send inwards is rounded off over a strip that narrows to nothing at the corner.
+#include "kernel/blend_surfaces/src/vbl_fan.hpp"
+
+#include "kernel/base/maths.hpp"
+
+namespace {
+
+using real_jet = domain_jet<double>;
+using row = vbl_ribbon::row;
+
+constexpr int stations_per_side = 16;
+constexpr int search_steps = 400;
+constexpr double least_facing = 0.02;  // the cosine between the axis and any normal
+constexpr double flattest = 0.4;       // the share of the natural speed at the rim that is left without any fullness
+constexpr int corner_falloff = 6;      // the power by which a tangent side forgets a disagreement at its corner
+constexpr double hub_speeds[] = {1.0, 0.5, 0.2, 0.05};
+constexpr int fold_rings = 16;
+constexpr int fold_rays_per_side = 24;
+
+real_jet linear(QELpar_vec const& gradient, QELpar_pos const& uv) {
+  return {dot(gradient, uv - QELpar_pos()), gradient.du, gradient.dv};
+}
+
+// f(a, b), given f with its derivatives by two linear functions.
+domain_jet<QELvector> by_uv(domain_jet<QELvector> const& f, QELpar_vec const& a, QELpar_vec const& b) {
+  domain_jet<QELvector> result{f[0], a.du * f[1] + b.du * f[2], a.dv * f[1] + b.dv * f[2]};
+  for (int k = 0; k < 3; ++k) {
+    int const i = k / 2;
+    int const j = k - i;
+    result[3 + k] = a[i] * a[j] * f[3] + (a[i] * b[j] + a[j] * b[i]) * f[4] + b[i] * b[j] * f[5];
+  }
+  return result;
+}
+
+void add(domain_jet<QELvector> const& more, domain_jet<QELvector>& sum) {
+  for (std::size_t i = 0; i < sum.size(); ++i) sum[i] += more[i];
+}
+
+// One term, reach^power * g(s), by the reach and the distance along the side. `slant` is their ratio, s - 1/2.
+domain_jet<QELvector> spoke_term(int power, double reach, double slant, QELvector const& g, QELvector const& g1,
+                                 QELvector const& g2) {
+  double const k = power;
+  double const low = power == 2 ? 1.0 : reach;
+  return {low * reach * reach * g,
+          low * reach * (k * g - slant * g1),
+          low * reach * g1,
+          low * (k * (k - 1.0) * g - 2.0 * (k - 1.0) * slant * g1 + slant * slant * g2),
+          low * ((k - 1.0) * g1 - slant * g2),
+          low * g2};
+}
+
+// The terms of second and third degree, apart.
+std::array<domain_jet<QELvector>, 2> spoke_terms(vbl_domain const& domain, int side, vbl_ribbon const& spokes,
+                                                 QELpar_pos const& uv, int order) {
+  QELpar_vec const outward = domain.outward(side);
+  QELpar_vec const forward = domain.forward(side) / domain.side_length();
+  double const reach = linear(outward, uv)[0];
+  double const slant = reach > 0.0 ? std::clamp(linear(forward, uv)[0] / reach, -0.5, 0.5) : 0.0;
+  std::array<row, 3> const g = spokes.evaluate(0.5 + slant, order);
+  return {by_uv(spoke_term(2, reach, slant, g[0].offset, g[1].offset, g[2].offset), outward, forward),
+          by_uv(spoke_term(3, reach, slant, g[0].slope, g[1].slope, g[2].slope), outward, forward)};
+}
+
+// Adds jump(r) * width(r) * bump(a / width(r)), where r runs out along the crease and a across it. The bump has a kink
+// that cancels the crease's.
+void round_crease(vbl_domain const& domain, int side, row const& crease, QELpar_pos const& uv, bool after,
+                  domain_jet<QELvector>& sum) {
+  QELpar_vec const before = domain.outward((side + domain.sides() - 1) % domain.sides());
+  QELpar_vec const along = 0.5 * (domain.outward(side) + before);
+  QELpar_vec const across = (after ? 1.0 : -1.0) * (domain.outward(side) - before);
+  double const r = linear(along, uv)[0];
+  double const a = linear(across, uv)[0];
+  double const breadth = 0.5 * across.len_sq();
+  double const width = breadth * (r < 1.0 ? r * (1.0 - r) : 1.0 - 1.0 / r);
+  if (width <= std::max(a, QELresnor)) return;
+  double const width1 = breadth * (r < 1.0 ? 1.0 - 2.0 * r : 1.0 / (r * r));
+  double const width2 = -2.0 * breadth * (r < 1.0 ? 1.0 : 1.0 / (r * r * r));
+
+  double const x = a / width;
+  double const bump2 = 1.0 - x;
+  double const bump1 = -0.5 * bump2 * bump2;
+  double const bump = bump2 * bump2 * bump2 / 6.0;
+  double const by_width = bump - x * bump1;
+  double const bend = bump2 / width;
+  real_jet const g{
+      width * bump, width1 * by_width, bump1, width2 * by_width + width1 * width1 * x * x * bend, -width1 * x * bend,
+      bend};
+
+  QELvector const jump = r * (crease.offset + r * crease.slope);
+  QELvector const jump1 = crease.offset + 2.0 * r * crease.slope;
+  add(by_uv({g[0] * jump, g[1] * jump + g[0] * jump1, g[2] * jump,
+             g[3] * jump + 2.0 * g[1] * jump1 + 2.0 * g[0] * crease.slope, g[4] * jump + g[2] * jump1, g[5] * jump},
+            along, across),
+      sum);
+}
+
+class fan_builder {
+ public:
+  fan_builder(std::span<vbl_boundary const> sides, QELposition const& origin)
+      : sides_(sides), count_(static_cast<int>(sides.size())), domain_(count_), origin_(origin) {
+    for (int side = 0; side < count_; ++side) {
+      for (int k = 0; k < stations_per_side; ++k) {
+        double const s = k / (stations_per_side - 1.0);
+        stations_.push_back({sides[side].at(s), domain_.on_side(side, s) - QELpar_pos(), &sides[side]});
+      }
+    }
+  }
+
+  std::unique_ptr<vbl_patch> build() {
+    if (!choose_axis()) return nullptr;
+    place_centre();
+    lift_centre();
+    std::array<QELvector, 2> const hub = natural_hub();
+    for (double const speed : hub_speeds) {
+      std::unique_ptr<vbl_patch> patch = patch_for({speed * hub[0], speed * hub[1]});
+      if (faces_axis(*patch)) return patch;
+    }
+    return nullptr;
+  }
+
+ private:
+  struct station {
+    vbl_boundary::sample at;
+    QELpar_vec uv;
+    vbl_boundary const* side;
+  };
+
+  QELvector radial(QELposition const& point) const { return perpendicular_part(point - centre_, axis_); }
+
+  // The direction that the neighbours face best: the point nearest the origin in the hull of their normals.
+  bool choose_axis() {
+    QELvector area;
+    for (std::size_t i = 0; i < stations_.size(); ++i) {
+      area += cross(stations_[i].at.point - origin_, stations_[(i + 1) % stations_.size()].at.point - origin_);
+    }
+    axis_ = normalise(area);
+    std::vector<QELvector> normals{axis_};
+    for (station const& here : stations_) {
+      if (here.side->tangent) normals.push_back(dot(here.at.normal, area) < 0.0 ? -here.at.normal : here.at.normal);
+    }
+    QELvector nearest = axis_;
+    auto const worst = [&] {
+      return std::ranges::min(normals, {}, [&](QELvector const& n) { return dot(n, nearest); });
+    };
+    for (int step = 2; step < search_steps; ++step) nearest = interpolate(1.0 / step, nearest, worst());
+    axis_ = normalise(nearest);
+    return dot(worst(), axis_) > least_facing;
+  }
+
+  // As far inside every tangent of the outline as can be.
+  void place_centre() {
+    QELvector sum;
+    QELbox box;
+    std::vector<std::pair<QELposition, QELunit_vector>> walls;
+    for (station const& here : stations_) {
+      sum += here.at.point - origin_;
+      box |= here.at.point;
+      if (!here.side->is_point) walls.emplace_back(here.at.point, normalise(cross(axis_, here.at.derivative)));
+    }
+    constexpr double first_step = 0.1, step_decay = 0.98;
+    QELposition trial = centre_ = origin_ + sum / static_cast<double>(stations_.size());
+    double best = -d3_large_value;
+    double stride = first_step * box.diagonal();
+    auto const clearance = [&](auto const& wall) { return dot(trial - wall.first, wall.second); };
+    for (int step = 0; step < search_steps; ++step, stride *= step_decay) {
+      auto const& nearest = *std::ranges::min_element(walls, {}, clearance);
+      if (clearance(nearest) > best) best = clearance(nearest), centre_ = trial;
+      trial += stride * nearest.second;
+    }
+  }
+
+  double rim_speed(vbl_boundary const& side) const { return interpolate(std::max(side.fullness, 0.0), flattest, 1.0); }
+
+  // Where a parabola from the rim would be level; the nearest points of the rim count most.
+  void lift_centre() {
+    double height = 0.0, weights = 0.0;
+    for (station const& here : stations_) {
+      double const weight = 1.0 / std::max(radial(here.at.point).len_sq(), QELresabs * QELresabs);
+      double const rise = here.side->tangent ? -0.5 * dot(tangent_arrival(*here.side, here.at), axis_) : 0.0;
+      height += weight * (dot(here.at.point - centre_, axis_) + rise);
+      weights += weight;
+    }
+    centre_ += (height / weights) * axis_;
+  }
+
+  QELvector tangent_arrival(vbl_boundary const& side, vbl_boundary::sample const& at) const {
+    QELvector const out = radial(at.point);
+    return rim_speed(side) * (out - (dot(at.normal, out) / dot(at.normal, axis_)) * axis_);
+  }
+
+  // The derivatives at the centre. The spokes leave it towards their ends, as fast as the shortest may.
+  std::array<QELvector, 2> natural_hub() const {
+    std::array<QELvector, 2> hub;
+    double spread = 0.0, shortest = d3_large_value;
+    for (station const& here : stations_) {
+      QELvector const out = radial(here.at.point);
+      for (int const direction : {0, 1}) hub[direction] += here.uv[direction] * normalise(out);
+      spread += 0.5 * here.uv.len_sq();
+      shortest = std::min(shortest, out.len());
+    }
+    return {(shortest / spread) * hub[0], (shortest / spread) * hub[1]};
+  }
+
+  QELvector own_arrival(int side, vbl_boundary::sample const& at) const {
+    return sides_[side].tangent ? tangent_arrival(sides_[side], at) : at.point - centre_;
+  }
+
+  // Shared by the two sides at the corner where one starts.
+  row corner(int side) const {
+    int const before = (side + count_ - 1) % count_;
+    vbl_boundary::sample const from = sides_[before].at(1.0), to = sides_[side].at(0.0);
+    // Of two neighbours that disagree, that one counts whose tangent plane holds the other side too.
+    auto const misfit = [&](int i, vbl_boundary::sample const& own, vbl_boundary::sample const& other) {
+      if (!sides_[i].tangent) return sides_[i].is_point ? 2.0 : 1.0;
+      return std::fabs(dot(own.normal, normalise(other.derivative)));
+    };
+    bool const earlier_fits = misfit(before, from, to) < misfit(side, to, from);
+    double const place = sides_[before].is_point ? 0.0 : sides_[side].is_point ? 1.0 : 0.5;
+    return {interpolate(place, from.point, to.point) - centre_,
+            earlier_fits ? own_arrival(before, from) : own_arrival(side, to)};
+  }
+
+  vbl_ribbon spokes_of(int side, std::array<QELvector, 2> const& hub) const {
+    auto const own = [&](double s) {
+      vbl_boundary::sample const at = sides_[side].at(s);
+      return row{at.point - centre_, own_arrival(side, at)};
+    };
+    row const shared[] = {corner(side), corner((side + 1) % count_)};
+    row const ends[] = {own(0.0), own(1.0)};
+    int const falloff = sides_[side].tangent ? corner_falloff : 1;
+    auto const terms = [&](double s) {
+      auto [end, arrival] = own(s);
+      for (int const k : {0, 1}) {
+        double const nearness = k == 0 ? 1.0 - s : s;
+        end += nearness * (shared[k].offset - ends[k].offset);
+        arrival += std::pow(nearness, falloff) * (shared[k].slope - ends[k].slope);
+      }
+      QELpar_pos const uv = domain_.on_side(side, s);
+      QELvector const start = uv.u * hub[0] + uv.v * hub[1];
+      return row{3.0 * end - 2.0 * start - arrival, arrival + start - 2.0 * end};
+    };
+    return vbl_ribbon::fit(terms, vbl_ribbon::accuracy * QELresabs);
+  }
+
+  std::unique_ptr<vbl_patch> patch_for(std::array<QELvector, 2> const& hub) const {
+    vbl_plate plate;
+    plate.terms[vbl_plate::u_term] = hub[0];
+    plate.terms[vbl_plate::v_term] = hub[1];
+    std::vector<vbl_ribbon> spokes;
+    for (int side = 0; side < count_; ++side) spokes.push_back(spokes_of(side, hub));
+    return std::make_unique<vbl_patch>(centre_, plate, std::move(spokes), vbl_patch::fan);
+  }
+
+  bool faces_axis(vbl_patch const& patch) const {
+    for (int side = 0; side < count_; ++side) {
+      for (int ray = 0; ray < fold_rays_per_side; ++ray) {
+        QELpar_pos const rim = domain_.on_side(side, 0.5 - 0.5 * std::cos(QEL_PI * (ray + 0.5) / fold_rays_per_side));
+        for (int ring = 1; ring <= fold_rings; ++ring) {
+          QELvector d[2];
+          patch.evaluate(interpolate(ring / (fold_rings + 0.25), QELpar_pos(), rim), 1, d);
+          if (!(triple_product(d[0], d[1], axis_) > 0.0)) return false;
+        }
+      }
+    }
+    return true;
+  }
+
+  std::span<vbl_boundary const> sides_;
+  int count_;
+  vbl_domain domain_;
+  QELposition origin_;
+  std::vector<station> stations_;
+  QELunit_vector axis_;
+  QELposition centre_;
+};
+
+}  // namespace
+
+std::unique_ptr<vbl_patch> span_by_fan(std::span<vbl_boundary const> sides) {
+  return fan_builder(sides, sides.front().at(0.0).point).build();
+}
+
+std::vector<vbl_ribbon::row> fan_creases(vbl_domain const& domain, std::span<vbl_ribbon const> spokes) {
+  std::vector<row> creases;
+  for (int side = 0; side < domain.sides(); ++side) {
+    int const before = (side + domain.sides() - 1) % domain.sides();
+    QELpar_vec const across = domain.outward(side) - domain.outward(before);
+    QELpar_pos const corner = domain.on_side(side, 0.0);
+    auto const from = spoke_terms(domain, before, spokes[before], corner, 1);
+    auto const to = spoke_terms(domain, side, spokes[side], corner, 1);
+    auto const jump = [&](int term) {
+      return (across.du * (to[term][1] - from[term][1]) + across.dv * (to[term][2] - from[term][2])) / across.len_sq();
+    };
+    creases.push_back({jump(0), jump(1)});
+  }
+  return creases;
+}
+
+void add_fan(vbl_domain const& domain, std::span<vbl_ribbon const> spokes, std::span<vbl_ribbon::row const> creases,
+             QELpar_pos const& uv, int order, domain_jet<QELvector>& sum) {
+  int side = 0;
+  for (int other = 1; other < domain.sides(); ++other) {
+    if (dot(domain.outward(other) - domain.outward(side), uv - QELpar_pos()) > 0.0) side = other;
+  }
+  for (domain_jet<QELvector> const& term : spoke_terms(domain, side, spokes[side], uv, order)) add(term, sum);
+  int const next = (side + 1) % domain.sides();
+  round_crease(domain, side, creases[side], uv, true, sum);
+  round_crease(domain, next, creases[next], uv, false, sum);
+}
