@@ -31,6 +31,7 @@ namespace {
 constexpr int least_intervals = 8;
 constexpr int curvature_samples = 8;
 constexpr double fit_fraction = 1e-3;  // Of the radius.
+constexpr double least_radius = 10.0;  // In QELresabs; a thinner pipe is not tangent to its supports.
 constexpr double sharpest_control_turn = -0.9;
 
 std::unique_ptr<curve> over_unit_range(bs3_curve_ptr shape) {
@@ -484,6 +485,7 @@ ffblend_geom_ptr ATTRIB_CONST_ROUND::march_ffround_geometry(bool open_at_start, 
               "\n\tend_segend is ", or_null(end));
   if (spine) TRACE_ITEMS(blending_module_header, 20, "\n\tspine supplied\n", *spine);
 
+  if (radius() < least_radius * QELresabs) return nullptr;
   round_marcher marcher(*this, start, end);
   if (marcher.find_points(open_at_start, open_at_end)) return pipe_builder(*this, marcher).build();
   TRACE(blending_module_header, 30, "\n\t blend_cur_rnd returning null (n_pnts %zu)", marcher.points().size());

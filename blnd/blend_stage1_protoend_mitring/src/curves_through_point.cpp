@@ -192,14 +192,11 @@ bool correct_curve_sense(surf_surf_int* line, opt_ref<QELposition const> first, 
       path.closed() && !path.periodic() && line->start_term && line->start_term->term_pos == *first;
   bool negate = dot(path.eval_direction(first_on_seam ? second_param : first_param), *second - *first) < 0.0;
 
-  if (!negate && third && second_param < first_param) {
-    if (path.periodic()) {
-      second_param += path.param_period();
-    } else if (path.closed()) {
-      second_param = path.param_range().end_pt();
-    } else {
-      negate = true;
-    }
+  if (third && !path.closed()) {
+    // The chord is no guide: a slender ellipse may set out away from the second position and still reach it.
+    negate = second_param < first_param;
+  } else if (!negate && third && second_param < first_param) {
+    second_param = path.periodic() ? second_param + path.param_period() : path.param_range().end_pt();
   }
   if (!negate) return false;
   line->reverse();
