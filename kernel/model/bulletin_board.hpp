@@ -27,5 +27,8 @@ class bulletin_board {
 
 int open_board_count();
 
+// Lets a higher layer drop what it remembers of a lost entity, just before that is freed. The hook must not allocate.
+void set_entity_freed_hook(void (*hook)(ENTITY const* entity));
+
 // The live entities that were made or backed up inside the innermost open board.
 std::vector<ENTITY*> entities_changed_in_board();

@@ -96,10 +96,10 @@ std::unique_ptr<curve> extended_wing(QELbox const& box, support_face const* supp
   return bl_extend_cu_to_box(*path, box, wing->previous() == beside) ? std::move(path) : nullptr;
 }
 
-// Beyond the end, a convex blend must be outside the far face and a concave one inside it.
-bool desirable_rel(curve_surf_rel beyond, bool concave) {
-  return concave ? beyond == curve_in || beyond == curve_in_tangent
-                 : beyond == curve_out || beyond == curve_out_tangent;
+// Short of the end, a convex blend must be outside the far face and a concave one inside it.
+bool desirable_rel(curve_surf_rel within, bool concave) {
+  return concave ? within == curve_in || within == curve_in_tangent
+                 : within == curve_out || within == curve_out_tangent;
 }
 
 bool closer_to_start(EDGE const* edge, QELposition const& point) {
@@ -337,7 +337,7 @@ curve_surf_list find_winged_csi(curve const& spring, surface const& far_surface,
   double best_distance = 0.0;
   curve_surf_list candidates = int_cur_sur(spring, far_surface, curve_bounds(), box);
   while (curve_surf_list candidate = pop_record(candidates)) {
-    if (!desirable_rel(at_start ? candidate->low_rel : candidate->high_rel, concave)) continue;
+    if (!desirable_rel(at_start ? candidate->high_rel : candidate->low_rel, concave)) continue;
     if (wing && !wing->test_point_tol(candidate->int_point)) continue;
     double const away = measure.to(*candidate);
     if (best && away >= best_distance) continue;

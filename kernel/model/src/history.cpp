@@ -42,6 +42,7 @@ ENTITY const* twin_source = nullptr;
 std::uint64_t stamp_counter = 0;
 std::uint64_t operation_counter = 0;
 long live_count = 0;
+void (*entity_freed_hook)(ENTITY const*) = nullptr;
 
 class activity_scope {
  public:
@@ -193,7 +194,10 @@ void history::free_lost_entities() {
   for (bulletin& entry : bulletins) {
     if (is_a<ATTRIB>(entry.entity)) delete std::exchange(entry.entity, nullptr);
   }
-  for (bulletin const& entry : bulletins) delete entry.entity;
+  for (bulletin const& entry : bulletins) {
+    if (entry.entity && entity_freed_hook) entity_freed_hook(entry.entity);
+    delete entry.entity;
+  }
   bulletins.clear();
   ++operation_counter;
 }
@@ -218,6 +222,8 @@ void bulletin_board::roll_back() {
   }
   history::fold_into_outer_board();
 }
+
+void set_entity_freed_hook(void (*hook)(ENTITY const*)) { entity_freed_hook = hook; }
 
 int open_board_count() { return static_cast<int>(boards.size()); }
 

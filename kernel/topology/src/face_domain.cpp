@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "kernel/base/messages/topology.hpp"
+#include "kernel/model/bulletin_board.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/src/edge_path.hpp"
@@ -408,8 +409,18 @@ struct remembered_domain {
 
 constexpr std::size_t max_remembered_domains = 8192;
 
-std::unordered_map<FACE const*, remembered_domain>& remembered_domains() {
-  static std::unordered_map<FACE const*, remembered_domain> domains;
+// A domain goes with its face, or it would keep the geometry of a deleted body alive.
+struct domain_memory : std::unordered_map<FACE const*, remembered_domain> {
+  domain_memory() {
+    set_entity_freed_hook([](ENTITY const* entity) {
+      if (auto const* face = entity_cast<FACE>(entity)) remove_pif_cache(face);
+    });
+  }
+  ~domain_memory() { set_entity_freed_hook(nullptr); }
+};
+
+domain_memory& remembered_domains() {
+  static domain_memory domains;
   return domains;
 }
 
