@@ -201,8 +201,8 @@ double wild_size(BODY const* body, double fitting, dice& roll) {
     double const curvature = coedge_param_curv(edge->coedge(), edge->coedge()->start_param()).len();
     return (curvature > 0 ? 1 / curvature : edge->length()) / roll.whole(1, 2);
   }
-  return roll.one_of<double>(
-      {0, -1, 1e-12, 1e-7, 1e-6, 1e-5, 1e-4, 1e6, 1e300, limits::quiet_NaN(), limits::infinity()});
+  if (roll.chance(0.4)) return std::pow(10, roll.between(-6, -3));
+  return roll.one_of<double>({0, -1, 1e-12, 1e-7, 1e-6, 1e6, 1e300, limits::quiet_NaN(), limits::infinity()});
 }
 
 case_kind choose_kind(BODY const* body, operation& last, double wild_share, dice& roll) {
@@ -257,6 +257,27 @@ owned_body body_from(std::string const& statements) {
   return std::move(shapes.back());
 }
 
+// Makes the planned blends and goes on to an edge that they made or shortened. Changes nothing if there is none.
+void blend_again(plan& blends, owned_body& body, std::string const& shape, dice& roll) {
+  blends.operations.back().chamfer = roll.chance(0.25);
+  owned_body blended;
+  if (!trap_errors([&] { blended = body_from(shape + blend_statements(blends, {})); }).ok()) return;
+  if (!check_body_validity(blended.get(), check_level::geometry).ok()) return;
+
+  edge_array const before = sharp_edges_of(body.get());
+  edge_array changed = sharp_edges_of(blended.get());
+  std::erase_if(changed, [&](EDGE const* edge) {
+    return std::ranges::any_of(before, [&](EDGE const* old) { return edge_mid_pos(old) == edge_mid_pos(edge); });
+  });
+  if (changed.empty()) return;
+  body = std::move(blended);
+  blends.edges = with_tangent_chains({roll.one_of(changed)});
+  blends.choice = "again";
+  blends.has_corners = blends.has_corners || meet_at_corners(blends.edges);
+  blends.operations.push_back(
+      operation_on(blends.edges, fitting_size(body.get(), blends.edges) * roll.between(0.5, 1)));
+}
+
 }  // namespace
 
 char const* family_of(int index) { return families()[index % families().size()].name; }
@@ -284,6 +305,8 @@ stress_case make_case(std::uint64_t seed, int index, double wild_share) {
 
     plan blends = choose_blends(body.get(), roll);
     if (blends.operations.empty() || blends.operations.back().size < least_size * scale) continue;
+    if (!blends.has_corners && roll.chance(0.3)) blend_again(blends, body, shape.text(), roll);
+    if (blends.operations.back().size < least_size * scale) continue;
     made.kind = choose_kind(body.get(), blends.operations.back(), wild_share, roll);
     made.has_corners = blends.has_corners;
     made.volume_before = body_volume(body.get());

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_stage1/src/face_face_run.hpp"
 #include "blnd/blend_stage1/stage_one_checks.hpp"
@@ -80,7 +81,10 @@ int make_sheet_faces_for_ff(blend1_data& data, int index, BODY* sheet) {
   TRACE(blndtop_module_header, 10, "\n\t%s %s  size %g\n\tsetbacks: at start %g at end %g",
         blend_convexity_name[std::as_const(*att).cvxty()], att->is_zero() ? "zero-blend" : "", att->blend_size(true),
         att->setback_at_start(), att->setback_at_end());
-  return att->is_zero() ? sheet_faces_handled : face_face_run(att, data, index, sheet).make();
+  if (att->is_zero()) return sheet_faces_handled;
+  // Its springs could not be told from the edge, or from each other.
+  if (is_ATTRIB_CONST_ROUND(att) && att->blend_size(true) <= QELresabs) bl_sys_error(TVX_RADIUS_SMALL, att->owner());
+  return face_face_run(att, data, index, sheet).make();
 }
 
 face_face_run::face_face_run(ATTRIB_FFBLEND* att, blend1_data& data, int index, BODY* sheet)
