@@ -4,7 +4,9 @@
 class ATTRIB_FFBLEND;
 class EDGE;
 class ffblend_geom;
+class blend_seq;
 class pcurve;
+class point_cur;
 
 bool detect_remote_deletion(EDGE* edge, ATTRIB_FFBLEND* att, ffblend_geom* geom);
 // The test of earlier versions, on the boxes of the pcurves.
@@ -12,3 +14,7 @@ bool edge_outside_spring_boxes(EDGE* edge, ATTRIB_FFBLEND* att, ffblend_geom* ge
 
 // Whether the closed pcurve winds round the edge, or spans a whole period of its surface.
 bool edge_pc_contained_within_spring_pc(EDGE const* edge, pcurve const* spring);
+
+// Whether a closed spring goes round its support where the ring of edges does not, or the reverse. The two then bound no
+// strip: the ball has slipped off the edge on to another track.
+bool spring_winds_unlike_ring(blend_seq const& ring, point_cur const& spring);

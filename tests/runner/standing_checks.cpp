@@ -7,6 +7,7 @@
 
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/model/attrib.hpp"
+#include "kernel/model/named_attrib.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -33,6 +34,13 @@ bool is_of_family(ENTITY const* entity, std::string_view identifier) {
   return false;
 }
 
+// A fix leaves the names of the sequences into which it divided a request, and of edges that a vertex blend crossed.
+bool is_lasting_mark(ENTITY const* entity) {
+  auto const* mark = entity_cast<ATTRIB_GEN_NAME>(entity);
+  return mark && (mark->name().starts_with("seq") || mark->name() == "Intersecting Blend Edge" ||
+                  mark->name() == "Extra VBlend Face");
+}
+
 auto topology_counts(BODY const* body) {
   return std::array{lumps_of(body).size(),   shells_of(body).size(), faces_of(body).size(),   loops_of(body).size(),
                     coedges_of(body).size(), edges_of(body).size(),  vertices_of(body).size()};
@@ -52,7 +60,7 @@ std::string check_attributes(BODY const* body, bool blends_may_remain) {
   ENTITY_LIST entities{const_cast<BODY*>(body)};
   add_all_reached(entities);
   for (ENTITY const* entity : entities) {
-    if (!is_a<ATTRIB>(entity)) continue;
+    if (!is_a<ATTRIB>(entity) || is_lasting_mark(entity)) continue;
     bool const is_blend = is_of_family(entity, "blend") || is_of_family(entity, "bl_support");
     if (is_blend && (blends_may_remain || (find_option("add_bl_atts")->on() && is_FACE(entity->owner())))) continue;
     return std::string("an attribute '") + entity->type_name() + "' is left on " +

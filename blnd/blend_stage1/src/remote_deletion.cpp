@@ -4,11 +4,13 @@
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/splines/bs2_curve.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/geometry_check.hpp"
 
 namespace {
@@ -19,13 +21,15 @@ bool is_seam(COEDGE const* coedge) { return coedge->partner() && coedge->partner
 bool parted_by_seams(COEDGE const* own, COEDGE const* other) {
   std::vector<COEDGE*> const ring = ring_of(own);
   auto const place = std::ranges::find(ring, other);
-  return place != ring.end() && std::any_of(ring.begin(), place, is_seam) && std::any_of(place + 1, ring.end(), is_seam);
+  return place != ring.end() && std::any_of(ring.begin(), place, is_seam) &&
+         std::any_of(place + 1, ring.end(), is_seam);
 }
 
 // Another edge between the same two faces, away from this one.
 EDGE const* remote_edge(COEDGE const* own) {
   for (COEDGE const* coedge : coedges_of(own->face())) {
-    if (coedge->edge() == own->edge() || !coedge->partner() || coedge->partner()->face() != own->partner()->face()) continue;
+    if (coedge->edge() == own->edge() || !coedge->partner() || coedge->partner()->face() != own->partner()->face())
+      continue;
     if (coedge->loop() != own->loop() || parted_by_seams(own, coedge)) return coedge->edge();
   }
   return nullptr;
@@ -50,7 +54,8 @@ double winding_angle(pcurve const& path, QELpar_pos const& centre) {
   constexpr int fewest_corners = 16;
   QELinterval const range = path.param_range();
   std::vector<double> corners = bs2_curve_knots(path.cur());
-  for (int i = 1; i < fewest_corners; ++i) corners.push_back(range.interpolate(static_cast<double>(i) / fewest_corners));
+  for (int i = 1; i < fewest_corners; ++i)
+    corners.push_back(range.interpolate(static_cast<double>(i) / fewest_corners));
   corners.push_back(map_param_into_interval(range, path.param(centre)));
   std::ranges::sort(corners);
   corners.push_back(corners.front());
@@ -63,6 +68,19 @@ double winding_angle(pcurve const& path, QELpar_pos const& centre) {
     from = to;
   }
   return angle;
+}
+
+// How the edge's parameters on the surface change from its start to its end, without jumps at seams.
+QELpar_vec travel_on(surface const& support, EDGE const* edge) {
+  constexpr int steps = 32;
+  QELpar_pos const start = support.param(edge->start_pos());
+  QELpar_pos here = start;
+  for (int i = 1; i <= steps; ++i) {
+    QELpar_pos next = support.param(edge_param_pos(edge, edge->param_range().interpolate(1.0 * i / steps)), here);
+    for (int const d : {u_direction, v_direction}) next[d] = nearest_periodic(next[d], support.period(d), here[d]);
+    here = next;
+  }
+  return here - start;
 }
 
 template <class Test>
@@ -100,6 +118,25 @@ bool edge_pc_contained_within_spring_pc(EDGE const* edge, pcurve const* spring) 
   return std::abs(winding_angle(*spring, uv)) >= QEL_TWO_PI - QELresfit;
 }
 
+bool spring_winds_unlike_ring(blend_seq const& ring, point_cur const& spring) {
+  pcurve const* path = on_support(spring);
+  if (!path || !path->cur() || !spring.cur()->closed()) return false;
+  surface const& support = path->surf();
+  // A loop can slip over a pole, so only a tube keeps count of the turns.
+  if (!is_cylinder(&support) && !is_torus(&support)) return false;
+  QELinterval const range = path->param_range();
+  QELpar_vec const of_spring = path->eval_position(range.end_pt()) - path->eval_position(range.start_pt());
+  QELpar_vec of_ring(0.0, 0.0);
+  for (blend_edge const* part : ring.edges()) {
+    if (!support.test_point(part->edge->mid_pos())) return false;
+    of_ring = of_ring + (part->sense == REVERSED ? -1.0 : 1.0) * travel_on(support, part->edge);
+  }
+  return std::ranges::any_of(std::array{u_direction, v_direction}, [&](int d) {
+    double const period = support.period(d);
+    return period > 0.0 && std::abs(std::abs(of_spring[d]) - std::abs(of_ring[d])) > 0.5 * period;
+  });
+}
+
 bool edge_outside_spring_boxes(EDGE* edge, ATTRIB_FFBLEND* att, ffblend_geom* geom) {
   COEDGE const* left = edge->coedge();
   COEDGE const* right = left->partner();
@@ -118,5 +155,6 @@ bool edge_outside_spring_boxes(EDGE* edge, ATTRIB_FFBLEND* att, ffblend_geom* ge
   QELpar_box const left_spring = box_of(on_support(geom->left_spring));
   QELpar_box const right_spring = box_of(on_support(geom->right_spring));
   return in_an_open_direction(att->left_face(), [&](int d) { return !(left_spring.range(d) >> left_edge.range(d)); }) ||
-         in_an_open_direction(att->right_face(), [&](int d) { return !(right_spring.range(d) && right_edge.range(d)); });
+         in_an_open_direction(att->right_face(),
+                              [&](int d) { return !(right_spring.range(d) && right_edge.range(d)); });
 }

@@ -292,7 +292,7 @@ class transition_table : cap_rf {
     auto const* staying = static_cast<FACE const*>(other.contact->support()->entity);
     auto const* onto = static_cast<FACE const*>(option.entity);
     COEDGE* coedge = edge->edge->coedge();
-    if (coedge->face() != staying) coedge = coedge->partner();
+    if ((coedge->face() == staying) == side) coedge = coedge->partner();  // The one that leaves this end's vertex.
     return !faces_have_edge_at_coedge(side ? onto : staying, side ? staying : onto, coedge) &&
            test_rollon_curvature(b_[side].contact, b_[side].in, onto, option.par.uv, true);
   }

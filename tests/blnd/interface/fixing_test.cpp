@@ -2,7 +2,9 @@
 
 #include <set>
 
+#include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_util_anno/blend_annotations.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/maths.hpp"
@@ -45,6 +47,11 @@ void turn_round(EDGE* edge) {
   for (COEDGE* coedge : coedges_of(edge)) coedge->set_sense(!coedge->sense());
 }
 
+void move_vertex(EDGE* ring, double param) {
+  ring->start()->set_geometry(new APOINT(ring->geometry()->equation().eval_position(param)));
+  ring->set_param_range(NULL_REF);
+}
+
 outcome blend(ENTITY_LIST const& edges, bool chamfer, double size) {
   return chamfer ? api_chamfer_edges(edges, size) : api_blend_edges(edges, size);
 }
@@ -83,7 +90,12 @@ TEST_F(fixing, the_result_does_not_depend_on_how_the_body_is_held) {
       [](BODY* body) { std::ranges::for_each(edges_of(body), turn_round); },
       [](BODY* body) {
         for (EDGE* edge : edges_of(body)) {
-          if (edge->periodic()) edge->start()->geometry()->set_coords(edge->geometry()->equation().eval_position(1.0));
+          if (edge->periodic()) move_vertex(edge, 1.0);
+        }
+      },
+      [](BODY* body) {
+        for (EDGE* edge : edges_of(body)) {
+          if (edge->periodic()) move_vertex(edge, QEL_PI);
         }
       },
       [](BODY* body) {
@@ -102,7 +114,7 @@ TEST_F(fixing, the_result_does_not_depend_on_how_the_body_is_held) {
         ENTITY_LIST edges;
         for (QELposition const& point : asked.edges) edges.add(sharp_edge_at(body.get(), point));
         disguise(body.get());
-        ASSERT_TRUE(check_body_validity(body.get()).ok());
+        ASSERT_TRUE(check_body_validity(body.get()).ok()) << check_body_validity(body.get());
 
         outcome const result = blend(edges, chamfer, 1.5);
         EXPECT_TRUE(result.ok()) << result.message();
@@ -147,6 +159,34 @@ TEST_F(fixing, the_face_that_fills_a_mixed_corner_is_credited_to_its_vertex) {
   for (FACE* face : faces_of(body.get())) {
     EXPECT_EQ(find_annotation(face, is_BLEND_ANNO_EDGE) != nullptr, is_CONE(face->geometry()));
     EXPECT_EQ(find_annotation(face, is_BLEND_ANNO_VERTEX) != nullptr, is_TORUS(face->geometry()));
+  }
+}
+
+TEST_F(fixing, a_failure_names_the_edge_and_every_retry_is_undone) {
+  std::tuple<char const*, QELposition, double, int> const requests[] = {
+      {"cylinder -30 0 0 30 0 0 10; cylinder 0 0 -15 0 0 15 4; subtract", {4, 0, 10}, 4, BL_BLEND_TOO_BIG},
+      {cylinder, {5, 0, 10}, 8, BL_CANNOT_REORDER}};
+  for (auto const& [shape, point, radius, code] : requests) {
+    owned_body const body = shape_from(shape);
+    EDGE* edge = sharp_edge_at(body.get(), point);
+    outcome const result = api_blend_edges({edge}, radius);
+    ASSERT_EQ(result.error_number(), code);
+    EXPECT_EQ(blend_error_of(result)->entity0(), edge);
+  }
+
+  // Called bare, so that no frame round the driver can hide what an attempt left behind.
+  for (int const tolerant : {-1, 0}) {
+    option_scope const first_retry(bl_tol_hot, tolerant);
+    owned_body const body = shape_from(block);
+    ENTITY_LIST const edges{sharp_edge_at(body.get(), {5, 0, 10})};
+    ASSERT_TRUE(api_set_const_chamfers(edges, 12, 12).ok());
+    std::string const marked = save_to_string(body.get());
+    double const resolution = QELresabs;
+    int stage = 0;
+    EXPECT_THROW(fix_blends(edges, stage, false, true), orvo_exception);
+    EXPECT_EQ(save_to_string(body.get()), marked);
+    EXPECT_EQ(QELresabs, resolution);
+    EXPECT_EQ(bl_tol_hot.count(), tolerant);
   }
 }
 
