@@ -6,6 +6,7 @@
 #include "blnd/blend_stage1_geom/blend_geometry.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "kernel/base/maths.hpp"
+#include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
@@ -128,7 +129,7 @@ bool spring_winds_unlike_ring(blend_seq const& ring, point_cur const& spring) {
   QELpar_vec const of_spring = path->eval_position(range.end_pt()) - path->eval_position(range.start_pt());
   QELpar_vec of_ring(0.0, 0.0);
   for (blend_edge const* part : ring.edges()) {
-    if (!support.test_point(part->edge->mid_pos())) return false;
+    if (!support.test_point_tol(part->edge->mid_pos())) return false;
     of_ring = of_ring + (part->sense == REVERSED ? -1.0 : 1.0) * travel_on(support, part->edge);
   }
   return std::ranges::any_of(std::array{u_direction, v_direction}, [&](int d) {
