@@ -11,6 +11,7 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "kernel/blend_surfaces/blend_section.hpp"
@@ -94,6 +95,8 @@ class blend_spl_sur : public spl_sur {
   virtual void make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const = 0;
   // One of the last few slices: good only until the next is asked for.
   v_bl_contacts const& slice_at(double v, int level, int side = 0) const;
+  // The v of one of those, at about the guess, whose plane holds the point.
+  std::optional<double> recent_slice_through(QELposition const& point, double guess) const;
 
   // The arc about the centre from one contact to the other.
   QELposition evaluate_exact(QELpar_pos const& uv, int order, QELvector* derivatives, int u_side,

@@ -11,6 +11,17 @@
 // Indexed 0 for u and 1 for v.
 struct foot_limits {
   static constexpr double none = std::numeric_limits<double>::infinity();
+
+  foot_limits() = default;
+  // With steps of no more than a quarter of the surface's own range.
+  foot_limits(QELpar_box const& bounds, QELpar_box const& own) {
+    for (int const d : {0, 1}) {
+      low[d] = bounds.range(d).start_pt();
+      high[d] = bounds.range(d).end_pt();
+      if (own.range(d).length() > 0.0) max_step[d] = 0.25 * own.range(d).length();
+    }
+  }
+
   double low[2] = {-none, -none};
   double high[2] = {none, none};
   double max_step[2] = {none, none};
@@ -22,7 +33,8 @@ template <class Evaluate>
 bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limits const& limits, QELpar_pos& uv) {
   constexpr int max_iterations = 50;
   constexpr int max_halvings = 12;
-  constexpr double settled = 1e-11;  // a length
+  constexpr double settled = 1e-11;          // a length
+  constexpr double last_newton_step = 1e-7;  // The step after it would be lost in rounding.
   double x[2] = {std::clamp<double>(uv.u, limits.low[0], limits.high[0]),
                  std::clamp<double>(uv.v, limits.low[1], limits.high[1])};
   QELvector d[5];
@@ -39,6 +51,8 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
     double stiffness[2] = {std::max(metric[0] + gap % d[2], 1e-3 * metric[0]),
                            std::max(metric[1] + gap % d[4], 1e-3 * metric[1])};
     double coupling = d[0] % d[1] + gap % d[3];
+    bool const quadratic = !held[0] && !held[1] && stiffness[0] > 0.1 * metric[0] && stiffness[1] > 0.1 * metric[1] &&
+                           coupling * coupling < 0.9 * stiffness[0] * stiffness[1];
     if (coupling * coupling >= (1.0 - 1e-9) * stiffness[0] * stiffness[1]) {
       // Beyond a centre of curvature the Hessian leads uphill; the tangent plane does not.
       std::copy_n(metric, 2, stiffness);
@@ -65,7 +79,7 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
       return QELpar_pos(std::clamp(x[0] + share * step[0], limits.low[0], limits.high[0]),
                         std::clamp(x[1] + share * step[1], limits.low[1], limits.high[1]));
     };
-    if (length < 100.0 * settled) {
+    if (length < (quadratic ? last_newton_step : 100.0 * settled)) {
       uv = trial();
       return true;
     }

@@ -14,6 +14,7 @@
 #include "kernel/model/collection.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/model/search.hpp"
 
 outcome (*api_tvk_chamfer_edges_callback)(ENTITY_LIST const&, double, double) = nullptr;
 
@@ -184,18 +185,15 @@ outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_
 }
 
 EDGE* get_next_edge_for_blend(ENTITY const* body, opt_ref<ENTITY_LIST const> edges) {
-  for (EDGE* edge : edges_of(body)) {
-    ATTRIB_FFBLEND const* blend = find_ffblend_attrib(edge);
-    if (!is_ATTRIB_CONST_ROUND(blend) && !is_ATTRIB_CONST_CHAMFER(blend)) continue;
-    if (edges && !edges->contains(edge)) continue;
-    if (is_ATTRIB_CONST_ROUND(blend) && blend->is_zero()) {
-      ENTITY_LIST graph;
-      find_blend_graph(edge, graph);
-      if (graph.iteration_count() == 1) continue;
-    }
-    return edge;
-  }
-  return nullptr;
+  return first_edge_where(body, [&](EDGE const* edge) {
+    ATTRIB_FFBLEND const* blend = edge->attrib() ? find_ffblend_attrib(edge) : nullptr;
+    if (!is_ATTRIB_CONST_ROUND(blend) && !is_ATTRIB_CONST_CHAMFER(blend)) return false;
+    if (edges && !edges->contains(edge)) return false;
+    if (!is_ATTRIB_CONST_ROUND(blend) || !blend->is_zero()) return true;
+    ENTITY_LIST graph;
+    find_blend_graph(blend->owner(), graph);
+    return graph.iteration_count() != 1;
+  });
 }
 
 bool is_tvk_chamfer_graph(ENTITY_LIST const& graph) {

@@ -22,6 +22,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
+#include "kernel/model/search.hpp"
 #include "kernel/topology/euler.hpp"
 
 namespace {
@@ -41,7 +42,8 @@ void trace_owners(ENTITY_LIST const& atts, unsigned level) {
 }
 
 void trace_blank(char const* title, BODY const* blank) {
-  TRACE_ITEMS(blend1_module_header, 40, title, [&](FILE* file) { debug_entity(blank, file); }, "\n!!!!\n\n");
+  TRACE_ITEMS(
+      blend1_module_header, 40, title, [&](FILE* file) { debug_entity(blank, file); }, "\n!!!!\n\n");
 }
 
 void forget_faces(ATTRIB_FFBLEND* blend) {
@@ -85,11 +87,21 @@ void turn_over(FACE* face) {
   TRACE_ITEMS(blend1_module_header, 40, "\n\tsheet face now reversed ", face);
 }
 
+bool has_faces_at_odds(EDGE const* edge) {
+  COEDGE const* const coedge = edge->coedge();
+  return coedge && coedge->partner() && coedge->partner()->sense() == coedge->sense();
+}
+
 // Makes all the faces that are joined to the first blended edge agree on which side is the outside.
 bool orient_faces(blend1_data& data) {
   TRACE(blend1_module_header, 30, "\n\norient_faces called");
   data.reversed_faces.clear();
-  ENTITY_LIST reached{seed_face(data.att_list)};
+  FACE* const seed = seed_face(data.att_list);
+  // Nearly always they agree already, which is much quicker to see than to establish face by face.
+  if (seed && seed->shell() && !blend1_module_header.at_least(30) &&
+      !first_edge_where(seed->shell(), has_faces_at_odds))
+    return true;
+  ENTITY_LIST reached{seed};
   for (ENTITY const* face : reached) {
     TRACE_ITEMS(blend1_module_header, 30, "\n\tchecking entity ", face);
     for (COEDGE const* coedge : coedges_of(face)) {
@@ -199,7 +211,8 @@ void prepare_holdline_sequence(blend_seq const& seq, ENTITY_LIST const& atts) {
                                                  : leader->def_curve());
   EDGE* last = (seq.last ? seq.last : seq.first->prev)->edge;
   for (ENTITY* att : atts) {
-    if (auto* blend = entity_cast<ATTRIB_VAR_BLEND>(att)) blend->set_new_sequence(seq.first->edge, last, defining.get());
+    if (auto* blend = entity_cast<ATTRIB_VAR_BLEND>(att))
+      blend->set_new_sequence(seq.first->edge, last, defining.get());
   }
 }
 

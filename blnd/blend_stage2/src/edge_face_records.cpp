@@ -33,6 +33,9 @@ struct meeting {
 
 // The box of a face with an edge still to be made says nothing.
 bool is_beyond_face(FACE const* face, QELposition const& point) {
+  // The point is mostly on the boundary, and the box of a spline face is costly.
+  auto const holds_point = [&](LOOP const* loop) { return get_loop_box(loop) >> point; };
+  if (!face->bound() && std::ranges::any_of(loops_of(face), holds_point)) return false;
   return !(get_face_box(face) >> point) &&
          std::ranges::all_of(coedges_of(face), [](COEDGE const* coedge) { return coedge->edge()->geometry(); });
 }
@@ -129,8 +132,8 @@ void set_efint(FACE* face, EDGE* edge, BODY* body, double t, opt_ref<QELpar_pos 
   record_meeting({face, edge, nullptr, body, t, edge_param_pos(edge, t), uv.value_or({}), rel, tol});
 }
 
-void set_cfint(FACE* face, COEDGE* coedge, BODY* body, double t, QELposition const& point,
-               opt_ref<QELpar_pos const> uv, curve_surf_rel rel, double tol) {
+void set_cfint(FACE* face, COEDGE* coedge, BODY* body, double t, QELposition const& point, opt_ref<QELpar_pos const> uv,
+               curve_surf_rel rel, double tol) {
   record_meeting({face, coedge->edge(), coedge, body, t, point, uv.value_or({}), rel, tol});
 }
 

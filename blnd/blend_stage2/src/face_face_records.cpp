@@ -47,9 +47,9 @@ surf_surf_list line_along(COEDGE const* coedge) {
     if (coedge->start() == coedge->end() && !spring_of(neighbour)) return nullptr;
     return make_handle<surf_surf_term>(vertex->position());
   };
-  auto line = std::make_unique<surf_surf_int>(coedge->oriented_curve(), nullptr,
-                                              term_at(coedge->start(), coedge->previous()),
-                                              term_at(coedge->end(), coedge->next()));
+  auto line =
+      std::make_unique<surf_surf_int>(coedge->oriented_curve(), nullptr, term_at(coedge->start(), coedge->previous()),
+                                      term_at(coedge->end(), coedge->next()));
   line->start_param = coedge->start_param();
   line->end_param = coedge->end_param();
   return line;
@@ -62,7 +62,8 @@ void cut_to_coedge(pcurve& image, COEDGE const* coedge, surface const& support) 
   QELpar_pos const start = image.eval_position(image.param_range().start_pt());
   QELpar_vec shift;
   for (int const direction : {u_direction, v_direction})
-    shift[direction] = reduce_to_range(support.range(direction), support.period(direction), start[direction]) - start[direction];
+    shift[direction] =
+        reduce_to_range(support.range(direction), support.period(direction), start[direction]) - start[direction];
   image.shift(shift);
 }
 
@@ -136,7 +137,10 @@ void record_loop(LOOP const* loop, ATTRIB_BLEND const* blend, ENTITY_LIST& later
       continue;
     }
     ATTRIB_ADJFACE const* const adjacent = find_adjface_attrib(coedge->start());
-    FACE* const lateral = tan_x ? tan_x->lateral_face() : spring ? spring->lateral_face() : adjacent ? adjacent->face() : nullptr;
+    FACE* const lateral = tan_x      ? tan_x->lateral_face()
+                          : spring   ? spring->lateral_face()
+                          : adjacent ? adjacent->face()
+                                     : nullptr;
     if (!lateral) continue;
 
     FACE* other = nullptr;
@@ -165,10 +169,13 @@ bool boxes_meet(FACE const* first, FACE const* second) { return get_face_box(fir
 void record_rest_apart(ENTITY_LIST const& sheet_faces, std::vector<FACE*> const& blank_faces) {
   std::vector<FACE*> const own = sheet_faces.array<FACE>();
   std::vector<QELbox> boxes;
-  for (FACE const* face : own) boxes.push_back(get_face_box(face));
+  QELbox region;
+  for (FACE const* face : own) region |= boxes.emplace_back(get_face_box(face));
   box_tree const tree(boxes);
   for (FACE* other : blank_faces) {
-    for (int const index : tree.overlapping(get_face_box(other), QELresabs)) record_apart(own[index], other);
+    QELbox const box = get_face_box(other);
+    if (!box.overlaps(region, 2.0 * QELresabs)) continue;
+    for (int const index : tree.overlapping(box, QELresabs)) record_apart(own[index], other);
   }
 }
 
@@ -180,7 +187,8 @@ std::vector<FACE*> faces_sharing_surfaces(BODY const* blank, ENTITY_LIST const& 
   }
   if (shared.empty()) return {};
   std::vector<FACE*> faces = faces_of(blank);
-  std::erase_if(faces, [&](FACE const* face) { return lateral_faces.contains(face) || !shared.contains(face->geometry()); });
+  std::erase_if(faces,
+                [&](FACE const* face) { return lateral_faces.contains(face) || !shared.contains(face->geometry()); });
   return faces;
 }
 
@@ -256,11 +264,12 @@ void attach_faceints(BODY* sheet, BODY* blank) {
   }
 
   record_rest_apart(blend_faces, faces_sharing_surfaces(blank, lateral_faces));
-  if (!remote_ints.on() && !lateral_faces.empty()) lateral_faces.add(faces_of(get_owning_body(lateral_faces.first())));
   do_capping_faceints(capping_faces, blend_faces);
   TRACE(blend2_module_header, 40, "\n in lists, %d blend faces %d lateral faces", blend_faces.count(),
         lateral_faces.count());
   record_rest_apart(blend_faces, lateral_faces.array<FACE>());
+  if (!remote_ints.on() && !lateral_faces.empty())
+    record_rest_apart(blend_faces, faces_of(get_owning_body(lateral_faces.first())));
 }
 
 void set_faceint(FACE* body_face, FACE* sheet_face, COEDGE* coedge, bool tan_x, bool at_vertex, bool slope,
@@ -272,8 +281,10 @@ void set_faceint(FACE* body_face, FACE* sheet_face, COEDGE* coedge, bool tan_x, 
   set_relations(*line, tan_x, slope, cvxty);
   if (slope) line->aux_left_rel = {surf_inside, surf_inside};
   if (!at_vertex) {
-    if (auto const* spring = entity_cast<ATTRIB_SPRING>(info)) copy_marker_geometry(*line, *spring, body_face, coedge, slope);
-    if (auto const* cross = entity_cast<ATTRIB_TAN_XEDGE>(info)) copy_marker_geometry(*line, *cross, body_face, coedge, slope);
+    if (auto const* spring = entity_cast<ATTRIB_SPRING>(info))
+      copy_marker_geometry(*line, *spring, body_face, coedge, slope);
+    if (auto const* cross = entity_cast<ATTRIB_TAN_XEDGE>(info))
+      copy_marker_geometry(*line, *cross, body_face, coedge, slope);
     if (coedge->geometry()) line->pcur1 = coedge->geometry()->trans_pcurve();
   }
   TRACE_ITEMS(blend2_module_header, 30, "\n\tfaceint with face ", body_face, "\n", *line);

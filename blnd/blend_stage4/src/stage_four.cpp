@@ -14,6 +14,7 @@
 #include "kernel/model/named_attrib.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/model/search.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 namespace {
@@ -83,11 +84,7 @@ void make_approximating_curves(ENTITY_LIST const& blend_faces, double tol) {
 }
 
 ENTITY_LIST marked_edges(BODY const* body) {
-  ENTITY_LIST edges;
-  for (COEDGE const* coedge : coedges_of(body)) {
-    if (find_named_attrib(coedge->edge(), blend_mark)) edges.add(coedge->edge());
-  }
-  return edges;
+  return edges_where(body, [](EDGE const* edge) { return edge->attrib() && find_named_attrib(edge, blend_mark); });
 }
 
 // The least tried, or the longest; the others that it beats outright are suspended.

@@ -107,6 +107,16 @@ v_bl_contacts const& blend_spl_sur::slice_at(double v, int level, int side) cons
   return fresh.slice;
 }
 
+std::optional<double> blend_spl_sur::recent_slice_through(QELposition const& point, double guess) const {
+  for (remembered_slice const& entry : recent_) {
+    v_bl_contacts const& slice = entry.slice;
+    if (slice.level < 1 || slice.normal.is_zero() || std::abs(slice.v - guess) > QELresfit * v_range().length())
+      continue;
+    if (std::abs(dot(point - slice.centre(), slice.normal)) <= QELresmch) return slice.v;
+  }
+  return std::nullopt;
+}
+
 v_bl_contacts blend_spl_sur::eval_section(double v, int level, int side) const {
   v_bl_contacts slice = slice_at(v, std::clamp(level, 0, 2), side);
   if (level >= 2) spine().evaluate(v, slice.spine.d, side);

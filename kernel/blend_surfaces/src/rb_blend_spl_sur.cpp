@@ -47,14 +47,16 @@ void rb_blend_spl_sur::make_slice(v_bl_contacts& slice, int side, v_bl_contacts 
   }
 }
 
+// The normal at a foot is asked for next, so the slice is made with its derivatives at once.
 double rb_blend_spl_sur::u_towards(QELposition const& point, double v, double fallback) const {
-  return section_arc(slice_at(v, 0)).u_towards(point, fallback);
+  return section_arc(slice_at(v, 1)).u_towards(point, fallback);
 }
 
 // The normals of a tube pass through its spine, so only a foot on the edge of the strip needs a search on the surface.
 QELpar_pos rb_blend_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos const& guess,
                                            QELpar_box const& bounds) const {
-  double const v = bounds.v_range().clamp(def_curve().param(point, guess.v));
+  std::optional<double> const known = recent_slice_through(point, guess.v);
+  double const v = bounds.v_range().clamp(known ? *known : def_curve().param(point, guess.v));
   QELpar_pos const foot(u_towards(point, v, u_range().clamp(guess.u)), v);
   QELinterval const across = bounds.u_range();
   if (across >> foot.u) return bounds.clamp(foot);

@@ -96,12 +96,7 @@ QELposition spl_sur::evaluate(QELpar_pos const& uv, int order, QELvector* deriva
 }
 
 QELpar_pos spl_sur::relax_to_foot(QELposition const& point, QELpar_pos const& guess, QELpar_box const& bounds) const {
-  foot_limits limits;
-  for (int const d : {u_direction, v_direction}) {
-    limits.low[d] = bounds.range(d).start_pt();
-    limits.high[d] = bounds.range(d).end_pt();
-    if (range(d).length() > 0.0) limits.max_step[d] = 0.25 * range(d).length();
-  }
+  foot_limits const limits(bounds, range_);
   QELpar_pos uv = guess;
   ::relax_to_foot([this](QELpar_pos const& at, QELvector* d) { return evaluate(at, 2, d); }, point, limits, uv);
   return uv;

@@ -5,6 +5,39 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
 #include "kernel/splines/bs3_surface.hpp"
+#include "kernel/splines/surface_foot.hpp"
+
+namespace {
+
+// The latest evaluation of a descent, which ends so near the foot that the surface need not be evaluated again there.
+class last_evaluation {
+ public:
+  QELposition make(bs3_surf_def const& shape, QELpar_pos const& uv, QELvector* derivatives) {
+    uv_ = uv;
+    point_ = shape.evaluate(uv, 2, derivatives);
+    std::copy_n(derivatives, std::size(d_), d_);
+    return point_;
+  }
+
+  // The point and first derivatives. False if they are too far away to tell.
+  bool carry_to(QELpar_pos const& uv, QELposition& point, QELvector (&first)[2]) const {
+    constexpr double reach = 1e-7;
+    QELpar_vec const step = uv - uv_;
+    QELvector const shift = step.du * d_[0] + step.dv * d_[1];
+    if (!step.is_zero(reach) || !shift.is_zero(reach)) return false;
+    point = point_ + shift;
+    first[0] = d_[0] + step.du * d_[2] + step.dv * d_[3];
+    first[1] = d_[1] + step.du * d_[3] + step.dv * d_[4];
+    return true;
+  }
+
+ private:
+  QELpar_pos uv_{QELnull, QELnull};
+  QELposition point_;
+  QELvector d_[derivatives_up_to(2)];
+};
+
+}  // namespace
 
 spline::spline(use_handle<spl_sur> definition, bool reversed)
     : definition_(std::move(definition)), reversed_(reversed) {}
@@ -95,7 +128,15 @@ surface_foot spline::find_foot(QELposition const& point, opt_ref<QELpar_pos cons
     start[d] = reduce_to_range(bounds.range(d), shape.period(d), start[d]);
   }
   surface_foot foot;
-  foot.uv = shape.relax_to_foot(point, bounds.clamp(start), bounds);
+  last_evaluation last;
+  if (typeid(shape) == typeid(exact_spl_sur)) {
+    bs3_surf_def const& exact = shape.approximation();
+    foot.uv = start;
+    relax_to_foot([&](QELpar_pos const& uv, QELvector* d) { return last.make(exact, uv, d); }, point,
+                  foot_limits(bounds, shape.range()), foot.uv);
+  } else {
+    foot.uv = shape.relax_to_foot(point, bounds.clamp(start), bounds);
+  }
   bool const at_edge =
       !bounds.u_range().contains(foot.uv.u, -QELresnor) || !bounds.v_range().contains(foot.uv.v, -QELresnor);
   if (request.beyond_edges && at_edge) foot.uv = shape.relax_to_foot(point, foot.uv, QELpar_box::everywhere());
@@ -104,7 +145,7 @@ surface_foot spline::find_foot(QELposition const& point, opt_ref<QELpar_pos cons
   }
 
   QELvector d[2];
-  foot.point = shape.evaluate(foot.uv, 1, d);
+  if (!last.carry_to(foot.uv, foot.point, d)) foot.point = shape.evaluate(foot.uv, 1, d);
   QELvector const across = reversed_ ? cross(d[1], d[0]) : cross(d[0], d[1]);
   bool const regular = across.len() > QELresnor * std::max(d[0].len_sq(), d[1].len_sq());
   foot.normal = regular ? normalise(across) : eval_normal(foot.uv);

@@ -119,10 +119,18 @@ curve_surf_list stretch_record(stretch_end const& end, curve const& path, surfac
   return hit;
 }
 
+bool is_ellipse_clear_of_plane(curve const& path, surface const& target, double tolerance) {
+  if (!CUR_is_ellipse(path) || !SUR_is_plane(target)) return false;
+  auto const& arc = static_cast<ellipse const&>(path);
+  auto const& flat = static_cast<plane const&>(target);
+  double const swing = std::hypot(dot(arc.major_axis, flat.normal), dot(arc.minor_axis(), flat.normal));
+  return std::fabs(flat.signed_distance(arc.centre)) > swing + 2.0 * tolerance;
+}
+
 curve_surf_list intersect(curve const& path, QELinterval const& range, surface const& target, QELbox const& box,
                           double tolerance) {
   if (path.undefined() || target.undefined()) sys_error(INTERSECT_BAD_GEOMETRY);
-  if (box.empty()) return nullptr;
+  if (box.empty() || is_ellipse_clear_of_plane(path, target, tolerance)) return nullptr;
   QELinterval const window = window_on(path, range, target, box);
   surface_target const scanned(target, enlarge_box(box, tolerance));
   if (scanned.out_of_reach()) return nullptr;

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/splines/bs3_surface.hpp"
@@ -75,10 +76,15 @@ std::vector<double> curve_breaks(curve const& path, QELinterval const& range) {
   if (CUR_is_ellipse(path)) {
     coarse =
         even_breaks(range, static_cast<int>(std::ceil(std::min(range.length(), max_turns * QEL_TWO_PI) / arc_step)));
+    if (static_cast<ellipse const&>(path).circular() && range.length() <= max_turns * QEL_TWO_PI) return coarse;
   } else if (CUR_is_intcurve(path)) {
     auto const& spline_curve = static_cast<intcurve const&>(path);
-    add_knots(coarse, spline_curve.cur()->spline().distinct_knots(), spline_curve.reversed() ? -1.0 : 1.0,
-              path.natural_period());
+    double const sense = spline_curve.reversed() ? -1.0 : 1.0;
+    add_knots(coarse, spline_curve.cur()->spline().distinct_knots(), sense, path.natural_period());
+    // The approximation turns as the curve does, and is far cheaper.
+    if (path.natural_period() > 0.0 || path.natural_range() >> range) {
+      return refine(coarse, [&](double t) { return std::array{spline_curve.cur()->derivative(sense * t)}; });
+    }
   }
   return refine(coarse, [&](double t) { return std::array{path.eval_deriv(t)}; });
 }

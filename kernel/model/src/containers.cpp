@@ -28,11 +28,11 @@ void drop_box(FACE const* face) {
 // ---- BODY
 
 BODY::BODY(LUMP* lumps) : lump_(lumps) {
-  walk_links(lumps, &LUMP::next, [this](LUMP* lump) { lump->set_body(this); });
+  walk_links<&LUMP::next>(lumps, [this](LUMP* lump) { lump->set_body(this); });
 }
 
 BODY::BODY(WIRE* wires) : wire_(wires) {
-  walk_links(wires, &WIRE::next, [this](WIRE* wire) { wire->set_body(this); });
+  walk_links<&WIRE::next>(wires, [this](WIRE* wire) { wire->set_body(this); });
 }
 
 void BODY::set_transform(TRANSFORM* transform) {
@@ -78,7 +78,7 @@ void BODY::copy_common(BODY const& source, entity_map const& copies) {
 // ---- LUMP
 
 LUMP::LUMP(SHELL* shells, LUMP* next) : shell_(shells), next_(next) {
-  walk_links(shells, &SHELL::next, [this](SHELL* shell) { shell->set_lump(this); });
+  walk_links<&SHELL::next>(shells, [this](SHELL* shell) { shell->set_lump(this); });
 }
 
 void LUMP::copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const {
@@ -111,7 +111,7 @@ void LUMP::copy_common(LUMP const& source, entity_map const& copies) {
 // ---- SHELL
 
 SHELL::SHELL(FACE* faces, SHELL* next) : face_(faces), next_(next) {
-  walk_links(faces, &FACE::next, [this](FACE* face) { face->set_shell(this); });
+  walk_links<&FACE::next>(faces, [this](FACE* face) { face->set_shell(this); });
 }
 
 void SHELL::copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const {
@@ -189,7 +189,7 @@ void boxed_entity::set_bound(QELbox const* box) const {
 }
 
 FACE::FACE(LOOP* loops, FACE* next, SURFACE* geometry, REVBIT sense) : loop_(loops), next_(next), sense_(sense) {
-  walk_links(loops, &LOOP::next, [this](LOOP* loop) { loop->set_face(this); });
+  walk_links<&LOOP::next>(loops, [this](LOOP* loop) { loop->set_face(this); });
   use_geometry(this, geometry_, geometry);
 }
 
@@ -219,7 +219,7 @@ void FACE::lose() {
 
 void FACE::copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const {
   ENTITY::copy_scan(list, reason);
-  walk_links(loop_, &LOOP::next, [&](LOOP* loop) { list.add(loop); });
+  walk_links<&LOOP::next>(loop_, [&](LOOP* loop) { list.add(loop); });
   scan_geometry(list, reason, geometry_);
   scan_neighbours(list, reason, next_, shell_);
 }

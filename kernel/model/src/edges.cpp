@@ -27,7 +27,7 @@ QELposition const& position_of(VERTEX const* vertex) {
 COEDGE* first_copied(COEDGE* first, entity_map const& copies) {
   COEDGE* found = copies(first);
   if (found) return found;
-  walk_links(first, &COEDGE::partner, [&](COEDGE* coedge) { found = found ? found : copies(coedge); });
+  walk_links<&COEDGE::partner>(first, [&](COEDGE* coedge) { found = found ? found : copies(coedge); });
   return found;
 }
 
@@ -198,7 +198,7 @@ EDGE::EDGE(VERTEX* start, VERTEX* end, CURVE* geometry, REVBIT sense, EDGE_cvty 
 
 COEDGE* EDGE::coedge(FACE const* face) const {
   COEDGE* found = nullptr;
-  walk_links(coedge_, &COEDGE::partner, [&](COEDGE* coedge) {
+  walk_links<&COEDGE::partner>(coedge_, [&](COEDGE* coedge) {
     if (!found && coedge->face() == face) found = coedge;
   });
   return found;
@@ -238,7 +238,7 @@ void EDGE::vertex_moved() {
 
 void EDGE::drop_boxes() const {
   set_bound(nullptr);
-  walk_links(coedge_, &COEDGE::partner, drop_face_box);
+  walk_links<&COEDGE::partner>(coedge_, drop_face_box);
 }
 
 QELinterval EDGE::param_range() const {

@@ -2,38 +2,48 @@
 #pragma once
 
 #include <algorithm>
-#include <bit>
 #include <cstddef>
 #include <utility>
 #include <vector>
 
 #include "kernel/model/topology.hpp"
 
-// Visits a list or ring until it stops or is seen to repeat. A ring that does not come back to its first entry is
-// noticed late, after some entries have been visited again; the answer is then false.
-template <class T, class Step, class Visit>
-bool walk_links(T* first, Step step, Visit visit) {
+// Whether an entry of a list or ring passes a test. The walk ends where the links stop or are seen to repeat; a ring
+// that does not come back to its first entry is noticed late, after some entries have been tested again.
+template <auto Step, class T, class Test>
+bool any_link(T* first, Test test) {
   T* milestone = nullptr;
   std::size_t steps = 0;
   for (T* entry = first; entry;) {
-    visit(entry);
-    if (std::has_single_bit(++steps)) milestone = entry;
-    entry = (entry->*step)();
-    if (entry == first) break;
-    if (entry == milestone) return false;
+    if (test(entry)) return true;
+    if ((steps & (steps + 1)) == 0) milestone = entry;
+    ++steps;
+    entry = (entry->*Step)();
+    if (entry == first || entry == milestone) break;
   }
-  return true;
+  return false;
+}
+
+// Visits them all. False if some may have been visited again.
+template <auto Step, class T, class Visit>
+bool walk_links(T* first, Visit visit) {
+  T* last = nullptr;
+  any_link<Step>(first, [&](T* entry) {
+    visit(last = entry);
+    return false;
+  });
+  return !last || !(last->*Step)() || (last->*Step)() == first;
 }
 
 // The entries of a list or ring, once each.
-template <class T, class Step>
-std::vector<T*> chain_from(T* first, Step step) {
+template <auto Step, class T>
+std::vector<T*> chain_from(T* first) {
   constexpr std::size_t usual_length = 8;
   std::vector<T*> chain;
   if (first) chain.reserve(usual_length);
-  if (walk_links(first, step, [&](T* entry) { chain.push_back(entry); })) return chain;
+  if (walk_links<Step>(first, [&](T* entry) { chain.push_back(entry); })) return chain;
 
-  std::size_t const period = std::find(chain.rbegin(), chain.rend(), (chain.back()->*step)()) - chain.rbegin() + 1;
+  std::size_t const period = std::find(chain.rbegin(), chain.rend(), (chain.back()->*Step)()) - chain.rbegin() + 1;
   std::size_t length = period;
   while (length < chain.size() && chain[length] != chain[length - period]) ++length;
   chain.resize(length);
@@ -42,7 +52,7 @@ std::vector<T*> chain_from(T* first, Step step) {
 
 template <class T>
 std::vector<T*> list_from(T* first) {
-  return chain_from(first, &T::next);
+  return chain_from<&T::next>(first);
 }
 
 // Makes an owner, which has been backed up, use other geometry or none.

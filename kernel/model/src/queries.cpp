@@ -18,27 +18,16 @@ void get_vertices(ENTITY const* entity, ENTITY_LIST& vertices) { vertices.add(ve
 
 void get_entities_of_type(int type, ENTITY const* entity, ENTITY_LIST& entities) {
   switch (type) {
-    case BODY_TYPE:
-      entities.add(get_owning_body(entity));
-      return;
-    case LUMP_TYPE:
-      return get_lumps(entity, entities);
-    case SHELL_TYPE:
-      return get_shells(entity, entities);
-    case WIRE_TYPE:
-      return get_wires(entity, entities);
-    case FACE_TYPE:
-      return get_faces(entity, entities);
-    case LOOP_TYPE:
-      return get_loops(entity, entities);
-    case COEDGE_TYPE:
-      return get_coedges(entity, entities);
-    case EDGE_TYPE:
-      return get_edges(entity, entities);
-    case VERTEX_TYPE:
-      return get_vertices(entity, entities);
-    default:
-      sys_error(API_WRONG_ENTITY_TYPE);
+    case BODY_TYPE: entities.add(get_owning_body(entity)); return;
+    case LUMP_TYPE: return get_lumps(entity, entities);
+    case SHELL_TYPE: return get_shells(entity, entities);
+    case WIRE_TYPE: return get_wires(entity, entities);
+    case FACE_TYPE: return get_faces(entity, entities);
+    case LOOP_TYPE: return get_loops(entity, entities);
+    case COEDGE_TYPE: return get_coedges(entity, entities);
+    case EDGE_TYPE: return get_edges(entity, entities);
+    case VERTEX_TYPE: return get_vertices(entity, entities);
+    default: sys_error(API_WRONG_ENTITY_TYPE);
   }
 }
 
@@ -49,7 +38,7 @@ void nb_faces_around_vertex(VERTEX const* vertex, ENTITY_LIST& faces) { faces.ad
 // Geometry and an attribute on it may own each other, so the walk must be able to stop on a ring.
 ENTITY* get_owner(ENTITY const* entity) {
   ENTITY* top = nullptr;
-  walk_links(const_cast<ENTITY*>(entity), &ENTITY::owner, [&](ENTITY* owner) { top = owner; });
+  walk_links<&ENTITY::owner>(const_cast<ENTITY*>(entity), [&](ENTITY* owner) { top = owner; });
   return top;
 }
 

@@ -59,9 +59,21 @@ bool add_sound_rings(FACE const* face, std::vector<COEDGE*>& coedges) {
       sound = sound && coedge->owner() == loop && coedge->next();
       coedges.push_back(coedge);
     };
-    sound = walk_links(loop->start(), &COEDGE::next, add) && sound && loop->face() == face;
+    sound = walk_links<&COEDGE::next>(loop->start(), add) && sound && loop->face() == face;
   };
-  return walk_links(face->loop(), &LOOP::next, add_ring) && sound;
+  return walk_links<&LOOP::next>(face->loop(), add_ring) && sound;
+}
+
+// An ordered set that is quicker than an ENTITY_LIST for the few entities round a vertex.
+template <class T>
+bool add_new(std::vector<T*>& few, T* entity) {
+  constexpr std::size_t usual_count = 8;
+  for (T const* known : few) {
+    if (known == entity) return false;
+  }
+  if (few.empty()) few.reserve(usual_count);
+  few.push_back(entity);
+  return true;
 }
 
 class vertex_walk {
@@ -72,32 +84,30 @@ class vertex_walk {
     if (!simple) add_connected();
   }
 
-  ENTITY_LIST edges;
-  ENTITY_LIST leaving;
+  std::vector<EDGE*> edges;
+  std::vector<COEDGE*> leaving;
 
  private:
   bool leaves(COEDGE const* coedge) const { return coedge && coedge->start() == vertex_; }
   bool arrives(COEDGE const* coedge) const { return coedge && coedge->end() == vertex_; }
 
   void add_edge_of(COEDGE const* coedge) {
-    if (leaves(coedge) || arrives(coedge)) edges.add(coedge->edge());
+    if (leaves(coedge) || arrives(coedge)) add_new(edges, coedge->edge());
   }
 
   // False for one that does not leave the vertex or has been met.
   bool visit(COEDGE* coedge) {
     add_edge_of(coedge);
-    if (!leaves(coedge) || leaving.contains(coedge)) return false;
-    leaving.add(coedge);
-    return true;
+    return leaves(coedge) && add_new(leaving, coedge);
   }
 
   // True when the fan closes with two coedges on every edge, so that nothing can have been missed.
   bool walk_fan(EDGE* recorded) {
     if (recorded->is_lost()) return true;
-    edges.add(recorded);
+    add_new(edges, recorded);
     COEDGE* first = nullptr;
     COEDGE* arriving = nullptr;
-    walk_links(recorded->coedge(), &COEDGE::partner, [&](COEDGE* coedge) {
+    walk_links<&COEDGE::partner>(recorded->coedge(), [&](COEDGE* coedge) {
       if (!first && leaves(coedge)) first = coedge;
       if (!arriving && arrives(coedge)) arriving = coedge;
     });
@@ -116,8 +126,8 @@ class vertex_walk {
 
   // Wires, and edges with more than two coedges, have no order to follow.
   void add_connected() {
-    for (ENTITY* edge : edges) {
-      walk_links(static_cast<EDGE*>(edge)->coedge(), &COEDGE::partner, [this](COEDGE* coedge) {
+    for (std::size_t i = 0; i < edges.size(); ++i) {
+      walk_links<&COEDGE::partner>(edges[i]->coedge(), [this](COEDGE* coedge) {
         visit(coedge);
         if (leaves(coedge)) add_edge_of(coedge->previous());
         if (arrives(coedge)) add_edge_of(coedge->next());
@@ -135,7 +145,7 @@ std::vector<COEDGE*> ring_of(COEDGE const* coedge) {
   std::vector<COEDGE*> ring = list_from(first);
   if (ring.empty() || ring.back()->next() == first) return ring;
   ENTITY_LIST chain(ring);
-  chain.add(chain_from(first, &COEDGE::previous));
+  chain.add(chain_from<&COEDGE::previous>(first));
   return chain.array<COEDGE>();
 }
 
@@ -149,14 +159,14 @@ std::vector<COEDGE*> connected_coedges(COEDGE* first) {
 }
 
 std::vector<COEDGE*> partners_of(COEDGE const* coedge) {
-  std::vector<COEDGE*> ring = chain_from(const_cast<COEDGE*>(coedge), &COEDGE::partner);
+  std::vector<COEDGE*> ring = chain_from<&COEDGE::partner>(const_cast<COEDGE*>(coedge));
   if (!ring.empty()) ring.erase(ring.begin());
   return ring;
 }
 
-std::vector<EDGE*> edges_around(VERTEX const* vertex) { return vertex_walk(vertex).edges.array<EDGE>(); }
+std::vector<EDGE*> edges_around(VERTEX const* vertex) { return vertex_walk(vertex).edges; }
 
-std::vector<COEDGE*> coedges_leaving(VERTEX const* vertex) { return vertex_walk(vertex).leaving.array<COEDGE>(); }
+std::vector<COEDGE*> coedges_leaving(VERTEX const* vertex) { return vertex_walk(vertex).leaving; }
 
 std::vector<LUMP*> lumps_of(ENTITY const* entity) {
   if (BODY* body = as<BODY>(entity)) return list_from(body->lump());
@@ -191,9 +201,9 @@ std::vector<LOOP*> loops_of(ENTITY const* entity) {
 
 std::vector<COEDGE*> coedges_of(ENTITY const* entity) {
   if (LOOP* loop = as<LOOP>(entity)) return ring_of(loop->start());
-  if (EDGE* edge = as<EDGE>(entity)) return chain_from(edge->coedge(), &COEDGE::partner);
+  if (EDGE* edge = as<EDGE>(entity)) return chain_from<&COEDGE::partner>(edge->coedge());
   if (FACE* face = as<FACE>(entity)) {
-    if (face->loop() && !face->loop()->next()) return coedges_of(face->loop());
+    if (face->loop() && !face->loop()->next()) return ring_of(face->loop()->start());
     if (std::vector<COEDGE*> coedges; add_sound_rings(face, coedges)) return coedges;
     return gather<COEDGE>(loops_of(face), coedges_of);
   }

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "kernel/base/transf.hpp"
+#include "kernel/splines/src/cubic_basis.hpp"
 #include "kernel/splines/src/spline_rows.hpp"
 #include "kernel/splines/surface_foot.hpp"
 
@@ -56,6 +57,24 @@ closed_forms form_of_edges(bs3_surf_def const& surface, spline_direction d) {
     if (turn > smooth_seam_tolerance * leaving.len() * arriving.len() + QELresmch) form = CLOSED;
   }
   return form;
+}
+
+// The net is the span's sixteen polynomial control points, in lines `stride` apart.
+QELposition evaluate_bicubic(cubic_basis const& in_u, cubic_basis const& in_v, double const* net, int stride, int order,
+                             QELvector* derivatives) {
+  QELposition point;
+  for (int k = 0; k <= order; ++k) {
+    std::array const line = in_u.combine<12>(k, net, stride);
+    for (int l = 0; k + l <= order; ++l) {
+      QELvector const sum = load<QELvector>(in_v.combine<3>(l, line.data(), 3).data());
+      if (k + l == 0) {
+        point = QELposition(sum);
+      } else {
+        derivatives[surface_derivative_count(k + l - 1) + l] = sum;
+      }
+    }
+  }
+  return point;
 }
 
 }  // namespace
@@ -179,6 +198,11 @@ QELposition bs3_surf_def::evaluate(QELpar_pos const& uv, int order, QELvector* d
   double v = uv.v;
   if (periodic(spline_u)) wrap_parameter(u, knots_[spline_u].front(), knots_[spline_u].back(), u_side);
   if (periodic(spline_v)) wrap_parameter(v, knots_[spline_v].front(), knots_[spline_v].back(), v_side);
+  if (degree_[spline_u] == 3 && degree_[spline_v] == 3 && order <= 3 && !rational()) {
+    cubic_basis const in_u(knots_[spline_u], u, order, u_side), in_v(knots_[spline_v], v, order, v_side);
+    return evaluate_bicubic(in_u, in_v, coordinates(in_u.first, in_v.first), count(spline_v) * stride_, order,
+                            derivatives);
+  }
   spline_basis const in_u(knots_[spline_u], degree_[spline_u], u, order, u_side);
   spline_basis const in_v(knots_[spline_v], degree_[spline_v], v, order, v_side);
 

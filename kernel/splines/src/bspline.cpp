@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "kernel/base/messages/spline.hpp"
+#include "kernel/splines/src/cubic_basis.hpp"
 
 namespace {
 
@@ -21,6 +22,17 @@ double snapped_to_knot(bspline const& spline, double t) {
   double const tol = knot_tolerance_of(spline);
   auto const knot = std::lower_bound(spline.knots().begin(), spline.knots().end(), t - tol);
   return knot != spline.knots().end() && *knot <= t + tol ? *knot : t;
+}
+
+template <int Width>
+void evaluate_cubic(bspline const& spline, double t, int order, double* rows, int side) {
+  cubic_basis const basis(spline.knots(), t, order, side);
+  double const* const origin = spline.row(basis.first);
+  double offsets[4 * Width];
+#pragma GCC unroll 12
+  for (int i = 0; i < 4 * Width; ++i) offsets[i] = origin[i] - origin[i % Width];
+  for (int k = 0; k <= order; ++k) std::ranges::copy(basis.combine<Width>(k, offsets, Width), rows + k * Width);
+  for (int c = 0; c < Width; ++c) rows[c] += origin[c];
 }
 
 }  // namespace
@@ -127,6 +139,10 @@ double bspline::greville(int i) const {
 }
 
 void bspline::evaluate(double t, int order, double* rows, int side) const {
+  if (degree_ == cubic_basis::degree && order <= degree_) {
+    if (width_ == 2) return evaluate_cubic<2>(*this, t, order, rows, side);
+    if (width_ == 3) return evaluate_cubic<3>(*this, t, order, rows, side);
+  }
   spline_basis const basis(knots_, degree_, t, order, side);
   // Measuring from the span's first row keeps derivatives accurate far from the origin.
   double const* const origin = row(basis.first);

@@ -67,7 +67,7 @@ class coedge_tracer {
 
   std::vector<boundary_piece> trace() {
     if (!path_.has_curve() || path_.range().length() <= 0.0) return {};
-    int const spans = path_.span_count();
+    int const spans = path_.first_span_count();
     uv_guide const guide(coedge_, chart_.geometry());
     std::optional<QELpar_pos> const first_guess = guide.at(path_.range().start_pt());
     boundary_point from = locate(chart_, path_, path_.range().start_pt(), first_guess ? &*first_guess : nullptr);

@@ -46,6 +46,12 @@ int edge_path::span_count() const {
   return static_cast<int>(std::clamp(0.5 * share * control_points, fewest, most));
 }
 
+// A fit has three control points to a span, and many spans to each turn of its curve.
+int edge_path::first_span_count() const {
+  bool const fitted = is_intcurve(curve_) && static_cast<intcurve const*>(curve_)->fitol() > 0.0;
+  return fitted ? std::max(4, span_count() / 3) : span_count();
+}
+
 uv_guide::uv_guide(COEDGE const* coedge, surface const& on) {
   if (!on.parametric() || !coedge->geometry() || surface_or_null(coedge->face()) != &on) return;
   path_ = coedge->geometry()->equation();

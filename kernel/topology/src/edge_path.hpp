@@ -43,6 +43,8 @@ class edge_path {
 
   // Into how many equal parts to cut the range so that each is a simple arc.
   int span_count() const;
+  // Fewer will do for a caller that goes on to halve the parts as it finds the need.
+  int first_span_count() const;
   // A foot on one of the edge's faces that is further away than this is suspect.
   double reach() const { return 2.0 * working_tolerance(edge_); }
 

@@ -1,5 +1,6 @@
 #include "kernel/topology/pcurves.hpp"
 
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
@@ -70,5 +71,9 @@ void trim_face(FACE* face) {
     trimmed->limit(direction, wanted);
     smaller = true;
   }
-  if (smaller) face->set_geometry(make_surface(*trimmed));
+  if (!smaller) return;
+  // The box stays the same, and is cheap while the domain is at hand.
+  QELbox const box = get_face_box(face);
+  face->set_geometry(make_surface(*trimmed));
+  face->set_bound(&box);
 }
