@@ -27,7 +27,8 @@ double curvature_across(COEDGE const* coedge, double edge_param) {
 bool reflex(COEDGE const* a, COEDGE const* b, bool at_a_end) {
   QELunit_vector const arriving = coedge_end_dir(a), leaving = coedge_start_dir(b);
   QELunit_vector const normal = at_a_end ? coedge_end_norm(a) : coedge_start_norm(b);
-  bool const turns_right = triple_product(arriving, leaving, normal) < 0.0;
+  // Between tangent coedges the product is only rounding error.
+  bool const turns_right = triple_product(arriving, leaving, normal) < -QELresnor;
   TRACE_ITEMS(blend1_module_header, 40, "\nreflex ", turns_right, "\n\ta_dir ", arriving, "\n\tb_dir ", leaving,
               "\n\tnor ", normal);
   return turns_right;

@@ -154,17 +154,17 @@ class fan_builder {
   // As far inside every tangent of the outline as can be.
   void place_centre() {
     QELvector sum;
-    QELbox box;
+    double size = 0.0;
     std::vector<std::pair<QELposition, QELunit_vector>> walls;
     for (station const& here : stations_) {
       sum += here.at.point - origin_;
-      box |= here.at.point;
+      size = std::max(size, distance(here.at.point, origin_));
       if (!here.side->is_point) walls.emplace_back(here.at.point, normalise(cross(axis_, here.at.derivative)));
     }
     constexpr double first_step = 0.1, step_decay = 0.98;
     QELposition trial = centre_ = origin_ + sum / static_cast<double>(stations_.size());
     double best = -d3_large_value;
-    double stride = first_step * box.diagonal();
+    double stride = first_step * size;
     auto const clearance = [&](auto const& wall) { return dot(trial - wall.first, wall.second); };
     for (int step = 0; step < search_steps; ++step, stride *= step_decay) {
       auto const& nearest = *std::ranges::min_element(walls, {}, clearance);
