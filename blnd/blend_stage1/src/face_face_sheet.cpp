@@ -3,6 +3,9 @@
 #include <cstdlib>
 
 #include "blnd/blend_attrib/const_round.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_stage1/src/face_face_run.hpp"
 #include "blnd/blend_stage1/stage_one_checks.hpp"
@@ -45,6 +48,17 @@ void make_reordered_faces(ATTRIB_FFBLEND* att, blend_edge* edge) {
   if (!made) bl_sys_error(BL_CANNOT_REORDER, edge->edge);
 }
 
+// A constant blend whose springs are within the resolution of one line would make a face without area.
+bool is_sliver(ATTRIB_FFBLEND const* att, ffblend_geom const& geom) {
+  constexpr double largest_suspect_size = 1e4;  // in resolutions; spares ordinary blends the projections
+  if (is_ATTRIB_VAR_BLEND(att) || att->blend_size(true) > largest_suspect_size * QELresabs) return false;
+  auto const contact = [&](point_cur const& spring, QELposition const& near) {
+    return spring.is_curve() ? spring.cur()->eval_position(spring.cur()->foot_param(near)) : spring.pos();
+  };
+  QELposition const left = contact(geom.left_spring, edge_mid_pos(att->blended_edge()));
+  return distance(left, contact(geom.right_spring, left)) < 2.0 * QELresabs;
+}
+
 }  // namespace
 
 sheet_faces_result ATTRIB_FFBLEND::make_sheet_faces(blend1_data& data, BODY* sheet) {
@@ -82,7 +96,7 @@ int make_sheet_faces_for_ff(blend1_data& data, int index, BODY* sheet) {
         blend_convexity_name[std::as_const(*att).cvxty()], att->is_zero() ? "zero-blend" : "", att->blend_size(true),
         att->setback_at_start(), att->setback_at_end());
   if (att->is_zero()) return sheet_faces_handled;
-  // Its springs could not be told from the edge, or from each other.
+  // Its springs could not be told from the edge.
   if (is_ATTRIB_CONST_ROUND(att) && att->blend_size(true) <= QELresabs) bl_sys_error(TVX_RADIUS_SMALL, att->owner());
   return face_face_run(att, data, index, sheet).make();
 }
@@ -117,6 +131,7 @@ int face_face_run::make() {
     return -std::abs(att_->error_mess());
   }
   if (!geom_ || !geom_->blend_surf) return fail();
+  if (edge_ && is_sliver(att_, *geom_)) bl_sys_error(TVX_RADIUS_SMALL, edge_);
   if (postpone_degenerate_sphere()) return handled;
 
   try {
