@@ -112,6 +112,30 @@ void plate(script& out, dice& roll) {
   for (int cell = 0; cell < cells; ++cell) plate_feature(out, roll, 30.0 * cell, thickness);
 }
 
+// Somewhere on the block of a bracket, along any axis. Figures lie on a grid, so that faces often line up.
+void bracket_feature(script& out, dice& roll) {
+  QELvector centre, half;
+  for (int axis = 0; axis < 3; ++axis) {
+    centre[axis] = 4 * roll.whole(-4, 4);
+    half[axis] = 4 * roll.whole(1, 4) - (roll.chance(0.3) ? 1 : 0);
+  }
+  int const along = roll.whole(0, 2);
+  bool const cut = roll.chance(0.6), round = roll.chance(0.5);
+  half[along] = cut && roll.chance(0.5) ? 50 : 15;
+  centre[along] = roll.chance(0.5) ? 14 : -14;
+  if (round) half[(along + 1) % 3] = half[(along + 2) % 3] = 0;
+  QELvector const low = centre - half, high = centre + half;
+  out.statement(round ? "cylinder" : "block", {low.x(), low.y(), low.z(), high.x(), high.y(), high.z()});
+  if (round) out.lengths({roll.whole(2, 10) + 0.1 * roll.whole(1, 4)});
+  out.statement(cut ? "subtract" : "unite");
+}
+
+// Unlike a plate's, its features run into each other, over its edges and close under its faces.
+void bracket(script& out, dice& roll) {
+  out.statement("block", {-20, -20, -20, 20, 20, 20});
+  for (int features = roll.whole(1, 3); features > 0; --features) bracket_feature(out, roll);
+}
+
 void pipe_junction(script& out, dice& roll) {
   double const run = size(roll, 9, 14), branch = size(roll, 0.3 * run, 0.65 * run);
   double const offset = roll.chance(0.5) ? 0 : size(roll, 0, 0.8 * run - branch);
@@ -218,7 +242,7 @@ void casting(script& out, dice& roll) {
 
 constexpr family all_families[] = {{"extrusion", extrusion}, {"shaft", shaft},           {"plate", plate},
                                    {"pipe", pipe_junction},  {"polyhedron", polyhedron}, {"slab", slab},
-                                   {"fitting", fitting},     {"casting", casting}};
+                                   {"fitting", fitting},     {"casting", casting},       {"bracket", bracket}};
 
 }  // namespace
 

@@ -3,8 +3,6 @@
 #include <cstdlib>
 
 #include "blnd/blend_attrib/const_round.hpp"
-#include "kernel/geometry/curve.hpp"
-#include "kernel/topology/edge_geometry.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_stage1/src/face_face_run.hpp"
@@ -17,6 +15,8 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace {
 
@@ -49,14 +49,14 @@ void make_reordered_faces(ATTRIB_FFBLEND* att, blend_edge* edge) {
 }
 
 // A constant blend whose springs are within the resolution of one line would make a face without area.
-bool is_sliver(ATTRIB_FFBLEND const* att, ffblend_geom const& geom) {
+bool is_sliver(ATTRIB_FFBLEND const* att, ffblend_geom const& geom, double resolution) {
   constexpr double largest_suspect_size = 1e4;  // in resolutions; spares ordinary blends the projections
-  if (is_ATTRIB_VAR_BLEND(att) || att->blend_size(true) > largest_suspect_size * QELresabs) return false;
+  if (is_ATTRIB_VAR_BLEND(att) || att->blend_size(true) > largest_suspect_size * resolution) return false;
   auto const contact = [&](point_cur const& spring, QELposition const& near) {
     return spring.is_curve() ? spring.cur()->eval_position(spring.cur()->foot_param(near)) : spring.pos();
   };
   QELposition const left = contact(geom.left_spring, edge_mid_pos(att->blended_edge()));
-  return distance(left, contact(geom.right_spring, left)) < 2.0 * QELresabs;
+  return distance(left, contact(geom.right_spring, left)) < 2.0 * resolution;
 }
 
 }  // namespace
@@ -131,7 +131,7 @@ int face_face_run::make() {
     return -std::abs(att_->error_mess());
   }
   if (!geom_ || !geom_->blend_surf) return fail();
-  if (edge_ && is_sliver(att_, *geom_)) bl_sys_error(TVX_RADIUS_SMALL, edge_);
+  if (edge_ && is_sliver(att_, *geom_, *resolution_to_restore_)) bl_sys_error(TVX_RADIUS_SMALL, edge_);
   if (postpone_degenerate_sphere()) return handled;
 
   try {
