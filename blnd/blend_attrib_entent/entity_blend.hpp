@@ -1,8 +1,8 @@
 // Entity-entity blends: attributes on the body that rest on given faces, edges or vertices, not on the faces of an
 // edge.
 //
-// They are not built yet. The classes are here for the stages that must treat them specially; making or restoring one
-// raises BASE_NOT_IMPLEMENTED, so none can be met.
+// They are not built yet. Stage one makes one as a request to roll on from an open cross curve, and drops it again when
+// another face comes to meet that curve. Making its faces, or restoring one, raises BASE_NOT_IMPLEMENTED.
 #pragma once
 
 #include <memory>
@@ -40,7 +40,7 @@ class ATT_BL_ENT : public ATTRIB_BLEND {
   // The first support; the others follow it.
   support_entity* support_chain() const;
   // Where the blend must be trimmed or capped; null when nowhere.
-  bl_earmark* earmark() const;
+  bl_earmark* earmark() const { return earmark_.get(); }
   void set_earmark(bl_earmark const& earmark);
 
   // The cross coedge of the sheet from which this blend continues a face-face blend.
@@ -61,6 +61,7 @@ class ATT_BL_ENT : public ATTRIB_BLEND {
   explicit ATT_BL_ENT(ENTITY* owner);
 
  private:
+  std::shared_ptr<bl_earmark> earmark_;
   COEDGE* parent_ = nullptr;
   bool dead_ = false;
 };
@@ -81,7 +82,7 @@ class ATT_BL_ENT_ENT : public ATT_BL_ENT {
   // False when they are not accepted as supports.
   bool set_entities(ENTITY* first, ENTITY* second);
   void set_parent_seq(bl_parent_seq_info const& info);
-  bl_parent_seq_info* parent_seq() const override;
+  bl_parent_seq_info* parent_seq() const override { return parent_seq_.get(); }
   ENTITY* blended_ent() const override;
 
   // Catches up with a change of the body's transform.
@@ -91,6 +92,7 @@ class ATT_BL_ENT_ENT : public ATT_BL_ENT {
  private:
   bl_convexity convexity_;
   std::optional<QELposition> help_pos_;
+  std::shared_ptr<bl_parent_seq_info> parent_seq_;
 };
 ENTITY_NAMES(ATT_BL_ENT_ENT);
 

@@ -1,6 +1,9 @@
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 
+#include "blnd/blend_attrib_entent/earmark.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "kernel/base/errors.hpp"
+#include "kernel/model/topology.hpp"
 
 ENTITY_DEFINE(ATT_BL_ENT);
 ENTITY_DEFINE(ATT_BL_ENT_ENT);
@@ -11,15 +14,21 @@ namespace {
 
 [[noreturn]] void no_entity_blends() { not_built_yet("entity-entity blends"); }
 
-// Raises before any part of the attribute is made.
-ENTITY* refused(ENTITY*) { no_entity_blends(); }
+// Only restoring and copying make one without an owner. This raises before any part of the attribute is made.
+ENTITY* required(ENTITY* owner) {
+  if (!owner) no_entity_blends();
+  return owner;
+}
+
+bool can_support(ENTITY const* entity) {
+  return is_FACE(entity) || is_EDGE(entity) || is_COEDGE(entity) || is_VERTEX(entity);
+}
 
 }  // namespace
 
-ATT_BL_ENT::ATT_BL_ENT(ENTITY* owner) : ATTRIB_BLEND(refused(owner)) {}
+ATT_BL_ENT::ATT_BL_ENT(ENTITY* owner) : ATTRIB_BLEND(required(owner)) {}
 support_entity* ATT_BL_ENT::support_chain() const { no_entity_blends(); }
-bl_earmark* ATT_BL_ENT::earmark() const { no_entity_blends(); }
-void ATT_BL_ENT::set_earmark(bl_earmark const&) { no_entity_blends(); }
+void ATT_BL_ENT::set_earmark(bl_earmark const& earmark) { set_field(earmark_, std::make_shared<bl_earmark>(earmark)); }
 sheet_faces_result ATT_BL_ENT::make_sheet_faces(blend1_data&, BODY*) { no_entity_blends(); }
 bool ATT_BL_ENT::attach_ints(BODY*, BODY*) { no_entity_blends(); }
 
@@ -27,12 +36,16 @@ ATT_BL_ENT_ENT::ATT_BL_ENT_ENT(ENTITY* owner, bl_convexity convexity, opt_ref<QE
     : ATT_BL_ENT(owner), convexity_(convexity) {
   if (help_pos) help_pos_ = *help_pos;
 }
-bool ATT_BL_ENT_ENT::set_entities(ENTITY*, ENTITY*) { no_entity_blends(); }
-void ATT_BL_ENT_ENT::set_parent_seq(bl_parent_seq_info const&) { no_entity_blends(); }
-bl_parent_seq_info* ATT_BL_ENT_ENT::parent_seq() const { no_entity_blends(); }
-ENTITY* ATT_BL_ENT_ENT::blended_ent() const { no_entity_blends(); }
+bool ATT_BL_ENT_ENT::set_entities(ENTITY* first, ENTITY* second) { return can_support(first) && can_support(second); }
+void ATT_BL_ENT_ENT::set_parent_seq(bl_parent_seq_info const& info) {
+  set_field(parent_seq_, std::make_shared<bl_parent_seq_info>(info));
+}
+ENTITY* ATT_BL_ENT_ENT::blended_ent() const {
+  return parent_seq_ && parent_seq_->seq_edge ? parent_seq_->seq_edge->edge : nullptr;
+}
 void ATT_BL_ENT_ENT::trans_fixup() { no_entity_blends(); }
-void ATT_BL_ENT_ENT::trans_blend(bool, bool) { no_entity_blends(); }
+// A request that is dropped unmade has no use for its sizes.
+void ATT_BL_ENT_ENT::trans_blend(bool, bool) {}
 
 ATT_BL_VR::ATT_BL_VR(ENTITY* owner, bl_convexity convexity, opt_ref<QELposition const> help_pos, curve const&,
                      var_radius*, var_radius*, var_cross_section*)
