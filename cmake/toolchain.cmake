@@ -10,6 +10,11 @@ set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
 
 # Programs are compiled like the libraries so that one precompiled header serves all.
 add_compile_options(-fPIC -fno-semantic-interposition -Wall -Wextra -Wno-unused-parameter)
+# GCC 12 can sink a destructor's store into one branch and drop it from the branch that goes on unwinding, so that a
+# scope guard does not put its value back when an error passes.
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND NOT CMAKE_BUILD_TYPE STREQUAL "None")
+  add_compile_options(-fno-tree-sink)
+endif()
 if(QEL_WARNINGS_AS_ERRORS)
   add_compile_options(-Werror)
 endif()

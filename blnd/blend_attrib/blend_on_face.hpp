@@ -64,6 +64,7 @@ class ATTRIB_FBLEND : public ATTRIB_BLEND {
 
  protected:
   ATTRIB_FBLEND(ATTRIB_FBLEND const& source);
+  ATTRIB_FBLEND(ATTRIB_FBLEND&& source);
 
   bool same_request(ATTRIB_BLEND const& other) const override;
   void copy_common(ATTRIB_FBLEND const& source, entity_map const& copies);

@@ -218,6 +218,7 @@ class ATTRIB_FFBLEND : public ATTRIB_BLEND {
 
  protected:
   ATTRIB_FFBLEND(ATTRIB_FFBLEND const& source);
+  ATTRIB_FFBLEND(ATTRIB_FFBLEND&& source);
   // For `copy`: takes over what is asked for, but nothing that was worked out from the source's edge.
   void copy_request(ATTRIB_FFBLEND const& source);
   // The transform that `trans_blend` applies.

@@ -78,6 +78,7 @@ class ATTRIB_EXPBLEND : public ATTRIB_BLINFO {
   using face_list = std::vector<FACE*>;
 
   ATTRIB_EXPBLEND(ATTRIB_EXPBLEND const& source);
+  ATTRIB_EXPBLEND(ATTRIB_EXPBLEND&& source);
   void add_face(face_list& faces, FACE* face);
   void remove_face(face_list& faces, FACE const* face);
   void bypass(face_list ATTRIB_EXPBLEND::*neighbours, face_list ATTRIB_EXPBLEND::*way_back);

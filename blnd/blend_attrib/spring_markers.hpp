@@ -45,6 +45,7 @@ class ATTRIB_SPRING : public ATTRIB_BLINFO {
 
  private:
   ATTRIB_SPRING(ATTRIB_SPRING const& source);
+  ATTRIB_SPRING(ATTRIB_SPRING&& source);
 
   COEDGE* bl_coedge_;
   ENTITY* lateral_;
@@ -82,6 +83,7 @@ class ATTRIB_TAN_XEDGE : public ATTRIB_BLINFO {
 
  private:
   ATTRIB_TAN_XEDGE(ATTRIB_TAN_XEDGE const& source);
+  ATTRIB_TAN_XEDGE(ATTRIB_TAN_XEDGE&& source);
 
   COEDGE* coedge_;
   FACE* lateral_face_;

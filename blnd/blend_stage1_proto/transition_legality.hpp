@@ -1,5 +1,4 @@
-// Whether a blend may roll on over the edge that a cross segment chose at one of its ends. Only entity-entity blends do
-// so, and the two tests on segments are not built yet.
+// Whether a blend may roll on over the edge that a cross segment chose at one of its ends.
 #pragma once
 
 class ATT_BL_SEG;
@@ -11,7 +10,8 @@ class blend_int;
 bool illegal_blend_transition(ATT_BL_SEG const* segment, bool at_start, blend_edge const* edge,
                               blend_edge const* start_neighbour, blend_edge const* end_neighbour);
 
-bool edge_rollon_possible(ATT_BL_SEG const* segment, bool at_start, blend_edge const* edge);
+// A smooth edge is not rolled over unless the user asks: that end of the blend edge is marked for capping instead.
+bool edge_rollon_possible(ATT_BL_SEG const* segment, bool at_start, blend_edge* edge);
 
 // Whether the option names an edge that runs as the spring does at the contact, to better than this cosine. False for
 // null, and where the spring is a point.

@@ -100,14 +100,25 @@ class ATTRIB_EFINT : public ATTRIB_SYS {
   void roll_notify(BULLETIN_TYPE change, ENTITY* other) override;
   void debug_ent(FILE* file) const override;
 
+  // Of the register that init_attrib_efint_list empties. It is a ring, so that a roll-back need not allocate.
+  struct register_link {
+    ATTRIB_EFINT* attrib;
+    register_link* previous = this;
+    register_link* next = this;
+    void leave();
+  };
+
  private:
   ATTRIB_EFINT(ATTRIB_EFINT const& source);
+  ATTRIB_EFINT(ATTRIB_EFINT&& source);
+  void enrol();
   std::size_t list_index(FACE const* side) const;
 
   FACE* face_;
   double start_;
   double end_;
   std::vector<side_list> lists_;  // never empty
+  register_link link_{this};
 };
 ENTITY_NAMES(ATTRIB_EFINT);
 

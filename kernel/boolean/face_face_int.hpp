@@ -89,6 +89,7 @@ class ATTRIB_FACEINT : public ATTRIB_SYS {
 
  private:
   ATTRIB_FACEINT(ATTRIB_FACEINT const& source);
+  ATTRIB_FACEINT(ATTRIB_FACEINT&& source) = default;
 
   FACE* other_;
   surf_surf_list list_;

@@ -159,6 +159,7 @@ class ATTRIB_INTGRAPH : public ATTRIB_SYS {
 
  private:
   ATTRIB_INTGRAPH(ATTRIB_INTGRAPH const& source);
+  ATTRIB_INTGRAPH(ATTRIB_INTGRAPH&& source) = default;
 
   std::unique_ptr<shell_lump> list_;
 };

@@ -32,6 +32,7 @@ ATTRIB_FBLEND::ATTRIB_FBLEND(ENTITY* owner, FACE* support_face, bool support_on_
       end_condition_(end_condition) {}
 
 ATTRIB_FBLEND::ATTRIB_FBLEND(ATTRIB_FBLEND const& source) = default;
+ATTRIB_FBLEND::ATTRIB_FBLEND(ATTRIB_FBLEND&& source) = default;
 ATTRIB_FBLEND::~ATTRIB_FBLEND() = default;
 
 ATTRIB_FBLEND* ATTRIB_FBLEND::copy() const { return new ATTRIB_FBLEND(); }

@@ -57,6 +57,7 @@ ATTRIB_FFBLEND::ATTRIB_FFBLEND(ENTITY* owner, ffblend_end const& start, ffblend_
 }
 
 ATTRIB_FFBLEND::ATTRIB_FFBLEND(ATTRIB_FFBLEND const& source) = default;
+ATTRIB_FFBLEND::ATTRIB_FFBLEND(ATTRIB_FFBLEND&& source) = default;
 ATTRIB_FFBLEND::~ATTRIB_FFBLEND() = default;
 
 void ATTRIB_FFBLEND::copy_request(ATTRIB_FFBLEND const& source) {

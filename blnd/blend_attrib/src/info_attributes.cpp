@@ -25,6 +25,7 @@ ATTRIB_EXPBLEND::ATTRIB_EXPBLEND(FACE* owner, VERTEX* end_vert, FACE* end_face, 
     : ATTRIB_BLINFO(owner), cvxty_(convexity), mixed_cvxty_end_(true), end_vert_(end_vert), end_face_(end_face) {}
 
 ATTRIB_EXPBLEND::ATTRIB_EXPBLEND(ATTRIB_EXPBLEND const& source) = default;
+ATTRIB_EXPBLEND::ATTRIB_EXPBLEND(ATTRIB_EXPBLEND&& source) = default;
 ATTRIB_EXPBLEND::~ATTRIB_EXPBLEND() = default;
 
 void ATTRIB_EXPBLEND::set_imp_blend(ATTRIB_BLEND* blend) {

@@ -60,6 +60,7 @@ ATTRIB_SPRING::ATTRIB_SPRING(EDGE* owner, bool left, ffsegment const* segment)
 }
 
 ATTRIB_SPRING::ATTRIB_SPRING(ATTRIB_SPRING const& source) = default;
+ATTRIB_SPRING::ATTRIB_SPRING(ATTRIB_SPRING&& source) = default;
 ATTRIB_SPRING::~ATTRIB_SPRING() = default;
 
 FACE* ATTRIB_SPRING::lateral_face() const { return entity_cast<FACE>(lateral_); }
@@ -113,6 +114,7 @@ ATTRIB_TAN_XEDGE::ATTRIB_TAN_XEDGE(EDGE* owner, COEDGE* coedge, FACE* lateral_fa
       lateral_pcur_(copy_pcurve(lateral_pcur)) {}
 
 ATTRIB_TAN_XEDGE::ATTRIB_TAN_XEDGE(ATTRIB_TAN_XEDGE const& source) = default;
+ATTRIB_TAN_XEDGE::ATTRIB_TAN_XEDGE(ATTRIB_TAN_XEDGE&& source) = default;
 ATTRIB_TAN_XEDGE::~ATTRIB_TAN_XEDGE() = default;
 
 void ATTRIB_TAN_XEDGE::set_aux_surface(surface const* aux_surface) {

@@ -130,7 +130,7 @@ curve_on_surface image_of(bs2_curve_ptr path, surface const& sf) {
   TRACE_ITEMS(blend1_module_header, 30, "\nbs2_cur made ",
               [&](FILE* file) { bs2_curve_debug(path.get(), "\t", file); });
   curve_on_surface made;
-  made.cur = std::make_unique<intcurve>(new par_int_cur(sf, bs2_curve_copy(path.get())));
+  made.cur = std::make_unique<intcurve>(intcurve(new par_int_cur(sf, bs2_curve_copy(path.get()))));
   made.pcur = std::make_unique<pcurve>(std::move(path), 0.0, sf);
   made.aux_surf = cross_surface(*made.cur, sf, *made.pcur);
   return made;

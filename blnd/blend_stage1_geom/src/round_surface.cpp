@@ -57,7 +57,8 @@ std::unique_ptr<surface> pipe_about(ATTRIB_CONST_ROUND const& round, ffblend_geo
   if (bl_new_technology.count() != 0 && bl_new_technology.count() != 2) bl_sys_error(BL_NO_PIPES, round.owner());
 
   bs2_curve_ptr on_left, on_right;
-  auto pipe = std::make_unique<spline>(new pipe_spl_sur(signed_radius(round), spine, left, right, on_left, on_right));
+  auto pipe =
+      std::make_unique<spline>(spline(new pipe_spl_sur(signed_radius(round), spine, left, right, on_left, on_right)));
   geom.left_spring.set_bl_pcur(pcurve(std::move(on_left), QELresfit, *pipe));
   geom.right_spring.set_bl_pcur(pcurve(std::move(on_right), QELresfit, *pipe));
   return pipe;

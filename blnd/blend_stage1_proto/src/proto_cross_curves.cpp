@@ -90,7 +90,7 @@ class cross_section_builder {
     for (int direction : {u_direction, v_direction}) {
       start[direction] = nearest_periodic(start[direction], surface_.period(direction), end[direction]);
     }
-    return std::make_unique<intcurve>(new par_int_cur(surface_, bs2_curve_make_line(start, end)));
+    return std::make_unique<intcurve>(intcurve(new par_int_cur(surface_, bs2_curve_make_line(start, end))));
   }
 
   blend_int* from_;

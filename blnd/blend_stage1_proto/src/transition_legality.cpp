@@ -1,16 +1,61 @@
 #include "blnd/blend_stage1_proto/transition_legality.hpp"
 
+#include "blnd/blend_stage1/smoothness.hpp"
 #include "blnd/blend_stage1/vertex_walks.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_proto/proto_pass.hpp"
 #include "blnd/blend_stage1_support/support_entity.hpp"
-#include "kernel/base/errors.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
-bool illegal_blend_transition(ATT_BL_SEG const*, bool, blend_edge const*, blend_edge const*, blend_edge const*) {
-  not_built_yet("illegal_blend_transition");
+namespace {
+
+// How closely the edge must follow the spring: to about 81 degrees for a roll-on, and 70 at an open end.
+constexpr double min_rollon_cosine = 0.15;
+constexpr double min_open_end_cosine = 0.34;
+
+bool at_sequence_end(ATT_BL_SEG const* segment, blend_edge const* edge) {
+  return segment->start()->support()->reversed == edge->sense;
 }
 
-bool edge_rollon_possible(ATT_BL_SEG const*, bool, blend_edge const*) { not_built_yet("edge_rollon_possible"); }
+bool is_smooth_at(EDGE* edge, double t) {
+  EDGE_cvty const convexity = edge->get_convexity();
+  return convexity == EDGE_cvty_unknown ? bl_edge_param_smooth(edge, t) : convexity == EDGE_cvty_tangent;
+}
+
+void ask_for_two_face_caps(blend_edge* edge, bool at_end) {
+  (at_end ? edge->end_endcap : edge->start_endcap) = bl_endcap_two_face;
+  if (blend_edge* beyond = edge->neighbour(at_end))
+    (at_end ? beyond->start_endcap : beyond->end_endcap) = bl_endcap_two_face;
+}
+
+}  // namespace
+
+bool illegal_blend_transition(ATT_BL_SEG const* segment, bool at_start, blend_edge const* edge,
+                              blend_edge const* start_neighbour, blend_edge const* end_neighbour) {
+  blend_edge const* neighbour = at_start ? start_neighbour : end_neighbour;
+  if (!segment || !edge || !neighbour || neighbour == edge) return false;
+  if (neighbour->neighbour(at_sequence_end(segment, edge))) return false;
+  blend_int const* contact = segment->contact(!at_start);
+  return has_spring_curve(contact) &&
+         !blend_transition_possible(segment->next_ent(!at_start), contact, min_open_end_cosine);
+}
+
+bool edge_rollon_possible(ATT_BL_SEG const* segment, bool at_start, blend_edge* edge) {
+  if (!segment || !edge) return false;
+  blend_int const* contact = segment->contact(!at_start);
+  if (!contact->support() || !has_spring_curve(contact)) return true;
+  bl_ent_list const* option = segment->next_ent(!at_start);
+  EDGE* rolled_over = option ? entity_cast<EDGE>(option->entity) : nullptr;
+  if (!rolled_over) return false;
+  if (is_smooth_at(rolled_over, option->par.t()) && !find_rollon_inst_attrib(rolled_over, contact->point())) {
+    ask_for_two_face_caps(edge, at_sequence_end(segment, edge));
+    return false;
+  }
+  return blend_transition_possible(option, contact, min_rollon_cosine);
+}
 
 bool blend_transition_possible(bl_ent_list const* option, blend_int const* contact, double min_cosine) {
   auto const* edge = option ? entity_cast<EDGE>(option->entity) : nullptr;

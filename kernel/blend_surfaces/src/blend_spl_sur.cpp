@@ -180,7 +180,7 @@ std::unique_ptr<curve> blend_spl_sur::param_line(surface const& owner, int runni
   }
   blend_surface_side const side = other_value == 0.0 ? blend_left : blend_right;
   if (supports_[side].type() == blend_support_point) return nullptr;
-  return std::make_unique<intcurve>(new spring_int_cur(owner, side));
+  return std::make_unique<intcurve>(intcurve(new spring_int_cur(owner, side)));
 }
 
 void blend_spl_sur::transform(QELtransf const& transf) {

@@ -222,5 +222,5 @@ std::unique_ptr<surface> offset_curve_into_surface(curve const* spine, double ra
     return std::make_unique<torus>(circle.centre, circle.normal, circle.major_axis_length(), radius,
                                    circle.eval_position(0.0) - circle.centre);
   }
-  return std::make_unique<spline>(new pipe_spl_sur(radius, *spine));
+  return std::make_unique<spline>(spline(new pipe_spl_sur(radius, *spine)));
 }

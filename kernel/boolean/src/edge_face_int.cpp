@@ -1,7 +1,6 @@
 #include "kernel/boolean/edge_face_int.hpp"
 
 #include <algorithm>
-#include <unordered_set>
 #include <utility>
 
 #include "kernel/base/debug.hpp"
@@ -10,12 +9,8 @@
 
 namespace {
 
-// Every attribute made or restored since the last fresh start, backup copies among them. It is never destroyed, since
-// entities may outlive static objects.
-std::unordered_set<ATTRIB_EFINT*>& efint_register() {
-  static auto* const attribs = new std::unordered_set<ATTRIB_EFINT*>;
-  return *attribs;
-}
+// Heads the ring of every attribute made or restored since the last fresh start, backup copies among them.
+constinit ATTRIB_EFINT::register_link efint_register{nullptr, &efint_register, &efint_register};
 
 bool hangs_on_its_owner(ATTRIB_EFINT const* attrib) {
   if (attrib->is_lost()) return false;
@@ -64,18 +59,40 @@ ENTITY_DEFINE(ATTRIB_EFINT);
 
 ATTRIB_EFINT::ATTRIB_EFINT(ENTITY* owner, FACE* face, edge_face_ptr list, double start, double end, FACE* side)
     : ATTRIB_SYS(owner), face_(face), start_(start), end_(end), lists_{{side, std::move(list)}} {
-  efint_register().insert(this);
+  enrol();
 }
 
 ATTRIB_EFINT::ATTRIB_EFINT(ATTRIB_EFINT const& source)
     : ATTRIB_SYS(source), face_(source.face_), start_(source.start_), end_(source.end_), lists_(source.lists_) {
-  efint_register().insert(this);
+  enrol();
 }
 
-ATTRIB_EFINT::~ATTRIB_EFINT() { efint_register().erase(this); }
+ATTRIB_EFINT::ATTRIB_EFINT(ATTRIB_EFINT&& source)
+    : ATTRIB_SYS(source),
+      face_(source.face_),
+      start_(source.start_),
+      end_(source.end_),
+      lists_(std::move(source.lists_)) {
+  enrol();
+}
+
+ATTRIB_EFINT::~ATTRIB_EFINT() { link_.leave(); }
+
+void ATTRIB_EFINT::register_link::leave() {
+  previous->next = next;
+  next->previous = previous;
+  previous = next = this;
+}
+
+void ATTRIB_EFINT::enrol() {
+  link_.leave();
+  link_.previous = efint_register.previous;
+  link_.next = &efint_register;
+  link_.previous->next = efint_register.previous = &link_;
+}
 
 void ATTRIB_EFINT::roll_notify(BULLETIN_TYPE change, ENTITY*) {
-  if (change == DELETE_BULLETIN) efint_register().insert(this);
+  if (change == DELETE_BULLETIN) enrol();
 }
 
 void ATTRIB_EFINT::set_range(double start, double end) {
@@ -150,9 +167,9 @@ void attach_vfint(FACE* face, edge_face_int* record, COEDGE const* coedge) {
 
 void init_attrib_efint_list() {
   std::vector<ATTRIB_EFINT*> live;
-  for (ATTRIB_EFINT* attrib : efint_register()) {
-    if (hangs_on_its_owner(attrib)) live.push_back(attrib);
+  for (auto const* link = efint_register.next; link->attrib; link = link->next) {
+    if (hangs_on_its_owner(link->attrib)) live.push_back(link->attrib);
   }
   for (ATTRIB_EFINT* attrib : live) attrib->lose();
-  efint_register() = std::unordered_set<ATTRIB_EFINT*>();
+  while (efint_register.next->attrib) efint_register.next->leave();
 }

@@ -20,8 +20,8 @@ class frame_scope {
   frame_scope(frame_scope const&) = delete;
   frame_scope& operator=(frame_scope const&) = delete;
   ~frame_scope() {
-    --open_frames;
     if (outermost_) clear_interrupt();
+    --open_frames;
   }
   bool outermost() const { return outermost_; }
 
