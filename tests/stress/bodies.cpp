@@ -133,6 +133,10 @@ void bracket_feature(script& out, dice& roll) {
 // Unlike a plate's, its features run into each other, over its edges and close under its faces.
 void bracket(script& out, dice& roll) {
   out.statement("block", {-20, -20, -20, 20, 20, 20});
+  if (roll.chance(0.3)) {
+    double const inner = 20 - 0.5 - roll.whole(1, 4);
+    out.statement("block", {-inner, -inner, -inner, inner, inner, 21}).statement("subtract");
+  }
   for (int features = roll.whole(1, 3); features > 0; --features) bracket_feature(out, roll);
 }
 

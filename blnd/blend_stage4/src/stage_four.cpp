@@ -15,6 +15,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/search.hpp"
+#include "kernel/topology/face_clashes.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 namespace {
@@ -41,6 +42,14 @@ void repair_self_intersections(BODY* blank, ENTITY_LIST& blend_faces) {
   if (count == 0) return;
   if (!blend_rbi(count, intersecting, blank)) sys_error(BL_BLEND_FACES_INTSECT);
   fix_up_blend_faces_list(blank, blend_faces);
+}
+
+// Unless bl_remote_ints is on, the Boolean has been told that the sheet meets only the faces that it rests or ends on.
+// That is untrue of a round that breaks through a thin wall, say.
+void reject_remote_clashes(BODY const* blank, ENTITY_LIST const& blend_faces) {
+  if (std::optional<face_clash> const clash = find_remote_clash(blank, blend_faces)) {
+    bl_sys_error(BL_BLEND_FACES_INTSECT, nullptr, nullptr, clash->where);
+  }
 }
 
 template <class Kind>
@@ -131,6 +140,7 @@ void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_chan
   if (tolerance_changed) collapse_short_edges(blank);
   fix_up_blend_faces_list(blank, blend_faces);
   repair_self_intersections(blank, blend_faces);
+  reject_remote_clashes(blank, blend_faces);
   loosen_mismatched_edges(blend_faces);
   if (version_at_least(12, 0, 0)) make_approximating_curves(blend_faces, tol);
   make_remaining_rounds(blank);

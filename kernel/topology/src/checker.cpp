@@ -6,6 +6,7 @@
 
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/queries.hpp"
+#include "kernel/topology/face_clashes.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 #include "kernel/topology/src/fault_log.hpp"
 

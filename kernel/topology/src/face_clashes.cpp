@@ -1,20 +1,21 @@
-// Finding faces that pass through each other.
-//
 // Neighbours are often tangent, where intersecting their surfaces is ill-conditioned. So no curve is traced. A curve of
 // intersection either ends where an edge of one face pierces the other, or is a closed loop, onto which a point is
 // relaxed from seeds. Either way the point counts only if the faces are seen to part, by more than their tolerance, on
 // both sides of it.
+#include "kernel/topology/face_clashes.hpp"
+
 #include <algorithm>
 #include <cmath>
 
 #include "kernel/base/errors.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/curve_surface.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
-#include "kernel/topology/src/fault_log.hpp"
 
 namespace {
 
@@ -237,4 +238,32 @@ std::vector<face_clash> find_face_clashes(std::span<FACE* const> faces, ENTITY_L
     }
   }
   return clashes;
+}
+
+std::optional<face_clash> find_remote_clash(BODY const* body, ENTITY_LIST const& suspects) {
+  std::vector<FACE*> const own = suspects.array<FACE>();
+  std::vector<QELbox> boxes;
+  std::vector<ENTITY_LIST> neighbours(own.size());
+  QELbox region;
+  for (std::size_t i = 0; i < own.size(); ++i) {
+    region |= boxes.emplace_back(get_face_box(own[i]));
+    neighbours[i].add(own[i]);
+    for (COEDGE const* coedge : coedges_of(own[i])) neighbours[i].add(faces_around(coedge->start()));
+  }
+  box_tree const tree(boxes);
+  std::vector<std::optional<face_record>> records(own.size());
+
+  for (FACE const* other : faces_of(body)) {
+    QELbox const box = other->geometry() ? get_face_box(other) : QELbox();
+    if (!box.overlaps(region, QELresabs)) continue;
+    std::optional<face_record> other_record;
+    for (int const i : tree.overlapping(box, QELresabs)) {
+      if (neighbours[i].contains(other) || suspects.lookup(other) > suspects.lookup(own[i])) continue;
+      if (!records[i]) records[i].emplace(own[i]);
+      if (!other_record) other_record.emplace(other);
+      if (found_point const point = where_faces_clash(*records[i], *other_record))
+        return face_clash{own[i], other, *point};
+    }
+  }
+  return std::nullopt;
 }

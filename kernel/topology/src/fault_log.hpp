@@ -34,11 +34,3 @@ void check_links(BODY const* body, fault_log& log);
 void check_geometry(BODY const* body, fault_log& log);
 void check_loops(FACE const* face, fault_log& log);
 void check_shell_nesting(BODY const* body, fault_log& log);
-
-struct face_clash {
-  FACE const *face, *other;
-  QELposition where;
-};
-
-// The pairs, with one of the suspects in each, that pass through each other or lie in each other.
-std::vector<face_clash> find_face_clashes(std::span<FACE* const> faces, ENTITY_LIST const* suspects = nullptr);
