@@ -92,6 +92,7 @@ constexpr form forms[] = {
     {"move", verb::move, 3, tail::none, 1, 0},
     {"rotate", verb::rotate, 4, tail::none, 1, 0},
     {"grid", verb::grid, 0, tail::two_counts, 1, 0},
+    {"open", verb::open, 3, tail::none, 1, 0},
     {"unite", verb::unite, 0, tail::none, 2, -1},
     {"subtract", verb::subtract, 0, tail::none, 2, -1},
     {"intersect", verb::intersect, 0, tail::none, 2, -1},

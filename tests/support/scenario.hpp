@@ -25,6 +25,7 @@ enum class verb {
   move,
   rotate,
   grid,
+  open,
   unite,
   subtract,
   intersect,

@@ -9,7 +9,9 @@
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/euler.hpp"
 
 void body_deleter::operator()(BODY* body) const { delete_body(body); }
 
@@ -83,6 +85,12 @@ void combine(outcome (*operation)(BODY*, BODY*, OrvoOptions*), shape_stack& shap
   shapes.pop_back();
 }
 
+void open_at(BODY* body, QELposition const& point) {
+  auto const gap = [&](FACE const* face) { return distance(find_cls_ptto_face(point, face), point); };
+  if (std::vector<FACE*> const faces = faces_of(body); faces.size() > 1) delete_face(std::ranges::min(faces, {}, gap));
+  for (FACE* face : faces_of(body)) face->set_sides(DOUBLE_SIDED);
+}
+
 // An edge's box is not tight on every curve, so the edge itself decides.
 bool lies_in(EDGE const* edge, QELbox const& box) {
   constexpr double slack = 1e-5;
@@ -104,6 +112,7 @@ outcome apply_shape(statement const& step, shape_stack& shapes) {
     switch (step.action) {
       case verb::move: return move_body(shapes.back().get(), translate_transf({n[0], n[1], n[2]}));
       case verb::rotate: return move_body(shapes.back().get(), rotate_transf(radians(n[3]), {n[0], n[1], n[2]}));
+      case verb::open: return open_at(shapes.back().get(), position_at(n, 0));
       case verb::grid:
         return repeat_in_grid(shapes.back().get(), static_cast<int>(n[0]), static_cast<int>(n[1]), n[2], n[3]);
       case verb::unite: return combine(api_unite, shapes);
