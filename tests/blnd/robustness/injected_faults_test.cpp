@@ -1,0 +1,123 @@
+// Makes a blend go wrong at allocations spread over the whole call. Set QEL_FAULT_POINTS to try more of them.
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "blnd/blending.hpp"
+#include "kernel/model/bulletin_board.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/save_restore.hpp"
+#include "kernel/topology/mass_properties.hpp"
+#include "tests/blnd/robustness/allocation_trap.hpp"
+#include "tests/runner/blend_calls.hpp"
+#include "tests/runner/standing_checks.hpp"
+
+namespace {
+
+using namespace scenarios;
+
+struct victim {
+  char const* name;
+  char const* statements;  // the last is the blend
+};
+
+constexpr victim victims[] = {
+    {"open_round", "block 0 0 0 10 10 10; round 2 at 5 0 10"},
+    {"rim", "cylinder 0 0 0 0 0 20 5; round 1 at 5 0 20"},
+    {"marched_round", "cylinder -20 0 0 20 0 0 10; cylinder 0 0 0 0 0 25 5; unite; round 1.5 at 5 0 10"},
+    {"mitre", "block 0 0 0 10 10 10; round 2 at 5 0 10 at 0 5 10"},
+    {"ball_corner", "block 0 0 0 10 10 10; round 2 at 5 0 10 at 0 5 10 at 0 0 5"},
+};
+
+long points_to_try() {
+  char const* asked = std::getenv("QEL_FAULT_POINTS");
+  return asked ? std::atol(asked) : 12;
+}
+
+// What was lost outside any board is freed when the next one closes.
+long blocks_in_use() {
+  bulletin_board().keep();
+  return allocations_alive();
+}
+
+class InjectedFault : public testing::TestWithParam<victim> {
+ protected:
+  InjectedFault() {
+    scenario script = read_statements(GetParam().statements);
+    blend_ = script.statements.back();
+    script.statements.pop_back();
+    shape_stack shapes;
+    for (statement const& step : script.statements) check_outcome(apply_shape(step, shapes));
+    blank_text_ = save_to_string(shapes.back().get());
+  }
+
+  // The first call also fills whatever the library keeps for good.
+  void blend_undisturbed() {
+    owned_body const body(restore_body_from_string(blank_text_));
+    ENTITY_LIST edges = chosen_edges(body.get(), blend_.edges);
+    long const before = allocations_made();
+    check_outcome(call_blend_operation(blend_, edges, nullptr));
+    allocations_ = allocations_made() - before;
+    result_text_ = save_to_string(body.get());
+    volume_ = body_volume(body.get());
+  }
+
+  bool blend_succeeds(ENTITY_LIST& edges, fault kind, long spared) const {
+    try {
+      allocation_trap const trap(kind, spared);
+      return call_blend_operation(blend_, edges, nullptr).ok();
+    } catch (std::bad_alloc const&) {
+      return false;
+    }
+  }
+
+  void blend_disturbed(fault kind, long spared) const {
+    owned_body const body(restore_body_from_string(blank_text_));
+    ENTITY_LIST edges = chosen_edges(body.get(), blend_.edges);
+    std::string const settings = settings_snapshot(), before = save_to_string(body.get());
+
+    bool const succeeded = blend_succeeds(edges, kind, spared);
+    ASSERT_EQ(open_board_count(), 0);
+    ASSERT_EQ(settings_snapshot(), settings);
+    if (!succeeded) {
+      ASSERT_TRUE(save_to_string(body.get()) == before) << "the body was changed";
+      ASSERT_STREQ(find_err_ident(call_blend_operation(blend_, edges, nullptr).error_number()), find_err_ident(0));
+    }
+    if (save_to_string(body.get()) == result_text_) return;
+    ASSERT_EQ(check_validity(body.get()), "");
+    ASSERT_EQ(check_attributes(body.get(), false), "");
+    ASSERT_NEAR(body_volume(body.get()), volume_, 1e-7 * volume_);
+  }
+
+  void try_fault(fault kind, long spared) const {
+    long const entities = live_entity_count(), blocks = blocks_in_use();
+    blend_disturbed(kind, spared);
+    if (HasFailure()) return;
+    EXPECT_EQ(blocks_in_use(), blocks) << "memory leaks";
+    EXPECT_EQ(live_entity_count(), entities);
+  }
+
+  started_library library_;
+  statement blend_;
+  std::string blank_text_, result_text_;
+  double volume_ = 0;
+  long allocations_ = 0;
+};
+
+TEST_P(InjectedFault, LeavesNoTrace) {
+  blend_undisturbed();
+  blend_undisturbed();
+  long const stride = std::max(1L, allocations_ / points_to_try());
+  for (fault kind : {fault::no_memory, fault::no_more_memory, fault::interruption, fault::error}) {
+    // Each kind starts elsewhere, so that a small sample reaches more places.
+    for (long spared = stride * static_cast<int>(kind) / 4; spared < allocations_; spared += stride) {
+      try_fault(kind, spared);
+      ASSERT_FALSE(HasFailure()) << "fault " << static_cast<int>(kind) << " after " << spared << " allocations";
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(, InjectedFault, testing::ValuesIn(victims), [](auto const& info) { return info.param.name; });
+
+}  // namespace
