@@ -270,7 +270,7 @@ QELinterval bl_spring_param_range(point_cur const& spring, surface const& blend,
                                   QELpar_pos const& to) {
   if (!has_curve(spring)) return {};
   curve const& path = *spring.cur();
-  double const turn = path.param_period();
+  double const turn = path.natural_period();  // The surface may reach beyond the ends of an arc.
   double start = nearest_periodic(path.param(blend.eval_position(from)), turn, from.v);
   if (version_at_least(14, 0, 5) && turn > 0.0 && blend.periodic_v() &&
       std::abs(std::abs(to.v - from.v) - blend.param_period_v()) < QELresnor) {

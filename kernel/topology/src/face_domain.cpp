@@ -17,6 +17,7 @@ namespace {
 constexpr double odd_fraction = 0.4371893;
 constexpr int constant_probes = 3;
 constexpr double shortest_probed = 10.0;  // in tolerances
+constexpr double probe_distance = 0.25;   // in tolerances: inside the thinnest face
 
 QELbox as_box(QELinterval const& u, QELinterval const& v) { return {u, v, QELinterval(0.0)}; }
 
@@ -182,7 +183,7 @@ int face_domain::winding_left_of(boundary_piece const& piece, double fraction) c
   boundary_point const point = point_of_piece(chart_, piece, interpolate(fraction, piece.from.t, piece.to.t));
   if (point.metric.du <= 0.0 || point.metric.dv <= 0.0) return 1;
   QELpar_dir const left(-point.rate.dv * point.metric.dv, point.rate.du * point.metric.du);
-  double const step = 2.0 * QELresabs * orientation_;
+  double const step = probe_distance * QELresabs * orientation_;
   return winding(point.uv + step * QELpar_vec(left.du / point.metric.du, left.dv / point.metric.dv));
 }
 
