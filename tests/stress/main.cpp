@@ -21,6 +21,8 @@ constexpr char const* usage =
     "usage: stress SEED COUNT [--family NAME,...] [--corners yes|no] [--failures FILE] [--jobs N] [--timeout SECONDS]\n"
     "                         [--least-rate PERCENT] [--any-size PERCENT]";
 
+constexpr char const* volume_moves = "volume moves";
+
 struct settings {
   std::uint64_t seed = 0;
   int count = 0;
@@ -86,7 +88,7 @@ finding judge(stress_case const& tried, report const& placed, report const& unmo
   if (auto const fault = fault_in(unmoved, true)) return *fault;
   if (placed.what == status::ok) {
     double const slack = volume_tolerance * placed.volume;
-    if (unmoved.what == status::ok && std::abs(placed.volume - unmoved.volume) > slack) return {"volume moves", true};
+    if (unmoved.what == status::ok && std::abs(placed.volume - unmoved.volume) > slack) return {volume_moves, true};
     if (tried.growth * (placed.volume - tried.volume_before) < -slack) return {"volume goes the wrong way", true};
   }
   if (tried.kind == case_kind::wild) return {};
@@ -162,6 +164,7 @@ bool run_cases(settings const& asked) {
     if (found.cause.empty()) continue;
     std::size_t const culprit = 2 * i + found.of_unmoved;
     failures_by_cause[found.cause] += found.of_unmoved ? cases[i].unmoved : cases[i].placed;
+    if (found.cause == volume_moves) failures_by_cause[found.cause] += cases[i].unmoved;
     if (found.unsound) {
       std::string const& complaint = reports[culprit].complaint;
       std::printf("%s: %s\n", scripts[culprit].name.c_str(), (complaint.empty() ? found.cause : complaint).c_str());

@@ -170,12 +170,14 @@ QELbox ATTRIB_FFBLEND::find_ffblend_region(bool open_at_start, bool open_at_end,
   EDGE const* const edge = blended_edge();
   bool const closed = !open_at_start && !open_at_end;
   double const size = std::max(blend_size(true), blend_size(false));
-  double const margin = region_margin * size * (closed && ends_in_vertex_blend(edge) ? vertex_blend_widening : 1.0);
+  bool const to_vertex_blend = closed && ends_in_vertex_blend(edge);
+  double const margin = region_margin * size * (to_vertex_blend ? vertex_blend_widening : 1.0);
   double const reach = section_reach * size;
 
   QELbox const left_box = grown_face_box(left_face(), margin);
   QELbox const right_box = grown_face_box(right_face(), margin);
-  QELbox region = closed && (left_box && right_box) ? left_box & right_box : left_box | right_box;
+  // At a reflex corner of one face, the spring meets its neighbour's well beyond the other face.
+  QELbox region = closed && !to_vertex_blend && (left_box && right_box) ? left_box & right_box : left_box | right_box;
   TRACE_STEP("\nfind_ffblend_region:\n\tleft_face box\n\t", left_box, "\n\tright_face box\n\t", right_box,
              "\n\tint_box\n\t", region);
 

@@ -91,9 +91,12 @@ void cap_extend_run_off_curve(capping_curve& chosen, cap_step_face& first, cap_s
 
   refresh_record(*chosen.line, chosen.direction);
   std::unique_ptr<surface> const extended = copy_surf(blend_first ? path.surf1() : path.surf2());
-  if (carrier_reversed) extended->negate();
-  blend.face->set_geometry(make_surface(*extended));
-  blend.surf = blend.face->geometry()->trans_surface(NULL_REF, blend.face->sense());
+  // A curve that was continued in space alone has left its surfaces behind.
+  if (extended) {
+    if (carrier_reversed) extended->negate();
+    blend.face->set_geometry(make_surface(*extended));
+    blend.surf = blend.face->geometry()->trans_surface(NULL_REF, blend.face->sense());
+  }
   chosen.start = nullptr;
   remake_crossings(first, blend, chosen.line, box);
   remake_crossings(blend, first, chosen.line, box);
