@@ -17,6 +17,7 @@ constexpr double clamp_stiffness = 100.0;
 constexpr double widest_gap = 10.0;  // between sides, in QELresfit
 constexpr double flattest = 0.4;     // the share of the natural departure that is left without any fullness
 constexpr double departures_tried[] = {1.0, 0.7, 0.45, 0.25, 1.5, 2.5};
+constexpr double reflex_sine = 1e-3;
 constexpr int fold_rings = 8;
 constexpr int fold_rays_per_side = 6;
 
@@ -142,6 +143,12 @@ struct patch_side {
     return frame.vector_of(r * r * r * departures[0] + inner + s * s * s * departures[3]);
   }
 
+  // A smooth plate over a convex polygon can only reach into such a corner by folding.
+  bool ends_in_reflex_corner() const {
+    auto const outwards = [](QELvector const& leaving) { return leaving.y() < -reflex_sine * leaving.len(); };
+    return given->tangent && (outwards(departures[0]) || outwards(departures[3]));
+  }
+
   vbl_boundary const* given = nullptr;
   QELposition origin;
   QELvector shifts[2];
@@ -202,6 +209,7 @@ class patch_builder {
     pin_plate();
     vbl_plate const loose = pinned_.solve();
     for (int i = 0; i < count_; ++i) choose_departure(i, loose);
+    if (std::ranges::any_of(sides_, &patch_side::ends_in_reflex_corner)) return span_by_fan(given_);
     for (double const scale : departures_tried) {
       std::unique_ptr<vbl_patch> patch = patch_for(scale);
       if (!folds(*patch, domain_)) return patch;
