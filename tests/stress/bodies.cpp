@@ -113,15 +113,15 @@ void plate(script& out, dice& roll) {
 }
 
 // Somewhere on the block of a bracket, along any axis. Figures lie on a grid, so that faces often line up.
-void bracket_feature(script& out, dice& roll) {
+void bracket_feature(script& out, dice& roll, double off_grid) {
   QELvector centre, half;
   for (int axis = 0; axis < 3; ++axis) {
     centre[axis] = 4 * roll.whole(-4, 4);
-    half[axis] = 4 * roll.whole(1, 4) - (roll.chance(0.3) ? 1 : 0);
+    half[axis] = 4 * roll.whole(1, 4) - (roll.chance(0.3) ? 1 : 0) + off_grid;
   }
   int const along = roll.whole(0, 2);
   bool const cut = roll.chance(0.6), round = roll.chance(0.5);
-  half[along] = cut && roll.chance(0.5) ? 50 : 15;
+  half[along] = cut && roll.chance(0.5) ? 50 : 15 + off_grid;
   centre[along] = roll.chance(0.5) ? 14 : -14;
   if (round) half[(along + 1) % 3] = half[(along + 2) % 3] = 0;
   QELvector const low = centre - half, high = centre + half;
@@ -137,7 +137,8 @@ void bracket(script& out, dice& roll) {
     double const inner = 20 - 0.5 - roll.whole(1, 4);
     out.statement("block", {-inner, -inner, -inner, inner, inner, 21}).statement("subtract");
   }
-  for (int features = roll.whole(1, 3); features > 0; --features) bracket_feature(out, roll);
+  // Only the first lines up with the block: two features on one grid might meet in nothing but an edge.
+  for (int i = 0, count = roll.whole(1, 3); i < count; ++i) bracket_feature(out, roll, 0.37 * i);
 }
 
 void pipe_junction(script& out, dice& roll) {

@@ -13,6 +13,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/euler.hpp"
+#include "kernel/topology/face_clashes.hpp"
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/tolerant.hpp"
 
@@ -70,6 +71,7 @@ class sewer {
     seams_ = seams_of(listed_);
     selection_ = select_faces(tool_, seams_, shells, type);
     check_closure();
+    check_swallowed_faces();
     list_vertices();
     discard_faces();
     for (FACE* face : selection_.adopted) adopt(face, type == SUBTRACTION);
@@ -103,6 +105,23 @@ class sewer {
         open = open || (!coedge->partner() && coedge->edge()->geometry() && !seam_edges.contains(coedge->edge()));
     }
     if (open && is_solid_body(blank_)) sys_error(BOOL_OPEN_RESULT);
+  }
+
+  // Records may have told the first stage that a sheet meets no other faces. A blind hole whose mouth is discarded goes
+  // with it, which is right only if it does not reach through the sheet.
+  void check_swallowed_faces() const {
+    ENTITY_LIST on_seams, swallowed;
+    for (seam const& each : seams_) {
+      for (seam::member const& member : each.members) on_seams.add(vertices_of(member.edge));
+    }
+    auto const leaves_seam = [&](COEDGE const* coedge) { return on_seams.contains(coedge->start()); };
+    for (ENTITY* face : selection_.discarded) {
+      if (get_owning_body(face) == blank_ && std::ranges::none_of(coedges_of(face), leaves_seam)) swallowed.add(face);
+    }
+    if (swallowed.empty() || is_solid_body(tool_)) return;
+    std::vector<FACE*> faces = swallowed.array<FACE>();
+    faces.insert(faces.end(), selection_.adopted.begin(), selection_.adopted.end());
+    if (!find_face_clashes(faces, &swallowed).empty()) sys_error(BOOL_INCONSISTENT_RELATIONS);
   }
 
   // The blank's come first, and so survive fusing.
