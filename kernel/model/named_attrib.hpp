@@ -21,6 +21,10 @@ class ATTRIB_GEN_NAME : public ATTRIB {
 
   std::string const& name() const { return name_; }
 
+  // False only if no entity anywhere has a mark, so that a search of a whole body can be spared.
+  static bool any_may_exist() { return tally::total > 0; }
+
+  void lose() override;
   void split_owner(ENTITY* piece) override;
   void merge_owner(ENTITY* other, bool delete_owner) override;
   void trans_owner(QELtransf const&) override;
@@ -34,6 +38,22 @@ class ATTRIB_GEN_NAME : public ATTRIB {
   void copy_common(ATTRIB_GEN_NAME const& source, entity_map const& copies);
 
  private:
+  // Counts a mark until it is lost. A backup counts too, and brings the count back with the mark.
+  class tally {
+   public:
+    tally() { ++total; }
+    tally(tally const& source) : counted_(source.counted_) { total += counted_; }
+    tally& operator=(tally const&) = delete;
+    ~tally() { release(); }
+    void release() { total -= std::exchange(counted_, false); }
+
+    static long total;
+
+   private:
+    bool counted_ = true;
+  };
+
+  tally tally_;
   std::string name_;
   split_action on_split_;
   merge_action on_merge_;

@@ -1,16 +1,15 @@
-// Looking through the edges of a body, lump or shell without listing them first, in the order of edges_of.
+// Looking through a body, lump or shell without listing its parts first, in the order of coedges_of and edges_of.
 //
-// The test may be asked of an edge more than once, and must not change the topology.
+// A test may be asked of an entity more than once, and must not change the topology. Null is for none that passes.
 #pragma once
 
 #include <functional>
 
 #include "kernel/model/entity_list.hpp"
 
+class COEDGE;
 class EDGE;
 
-using edge_test = std::function<bool(EDGE const*)>;
-
-// Null if none passes.
-EDGE* first_edge_where(ENTITY const* holder, edge_test const& test);
-ENTITY_LIST edges_where(ENTITY const* holder, edge_test const& test);
+COEDGE* first_coedge_where(ENTITY const* holder, std::function<bool(COEDGE const*)> const& test);
+EDGE* first_edge_where(ENTITY const* holder, std::function<bool(EDGE const*)> const& test);
+ENTITY_LIST edges_where(ENTITY const* holder, std::function<bool(EDGE const*)> const& test);

@@ -186,9 +186,9 @@ outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_
 
 EDGE* get_next_edge_for_blend(ENTITY const* body, opt_ref<ENTITY_LIST const> edges) {
   return first_edge_where(body, [&](EDGE const* edge) {
-    ATTRIB_FFBLEND const* blend = edge->attrib() ? find_ffblend_attrib(edge) : nullptr;
-    if (!is_ATTRIB_CONST_ROUND(blend) && !is_ATTRIB_CONST_CHAMFER(blend)) return false;
     if (edges && !edges->contains(edge)) return false;
+    ATTRIB_FFBLEND const* blend = find_ffblend_attrib(edge);
+    if (!is_ATTRIB_CONST_ROUND(blend) && !is_ATTRIB_CONST_CHAMFER(blend)) return false;
     if (!is_ATTRIB_CONST_ROUND(blend) || !blend->is_zero()) return true;
     ENTITY_LIST graph;
     find_blend_graph(blend->owner(), graph);

@@ -87,9 +87,8 @@ void turn_over(FACE* face) {
   TRACE_ITEMS(blend1_module_header, 40, "\n\tsheet face now reversed ", face);
 }
 
-bool has_faces_at_odds(EDGE const* edge) {
-  COEDGE const* const coedge = edge->coedge();
-  return coedge && coedge->partner() && coedge->partner()->sense() == coedge->sense();
+bool runs_with_partner(COEDGE const* coedge) {
+  return coedge->partner() && coedge->partner()->sense() == coedge->sense();
 }
 
 // Makes all the faces that are joined to the first blended edge agree on which side is the outside.
@@ -99,7 +98,7 @@ bool orient_faces(blend1_data& data) {
   FACE* const seed = seed_face(data.att_list);
   // Nearly always they agree already, which is much quicker to see than to establish face by face.
   if (seed && seed->shell() && !blend1_module_header.at_least(30) &&
-      !first_edge_where(seed->shell(), has_faces_at_odds))
+      !first_coedge_where(seed->shell(), runs_with_partner))
     return true;
   ENTITY_LIST reached{seed};
   for (ENTITY const* face : reached) {

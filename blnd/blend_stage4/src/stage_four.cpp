@@ -93,6 +93,7 @@ void make_approximating_curves(ENTITY_LIST const& blend_faces, double tol) {
 }
 
 ENTITY_LIST marked_edges(BODY const* body) {
+  if (!ATTRIB_GEN_NAME::any_may_exist()) return {};
   return edges_where(body, [](EDGE const* edge) { return edge->attrib() && find_named_attrib(edge, blend_mark); });
 }
 

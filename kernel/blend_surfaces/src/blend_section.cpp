@@ -60,6 +60,7 @@ void follow_on_sphere(sphere const& ball, pt_derivs const& centre, pt_derivs& co
 
 std::optional<QELpar_pos> guess_on_spline(bs2_curve_def const* spring, double v, blend_surface_side side,
                                           v_bl_contacts const* neighbour) {
+  if (neighbour && neighbour->v == v) return neighbour->svec[side].uv();
   if (!spring) return neighbour ? std::optional(neighbour->svec[side].uv()) : std::nullopt;
   double const covered = spring->periodic() ? v : spring->range().clamp(v);
   if (neighbour && std::abs(neighbour->v - v) < std::abs(covered - v)) return neighbour->svec[side].uv();

@@ -159,7 +159,9 @@ class face_splitter {
     for (COEDGE const* coedge : coedges_of(face_)) {
       if (vertices_.contains(coedge->start())) reached.add(coedge->loop());
     }
-    for (LOOP* loop : loops_of(face_)) {
+    std::vector<LOOP*> const loops = loops_of(face_);
+    rings_.reserve(loops.size() + drawn_.size());
+    for (LOOP* loop : loops) {
       if (!reached.contains(loop)) {
         rings_.push_back({{}, loop});
       } else if (loop->start()->next() == loop->start() && is_point(loop->start())) {

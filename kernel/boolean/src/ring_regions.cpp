@@ -96,6 +96,12 @@ class ring_sorter {
 
   bool holds(face_domain const& domain, int ring) { return domain.classify(point_of(ring)) == point_inside_face; }
 
+  bool is_in_box(int ring, QELbox const& box) {
+    LOOP const* const intact = rings_[ring].intact_loop;
+    bool const plainly_not = intact && box.finite() && !(get_loop_box(intact) && box);
+    return !plainly_not && box >> point_of(ring);
+  }
+
   QELbox box_of(region const& drawing) const {
     QELbox box;
     for (int const ring : drawing) {
@@ -128,7 +134,7 @@ class ring_sorter {
     QELbox const box = SUR_is_plane(shape_) && !others.empty() ? box_of(drawing) : QELbox::everywhere();
     auto beyond = parts.end();
     for (int const other : others) {
-      if (box >> point_of(other)) {
+      if (is_in_box(other, box)) {
         part_of(other)->push_back(other);
         continue;
       }

@@ -1,6 +1,7 @@
 #include "kernel/geometry/cross_surface.hpp"
 
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/procedural_curves.hpp"
 #include "kernel/geometry/src/curve_on_surface.hpp"
@@ -31,6 +32,14 @@ void normal_along(stripc const& strip, double t, int side, int order, QELvector*
     normal_along(strip, t + shift, 0, order - 1, near);
     normal[order] += weight * near[order - 1];
   }
+}
+
+// A first guess, for which a procedural curve's approximation will do away from the ends.
+double rough_param(curve const& along, QELposition const& point) {
+  if (!CUR_is_intcurve(along)) return along.param(point);
+  auto const& procedural = static_cast<intcurve const&>(along);
+  double const t = (procedural.reversed() ? -1.0 : 1.0) * procedural.cur()->nearest_param(point);
+  return along.param_range().contains(t, -QELresnor) ? t : along.param(point);
 }
 
 // Narrow enough that neighbouring normals do not cross.
@@ -129,7 +138,7 @@ surface_foot stripc::find_foot(QELposition const& point, opt_ref<QELpar_pos cons
     return base + uv.v * v_scale_ * normal[0];
   };
   surface_foot foot;
-  foot.uv = guess ? *guess : QELpar_pos(curve_->param(point), 0.0);
+  foot.uv = guess ? *guess : QELpar_pos(rough_param(*curve_, point), 0.0);
   foot_limits limits;
   if (QELinterval const natural = curve_->natural_range(); is_stretch(natural)) {
     limits.max_step[u_direction] = 0.25 * natural.length();

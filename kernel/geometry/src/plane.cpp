@@ -58,7 +58,7 @@ surf_princurv plane::eval_prin_curv(QELpar_pos const&) const { return {{normalis
 surface_foot plane::find_foot(QELposition const& point, opt_ref<QELpar_pos const>, foot_request request) const {
   QELvector const offset = point - root_point, su = u_axis();
   double const scale = su.len_sq() > 0.0 ? 1.0 / su.len_sq() : 0.0;
-  QELpar_pos const uv(scale * dot(offset, su), scale * dot(offset, v_axis()));
+  QELpar_pos const uv(scale * dot(offset, su), (reverse_v ? -scale : scale) * dot(offset, cross(normal, su)));
   return {uv, point - dot(offset, normal) * normal, normal, request.curvatures ? eval_prin_curv(uv) : surf_princurv()};
 }
 

@@ -5,6 +5,8 @@
 
 ENTITY_DEFINE(ATTRIB_GEN_NAME);
 
+long ATTRIB_GEN_NAME::tally::total = 0;
+
 namespace {
 
 ATTRIB_GEN_NAME* first_named(ATTRIB_GEN_NAME* mark, std::string_view name) {
@@ -22,6 +24,11 @@ ATTRIB_GEN_NAME::ATTRIB_GEN_NAME(ENTITY* owner, std::string_view name, split_act
       on_merge_(on_merge),
       on_transform_(on_transform),
       on_copy_(on_copy) {}
+
+void ATTRIB_GEN_NAME::lose() {
+  ATTRIB::lose();
+  if (is_lost()) tally_.release();
+}
 
 void ATTRIB_GEN_NAME::split_owner(ENTITY* piece) {
   if (on_split_ == SplitLose) return lose();

@@ -23,6 +23,24 @@ std::vector<T*> gather(std::vector<Source*> const& sources, Related related) {
   return found.array<T>();
 }
 
+// The members of each holder's list. None can come twice while all name their holder, which spares the look-ups.
+template <class T, class Holder>
+std::vector<T*> members_of(std::vector<Holder*> const& holders, T* (Holder::*first)() const) {
+  if (holders.size() == 1) return list_from((holders.front()->*first)());
+  std::vector<T*> members;
+  members.reserve(holders.size());
+  bool sound = true;
+  for (Holder const* holder : holders) {
+    auto const add = [&](T* member) {
+      sound = sound && member->owner() == holder;
+      members.push_back(member);
+    };
+    sound = walk_links<&T::next>((holder->*first)(), add) && sound;
+  }
+  if (!sound) members = ENTITY_LIST(members).array<T>();
+  return members;
+}
+
 // The entities of one class that hold or surround another.
 template <class T>
 std::vector<T*> owners_of_type(std::vector<COEDGE*> const& coedges) {
@@ -175,7 +193,7 @@ std::vector<LUMP*> lumps_of(ENTITY const* entity) {
 
 std::vector<SHELL*> shells_of(ENTITY const* entity) {
   if (!holds_shells(entity)) return above<SHELL>(entity);
-  return gather<SHELL>(lumps_of(entity), [](LUMP* lump) { return list_from(lump->shell()); });
+  return members_of(lumps_of(entity), &LUMP::shell);
 }
 
 std::vector<WIRE*> wires_of(ENTITY const* entity) {
@@ -188,15 +206,13 @@ std::vector<WIRE*> wires_of(ENTITY const* entity) {
 
 std::vector<FACE*> faces_of(ENTITY const* entity) {
   if (!holds_faces(entity)) return above<FACE>(entity);
-  std::vector<SHELL*> const shells = shells_of(entity);
-  if (shells.size() == 1) return list_from(shells.front()->face());
-  return gather<FACE>(shells, [](SHELL* shell) { return list_from(shell->face()); });
+  return members_of(shells_of(entity), &SHELL::face);
 }
 
 std::vector<LOOP*> loops_of(ENTITY const* entity) {
   if (FACE* face = as<FACE>(entity)) return list_from(face->loop());
   if (!holds_faces(entity)) return above<LOOP>(entity);
-  return gather<LOOP>(faces_of(entity), loops_of);
+  return members_of(faces_of(entity), &FACE::loop);
 }
 
 std::vector<COEDGE*> coedges_of(ENTITY const* entity) {

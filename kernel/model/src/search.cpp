@@ -3,15 +3,18 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/src/links.hpp"
 
-EDGE* first_edge_where(ENTITY const* holder, edge_test const& test) {
-  EDGE* found = nullptr;
-  auto const passes = [&](COEDGE const* coedge) {
-    if (coedge->edge() && test(coedge->edge())) found = coedge->edge();
+namespace {
+
+template <class Test>
+COEDGE* search(ENTITY const* holder, Test const& test) {
+  COEDGE* found = nullptr;
+  auto const passes = [&](COEDGE* coedge) {
+    if (test(coedge)) found = coedge;
     return found != nullptr;
   };
   auto const in_loop = [&](LOOP const* loop) {
     bool closed = false;
-    auto const in_ring = [&](COEDGE const* coedge) {
+    auto const in_ring = [&](COEDGE* coedge) {
       closed = coedge->next() == loop->start();
       return passes(coedge);
     };
@@ -28,10 +31,22 @@ EDGE* first_edge_where(ENTITY const* holder, edge_test const& test) {
   return found;
 }
 
-ENTITY_LIST edges_where(ENTITY const* holder, edge_test const& test) {
+}  // namespace
+
+COEDGE* first_coedge_where(ENTITY const* holder, std::function<bool(COEDGE const*)> const& test) {
+  return search(holder, test);
+}
+
+EDGE* first_edge_where(ENTITY const* holder, std::function<bool(EDGE const*)> const& test) {
+  COEDGE const* const found =
+      search(holder, [&](COEDGE const* coedge) { return coedge->edge() && test(coedge->edge()); });
+  return found ? found->edge() : nullptr;
+}
+
+ENTITY_LIST edges_where(ENTITY const* holder, std::function<bool(EDGE const*)> const& test) {
   ENTITY_LIST found;
-  first_edge_where(holder, [&](EDGE const* edge) {
-    if (test(edge)) found.add(const_cast<EDGE*>(edge));
+  search(holder, [&](COEDGE const* coedge) {
+    if (coedge->edge() && test(coedge->edge())) found.add(coedge->edge());
     return false;
   });
   return found;

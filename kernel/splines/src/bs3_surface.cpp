@@ -60,12 +60,15 @@ closed_forms form_of_edges(bs3_surf_def const& surface, spline_direction d) {
 }
 
 // The net is the span's sixteen polynomial control points, in lines `stride` apart.
-QELposition evaluate_bicubic(cubic_basis const& in_u, cubic_basis const& in_v, double const* net, int stride, int order,
+template <int Order>
+QELposition evaluate_bicubic(cubic_basis const& in_u, cubic_basis const& in_v, double const* net, int stride,
                              QELvector* derivatives) {
   QELposition point;
-  for (int k = 0; k <= order; ++k) {
+#pragma GCC unroll 4
+  for (int k = 0; k <= Order; ++k) {
     std::array const line = in_u.combine<12>(k, net, stride);
-    for (int l = 0; k + l <= order; ++l) {
+#pragma GCC unroll 4
+    for (int l = 0; l <= Order - k; ++l) {
       QELvector const sum = load<QELvector>(in_v.combine<3>(l, line.data(), 3).data());
       if (k + l == 0) {
         point = QELposition(sum);
@@ -76,6 +79,9 @@ QELposition evaluate_bicubic(cubic_basis const& in_u, cubic_basis const& in_v, d
   }
   return point;
 }
+
+constexpr std::array bicubic_evaluators{evaluate_bicubic<0>, evaluate_bicubic<1>, evaluate_bicubic<2>,
+                                        evaluate_bicubic<3>};
 
 }  // namespace
 
@@ -198,10 +204,10 @@ QELposition bs3_surf_def::evaluate(QELpar_pos const& uv, int order, QELvector* d
   double v = uv.v;
   if (periodic(spline_u)) wrap_parameter(u, knots_[spline_u].front(), knots_[spline_u].back(), u_side);
   if (periodic(spline_v)) wrap_parameter(v, knots_[spline_v].front(), knots_[spline_v].back(), v_side);
-  if (degree_[spline_u] == 3 && degree_[spline_v] == 3 && order <= 3 && !rational()) {
+  if (degree_[spline_u] == 3 && degree_[spline_v] == 3 && order >= 0 && order <= 3 && !rational()) {
     cubic_basis const in_u(knots_[spline_u], u, order, u_side), in_v(knots_[spline_v], v, order, v_side);
-    return evaluate_bicubic(in_u, in_v, coordinates(in_u.first, in_v.first), count(spline_v) * stride_, order,
-                            derivatives);
+    return bicubic_evaluators[order](in_u, in_v, coordinates(in_u.first, in_v.first), count(spline_v) * stride_,
+                                     derivatives);
   }
   spline_basis const in_u(knots_[spline_u], degree_[spline_u], u, order, u_side);
   spline_basis const in_v(knots_[spline_v], degree_[spline_v], v, order, v_side);

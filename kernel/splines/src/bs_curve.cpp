@@ -143,8 +143,9 @@ double bs_curve<P, V, D>::nearest_param(P const& point) const {
   store(point, target);
   auto const distance_squared = [&](P const& at) { return (at - point) % (at - point); };
   int closest = 0;
+  double least = distance_squared(control_point(0));
   for (int i = 1; i < count(); ++i) {
-    if (distance_squared(control_point(i)) < distance_squared(control_point(closest))) closest = i;
+    if (double const distance = distance_squared(control_point(i)); distance < least) closest = i, least = distance;
   }
   double best = nearest_param(point, spline_.greville(closest));
   double best_distance = distance_squared(position(best));

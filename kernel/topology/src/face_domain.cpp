@@ -406,9 +406,11 @@ struct remembered_domain {
   std::shared_ptr<face_domain const> domain;
   std::uint64_t signature = 0;
   std::uint64_t verified_at = 0;
+  bool used_lately = false;
 };
 
-constexpr std::size_t max_remembered_domains = 8192;
+// Domains are bulky, and a long operation is soon done with most of them.
+constexpr int new_domains_between_sweeps = 128;
 
 // A domain goes with its face, or it would keep the geometry of a deleted body alive.
 struct domain_memory : std::unordered_map<FACE const*, remembered_domain> {
@@ -418,6 +420,22 @@ struct domain_memory : std::unordered_map<FACE const*, remembered_domain> {
     });
   }
   ~domain_memory() { set_entity_freed_hook(nullptr); }
+
+  remembered_domain& entry_for(FACE const* face) {
+    if (!contains(face) && ++added_ == new_domains_between_sweeps) sweep();
+    remembered_domain& entry = (*this)[face];
+    entry.used_lately = true;
+    return entry;
+  }
+
+ private:
+  void sweep() {
+    for (auto entry = begin(); entry != end();)
+      entry = std::exchange(entry->second.used_lately, false) ? std::next(entry) : erase(entry);
+    added_ = 0;
+  }
+
+  int added_ = 0;
 };
 
 domain_memory& remembered_domains() {
@@ -428,9 +446,7 @@ domain_memory& remembered_domains() {
 }  // namespace
 
 std::shared_ptr<face_domain const> domain_of(FACE const* face) {
-  auto& domains = remembered_domains();
-  if (domains.size() > max_remembered_domains) domains.clear();
-  remembered_domain& entry = domains[face];
+  remembered_domain& entry = remembered_domains().entry_for(face);
   if (entry.domain && entry.verified_at == ENTITY::latest_stamp()) return entry.domain;
 
   std::uint64_t const signature = signature_of(face);

@@ -131,6 +131,18 @@ TEST_F(RandomEdits, FailedBoardsLeaveTheModelAsItWas) {
   EXPECT_TRUE(api_del_entity_list(live_entities()).ok());
 }
 
+TEST_F(RollBack, BringsBackTheKnowledgeThatAMarkExists) {
+  ATTRIB_GEN_NAME* mark = nullptr;
+  ASSERT_TRUE(bulletin_block([&] { mark = new ATTRIB_GEN_NAME(nullptr, "mark"); }).ok());
+  EXPECT_FALSE(bulletin_block([&] {
+                 mark->lose();
+                 sys_error(API_FAILED);
+               }).ok());
+  EXPECT_TRUE(ATTRIB_GEN_NAME::any_may_exist());
+  ASSERT_TRUE(bulletin_block([&] { mark->lose(); }).ok());
+  EXPECT_FALSE(ATTRIB_GEN_NAME::any_may_exist());
+}
+
 TEST_F(RollBack, AnyAllocationMayFail) {
   BODY* const body = make_varied_body();
   std::string const before = save_to_string(body);
