@@ -85,6 +85,7 @@ class cross_section_builder {
 
   // Straight in the parameters of the surface.
   std::unique_ptr<curve> oblique_curve() const {
+    if (SUR_is_plane(surface_)) return std::make_unique<straight>(from_->point(), to_->point() - from_->point());
     QELpar_pos start = spine_ ? surface_.param(from_->point()) : nominal_uv(true, from_->param());
     QELpar_pos const end = spine_ ? surface_.param(to_->point()) : nominal_uv(false, to_->param());
     for (int direction : {u_direction, v_direction}) {
