@@ -4,6 +4,7 @@
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1/biblend_info.hpp"
 #include "blnd/blend_stage1/evaluated_ends.hpp"
+#include "blnd/blend_stage1/section_queries.hpp"
 #include "blnd/blend_stage1/smoothness.hpp"
 #include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1/vertex_walks.hpp"
@@ -105,7 +106,7 @@ bool form_standard_mitre(VERTEX* vertex, ENTITY_LIST& del_list, opt_ref<bool> un
   TRACE_ITEMS(blend1_module_header, 18, "\nafter mitre, segends are:\nStart segend:", *first, "\nEnd segend:", *second,
               "\n\nBlend sheet after mitre:\n\n", shown(bl_debug_body, get_owning_body(first->cross_sh_coed), 3));
   // Pointy ends have no edge to join along. Any others that stayed apart would leave the corner open.
-  if (!joined && first->cross_sh_coed && !join_sheet_faces(first.get(), second.get(), del_list)) {
+  if (!joined && !zero_width_segend(first.get()) && !join_sheet_faces(first.get(), second.get(), del_list)) {
     bl_sys_error(BL_MITRE_AWRY, first->blend_edge, first->blend_vertex);
   }
   return true;

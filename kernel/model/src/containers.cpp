@@ -189,8 +189,10 @@ void boxed_entity::set_bound(QELbox const* box) const {
 }
 
 FACE::FACE(LOOP* loops, FACE* next, SURFACE* geometry, REVBIT sense) : loop_(loops), next_(next), sense_(sense) {
-  walk_links<&LOOP::next>(loops, [this](LOOP* loop) { loop->set_face(this); });
+  // Nothing may point here until nothing can fail.
+  walk_links<&LOOP::next>(loops, [](LOOP* loop) { loop->backup(); });
   use_geometry(this, geometry_, geometry);
+  walk_links<&LOOP::next>(loops, [this](LOOP* loop) { loop->set_face(this); });
 }
 
 void FACE::set_loop(LOOP* loop) {
@@ -260,7 +262,10 @@ void FACE::copy_common(FACE const& source, entity_map const& copies) {
 // ---- LOOP
 
 LOOP::LOOP(COEDGE* start, LOOP* next) : start_(start), next_(next) {
-  for (COEDGE* coedge : ring_of(start)) coedge->set_loop(this);
+  auto const ring = ring_of(start);
+  // Nothing may point here until nothing can fail.
+  for (COEDGE const* coedge : ring) coedge->backup();
+  for (COEDGE* coedge : ring) coedge->set_loop(this);
 }
 
 void LOOP::set_start(COEDGE* start) {
