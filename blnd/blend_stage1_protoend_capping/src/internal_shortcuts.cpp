@@ -1,11 +1,10 @@
 #include "blnd/blend_stage1_protoend_capping/internal_shortcuts.hpp"
 
-
-#include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
+#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
+#include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
 #include "blnd/blend_stage1_protoend_capping/search_states.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/edge_lines.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/boolean/face_face_int.hpp"
@@ -107,8 +106,11 @@ ATTRIB_FACEINT* cap_deduce_blank_intn(FACE* face, FACE* other, int_state* state,
 
 bool bl_extend_cu_to_box(curve& extended, QELbox const& box, bool at_start) {
   extended.unlimit();
-  if (extended.param_range().empty() || extended.param_range().infinite())
-    extended.limit(QELinterval(-nominal_reach, nominal_reach));
+  if (extended.param_range().empty() || extended.param_range().infinite()) {
+    // On a large body the box may lie far from where the line's parameter starts.
+    double const middle = box.finite() && !box.empty() ? extended.foot_param(box.mid()) : 0.0;
+    extended.limit(QELinterval(-nominal_reach, nominal_reach) | enlarge_interval(QELinterval(middle), nominal_reach));
+  }
   if (extended.closed()) return true;
 
   QELinterval const range = extended.param_range();
