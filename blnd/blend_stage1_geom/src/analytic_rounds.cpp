@@ -69,7 +69,7 @@ class analytic_round {
     if (dot(direction, section_.normal) < 0.0) direction = -direction;
     QELposition const centre = proj_pt_to_line(section_.root_point, on_axis, direction);
     QELvector bisector = interpolate(0.5, contact(true, centre), contact(false, centre)) - centre;
-    if (bisector.is_zero()) bisector = cross(contact(true, centre) - centre, direction);
+    if (bisector.is_zero()) bisector = cross(contact(true, centre) - centre, lift_ * direction);
     cone const tube(centre, direction, radius_ * normalise(bisector), 1.0, 0.0, round_.convex() ? 1.0 : -1.0);
 
     double const scale = edge_curve<straight>() ? edge_curve<straight>()->param_scale : 1.0;
@@ -105,13 +105,15 @@ class analytic_round {
     return edge_curve<ellipse>() ? round_cone_on_plane(flat, conic) : nullptr;
   }
 
-  // Of the two lines in which the offsets meet, the one beside the edge.
+  // Of the two lines in which the offsets meet, the one beside the edge. For the largest ball they are one.
   ffblend_geom_ptr along_cylinder(plane const& flat, cone const& cylinder) const {
+    constexpr double touching = 1e-3;  // of the resolution
     ellipse const& base = cylinder.base;
     double const reach = base.major_axis_length() + (cylinder.cosine_angle < 0.0 ? -lift_ : lift_);
     double const height = flat.signed_distance(base.centre) - lift_;
-    double const half_chord_sq = reach * reach - height * height;
-    if (reach < 0.0 || half_chord_sq <= QELresabs * QELresabs) return nullptr;
+    double const overlap = reach - std::abs(height);
+    if (reach < QELresabs || overlap < -touching * QELresabs) return nullptr;
+    double const half_chord_sq = overlap < touching * QELresabs ? 0.0 : reach * reach - height * height;
 
     QELposition const middle = base.centre - height * flat.normal;
     QELunit_vector const across = normalise(cross(base.normal, flat.normal));

@@ -65,7 +65,7 @@ class round_maker {
       orvo_printf("\n\trb_spl made is\n\t\t");
       blend_->debug("\t\t", debug_file_ptr);
     }
-    if (round_->radius() < get_fitol(*blend_)) bl_sys_error(BL_BLEND_TOO_BIG, round_->owner());
+    if (round_->radius() < get_fitol(*blend_) || ball_is_wedged()) bl_sys_error(BL_BLEND_TOO_BIG, round_->owner());
     if (blend_->v_closure() == OPEN) extend();
     move_seam_away_from_edge();
 
@@ -79,6 +79,15 @@ class round_maker {
 
  private:
   blend_surface_side side_on_surface(bool left) const { return left == round_->convex() ? blend_right : blend_left; }
+
+  // The offsets only touch, so that the contacts are opposite and nothing tells which half of the ball is the round.
+  bool ball_is_wedged() const {
+    if (!edge_ || CUR_is_intcurve(blend_->spine())) return false;
+    curve const& spine = blend_->spine();
+    QELposition const centre = spine.eval_position(spine.foot_param(edge_mid_pos(edge_)));
+    auto const contact = [&](blend_support const& support) { return support.get_surface()->find_foot(centre).point; };
+    return same_point(centre, interpolate(0.5, contact(blend_->left_support()), contact(blend_->right_support())));
+  }
 
   // A vertex blend will cut the round back, wherever it ends.
   void open_at_vertex_blends() {
