@@ -1,5 +1,6 @@
 #include "blnd/blend_stage1_protoend_mitring/capped_sheet_intersection.hpp"
 
+#include <algorithm>
 #include <optional>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
@@ -50,6 +51,13 @@ std::optional<crossing_curve> get_intersection_using_api(FACE* other_face, FACE*
   return crossing;
 }
 
+// A crossing at a corner of either face is found on both of the edges there.
+bool is_repeat(curve_curve_list const& hits, std::vector<curve_curve_list> const& earlier) {
+  return !hits->next && std::ranges::any_of(earlier, [&](curve_curve_list const& known) {
+    return !known->next && same_point(known->int_point, hits->int_point);
+  });
+}
+
 // One list for each pair of edges that meet; nothing unless there are just two such pairs.
 std::vector<curve_curve_list> boundary_crossings(FACE const* other_face, FACE const* this_face) {
   std::vector<curve_curve_list> crossings;
@@ -57,7 +65,7 @@ std::vector<curve_curve_list> boundary_crossings(FACE const* other_face, FACE co
   for (EDGE const* a : edges_of(other_face)) {
     for (EDGE const* b : these) {
       curve_curve_list hits = a->geometry() && b->geometry() ? eded_int(a, b) : nullptr;
-      if (!hits) continue;
+      if (!hits || is_repeat(hits, crossings)) continue;
       if (crossings.size() == 2 || (hits->next && !version_at_least(15, 0, 0))) return {};
       crossings.push_back(std::move(hits));
     }
