@@ -35,6 +35,7 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
   constexpr int max_halvings = 12;
   constexpr double settled = 1e-11;          // a length
   constexpr double last_newton_step = 1e-7;  // The step after it would be lost in rounding.
+  constexpr double relative_noise = 1e-14;
   double x[2] = {std::clamp<double>(uv.u, limits.low[0], limits.high[0]),
                  std::clamp<double>(uv.v, limits.low[1], limits.high[1])};
   QELvector d[5];
@@ -83,7 +84,8 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
       uv = trial();
       return true;
     }
-    double const allowed = gap.len() + settled;
+    // Far from the origin, rounding outweighs what the last steps gain.
+    double const allowed = gap.len() + settled + relative_noise * point.from_origin().len();
     for (int halvings = 0; !((gap = evaluate(trial(), d) - point).len() <= allowed); share *= 0.5) {
       if (++halvings > max_halvings) return length < 1e4 * settled;
     }

@@ -19,6 +19,7 @@ template <class Shape>
 double descend_to_foot(Shape const& shape, QELposition const& point, double t, QELinterval const& bounds,
                        double settled) {
   constexpr int max_iterations = 50, max_halvings = 12;
+  constexpr double relative_noise = 1e-14;  // Far from the origin, rounding outweighs what the last steps gain.
   double const longest_step = 0.25 * shape.range().length();
   t = bounds.clamp(t);
   QELvector d[2];
@@ -29,7 +30,7 @@ double descend_to_foot(Shape const& shape, QELposition const& point, double t, Q
     double const stiffness = std::max(speed_sq + dot(gap, d[1]), 1e-3 * speed_sq);
     double next = bounds.clamp(t + std::clamp(-dot(gap, d[0]) / stiffness, -longest_step, longest_step));
     if (std::fabs(next - t) * std::sqrt(speed_sq) < settled) return next;
-    double const allowed = gap.len() + QELresmch;
+    double const allowed = gap.len() + QELresmch + relative_noise * point.from_origin().len();
     for (int halvings = 0; !((gap = shape.evaluate(next, d) - point).len() <= allowed); next = 0.5 * (t + next)) {
       if (++halvings > max_halvings) return t;
     }

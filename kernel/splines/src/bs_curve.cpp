@@ -189,7 +189,7 @@ double bs_curve<P, V, D>::nearest_param(P const& point, double guess, bool beyon
     double const stiffness = std::max(speed_squared + gap % d[1], 1e-3 * speed_squared);
     double step = admitted(t + std::clamp(-(gap % d[0]) / stiffness, -0.25 * extent, 0.25 * extent)) - t;
     if (std::abs(step) * std::sqrt(speed_squared) < 1e-11) return t + step;
-    double const allowed = gap.len() + 1e-11;
+    double const allowed = gap.len() + 1e-11 + 1e-14 * (point - P()).len();  // rounding grows with the coordinates
     for (int halvings = 0; (gap = evaluate(t + step, d) - point).len() > allowed; step *= 0.5) {
       if (++halvings > max_step_halvings) return t;
     }

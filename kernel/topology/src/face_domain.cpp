@@ -15,6 +15,7 @@ namespace {
 
 // A fraction that no construction is likely to hit, for placing seams and probes.
 constexpr double odd_fraction = 0.4371893;
+constexpr double relative_rounding = 1e-14;
 constexpr int constant_probes = 3;
 constexpr double shortest_probed = 10.0;  // in tolerances
 constexpr double probe_distance = 0.25;   // in tolerances: inside the thinnest face
@@ -134,8 +135,10 @@ void face_domain::add_within_window(boundary_piece piece) {
     piece.from.uv[direction] -= shift;
     piece.to.uv[direction] -= shift;
 
+    // A piece that was cut at one side may be moved to just short of the other, by rounding.
+    double const margin = std::max(QELresmch, relative_rounding * (std::abs(window_[direction]) + period));
     for (double const side : {window_[direction], window_[direction] + period}) {
-      if (!piece.range(direction).contains(side, -QELresmch)) continue;
+      if (!piece.range(direction).contains(side, -margin)) continue;
       boundary_point const cut = crossing_of_piece(chart_, piece, direction, side);
       add_within_window({piece.coedge, piece.from, cut});
       add_within_window({piece.coedge, cut, piece.to});
