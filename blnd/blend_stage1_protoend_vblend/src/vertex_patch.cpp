@@ -76,7 +76,8 @@ class patch_builder {
  private:
   vsegend& at(int i) const { return *ends_[(i + ends_.size()) % ends_.size()]; }
 
-  // With the place among them of the shortest spring, which becomes side 0.
+  // With the place among them of the shortest spring, which becomes side 0. Rounding must not choose between
+  // equal ones, or the patch would depend on the attitude of the body.
   std::pair<int, int> count_sides() const {
     int sides = 0;
     int shortest = 0;
@@ -84,8 +85,8 @@ class patch_builder {
     for (int i = 0; i < static_cast<int>(ends_.size()); ++i) {
       ++sides;
       if (!at(i).spring_cur) continue;
-      double const chord = distance_sq(at(i).end_pos, at(i + 1).start_pos);
-      if (chord < least) least = chord, shortest = sides;
+      double const chord = distance(at(i).end_pos, at(i + 1).start_pos);
+      if (chord < least - QELresabs) least = chord, shortest = sides;
       ++sides;
     }
     return {sides, shortest};
