@@ -252,7 +252,12 @@ QELbox get_box(ATTRIB_CONST_ROUND* round, bool left) {
   return get_face_box(face);
 }
 
-double get_fitol(rb_blend_spl_sur const& blend) { return blend.fitol(); }
+double get_fitol(rb_blend_spl_sur const& blend) {
+  // Until the B-spline is made its tolerance is only a bound, and that of a slender round is far finer.
+  double const finest = 10.0 * QELresabs;
+  if (blend.radius() > finest && blend.radius() < blend.fitol()) blend.approximation();
+  return std::max(blend.fitol(), finest);
+}
 
 double segend_v_param(segend const* section, bool at_start, blend_spl_sur const* blend) {
   QELinterval const& range = blend->spine_range();
