@@ -30,6 +30,9 @@ void edge_ff_int(edge_face_int* records, COEDGE* coedge, surf_surf_int const* cu
 // Fuses the crossings of one header that lie at one corner of the face, and settles their containments.
 void merge_ff_list(ff_header* header, surf_surf_int const* line);
 
+// Works out the containments of the crossings at which one is unknown.
+void classify_unsettled(face_face_list& list, curve const& path);
+
 // The last two steps for all coedges, from their records against `other`. A crossing at the seam of a periodic curve is
 // repeated at both ends; `merge_ff_list` by itself leaves that to its caller.
 void make_ff_int_list(FACE const* face, FACE const* other, surf_surf_int const* curves, ff_header* headers);

@@ -145,6 +145,7 @@ struct plan {
   edge_array edges;
   char const* choice = "";
   bool has_corners = false;
+  bool may_fit = true;
 };
 
 operation operation_on(edge_array const& edges, double size) {
@@ -271,7 +272,11 @@ void blend_again(plan& blends, owned_body& body, std::string const& shape, dice&
   });
   if (changed.empty()) return;
   body = std::move(blended);
-  blends.edges = with_tangent_chains({roll.one_of(changed)});
+  EDGE* const picked = roll.one_of(changed);
+  blends.edges = with_tangent_chains({picked});
+  // One edge out of a smooth chain runs off its faces at its ends, where the body may leave it no way to stop.
+  blends.may_fit = blends.edges.size() == 1 || roll.chance(0.6);
+  if (!blends.may_fit) blends.edges = {picked};
   blends.choice = "again";
   blends.has_corners = blends.has_corners || meet_at_corners(blends.edges);
   blends.operations.push_back(
@@ -307,7 +312,7 @@ stress_case make_case(std::uint64_t seed, int index, double wild_share) {
     if (blends.operations.empty() || blends.operations.back().size < least_size * scale) continue;
     if (!blends.has_corners && roll.chance(0.3)) blend_again(blends, body, shape.text(), roll);
     if (blends.operations.back().size < least_size * scale) continue;
-    made.kind = choose_kind(body.get(), blends.operations.back(), wild_share, roll);
+    made.kind = choose_kind(body.get(), blends.operations.back(), blends.may_fit ? wild_share : 1, roll);
     made.has_corners = blends.has_corners;
     made.volume_before = body_volume(body.get());
     made.growth = growth_of(blends.edges);

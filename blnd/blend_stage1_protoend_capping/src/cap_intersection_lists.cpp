@@ -153,6 +153,8 @@ void repeat_at_seam(face_face_list& list, curve const& path) {
 
   face_face_list twin = cap_copy_ff_int(at_low_end ? list.get() : last);
   twin->param = at_low_end ? range.end_pt() : range.start_pt();
+  // Such a loop has a corner at its seam, so that it may well come back on the side on which it left.
+  if (!path.periodic()) twin->before = twin->after = cont_unknown;
   at_low_end ? append_records(list, std::move(twin)) : insert_records(list, std::move(twin));
 }
 
@@ -189,8 +191,9 @@ void cap_make_ff_int_list(FACE* face, ENTITY* other, surf_surf_int* curves, ff_h
     cap_fix_closed_curve_imprints(curves, headers->list.get());
     thin_crowded_vertices(headers->list);
     merge_ff_list(headers, curves);
-    for (face_face_int& crossing : records_of(headers->list)) settle_degenerate_corner(crossing);
     repeat_at_seam(headers->list, *curves->cur);
+    classify_unsettled(headers->list, *curves->cur);
+    for (face_face_int& crossing : records_of(headers->list)) settle_degenerate_corner(crossing);
     cap_fix_closed_curve_imprints(curves, headers->list.get());
   }
 }

@@ -243,6 +243,9 @@ bool cap_start_ffi(int_state const* state, ff_header const& crossings, surf_surf
   bool const repeats_at_seam =
       path.periodic() && last != first && same_point(last->int_point, first->int_point, tolerance);
 
+  bool const at_node = path.closed() && !path.periodic() &&
+                       same_point(path.eval_position(path.param_range().start_pt()), state->position(), tolerance);
+
   bool met = false;
   for (face_face_int* crossing = repeats_at_seam ? first->next.get() : first; crossing;
        crossing = crossing->next.get()) {
@@ -254,7 +257,10 @@ bool cap_start_ffi(int_state const* state, ff_header const& crossings, surf_surf
       if (gain == 0) ambiguous = true;
       direction = gain > 0 ? cap_forward : gain < 0 ? cap_backward : cap_undecided;
     }
-    if (direction != cap_undecided && (direction == cap_forward ? twin->after : crossing->before) != cont_out) {
+    // A loop through a tangency passes the point at both its ends, and can be left only inwards from each.
+    bool const dead_end = at_node && (crossing->param > path.param_range().mid_pt()) == (direction == cap_forward);
+    if (direction != cap_undecided && !dead_end &&
+        (direction == cap_forward ? twin->after : crossing->before) != cont_out) {
       start = crossing;
       return true;
     }

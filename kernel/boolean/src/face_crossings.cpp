@@ -241,13 +241,19 @@ void edge_ff_int(edge_face_int* records, COEDGE* coedge, surf_surf_int const* cu
   }
 }
 
+void classify_unsettled(face_face_list& list, curve const& path) {
+  for (face_face_int& crossing : records_of(list)) {
+    bool const settled = crossing.before != cont_unknown && crossing.after != cont_unknown;
+    if (crossing.entering && !settled) classify_crossing(crossing, path);
+  }
+}
+
 void merge_ff_list(ff_header* header, surf_surf_int const* line) {
   if (!header) return;
   fuse_duplicates(header->list);
   if (!line || !line->cur) return;
+  classify_unsettled(header->list, *line->cur);
   for (face_face_int& crossing : records_of(header->list)) {
-    bool const settled = crossing.before != cont_unknown && crossing.after != cont_unknown;
-    if (crossing.entering && !settled) classify_crossing(crossing, *line->cur);
     // Where only one of the two edges had a record, it speaks for the vertex.
     if (!crossing.entering_efint) crossing.entering_efint = crossing.leaving_efint;
     if (!crossing.leaving_efint) crossing.leaving_efint = crossing.entering_efint;
