@@ -69,7 +69,16 @@ void rest_on_blend(segend& section, COEDGE const* spring, bool at_spring_start) 
 bool spine_joins(ffblend_geom const& geom, QELposition const& from, QELposition const& to) {
   if (!geom.spine.is_curve() || !geom.left_spring.is_curve() || !geom.right_spring.is_curve()) return false;
   curve const& spine = *geom.spine.cur();
-  return !version_at_least(14, 0, 0) || (spine.test_point_tol(from) && spine.test_point_tol(to));
+  if (version_at_least(14, 0, 0) && !(spine.test_point_tol(from) && spine.test_point_tol(to))) return false;
+
+  // The surface stops short where the spine turns too tightly for the ball.
+  if (!geom.blend_surf->parametric() || geom.blend_surf->periodic_v()) return true;
+  QELinterval const made = geom.spine.range();
+  auto const reaches = [&](QELposition const& centre) {
+    double const t = reduce_to_range(made, spine.natural_period(), spine.foot_param(centre));
+    return same_point(spine.eval_position(made.clamp(t)), spine.eval_position(t), QELresfit);
+  };
+  return reaches(from) && reaches(to);
 }
 
 void take_spring(point_cur const& spring, std::unique_ptr<curve>& shape, std::unique_ptr<pcurve>& on_blend,

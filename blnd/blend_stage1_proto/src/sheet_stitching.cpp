@@ -59,7 +59,8 @@ void record_joint_convexity(ATT_BL_SEG const* segment, ATTRIB_BLEND const* blend
     if (continuity != position_continuous) return continuity != unset_continuity;
     return at_end == (coedge->sense() == REVERSED) ? bl_edge_start_smooth(edge) : bl_edge_end_smooth(edge);
   };
-  edge->set_convexity(smooth_at(false) && smooth_at(true) ? EDGE_cvty_tangent : EDGE_cvty_unknown);
+  edge->set_convexity(EDGE_cvty_unknown);  // Or the provisional mark would excuse a slight crease.
+  if (smooth_at(false) && smooth_at(true)) edge->set_convexity(EDGE_cvty_tangent);
 }
 
 // Makes the two start at one vertex, and the back faces pass from the one blend face to the other there.

@@ -191,9 +191,11 @@ class vertex_face_builder {
     for (EDGE* edge : edges_of(face->loop())) {
       if (smooth) {
         edge->set_convexity(EDGE_cvty_tangent);
-      } else if (is_tangent_cvty(edge->get_convexity()) && !smooth_throughout(edge)) {
-        // An edge blend takes its cross edges to be smooth until it knows what lies beyond them.
+      } else if (is_tangent_cvty(edge->get_convexity())) {
+        // An edge blend takes its cross edges to be smooth until it knows what lies beyond them. The mark would excuse
+        // a slight crease, so it goes before the test.
         edge->set_convexity(EDGE_cvty_unknown);
+        if (smooth_throughout(edge)) edge->set_convexity(EDGE_cvty_tangent);
       }
     }
   }

@@ -57,7 +57,7 @@ class patch_builder {
   std::unique_ptr<surface> build() {
     auto const [sides, shortest] = count_sides();
     TRACE(vblend_module_header, 40, "\nvblend_surf: nsides %d shortest %d", sides, shortest);
-    if (sides < 3 || sides > VBL_SURF::max_sides) return nullptr;
+    if (sides < 3 || sides > VBL_SURF::max_sides || is_speck()) return nullptr;
     patch_ = make_handle<VBL_SURF>(sides);
     surface_ = std::make_unique<spline>(patch_);
     side_ = (sides - shortest) % sides;
@@ -90,6 +90,14 @@ class patch_builder {
       ++sides;
     }
     return {sides, shortest};
+  }
+
+  // Within a few resolutions, neither the sides of a patch nor its normals can be told apart.
+  bool is_speck() const {
+    constexpr double least_size = 30.0;  // in QELresabs
+    QELbox corners;
+    for (vsegend const* end : ends_) corners |= QELbox(end->start_pos, end->end_pos);
+    return corners.diagonal() < least_size * QELresabs;
   }
 
   std::unique_ptr<pcurve> finish_side(side_range const& range) {
