@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "blnd/blend_stage1_proto/blend_surface_queries.hpp"
+#include "blnd/blend_stage1_protoend_capping/run_off_extension.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/boolean/boolean_api.hpp"
@@ -106,6 +107,31 @@ TEST_F(marched_rounds, a_second_round_can_end_against_one) {
     EXPECT_NEAR(body_volume(body.get()), body_volume(expected.get()), 1e-5);
     EXPECT_EQ(faces_of(body.get()).size(), faces_of(expected.get()).size());
   }
+}
+
+// No body is known to leave the search with so short a curve, so one is found here in too small a box.
+TEST_F(marched_rounds, a_capping_curve_that_gives_out_is_extended) {
+  owned_body const body = shape_from(tee);
+  ASSERT_TRUE(rounded_at(body, {{5, 0, 10}}, 4));
+  owned_body const block = shape_from("block -5 4.5 5 5 8 15");
+  auto const step_face = [](FACE* face) {
+    return cap_step_face{face, face, face->geometry()->trans_surface(NULL_REF, face->sense()), {}};
+  };
+  auto const is_front = [](FACE const* face) { return face->geometry()->equation().test_point_tol({0, 4.5, 10}); };
+  std::vector<FACE*> const sides = faces_of(block.get()), faces = faces_of(body.get());
+  cap_step_face front = step_face(*std::ranges::find_if(sides, is_front));
+  cap_step_face round = step_face(*std::ranges::find_if(faces, is_SPLINE, &FACE::geometry));
+  surf_surf_list const line = int_surf_surf(*front.surf, *round.surf, QELbox({3.4, 4, 8}, {3.7, 5, 14}));
+  ASSERT_TRUE(line && line->cur);
+  QELinterval const before = line->cur->param_range();
+
+  capping_curve chosen{.line = line.get()};
+  chosen.direction = line->cur->eval_deriv(before.mid_pt()).x() > 0 ? cap_forward : cap_backward;
+  cap_extend_run_off_curve(chosen, front, round, QELbox({-10, -10, 0}, {10, 10, 20}));
+  EXPECT_GT(line->cur->param_range().length(), before.length());
+  ASSERT_TRUE(front.crossings.list);
+  EXPECT_NEAR(front.crossings.list->int_point.x(), 5, QELresabs);
+  EXPECT_TRUE(check_body_validity(body.get()).ok());
 }
 
 TEST_F(marched_rounds, splitting_the_edge_changes_nothing) {
