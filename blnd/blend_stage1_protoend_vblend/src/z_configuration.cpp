@@ -8,6 +8,7 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_stage1/sections.hpp"
+#include "blnd/blend_stage1/smooth_biblends.hpp"
 #include "blnd/blend_stage1/smoothness.hpp"
 #include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1/vertex_walks.hpp"
@@ -79,8 +80,11 @@ bool check_z_config(COEDGE* coedge, ATTRIB_VBLEND* vertex_blend, ATTRIB_FFBLEND*
               "\n\tn_faces_made=", faces.size(), " this_coedge ", coedge, " and segend ", section);
   if (vertex_blend->suspended() || !edge || !section) return false;
 
-  auto* const far_blend = entity_cast<ATTRIB_VBLEND>(blended_in_list(edge->other_vertex(vertex), atts));
-  if (faces.size() != 1 || !vertex_blend->bi_blend() || !far_blend || !far_blend->bi_blend()) {
+  // With a side edge on both sides the far vertex has a face of its own to make, so it must not be suspended.
+  VERTEX* const far = edge->other_vertex(vertex);
+  auto* const far_blend = entity_cast<ATTRIB_VBLEND>(blended_in_list(far, atts));
+  if (faces.size() != 1 || !vertex_blend->bi_blend() || !far_blend || !far_blend->bi_blend() ||
+      num_smooth_edges_at_vertex(far) > 1) {
     TRACE(blend1_module_header, 30, "\n\tone or both bi-blends not simple");
     return false;
   }
