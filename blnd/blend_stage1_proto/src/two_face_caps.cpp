@@ -1,6 +1,8 @@
 #include "blnd/blend_stage1_proto/two_face_caps.hpp"
 
 #include <algorithm>
+#include <optional>
+
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1/sections.hpp"
@@ -51,13 +53,15 @@ blend_int* contact_inside(support_face const* support, EDGE const* edge) {
   return find_contact(support, [edge](face_face_int const& record) { return inside(record, edge); });
 }
 
-// The one contact takes the other's place on the boundary.
-void move_crossing(blend_int* from, blend_int* to) {
-  face_face_int& source = record_of(from);
-  face_face_int& target = record_of(to);
+void take_place_on_boundary(face_face_int const& source, face_face_int& target) {
   target.entering = target.leaving = source.leaving;
   target.entering_param = target.leaving_param = source.leaving_param;
-  if (from != to) set_crossing(source, crossing::neutral);
+}
+
+// The one contact takes the other's place on the boundary.
+void move_crossing(blend_int* from, blend_int* to) {
+  take_place_on_boundary(record_of(from), record_of(to));
+  if (from != to) set_crossing(record_of(from), crossing::neutral);
 }
 
 std::vector<EDGE*> other_edges(VERTEX const* vertex, EDGE const* first, EDGE const* second = nullptr) {
@@ -102,14 +106,18 @@ class extended_edge {
     return other->geometry() ? meet(other->geometry()->equation(), other->curve_range()) : nullptr;
   }
 
-  blend_int* add_exit(curve_curve_int const& hit, double spring_param) const {
+  face_face_int exit_at(curve_curve_int const& hit, double spring_param) const {
     face_face_int record;
     record.int_point = hit.int_point;
     record.param = spring_param;
     record.entering = record.leaving = edge_->coedge(support_->face());
     record.entering_param = record.leaving_param = hit.param1;
     set_crossing(record, crossing::exit);
-    support_->add_int(support_->new_blend_int(record, nullptr));
+    return record;
+  }
+
+  blend_int* add_exit(curve_curve_int const& hit, double spring_param) const {
+    support_->add_int(support_->new_blend_int(exit_at(hit, spring_param), nullptr));
     return support_->lookup(spring_param);
   }
 
@@ -193,8 +201,8 @@ class two_face_capper {
 
     blend_int* existing = contact_inside(open.shared, open.shared_edge);
     if (!marked && (existing || already_continues(open))) return;
-    bool const added = !existing && add_shared_contact(open, marked);
-    if (marked || added) leave_together(open, existing);
+    std::optional<face_face_int> const earlier = existing ? std::nullopt : neighbours_exit(open, marked);
+    if (marked || earlier) leave_together(open, existing, earlier);
   }
 
  private:
@@ -250,23 +258,23 @@ class two_face_capper {
     return false;
   }
 
-  // The shared face's boundary is crossed by the neighbour's spring, before this blend has begun.
-  bool add_shared_contact(open_end const& open, bool marked) const {
+  // The shared face's boundary is crossed by the neighbour's spring, before this blend has begun. That point is
+  // not on this blend's spring, so it has no place among the support's contacts.
+  std::optional<face_face_int> neighbours_exit(open_end const& open, bool marked) const {
     VERTEX const* corner = shared_corner(open);
-    if (!corner) return false;
+    if (!corner) return std::nullopt;
     COEDGE const* cross = open.closed_section->cross_sh_coed;
     EDGE const* spring = (corner == cross->start() ? cross->previous() : cross->next())->edge();
-    if (!spring->geometry()) return false;
+    if (!spring->geometry()) return std::nullopt;
 
     extended_edge const boundary(open.shared_edge, open.vertex,
                                  spring->length() + distance(open.vertex->position(), corner->position()), open.shared);
     curve_curve_list const hit = boundary.meet(spring);
-    if (!hit || hit->next || (!marked && meets_own_spring(boundary, corner, open.shared->face()))) return false;
-    boundary.add_exit(*hit, hit->param2);
-    if (!cross->face()) return false;
+    if (!hit || hit->next || (!marked && meets_own_spring(boundary, corner, open.shared->face()))) return std::nullopt;
+    if (!cross->face()) return std::nullopt;
     split_edge_at(search_face_for_edge_containing_position(cross->face(), hit->int_point), hit->int_point);
     open.neighbour->set_endcap(open.at_end, bl_endcap_two_face, open.shared_edge);
-    return true;
+    return boundary.exit_at(*hit, hit->param2);
   }
 
   blend_int* far_contact(open_end const& open) const {
@@ -287,13 +295,15 @@ class two_face_capper {
     return hit ? boundary.add_exit(*hit, open.far == left ? -hit->param2 : hit->param2) : nullptr;
   }
 
-  // Makes the shared spring leave where the far one does. `existing`, which may be null, is where it left before.
-  void leave_together(open_end const& open, blend_int* existing) const {
+  // Makes the shared spring leave where the far one does. `existing`, which may be null, is where it left before;
+  // failing that, `earlier` may say where the neighbour's spring left.
+  void leave_together(open_end const& open, blend_int* existing, std::optional<face_face_int> const& earlier) const {
     blend_int* match = find_matching_blend_int(far_contact(open), open.shared, spine);
     EDGE* spring = match ? search_face_for_edge_containing_position(proto_face, match->point()) : nullptr;
     if (!spring) return;
     set_crossing(record_of(match), leaving_at(open.at_end));
     if (existing) move_crossing(existing, match);
+    if (earlier) take_place_on_boundary(*earlier, record_of(match));
 
     if (open.closed_section) {
       VERTEX const* corner = shared_corner(open);
