@@ -139,12 +139,13 @@ class ENTITY {
   // type.
   int call_method(METHOD_ID const& id, METHOD_ARGS const& arguments);
 
-  // This kernel makes no patterns: no entity is a member of one.
+  // See pattern.hpp. The index is 0 in a seed, higher in its copies and -1 elsewhere; the owner is the body.
   virtual bool pattern_compatible() const { return false; }
-  int pattern_index() const { return -1; }
-  pattern_holder* get_pattern_holder() const { return nullptr; }
-  ENTITY* get_pattern_owner() const { return nullptr; }
-  void remove_pattern() {}
+  int pattern_index() const;
+  pattern_holder* get_pattern_holder() const;
+  ENTITY* get_pattern_owner() const;
+  // Of an owner: the copies stay, as ordinary faces.
+  void remove_pattern();
 
  protected:
   ENTITY();

@@ -72,10 +72,12 @@ class BODY : public ENTITY {
   // Takes the new one over and loses the old one. A TRANSFORM belongs to one body.
   void set_transform(TRANSFORM* transform);
 
-  // This kernel makes no patterns; see pattern.hpp.
-  bool contains_pattern() const { return false; }
-  void find_pattern_seeds(VOID_LIST& /*patterns*/, std::vector<ENTITY_LIST>& /*seeds*/) const {}
-  void undo_patterns() {}
+  // See pattern.hpp. Only a pattern whose copies are still alike counts.
+  bool contains_pattern() const;
+  // Lists each pattern, and the faces of its seed.
+  void find_pattern_seeds(VOID_LIST& patterns, std::vector<ENTITY_LIST>& seeds) const;
+  // Takes the copies away.
+  void undo_patterns();
 
   // Loses the transform too.
   void lose() override;

@@ -13,5 +13,5 @@ KERNEL_MESSAGE(qelorvo_model_errmod, 4, MODEL_CANNOT_READ, "file cannot be read"
 KERNEL_MESSAGE(qelorvo_model_errmod, 5, MODEL_UNSAVABLE_VALUE, "a number to be saved is not finite");
 KERNEL_MESSAGE(qelorvo_model_errmod, 6, MODEL_NO_STREAM, "no save or restore is in progress");
 KERNEL_MESSAGE(qelorvo_model_errmod, 7, MODEL_NO_POINT, "a vertex or its point is missing");
-KERNEL_MESSAGE(qelorvo_model_errmod, 8, MODEL_NO_PATTERNS, "patterns are not supported");
+KERNEL_MESSAGE(qelorvo_model_errmod, 8, MODEL_BAD_PATTERN, "the copies of a pattern do not fit the body");
 KERNEL_MESSAGE(qelorvo_model_errmod, 9, MODEL_UNKNOWN_MEMBER, "annotation has no member of that name");
