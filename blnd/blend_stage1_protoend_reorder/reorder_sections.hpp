@@ -61,7 +61,5 @@ class ball_track {
   double start_ = 0.0;
 };
 
-// With the face's normal.
-std::unique_ptr<surface> outward_surface(FACE const* face);
 // The spring on the support's own surface; may be null.
 std::unique_ptr<pcurve> spring_on_support(support_entity const* support);

@@ -465,6 +465,14 @@ ENTITY_NAMES(VERTEX);
 inline VERTEX* COEDGE::start() const { return !edge_ ? nullptr : sense_ == FORWARD ? edge_->start() : edge_->end(); }
 inline VERTEX* COEDGE::end() const { return !edge_ ? nullptr : sense_ == FORWARD ? edge_->end() : edge_->start(); }
 
+// Null for null, and across a free edge.
+inline FACE* face_across(COEDGE const* coedge) {
+  return coedge && coedge->partner() ? coedge->partner()->face() : nullptr;
+}
+
+// A copy of the face's surface whose normal is the face's outward one; null when there is no face or no surface.
+std::unique_ptr<surface> outward_surface(FACE const* face);
+
 // Tolerant topology: an edge or vertex that stands for a tube or ball round its geometry. While `update` is on, the
 // stored tolerance is out of date and the next get_tolerance() measures it; otherwise the given value sticks.
 class TEDGE : public EDGE {

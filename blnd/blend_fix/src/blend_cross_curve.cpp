@@ -41,7 +41,7 @@ std::optional<ball_place> place_ball(ATTRIB_CONST_ROUND const* round, double par
   std::array<std::unique_ptr<surface>, 2> supports;
   std::array<std::unique_ptr<BOUNDED_SURFACE>, 2> bounded;
   for (int const side : {0, 1}) {
-    supports[side] = faces[side]->geometry()->trans_surface(NULL_REF, faces[side]->sense() == REVERSED);
+    supports[side] = outward_surface(faces[side]);
     bounded[side] = BSF_make_bounded_surface(supports[side].get(), supports[side]->param_range(box));
   }
   double const offset = round->convex() ? -radius : radius;

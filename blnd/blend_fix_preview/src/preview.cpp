@@ -68,10 +68,6 @@ class blend_sampler {
   double min_step_;
 };
 
-std::unique_ptr<surface> outward_surface(FACE const* face) {
-  return face->geometry()->trans_surface(NULL_REF, face->sense() == REVERSED);
-}
-
 blend_sampler::blend_sampler(ATTRIB_FFBLEND const* blend)
     : blend_(blend),
       edge_(blend->blended_edge()),

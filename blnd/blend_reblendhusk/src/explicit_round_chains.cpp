@@ -17,8 +17,6 @@
 
 namespace {
 
-FACE* face_across(COEDGE const* coedge) { return coedge->partner() ? coedge->partner()->face() : nullptr; }
-
 bool support_changes(COEDGE const* coedge, COEDGE const* neighbour) {
   return coedge->partner() && neighbour->partner() && face_across(coedge) != face_across(neighbour);
 }
@@ -80,7 +78,7 @@ std::unique_ptr<curve> cur_from_sur_sur_thru_pnt(surface const& shape, plane con
 FACE* split_face(COEDGE* right, COEDGE* left, plane const& cutter, double tol) {
   TRACE_DECISION("\n\tsplit_face called for r_coed ", right, " and l_coed ", left, "\n\t\twith plane\n\t\t", cutter);
   FACE const* const face = right->face();
-  std::unique_ptr<surface> const outward = face->geometry()->trans_surface(NULL_REF, face->sense() == REVERSED);
+  std::unique_ptr<surface> const outward = outward_surface(face);
   std::unique_ptr<curve> const across =
       cur_from_sur_sur_thru_pnt(*outward, cutter, get_face_box(face), right->end_pos(), left->start_pos(), tol);
   if (!across) {

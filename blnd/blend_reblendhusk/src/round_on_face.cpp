@@ -82,7 +82,7 @@ ffblend_geom_ptr ATTRIB_CO_RO_FBLEND::find_ffblend_spine(bool open_at_start, boo
   bool const closed = !open_at_start && !open_at_end && base->periodic() && closes(*spring, offset);
   if (!closed) base->limit(range);
 
-  std::unique_ptr<surface> const outward = support->geometry()->trans_surface(NULL_REF, support->sense() == REVERSED);
+  std::unique_ptr<surface> const outward = outward_surface(support);
   std::unique_ptr<curve> const spine = make_offset_curve(*outward, *base, offset);
   if (!spine) {
     TRACE(blending_module_header, 30, "\n\tspine not found");

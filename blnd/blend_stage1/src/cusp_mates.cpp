@@ -71,7 +71,7 @@ std::unique_ptr<segend> find_cuspate_vertex_mate(ATTRIB_VBLEND const* att, ENTIT
   section->cross_curve = std::move(along);
 
   section->cross_ffbl_geom = make_handle<ffblend_geom>();
-  section->cross_ffbl_geom->blend_surf = face_beyond->geometry()->trans_surface(NULL_REF, face_beyond->sense());
+  section->cross_ffbl_geom->blend_surf = outward_surface(face_beyond);
   TRACE_ITEMS(blend1_module_header, 30, "\nfind_cuspate_vertex_mate returning  segend", *section);
   return section;
 }

@@ -27,7 +27,7 @@ bl_ed_convexity convexity_at_start(COEDGE const* coedge) {
 }
 
 std::unique_ptr<BOUNDED_SURFACE> bounded_surface(FACE const* face, QELbox const& box) {
-  std::unique_ptr<surface> const shape = face->geometry()->trans_surface(NULL_REF, face->sense() == REVERSED);
+  std::unique_ptr<surface> const shape = outward_surface(face);
   return BSF_make_bounded_surface(shape.get(), shape->param_range(box));
 }
 
@@ -46,8 +46,8 @@ std::optional<surf_surf_list> intersect_faces(COEDGE* before, COEDGE* after, boo
   auto const own = bounded_surface(before->face(), box);
   auto const other = bounded_surface(before->partner()->face(), box);
   SSI ssi((convex ? own : other).get(), (convex ? other : own).get(), box, fit, tolerance);
-  bool const bounded =
-      add_help_point(before, true, false, convex, ssi, angle_tol) && add_help_point(after, false, false, convex, ssi, angle_tol);
+  bool const bounded = add_help_point(before, true, false, convex, ssi, angle_tol) &&
+                       add_help_point(after, false, false, convex, ssi, angle_tol);
   HELP_POINT const* seed = bounded ? add_help_point(before, false, true, convex, ssi, angle_tol) : nullptr;
   if (!seed) return {};
   ssi.explore_help_point(seed, explore_both_ways);

@@ -151,7 +151,7 @@ void seek_crossing(leaving_blend const& blend, ffblend_geom& geom, winged_blend 
   COEDGE* const coedge = blend.coedge();
   FACE const* const face = coedge->face();
   point_cur const& spring = blend.spring(geom, true);
-  std::unique_ptr<surface> const support = face->geometry()->trans_surface(NULL_REF, face->sense());
+  std::unique_ptr<surface> const support = outward_surface(face);
   std::unique_ptr<surface> const wall =
       cross_surface(*wing.spring, *support, opt_ref<pcurve const>::from_pointer(wing.on_face.get()));
   if (!wall) return;

@@ -26,7 +26,7 @@ class analytic_round {
         box_(box) {
     for (bool const left : {true, false}) {
       FACE const* face = round.side_face(left);
-      supports_[left] = face->geometry()->trans_surface(NULL_REF, face->sense());
+      supports_[left] = outward_surface(face);
     }
   }
 

@@ -122,7 +122,7 @@ bool iterate_to_chamfer_point(FACE*& face, std::unique_ptr<surface>& surf, QELpo
 
     if (COEDGE const* crossed = monitor.straddles_boundary(*step, point)) {
       face = crossed->partner()->face();
-      surf = face->geometry() ? face->geometry()->trans_surface(NULL_REF, face->sense()) : nullptr;
+      surf = face->geometry() ? outward_surface(face) : nullptr;
       monitor.set_support(face);
       step.reset();
     }

@@ -21,10 +21,6 @@ blend_edge* graph_edge(EDGE const* edge) {
   return edge && current_blend_graph() ? current_blend_graph()->find_edge(edge) : nullptr;
 }
 
-std::unique_ptr<surface> outward_surface(FACE const* face) {
-  return face->geometry()->trans_surface(NULL_REF, face->sense() == REVERSED);
-}
-
 bool has_creases(surface const& sf) {
   return !sf.discontinuities(u_direction, 1).empty() || !sf.discontinuities(v_direction, 1).empty();
 }

@@ -100,7 +100,7 @@ class round_marcher {
     EDGE* const owner = round.blended_edge();
     for (int const side : both_supports) {
       FACE* const face = faces_[side] = round.side_face(side == left_support);
-      supports_[side] = face->geometry()->trans_surface(NULL_REF, face->sense() == REVERSED);
+      supports_[side] = outward_surface(face);
       coedges_[side] = owner ? side_coedge(owner, side == left_support) : nullptr;
     }
     if (beside(left_support) && beside(right_support)) edge_ = owner;

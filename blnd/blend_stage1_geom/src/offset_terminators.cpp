@@ -35,7 +35,7 @@ HELP_POINT* check_for_terminator(ATTRIB_CONST_ROUND* round, bool at_start, SSI& 
   QELunit_vector normals[2];
   for (COEDGE const* const coedge : {left, right}) {
     FACE const* const face = coedge->face();
-    std::unique_ptr<surface> const sf = face->geometry()->trans_surface(NULL_REF, face->sense() == REVERSED);
+    std::unique_ptr<surface> const sf = outward_surface(face);
     int const side = coedge == left ? left_support_index : right_support_index;
     uv[side] = foot_beside_coedge(*sf, foot, coedge, coedge == left ? t : -t).uv;
     normals[side] = sf->eval_normal(uv[side]);

@@ -83,8 +83,6 @@ bool capped_beyond(COEDGE const* sheet_coedge, bl_coedge_place place) {
   return neighbour && (!segment || segment->cap());
 }
 
-FACE* face_across(COEDGE const* coedge) { return coedge && coedge->partner() ? coedge->partner()->face() : nullptr; }
-
 // Whether the spring meets a new face here, beyond the boundary of its support.
 bool meets_neighbour(blend_int_face const& contact, bool at_an_end) {
   face_face_int const& record = contact.ffi();

@@ -9,9 +9,7 @@
 
 namespace {
 
-std::unique_ptr<surface> oriented_surface(FACE const* face) {
-  return face->geometry()->trans_surface(NULL_REF, face->sense() == REVERSED);
-}
+std::unique_ptr<surface> oriented_surface(FACE const* face) { return outward_surface(face); }
 
 bool flat_enough(blend_int const* contact, COEDGE const* coedge, FACE const* face, QELpar_pos const& guess,
                  bool principal) {

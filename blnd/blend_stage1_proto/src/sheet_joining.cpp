@@ -91,10 +91,6 @@ void take_pcurves(EDGE const* edge, surf_surf_int const& branch, FACE const* fir
   }
 }
 
-std::unique_ptr<surface> outward_surface(FACE const* face) {
-  return face->geometry()->trans_surface(NULL_REF, face->sense());
-}
-
 // An edge that changes convexity passes through a point where its faces are tangent, and there goes over from one
 // branch of their intersection to another. False when they do not intersect.
 bool split_where_convexity_changes(COEDGE const* coedge) {

@@ -174,7 +174,7 @@ class mixed_end {
     auto const cuts = [&](surface const& sf) {
       return do_mixed_ffints(side.spring, sf, blend_coedge(), lateral, att_->convex(), side.list);
     };
-    std::unique_ptr<surface> const sf = beyond->geometry()->trans_surface(NULL_REF, beyond->sense() == REVERSED);
+    std::unique_ptr<surface> const sf = outward_surface(beyond);
     if (cuts(*sf)) return;
     if (auto const extended = extension_of(*sf); extended && cuts(*extended)) {
       SURFACE* const replacement = make_surface(*extended);

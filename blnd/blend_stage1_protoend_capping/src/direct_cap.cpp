@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
+#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/open_coedge_capping.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/edge_lines.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -40,9 +40,7 @@ face_face_list crossing_in_corner(COEDGE* leaving, double param, tangency direct
 
 }  // namespace
 
-std::unique_ptr<surface> working_surface(FACE const* face) {
-  return face->geometry()->trans_surface(NULL_REF, face->sense());
-}
+std::unique_ptr<surface> working_surface(FACE const* face) { return outward_surface(face); }
 
 double get_tolerance(COEDGE const* coedge) { return std::max(2.0 * coedge->get_tolerance(), QELresabs); }
 

@@ -23,10 +23,6 @@ inline COEDGE* along_loop(COEDGE const* coedge, bool forwards) {
   return forwards ? coedge->next() : coedge->previous();
 }
 inline VERTEX* vertex_at(COEDGE const* coedge, bool at_start) { return at_start ? coedge->start() : coedge->end(); }
-// Null for null, and on a free edge.
-inline FACE* face_across(COEDGE const* coedge) {
-  return coedge && coedge->partner() ? coedge->partner()->face() : nullptr;
-}
 inline bool has_one_partner(COEDGE const* coedge) {
   return coedge->partner() && coedge->partner()->partner() == coedge;
 }

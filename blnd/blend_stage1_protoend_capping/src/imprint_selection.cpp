@@ -314,7 +314,7 @@ std::unique_ptr<ff_header> cap_compute_extra_imprints(FACE* face, BODY* body, FA
       if (is_open(chain.first) && chain.last) close_chain(chain, face);
     }
 
-    std::unique_ptr<surface> const cutter = other->geometry()->trans_surface(NULL_REF, other->sense());
+    std::unique_ptr<surface> const cutter = outward_surface(other);
     for (FACE* region : faces_of(work.body())) {
       if (!region->geometry()) continue;
       int_edges_surf(region, *cutter, other, box);

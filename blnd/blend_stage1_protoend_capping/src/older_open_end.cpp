@@ -5,12 +5,12 @@
 #include "blnd/blend_stage1/sections.hpp"
 #include "blnd/blend_stage1/smoothness.hpp"
 #include "blnd/blend_stage1_geom/point_cur_tests.hpp"
-#include "blnd/blend_util_error/blend_errors.hpp"
-#include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_curves.hpp"
 #include "blnd/blend_stage1_protoend_capping/sheet_open_end.hpp"
-#include "blnd/blend_stage1_protoend_capping/univex_capping.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
+#include "blnd/blend_stage1_protoend_capping/univex_capping.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/extend.hpp"
@@ -31,10 +31,6 @@ constexpr int max_cap_faces = 100;
 
 [[noreturn]] void fail(int code, ffsegment const* segment) {
   bl_sys_error(code, segment->ffbl_attrib ? segment->ffbl_attrib->owner() : nullptr);
-}
-
-std::unique_ptr<surface> outward_surface(FACE const* face) {
-  return face->geometry()->trans_surface(NULL_REF, face->sense());
 }
 
 // The whole curve of the coedge's edge, running with the coedge.
@@ -111,7 +107,8 @@ ATTRIB_BLEND const* blend_to_carry(segend const& section) {
 // the spur; otherwise with them, and on its returning side.
 class mixed_end_walk {
  public:
-  mixed_end_walk(COEDGE* a, COEDGE* b, ffsegment* segment, bool at_start, bool convex, bool from_left, bool start_agrees)
+  mixed_end_walk(COEDGE* a, COEDGE* b, ffsegment* segment, bool at_start, bool convex, bool from_left,
+                 bool start_agrees)
       : segment_(segment),
         section_(*segment->section(at_start)),
         start_(section_.side_intercept(from_left)),
@@ -158,7 +155,9 @@ class mixed_end_walk {
     return coedge->partner();
   }
 
-  void grow_spur(QELposition const& point, curve const& path) { tip_ = adev(tip_, new APOINT(point), make_curve(path)); }
+  void grow_spur(QELposition const& point, curve const& path) {
+    tip_ = adev(tip_, new APOINT(point), make_curve(path));
+  }
 
   // Copies edges of the blank face for as long as they bound the cap face. False if they lead round in a circle.
   bool follow_boundary() {
@@ -230,7 +229,8 @@ class mixed_end_walk {
     surface const* const cutter =
         spring && spring->is_curve() && spring->aux_surf() ? spring->aux_surf() : blend_surface_.get();
     QELposition point;
-    if (!pos_from_cur_sur(&path, cutter, QELbox::everywhere(), end_.pos, NULL_REF, NULL_REF, point)) return std::nullopt;
+    if (!pos_from_cur_sur(&path, cutter, QELbox::everywhere(), end_.pos, NULL_REF, NULL_REF, point))
+      return std::nullopt;
     if (!lateral_->edge()->geometry()->equation().test_point_tol(point)) return std::nullopt;
     return point;
   }
@@ -298,7 +298,8 @@ class mixed_end_walk {
   }
 
   // A spline that is too small is extended, in the blank as well.
-  std::unique_ptr<curve> closing_curve(std::unique_ptr<surface>& shape, QELposition const& from, QELposition const& to) {
+  std::unique_ptr<curve> closing_curve(std::unique_ptr<surface>& shape, QELposition const& from,
+                                       QELposition const& to) {
     auto const intersect = [&](surface const* with) -> std::unique_ptr<curve> {
       double start = 0.0, end = 0.0;
       surf_surf_list const line =
@@ -385,7 +386,8 @@ bool process_open_end(COEDGE* a, COEDGE* b, ffsegment* segment, bool at_start, b
   }
 
   bool const from_left = left.agrees != right.agrees ? right.agrees : left_stops_first(segment, section, at_start);
-  if (!mixed_end_walk(a, b, segment, at_start, convex, from_left, (from_left ? left : right).agrees).run()) return false;
+  if (!mixed_end_walk(a, b, segment, at_start, convex, from_left, (from_left ? left : right).agrees).run())
+    return false;
 
   FACE const* const blend_face = a->face();
   if (b != a && blend_face->geometry()->equation().parametric()) {

@@ -1,9 +1,9 @@
 #include "blnd/blend_stage1_protoend_capping/univex_face_step.hpp"
 
 #include <numbers>
-#include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/boolean/face_crossings.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -73,7 +73,9 @@ struct oriented_line {
       return crossing ? static_cast<int>(std::ranges::find(order, crossing) - order.begin()) : absent;
     };
     int const count = static_cast<int>(order.size());
-    int const passed = !line.cur->periodic() ? 0 : start_crossing ? index_of(start_crossing) : index_of(end_crossing) + 1;
+    int const passed = !line.cur->periodic() ? 0
+                       : start_crossing      ? index_of(start_crossing)
+                                             : index_of(end_crossing) + 1;
     std::rotate(order.begin(), order.begin() + passed, order.end());
     for (int i = 0; i < count; ++i) {
       face_face_int& crossing = crossings.emplace_back(*order[i]);
@@ -114,7 +116,7 @@ struct oriented_line {
 
 ATTRIB_FACEINT* intersection_of(FACE* sheet_face, surface const& sheet_surface, FACE* body_face, QELbox const& box) {
   if (ATTRIB_FACEINT* const known = find_faceint(sheet_face, body_face)) return known;
-  auto const body_surface = body_face->geometry()->trans_surface(NULL_REF, body_face->sense());
+  auto const body_surface = outward_surface(body_face);
   return new ATTRIB_FACEINT(sheet_face, body_face, int_surf_surf(sheet_surface, *body_surface, box));
 }
 
@@ -123,7 +125,7 @@ ATTRIB_FACEINT* intersection_of(FACE* sheet_face, surface const& sheet_surface, 
 void sheet_face_face(FACE* sheet_face, FACE* body_face, COEDGE* open, edge_face_int*& start, edge_face_int*& end) {
   if (!body_face) return;
   TRACE(blend1_module_header, 20, "sheet_face_face starting:\n");
-  auto const sheet_surface = sheet_face->geometry()->trans_surface(NULL_REF, sheet_face->sense());
+  auto const sheet_surface = outward_surface(sheet_face);
   QELbox const box = get_face_box(body_face);
   int_edges_surf(body_face, *sheet_surface, sheet_face, box);
   surf_surf_int const* const lines = intersection_of(sheet_face, *sheet_surface, body_face, box)->intersect();

@@ -290,7 +290,7 @@ class lateral_edge_end {
     TRACE(blend1_module_header, 30,
           "\nIntersecting furthest blend face with closest support face to find capping curve.");
     FACE* const face = nearer_support();
-    std::unique_ptr<surface> const support = face->geometry()->trans_surface(NULL_REF, face->sense());
+    std::unique_ptr<surface> const support = outward_surface(face);
     surf_surf_list found = capping_on(*support);
     if (found || !is_spline(support.get())) return found;
 

@@ -142,7 +142,7 @@ void classify_mitre_sheets(mitre_site& site) {
   for (mitre_role const role : mitre_roles) {
     for (mitre_side* side : {&left, &right}) find_spring(site, role, *side);
     mitred_blend& blend = site.blends[role];
-    blend.surf = blend.face->geometry()->trans_surface(NULL_REF, blend.face->sense());
+    blend.surf = outward_surface(blend.face);
     TRACE_ITEMS(blend1_module_header, 30, role == this_blend ? "\nthis" : "\nother",
                 " blend face :", shown(bl_debug_face, blend.face, 3));
   }

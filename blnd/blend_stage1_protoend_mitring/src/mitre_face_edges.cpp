@@ -72,9 +72,7 @@ edge_geometry along_other_spring(COEDGE const* spring, COEDGE const* marked, FAC
   return {cur, images};
 }
 
-SURFACE* outward_surface_of(FACE const* face) {
-  return make_surface(*face->geometry()->trans_surface(NULL_REF, face->sense()));
-}
+SURFACE* outward_surface_of(FACE const* face) { return make_surface(*outward_surface(face)); }
 
 class face_end_builder {
  public:

@@ -117,7 +117,7 @@ FACE* old_mitre_steps::other_lateral_face(mitre_side const& side) {
 
 std::unique_ptr<surface> old_mitre_steps::other_lateral_surface(mitre_side const& side) {
   FACE const* face = other_lateral_face(side);
-  return face->geometry()->trans_surface(NULL_REF, face->sense());
+  return outward_surface(face);
 }
 
 bool find_old_mitre_corner(old_mitre_site& site, mitre_side& side) {

@@ -171,10 +171,6 @@ std::optional<QELposition> ball_track::roll_up_to(surface const& second, QELpar_
   return second.eval_position(on_second) - radius * second.eval_normal(on_second);
 }
 
-std::unique_ptr<surface> outward_surface(FACE const* face) {
-  return face->geometry()->trans_surface(NULL_REF, face->sense());
-}
-
 std::unique_ptr<pcurve> spring_on_support(support_entity const* support) {
   return support->pp_pcur ? support->pp_pcur->pcur() : nullptr;
 }

@@ -38,10 +38,6 @@ void take_if_set(std::unique_ptr<T>& place, std::unique_ptr<T>& made) {
   if (made) place = std::move(made);
 }
 
-std::unique_ptr<surface> outward_surface(FACE const* face) {
-  return face && face->geometry() ? face->geometry()->trans_surface(NULL_REF, face->sense()) : nullptr;
-}
-
 // `forward` says that the vertex is at the start of the section's edge.
 QELposition corner_of(segend const& section, bool forward, bool at_end) {
   if (COEDGE const* across = section.cross_sh_coed) return (at_end ? across->end() : across->start())->position();

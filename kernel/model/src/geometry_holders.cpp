@@ -161,16 +161,11 @@ void CURVE::debug_ent(FILE* file) const {
 
 CURVE* make_curve(curve const& equation) {
   switch (equation.type()) {
-    case straight_type:
-      return new STRAIGHT(static_cast<straight const&>(equation));
-    case ellipse_type:
-      return new ELLIPSE(static_cast<ellipse const&>(equation));
-    case degenerate_curve_type:
-      return new DEGENERATE_CURVE(static_cast<degenerate_curve const&>(equation));
-    case intcurve_type:
-      return new INTCURVE(static_cast<intcurve const&>(equation));
-    default:
-      not_built_yet("make_curve for this kind of curve");
+    case straight_type: return new STRAIGHT(static_cast<straight const&>(equation));
+    case ellipse_type: return new ELLIPSE(static_cast<ellipse const&>(equation));
+    case degenerate_curve_type: return new DEGENERATE_CURVE(static_cast<degenerate_curve const&>(equation));
+    case intcurve_type: return new INTCURVE(static_cast<intcurve const&>(equation));
+    default: not_built_yet("make_curve for this kind of curve");
   }
 }
 
@@ -224,18 +219,12 @@ bool GENERAL_SURFACE::assign(surface const& equation) {
 
 SURFACE* make_surface(surface const& equation) {
   switch (equation.type()) {
-    case plane_type:
-      return new PLANE(static_cast<plane const&>(equation));
-    case cone_type:
-      return new CONE(static_cast<cone const&>(equation));
-    case sphere_type:
-      return new SPHERE(static_cast<sphere const&>(equation));
-    case torus_type:
-      return new TORUS(static_cast<torus const&>(equation));
-    case spline_type:
-      return new SPLINE(static_cast<spline const&>(equation));
-    default:
-      return new GENERAL_SURFACE(equation);
+    case plane_type: return new PLANE(static_cast<plane const&>(equation));
+    case cone_type: return new CONE(static_cast<cone const&>(equation));
+    case sphere_type: return new SPHERE(static_cast<sphere const&>(equation));
+    case torus_type: return new TORUS(static_cast<torus const&>(equation));
+    case spline_type: return new SPLINE(static_cast<spline const&>(equation));
+    default: return new GENERAL_SURFACE(equation);
   }
 }
 
@@ -358,4 +347,8 @@ void TRANSFORM::restore_common() {
 void TRANSFORM::copy_common(TRANSFORM const& source, entity_map const& copies) {
   ENTITY::copy_common(source, copies);
   transform_ = source.transform_;
+}
+
+std::unique_ptr<surface> outward_surface(FACE const* face) {
+  return face && face->geometry() ? face->geometry()->trans_surface(NULL_REF, face->sense() == REVERSED) : nullptr;
 }
