@@ -34,7 +34,9 @@ function(qel_module library)
   file(GLOB sources CONFIGURE_DEPENDS src/*.cpp)
   target_sources(${library} PRIVATE ${sources})
   if("NUMERIC" IN_LIST ARGN AND QEL_NUMERIC_FLAGS)
-    set_source_files_properties(${sources} TARGET_DIRECTORY ${library} PROPERTIES COMPILE_OPTIONS "${QEL_NUMERIC_FLAGS}")
+    # A precompiled header is good only for the flags that it was made with.
+    set_source_files_properties(${sources} TARGET_DIRECTORY ${library}
+      PROPERTIES COMPILE_OPTIONS "${QEL_NUMERIC_FLAGS}" SKIP_PRECOMPILE_HEADERS ON)
   endif()
 endfunction()
 
