@@ -1,5 +1,7 @@
 #include "kernel/blend_surfaces/blend_section.hpp"
 
+#include <optional>
+
 #include "kernel/base/debug.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/transf.hpp"
