@@ -125,9 +125,6 @@ ENTITY_NAMES(ATTRIB_EFINT);
 ATTRIB_EFINT* find_efint(EDGE const* edge, ENTITY const* face);
 ATTRIB_EFINT* find_vfint(VERTEX const* vertex, ENTITY const* face);
 
-// The record that a vertex's attribute holds for a side; `found` says whether that side has one of its own.
-edge_face_int* get_vfint(VERTEX const* vertex, FACE const* side, ATTRIB_EFINT const* attrib, bool& found);
-
 // Notes on the record's vertex that it meets the face, unless that is known. A tolerant vertex gets the record for the
 // side of `coedge`, or without one for all the faces of the record's edge.
 void attach_vfint(FACE* face, edge_face_int* record, COEDGE const* coedge = nullptr);

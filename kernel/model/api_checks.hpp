@@ -30,7 +30,6 @@ void check_array_length(int count);
 
 // Infinities and NaN fail all of these. The word names the argument in the error.
 void check_non_neg_length(double length, char const* word);
-void check_pos_length(double length, char const* word);
 void check_non_neg_value(double value, char const* word);
 // The bounds pass.
 void check_range(double low, double high, double value, char const* word);

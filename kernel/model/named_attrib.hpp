@@ -68,6 +68,5 @@ ATTRIB_GEN_NAME* add_generic_named_attribute(ENTITY* owner, std::string_view nam
                                              merge_action on_merge = MergeKeepAll,
                                              trans_action on_transform = TransIgnore, copy_action on_copy = CopyCopy);
 ATTRIB_GEN_NAME* find_named_attrib(ENTITY const* owner, std::string_view name);
-ATTRIB_GEN_NAME* find_next_named_attrib(ATTRIB_GEN_NAME const* after, std::string_view name);
 // Loses every mark of the name.
 void remove_generic_named_attribute(ENTITY* owner, std::string_view name);

@@ -21,7 +21,6 @@ void get_vertices(ENTITY const* entity, ENTITY_LIST& vertices);
 void get_entities_of_type(int type, ENTITY const* entity, ENTITY_LIST& entities);
 
 void sg_q_edges_around_vertex(VERTEX const* vertex, ENTITY_LIST& edges);
-void nb_faces_around_vertex(VERTEX const* vertex, ENTITY_LIST& faces);
 
 // The top of the chain of owners: a body, or the entity itself when nothing owns it. Null for null.
 ENTITY* get_owner(ENTITY const* entity);

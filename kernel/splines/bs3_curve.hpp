@@ -50,7 +50,6 @@ double bs3_curve_knottol();
 QELinterval bs3_curve_range(bs3_curve_def const* curve);
 int bs3_curve_degree(bs3_curve_def const* curve);
 int bs3_curve_nspans(bs3_curve_def const* curve);
-std::vector<double> bs3_curve_knots(bs3_curve_def const* curve);  // with repeats, degree + 1 at each end
 std::vector<double> bs3_curve_unique_knots(bs3_curve_def const* curve, std::vector<int>* multiplicities = nullptr);
 int bs3_curve_knot_mult(bs3_curve_def const* curve, double t, double tol);  // the degree at an end
 std::vector<QELposition> bs3_curve_control_points(bs3_curve_def const* curve);
@@ -60,7 +59,6 @@ bool bs3_curve_periodic(bs3_curve_def const* curve);
 std::size_t bs3_curve_size(bs3_curve_def const* curve);  // in bytes, 0 for null
 
 QELposition bs3_curve_position(double t, bs3_curve_def const* curve);
-QELvector bs3_curve_deriv(double t, bs3_curve_def const* curve);
 void bs3_curve_eval(double t, bs3_curve_def const* curve, QELposition& position, QELvector* first = nullptr,
                     QELvector* second = nullptr);
 // Returns the parameter of the foot: the nearest of all without a guess.
@@ -72,7 +70,6 @@ double bs3_curve_param_length(bs3_curve_def const* curve, double from, double to
 // Boxes of control points, refined for a curve of few spans.
 QELbox bs3_curve_box(bs3_curve_def const* curve);
 QELbox bs3_curve_box(bs3_curve_def const* curve, QELinterval const& range);
-bool bs3_curve_same(bs3_curve_def const* a, bs3_curve_def const* b, double tol = 0.0);
 
 void bs3_curve_set_open(bs3_curve_def* curve);
 void bs3_curve_set_closed(bs3_curve_def* curve);

@@ -124,20 +124,15 @@ bs3_surface_ptr bs3_surface_copy(bs3_surf_def const* surface);
 inline void bs3_surface_delete(bs3_surface_ptr& surface) { surface.reset(); }
 
 double bs3_surface_knottol();
-QELinterval bs3_surface_range_u(bs3_surf_def const* surface);
 QELinterval bs3_surface_range_v(bs3_surf_def const* surface);
 bool bs3_surface_closed_v(bs3_surf_def const* surface);
 bool bs3_surface_periodic_v(bs3_surf_def const* surface);
 bool bs3_surface_singular_v(double v, bs3_surf_def const* surface);
 std::size_t bs3_surface_size(bs3_surf_def const* surface);  // in bytes, 0 for null
 QELposition bs3_surface_position(QELpar_pos const& uv, bs3_surf_def const* surface);
-// `first` takes Su and Sv; `second` takes Suu, Suv and Svv.
-void bs3_surface_eval(QELpar_pos const& uv, bs3_surf_def const* surface, QELposition& position,
-                      QELvector* first = nullptr, QELvector* second = nullptr);
 
 void bs3_surface_set_closed_v(bs3_surf_def* surface);
 void bs3_surface_set_periodic_v(bs3_surf_def* surface);
 
 void bs3_surface_save(bs3_surf_def const* surface);  // null is saved as such
 bs3_surface_ptr bs3_surface_restore();
-void bs3_surface_debug(bs3_surf_def const* surface, char const* leader, FILE* file);

@@ -42,7 +42,6 @@ enum point_containment { point_inside = 0, point_boundary = 1, point_outside = 2
 
 // Inside means in the material: behind the faces, so that everything beyond a void's shell is inside that shell.
 point_containment point_in_body(QELposition const& position, BODY const* body);
-point_containment point_in_shell(QELposition const& position, SHELL const* shell);
 
 // The same for many points against one set of faces, which must not change meanwhile.
 class solid_classifier {

@@ -144,11 +144,6 @@ ATTRIB_EFINT* find_efint(EDGE const* edge, ENTITY const* face) { return find_aga
 
 ATTRIB_EFINT* find_vfint(VERTEX const* vertex, ENTITY const* face) { return find_against(vertex, face); }
 
-edge_face_int* get_vfint(VERTEX const*, FACE const* side, ATTRIB_EFINT const* attrib, bool& found) {
-  found = attrib && attrib->has_side(side);
-  return attrib ? attrib->intersect(side) : nullptr;
-}
-
 void attach_vfint(FACE* face, edge_face_int* record, COEDGE const* coedge) {
   VERTEX* const vertex = record->vertex;
   if (!vertex) return;

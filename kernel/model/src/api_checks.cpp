@@ -61,10 +61,6 @@ void check_array_length(int count) {
 
 void check_non_neg_length(double length, char const* word) { check_non_neg_value(length, word); }
 
-void check_pos_length(double length, char const* word) {
-  check_value(length, length >= QELresabs, API_VALUE_NOT_POSITIVE, word);
-}
-
 void check_non_neg_value(double value, char const* word) { check_value(value, value >= 0.0, API_NEGATIVE_VALUE, word); }
 
 void check_range(double low, double high, double value, char const* word) {

@@ -88,10 +88,6 @@ ATTRIB_GEN_NAME* find_named_attrib(ENTITY const* owner, std::string_view name) {
   return first_named(find<ATTRIB_GEN_NAME>(owner), name);
 }
 
-ATTRIB_GEN_NAME* find_next_named_attrib(ATTRIB_GEN_NAME const* after, std::string_view name) {
-  return first_named(find_next<ATTRIB_GEN_NAME>(after), name);
-}
-
 void remove_generic_named_attribute(ENTITY* owner, std::string_view name) {
   while (ATTRIB_GEN_NAME* mark = find_named_attrib(owner, name)) mark->lose();
 }

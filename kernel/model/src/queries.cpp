@@ -33,8 +33,6 @@ void get_entities_of_type(int type, ENTITY const* entity, ENTITY_LIST& entities)
 
 void sg_q_edges_around_vertex(VERTEX const* vertex, ENTITY_LIST& edges) { edges.add(edges_around(vertex)); }
 
-void nb_faces_around_vertex(VERTEX const* vertex, ENTITY_LIST& faces) { faces.add(faces_around(vertex)); }
-
 // Geometry and an attribute on it may own each other, so the walk must be able to stop on a ring.
 ENTITY* get_owner(ENTITY const* entity) {
   ENTITY* top = nullptr;

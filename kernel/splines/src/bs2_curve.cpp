@@ -52,11 +52,6 @@ bs2_curve_ptr bs2_curve_hermite_interp(std::span<QELpar_pos const> points, std::
   return std::make_unique<bs2_curve_def>(hermite_bspline(2, params, rows_of(points), rows_of(derivatives)));
 }
 
-bs2_curve_ptr bs2_curve_fit(bs2_curve_sampler const& sample, QELinterval const& range, double tol,
-                            std::span<double const> breaks, double* achieved) {
-  return fitted_cubic<bs2_curve_def>(sample, range, tol, breaks, achieved);
-}
-
 bs2_curve_ptr bs3_curve_to_bs2_curve(bs3_curve_def const* curve) {
   if (!curve) return nullptr;
   std::vector<QELpar_pos> points;

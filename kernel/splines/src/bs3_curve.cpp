@@ -103,7 +103,6 @@ double bs3_curve_knottol() { return spline_knot_tolerance; }
 QELinterval bs3_curve_range(bs3_curve_def const* curve) { return required(curve).range(); }
 int bs3_curve_degree(bs3_curve_def const* curve) { return required(curve).degree(); }
 int bs3_curve_nspans(bs3_curve_def const* curve) { return static_cast<int>(bs3_curve_unique_knots(curve).size()) - 1; }
-std::vector<double> bs3_curve_knots(bs3_curve_def const* curve) { return required(curve).knots(); }
 
 std::vector<double> bs3_curve_unique_knots(bs3_curve_def const* curve, std::vector<int>* multiplicities) {
   std::vector<double> knots = required(curve).spline().distinct_knots();
@@ -127,7 +126,6 @@ bool bs3_curve_periodic(bs3_curve_def const* curve) { return required(curve).per
 std::size_t bs3_curve_size(bs3_curve_def const* curve) { return size_of(curve); }
 
 QELposition bs3_curve_position(double t, bs3_curve_def const* curve) { return required(curve).position(t); }
-QELvector bs3_curve_deriv(double t, bs3_curve_def const* curve) { return required(curve).derivative(t); }
 
 void bs3_curve_eval(double t, bs3_curve_def const* curve, QELposition& position, QELvector* first, QELvector* second) {
   evaluate_into(curve, t, position, first, second);
@@ -163,10 +161,6 @@ QELbox bs3_curve_box(bs3_curve_def const* curve, QELinterval const& range) {
   QELbox box(curve->position(from), curve->position(to));
   if (overlap > spline_knot_tolerance) box |= box_of(curve->subset(range).spline());
   return box;
-}
-
-bool bs3_curve_same(bs3_curve_def const* a, bs3_curve_def const* b, double tol) {
-  return a && b ? a->same(*b, tol) : a == b;
 }
 
 void bs3_curve_set_open(bs3_curve_def* curve) {

@@ -476,7 +476,6 @@ bs3_surface_ptr bs3_surface_copy(bs3_surf_def const* surface) {
 }
 
 double bs3_surface_knottol() { return spline_knot_tolerance; }
-QELinterval bs3_surface_range_u(bs3_surf_def const* surface) { return required(surface).range(spline_u); }
 QELinterval bs3_surface_range_v(bs3_surf_def const* surface) { return required(surface).range(spline_v); }
 bool bs3_surface_closed_v(bs3_surf_def const* surface) { return required(surface).closed(spline_v); }
 bool bs3_surface_periodic_v(bs3_surf_def const* surface) { return required(surface).periodic(spline_v); }
@@ -491,14 +490,6 @@ std::size_t bs3_surface_size(bs3_surf_def const* surface) {
 
 QELposition bs3_surface_position(QELpar_pos const& uv, bs3_surf_def const* surface) {
   return required(surface).position(uv);
-}
-
-void bs3_surface_eval(QELpar_pos const& uv, bs3_surf_def const* surface, QELposition& position, QELvector* first,
-                      QELvector* second) {
-  QELvector derivatives[5];
-  position = required(surface).evaluate(uv, second ? 2 : first ? 1 : 0, derivatives);
-  if (first) std::copy_n(derivatives, 2, first);
-  if (second) std::copy_n(derivatives + 2, 3, second);
 }
 
 void bs3_surface_set_closed_v(bs3_surf_def* surface) {

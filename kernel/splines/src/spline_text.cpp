@@ -94,20 +94,3 @@ void bs3_surface_save(bs3_surf_def const* surface) { save_optional(surface); }
 bs2_curve_ptr bs2_curve_restore() { return restore_optional<bs2_curve_def>(); }
 bs3_curve_ptr bs3_curve_restore() { return restore_optional<bs3_curve_def>(); }
 bs3_surface_ptr bs3_surface_restore() { return restore_optional<bs3_surf_def>(); }
-
-void bs3_surface_debug(bs3_surf_def const* surface, char const* leader, FILE* file) {
-  if (!surface) return;
-  if (!leader) leader = "";
-  orvo_fprintf(file, "%sB-spline surface of degrees %d and %d, %s in u and %s in v",
-               surface->rational() ? "rational " : "", surface->degree(spline_u), surface->degree(spline_v),
-               form_words[surface->form(spline_u)], form_words[surface->form(spline_v)]);
-  debug_knots("u knots", surface->knots(spline_u), leader, file);
-  debug_knots("v knots", surface->knots(spline_v), leader, file);
-  for (int i = 0; i < surface->count(spline_u); ++i) {
-    for (int j = 0; j < surface->count(spline_v); ++j) {
-      QELposition const point = surface->control_point(i, j);
-      orvo_fprintf(file, "\n%spoint %d %d: %.12g %.12g %.12g", leader, i, j, point.x(), point.y(), point.z());
-      if (surface->rational()) orvo_fprintf(file, " weight %.12g", surface->weight(i, j));
-    }
-  }
-}

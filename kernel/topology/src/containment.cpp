@@ -175,10 +175,6 @@ point_containment point_in_body(QELposition const& position, BODY const* body) {
   return solid_classifier(faces_of(body)).classify(position);
 }
 
-point_containment point_in_shell(QELposition const& position, SHELL const* shell) {
-  return solid_classifier(faces_of(shell)).classify(position);
-}
-
 loop_type get_loop_type(LOOP const* loop) {
   surface const* shape = loop ? surface_or_null(loop->face()) : nullptr;
   if (!shape || !loop->start()) return loop_unknown;
