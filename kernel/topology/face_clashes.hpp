@@ -21,3 +21,6 @@ std::vector<face_clash> find_face_clashes(std::span<FACE* const> faces, ENTITY_L
 
 // A suspect and a face of the body that has no vertex in common with it. Cheap while there is no such face nearby.
 std::optional<face_clash> find_remote_clash(BODY const* body, ENTITY_LIST const& suspects);
+
+// Where two lines or ellipses of the face's boundary cross. Other edges are costly to compare, and are left out.
+std::optional<QELposition> find_simple_self_crossing(FACE const* face);

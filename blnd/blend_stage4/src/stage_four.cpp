@@ -52,6 +52,14 @@ void reject_remote_clashes(BODY const* blank, ENTITY_LIST const& blend_faces) {
   }
 }
 
+// A chamfer that undercuts a curved support meets its neighbours on the wrong side of its own spring.
+void reject_twisted_faces(ENTITY_LIST const& blend_faces) {
+  for (FACE const* face : blend_faces.array<FACE>()) {
+    if (std::optional<QELposition> const point = find_simple_self_crossing(face))
+      bl_sys_error(BL_BLEND_FACES_INTSECT, nullptr, nullptr, *point);
+  }
+}
+
 template <class Kind>
 Kind* definition_of(FACE const* face) {
   return face && face->geometry() ? spl_sur_of<Kind>(face->geometry()->equation()) : nullptr;
@@ -142,6 +150,7 @@ void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_chan
   fix_up_blend_faces_list(blank, blend_faces);
   repair_self_intersections(blank, blend_faces);
   reject_remote_clashes(blank, blend_faces);
+  reject_twisted_faces(blend_faces);
   loosen_mismatched_edges(blend_faces);
   if (version_at_least(12, 0, 0)) make_approximating_curves(blend_faces, tol);
   make_remaining_rounds(blank);

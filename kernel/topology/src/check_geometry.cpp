@@ -6,6 +6,7 @@
 #include "kernel/intersect/curve_curve.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/face_clashes.hpp"
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/src/edge_path.hpp"
@@ -125,22 +126,30 @@ std::optional<QELposition> crossing_of(EDGE const* first, EDGE const* second) {
   return std::nullopt;
 }
 
-bool check_no_crossings(FACE const* face, fault_log& log) {
-  std::vector<EDGE*> edges = edges_of(face);
-  std::erase_if(edges, [](EDGE const* edge) { return !edge->geometry(); });
+struct edge_crossing {
+  EDGE const* edge;
+  QELposition where;
+};
+
+std::optional<edge_crossing> first_crossing(std::vector<EDGE*> const& edges) {
   std::vector<QELbox> boxes;
   for (EDGE const* edge : edges) boxes.push_back(get_edge_box(edge));
   box_tree const tree(boxes);
   for (int i = 0; i < std::ssize(edges); ++i) {
     for (int const j : tree.overlapping(boxes[i], QELresabs)) {
       if (j <= i) continue;
-      if (std::optional<QELposition> const point = crossing_of(edges[i], edges[j])) {
-        log.add(fault_kind::loops_cross, face, "has a boundary that crosses itself on", edges[j], point);
-        return false;
-      }
+      if (std::optional<QELposition> const point = crossing_of(edges[i], edges[j])) return {{edges[j], *point}};
     }
   }
-  return true;
+  return std::nullopt;
+}
+
+bool check_no_crossings(FACE const* face, fault_log& log) {
+  std::vector<EDGE*> edges = edges_of(face);
+  std::erase_if(edges, [](EDGE const* edge) { return !edge->geometry(); });
+  std::optional<edge_crossing> const found = first_crossing(edges);
+  if (found) log.add(fault_kind::loops_cross, face, "has a boundary that crosses itself on", found->edge, found->where);
+  return !found;
 }
 
 // On a surface that is like a plane or a tube, one region has one periphery or two loops that run round it.
@@ -243,4 +252,11 @@ void check_shell_nesting(BODY const* body, fault_log& log) {
               nullptr, point);
     }
   }
+}
+
+std::optional<QELposition> find_simple_self_crossing(FACE const* face) {
+  std::vector<EDGE*> edges = edges_of(face);
+  std::erase_if(edges, [](EDGE const* edge) { return !is_linear_edge(edge) && !is_elliptical_edge(edge); });
+  std::optional<edge_crossing> const found = first_crossing(edges);
+  return found ? std::optional(found->where) : std::nullopt;
 }
