@@ -15,6 +15,6 @@ bool edge_outside_spring_boxes(EDGE* edge, ATTRIB_FFBLEND* att, ffblend_geom* ge
 // Whether the closed pcurve winds round the edge, or spans a whole period of its surface.
 bool edge_pc_contained_within_spring_pc(EDGE const* edge, pcurve const* spring);
 
-// Whether a closed spring goes round its support where the ring of edges does not, or the reverse. The two then bound no
-// strip: the ball has slipped off the edge on to another track.
+// Whether a closed spring goes round its support where the ring of edges does not, or the reverse. The two then bound
+// no strip: the ball has slipped off the edge on to another track.
 bool spring_winds_unlike_ring(blend_seq const& ring, point_cur const& spring);

@@ -10,7 +10,8 @@ class intercept;
 
 // The lateral faces are those of the springs at the start and at the end of `open`. Leaves ATTRIB_EFINTs on the blank
 // for the Boolean.
-void process_univex_open_end(COEDGE* open, FACE* first_lateral, FACE* second_lateral, ffsegment* segment, bool at_start);
+void process_univex_open_end(COEDGE* open, FACE* first_lateral, FACE* second_lateral, ffsegment* segment,
+                             bool at_start);
 
 // The edge of the blank on which a spring ends. For one that ends in a face, it is sought along the face's boundary
 // from the vertex: backwards for the `first` spring of an end, else forwards.

@@ -13,7 +13,7 @@ struct int_descriptor {
   edge_face_int* record = nullptr;  // where the side stands; null once the open coedge is closed
   surf_surf_int const* line = nullptr;
   ff_header const* header = nullptr;
-  bool reversed = false;     // the open coedge runs against the curve
+  bool reversed = false;      // the open coedge runs against the curve
   bool no_direction = false;  // the curve only touches the face, at a corner
   double turn = 0.0;
 };

@@ -100,7 +100,8 @@ segend_ptr mate_at_start_of(COEDGE* coedge, ENTITY_LIST const& atts, bool ignore
   bool const listed = vertex_blend && atts.contains(vertex_blend);
   bool const passes_through = listed && (vertex_blend->bi_blend() || vertex_blend->bl_v_prop() == bl_v_roll_on);
   if (!listed || (passes_through && ignore_bi_blend && (!evaluated(vertex_blend) || vertex_blend->suspended()))) {
-    TRACE(blend1_module_header, 30, "\nfind_edge_mate: vertex is not blended or\n\thas an ignorable unevaluated bi-blend");
+    TRACE(blend1_module_header, 30,
+          "\nfind_edge_mate: vertex is not blended or\n\thas an ignorable unevaluated bi-blend");
     return mate_from_edges(coedge, vertex_blend);
   }
   if (evaluated(vertex_blend)) return ext_segend_of_eval_bl_vertex(vertex_blend, coedge);
@@ -212,7 +213,8 @@ bool is_within_edges(QELposition const& position, ENTITY_LIST const& edges, bool
     QELposition foot;
     double const t = edge->geometry()->equation().point_perp(position, foot);
     if (!same_point(foot, position) || (within_bounds && !pt_on_edge(position, t, edge))) continue;
-    if (!exclude_ends || !(same_point(position, edge->start_pos()) || same_point(position, edge->end_pos()))) return true;
+    if (!exclude_ends || !(same_point(position, edge->start_pos()) || same_point(position, edge->end_pos())))
+      return true;
   }
   return false;
 }

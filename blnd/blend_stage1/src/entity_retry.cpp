@@ -60,7 +60,8 @@ bool is_open_end(COEDGE const* coedge) {
   if (!coedge->face()->geometry()) return false;
 
   surface const& shape = coedge->face()->geometry()->equation();
-  QELpar_vec const span = shape.find_foot(coedge->end()->position()).uv - shape.find_foot(coedge->start()->position()).uv;
+  QELpar_vec const span =
+      shape.find_foot(coedge->end()->position()).uv - shape.find_foot(coedge->start()->position()).uv;
   double const du = std::abs(span.du);
   double const dv = std::abs(span.dv);
   if (is_torus(&shape)) return dv < QELresabs && dv < du;

@@ -87,7 +87,8 @@ bool face_face_run::extend_over_bi_blends(chain_end& end) {
   if (new_start) {
     end.coedge = new_start;
   } else if (passed_.contains(blended_in_list(edge_, graph_set_.pending))) {
-    TRACE(blndtop_module_header, 10, "\nCurrent edge has been suspended. Not attempting to make geometry for this edge\n");
+    TRACE(blndtop_module_header, 10,
+          "\nCurrent edge has been suspended. Not attempting to make geometry for this edge\n");
     return false;
   }
   show_entities_at_break(coedge_breaks[end.is_start], {end.coedge});

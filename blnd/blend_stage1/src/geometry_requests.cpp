@@ -38,7 +38,10 @@ ffblend_geom_ptr make_ffblend_geometry(ATTRIB_FFBLEND* att, bool open_at_start, 
   FACE const* left = face_in_use(att, true, start, end);
   FACE const* right = face_in_use(att, false, start, end);
   TRACE_ITEMS(blndtop_module_header, 20, "\nmake_ffblend_geom:\n\tleft_face ", left, "\n\tright_face ", right, "\n\t",
-              start ? "start" : end ? "" : "no", " ", end ? "end" : "", " segend given");
+              start ? "start"
+              : end ? ""
+                    : "no",
+              " ", end ? "end" : "", " segend given");
   if (att->owner() && !is_EDGE(att->owner())) {
     att->set_error_mess(BL_OWNER_NOT_EDGE);
     return nullptr;

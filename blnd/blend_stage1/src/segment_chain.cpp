@@ -79,7 +79,9 @@ void face_face_run::request_geometry() {
 }
 
 void face_face_run::reject_remote_deletion() const {
-  if (blend_edge_ && blend_edge_->seq->periodic() && (spring_winds_unlike_ring(*blend_edge_->seq, geom_->left_spring) || spring_winds_unlike_ring(*blend_edge_->seq, geom_->right_spring))) {
+  if (blend_edge_ && blend_edge_->seq->periodic() &&
+      (spring_winds_unlike_ring(*blend_edge_->seq, geom_->left_spring) ||
+       spring_winds_unlike_ring(*blend_edge_->seq, geom_->right_spring))) {
     bl_sys_error(BL_BLEND_TOO_BIG, edge_);
   }
   bool const closed_edge = edge_ && edge_->start() == edge_->end() && !is_TEDGE(edge_) && edge_->geometry() &&

@@ -57,16 +57,11 @@ FACE* face_beyond(segend const& section, bool left) {
   intercept const& end = section.side_intercept(left);
   auto const across = [](COEDGE const* coedge) { return coedge->partner() ? coedge->partner()->face() : nullptr; };
   switch (end.si_rel) {
-    case si_in_face:
-      return end.face();
-    case si_on_edge:
-      return across(end.coedge());
-    case si_at_vertex:
-      return across(left ? end.coedge()->previous() : end.coedge());
-    case si_along_edge:
-      return end.coedge()->face();
-    default:
-      return nullptr;
+    case si_in_face: return end.face();
+    case si_on_edge: return across(end.coedge());
+    case si_at_vertex: return across(left ? end.coedge()->previous() : end.coedge());
+    case si_along_edge: return end.coedge()->face();
+    default: return nullptr;
   }
 }
 
@@ -129,7 +124,8 @@ class gap_filler {
       TRACE(blndtop_module_header, 20, "\nGeometry declared impossible in fill_gap_in_chain.");
       return gap_impossible;
     }
-    show_at_break(geometry_break, [&](RenderingObject* drawing) { show_surface(geom->blend_surf.get(), RED, drawing); });
+    show_at_break(geometry_break,
+                  [&](RenderingObject* drawing) { show_surface(geom->blend_surf.get(), RED, drawing); });
 
     ffsegment_chain made;
     if (geom->blend_surf) made = edge_ffblend_segments(geom.get(), att_, nullptr, nullptr, {}, nullptr, true);
@@ -138,8 +134,8 @@ class gap_filler {
       return gap_remains;
     }
     ffsegment* first = made.first;
-    TRACE_ITEMS(blndtop_module_header, 30, "\n\nnew chain to fill gap:",
-                [&](FILE* file) { debug_ffseg_chain(first, file); });
+    TRACE_ITEMS(blndtop_module_header, 30,
+                "\n\nnew chain to fill gap:", [&](FILE* file) { debug_ffseg_chain(first, file); });
     if (segends_coincident(first->start.get(), first->end.get(), first, first)) {
       att_->set_error_mess(BL_BLEND_TOO_BIG);
       bl_sys_error(BL_BLEND_TOO_BIG, att_->owner());

@@ -156,7 +156,8 @@ bool bi_blend_vertex(COEDGE const* coedge, ENTITY_LIST const& done, int& n_smoot
   return exit && (n_smooth > 1 || (exit_att->n_sheet_faces() == 0 && !exit_att->suspended()));
 }
 
-bool find_bi_blend(COEDGE* coedge, int& n_smooth, EDGE*& first_smooth, ENTITY_LIST& passed, opt_ref<COEDGE*> new_start) {
+bool find_bi_blend(COEDGE* coedge, int& n_smooth, EDGE*& first_smooth, ENTITY_LIST& passed,
+                   opt_ref<COEDGE*> new_start) {
   new_start.set(nullptr);
   TRACE_ITEMS(blend1_module_header, 30, "find_bi_blend: at start of coedge ", coedge);
   ATTRIB_BLEND* exit_att = nullptr;

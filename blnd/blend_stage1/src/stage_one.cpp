@@ -55,8 +55,8 @@ bool switch_to_entity_blend(blend_seq const* seq, blend1_data& data) {
 }
 
 sheet_faces_result make_entry(ENTITY_LIST const& list, int index, blend_seq* seq, blend1_data& data, BODY* sheet) {
-  TRACE(blend1_module_header, 10, "\n\n***************************************\ninspecting item %d in list of length %d ",
-        index, list.count());
+  TRACE(blend1_module_header, 10,
+        "\n\n***************************************\ninspecting item %d in list of length %d ", index, list.count());
   return process_one_blended_ent(list[index], seq, data, sheet, index);
 }
 
@@ -79,7 +79,8 @@ walk_end make_all(ENTITY_LIST const& list, blend_seq* seq, blend1_data& data, BO
 void make_vertex_blends(blend_graph const& graph, blend1_data& data, BODY* sheet) {
   for (blend_node const* node = graph.nodes; node; node = node->next) {
     if (node->kind != bl_node_patch) continue;
-    if (process_one_blended_ent(find_vblend_attrib(node->vertex), nullptr, data, sheet, 0) == sheet_faces_failed) return;
+    if (process_one_blended_ent(find_vblend_attrib(node->vertex), nullptr, data, sheet, 0) == sheet_faces_failed)
+      return;
   }
 }
 
@@ -142,7 +143,8 @@ bool forbids_envelopes(ENTITY_LIST const& atts) {
 }
 
 bool entity_blend_may_overcome(int code) {
-  return code == BL_SMOOTH_LATERAL || (version_at_least(11, 0, 0) && (code == BL_CAP_COMPLEX || code == BL_MITRE_AWRY)) ||
+  return code == BL_SMOOTH_LATERAL ||
+         (version_at_least(11, 0, 0) && (code == BL_CAP_COMPLEX || code == BL_MITRE_AWRY)) ||
          (version_at_least(16, 0, 0) && code == BL_ILLEGAL_SPINE_FOR_EF);
 }
 

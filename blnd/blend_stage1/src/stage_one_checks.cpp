@@ -202,6 +202,7 @@ void show_sheet_body_and_ATT(RenderingObject* drawing, BODY* sheet, int index, A
   breakpoint_callback* callback = get_breakpoint_callback();
   if (drawing && callback && callback->active()) {
     constexpr int message_level = 3;
-    callback->message("Blend(Blending): " + std::to_string(att->attempt_count()) + " time(s) attempted.", message_level);
+    callback->message("Blend(Blending): " + std::to_string(att->attempt_count()) + " time(s) attempted.",
+                      message_level);
   }
 }

@@ -89,8 +89,8 @@ bool delete_collapsed_pair(FACE* face, ENTITY_LIST& del_list) {
     delink_face(going);
     del_list.remove(going);
   }
-  ENTITY_LIST const parts{face,   partner->face(), coedge->loop(), partner->loop(), coedge,
-                          partner, edge,           edge->start(),  edge->end()};
+  ENTITY_LIST const parts{face, partner->face(), coedge->loop(), partner->loop(), coedge, partner,
+                          edge, edge->start(),   edge->end()};
   for (ENTITY* part : parts) part->lose();
   return true;
 }

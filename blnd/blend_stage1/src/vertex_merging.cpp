@@ -328,8 +328,8 @@ std::unique_ptr<intcurve> join_intcurves(intcurve const& first, intcurve const& 
   bs3_curve_determine_form(shape.get());
   return std::make_unique<intcurve>(std::move(shape), std::max(first.fitol(), second.fitol()),
                                     opt_ref<surface const>::from_pointer(first.surf1()),
-                                    opt_ref<surface const>::from_pointer(first.surf2()), joined_pcurves(first, second, 1),
-                                    joined_pcurves(first, second, 2));
+                                    opt_ref<surface const>::from_pointer(first.surf2()),
+                                    joined_pcurves(first, second, 1), joined_pcurves(first, second, 2));
 }
 
 void update_blend_attributes(EDGE* kept, EDGE* removed, ATTRIB_BLEND* kept_att, ATTRIB_BLEND* removed_att,

@@ -20,7 +20,9 @@ constexpr int longest_loop = 100000;
 
 QELposition const& start_of(COEDGE const* coedge) { return coedge->start()->position(); }
 QELposition const& end_of(COEDGE const* coedge) { return coedge->end()->position(); }
-COEDGE* split_at(COEDGE* coedge, QELposition const point) { return cap_split_coedge(coedge, point, false, false, NULL_REF); }
+COEDGE* split_at(COEDGE* coedge, QELposition const point) {
+  return cap_split_coedge(coedge, point, false, false, NULL_REF);
+}
 
 // How a coedge and a candidate that runs the other way meet at their ends.
 struct shared_ends {
@@ -33,7 +35,8 @@ struct shared_ends {
 
 // Nothing when the two cannot be mates: springs that part where they meet, or coedges without extent.
 std::optional<shared_ends> compare_ends(COEDGE const* coedge, COEDGE const* candidate) {
-  double const chord = std::max(distance(start_of(coedge), end_of(coedge)), distance(start_of(candidate), end_of(candidate)));
+  double const chord =
+      std::max(distance(start_of(coedge), end_of(coedge)), distance(start_of(candidate), end_of(candidate)));
   if (chord < QELresabs) return {};
   auto const opposed = [&](QELunit_vector const& a, QELunit_vector const& b) {
     return dot(a, b) <= 0.0 && cross(a, b).len() <= QELresabs / chord;
@@ -91,7 +94,8 @@ bool mate_at_once(COEDGE* coedge, COEDGE* candidate) {
     split_at(candidate, start_of(coedge));
     return record_mate(coedge, candidate);
   }
-  return lies_along(candidate, end_of(candidate), coedge) && record_mate(split_at(coedge, end_of(candidate)), candidate);
+  return lies_along(candidate, end_of(candidate), coedge) &&
+         record_mate(split_at(coedge, end_of(candidate)), candidate);
 }
 
 // A coedge as a stretch of curve, in its own parameter.
@@ -113,7 +117,8 @@ class coedge_path {
 
   // From one parameter up to the other, crossing the seam of a closed curve if need be by moving the end named.
   std::optional<QELinterval> stretch(double low, double high, bool move_high) const {
-    if (high < low + QELresnor) (move_high ? high : low) += move_high ? curve_->natural_period() : -curve_->natural_period();
+    if (high < low + QELresnor)
+      (move_high ? high : low) += move_high ? curve_->natural_period() : -curve_->natural_period();
     return high - low > QELresnor ? std::optional(QELinterval(low, high)) : std::nullopt;
   }
 
@@ -224,7 +229,8 @@ void coedge_hunt_for_mates(COEDGE*& coedge, ENTITY_LIST const& candidates) {
   ATT_BL_SEG const* segment = find_seg_attrib(coedge);
   if (!segment || !coedge->edge()->geometry()) return;
   if (!bl_new_mate.on() || !version_at_least(15, 0, 0)) {
-    for_each_candidate(candidates, segment->spring(), [&](COEDGE* candidate) { return mate_at_once(coedge, candidate); });
+    for_each_candidate(candidates, segment->spring(),
+                       [&](COEDGE* candidate) { return mate_at_once(coedge, candidate); });
     return;
   }
   std::vector<mate_info> overlaps;

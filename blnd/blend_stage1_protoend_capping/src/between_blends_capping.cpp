@@ -2,12 +2,12 @@
 
 #include <optional>
 
-#include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
-#include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
-#include "blnd/blend_stage1_protoend_capping/src/direct_cap.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
+#include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/direct_cap.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/geometry/curve.hpp"

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/split_edge_records.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
@@ -17,8 +17,8 @@ namespace {
 constexpr int max_untanglings = 1000;
 
 bool is_pocket(LOOP const* loop) {
-  return std::ranges::all_of(coedges_of(loop),
-                             [&](COEDGE const* coedge) { return coedge->partner() && coedge->partner()->loop() == loop; });
+  return std::ranges::all_of(
+      coedges_of(loop), [&](COEDGE const* coedge) { return coedge->partner() && coedge->partner()->loop() == loop; });
 }
 
 void lose_records_of_edges(VERTEX const* vertex, ENTITY_LIST const& edges) {

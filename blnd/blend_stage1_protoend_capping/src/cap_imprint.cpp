@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
+#include "blnd/blend_stage1/vertex_walks.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_proto/intercept_finders.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/imprint_utilities.hpp"
 #include "blnd/blend_stage1_protoend_capping/next_faces.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
-#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
-#include "blnd/blend_stage1_proto/intercept_finders.hpp"
 #include "blnd/blend_stage1_support/support_entity.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/deletion.hpp"

@@ -1,6 +1,5 @@
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 
-
 #include "kernel/base/debug.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/queries.hpp"

@@ -1,6 +1,5 @@
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 
-
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/model/entity_list.hpp"
 

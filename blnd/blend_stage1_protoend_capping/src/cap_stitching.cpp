@@ -43,7 +43,8 @@ class coedge_stitch {
     if (coincident && !coincident->partner()) return false;
     return std::ranges::all_of(std::array{true, false}, [&](bool at_start) {
       face_face_int const* crossing = info_->ffi(at_start);
-      return !crossing || (crossing->entering && (outside(at_start) || crossing->entering->next() == crossing->leaving));
+      return !crossing ||
+             (crossing->entering && (outside(at_start) || crossing->entering->next() == crossing->leaving));
     });
   }
 
@@ -228,7 +229,8 @@ class coedge_stitch {
     terminate_at(*line, edge, false);
     line->pcur1 = pcurve_of(partner_, partner_->sense());
     line->pcur2 = cap_copy_pcurve(beyond->pcur());
-    if (!line->pcur2 && beyond->pcur_index() != 0) line->pcur2 = edge->geometry()->equation().pcur(beyond->pcur_index());
+    if (!line->pcur2 && beyond->pcur_index() != 0)
+      line->pcur2 = edge->geometry()->equation().pcur(beyond->pcur_index());
     if (line->pcur2 && outer->sense() == REVERSED) line->pcur2->negate();
     set_tangent_relations(*line);
     if (known->owner() != face) line->transpose();

@@ -1,6 +1,5 @@
 #include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
 
-
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
@@ -67,8 +66,8 @@ void find_coedge_end_uv_params(curve const* path, pcurve const* image, QELpositi
   auto const near_to = [&](QELpar_pos const& uv, QELpar_pos const& reference) {
     return QELpar_pos(nearest_periodic(uv.u, u_period, reference.u), nearest_periodic(uv.v, v_period, reference.v));
   };
-  QELpar_pos const raw = image ? image->eval_position(range.start_pt())
-                               : surf.param(path ? path->eval_position(range.start_pt()) : start);
+  QELpar_pos const raw =
+      image ? image->eval_position(range.start_pt()) : surf.param(path ? path->eval_position(range.start_pt()) : start);
   QELpar_pos const first = previous ? near_to(raw, *previous) : raw;
 
   QELpar_pos last = first;

@@ -2,10 +2,10 @@
 
 #include <optional>
 
-#include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_stage1_support/support_entity.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/geometry/curve.hpp"

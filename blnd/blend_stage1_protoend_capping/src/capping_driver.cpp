@@ -2,6 +2,12 @@
 
 #include <algorithm>
 
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_stage1_imprint/blend_int.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_proto_entent/entity_capping_box.hpp"
 #include "blnd/blend_stage1_protoend_capping/between_blends_capping.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_scorers.hpp"
@@ -14,12 +20,6 @@
 #include "blnd/blend_stage1_protoend_capping/open_coedge_capping.hpp"
 #include "blnd/blend_stage1_protoend_capping/runaway_capping.hpp"
 #include "blnd/blend_stage1_protoend_capping/sheet_edge_capping.hpp"
-#include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
-#include "blnd/blend_stage1_imprint/blend_int.hpp"
-#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
-#include "blnd/blend_stage1_proto_entent/entity_capping_box.hpp"
 #include "blnd/blend_stage2/sheet_face_intersections.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
@@ -129,7 +129,8 @@ class capping_attempt {
     ENTITY_LIST bounding;
     bool const capped = search(box, stop_face, bounding);
 
-    if (COEDGE const* first = entity_cast<COEDGE>(bounding.first()); first && first->face()) capped_face = first->face();
+    if (COEDGE const* first = entity_cast<COEDGE>(bounding.first()); first && first->face())
+      capped_face = first->face();
     for (COEDGE const* coedge : bounding.array<COEDGE>()) lose_attribs<ATTRIB_INTERCEPT>(coedge->edge());
     if (temporary_stop) remove_stop_face(stop_face);
     propagate_vertex_blend(bounding);
@@ -237,7 +238,8 @@ class capping_attempt {
 
 bool has_geometry(ATTRIB_FFBLEND* blend, FACE const* face) {
   ATTRIB_EXPBLEND const* made = find_expblend_attrib(face);
-  return (made && made->ffbl_geom()) || blend->find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF);
+  return (made && made->ffbl_geom()) ||
+         blend->find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF);
 }
 
 bool has_interceptless_end(ATTRIB_FFBLEND const* blend) {

@@ -102,7 +102,8 @@ class curve_journey {
     face_face_list made =
         crossing_along(cap_followed_coedge(*beyond, cap_behind, direction_), beyond->tang, end.int_point, end.param);
     list.end = made.get();
-    if (made) insert_records(direction_ == cap_backward ? beyond->next : link_to(beyond, list.headers), std::move(made));
+    if (made)
+      insert_records(direction_ == cap_backward ? beyond->next : link_to(beyond, list.headers), std::move(made));
   }
 
  private:
@@ -175,7 +176,9 @@ VERTEX* vertex_for(cap_edge_end const& end) {
   return end.tolerance > QELresabs ? new TVERTEX(point, end.tolerance) : new VERTEX(point);
 }
 
-COEDGE* new_coedge(EDGE* edge, REVBIT sense) { return is_TEDGE(edge) ? new TCOEDGE(edge, sense) : new COEDGE(edge, sense); }
+COEDGE* new_coedge(EDGE* edge, REVBIT sense) {
+  return is_TEDGE(edge) ? new TCOEDGE(edge, sense) : new COEDGE(edge, sense);
+}
 
 // The crossings are those at the coedge's own start and end.
 void splice(COEDGE* coedge, face_face_int const* start, face_face_int const* end, bool closed) {

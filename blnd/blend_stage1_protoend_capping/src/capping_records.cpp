@@ -1,6 +1,5 @@
 #include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
 
-
 #include "kernel/base/debug.hpp"
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/model/topology.hpp"

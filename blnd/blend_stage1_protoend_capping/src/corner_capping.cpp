@@ -2,13 +2,13 @@
 
 #include <optional>
 
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/direct_cap.hpp"
-#include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -139,7 +139,8 @@ class corner_capper {
     FACE* const support = side.coedge->partner()->face();
     double const tolerance = get_tolerance(side.coedge);
     QELbox box = get_face_box(support) & near_the_end();
-    if (tolerance > QELresabs && version_at_least(15, 0, 0)) box = enlarge_box(box, tolerant_box_margin * box.diagonal());
+    if (tolerance > QELresabs && version_at_least(15, 0, 0))
+      box = enlarge_box(box, tolerant_box_margin * box.diagonal());
     surf_surf_list line =
         get_required_ssi(int_surf_surf(*base_surface_, *working_surface(support), box),
                          [&](surf_surf_int const& each) { return each.cur->test_point_tol(side.stop.pos, tolerance); });

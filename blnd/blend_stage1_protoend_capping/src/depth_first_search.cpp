@@ -1,6 +1,5 @@
 #include "blnd/blend_stage1_protoend_capping/depth_first_search.hpp"
 
-
 #include "kernel/base/errors.hpp"
 
 dfs_state_ptr dfs_state::child() {

@@ -60,7 +60,8 @@ class rim_edge {
   COEDGE* inner() const { return edge_->coedge(); }
   COEDGE* outer() const { return inner()->partner(); }
 
-  // These tell the later stages on which face the edge lies, and where its outer coedge meets the boundary of that face.
+  // These tell the later stages on which face the edge lies, and where its outer coedge meets the boundary of that
+  // face.
   void record(face_face_list start, face_face_list end) const;
   // The outer coedge runs from the start of the base's coedge to a point on it, or from such a point to its end.
   void record_from_corner(bool corner_at_start, QELposition const& point) const;

@@ -1,13 +1,13 @@
 #include "blnd/blend_stage1_protoend_capping/external_step.hpp"
 
 #include <string_view>
-#include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_imprint.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/internal_sheet_run.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/containment.hpp"
@@ -135,8 +135,8 @@ std::vector<cap_state_ptr> next_states(external_cap_state* state, COEDGE const* 
                     child_between(next_face, blank_face_of(next_outer->partner())));
   }
   if (preference == "old") {
-    std::ranges::stable_partition(children,
-                                  [info](cap_state_ptr const& child) { return child->face2() == info->preferred_face; });
+    std::ranges::stable_partition(
+        children, [info](cap_state_ptr const& child) { return child->face2() == info->preferred_face; });
   }
   return children;
 }

@@ -1,6 +1,5 @@
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 
-
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_support/support_entity.hpp"

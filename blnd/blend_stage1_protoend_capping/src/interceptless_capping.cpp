@@ -1,10 +1,9 @@
 #include "blnd/blend_stage1_protoend_capping/interceptless_capping.hpp"
 
-
-#include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
-#include "blnd/blend_stage1_protoend_capping/src/direct_cap.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/direct_cap.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 
 namespace {

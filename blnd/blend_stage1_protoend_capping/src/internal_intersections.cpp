@@ -1,11 +1,11 @@
 #include "blnd/blend_stage1_protoend_capping/internal_intersections.hpp"
 
-#include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
 #include "blnd/blend_stage1_protoend_capping/internal_shortcuts.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/pcurve.hpp"

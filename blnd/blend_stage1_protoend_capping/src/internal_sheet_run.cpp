@@ -69,8 +69,8 @@ COEDGE* cross_coedge_to_recut(face_face_int const* crossing, bool at_start) {
   if (!crossing || crossing->entering != crossing->leaving) return nullptr;
   COEDGE* const coedge = crossing->entering;
   ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
-  bool const recut =
-      segment_kinds::runs_across(segment) && segment->contact(!at_start)->marked() && find_seg_attrib(coedge->partner());
+  bool const recut = segment_kinds::runs_across(segment) && segment->contact(!at_start)->marked() &&
+                     find_seg_attrib(coedge->partner());
   return recut ? coedge : nullptr;
 }
 

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <string_view>
-#include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
@@ -13,6 +12,7 @@
 #include "blnd/blend_stage1_protoend_capping/next_faces.hpp"
 #include "blnd/blend_stage1_protoend_capping/run_off_extension.hpp"
 #include "blnd/blend_stage1_protoend_capping/smooth_edge_extension.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/debug_break.hpp"
 #include "kernel/boolean/face_crossings.hpp"
 #include "kernel/geometry/intcurve.hpp"
@@ -166,10 +166,9 @@ class internal_step {
 
   void imprint(boundary_kind kind, BODY* sheet, bool invert, extra_imprint_selector* selector = nullptr) {
     bool const on_first = kind < int_sheet_on_second;
-    extra_[kind] = cap_compute_extra_imprints((on_first ? first_ : second_).face, sheet,
-                                              (on_first ? second_ : first_).stands_for, chosen_.line, invert, box_,
-                                              state_->position(), tolerance_raised() ? chosen_.tolerance : QELresabs,
-                                              selector);
+    extra_[kind] = cap_compute_extra_imprints(
+        (on_first ? first_ : second_).face, sheet, (on_first ? second_ : first_).stands_for, chosen_.line, invert, box_,
+        state_->position(), tolerance_raised() ? chosen_.tolerance : QELresabs, selector);
     lists_[kind].headers = extra_[kind].get();
   }
 
@@ -234,7 +233,8 @@ class internal_step {
 
   bool follows_wrong_kind_of_edge() const {
     if (ahead_is(start(own_of_second), cont_on)) {
-      int const bits = cap_edge_convexity(cap_followed_coedge(*start(own_of_second), cap_ahead, chosen_.direction)->edge());
+      int const bits =
+          cap_edge_convexity(cap_followed_coedge(*start(own_of_second), cap_ahead, chosen_.direction)->edge());
       if (!(bits & cvty_tangent) && ((bits & cvty_convex) != 0) == info_.convex) return true;
     }
     auto const violates = [&](face_face_int const* crossing, bool at_edge_start) {
@@ -303,10 +303,10 @@ class internal_step {
 
   void build_edge(bool join_end) {
     double const edge_tolerance = state_->edge() ? state_->edge()->get_tolerance() : 0.0;
-    COEDGE* const coedge = cap_build_edge({state_->position(), chosen_.tolerance, sheet_start()},
-                                          {end_point_, end_tolerance_, sheet_end()},
-                                          first_face_of(info_.active_int_sheet()), chosen_.line, edge_tolerance,
-                                          chosen_.direction, info_.at_start, join_end);
+    COEDGE* const coedge =
+        cap_build_edge({state_->position(), chosen_.tolerance, sheet_start()},
+                       {end_point_, end_tolerance_, sheet_end()}, first_face_of(info_.active_int_sheet()), chosen_.line,
+                       edge_tolerance, chosen_.direction, info_.at_start, join_end);
     state_->set_coedge(coedge);
     ATT_CAP_INFO const* const inner = record_side(coedge, false);
     ATT_CAP_INFO const* const outer = record_side(coedge->partner(), true);
@@ -373,7 +373,8 @@ class internal_step {
     if (std::string_view(cap_preference.string()) == "min") return nullptr;
     face_face_int const* const on_tool = end(tool_on_first);
     face_face_int const* const on_second = end(own_of_second);
-    if (version_at_least(14, 0, 0) && on_tool && on_second && std::fabs(on_tool->param - on_second->param) < QELresnor &&
+    if (version_at_least(14, 0, 0) && on_tool && on_second &&
+        std::fabs(on_tool->param - on_second->param) < QELresnor &&
         ffi_joins_external(on_tool, info_.at_start, info_.convex))
       return nullptr;
     return cap_continue_over_smooth_edge(state_, on_second, end_point_, end_tolerance_);

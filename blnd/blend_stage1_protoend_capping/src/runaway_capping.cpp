@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <optional>
 
-#include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
-#include "blnd/blend_stage1_protoend_capping/src/direct_cap.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1/smoothness.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/direct_cap.hpp"
 #include "blnd/blend_stage1_support/support_entity.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
@@ -63,7 +63,8 @@ std::optional<anchor> find_anchor(COEDGE const* open, VERTEX const* vertex, EDGE
   std::erase(wings, blended);
   if (wings.size() != wings_at_vertex) return std::nullopt;
   auto const wing_under = [&](VERTEX const* end) {
-    auto const found = std::ranges::find_if(wings, [&](EDGE const* wing) { return is_on_edge(end->position(), wing, true); });
+    auto const found =
+        std::ranges::find_if(wings, [&](EDGE const* wing) { return is_on_edge(end->position(), wing, true); });
     return found == wings.end() ? nullptr : *found;
   };
   EDGE* const at_start = wing_under(open->start());

@@ -2,6 +2,10 @@
 
 #include <algorithm>
 
+#include "blnd/blend_stage1/vertex_walks.hpp"
+#include "blnd/blend_stage1_geom/curves_on_surfaces.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_proto/sheet_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_imprint.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
@@ -9,10 +13,6 @@
 #include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
-#include "blnd/blend_stage1_geom/curves_on_surfaces.hpp"
-#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
-#include "blnd/blend_stage1_proto/sheet_information.hpp"
 #include "blnd/blend_stage1_support/support_entity.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -117,7 +117,8 @@ class closing_edge {
     QELpar_pos const to_uv = surface_.param(to_);
     bl_param_info const in_u = segment_ ? bl_param_nearest : bl_param_by_dirs;
     bl_param_info const in_v = segment_ ? way_along_blend(from_uv, to_uv) : bl_param_by_dirs;
-    curve_on_surface drawn = make_curve_on_surface({from_, to_, leaving, arriving, from_uv, to_uv}, surface_, in_u, in_v);
+    curve_on_surface drawn =
+        make_curve_on_surface({from_, to_, leaving, arriving, from_uv, to_uv}, surface_, in_u, in_v);
     curve_ = std::move(drawn.cur);
     image_ = std::move(drawn.pcur);
   }

@@ -2,11 +2,11 @@
 
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1/sections.hpp"
+#include "blnd/blend_stage1_protoend_capping/sheet_open_end.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
+#include "blnd/blend_stage1_protoend_capping/univex_face_step.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
-#include "blnd/blend_stage1_protoend_capping/sheet_open_end.hpp"
-#include "blnd/blend_stage1_protoend_capping/univex_face_step.hpp"
-#include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
@@ -72,7 +72,8 @@ edge_face_int* record_spring_end(COEDGE const* open, bool at_start, EDGE* edge, 
     record->cs_int->surf_param = coedge_param_uv(spring, at_start ? spring->end_param() : spring->start_param());
 
   add_to_edge(record, open->face());
-  if (record->vertex && !find_vfint(record->vertex, open->face())) new ATTRIB_EFINT(record->vertex, open->face(), record);
+  if (record->vertex && !find_vfint(record->vertex, open->face()))
+    new ATTRIB_EFINT(record->vertex, open->face(), record);
   return record.get();
 }
 

@@ -26,7 +26,8 @@ COEDGE const* cross_coedge_on(FACE const* proto_face, segend const& section) {
   support_entity *left = nullptr, *right = nullptr;
   if (!proto_face || !bl_find_blend_supports(proto_face, left, right)) return nullptr;
   blend_int *on_left = nullptr, *on_right = nullptr;
-  find_blend_int_pair(section.left_intercept.pos, left, section.right_intercept.pos, right, nullptr, on_left, on_right, false, true);
+  find_blend_int_pair(section.left_intercept.pos, left, section.right_intercept.pos, right, nullptr, on_left, on_right,
+                      false, true);
   if (!on_left || !on_right) return nullptr;
   COEDGE *into_left = nullptr, *from_left = nullptr, *into_right = nullptr, *from_right = nullptr;
   find_blend_ints_in_face(on_left, on_right, proto_face->shell(), into_left, from_left, into_right, from_right);
@@ -50,8 +51,9 @@ ATT_BL_SEG* bl_cross_from_segend(segend const* section, ffsegment* segment) {
   if (!section) return nullptr;
   COEDGE const* left = section->left_intercept.sheet_coed;
   COEDGE const* right = section->right_intercept.sheet_coed;
-  ATT_BL_SEG* found = find_seg_attrib(left && right ? (left == right->next() ? right : left)->partner()
-                                                    : cross_coedge_on(segment ? segment->sheet_face : nullptr, *section));
+  ATT_BL_SEG* found =
+      find_seg_attrib(left && right ? (left == right->next() ? right : left)->partner()
+                                    : cross_coedge_on(segment ? segment->sheet_face : nullptr, *section));
   return found && found->cross() ? found : nullptr;
 }
 

@@ -117,7 +117,8 @@ class tolerant_joint {
 
     COEDGE* const joint = before->next();
     if (is_TCOEDGE(joint)) refit_pcurve(joint);
-    // Sections are taken for tangent joints, but flat faces keep the kink of the body, and only a tolerant edge hides it.
+    // Sections are taken for tangent joints, but flat faces keep the kink of the body, and only a tolerant edge hides
+    // it.
     if (own_.is_creased() || other_.is_creased() || !is_TCOEDGE(joint)) joint->edge()->set_convexity(EDGE_cvty_unknown);
     own_section_->cross_sh_coed = joint->partner();
     other_section_->cross_sh_coed = joint;

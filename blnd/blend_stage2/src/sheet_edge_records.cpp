@@ -51,7 +51,8 @@ void record_extra_face_corners(FACE* face, std::vector<COEDGE*> const& fan, BODY
         QELposition foot;
         double const t = edge->geometry()->equation().point_perp(point, foot);
         if (foot != point) continue;
-        set_efint(face, edge, blank, edge->sense() == REVERSED ? -t : t, params_on(face, point), curve_unknown, QELresabs);
+        set_efint(face, edge, blank, edge->sense() == REVERSED ? -t : t, params_on(face, point), curve_unknown,
+                  QELresabs);
         unsettled.erase(corner);
         break;
       }
@@ -79,7 +80,8 @@ void record_edges_at_vertex(FACE* face, VERTEX* vertex, BODY* blank) {
   TRACE_ITEMS(blend2_module_header, 30, "\n\tblended vertex ", vertex, is_cuspate ? " (cuspate)" : "");
   COEDGE* const first = coedge_leaving(vertex->edge(), vertex);
   std::vector<COEDGE*> const fan = first ? fan_from(first).coedges : std::vector<COEDGE*>();
-  if (version_at_least(12, 0, 3) || version_between({11, 0, 8}, {12, 0, 0})) record_extra_face_corners(face, fan, blank);
+  if (version_at_least(12, 0, 3) || version_between({11, 0, 8}, {12, 0, 0}))
+    record_extra_face_corners(face, fan, blank);
 
   ATTRIB_VBLEND const* const vertex_blend = find_vblend_attrib(vertex);
   for (COEDGE const* leaving : fan) {
@@ -88,7 +90,8 @@ void record_edges_at_vertex(FACE* face, VERTEX* vertex, BODY* blank) {
     if (!blend) {
       if (!is_cuspate) continue;
       set_efint(face, edge, blank, edge->start_param(), NULL_REF, curve_coin, QELresabs);
-      if (edge->start() != edge->end()) set_efint(face, edge, blank, edge->end_param(), NULL_REF, curve_coin, QELresabs);
+      if (edge->start() != edge->end())
+        set_efint(face, edge, blank, edge->end_param(), NULL_REF, curve_coin, QELresabs);
     } else if (blend->zero) {
       record_zero_radius_end(face, edge, blend->convex, blank);
     } else if (is_cuspate) {

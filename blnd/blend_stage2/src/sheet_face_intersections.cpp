@@ -186,7 +186,8 @@ class face_recorder {
       if (!at_start && edge->start() == edge->end()) break;
       double const t = at_start ? edge->start_param() : edge->end_param();
       std::optional<QELpar_pos> const guess = support_guess(edge, marker.lateral_pcur(), t);
-      QELpar_pos const uv = guess ? params_on(lateral, at_start ? edge->start_pos() : edge->end_pos(), guess) : QELpar_pos();
+      QELpar_pos const uv =
+          guess ? params_on(lateral, at_start ? edge->start_pos() : edge->end_pos(), guess) : QELpar_pos();
       if (lateral) set_efint(lateral, edge, context_.sheet, t, uv, curve_coin, QELresabs);
       if (other && other != lateral) set_efint(other, edge, context_.sheet, t, uv, curve_coin, QELresabs);
     }
@@ -218,7 +219,10 @@ void attach_efints_do_shf(BODY* sheet, BODY* blank, FACE* sheet_face, ATTRIB_BLE
   if (!supported_impl_attrib(blend)) return;
   ENTITY* const owner = blend->owner();
   std::optional<bool> const convex = convexity_of(blend);
-  TRACE_ITEMS(blend2_module_header, 30, "\nattach_efints_do_shf called for blended ", owner ? owner->type_name() : "", " ",
-              owner, "\n\tconvex ", !convex ? "not set" : *convex ? "T" : "F");
+  TRACE_ITEMS(blend2_module_header, 30, "\nattach_efints_do_shf called for blended ", owner ? owner->type_name() : "",
+              " ", owner, "\n\tconvex ",
+              !convex   ? "not set"
+              : *convex ? "T"
+                        : "F");
   face_recorder({sheet, blank, sheet_face, entity_cast<EDGE>(owner), convex, slope, capping}).record(blend);
 }

@@ -46,7 +46,8 @@ void retain_all_shells(BODY* graph, BODY const* blank) {
 
   std::unique_ptr<shell_lump> list;
   for (SHELL* shell : shells_of(blank)) {
-    if (!named.contains(shell)) list = std::make_unique<shell_lump>(std::move(list), shell, true, nullptr, face_body_retain);
+    if (!named.contains(shell))
+      list = std::make_unique<shell_lump>(std::move(list), shell, true, nullptr, face_body_retain);
   }
   for (shell_lump const& entry : records_of(present->sl_list())) {
     face_body_rel const relation = entry.relation == face_body_unknown ? face_body_unknown : face_body_retain;

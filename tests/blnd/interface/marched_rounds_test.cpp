@@ -26,7 +26,8 @@ class marched_rounds : public testing::Test {
 };
 
 testing::AssertionResult rounded(owned_body const& body, ENTITY_LIST const& edges, double radius) {
-  if (outcome const result = api_blend_edges(edges, radius); !result.ok()) return testing::AssertionFailure() << result.message();
+  if (outcome const result = api_blend_edges(edges, radius); !result.ok())
+    return testing::AssertionFailure() << result.message();
   check_report const report = check_body_validity(body.get());
   return report.ok() ? testing::AssertionSuccess() : testing::AssertionFailure() << report;
 }
@@ -53,7 +54,8 @@ int expect_true_rounds(BODY const* body, double radius) {
       if (is_sharp(spring->edge()) || blend_surface_radius(support) == blend_surface_radius(shape)) continue;
       for (int i = 0; i <= samples; ++i) {
         double const fraction = 1.0 * i / samples;
-        double const v = shape.param(edge_param_pos(spring->edge(), spring->edge()->param_range().interpolate(fraction))).v;
+        double const v =
+            shape.param(edge_param_pos(spring->edge(), spring->edge()->param_range().interpolate(fraction))).v;
         QELposition const centre = round->spine().eval_position(v);
         EXPECT_NEAR(distance(support.find_foot(centre).point, centre), radius, QELresabs);
         QELposition const point = shape.eval_position({fraction, v});
@@ -94,7 +96,8 @@ TEST_F(marched_rounds, a_second_round_can_rest_on_one) {
 TEST_F(marched_rounds, a_second_round_can_end_against_one) {
   owned_body const filleted = shape_from(tee);
   ASSERT_TRUE(rounded_at(filleted, {{0, 5, 8.66}}, 4));
-  for (auto const& [type, block] : {std::pair{SUBTRACTION, "block 3 4.5 -12 12 12 30"}, {UNION, "block 3 4.5 0 12 12 30"}}) {
+  for (auto const& [type, block] :
+       {std::pair{SUBTRACTION, "block 3 4.5 -12 12 12 30"}, {UNION, "block 3 4.5 0 12 12 30"}}) {
     owned_body const expected = restored(filleted);
     owned_body tool = shape_from(block);
     ASSERT_TRUE(rounded_at(tool, {{3, 4.5, 20}}, 0.7));
@@ -135,7 +138,8 @@ TEST_F(marched_rounds, a_capping_curve_that_gives_out_is_extended) {
 }
 
 TEST_F(marched_rounds, splitting_the_edge_changes_nothing) {
-  std::pair<std::string, QELposition> const requests[] = {{tee, {5, 0, 10}}, {boss_on_slab, {36, 32, 27}}, {slab, {30, 0, 22}}, {"block 0 0 0 10 10 10", {5, 0, 10}}};
+  std::pair<std::string, QELposition> const requests[] = {
+      {tee, {5, 0, 10}}, {boss_on_slab, {36, 32, 27}}, {slab, {30, 0, 22}}, {"block 0 0 0 10 10 10", {5, 0, 10}}};
   for (auto const& [shape, point] : requests) {
     SCOPED_TRACE(shape);
     owned_body const whole = shape_from(shape);

@@ -14,8 +14,8 @@ namespace {
 
 TEST(ruled_chamfer, missing_cross_curves_are_filled_with_lines) {
   scenarios::started_library const library;
-  owned_body const body = shape_from(
-      "prism -10 10 0 0 10 0 via 13 1 15 5 15 15 0 15; block -40 -40 0 40 40 40; rotate 0 1 0 10; subtract");
+  owned_body const body =
+      shape_from("prism -10 10 0 0 10 0 via 13 1 15 5 15 15 0 15; block -40 -40 0 40 40 40; rotate 0 1 0 10; subtract");
   ENTITY_LIST rim;
   ASSERT_TRUE(api_smooth_edge_seq(sharp_edge_at(body.get(), {5, 0, -1}), rim).ok());
   ASSERT_TRUE(api_chamfer_edges(rim, 1).ok());
