@@ -10,6 +10,7 @@
 class BODY;
 class ENTITY_LIST;
 class FACE;
+class LOOP;
 
 struct face_clash {
   FACE const *face, *other;
@@ -22,5 +23,5 @@ std::vector<face_clash> find_face_clashes(std::span<FACE* const> faces, ENTITY_L
 // A suspect and a face of the body that has no vertex in common with it. Cheap while there is no such face nearby.
 std::optional<face_clash> find_remote_clash(BODY const* body, ENTITY_LIST const& suspects);
 
-// Where two lines or ellipses of the face's boundary cross. Other edges are costly to compare, and are left out.
-std::optional<QELposition> find_simple_self_crossing(FACE const* face);
+// Where two lines or ellipses of the loop cross. Other edges are costly to compare, and are left out.
+std::optional<QELposition> find_simple_self_crossing(LOOP const* loop);

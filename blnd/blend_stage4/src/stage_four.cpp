@@ -54,8 +54,14 @@ void reject_remote_clashes(BODY const* blank, ENTITY_LIST const& blend_faces) {
 
 // A chamfer that undercuts a curved support meets its neighbours on the wrong side of its own spring.
 void reject_twisted_faces(ENTITY_LIST const& blend_faces) {
-  for (FACE const* face : blend_faces.array<FACE>()) {
-    if (std::optional<QELposition> const point = find_simple_self_crossing(face))
+  ENTITY_LIST loops;
+  for (ENTITY const* face : blend_faces) {
+    for (EDGE const* edge : edges_of(face)) {
+      for (COEDGE const* coedge : coedges_of(edge)) loops.add(coedge->loop());
+    }
+  }
+  for (LOOP const* loop : loops.array<LOOP>()) {
+    if (std::optional<QELposition> const point = find_simple_self_crossing(loop))
       bl_sys_error(BL_BLEND_FACES_INTSECT, nullptr, nullptr, *point);
   }
 }

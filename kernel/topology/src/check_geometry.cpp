@@ -254,8 +254,8 @@ void check_shell_nesting(BODY const* body, fault_log& log) {
   }
 }
 
-std::optional<QELposition> find_simple_self_crossing(FACE const* face) {
-  std::vector<EDGE*> edges = edges_of(face);
+std::optional<QELposition> find_simple_self_crossing(LOOP const* loop) {
+  std::vector<EDGE*> edges = edges_of(loop);
   std::erase_if(edges, [](EDGE const* edge) { return !is_linear_edge(edge) && !is_elliptical_edge(edge); });
   std::optional<edge_crossing> const found = first_crossing(edges);
   return found ? std::optional(found->where) : std::nullopt;
