@@ -62,8 +62,15 @@ QELpar_pos surface_chart::near(QELpar_pos const& uv, QELpar_pos const& reference
 int surface_chart::pole_direction(frame const& at) const {
   if (planar_) return -1;
   double const longest = QEL_TWO_PI * QELresabs;
-  if (at.sv.len() * range(v_direction).length() < longest) return v_direction;
-  if (at.su.len() * range(u_direction).length() < longest) return u_direction;
+  for (int const direction : {v_direction, u_direction}) {
+    auto const length = [&](frame const& place) {
+      return (direction == v_direction ? place.sv : place.su).len() * range(direction).length();
+    };
+    if (!(length(at) < longest)) continue;
+    // A sliver is as narrow as this everywhere, and has no pole.
+    if (!geometry_->parametric() || length(evaluate({range(0).mid_pt(), range(1).mid_pt()})) > 2.0 * length(at))
+      return direction;
+  }
   return -1;
 }
 
