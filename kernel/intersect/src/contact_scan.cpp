@@ -18,7 +18,9 @@ constexpr double settled_length = 1e-13;
 constexpr int max_depth = 40;
 constexpr int max_iterations = 60;
 constexpr int max_band_steps = 2000;
-constexpr int max_probes = 2000000;
+// A target whose feet jump about would otherwise be halved down to the tolerance all along the curve.
+constexpr std::size_t least_probes = 4000;
+constexpr std::size_t probes_per_span = 100;
 
 double distance_to_segment(QELvector const& a, QELvector const& b) {
   double const length_sq = (b - a).len_sq();
@@ -34,6 +36,7 @@ class scanner {
 
   std::vector<contact> run() {
     std::vector<double> const breaks = curve_breaks(path_, range_);
+    probes_left_ = least_probes + probes_per_span * (breaks.size() + target_.pieces.size());
     longest_step_ = range_.length() /
                     std::max<double>(breaks.size() - 1, CUR_is_straight(path_) && target_.pieces.empty() ? 4 : 16);
     if (target_.pieces.empty()) {
@@ -48,7 +51,7 @@ class scanner {
 
  private:
   approach probe(double t, QELpar_pos const& guess) {
-    if (++probes_ > max_probes) sys_error(INTERSECT_NO_CONVERGENCE);
+    if (probes_left_-- == 0) sys_error(INTERSECT_NO_CONVERGENCE);
     approach at;
     at.t = t;
     at.point = path_.evaluate(t, {&at.velocity, 1});
@@ -329,7 +332,7 @@ class scanner {
   scan_target const& target_;
   double tolerance_;
   double longest_step_ = 0.0;
-  int probes_ = 0;
+  std::size_t probes_left_ = least_probes;
   std::vector<contact> contacts_;
 };
 
