@@ -2,6 +2,7 @@
 #include "kernel/topology/mass_properties.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "kernel/base/messages/topology.hpp"
@@ -20,18 +21,30 @@ struct moments {
 };
 moments operator*(double factor, moments const& m) { return {factor * m.area, factor * m.flux}; }
 
-// The 15-point Kronrod rule, with the 7-point Gauss rule that it contains; the other half is the mirror image.
+// The 15-point Kronrod rule, with the 7-point Gauss rule that it contains.
 struct rule_point {
   double x, kronrod, gauss;
 };
-constexpr rule_point rule[] = {{0.0, 0.5 * 0.209482141084727828, 0.5 * 0.417959183673469388},
-                               {0.207784955007898468, 0.204432940075298892, 0.0},
-                               {0.405845151377397167, 0.190350578064785410, 0.381830050505118945},
-                               {0.586087235467691130, 0.169004726639267903, 0.0},
-                               {0.741531185599394440, 0.140653259715525919, 0.279705391489276668},
-                               {0.864864423359769073, 0.104790010322250184, 0.0},
-                               {0.949107912342758525, 0.063092092629978553, 0.129484966168869693},
-                               {0.991455371120812639, 0.022935322010529225, 0.0}};
+constexpr int rule_size = 15;
+constexpr std::array<rule_point, rule_size> rule = [] {
+  constexpr rule_point half[] = {{0.0, 0.209482141084727828, 0.417959183673469388},
+                                 {0.207784955007898468, 0.204432940075298892, 0.0},
+                                 {0.405845151377397167, 0.190350578064785410, 0.381830050505118945},
+                                 {0.586087235467691130, 0.169004726639267903, 0.0},
+                                 {0.741531185599394440, 0.140653259715525919, 0.279705391489276668},
+                                 {0.864864423359769073, 0.104790010322250184, 0.0},
+                                 {0.949107912342758525, 0.063092092629978553, 0.129484966168869693},
+                                 {0.991455371120812639, 0.022935322010529225, 0.0}};
+  std::array<rule_point, rule_size> whole{};
+  for (int i = 0; i < std::ssize(half); ++i) {
+    whole[rule_size / 2 - i] = {-half[i].x, half[i].kronrod, half[i].gauss};
+    whole[rule_size / 2 + i] = half[i];
+  }
+  return whole;
+}();
+
+template <class Value>
+using at_rule_points = std::array<Value, rule_size>;
 
 // Stretches of several functions, told apart by number, whose integrals are wanted in sum.
 struct stretch {
@@ -39,29 +52,70 @@ struct stretch {
   double from, to;
   moments value{};
   double error = 0.0;
+
+  double param(int point) const { return 0.5 * (from + to) + 0.5 * (to - from) * rule[point].x; }
 };
 
-// `lever` is a length that makes a flux comparable with an area.
 template <class Integrand>
-void estimate(stretch& part, Integrand const& integrand, double lever) {
-  double const middle = 0.5 * (part.from + part.to), half = 0.5 * (part.to - part.from);
+at_rule_points<moments> sample(stretch const& part, Integrand const& integrand) {
+  at_rule_points<moments> values;
+  for (int i = 0; i < rule_size; ++i) values[i] = integrand(part.param(i));
+  return values;
+}
+
+// `lever` is a length that makes a flux comparable with an area.
+void estimate(stretch& part, at_rule_points<moments> const& values, double lever) {
+  double const half = 0.5 * (part.to - part.from);
   moments fine, excess;
-  for (rule_point const& point : rule) {
-    moments pair = integrand(part.function, middle + half * point.x);
-    pair += point.x == 0.0 ? pair : integrand(part.function, middle - half * point.x);
-    fine += point.kronrod * pair;
-    excess += (point.kronrod - point.gauss) * pair;
+  for (int i = 0; i < rule_size; ++i) {
+    fine += rule[i].kronrod * values[i];
+    excess += (rule[i].kronrod - rule[i].gauss) * values[i];
   }
   part.value = half * fine;
   part.error = std::fabs(half) * (std::fabs(excess.area) + std::fabs(excess.flux) / lever);
 }
 
+// The polynomial that has these values at these places, taken at the rule's points.
+at_rule_points<moments> resampled(at_rule_points<double> const& places, at_rule_points<moments> values) {
+  for (int order = 1; order < rule_size; ++order) {
+    for (int i = rule_size - 1; i >= order; --i)
+      values[i] = 1.0 / (places[i] - places[i - order]) * (values[i] += -1.0 * values[i - 1]);
+  }
+  at_rule_points<moments> result{};
+  for (int i = rule_size - 1; i >= 0; --i) {
+    for (int j = 0; j < rule_size; ++j) result[j] = (rule[j].x - places[i]) * result[j] += values[i];
+  }
+  return result;
+}
+
+// A marched curve is smooth in shape, but its speed has a kink at every knot of its guide, and the rule would halve its
+// way down to each. So the variable of integration is changed to the advance along the chord, if that is steady.
+at_rule_points<moments> along_chord(stretch const& part, QELposition const& start, QELposition const& end,
+                                    at_rule_points<boundary_point> const& points,
+                                    at_rule_points<moments> const& values) {
+  constexpr double most_unsteady = 0.2;
+  constexpr double shortest_chord = 1e-4;  // of the distance from the origin: rounding would blur the advance
+  QELvector const chord = end - start;
+  if (!(chord.len() > shortest_chord * start.from_origin().len())) return values;
+  QELvector const gradient = chord / chord.len_sq();
+  at_rule_points<double> places;
+  at_rule_points<moments> per_advance;
+  for (int i = 0; i < rule_size; ++i) {
+    double const pace = dot(points[i].velocity, gradient) * (part.to - part.from);
+    places[i] = 2.0 * dot(points[i].position - start, gradient) - 1.0;
+    double const stride = i > 0 ? (places[i] - places[i - 1]) / (rule[i].x - rule[i - 1].x) : 1.0;
+    if (!(std::fabs(pace - 1.0) < most_unsteady && std::fabs(stride - 1.0) < most_unsteady)) return values;
+    per_advance[i] = 1.0 / pace * values[i];
+  }
+  return resampled(places, per_advance);
+}
+
 // Halves the worst stretch until the errors are small enough. The budget stops the chase after noise.
-template <class Integrand>
-moments integrate(std::vector<stretch>& parts, Integrand const& integrand, double accuracy, double lever, int budget) {
+template <class Sampler>
+moments integrate(std::vector<stretch>& parts, Sampler const& values_on, double accuracy, double lever, int budget) {
   double error = 0.0, size = 0.0;
   for (stretch& part : parts) {
-    estimate(part, integrand, lever);
+    estimate(part, values_on(part), lever);
     error += part.error;
     size += std::fabs(part.value.area);
   }
@@ -73,7 +127,7 @@ moments integrate(std::vector<stretch>& parts, Integrand const& integrand, doubl
     error -= worst.error;
     double const middle = 0.5 * (worst.from + worst.to);
     for (stretch half : {stretch{worst.function, worst.from, middle}, stretch{worst.function, middle, worst.to}}) {
-      estimate(half, integrand, lever);
+      estimate(half, values_on(half), lever);
       error += half.error;
       parts.push_back(half);
       std::ranges::push_heap(parts, {}, &stretch::error);
@@ -126,7 +180,7 @@ class face_integrator {
     int const splits_per_part = radial_ ? 2 : 8, spare_splits = radial_ ? 30 : 300;
     std::vector<stretch> parts = boundary_parts();
     int const budget = splits_per_part * static_cast<int>(parts.size()) + spare_splits;
-    auto const integrand = [this](int function, double t) { return along_boundary(function, t); };
+    auto const integrand = [this](stretch const& part) { return along_boundary(part); };
     return integrate(parts, integrand, accuracy_, lever_, budget);
   }
 
@@ -161,13 +215,26 @@ class face_integrator {
     return found;
   }
 
-  moments along_boundary(int function, double t) const {
-    if (function >= piece_count()) {
-      face_domain::closing_line const& line = lines_[function - piece_count()];
-      return line.weight * across(line.u, t);
+  at_rule_points<moments> along_boundary(stretch const& part) const {
+    if (part.function >= piece_count()) {
+      face_domain::closing_line const& line = lines_[part.function - piece_count()];
+      return sample(part, [&](double v) { return line.weight * across(line.u, v); });
     }
-    boundary_piece const& piece = domain_->pieces()[function];
-    boundary_point const point = point_of_piece(chart_, piece, t);
+    boundary_piece const& piece = domain_->pieces()[part.function];
+    at_rule_points<boundary_point> points;
+    at_rule_points<moments> values;
+    for (int i = 0; i < rule_size; ++i) {
+      points[i] = point_of_piece(chart_, piece, part.param(i));
+      values[i] = at_boundary(piece, points[i]);
+    }
+    if (!piece.coedge || piece.touches_pole()) return values;
+    edge_path const path(piece.coedge);
+    if (path.analytic()) return values;
+    return along_chord(part, part.from == piece.from.t ? piece.from.position : path.position(part.from),
+                       part.to == piece.to.t ? piece.to.position : path.position(part.to), points, values);
+  }
+
+  moments at_boundary(boundary_piece const& piece, boundary_point const& point) const {
     bool const level = piece.coedge && std::fabs(point.rate.dv) * point.metric.dv <= QELresmch * point.velocity.len();
     moments sum;
     if (radial_) {
@@ -200,9 +267,7 @@ class face_integrator {
   moments from_centre(QELpar_pos const& uv) const {
     constexpr int budget = 5;
     scratch_.assign(1, {0, 0.0, 1.0});
-    return integrate(
-        scratch_, [&](int, double share) { return share * density(share * uv.u, share * uv.v); }, accuracy_, lever_,
-        budget);
+    return inner_integral([&](double share) { return share * density(share * uv.u, share * uv.v); }, budget);
   }
 
   moments across(double u, double v) const {
@@ -217,8 +282,13 @@ class face_integrator {
     }
     scratch_.clear();
     breaks_[u_direction].cut(0, start_u_, u, scratch_);
-    return integrate(
-        scratch_, [&](int, double at) { return density(at, v); }, accuracy_, lever_, budget);
+    return inner_integral([&](double at) { return density(at, v); }, budget);
+  }
+
+  template <class Integrand>
+  moments inner_integral(Integrand const& integrand, int budget) const {
+    auto const values_on = [&](stretch const& part) { return sample(part, integrand); };
+    return integrate(scratch_, values_on, accuracy_, lever_, budget);
   }
 
   std::shared_ptr<face_domain const> domain_;
