@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "kernel/blend_surfaces/blend_section.hpp"
+#include "kernel/blend_surfaces/section_arc.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/spline.hpp"
 
@@ -95,6 +96,7 @@ class blend_spl_sur : public spl_sur {
   virtual void make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const = 0;
   // One of the last few slices: good only until the next is asked for.
   v_bl_contacts const& slice_at(double v, int level, int side = 0) const;
+  section_arc const& arc_at(double v, int level, int side = 0) const;
   // The v of one of those, at about the guess, whose plane holds the point.
   std::optional<double> recent_slice_through(QELposition const& point, double guess) const;
 
@@ -111,7 +113,10 @@ class blend_spl_sur : public spl_sur {
   struct remembered_slice {
     v_bl_contacts slice;
     int side = 0;
+    std::optional<section_arc> arc;
   };
+
+  remembered_slice& remembered_at(double v, int level, int side) const;
 
   std::vector<double> walk(double from, double to, opt_ref<QELbox const> region, bool stop_at_folds) const;
   double reachable(double from, double to) const;

@@ -2,7 +2,7 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
-#include "kernel/blend_surfaces/src/section_arc.hpp"
+#include "kernel/blend_surfaces/section_arc.hpp"
 #include "kernel/geometry/curve_fit.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/intcurve.hpp"

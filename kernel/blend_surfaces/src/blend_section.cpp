@@ -5,7 +5,7 @@
 #include "kernel/base/debug.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/transf.hpp"
-#include "kernel/blend_surfaces/src/jet.hpp"
+#include "kernel/blend_surfaces/jet.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 

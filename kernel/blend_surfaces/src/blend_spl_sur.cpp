@@ -6,7 +6,6 @@
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/transf.hpp"
 #include "kernel/blend_surfaces/spring_int_cur.hpp"
-#include "kernel/blend_surfaces/src/section_arc.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 
@@ -86,14 +85,24 @@ void blend_spl_sur::reset_approximations() {
 }
 
 v_bl_contacts const& blend_spl_sur::slice_at(double v, int level, int side) const {
+  return remembered_at(v, level, side).slice;
+}
+
+section_arc const& blend_spl_sur::arc_at(double v, int level, int side) const {
+  remembered_slice& entry = remembered_at(v, level, side);
+  return entry.arc ? *entry.arc : entry.arc.emplace(entry.slice);
+}
+
+blend_spl_sur::remembered_slice& blend_spl_sur::remembered_at(double v, int level, int side) const {
   remembered_slice& fresh = recent_[oldest_];
   v_bl_contacts const* neighbour = nullptr;
-  for (remembered_slice const& entry : recent_) {
+  for (remembered_slice& entry : recent_) {
     v_bl_contacts const& slice = entry.slice;
-    if (slice.v == v && slice.level >= level && (level == 0 || entry.side == side)) return slice;
+    if (slice.v == v && slice.level >= level && (level == 0 || entry.side == side)) return entry;
     if (slice.level < 0 || &entry == &fresh) continue;
     if (!neighbour || std::abs(slice.v - v) < std::abs(neighbour->v - v)) neighbour = &slice;
   }
+  fresh.arc.reset();
   fresh.side = side;
   fresh.slice.v = v;
   fresh.slice.level = level;
@@ -104,7 +113,7 @@ v_bl_contacts const& blend_spl_sur::slice_at(double v, int level, int side) cons
     throw;
   }
   oldest_ = (oldest_ + 1) % recent_.size();
-  return fresh.slice;
+  return fresh;
 }
 
 std::optional<double> blend_spl_sur::recent_slice_through(QELposition const& point, double guess) const {
@@ -125,9 +134,10 @@ v_bl_contacts blend_spl_sur::eval_section(double v, int level, int side) const {
 
 QELposition blend_spl_sur::evaluate_exact(QELpar_pos const& uv, int order, QELvector* derivatives, int,
                                           int v_side) const {
-  v_bl_contacts const& slice = slice_at(uv.v, order, v_side);
-  if (order == 0 && (uv.u == 0.0 || uv.u == 1.0)) return uv.u == 0.0 ? slice.left_pt() : slice.right_pt();
-  section_arc::point const at = section_arc(slice).at(uv.u);
+  if (order == 0 && (uv.u == 0.0 || uv.u == 1.0)) {
+    return slice_at(uv.v, order, v_side).contact[uv.u == 0.0 ? blend_left : blend_right].P;
+  }
+  section_arc::point const at = arc_at(uv.v, order, v_side).at(uv.u);
   QELvector const all[] = {at.Su, at.Sv, at.Suu, at.Suv, at.Svv};
   std::copy_n(all, derivatives_up_to(order), derivatives);
   return at.P;
@@ -149,7 +159,7 @@ std::unique_ptr<bs3_surf_def> blend_spl_sur::make_approximation(double& achieved
   double widest = 0.0;
   request.width = 3 * (3 * spans + 1);
   request.sample = [&](double v, int side, double* rows) {
-    section_arc const arc(slice_at(v, 1, side));
+    section_arc const& arc = arc_at(v, 1, side);
     widest = std::max(widest, arc.angle());
     write_section_rows(arc, u_range(), spans, rows);
   };

@@ -4,7 +4,7 @@
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/transf.hpp"
-#include "kernel/blend_surfaces/src/jet.hpp"
+#include "kernel/blend_surfaces/jet.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve_fit.hpp"
 #include "kernel/geometry/extend.hpp"

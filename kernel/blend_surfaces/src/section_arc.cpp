@@ -1,4 +1,4 @@
-#include "kernel/blend_surfaces/src/section_arc.hpp"
+#include "kernel/blend_surfaces/section_arc.hpp"
 
 #include "kernel/base/maths.hpp"
 
@@ -10,7 +10,7 @@ vector_jet jet_of(pt_derivs const& point) { return {point.P.from_origin(), point
 
 }  // namespace
 
-section_arc::section_arc(v_bl_contacts const& slice) : centre_(jet_of(slice.spine)) {
+[[gnu::flatten]] section_arc::section_arc(v_bl_contacts const& slice) : centre_(jet_of(slice.spine)) {
   vector_jet const left = jet_of(slice.contact[blend_left]) - centre_;
   vector_jet const right = jet_of(slice.contact[blend_right]) - centre_;
   bisector_ = 0.5 * (left + right);
@@ -34,7 +34,7 @@ section_arc::section_arc(v_bl_contacts const& slice) : centre_(jet_of(slice.spin
   across_ = reciprocal(function_of(half_angle_, sine, cosine, -sine)) * across_;
 }
 
-section_arc::point section_arc::at(double u) const {
+[[gnu::flatten]] section_arc::point section_arc::at(double u) const {
   double const s = 2.0 * u - 1.0;
   if (pinched_) {
     real_jet const angle_squared = (1.0 / bisector_.value.len_sq()) * dot(across_, across_);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <span>
 
 #include "kernel/base/messages/topology.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
@@ -21,30 +22,42 @@ struct moments {
 };
 moments operator*(double factor, moments const& m) { return {factor * m.area, factor * m.flux}; }
 
-// The 15-point Kronrod rule, with the 7-point Gauss rule that it contains.
+// A Kronrod rule, with the Gauss rule that it contains.
 struct rule_point {
   double x, kronrod, gauss;
 };
-constexpr int rule_size = 15;
-constexpr std::array<rule_point, rule_size> rule = [] {
-  constexpr rule_point half[] = {{0.0, 0.209482141084727828, 0.417959183673469388},
-                                 {0.207784955007898468, 0.204432940075298892, 0.0},
-                                 {0.405845151377397167, 0.190350578064785410, 0.381830050505118945},
-                                 {0.586087235467691130, 0.169004726639267903, 0.0},
-                                 {0.741531185599394440, 0.140653259715525919, 0.279705391489276668},
-                                 {0.864864423359769073, 0.104790010322250184, 0.0},
-                                 {0.949107912342758525, 0.063092092629978553, 0.129484966168869693},
-                                 {0.991455371120812639, 0.022935322010529225, 0.0}};
-  std::array<rule_point, rule_size> whole{};
-  for (int i = 0; i < std::ssize(half); ++i) {
-    whole[rule_size / 2 - i] = {-half[i].x, half[i].kronrod, half[i].gauss};
-    whole[rule_size / 2 + i] = half[i];
+using rule = std::span<rule_point const>;
+
+template <std::size_t Half>
+constexpr std::array<rule_point, 2 * Half - 1> mirrored(rule_point const (&half)[Half]) {
+  std::array<rule_point, 2 * Half - 1> whole{};
+  for (std::size_t i = 0; i < Half; ++i) {
+    whole[Half - 1 - i] = {-half[i].x, half[i].kronrod, half[i].gauss};
+    whole[Half - 1 + i] = half[i];
   }
   return whole;
-}();
+}
+
+constexpr auto fine_rule = mirrored({{0.0, 0.209482141084727828, 0.417959183673469388},
+                                     {0.207784955007898468, 0.204432940075298892, 0.0},
+                                     {0.405845151377397167, 0.190350578064785410, 0.381830050505118945},
+                                     {0.586087235467691130, 0.169004726639267903, 0.0},
+                                     {0.741531185599394440, 0.140653259715525919, 0.279705391489276668},
+                                     {0.864864423359769073, 0.104790010322250184, 0.0},
+                                     {0.949107912342758525, 0.063092092629978553, 0.129484966168869693},
+                                     {0.991455371120812639, 0.022935322010529225, 0.0}});
+constexpr auto rough_rule = mirrored({{0.0, 0.450916538658474142, 8.0 / 9.0},
+                                      {0.434243749346802558, 0.401397414775962223, 0.0},
+                                      {0.774596669241483377, 0.268488089868333441, 5.0 / 9.0},
+                                      {0.960491268708020283, 0.104656226026467265, 0.0}});
+
+rule rule_for(double accuracy) {
+  constexpr double reach_of_rough_rule = 1e-5;
+  return accuracy >= reach_of_rough_rule ? rule(rough_rule) : rule(fine_rule);
+}
 
 template <class Value>
-using at_rule_points = std::array<Value, rule_size>;
+using at_rule_points = std::array<Value, fine_rule.size()>;
 
 // Stretches of several functions, told apart by number, whose integrals are wanted in sum.
 struct stretch {
@@ -53,44 +66,45 @@ struct stretch {
   moments value{};
   double error = 0.0;
 
-  double param(int point) const { return 0.5 * (from + to) + 0.5 * (to - from) * rule[point].x; }
+  double param(rule_point const& point) const { return 0.5 * (from + to) + 0.5 * (to - from) * point.x; }
 };
 
 template <class Integrand>
-at_rule_points<moments> sample(stretch const& part, Integrand const& integrand) {
+at_rule_points<moments> sample(rule nodes, stretch const& part, Integrand const& integrand) {
   at_rule_points<moments> values;
-  for (int i = 0; i < rule_size; ++i) values[i] = integrand(part.param(i));
+  for (int i = 0; i < std::ssize(nodes); ++i) values[i] = integrand(part.param(nodes[i]));
   return values;
 }
 
 // `lever` is a length that makes a flux comparable with an area.
-void estimate(stretch& part, at_rule_points<moments> const& values, double lever) {
+void estimate(rule nodes, stretch& part, at_rule_points<moments> const& values, double lever) {
   double const half = 0.5 * (part.to - part.from);
   moments fine, excess;
-  for (int i = 0; i < rule_size; ++i) {
-    fine += rule[i].kronrod * values[i];
-    excess += (rule[i].kronrod - rule[i].gauss) * values[i];
+  for (int i = 0; i < std::ssize(nodes); ++i) {
+    fine += nodes[i].kronrod * values[i];
+    excess += (nodes[i].kronrod - nodes[i].gauss) * values[i];
   }
   part.value = half * fine;
   part.error = std::fabs(half) * (std::fabs(excess.area) + std::fabs(excess.flux) / lever);
 }
 
 // The polynomial that has these values at these places, taken at the rule's points.
-at_rule_points<moments> resampled(at_rule_points<double> const& places, at_rule_points<moments> values) {
-  for (int order = 1; order < rule_size; ++order) {
-    for (int i = rule_size - 1; i >= order; --i)
+at_rule_points<moments> resampled(rule nodes, at_rule_points<double> const& places, at_rule_points<moments> values) {
+  int const count = static_cast<int>(nodes.size());
+  for (int order = 1; order < count; ++order) {
+    for (int i = count - 1; i >= order; --i)
       values[i] = 1.0 / (places[i] - places[i - order]) * (values[i] += -1.0 * values[i - 1]);
   }
   at_rule_points<moments> result{};
-  for (int i = rule_size - 1; i >= 0; --i) {
-    for (int j = 0; j < rule_size; ++j) result[j] = (rule[j].x - places[i]) * result[j] += values[i];
+  for (int i = count - 1; i >= 0; --i) {
+    for (int j = 0; j < count; ++j) result[j] = (nodes[j].x - places[i]) * result[j] += values[i];
   }
   return result;
 }
 
 // A marched curve is smooth in shape, but its speed has a kink at every knot of its guide, and the rule would halve its
 // way down to each. So the variable of integration is changed to the advance along the chord, if that is steady.
-at_rule_points<moments> along_chord(stretch const& part, QELposition const& start, QELposition const& end,
+at_rule_points<moments> along_chord(rule nodes, stretch const& part, QELposition const& start, QELposition const& end,
                                     at_rule_points<boundary_point> const& points,
                                     at_rule_points<moments> const& values) {
   constexpr double most_unsteady = 0.2;
@@ -100,14 +114,14 @@ at_rule_points<moments> along_chord(stretch const& part, QELposition const& star
   QELvector const gradient = chord / chord.len_sq();
   at_rule_points<double> places;
   at_rule_points<moments> per_advance;
-  for (int i = 0; i < rule_size; ++i) {
+  for (int i = 0; i < std::ssize(nodes); ++i) {
     double const pace = dot(points[i].velocity, gradient) * (part.to - part.from);
     places[i] = 2.0 * dot(points[i].position - start, gradient) - 1.0;
-    double const stride = i > 0 ? (places[i] - places[i - 1]) / (rule[i].x - rule[i - 1].x) : 1.0;
+    double const stride = i > 0 ? (places[i] - places[i - 1]) / (nodes[i].x - nodes[i - 1].x) : 1.0;
     if (!(std::fabs(pace - 1.0) < most_unsteady && std::fabs(stride - 1.0) < most_unsteady)) return values;
     per_advance[i] = 1.0 / pace * values[i];
   }
-  return resampled(places, per_advance);
+  return resampled(nodes, places, per_advance);
 }
 
 // Halves the worst stretch until the errors are small enough. The budget stops the chase after noise.
@@ -115,7 +129,7 @@ template <class Sampler>
 moments integrate(std::vector<stretch>& parts, Sampler const& values_on, double accuracy, double lever, int budget) {
   double error = 0.0, size = 0.0;
   for (stretch& part : parts) {
-    estimate(part, values_on(part), lever);
+    estimate(rule_for(accuracy), part, values_on(part), lever);
     error += part.error;
     size += std::fabs(part.value.area);
   }
@@ -127,7 +141,7 @@ moments integrate(std::vector<stretch>& parts, Sampler const& values_on, double 
     error -= worst.error;
     double const middle = 0.5 * (worst.from + worst.to);
     for (stretch half : {stretch{worst.function, worst.from, middle}, stretch{worst.function, middle, worst.to}}) {
-      estimate(half, values_on(half), lever);
+      estimate(rule_for(accuracy), half, values_on(half), lever);
       error += half.error;
       parts.push_back(half);
       std::ranges::push_heap(parts, {}, &stretch::error);
@@ -185,6 +199,7 @@ class face_integrator {
   }
 
  private:
+  rule nodes() const { return rule_for(accuracy_); }
   int piece_count() const { return static_cast<int>(domain_->pieces().size()); }
 
   // The pieces of the boundary, and after them the closing lines.
@@ -218,19 +233,19 @@ class face_integrator {
   at_rule_points<moments> along_boundary(stretch const& part) const {
     if (part.function >= piece_count()) {
       face_domain::closing_line const& line = lines_[part.function - piece_count()];
-      return sample(part, [&](double v) { return line.weight * across(line.u, v); });
+      return sample(nodes(), part, [&](double v) { return line.weight * across(line.u, v); });
     }
     boundary_piece const& piece = domain_->pieces()[part.function];
     at_rule_points<boundary_point> points;
     at_rule_points<moments> values;
-    for (int i = 0; i < rule_size; ++i) {
-      points[i] = point_of_piece(chart_, piece, part.param(i));
+    for (int i = 0; i < std::ssize(nodes()); ++i) {
+      points[i] = point_of_piece(chart_, piece, part.param(nodes()[i]));
       values[i] = at_boundary(piece, points[i]);
     }
     if (!piece.coedge || piece.touches_pole()) return values;
     edge_path const path(piece.coedge);
     if (path.analytic()) return values;
-    return along_chord(part, part.from == piece.from.t ? piece.from.position : path.position(part.from),
+    return along_chord(nodes(), part, part.from == piece.from.t ? piece.from.position : path.position(part.from),
                        part.to == piece.to.t ? piece.to.position : path.position(part.to), points, values);
   }
 
@@ -287,7 +302,7 @@ class face_integrator {
 
   template <class Integrand>
   moments inner_integral(Integrand const& integrand, int budget) const {
-    auto const values_on = [&](stretch const& part) { return sample(part, integrand); };
+    auto const values_on = [&](stretch const& part) { return sample(nodes(), part, integrand); };
     return integrate(scratch_, values_on, accuracy_, lever_, budget);
   }
 

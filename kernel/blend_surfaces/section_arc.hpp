@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kernel/blend_surfaces/blend_section.hpp"
-#include "kernel/blend_surfaces/src/jet.hpp"
+#include "kernel/blend_surfaces/jet.hpp"
 
 // Its derivatives in v are good up to the level of the slice. It stays regular as the contacts come together.
 class section_arc {
