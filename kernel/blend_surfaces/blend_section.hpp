@@ -64,7 +64,6 @@ class blend_support {
   // Null unless the support is of that type.
   surface const* get_surface() const { return surface_ ? &surface_->sf() : nullptr; }
   curve const* get_curve() const { return curve_ ? &curve_->cu() : nullptr; }
-  QELposition const& get_point() const { return point_; }
   // The spring on the support surface, parametrised by v, or null.
   bs2_curve_def const* get_bs2_curve() const { return spring_.get(); }
   void set_bs2_curve(std::unique_ptr<bs2_curve_def> spring);

@@ -67,7 +67,6 @@ class blend_spl_sur : public spl_sur {
   bool approximated() const { return approximated_; }
 
   // Whether extension may widen the section beyond a spring. Both sides may at first; it is not saved.
-  bool may_extend(blend_surface_side side) const { return may_extend_[side]; }
   void set_may_extend(bool low_u, bool high_u) { may_extend_ = {low_u, high_u}; }
 
   // Evaluation is exact, so there are no curves to make: this only records that they were asked for.

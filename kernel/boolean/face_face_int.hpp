@@ -11,6 +11,7 @@
 
 // Of a stretch of curve in a face. Not the numbering of point_in_face.
 enum containment { cont_in = 0, cont_on = 1, cont_out = 2, cont_unknown = 3 };
+constexpr bool in_or_on(containment value) { return value == cont_in || value == cont_on; }
 
 // How the curve runs with respect to the boundary at the point.
 enum tangency {

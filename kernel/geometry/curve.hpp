@@ -76,7 +76,6 @@ class curve {
   double point_perp(QELposition const& point, opt_ref<QELposition> foot, opt_ref<QELunit_vector> tangent = NULL_REF,
                     opt_ref<double const> guess = NULL_REF, opt_ref<double> actual = NULL_REF) const;
   QELunit_vector point_direction(QELposition const& point, opt_ref<double const> guess = NULL_REF) const;
-  QELvector point_curvature(QELposition const& point, opt_ref<double const> guess = NULL_REF) const;
   // Whether the point is on the curve within its limits. A tolerance of 0 means QELresabs.
   bool test_point_tol(QELposition const& point, double tol = 0.0, opt_ref<double const> guess = NULL_REF,
                       opt_ref<double> actual = NULL_REF) const;

@@ -37,7 +37,6 @@ class int_cur : public subtype_object {
   virtual QELbox bound(QELinterval const& range) const;
 
   bs3_curve_def const& approximation() const;
-  bool has_approximation() const { return approximation_ != nullptr; }
   // How far the approximation may be from the curve; 0 if it is the curve.
   double fitol() const { return fitol_; }
   void set_approximation(bs3_curve_ptr approximation, double fitol);  // Null drops it.

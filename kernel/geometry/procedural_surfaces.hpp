@@ -84,8 +84,6 @@ class sum_spl_sur final : public spl_sur {
   std::shared_ptr<curve const> curves_[2];
 };
 
-inline bool SUR_is_ruled_surface(surface const& s) { return spl_sur_of<ruled_spl_sur>(s) != nullptr; }
-
 // The surface moved along its normal, with the same side as its normal: analytic for a plane, a circular cone, a sphere
 // and a torus, otherwise an off_spl_sur. The region bounds an elliptical cone. Null if nothing is left of the surface.
 std::unique_ptr<surface> offset_surface(surface const* original, QELbox const& region, double distance);

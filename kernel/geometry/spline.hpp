@@ -27,8 +27,6 @@ class spline final : public surface {
   bs3_surf_def const* sur() const { return definition_ ? &definition_->approximation() : nullptr; }
   bool sur_present() const { return definition_ && definition_->sur_present(); }
   double fitol() const { return get_spl_sur().fitol(); }
-  // Returns the part below v and keeps the rest, as limits on the one definition; null if either would be empty.
-  std::unique_ptr<spline> split_v(double v);
 
   int type() const override { return spline_type; }
   std::string type_name() const override;

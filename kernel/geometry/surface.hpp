@@ -204,7 +204,6 @@ class surface {
   void limit_v(QELinterval const& range) { limit(v_direction, range); }
   void limit(QELpar_box const& box);
   void unlimit_u() { limits_.range(u_direction) = QELinterval(interval_infinite); }
-  void unlimit_v() { limits_.range(v_direction) = QELinterval(interval_infinite); }
   void unlimit() { limits_ = QELpar_box::everywhere(); }
   bool subsetted_u() const { return subsetted(u_direction); }
   bool subsetted_v() const { return subsetted(v_direction); }

@@ -25,6 +25,7 @@ enum curve_surf_rel {
   curve_coin = 5,
   curve_dummy_coin = 6  // Coincident, beyond an artificial end. The intersectors here never give it.
 };
+constexpr bool is_coincident(curve_surf_rel relation) { return relation == curve_coin || relation == curve_dummy_coin; }
 
 class curve_surf_int : public linked_record<curve_surf_int> {
  public:

@@ -81,8 +81,6 @@ class SSI {
   HELP_POINT* add_entry_point(SSI_FVAL const& value) { return add(value, help_entry); }
   HELP_POINT* add_exit_point(SSI_FVAL const& value) { return add(value, help_exit); }
   HELP_POINT* add_terminator(SSI_FVAL const& value) { return add(value, help_terminator); }
-  // In the order of adding.
-  std::vector<HELP_POINT*> help_points(help_point_type type);
 
   // Traces one branch. Nothing is traced from a terminator, or from a point on a branch that is already held.
   void explore_help_point(HELP_POINT const* start, explore_direction direction);

@@ -139,12 +139,11 @@ class ENTITY {
   // type.
   int call_method(METHOD_ID const& id, METHOD_ARGS const& arguments);
 
-  // See pattern.hpp. The index is 0 in a seed, higher in its copies and -1 elsewhere; the owner is the body.
+  // See pattern.hpp. The index is 0 in a seed, higher in its copies and -1 elsewhere.
   virtual bool pattern_compatible() const { return false; }
   int pattern_index() const;
   pattern_holder* get_pattern_holder() const;
-  ENTITY* get_pattern_owner() const;
-  // Of an owner: the copies stay, as ordinary faces.
+  // Of a body: the copies stay, as ordinary faces.
   void remove_pattern();
 
  protected:

@@ -30,7 +30,6 @@ class OrvoJournal {
   std::string const& file_name() const { return file_name_; }
   void set_file_name(std::string name);
   FILE* file() const { return file_.get(); }
-  bool block_started() const { return block_started_; }
 
   // Opens a record under a heading, or goes on with the last one.
   void start_api_journal(char const* name);

@@ -41,7 +41,6 @@ class pattern_holder : public ATTRIB_SYS {
   // The faces of the seed and its copies.
   ENTITY_LIST get_list() const;
   // The number of instances if a list that holds a member holds its counterparts in all of them, and otherwise -1.
-  int compare_list(ENTITY_LIST const& entities) const { return compare_lists({&entities, 1}); }
   int compare_lists(std::span<ENTITY_LIST const> lists) const;
 
   bool pattern_compatible() const override { return true; }

@@ -45,7 +45,6 @@ class SVEC {
 
   // The orders of derivative held, -1 when not even the point or the normal is.
   int data_level() const { return level_; }
-  int normal_level() const { return normal_level_; }
   // These evaluate up to an order and return the level reached: -1 without parameters. Where the parametrisation is
   // singular there is a normal but no derivative of it, and those read as zero.
   int get_data(int level) const;

@@ -23,10 +23,6 @@ bs2_curve_ptr bs2_curve_make_rho_conic(QELpar_pos const& start, QELpar_pos const
 bs2_curve_ptr bs2_curve_interp(std::span<QELpar_pos const> points, QELpar_vec const& start, QELpar_vec const& end);
 bs2_curve_ptr bs2_curve_hermite_interp(std::span<QELpar_pos const> points, std::span<QELpar_vec const> derivatives,
                                        std::span<double const> params);
-// A cubic within tol of a function, with its parametrisation. The function gives the point and the derivative.
-using bs2_curve_sampler = std::function<void(double t, int side, QELpar_pos&, QELpar_vec&)>;
-bs2_curve_ptr bs2_curve_fit(bs2_curve_sampler const& sample, QELinterval const& range, double tol,
-                            std::span<double const> breaks = {}, double* achieved = nullptr);
 bs2_curve_ptr bs3_curve_to_bs2_curve(bs3_curve_def const* curve);  // from x and y
 
 bs2_curve_ptr bs2_curve_copy(bs2_curve_def const* curve);

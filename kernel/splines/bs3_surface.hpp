@@ -71,8 +71,6 @@ class bs3_surf_def {
   bs3_curve_def param_line(spline_direction running, double other) const;
   // The part over a range, which may cross a periodic seam and is otherwise cut to the surface's own.
   bs3_surf_def subset(QELpar_box const& range) const;
-  // One single-span surface for each pair of spans, v running fastest, with its parameters kept.
-  std::vector<bs3_surf_def> bezier_patches() const;
   bool same(bs3_surf_def const& other, double tol) const;
 
   void insert_knot(spline_direction d, double t, int multiplicity = 1);
@@ -121,7 +119,6 @@ bs3_surface_ptr bs3_surface_fit(bs3_surface_sampler const& sample, QELpar_box co
                                 double* achieved = nullptr);
 
 bs3_surface_ptr bs3_surface_copy(bs3_surf_def const* surface);
-inline void bs3_surface_delete(bs3_surface_ptr& surface) { surface.reset(); }
 
 double bs3_surface_knottol();
 QELinterval bs3_surface_range_v(bs3_surf_def const* surface);

@@ -75,8 +75,6 @@ class bs_curve {
 
   // The stretch over a range, which may cross the seam of a periodic curve and is otherwise cut to the curve's own.
   bs_curve subset(QELinterval const& range) const;
-  // One single-span curve for each span, with its parameters kept.
-  std::vector<bs_curve> bezier_spans() const;
   bool same(bs_curve const& other, double tol) const;
 
   void save() const;

@@ -24,7 +24,6 @@ enum bl_ed_convexity {
 };
 
 constexpr bool is_smooth_convexity(bl_ed_convexity kind) { return kind >= bl_ed_convex_smooth && kind <= bl_ed_smooth; }
-constexpr bool is_cusp_convexity(bl_ed_convexity kind) { return kind >= bl_ed_convex_cusp && kind <= bl_ed_cusp; }
 
 bl_ed_convexity bl_edge_start_convex(EDGE const* edge);
 bl_ed_convexity bl_edge_mid_convex(EDGE const* edge);

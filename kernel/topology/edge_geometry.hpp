@@ -17,6 +17,7 @@ class EDGE;
 class FACE;
 class QELpar_pos;
 class QELtransf;
+class VERTEX;
 class curve;
 class surface;
 
@@ -31,15 +32,15 @@ QELunit_vector edge_start_dir(EDGE const* edge, opt_transf transf = NULL_REF);
 QELunit_vector edge_mid_dir(EDGE const* edge, opt_transf transf = NULL_REF);
 QELunit_vector edge_end_dir(EDGE const* edge, opt_transf transf = NULL_REF);
 QELunit_vector edge_param_dir(EDGE const* edge, double t, opt_transf transf = NULL_REF);
+// At the start if the edge starts at the vertex, and otherwise at the end.
+QELunit_vector edge_dir_at(EDGE const* edge, VERTEX const* vertex);
 
 // Curvature vectors.
 QELvector edge_start_curv(EDGE const* edge, opt_transf transf = NULL_REF);
 QELvector edge_end_curv(EDGE const* edge, opt_transf transf = NULL_REF);
 QELvector edge_param_curv(EDGE const* edge, double t, opt_transf transf = NULL_REF);
 
-double coedge_start_param(COEDGE const* coedge);
 double coedge_mid_param(COEDGE const* coedge);
-double coedge_end_param(COEDGE const* coedge);
 
 QELposition coedge_start_pos(COEDGE const* coedge, opt_transf transf = NULL_REF);
 QELposition coedge_mid_pos(COEDGE const* coedge, opt_transf transf = NULL_REF);

@@ -8,6 +8,7 @@
 #include <optional>
 
 class BODY;
+class COEDGE;
 class EDGE;
 class ENTITY;
 class ENTITY_LIST;
@@ -16,6 +17,11 @@ class TEDGE;
 class TVERTEX;
 class VERTEX;
 class outcome;
+
+// A new vertex with the same position and tolerance.
+VERTEX* vertex_like(VERTEX const* model);
+// A new coedge in no loop, tolerant if the edge is.
+COEDGE* make_coedge(EDGE* edge, bool reversed);
 
 // The greatest distance from the edge's curve to the surfaces of its faces.
 double compute_edge_error(EDGE const* edge);

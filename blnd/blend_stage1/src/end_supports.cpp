@@ -12,6 +12,7 @@
 #include "blnd/blend_stage1_proto/proto_sections.hpp"
 #include "blnd/blend_stage1_support/support_entity.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
 
 namespace {
 
@@ -90,8 +91,6 @@ ATT_BL_SEG* closing_segment(FACE const* face, support_pair const& supports, bool
   }
   return nullptr;
 }
-
-bool has_one_loop(FACE const* face) { return face->loop() && !face->loop()->next(); }
 
 FACE* face_across(ATT_BL_SEG const* segment, EDGE const* blended) {
   COEDGE const* partner = segment ? segment->coedge()->partner() : nullptr;

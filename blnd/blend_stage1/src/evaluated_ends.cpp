@@ -25,13 +25,12 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace {
 
 using segend_ptr = std::unique_ptr<segend>;
-
-bool is_seam(COEDGE const* coedge) { return coedge->partner() && coedge->partner()->loop() == coedge->loop(); }
 
 intercept intercept_in_face(FACE* face, QELpar_pos const& uv) {
   intercept end;

@@ -11,12 +11,11 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/splines/bs2_curve.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/geometry_check.hpp"
 
 namespace {
-
-bool is_seam(COEDGE const* coedge) { return coedge->partner() && coedge->partner()->loop() == coedge->loop(); }
 
 // Whether two coedges of one loop would be in different loops but for its seams.
 bool parted_by_seams(COEDGE const* own, COEDGE const* other) {

@@ -55,11 +55,10 @@ bool can_be_blended(ffsegment const* before, segend const& start, segend const& 
 
 FACE* face_beyond(segend const& section, bool left) {
   intercept const& end = section.side_intercept(left);
-  auto const across = [](COEDGE const* coedge) { return coedge->partner() ? coedge->partner()->face() : nullptr; };
   switch (end.si_rel) {
     case si_in_face: return end.face();
-    case si_on_edge: return across(end.coedge());
-    case si_at_vertex: return across(left ? end.coedge()->previous() : end.coedge());
+    case si_on_edge: return face_across(end.coedge());
+    case si_at_vertex: return face_across(left ? end.coedge()->previous() : end.coedge());
     case si_along_edge: return end.coedge()->face();
     default: return nullptr;
   }

@@ -15,6 +15,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
 
 namespace {
 
@@ -30,8 +31,7 @@ bool between_same_loops(COEDGE const* coedge, COEDGE const* exit) {
 // Directly, or across an edge that has the loop on both sides.
 bool follows(COEDGE const* before, COEDGE const* after) {
   COEDGE const* next = before->next();
-  return next == after ||
-         (next->partner() && next->partner()->loop() == next->loop() && next->partner()->next() == after);
+  return next == after || (is_seam(next) && next->partner()->next() == after);
 }
 
 bool adjacent_on_both_sides(COEDGE const* last, COEDGE const* exit) {

@@ -23,6 +23,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/model/search.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/euler.hpp"
 
 namespace {
@@ -161,9 +162,6 @@ bool rounds_out_of_chain_order(ENTITY_LIST const& atts) {
     if (!round || !round->blended_edge()) return false;
     edges.push_back(round->blended_edge());
   }
-  auto const ends_at = [](EDGE const* edge, VERTEX const* vertex) {
-    return edge->start() == vertex || edge->end() == vertex;
-  };
   VERTEX const* joint = ends_at(edges[0], edges[1]->start()) ? edges[1]->start() : edges[1]->end();
   if (!ends_at(edges[0], joint)) return true;
   for (EDGE const* edge : std::span(edges).subspan(1)) {

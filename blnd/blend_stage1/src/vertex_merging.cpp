@@ -19,13 +19,13 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_curve.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/pcurves.hpp"
 
 namespace {
 
 REVBIT opposite(REVBIT sense) { return sense == FORWARD ? REVERSED : FORWARD; }
 curve const& curve_of(EDGE const* edge) { return edge->geometry()->equation(); }
-bool is_manifold(COEDGE const* coedge) { return coedge && coedge->partner() && coedge->partner()->partner() == coedge; }
 bool has_explicit_pcurve(COEDGE const* coedge) { return coedge->geometry() && coedge->geometry()->index() == 0; }
 
 COEDGE* refuse(char const* reason) {

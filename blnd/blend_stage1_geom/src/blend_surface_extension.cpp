@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1_geom/blend_surface_extension.hpp"
 
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_stage1/smoothness.hpp"
 #include "blnd/blend_stage1_geom/offset_help_points.hpp"
 #include "blnd/blend_stage1_geom/spine_repair.hpp"
@@ -23,10 +24,6 @@ constexpr int max_extension_passes = 2;
 constexpr double overshoot = 1.1;
 constexpr double least_growth = 0.1;   // of the range
 constexpr double greatest_turn = 3.0;  // of a spring along its extension
-
-blend_edge const* graph_edge(EDGE const* edge) {
-  return edge && current_blend_graph() ? current_blend_graph()->find_edge(edge) : nullptr;
-}
 
 // ---- Pre-extension of a support
 
@@ -165,7 +162,7 @@ void get_blend_extension_info_pre_fourteen(blend_spl_sur const* blend, ATTRIB_CO
 void settle_rejections(EDGE const* edge, round_end& start, round_end& end) {
   if (version_at_least(13, 0, 0)) {
     start.rejected = end.rejected = false;
-  } else if (blend_edge const* const blended = graph_edge(edge)) {
+  } else if (blend_edge const* const blended = current_blend_edge(edge)) {
     bool const start_corner = blended->corner(blended->sense == REVERSED);
     bool const end_corner = blended->corner(blended->sense == FORWARD);
     bool const either = (start.rejected && start_corner) || (end.rejected && end_corner);
@@ -253,7 +250,7 @@ bool recommend_extension(blend_spl_sur const* blend, bool at_start, extension_ch
 void get_blend_extension_info_post_fourteen(blend_spl_sur const* blend, ATTRIB_CONST_ROUND* round,
                                             extension_sides& first, extension_sides& second) {
   for_blend_supports(blend, round, first, second, [](COEDGE const* coedge, extension_sides& sides) {
-    blend_edge const* const blended = graph_edge(coedge->edge());
+    blend_edge const* const blended = current_blend_edge(coedge->edge());
     auto const runs_out = [&](bool at_end) {
       bool const goes_on = blended && blended->neighbour(at_end == (coedge->sense() == blended->sense));
       return !goes_on && !is_smooth(lateral_edge(coedge, at_end));

@@ -2,6 +2,7 @@
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_stage1_geom/intercept_iteration.hpp"
 #include "blnd/blend_stage1_geom/offset_help_points.hpp"
 #include "blnd/blend_stage1_geom/offset_terminators.hpp"
@@ -16,10 +17,6 @@
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace {
-
-blend_edge* graph_edge(EDGE const* edge) {
-  return edge && current_blend_graph() ? current_blend_graph()->find_edge(edge) : nullptr;
-}
 
 bool has_creases(surface const& sf) {
   return !sf.discontinuities(u_direction, 1).empty() || !sf.discontinuities(v_direction, 1).empty();
@@ -125,7 +122,7 @@ HELP_POINT* help_point_on_side(ATTRIB_CONST_ROUND* round, bool left, bool at_sta
 
 HELP_POINT* add_intercept_help_points(ATTRIB_CONST_ROUND* round, bool at_start, SSI& ssi, HELP_POINT*& terminator) {
   EDGE const* const edge = round->blended_edge();
-  blend_edge const* const blended = graph_edge(edge);
+  blend_edge const* const blended = current_blend_edge(edge);
   if (!blended || !ends_at_intercept(blended, at_start)) return nullptr;
   HELP_POINT* const left = help_point_on_side(round, true, at_start, ssi, terminator);
   HELP_POINT* const right = help_point_on_side(round, false, at_start, ssi, terminator);
@@ -157,7 +154,7 @@ HELP_POINT* iterate_to_intercept(COEDGE* coedge, COEDGE* partner, FACE* other_fa
 }
 
 COEDGE* seq_coed_actual(COEDGE* coedge, bool at_end) {
-  blend_edge const* const blended = coedge ? graph_edge(coedge->edge()) : nullptr;
+  blend_edge const* const blended = coedge ? current_blend_edge(coedge->edge()) : nullptr;
   if (!blended) return coedge;
   bool const against = (coedge->sense() == FORWARD) == (blended->sense == REVERSED);
   return blended->left_coedge_actual(against == at_end, coedge != blended->left_coedge(false));

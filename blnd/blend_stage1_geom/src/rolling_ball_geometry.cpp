@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1_geom/rolling_ball_geometry.hpp"
 
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_stage1/sections.hpp"
 #include "blnd/blend_stage1_geom/blend_surface_extension.hpp"
 #include "blnd/blend_stage1_geom/offset_help_points.hpp"
@@ -91,7 +92,7 @@ class round_maker {
 
   // A vertex blend will cut the round back, wherever it ends.
   void open_at_vertex_blends() {
-    blend_edge* const blended = edge_ && current_blend_graph() ? current_blend_graph()->find_edge(edge_) : nullptr;
+    blend_edge* const blended = current_blend_edge(edge_);
     bool const at_start = blended && vb_at_end(blended, true);
     bool const at_end = blended && vb_at_end(blended, false);
     if (blending_module_header.at_least(30)) {

@@ -21,6 +21,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/entity_drawing.hpp"
 
 using namespace segment_kinds;
 
@@ -239,14 +240,6 @@ class cross_curve_pass : cap_rf {
   pass_progress progress_;
 };
 
-template <class Point>
-void draw_path(RenderingObject& drawing, Point point_at) {
-  constexpr int spans = 16;
-  std::array<QELposition, spans + 1> points;
-  for (int i = 0; i <= spans; ++i) points[i] = point_at(static_cast<double>(i) / spans);
-  drawing.draw_polyline(points);
-}
-
 }  // namespace
 
 void do_one_cross_curve_pass(BODY* proto_body, contact_pair& pair, cap_rf const& context,
@@ -268,14 +261,15 @@ void show_transition(corner_pair const& corners, surface const& blend_surface, R
   drawing->set_color(color_of_index(YELLOW));
   for (COEDGE const* coedge : {corners[0].in, corners[0].out, corners[1].in, corners[1].out}) {
     if (!coedge) continue;
-    draw_path(*drawing, [&](double f) { return coedge_param_pos(coedge, coedge->param_range().interpolate(f)); });
+    draw_path(*drawing, coedge->param_range(), [&](double t) { return coedge_param_pos(coedge, t); });
   }
   QELposition const& first = corners[0].contact->point();
   QELposition const& second = corners[1].contact->point();
   QELpar_pos const from = blend_surface.param(first);
   QELpar_pos const to = blend_surface.param(second, from);
   drawing->set_color(color_of_index(WHITE));
-  draw_path(*drawing, [&](double f) { return blend_surface.eval_position(interpolate(f, from, to)); });
+  draw_path(*drawing, QELinterval(0.0, 1.0),
+            [&](double f) { return blend_surface.eval_position(interpolate(f, from, to)); });
   drawing->draw_label(first, std::string("b0 ") + (text ? text : ""));
   drawing->draw_label(second, "b1");
 }

@@ -74,12 +74,12 @@ class endcap_pass_rf : cap_rf {
     bool const had_end = ends_[side] != nullptr;
     if (!had_end && at_wing(corner.contact, side)) {
       TRACE(nblend_module_header, 30, "\nwinged_coed has found end%d", side);
-    } else if (runs_into_cap(corner, side)) {
+    } else if (situation_1(corner, side)) {
       bool const found = !had_end && find_end(corner, side);
       if (found) ends_[side] = corner.contact;
       bool const disguised = !local_blend_ && endcap_in_disguise(corner, side);
       if (!found) return disguised;
-    } else if (!had_end && corner.in && leaves_along_boundary(corner.contact, side) &&
+    } else if (!had_end && corner.in && situation_2(corner.contact, side) &&
                corner.contact->find_sequence(side, sequence, edge, sense_mismatch())) {
       TRACE(nblend_module_header, 30, "\ninterior containments have given end%d", side);
     } else {
@@ -97,7 +97,8 @@ class endcap_pass_rf : cap_rf {
     return wing && (t < wing->start_param()) != side;
   }
 
-  bool runs_into_cap(contact_corner const& corner, bool side) const {
+  // The spring runs into a cap.
+  bool situation_1(contact_corner const& corner, bool side) const {
     if (!corner.in || !corner.out) return false;
     if (!has_spring_curve(corner.contact)) return true;
     ATT_BL_SEG const* ahead = find_seg_attrib(corner.ahead(side));
@@ -108,7 +109,7 @@ class endcap_pass_rf : cap_rf {
   }
 
   // The spring goes on along the boundary, with the blend off the face.
-  static bool leaves_along_boundary(blend_int const* contact, bool side) {
+  static bool situation_2(blend_int const* contact, bool side) {
     passage const inner = interior_passage(contact, side);
     return inner.behind == bl_cont_in && inner.ahead == bl_cont_out && local_passage(contact, side).ahead == bl_cont_on;
   }

@@ -19,6 +19,7 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/intersect/curve_curve.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
 
 using namespace segment_kinds;
 
@@ -30,8 +31,6 @@ constexpr double end_cap_clearance = 0.05;
 blend_edge* blend_edge_of(ATTRIB_BLEND* att) {
   return att && current_blend_graph() ? current_blend_graph()->find_edge(att) : nullptr;
 }
-
-bool has_one_loop(FACE const* face) { return face->loop() && !face->loop()->next(); }
 
 // The coedge in which the contact lies, or that ends at it.
 COEDGE* locate(blend_int const* contact, FACE const* face, opt_ref<COEDGE*> after = NULL_REF) {

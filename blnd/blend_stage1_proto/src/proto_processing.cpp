@@ -54,16 +54,16 @@ class proto_blend_face_rf : cap_rf {
       fix_up({given_, endcap_passes(1).end});
     }
     cross_curve_passes(passes);
-    trace_body(30, "\nAfter adding cross curves, body is:\n");
+    debug_body_1(30, "\nAfter adding cross curves, body is:\n");
 
     discard_result const result =
         discard_faces(body_, edge, request_.start_cond, request_.end_cond, request_.start_definite);
     TRACE(nblend_module_header, 20, "\nLeaving process_proto_blend_face with result %d", result);
-    trace_body(30, "\nand body:\n");
+    debug_body_1(30, "\nand body:\n");
     return result;
   }
 
-  void trace_entry() const {
+  void debug_flow_1() const {
     auto const text = [](bool flag) { return flag ? "TRUE" : "FALSE"; };
     TRACE_ITEMS(nblend_module_header, 20, "\nEntering process_proto_blend_face for edge\n",
                 shown(bl_debug_blend_edge, edge, 1));
@@ -73,7 +73,7 @@ class proto_blend_face_rf : cap_rf {
                 ", single_face: ", text(request_.single_face), ", obey_insts: ", text(request_.obey_insts),
                 "\nStart condition: ", shown(bl_debug_bl_end_cond, request_.start_cond, 1),
                 "   end condition: ", shown(bl_debug_bl_end_cond, request_.end_cond, 1));
-    trace_body(30, "\nBlend body before cross curves or endcaps added:\n");
+    debug_body_1(30, "\nBlend body before cross curves or endcaps added:\n");
     trace_pair(30, "\nGiven blend_ints:\n", given_);
   }
 
@@ -94,7 +94,7 @@ class proto_blend_face_rf : cap_rf {
         if (again[side]) ends.end[side] = again[side];
       }
     }
-    trace_body(40, "\nAfter endcaps, before fix_up_face_ends body is:\n");
+    debug_body_1(40, "\nAfter endcaps, before fix_up_face_ends body is:\n");
     trace_pair(40, "\nstart0 and start1:\n", ends.start);
     trace_pair(40, "\nend0 and end1:\n", ends.end);
     return ends;
@@ -124,7 +124,7 @@ class proto_blend_face_rf : cap_rf {
     final_ghastly_mitre_hacks(face_, point_curve, convex, start_mitred, end_mitred);
     match_blend_ints(supports_[0], supports_[1], point_curve);
     tidy_endcaps(body_, convex);
-    trace_body(30, "\nAfter adding endcaps, body is:\n");
+    debug_body_1(30, "\nAfter adding endcaps, body is:\n");
   }
 
   void complete_open_ends(face_ends& ends) {
@@ -168,7 +168,7 @@ class proto_blend_face_rf : cap_rf {
     }
   }
 
-  void trace_body(unsigned level, char const* title) const {
+  void debug_body_1(unsigned level, char const* title) const {
     TRACE_ITEMS(nblend_module_header, level, title, shown(bl_debug_body, body_, trace_detail()));
   }
 
@@ -189,7 +189,7 @@ class proto_blend_face_rf : cap_rf {
 discard_result process_proto_blend_face(FACE* face, contact_pair const& given, cap_rf const& context,
                                         proto_face_request const& request) {
   proto_blend_face_rf processor(face, given, context, request);
-  processor.trace_entry();
+  processor.debug_flow_1();
   return processor.process();
 }
 

@@ -8,6 +8,7 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/loop_kinds.hpp"
 
 using namespace segment_kinds;
@@ -35,7 +36,7 @@ boundary_place place_at_end(COEDGE const* side_cap, bool at_end, bool search) {
 
 COEDGE* next_past_seam(COEDGE const* coedge) {
   COEDGE* next = coedge->next();
-  return next && next->partner() && next->partner()->loop() == next->loop() ? next->partner()->next() : next;
+  return is_seam(next) ? next->partner()->next() : next;
 }
 
 blend_int const* first_contact_on(COEDGE const* coedge, double low, double high, blend_int const* except) {

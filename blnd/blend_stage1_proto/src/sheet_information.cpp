@@ -47,10 +47,6 @@ VERTEX* shared_vertex(COEDGE const* a, COEDGE const* b) {
   return nullptr;
 }
 
-QELunit_vector tangent_at(EDGE const* edge, VERTEX const* vertex) {
-  return vertex == edge->start() ? edge_start_dir(edge) : edge_end_dir(edge);
-}
-
 // At a vertex of four edges, the one that is neither blended nor crossed by a spring, if it parts the two faces beyond.
 EDGE const* edge_opposite(VERTEX const* vertex, EDGE const* blended, COEDGE const* a, COEDGE const* b) {
   std::vector<EDGE*> edges = edges_around(vertex);
@@ -73,9 +69,9 @@ cap_preferred_end end_preferred_by_corner(EDGE const* blended, COEDGE const* fro
   EDGE const* opposite = edge_opposite(vertex, blended, from, to);
   if (!opposite) return cap_prefer_neither;
 
-  QELunit_vector const direction = tangent_at(opposite, vertex);
-  double const from_sine = (tangent_at(from->edge(), vertex) * direction).len_sq();
-  double const to_sine = (tangent_at(to->edge(), vertex) * direction).len_sq();
+  QELunit_vector const direction = edge_dir_at(opposite, vertex);
+  double const from_sine = (edge_dir_at(from->edge(), vertex) * direction).len_sq();
+  double const to_sine = (edge_dir_at(to->edge(), vertex) * direction).len_sq();
   if (from_sine < nearly_parallel && to_sine > nearly_square) return cap_prefer_end;
   if (to_sine < nearly_parallel && from_sine > nearly_square) return cap_prefer_start;
   return cap_prefer_neither;
@@ -287,7 +283,7 @@ void attach_spring_atts(ATT_BL_SEG const* spring, ffsegment* segment, ENTITY_LIS
     marker = new ATTRIB_SPRING(coedge->edge(), support->reversed, segment);
     if (FACE* face = entity_cast<FACE>(support->entity)) marker->set_lateral_face(face);
   }
-  FACE* behind = coedge->partner() ? coedge->partner()->face() : nullptr;
+  FACE* behind = face_across(coedge);
   if (behind && !find_expblend_attrib(behind)) add_del_att(behind, &del_list);
   // The spring was made on the surface as it is, so capping must not extend that.
   if (FACE* lateral = marker->lateral_face(); lateral && !find_cap_ext(lateral)) new ATT_CAP_EXT(lateral);

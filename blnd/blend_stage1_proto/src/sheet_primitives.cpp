@@ -17,10 +17,12 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/src/linking.hpp"
+#include "kernel/topology/tolerant.hpp"
 
 namespace {
 
@@ -256,16 +258,9 @@ void park_for_deletion(COEDGE* coedge, ENTITY_LIST* del_list) {
   add_del_att(coedge->face(), del_list);
 }
 
-VERTEX* twin_of(VERTEX const* vertex) {
-  auto* point = new APOINT(vertex->position());
-  return is_TVERTEX(vertex) ? new TVERTEX(point, vertex->get_tolerance()) : new VERTEX(point);
-}
-
 void set_vertex(COEDGE const* coedge, bool at_end, VERTEX* vertex) {
   at_end == (coedge->sense() == FORWARD) ? coedge->edge()->set_end(vertex) : coedge->edge()->set_start(vertex);
 }
-
-bool ends_at(EDGE const* edge, VERTEX const* vertex) { return edge->start() == vertex || edge->end() == vertex; }
 
 // For two coedges whose ends match.
 bool run_together(COEDGE const* a, COEDGE const* b) {
@@ -345,7 +340,7 @@ bool split_vertex(COEDGE* first, COEDGE* second) {
     shared->delete_edge(first->edge());
     shared->add_edge(second->edge());
   }
-  VERTEX* twin = twin_of(shared);
+  VERTEX* twin = vertex_like(shared);
   twin->set_edge(first->edge());
   set_vertex(first, true, twin);
   set_vertex(first->next(), false, twin);

@@ -27,7 +27,7 @@ constexpr std::size_t max_back_faces = 2;
 std::vector<FACE*> back_faces_of(FACE const* face) {
   ENTITY_LIST found;
   for (COEDGE const* coedge : coedges_of(face)) {
-    FACE* behind = coedge->partner() ? coedge->partner()->face() : nullptr;
+    FACE* behind = face_across(coedge);
     if (behind && behind != face && !behind->geometry() && !find_expblend_attrib(behind)) found.add(behind);
   }
   return found.array<FACE>();

@@ -16,6 +16,7 @@
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
 
 namespace {
@@ -52,7 +53,6 @@ crossing_array::iterator place_for(crossing_array& crossings, double t) {
       .base();
 }
 
-bool in_or_on(containment value) { return value == cont_in || value == cont_on; }
 bool is_bldcur(curve const& spring) { return spring.type_name() == "bldcur-intcurve"; }
 
 // ---- Mixed ends
@@ -322,7 +322,7 @@ crossing_array::iterator first_round_loop(crossing_array& crossings, COEDGE cons
     return forwards ? by_sense_of(c.entering, c.entering_param) : -by_sense_of(c.leaving, c.leaving_param);
   };
   for (COEDGE const* coedge : ring) {
-    if (coedge != blend_coedge && coedge->partner() && coedge->partner()->loop() == coedge->loop()) break;
+    if (coedge != blend_coedge && is_seam(coedge)) break;
     auto best = crossings.end();
     for (auto crossing = crossings.begin(); crossing != crossings.end(); ++crossing) {
       if ((forwards ? crossing->entering : crossing->leaving) != coedge) continue;

@@ -7,6 +7,7 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
 
 namespace {
 
@@ -39,7 +40,7 @@ bool opposes_blend(bl_ed_convexity edge, bool convex) {
 
 bool in_own_loop(face_face_int const& crossing) {
   COEDGE const* const coedge = crossing.entering;
-  return coedge && coedge->partner() && coedge->partner()->loop() == coedge->loop();
+  return is_seam(coedge);
 }
 
 bool on_throughout(face_face_int const& crossing) { return crossing.before == cont_on && crossing.after == cont_on; }

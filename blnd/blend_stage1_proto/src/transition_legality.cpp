@@ -31,6 +31,14 @@ void ask_for_two_face_caps(blend_edge* edge, bool at_end) {
     (at_end ? beyond->start_endcap : beyond->end_endcap) = bl_endcap_two_face;
 }
 
+bool edge_blend_transition_possible(bl_ent_list const& option, blend_int const& contact, COEDGE const* coedge,
+                                    double min_cosine) {
+  support_entity const* support = contact.support();
+  double const cosine = dot(support->point_curve->eval_tangent(contact.param()),
+                            coedge_param_dir(coedge, by_sense_of(coedge, option.par.t())));
+  return (support->reversed ? -cosine : cosine) > min_cosine;
+}
+
 }  // namespace
 
 bool illegal_blend_transition(ATT_BL_SEG const* segment, bool at_start, blend_edge const* edge,
@@ -62,8 +70,5 @@ bool blend_transition_possible(bl_ent_list const* option, blend_int const* conta
   support_entity const* support = contact ? contact->support() : nullptr;
   if (!edge || !edge->coedge() || !support || !support->point_curve || !support->point_curve->cur()) return false;
   COEDGE const* coedge = edge->coedge()->face() == support->entity ? edge->coedge() : edge->coedge()->partner();
-  if (!coedge) return false;
-  double const cosine = dot(support->point_curve->eval_tangent(contact->param()),
-                            coedge_param_dir(coedge, by_sense_of(coedge, option->par.t())));
-  return (support->reversed ? -cosine : cosine) > min_cosine;
+  return coedge && edge_blend_transition_possible(*option, *contact, coedge, min_cosine);
 }

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
@@ -152,7 +153,7 @@ class find_winged_intercept_rf {
       EDGE* next = find_next_smooth_edge(edge, !at_start_);
       return {next, next && (at_start_ ? next->end() == edge->start() : next->start() == edge->end())};
     }
-    blend_edge const* own = current_blend_graph() ? current_blend_graph()->find_edge(edge) : nullptr;
+    blend_edge const* own = current_blend_edge(edge);
     blend_edge const* next = own ? own->neighbour(own->sense == at_start_) : nullptr;
     return {next ? next->edge : nullptr, next && next->sense == own->sense};
   }

@@ -14,6 +14,7 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/tolerant.hpp"
 
 namespace {
 
@@ -141,7 +142,7 @@ bool cap_two_blend_faces(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*
   COEDGE* const closing = (anchored_at_start ? open : neighbour)->partner();
   rim_edge& first = anchored_at_start ? *near_rim : *far_rim;
   rim_edge& second = anchored_at_start ? *far_rim : *near_rim;
-  VERTEX* const apex = twin_of(corner->vertex);
+  VERTEX* const apex = vertex_like(corner->vertex);
   first.make(closing->end(), apex, convex);
   second.make(apex, opening->start(), convex);
   FACE* const cap = add_cap_face(sheet, base, {opening, closing}, {&first, &second});

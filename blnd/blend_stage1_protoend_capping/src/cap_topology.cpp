@@ -12,6 +12,7 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/src/linking.hpp"
+#include "kernel/topology/tolerant.hpp"
 
 namespace {
 
@@ -111,9 +112,7 @@ void cap_make_reachable(VERTEX* vertex, EDGE* edge) {
 
 void cap_link(COEDGE* before, COEDGE* after) { link_coedges(before, after); }
 
-COEDGE* cap_new_coedge(EDGE* edge, bool reversed) {
-  return is_TEDGE(edge) ? new TCOEDGE(edge, reversed) : new COEDGE(edge, reversed);
-}
+COEDGE* cap_new_coedge(EDGE* edge, bool reversed) { return make_coedge(edge, reversed); }
 
 COEDGE* cap_split_coedge(COEDGE* coedge, QELposition const& point, bool copy_edge_face_ints, bool trim,
                          opt_ref<double const> param) {

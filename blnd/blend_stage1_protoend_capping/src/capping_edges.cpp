@@ -7,6 +7,7 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/euler.hpp"
+#include "kernel/topology/tolerant.hpp"
 
 using namespace cap_walks;
 
@@ -176,10 +177,6 @@ VERTEX* vertex_for(cap_edge_end const& end) {
   return end.tolerance > QELresabs ? new TVERTEX(point, end.tolerance) : new VERTEX(point);
 }
 
-COEDGE* new_coedge(EDGE* edge, REVBIT sense) {
-  return is_TEDGE(edge) ? new TCOEDGE(edge, sense) : new COEDGE(edge, sense);
-}
-
 // The crossings are those at the coedge's own start and end.
 void splice(COEDGE* coedge, face_face_int const* start, face_face_int const* end, bool closed) {
   COEDGE* const partner = coedge->partner();
@@ -278,8 +275,8 @@ COEDGE* cap_build_edge(cap_edge_end start, cap_edge_end end, FACE* face, surf_su
   VERTEX* const end_vertex = ends_meet && !end.crossing ? start_vertex : vertex_for(end);
   EDGE* const edge =
       cap_unrecorded_edge(start_vertex, end_vertex, make_curve(*line->cur), direction != cap_forward, edge_tolerance);
-  COEDGE* const coedge = new_coedge(edge, !at_start);
-  COEDGE* const partner = new_coedge(edge, at_start);
+  COEDGE* const coedge = make_coedge(edge, !at_start);
+  COEDGE* const partner = make_coedge(edge, at_start);
 
   bool const closed = ends_meet && join_end;
   if (!join_end) end.crossing = nullptr;

@@ -14,6 +14,7 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/tolerant.hpp"
 
 namespace {
 
@@ -58,7 +59,7 @@ class corner_capper {
     if (!second) return false;
 
     set_edge_geom(open_, *section, convex_);
-    VERTEX* const corner = twin_of(start_.coedge->start());
+    VERTEX* const corner = vertex_like(start_.coedge->start());
     first->make(open_->start(), corner, convex_);
     second->make(corner, open_->end(), convex_);
     FACE* const cap = add_cap_face(sheet, base(), {open_->partner()}, {&*first, &*second}, extrapolation.get());

@@ -63,11 +63,6 @@ intercept intercept_of(COEDGE const* open, bool at_start) {
   return find_intercept_att(open->edge())->intercept_at(at_start != open->sense());
 }
 
-VERTEX* twin_of(VERTEX const* vertex) {
-  auto* const point = new APOINT(vertex->position());
-  return is_TVERTEX(vertex) ? new TVERTEX(point, vertex->get_tolerance()) : new VERTEX(point);
-}
-
 void move_end(EDGE* edge, VERTEX* vertex, QELposition const& position) {
   if (edge->start() != vertex && edge->end() != vertex) sys_error(BL_INTERNAL_ERR);
   vertex->set_geometry(new APOINT(position));

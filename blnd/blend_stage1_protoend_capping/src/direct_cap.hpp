@@ -22,8 +22,6 @@ VERTEX* vertex_nearer_to(COEDGE const* coedge, EDGE const* edge);
 // At an end of the open COEDGE, whose edge has an ATTRIB_INTERCEPT.
 intercept intercept_of(COEDGE const* open, bool at_start);
 
-// A new vertex like this one.
-VERTEX* twin_of(VERTEX const* vertex);
 // Moves one end of the edge, with all else that ends there, along the edge's curve.
 void move_end(EDGE* edge, VERTEX* vertex, QELposition const& position);
 

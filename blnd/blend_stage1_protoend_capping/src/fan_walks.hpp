@@ -23,8 +23,5 @@ inline COEDGE* along_loop(COEDGE const* coedge, bool forwards) {
   return forwards ? coedge->next() : coedge->previous();
 }
 inline VERTEX* vertex_at(COEDGE const* coedge, bool at_start) { return at_start ? coedge->start() : coedge->end(); }
-inline bool has_one_partner(COEDGE const* coedge) {
-  return coedge->partner() && coedge->partner()->partner() == coedge;
-}
 
 }  // namespace cap_walks

@@ -14,6 +14,7 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/euler.hpp"
 
 using namespace cap_walks;
@@ -63,7 +64,7 @@ void hand_over_efints(EDGE* from, EDGE* to) {
 std::vector<COEDGE*> turns_from(COEDGE const* coedge, bool forwards) {
   std::vector<COEDGE*> turns;
   COEDGE* turn = along_loop(coedge, forwards);
-  while (turn && has_one_partner(turn) && turn->partner() != coedge && std::ranges::find(turns, turn) == turns.end()) {
+  while (turn && is_manifold(turn) && turn->partner() != coedge && std::ranges::find(turns, turn) == turns.end()) {
     turns.push_back(turn);
     turn = along_loop(turn->partner(), forwards);
   }

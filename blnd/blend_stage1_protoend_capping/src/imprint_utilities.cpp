@@ -8,6 +8,7 @@
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/euler.hpp"
 
 using namespace cap_walks;
@@ -33,7 +34,7 @@ void detach_if_hanging(COEDGE* coedge) {
   EDGE const* const edge = coedge->edge();
   COEDGE* const first = edge->coedge();
   COEDGE* const partner = coedge->partner();
-  if (!first || !has_one_partner(first) || !partner) return;
+  if (!first || !is_manifold(first) || !partner) return;
   auto const in_ring = [first](COEDGE const* other) { return other == first || other == first->partner(); };
   if (in_ring(partner) || !in_ring(partner->partner())) return;
 
@@ -61,7 +62,7 @@ void cap_coedge_propagate(COEDGE* coedge, ENTITY_LIST& coedges) {
     pending.pop_back();
     if (!reached || coedges.contains(reached)) continue;
     coedges.add(reached);
-    if (has_one_partner(reached)) pending.push_back(reached->partner());
+    if (is_manifold(reached)) pending.push_back(reached->partner());
     pending.push_back(reached->next());
   }
 }

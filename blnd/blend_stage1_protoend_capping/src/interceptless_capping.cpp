@@ -5,6 +5,7 @@
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/direct_cap.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
+#include "kernel/topology/tolerant.hpp"
 
 namespace {
 
@@ -50,8 +51,8 @@ bool cap_nointercepts_springs(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, 
   rim_edge beyond(std::move(near_line), near_support);
   rim_edge& first = free_at_start ? across : beyond;
   rim_edge& last = free_at_start ? beyond : across;
-  VERTEX* const first_corner = twin_of(free_at_start ? vertex : guide_end);
-  VERTEX* const second_corner = twin_of(free_at_start ? guide_end : vertex);
+  VERTEX* const first_corner = vertex_like(free_at_start ? vertex : guide_end);
+  VERTEX* const second_corner = vertex_like(free_at_start ? guide_end : vertex);
   first.make(open->start(), first_corner, convex);
   along.make(first_corner, second_corner, convex);
   last.make(second_corner, open->end(), convex);

@@ -16,6 +16,7 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/tolerant.hpp"
 
 namespace {
 
@@ -111,7 +112,7 @@ bool cap_runaway_spring(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*&
 
   move_end(spring, runaway, *cut);
   set_edge_geom(open, *section, false);
-  VERTEX* const corner = twin_of(vertex);
+  VERTEX* const corner = vertex_like(vertex);
   rim_edge across(std::move(line), far_support);
   rim_edge along(wing);
   rim_edge& first = at_start ? across : along;

@@ -19,6 +19,7 @@
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/tolerant.hpp"
 
 namespace {
 
@@ -72,7 +73,7 @@ class closing_edge {
 
   // A sheet of one edge, to be imprinted like any other cap; gives its coedge that lies off the blend face.
   COEDGE* make_cap() {
-    auto* const edge = new EDGE(vertex_like(previous_->end()), vertex_like(next_->start()), make_curve(*curve_));
+    auto* const edge = new EDGE(end_like(previous_->end()), end_like(next_->start()), make_curve(*curve_));
     auto* const on_blend = new COEDGE(edge, FORWARD);
     auto* const beyond = new COEDGE(edge, REVERSED, on_blend, on_blend);
     new BODY(new LUMP(new SHELL(new FACE(new LOOP(on_blend)))));
@@ -85,10 +86,8 @@ class closing_edge {
   }
 
  private:
-  static VERTEX* vertex_like(VERTEX const* vertex) {
-    auto* const point = new APOINT(vertex->position());
-    if (is_TVERTEX(vertex) && version_at_least(14, 0, 0)) return new TVERTEX(point, vertex->get_tolerance());
-    return new VERTEX(point);
+  static VERTEX* end_like(VERTEX const* vertex) {
+    return version_at_least(14, 0, 0) ? vertex_like(vertex) : new VERTEX(new APOINT(vertex->position()));
   }
 
   static face_face_list corner_after(COEDGE* entering, double param) {

@@ -11,10 +11,8 @@
 
 namespace {
 
-bool coincident(curve_surf_rel relation) { return relation == curve_coin || relation == curve_dummy_coin; }
-
 bool coincident_between(edge_face_int const* low, edge_face_int const* high) {
-  return low && high && coincident(low->cs_int->high_rel) && coincident(high->cs_int->low_rel);
+  return low && high && is_coincident(low->cs_int->high_rel) && is_coincident(high->cs_int->low_rel);
 }
 
 edge_face_ptr chain(std::vector<edge_face_ptr> const& records) {
@@ -99,7 +97,7 @@ class record_fitter {
     record.param = start ? range_.start_pt() : range_.end_pt();
     record.vertex = start ? edge_->start() : edge_->end();
     bool const stretch_lies_beyond = start ? stretch_before && !stretch_after : stretch_after && !stretch_before;
-    if (stretch_lies_beyond && coincident(start ? record.cs_int->high_rel : record.cs_int->low_rel))
+    if (stretch_lies_beyond && is_coincident(start ? record.cs_int->high_rel : record.cs_int->low_rel))
       record.cs_int->low_rel = record.cs_int->high_rel = curve_unknown;
     if (!find_vfint(record.vertex, face_)) new ATTRIB_EFINT(record.vertex, face_, &record);
     return true;

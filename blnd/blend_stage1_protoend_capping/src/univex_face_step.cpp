@@ -16,8 +16,6 @@ using namespace cap_walks;
 
 namespace {
 
-bool within(containment contained) { return contained == cont_in || contained == cont_on; }
-
 bool on_seam(COEDGE const* coedge) { return coedge && face_across(coedge) == coedge->face(); }
 
 // Each stretch is known from either of its ends; and the seam of a periodic curve is one point, not two.
@@ -95,7 +93,7 @@ struct oriented_line {
       face_face_int const& crossing = crossings[at];
       bool const touches = at != start && crossing.after == cont_in && crossing.tang != tang_cross &&
                            !on_seam(crossing.entering) && !on_seam(crossing.leaving);
-      if (!within(crossing.after) || touches) break;
+      if (!in_or_on(crossing.after) || touches) break;
     }
     return at;
   }
@@ -104,7 +102,7 @@ struct oriented_line {
   int entry_before_end() const {
     if (end <= start) sys_error(BL_BAD_REVERSE);
     int at = end;
-    while (at - 1 > start && within(crossings[at - 1].after)) --at;
+    while (at - 1 > start && in_or_on(crossings[at - 1].after)) --at;
     return at;
   }
 
@@ -159,9 +157,9 @@ std::vector<int_descriptor> find_preferred_ints(COEDGE const* open, edge_face_in
   for (; lines && headers; lines = lines->next.get(), headers = headers->next.get()) {
     for (face_face_int const& crossing : records_of(headers->list)) {
       if (crossing.entering_efint != at && crossing.leaving_efint != at) continue;
-      if (within(crossing.after)) ways.push_back({&crossing, at, lines, headers, !start_side});
-      if (within(crossing.before)) ways.push_back({&crossing, at, lines, headers, start_side});
-      if (!within(crossing.after) && !within(crossing.before) && crossing.entering_efint != crossing.leaving_efint)
+      if (in_or_on(crossing.after)) ways.push_back({&crossing, at, lines, headers, !start_side});
+      if (in_or_on(crossing.before)) ways.push_back({&crossing, at, lines, headers, start_side});
+      if (!in_or_on(crossing.after) && !in_or_on(crossing.before) && crossing.entering_efint != crossing.leaving_efint)
         ways.push_back({&crossing, at, lines, headers, false, true});
     }
   }

@@ -200,6 +200,18 @@ void absorb_into_neighbour(COEDGE* coedge, bool into_previous) {
   dropped->lose();
 }
 
+bool handle_mitre_intersection_comp(ENTITY_LIST& other_tools, ENTITY_LIST& these_tools, crossing_curve const& crossing,
+                                    FACE* other_face, FACE* this_face, ENTITY_LIST& del_list) {
+  merge_tool_states(other_tools);
+  merge_tool_states(these_tools);
+  if (other_tools.empty() || these_tools.empty()) return false;
+
+  CURVE* const geometry = make_curve(*crossing.path);
+  COEDGE* const other = lay_on_curve(static_cast<COEDGE*>(other_tools.first()), other_face, crossing, geometry);
+  COEDGE* const own = lay_on_curve(static_cast<COEDGE*>(these_tools.first()), this_face, crossing, geometry);
+  return join_behind(other, own, del_list);
+}
+
 }  // namespace
 
 void merge_tool_states(ENTITY_LIST& tools) {
@@ -237,12 +249,5 @@ bool handle_mitre_intersection(FACE* other_face, FACE* this_face, bool edge_star
   ENTITY_LIST these_tools;
   process_matches(crossing->start, crossing->end, other_face, other_starts_here, other_tools);
   process_matches(crossing->start, crossing->end, this_face, this_starts_here, these_tools);
-  merge_tool_states(other_tools);
-  merge_tool_states(these_tools);
-  if (other_tools.empty() || these_tools.empty()) return false;
-
-  CURVE* const geometry = make_curve(*crossing->path);
-  COEDGE* const other = lay_on_curve(static_cast<COEDGE*>(other_tools.first()), other_face, *crossing, geometry);
-  COEDGE* const own = lay_on_curve(static_cast<COEDGE*>(these_tools.first()), this_face, *crossing, geometry);
-  return join_behind(other, own, del_list);
+  return handle_mitre_intersection_comp(other_tools, these_tools, *crossing, other_face, this_face, del_list);
 }

@@ -23,10 +23,6 @@ namespace {
 constexpr int edges_at_mixed_vertex = 4;
 constexpr double refit_fraction = 0.1;  // Of QELresabs.
 
-QELunit_vector direction_at(EDGE const* edge, VERTEX const* vertex) {
-  return vertex == edge->start() ? edge_start_dir(edge) : edge_end_dir(edge);
-}
-
 // Why two blends of different width cannot be mitred between a convex and a concave edge.
 int four_edge_error(mitre_site const& site) {
   std::vector<EDGE*> laterals = edges_around(site.vertex);
@@ -34,7 +30,7 @@ int four_edge_error(mitre_site const& site) {
   for (mitre_role const role : mitre_roles) std::erase(laterals, site.blended_edge(role));
   for (EDGE const* lateral : laterals) {
     for (mitre_role const role : mitre_roles) {
-      if (parallel(direction_at(lateral, site.vertex), direction_at(site.blended_edge(role), site.vertex))) {
+      if (parallel(edge_dir_at(lateral, site.vertex), edge_dir_at(site.blended_edge(role), site.vertex))) {
         return BL_SMOOTH_LATERAL;
       }
     }

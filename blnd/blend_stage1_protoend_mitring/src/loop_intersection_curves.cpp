@@ -13,6 +13,7 @@
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/split_merge.hpp"
 
 using namespace segment_kinds;
@@ -22,7 +23,6 @@ namespace {
 constexpr double range_margin = 0.02;
 
 bool is_cross(EDGE const* edge) { return find<ATTRIB_XEDGE>(edge) != nullptr; }
-bool ends_at(EDGE const* edge, VERTEX const* vertex) { return edge->start() == vertex || edge->end() == vertex; }
 bool cross_edge_at(COEDGE const* coedge, VERTEX const* vertex) {
   return is_cross(coedge->edge()) && ends_at(coedge->edge(), vertex);
 }
@@ -165,11 +165,12 @@ class loop_rework {
     if (start.edge == end.edge && start.in_place() && end.in_place()) return {start.edge->coedge()};
     if (!can_reach(start) || !can_reach(end)) return {};
     bool const end_leads = end.in_place() && !start.in_place();
-    if ((end_leads ? coedges_between(end, start) : coedges_between(start, end)).empty()) return {};
+    if ((end_leads ? handle_generic_two_match_case(end, start) : handle_generic_two_match_case(start, end)).empty())
+      return {};
 
     munge_geometry_vertex(start);
     munge_geometry_vertex(end);
-    return coedges_between(start, end);
+    return handle_generic_two_match_case(start, end);
   }
 
   // The one of the edge's two coedges that is a real spring of the blend; may be null.
@@ -178,7 +179,7 @@ class loop_rework {
     return is_spring_edge(find_seg_attrib(coedge)) ? coedge : nullptr;
   }
 
-  std::vector<COEDGE*> coedges_between(corner_match const& from, corner_match const& to) const {
+  std::vector<COEDGE*> handle_generic_two_match_case(corner_match const& from, corner_match const& to) const {
     if (!starts_here_ || !version_at_least(15, 0, 0)) return single_cross_between(from, to);
     COEDGE* const first = spring_coedge(from.edge);
     COEDGE const* const last = spring_coedge(to.edge);

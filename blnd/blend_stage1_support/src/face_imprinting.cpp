@@ -12,18 +12,11 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/entity_drawing.hpp"
 
 namespace {
 
 debug_break const imprint_break("support_face::imprint", "Blend");
-
-template <class Point>
-void draw_path(RenderingObject& drawing, QELinterval const& range, Point point_at) {
-  constexpr int spans = 32;
-  std::array<QELposition, spans + 1> points;
-  for (int i = 0; i <= spans; ++i) points[i] = point_at(range.interpolate(static_cast<double>(i) / spans));
-  drawing.draw_polyline(points);
-}
 
 void show_spring_on_face(support_face const& support, RenderingObject* drawing) {
   if (!drawing) return;

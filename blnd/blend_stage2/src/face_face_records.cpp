@@ -144,7 +144,7 @@ void record_loop(LOOP const* loop, ATTRIB_BLEND const* blend, ENTITY_LIST& later
     if (!lateral) continue;
 
     FACE* other = nullptr;
-    if (tan_x) other = tan_x->coedge()->face() == lateral ? face_beyond(tan_x->coedge()) : tan_x->coedge()->face();
+    if (tan_x) other = tan_x->coedge()->face() == lateral ? face_across(tan_x->coedge()) : tan_x->coedge()->face();
     lateral_faces.add(lateral);
     lateral_faces.add(other);
     if (spring && after_spring) add_faces_at_pointy_start(coedge, lateral, lateral_faces);
@@ -211,7 +211,7 @@ void part_neighbours_from_support(FACE const* cap_face, ENTITY_LIST const& blend
   FACE* const support = cap_face_of(cap_face);
   if (!support) return;
   for (COEDGE const* coedge : coedges_of(cap_face)) {
-    FACE* const neighbour = face_beyond(coedge);
+    FACE* const neighbour = face_across(coedge);
     if (!blend_faces.contains(neighbour)) continue;
     record_apart(neighbour, support);
     if (!adjoins_spring_on(coedge->partner(), support)) clear_curves(find_faceint(neighbour, support));
@@ -224,7 +224,7 @@ void drop_leftovers(FACE* cap_face) {
     ATT_CAP_INFO const* const cap = find_cap_att(edge);
     if (!cap) continue;
     capped_against.add(cap->face());
-    record_apart(cap_face, face_beyond(cap->coi_coedge()));
+    record_apart(cap_face, face_across(cap->coi_coedge()));
   }
   for (ATTRIB_FACEINT* record : attribs_of<ATTRIB_FACEINT>(cap_face)) {
     if (record->face() && !record->face()->is_lost() && !boxes_meet(cap_face, record->face())) {
@@ -238,7 +238,7 @@ void drop_leftovers(FACE* cap_face) {
 void part_from_neighbours_of_support(FACE* cap_face) {
   QELbox const box = get_face_box(cap_face);
   for (COEDGE const* coedge : coedges_of(cap_face_of(cap_face))) {
-    FACE* const adjacent = face_beyond(coedge);
+    FACE* const adjacent = face_across(coedge);
     if (!adjacent) continue;
     if (box && get_face_box(adjacent)) {
       record_apart(cap_face, adjacent);

@@ -31,8 +31,6 @@ bool is_slope_continuous(ATTRIB_BLEND const* blend) {
          blend->continuity(blend_side::right) == slope_continuous;
 }
 
-FACE* face_beyond(COEDGE const* coedge) { return coedge && coedge->partner() ? coedge->partner()->face() : nullptr; }
-
 COEDGE* coedge_beyond(EDGE const* edge, FACE const* face) {
   COEDGE* const first = edge->coedge();
   return first && first->face() == face ? first->partner() : first;

@@ -22,8 +22,6 @@ std::vector<FACE*> leading_faces(BODY const* sheet);
 ATTRIB_BLEND* blend_of_face(FACE const* face);
 bool is_slope_continuous(ATTRIB_BLEND const* blend);
 
-// The face across the edge from this coedge; null on a free edge.
-FACE* face_beyond(COEDGE const* coedge);
 // The edge's first coedge, or its partner if the first is in the face.
 COEDGE* coedge_beyond(EDGE const* edge, FACE const* face);
 

@@ -41,7 +41,7 @@ std::optional<edge_blend> blend_on(EDGE const* edge, bool concurrent) {
 // Where an extra face adjoins a vertex blend, their common edge may end on edges that are blended.
 void record_extra_face_corners(FACE* face, std::vector<COEDGE*> const& fan, BODY* blank) {
   for (COEDGE const* boundary : coedges_of(face->loop())) {
-    if (!find_named_attrib(face_beyond(boundary), "Extra VBlend Face")) continue;
+    if (!find_named_attrib(face_across(boundary), "Extra VBlend Face")) continue;
     std::vector<VERTEX const*> unsettled{boundary->start(), boundary->end()};
     for (COEDGE const* leaving : fan) {
       EDGE* const edge = leaving->edge();
@@ -156,7 +156,7 @@ void attach_efints_capping_f(FACE* cap_face, BODY* sheet, BODY* blank) {
     record_lying_on(cap->face(), coedge, sheet, true);
     COEDGE* const along = cap->coi_coedge();
     if (!along) continue;
-    if (FACE* const beyond = face_beyond(along); beyond && beyond != extended) record_lying_on(beyond, coedge, sheet);
+    if (FACE* const beyond = face_across(along); beyond && beyond != extended) record_lying_on(beyond, coedge, sheet);
     record_lying_on(cap_face, along, blank, true);
   }
 }

@@ -99,7 +99,7 @@ class face_recorder {
       cap_faces_.add(own->face());
       return own;
     }
-    FACE const* const neighbour = face_beyond(coedge);
+    FACE const* const neighbour = face_across(coedge);
     if (neighbour && neighbour->geometry()) cap_faces_.add(cap_face_of(neighbour));
     return coedge->partner() ? find_cap_att(coedge->partner()) : nullptr;
   }
@@ -163,7 +163,7 @@ class face_recorder {
     record_lying_on(cap.face(), coedge, context_.sheet);
     COEDGE* const along = cap.coi_coedge();
     if (!along) return;
-    if (FACE* const beyond = face_beyond(along); beyond && beyond != cap.face())
+    if (FACE* const beyond = face_across(along); beyond && beyond != cap.face())
       record_lying_on(beyond, coedge, context_.sheet);
 
     EDGE const* const edge = coedge->edge();
@@ -181,7 +181,7 @@ class face_recorder {
   void record_tangent_cross_edge(EDGE* edge, ATTRIB_TAN_XEDGE const& marker) const {
     TRACE_ITEMS(blend2_module_header, 30, "\tprocess sheet tangent cross edge ", edge);
     FACE* const lateral = marker.lateral_face();
-    FACE* const other = marker.coedge()->face() == lateral ? face_beyond(marker.coedge()) : marker.coedge()->face();
+    FACE* const other = marker.coedge()->face() == lateral ? face_across(marker.coedge()) : marker.coedge()->face();
     for (bool const at_start : {true, false}) {
       if (!at_start && edge->start() == edge->end()) break;
       double const t = at_start ? edge->start_param() : edge->end_param();

@@ -18,12 +18,6 @@ inline double reach_of(ENTITY const* entity) {
   return QELresabs;
 }
 
-// A new vertex with the same position and tolerance.
-inline VERTEX* vertex_like(VERTEX const* model) {
-  auto* const point = new APOINT(model->position());
-  return is_TVERTEX(model) ? new TVERTEX(point, model->get_tolerance()) : new VERTEX(point);
-}
-
 // The part of an intersection curve that counts. Hand-made records may have terminators without parameters.
 QELinterval extent_of(surf_surf_int const& line);
 

@@ -41,8 +41,6 @@ ENTITY* part_at(EDGE* edge, QELposition const& point, double reach) {
   return vertex ? static_cast<ENTITY*>(vertex) : edge;
 }
 
-bool is_coincident(curve_surf_rel relation) { return relation == curve_coin || relation == curve_dummy_coin; }
-
 // Whether a point is on an edge, or on the surface of a face.
 bool clings_to(ENTITY const* entity, QELposition const& point, double reach) {
   if (auto const* face = entity_cast<FACE>(entity)) return surface_of(face).test_point_tol(point, reach);

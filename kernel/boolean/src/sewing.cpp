@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <unordered_map>
 
 #include "kernel/base/messages/boolean.hpp"
@@ -10,6 +11,7 @@
 #include "kernel/boolean/src/imprint.hpp"
 #include "kernel/boolean/src/shell_grouping.hpp"
 #include "kernel/geometry/pcurve.hpp"
+#include "kernel/model/partner_ring.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/euler.hpp"
@@ -18,12 +20,6 @@
 #include "kernel/topology/tolerant.hpp"
 
 namespace {
-
-void set_coedges(EDGE* edge, std::vector<COEDGE*> const& coedges) {
-  for (std::size_t i = 0; i < coedges.size(); ++i)
-    coedges[i]->set_partner(coedges.size() > 1 ? coedges[(i + 1) % coedges.size()] : nullptr);
-  edge->set_coedge(coedges.empty() ? nullptr : coedges.front());
-}
 
 void move_ends(EDGE* edge, VERTEX const* from, VERTEX* to) {
   if (edge->start() == from) edge->set_start(to);
@@ -158,7 +154,7 @@ class sewer {
     for (EDGE* edge : edges.array<EDGE>()) {
       std::vector<COEDGE*> coedges = coedges_of(edge);
       std::erase_if(coedges, [&](COEDGE const* coedge) { return !stays(coedge); });
-      set_coedges(edge, coedges);
+      set_partner_ring(edge, coedges);
       if (coedges.empty()) lost_edges_.add(edge);
     }
     for (ENTITY* face : selection_.discarded) {
@@ -230,7 +226,7 @@ class sewer {
     moved->set_edge(kept);
     moved->set_sense(moved->sense() != reversed);
     if (auto* const tolerant = entity_cast<TCOEDGE>(moved)) tolerant->set_param_range(NULL_REF);
-    set_coedges(kept, {kept->coedge(), moved});
+    set_partner_ring(kept, std::array{kept->coedge(), moved});
     going->set_coedge(nullptr);
     lost_edges_.add(going);
     joined_.push_back({moved, same_curve ? old_range : QELinterval()});

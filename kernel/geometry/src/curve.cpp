@@ -1,5 +1,6 @@
 #include "kernel/geometry/curve.hpp"
 
+#include "kernel/base/quadrature.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -10,26 +11,6 @@ namespace {
 constexpr int max_length_depth = 10;
 constexpr int max_length_iterations = 30;
 constexpr double length_accuracy = 1e-10;  // Relative.
-
-double gauss_length(curve const& shape, double from, double to) {
-  constexpr double nodes[] = {0.1834346424956498, 0.5255324099163290, 0.7966664774136267, 0.9602898564975363};
-  constexpr double weights[] = {0.3626837833783620, 0.3137066458778873, 0.2223810344533745, 0.1012285362903763};
-  double const middle = 0.5 * (from + to), half = 0.5 * (to - from);
-  double sum = 0.0;
-  for (int i = 0; i < 4; ++i) {
-    sum +=
-        weights[i] * (shape.eval_deriv_len(middle - half * nodes[i]) + shape.eval_deriv_len(middle + half * nodes[i]));
-  }
-  return sum * half;
-}
-
-double refined_length(curve const& shape, double from, double to, double estimate, double tol, int depth) {
-  double const middle = 0.5 * (from + to);
-  double const left = gauss_length(shape, from, middle), right = gauss_length(shape, middle, to);
-  if (depth == max_length_depth || !(std::fabs(left + right - estimate) > tol)) return left + right;
-  return refined_length(shape, from, middle, left, tol, depth + 1) +
-         refined_length(shape, middle, to, right, tol, depth + 1);
-}
 
 std::unique_ptr<curve> restore_kind(std::string_view kind) {
   if (kind == "straight") return std::make_unique<straight>(straight::restore_data());
@@ -80,8 +61,7 @@ QELvector curve::eval_curvature(double t, int side) const {
 
 double curve::length(double from, double to) const {
   if (from == to) return 0.0;
-  double const estimate = gauss_length(*this, from, to);
-  return refined_length(*this, from, to, estimate, length_accuracy * std::fabs(estimate), 0);
+  return adaptive_integral([this](double t) { return eval_deriv_len(t); }, from, to, length_accuracy, max_length_depth);
 }
 
 double curve::length_param(double from, double arc_length) const {
@@ -112,10 +92,6 @@ double curve::point_perp(QELposition const& point, opt_ref<QELposition> foot, op
 
 QELunit_vector curve::point_direction(QELposition const& point, opt_ref<double const> guess) const {
   return eval_direction(foot_param(point, guess));
-}
-
-QELvector curve::point_curvature(QELposition const& point, opt_ref<double const> guess) const {
-  return eval_curvature(foot_param(point, guess));
 }
 
 bool curve::test_point_tol(QELposition const& point, double tol, opt_ref<double const> guess,

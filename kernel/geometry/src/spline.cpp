@@ -57,16 +57,6 @@ spl_sur& spline::own_spl_sur() {
   return *definition_;
 }
 
-std::unique_ptr<spline> spline::split_v(double v) {
-  QELinterval const all = param_range_v();
-  v = reduce_to_range(all, natural_period(v_direction), v);
-  if (!all.contains(v, -QELresnor)) return nullptr;
-  auto front = std::make_unique<spline>(*this);
-  front->limit_v({all.start_pt(), v});
-  limit_v({v, all.end_pt()});
-  return front;
-}
-
 std::string spline::type_name() const {
   return definition_ ? std::string(definition_->type_name()) + "-spline" : "spline";
 }

@@ -127,14 +127,6 @@ HELP_POINT* SSI::add(SSI_FVAL const& value, help_point_type type) {
   return &added;
 }
 
-std::vector<HELP_POINT*> SSI::help_points(help_point_type type) {
-  std::vector<HELP_POINT*> found;
-  for (HELP_POINT& point : help_points_) {
-    if (point.type == type) found.push_back(&point);
-  }
-  return found;
-}
-
 void SSI::explore_help_point(HELP_POINT const* start, explore_direction direction) {
   if (!start || start->type == help_terminator || !start->fval.evaluated()) return;
   offset_pair const pair = pair_of(*this);

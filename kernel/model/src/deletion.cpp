@@ -4,6 +4,7 @@
 
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/attrib.hpp"
+#include "kernel/model/partner_ring.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 
@@ -31,10 +32,7 @@ bool used_by_other_body(ENTITY const* entity, BODY const* body) {
 void close_partner_ring(EDGE* edge, ENTITY_LIST const& doomed) {
   std::vector<COEDGE*> ring = coedges_of(edge);
   std::erase_if(ring, [&](COEDGE const* coedge) { return doomed.contains(coedge); });
-  edge->set_coedge(ring.empty() ? nullptr : ring.front());
-  for (std::size_t i = 0; i < ring.size(); ++i) {
-    ring[i]->set_partner(ring.size() > 1 ? ring[(i + 1) % ring.size()] : nullptr);
-  }
+  set_partner_ring(edge, ring);
 }
 
 void record_surviving_edge(VERTEX* vertex, ENTITY_LIST const& doomed) {

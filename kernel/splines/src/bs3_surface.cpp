@@ -374,22 +374,6 @@ bs3_surf_def bs3_surf_def::subset(QELpar_box const& wanted) const {
   return part;
 }
 
-std::vector<bs3_surf_def> bs3_surf_def::bezier_patches() const {
-  std::vector<double> const us = distinct_knots(spline_u);
-  std::vector<double> const vs = distinct_knots(spline_v);
-  bspline const whole = along(spline_u);
-  std::vector<bs3_surf_def> patches;
-  for (std::size_t i = 1; i < us.size(); ++i) {
-    bs3_surf_def const strip(spline_u, whole.subset(us[i - 1], us[i]), degree_[spline_v], knots_[spline_v], rational());
-    bspline const rows = strip.along(spline_v);
-    for (std::size_t j = 1; j < vs.size(); ++j) {
-      patches.emplace_back(spline_v, rows.subset(vs[j - 1], vs[j]), degree_[spline_u], strip.knots_[spline_u],
-                           rational());
-    }
-  }
-  return patches;
-}
-
 bool bs3_surf_def::same(bs3_surf_def const& other, double tol) const {
   for (spline_direction const d : {spline_u, spline_v}) {
     if (degree_[d] != other.degree_[d] || !same_knots(knots_[d], other.knots_[d])) return false;

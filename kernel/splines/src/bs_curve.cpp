@@ -5,6 +5,7 @@
 #include <limits>
 #include <utility>
 
+#include "kernel/base/quadrature.hpp"
 #include "kernel/splines/src/spline_rows.hpp"
 
 namespace {
@@ -12,27 +13,8 @@ namespace {
 constexpr int max_foot_iterations = 50;
 constexpr int max_step_halvings = 12;
 constexpr int max_length_depth = 14;
+constexpr double length_accuracy = 1e-12;       // relative
 constexpr double smooth_seam_tolerance = 1e-6;  // between unit tangents
-
-template <class Function>
-double gauss_integral(Function const& f, double from, double to) {
-  constexpr double nodes[] = {0.1834346424956498, 0.5255324099163290, 0.7966664774136267, 0.9602898564975363};
-  constexpr double weights[] = {0.3626837833783620, 0.3137066458778873, 0.2223810344533745, 0.1012285362903763};
-  double const middle = 0.5 * (from + to);
-  double const half = 0.5 * (to - from);
-  double sum = 0.0;
-  for (int i = 0; i < 4; ++i) sum += weights[i] * (f(middle - half * nodes[i]) + f(middle + half * nodes[i]));
-  return sum * half;
-}
-
-template <class Function>
-double adaptive_integral(Function const& f, double from, double to, double whole, int depth) {
-  double const middle = 0.5 * (from + to);
-  double const left = gauss_integral(f, from, middle);
-  double const right = gauss_integral(f, middle, to);
-  if (depth == max_length_depth || std::abs(left + right - whole) <= 1e-12 * std::abs(whole)) return left + right;
-  return adaptive_integral(f, from, middle, left, depth + 1) + adaptive_integral(f, middle, to, right, depth + 1);
-}
 
 void translate_rows(bspline& spline, std::span<double const> offset, double times) {
   int const dimension = static_cast<int>(offset.size());
@@ -204,7 +186,7 @@ double bs_curve<P, V, D>::length(double from, double to) const {
   auto const speed = [this](double t) { return derivative(t).len(); };
   double total = 0.0;
   auto const advance_to = [&](double t) {
-    total += adaptive_integral(speed, from, t, gauss_integral(speed, from, t), 0);
+    total += adaptive_integral(speed, from, t, length_accuracy, max_length_depth);
     from = t;
   };
   double const shift = periodic() ? period() * std::floor((from - spline_.start()) / period()) : 0.0;
@@ -284,14 +266,6 @@ bs_curve<P, V, D> bs_curve<P, V, D>::subset(QELinterval const& wanted) const {
       periodic() ? periodic_subset(spline_, from, to, std::span(gap, D == 2 ? D : 0)) : spline_.subset(from, to);
   bool const whole = part.end() - part.start() >= spline_.end() - spline_.start() - spline_knot_tolerance;
   return bs_curve(std::move(part), whole ? form_ : OPEN);
-}
-
-template <class P, class V, int D>
-std::vector<bs_curve<P, V, D>> bs_curve<P, V, D>::bezier_spans() const {
-  std::vector<double> const breaks = spline_.distinct_knots();
-  std::vector<bs_curve> spans;
-  for (std::size_t s = 1; s < breaks.size(); ++s) spans.emplace_back(spline_.subset(breaks[s - 1], breaks[s]));
-  return spans;
 }
 
 template <class P, class V, int D>

@@ -92,6 +92,10 @@ QELunit_vector edge_param_dir(EDGE const* edge, double t, opt_transf transf) {
   return direction_on(edge_path(edge), t, transf);
 }
 
+QELunit_vector edge_dir_at(EDGE const* edge, VERTEX const* vertex) {
+  return vertex == edge->start() ? edge_start_dir(edge) : edge_end_dir(edge);
+}
+
 QELvector edge_start_curv(EDGE const* edge, opt_transf transf) {
   return edge_param_curv(edge, edge->start_param(), transf);
 }
@@ -102,9 +106,7 @@ QELvector edge_param_curv(EDGE const* edge, double t, opt_transf transf) {
   return curvature_on(edge_path(edge), t, transf);
 }
 
-double coedge_start_param(COEDGE const* coedge) { return coedge->start_param(); }
 double coedge_mid_param(COEDGE const* coedge) { return coedge->param_range().mid_pt(); }
-double coedge_end_param(COEDGE const* coedge) { return coedge->end_param(); }
 
 QELposition coedge_start_pos(COEDGE const* coedge, opt_transf transf) {
   return moved(coedge->start()->position(), transf);

@@ -1,22 +1,8 @@
 #include "kernel/topology/entity_drawing.hpp"
 
-#include <array>
-
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
-
-namespace {
-
-template <class PointAt>
-void draw_path(RenderingObject& drawing, QELinterval const& range, PointAt point_at) {
-  constexpr int chords = 24;
-  std::array<QELposition, chords + 1> points;
-  for (int i = 0; i <= chords; ++i) points[i] = point_at(range.interpolate(static_cast<double>(i) / chords));
-  drawing.draw_polyline(points);
-}
-
-}  // namespace
 
 void show_entity(ENTITY const* entity, int color, RenderingObject* drawing) {
   if (!entity || !drawing) return;

@@ -7,14 +7,6 @@ void link_coedges(COEDGE* before, COEDGE* after) {
   if (after) after->set_previous(before);
 }
 
-void set_partner_ring(EDGE* edge, std::span<COEDGE* const> ring) {
-  edge->set_coedge(ring.empty() ? nullptr : ring.front());
-  for (std::size_t i = 0; i < ring.size(); ++i) {
-    if (ring[i]->edge() != edge) ring[i]->set_edge(edge);
-    ring[i]->set_partner(ring.size() > 1 ? ring[(i + 1) % ring.size()] : nullptr);
-  }
-}
-
 std::vector<COEDGE*> partner_ring_of(EDGE const* edge) {
   if (!edge->coedge()) return {};
   std::vector<COEDGE*> ring = partners_of(edge->coedge());

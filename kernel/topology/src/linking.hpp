@@ -5,12 +5,11 @@
 #include <vector>
 
 #include "kernel/model/entity_list.hpp"
+#include "kernel/model/partner_ring.hpp"
 #include "kernel/model/ranges.hpp"
 
 // Either may be null.
 void link_coedges(COEDGE* before, COEDGE* after);
-// Makes the coedges, in this order, the edge's ring of partners.
-void set_partner_ring(EDGE* edge, std::span<COEDGE* const> ring);
 // The edge's own coedge and then its partners.
 std::vector<COEDGE*> partner_ring_of(EDGE const* edge);
 // Gives the whole ring to the loop, which starts there unless its start is in the ring already.

@@ -207,11 +207,6 @@ pattern_holder* ENTITY::get_pattern_holder() const {
   return nullptr;
 }
 
-ENTITY* ENTITY::get_pattern_owner() const {
-  pattern_holder const* const holder = get_pattern_holder();
-  return holder ? holder->owner() : nullptr;
-}
-
 void ENTITY::remove_pattern() {
   for (pattern_holder* holder : attribs_of<pattern_holder>(this)) {
     lose_marks(entity_cast<BODY>(this), holder->get_pattern());

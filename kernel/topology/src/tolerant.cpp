@@ -142,6 +142,15 @@ TVERTEX* collapse(EDGE* edge) {
 
 }  // namespace
 
+VERTEX* vertex_like(VERTEX const* model) {
+  auto* const point = new APOINT(model->position());
+  return is_TVERTEX(model) ? new TVERTEX(point, model->get_tolerance()) : new VERTEX(point);
+}
+
+COEDGE* make_coedge(EDGE* edge, bool reversed) {
+  return is_TEDGE(edge) ? new TCOEDGE(edge, reversed) : new COEDGE(edge, reversed);
+}
+
 double compute_edge_error(EDGE const* edge) {
   double error = 0.0;
   for (COEDGE const* coedge : partner_ring_of(edge)) error = std::max(error, widest_gap_to_face(coedge).width);

@@ -206,8 +206,8 @@ TEST(Surfaces, EditsKeepTheShape) {
   text_reader in(out.text);
   bs3_surf_def const restored = bs3_surf_def::restore();
   EXPECT_TRUE(restored.same(edited, 0.0));
-  for (bs3_surf_def const& patch : original->bezier_patches()) {
-    EXPECT_EQ(patch.position(patch.range().mid()), restored.position(patch.range().mid()));
+  for (QELpar_pos const at : {QELpar_pos(0.1, 0.2), QELpar_pos(0.5, 0.4), QELpar_pos(0.9, 0.7)}) {
+    EXPECT_EQ(original->position(at), restored.position(at));
   }
 }
 
