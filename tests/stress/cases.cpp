@@ -11,6 +11,7 @@
 #include "kernel/topology/mass_properties.hpp"
 #include "tests/runner/blend_calls.hpp"
 #include "tests/stress/bodies.hpp"
+#include "tests/stress/room.hpp"
 #include "tests/support/shapes.hpp"
 
 namespace stress {
@@ -18,87 +19,14 @@ namespace {
 
 using edge_array = std::vector<EDGE*>;
 
-constexpr int sample_count = 9;
 constexpr double degree = QEL_PI / 180;
+// Of the size at which something is used up exactly.
+constexpr double largest_share = 0.95;
 
-double sample(QELinterval const& range, int index) { return range.interpolate(index / (sample_count - 1.0)); }
-
-bool touch(EDGE const* a, EDGE const* b) {
-  return a->start() == b->start() || a->start() == b->end() || a->end() == b->start() || a->end() == b->end();
-}
-
-QELunit_vector leaving(VERTEX const* vertex, EDGE const* edge) {
-  return edge->start() == vertex ? edge_start_dir(edge) : -edge_end_dir(edge);
-}
-
-bool tangent_at(VERTEX const* vertex, EDGE const* a, EDGE const* b) {
-  return biparallel(leaving(vertex, a), leaving(vertex, b), degree);
-}
-
-// Between the normals of its faces, over its length.
-QELinterval bend_of(EDGE const* edge) {
-  COEDGE const* coedge = edge->coedge();
-  QELinterval bend;
-  for (int i = 0; i < sample_count; ++i) {
-    double const t = sample(coedge->param_range(), i);
-    bend |= angle_between(coedge_param_norm(coedge, t), coedge_param_norm(coedge->partner(), -t));
-  }
-  return bend;
-}
-
-// The distance to the nearest thing that a blend of the edge must not reach, or the tightest curvature under it.
-double clearance(EDGE const* edge, edge_array const& all_edges) {
-  double room = edge->length();
-  for (EDGE const* other : all_edges) {
-    if (other == edge) continue;
-    if (touch(edge, other)) {
-      room = std::min(room, closest_point_on_edge(edge, edge_mid_pos(other)).distance * 2);
-      room = std::min(room, closest_point_on_edge(other, edge_mid_pos(edge)).distance * 2);
-      continue;
-    }
-    for (int i = 0; i < sample_count; ++i) {
-      room =
-          std::min(room, closest_point_on_edge(edge, edge_param_pos(other, sample(other->param_range(), i))).distance);
-    }
-  }
-  double curvature = 0;
-  for (COEDGE const* coedge : coedges_of(edge)) {
-    for (int i = 1; i + 1 < sample_count; ++i) {
-      double const t = sample(coedge->param_range(), i);
-      curvature = std::max({curvature, coedge_param_curv(coedge, t).len(), std::abs(coedge_param_cross(coedge, t))});
-    }
-  }
-  return curvature * room > 1 ? 1 / curvature : room;
-}
-
-// A blend ends where its springs meet the next edges. One that goes nearly straight on may meet them far off, or never.
-double room_at_ends(EDGE const* edge, edge_array const& blended) {
-  auto const curvature = [](EDGE const* e) { return coedge_param_curv(e->coedge(), e->coedge()->start_param()).len(); };
-  double room = std::numeric_limits<double>::max();
-  for (VERTEX const* vertex : vertices_of(edge)) {
-    for (EDGE const* next : edges_of(vertex)) {
-      double const turn = angle_between(-leaving(vertex, edge), leaving(vertex, next));
-      if (std::ranges::count(blended, next) > 0 || turn < degree || turn > 90 * degree) continue;
-      room = std::min(room, 2 * std::sin(turn) * std::min(edge->length(), next->length()));
-      double const bend = curvature(edge) + curvature(next);
-      if (bend > 0) room = std::min(room, 2 * (1 - std::cos(turn)) / bend);
-    }
-  }
-  return room;
-}
-
-// The largest size that surely fits; 0 when an edge is nearly flat or nearly a knife.
-double fitting_size(BODY const* body, edge_array const& edges) {
-  constexpr double share_of_room = 0.25;
-  edge_array const all_edges = edges_of(body);
-  double size = std::numeric_limits<double>::max();
-  for (EDGE const* edge : edges) {
-    QELinterval const bend = bend_of(edge);
-    if (bend.start_pt() < 10 * degree || bend.end_pt() > 155 * degree) return 0;
-    double const room = std::min(clearance(edge, all_edges), room_at_ends(edge, edges));
-    size = std::min(size, share_of_room * room / std::max(1.0, std::tan(bend.end_pt() / 2)));
-  }
-  return edges.empty() ? 0 : size;
+double fitting_size(BODY const* body, edge_array const& edges, bool chamfer = false) {
+  std::vector<edge_blend> blends;
+  for (EDGE const* edge : edges) blends.push_back({edge, chamfer});
+  return largest_share * fitting_factor(body, blends);
 }
 
 edge_array sharp_edges_of(ENTITY const* entity) {
@@ -140,18 +68,66 @@ struct operation {
   std::vector<QELposition> points;
 };
 
+struct vertex_operation {
+  QELposition point;
+  double bulge = 1;
+  double setback = 0;
+};
+
 struct plan {
   std::vector<operation> operations;
   edge_array edges;
   char const* choice = "";
   bool has_corners = false;
   bool may_fit = true;
+  // The operations only mark their edges, and one fix makes them all.
+  bool mixed = false;
+  std::vector<vertex_operation> vertex_operations = {};
 };
 
-operation operation_on(edge_array const& edges, double size) {
-  operation call{false, size, size, {}};
+operation operation_on(edge_array const& edges, double size, bool chamfer = false) {
+  operation call{chamfer, size, size, {}};
   for (EDGE const* edge : edges) call.points.push_back(edge_mid_pos(edge));
   return call;
+}
+
+operation fitting_operation(BODY const* body, edge_array const& edges, dice& roll) {
+  bool const chamfer = roll.chance(0.25);
+  operation call = operation_on(edges, fitting_size(body, edges, chamfer) * roll.between(0.05, 1), chamfer);
+  if (chamfer && edges.size() == 1 && roll.chance(0.4)) call.other_size *= roll.between(0.5, 1);
+  return call;
+}
+
+void resize(plan& blends, double factor) {
+  for (operation& call : blends.operations) call.size *= factor, call.other_size *= factor;
+  for (vertex_operation& call : blends.vertex_operations) call.setback *= factor;
+}
+
+// Gives each smooth chain a round or a chamfer of its own, and a vertex blend to each corner that they surround.
+void mix_blends(plan& chosen, BODY const* body, dice& roll) {
+  double const chamfer_share = roll.one_of<double>({0, 0, 0, 0.4, 1});
+  std::vector<double> const sizes = {1, roll.chance(0.25) ? 1 : roll.between(0.3, 0.9)};
+  bool const all_differ = roll.chance(0.25), set_back = roll.chance(0.5);
+  std::vector<edge_blend> blends;
+  ENTITY_LIST done;
+  for (EDGE* edge : chosen.edges) {
+    if (done.contains(edge)) continue;
+    edge_array const chain = with_tangent_chains({edge});
+    done.add(chain);
+    double const size = all_differ ? roll.between(0.3, 1) : roll.one_of(sizes);
+    chosen.operations.push_back(operation_on(chain, size, roll.chance(chamfer_share)));
+    for (EDGE const* link : chain) blends.push_back({link, chosen.operations.back().chamfer, size});
+  }
+  std::vector<corner_blend> corners;
+  for (VERTEX const* vertex : vertices_of(body)) {
+    edge_array const around = edges_of(vertex);
+    if (around.size() < 3 || !std::ranges::all_of(around, [&](EDGE* edge) { return done.contains(edge); })) continue;
+    corners.push_back({vertex, set_back ? roll.between(0.5, 4) : 0});
+    double const bulge = roll.chance(0.6) ? 1 : roll.between(0.5, 1.5);
+    chosen.vertex_operations.push_back({vertex->position(), bulge, corners.back().setback});
+  }
+  chosen.mixed = true;
+  resize(chosen, largest_share * fitting_factor(body, blends, corners) * roll.between(0.05, 1));
 }
 
 // Rounds the edges that lead away from a loop, then the loop, which by then is one smooth chain.
@@ -173,29 +149,50 @@ plan corners_then_rim(BODY const* body, LOOP const* loop, dice& roll) {
   edge_array const first = with_tangent_chains(laterals.array<EDGE>());
   plan both{{}, first, "twice", meet_at_corners(first)};
   both.edges.insert(both.edges.end(), rim.begin(), rim.end());
-  double const size = std::min(fitting_size(body, first), fitting_size(body, both.edges)) * roll.between(0.5, 1);
-  both.operations = {operation_on(first, size), operation_on(rim, size * roll.between(0.1, 0.3))};
+  double const size = std::min(fitting_size(body, first), fitting_size(body, both.edges)) * roll.between(0.2, 1);
+  both.operations = {operation_on(first, size), operation_on(rim, size * roll.between(0.1, 0.3), roll.chance(0.25))};
   both.operations.back().points.insert(both.operations.back().points.end(), corners.begin(), corners.end());
   return both;
 }
 
-plan choose_blends(BODY const* body, dice& roll) {
-  double const luck = roll.between(0, 1);
-  LOOP const* loop = roll.one_of(loops_of(body));
-  if (luck < 0.15) return corners_then_rim(body, loop, roll);
+edge_array some_of(edge_array edges, double share, dice& roll) {
+  std::erase_if(edges, [&](EDGE const*) { return !roll.chance(share); });
+  return edges;
+}
 
-  plan one = luck < 0.55   ? plan{{}, {roll.one_of(sharp_edges_of(body))}, "edge"}
-             : luck < 0.82 ? plan{{}, sharp_edges_of(loop), "loop"}
-                           : plan{{}, sharp_edges_of(body), "all"};
+edge_array edges_of_both_faces(EDGE const* edge) {
+  ENTITY_LIST edges;
+  for (COEDGE const* coedge : coedges_of(edge)) edges.add(sharp_edges_of(coedge->loop()->face()));
+  return edges.array<EDGE>();
+}
+
+plan choose_edges(BODY const* body, dice& roll) {
+  double const luck = roll.between(0, 1);
+  EDGE* const edge = roll.one_of(sharp_edges_of(body));
+  if (luck < 0.35) return {{}, {edge}, "edge"};
+  if (luck < 0.55) return {{}, sharp_edges_of(roll.one_of(loops_of(body))), "loop"};
+  if (luck < 0.72) return {{}, some_of(sharp_edges_of(edge->start()), 0.8, roll), "vertex"};
+  if (luck < 0.8) return {{}, edges_of_both_faces(edge), "faces"};
+  if (luck < 0.88) return {{}, some_of(sharp_edges_of(body), roll.between(0.2, 0.8), roll), "some"};
+  return {{}, sharp_edges_of(body), "all"};
+}
+
+plan choose_blends(BODY const* body, dice& roll) {
+  if (roll.chance(0.12)) return corners_then_rim(body, roll.one_of(loops_of(body)), roll);
+  plan one = choose_edges(body, roll);
   one.edges = with_tangent_chains(one.edges);
   one.has_corners = meet_at_corners(one.edges);
-  one.operations = {operation_on(one.edges, fitting_size(body, one.edges) * roll.between(0.2, 1))};
+  if (one.has_corners && roll.chance(0.35)) {
+    mix_blends(one, body, roll);
+  } else {
+    one.operations = {fitting_operation(body, one.edges, roll)};
+  }
   return one;
 }
 
 double wild_size(BODY const* body, double fitting, dice& roll) {
   using limits = std::numeric_limits<double>;
-  if (roll.chance(0.5)) return fitting * std::exp(roll.between(0.5, 3.5));
+  if (roll.chance(0.5)) return fitting * std::exp(roll.between(0.3, 3));
   if (roll.chance(0.6)) {
     // One of the body's own dimensions, so that the blend may use a face up exactly.
     EDGE const* edge = roll.one_of(sharp_edges_of(body));
@@ -206,12 +203,20 @@ double wild_size(BODY const* body, double fitting, dice& roll) {
   return roll.one_of<double>({0, -1, 1e-12, 1e-7, 1e-6, 1e6, 1e300, limits::quiet_NaN(), limits::infinity()});
 }
 
-case_kind choose_kind(BODY const* body, operation& last, double wild_share, dice& roll) {
-  bool const wild = roll.chance(wild_share);
-  last.chamfer = roll.chance(0.25);
-  if (wild) last.other_size = last.size = wild_size(body, last.size, roll);
-  if (last.chamfer && last.points.size() == 1 && roll.chance(0.4)) last.other_size *= roll.between(0.5, 1);
-  return wild ? case_kind::wild : last.chamfer ? case_kind::chamfer : case_kind::round;
+case_kind choose_kind(BODY const* body, plan& blends, double wild_share, dice& roll) {
+  operation& last = blends.operations.back();
+  if (blends.may_fit && !roll.chance(wild_share)) {
+    return blends.mixed ? case_kind::mixed : last.chamfer ? case_kind::chamfer : case_kind::round;
+  }
+  double const size = wild_size(body, last.size, roll);
+  if (blends.mixed && roll.chance(0.6)) {
+    resize(blends, size / last.size);
+  } else {
+    last.other_size = size * (last.other_size / last.size);
+    last.size = size;
+  }
+  blends.may_fit = false;
+  return case_kind::wild;
 }
 
 int growth_of(edge_array const& edges) {
@@ -221,13 +226,29 @@ int growth_of(edge_array const& edges) {
 
 std::string blend_statements(plan const& blends, QELtransf const& motion) {
   script out;
+  auto const at = [&](QELposition const& original) {
+    QELposition const point = original * motion;
+    out.word("at", {point.x(), point.y(), point.z()});
+  };
+  // A mark of an absurd size is refused by itself.
+  auto const end_mark = [&] {
+    if (blends.mixed && !blends.may_fit) out.statement("expect sound");
+  };
   for (operation const& call : blends.operations) {
-    call.chamfer ? out.statement("chamfer", {call.size, call.other_size}) : out.statement("round", {call.size});
-    for (QELposition const& original : call.points) {
-      QELposition const point = original * motion;
-      out.word("at", {point.x(), point.y(), point.z()});
+    if (call.chamfer) {
+      out.statement(blends.mixed ? "set_chamfer" : "chamfer", {call.size, call.other_size});
+    } else {
+      out.statement(blends.mixed ? "set_round" : "round", {call.size});
     }
+    std::ranges::for_each(call.points, at);
+    end_mark();
   }
+  for (vertex_operation const& call : blends.vertex_operations) {
+    out.statement("set_vblend", {call.bulge, call.setback});
+    at(call.point);
+    end_mark();
+  }
+  if (blends.mixed) out.statement("fix");
   return out.text();
 }
 
@@ -260,7 +281,6 @@ owned_body body_from(std::string const& statements) {
 
 // Makes the planned blends and goes on to an edge that they made or shortened. Changes nothing if there is none.
 void blend_again(plan& blends, owned_body& body, std::string const& shape, dice& roll) {
-  blends.operations.back().chamfer = roll.chance(0.25);
   owned_body blended;
   if (!trap_errors([&] { blended = body_from(shape + blend_statements(blends, {})); }).ok()) return;
   if (!check_body_validity(blended.get(), check_level::geometry).ok()) return;
@@ -279,8 +299,7 @@ void blend_again(plan& blends, owned_body& body, std::string const& shape, dice&
   if (!blends.may_fit) blends.edges = {picked};
   blends.choice = "again";
   blends.has_corners = blends.has_corners || meet_at_corners(blends.edges);
-  blends.operations.push_back(
-      operation_on(blends.edges, fitting_size(body.get(), blends.edges) * roll.between(0.5, 1)));
+  blends.operations.push_back(fitting_operation(body.get(), blends.edges, roll));
 }
 
 }  // namespace
@@ -312,7 +331,7 @@ stress_case make_case(std::uint64_t seed, int index, double wild_share) {
     if (blends.operations.empty() || blends.operations.back().size < least_size * scale) continue;
     if (!blends.has_corners && roll.chance(0.3)) blend_again(blends, body, shape.text(), roll);
     if (blends.operations.back().size < least_size * scale) continue;
-    made.kind = choose_kind(body.get(), blends.operations.back(), blends.may_fit ? wild_share : 1, roll);
+    made.kind = choose_kind(body.get(), blends, wild_share, roll);
     made.has_corners = blends.has_corners;
     made.volume_before = body_volume(body.get());
     made.growth = growth_of(blends.edges);

@@ -9,6 +9,7 @@ namespace stress {
 enum class case_kind {
   round,    // fits within its faces
   chamfer,  // the same
+  mixed,    // the same, with blends of different sizes or kinds in one fix
   wild      // of any size, and so only has to be sound
 };
 

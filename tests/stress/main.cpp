@@ -115,7 +115,8 @@ class tally {
   }
 
   void print() const {
-    std::printf("%-12s %20s %20s %20s\n", "family", "rounds that fit", "chamfers that fit", "any size");
+    std::printf("%-12s %20s %20s %20s %20s\n", "family", "rounds that fit", "chamfers that fit", "mixtures that fit",
+                "any size");
     for (auto const& [row, kinds] : scores_) {
       std::printf("%-12s", row.c_str());
       for (score const& entry : kinds) std::printf("   %5d/%-5d %5.1f%%", entry.made, entry.tried, entry.rate());
@@ -134,7 +135,7 @@ class tally {
   }
 
  private:
-  std::map<std::string, std::array<score, 3>> scores_;
+  std::map<std::string, std::array<score, 4>> scores_;
   std::map<std::string, std::map<std::string, int>> causes_;
   int unsound_ = 0;
 };

@@ -66,7 +66,7 @@ class scanner {
   bool touches(approach const& at) const { return at.gap.is_zero(tolerance_); }
 
   bool covered(QELinterval const& span) const {
-    return std::ranges::any_of(contacts_, [&](contact const& found) { return found.band().contains(span, 0.0); });
+    return std::ranges::any_of(explained_, [&](QELinterval const& band) { return band.contains(span, 0.0); });
   }
 
   // ---- Finding a point of every contact
@@ -195,7 +195,10 @@ class scanner {
   void record(approach const& start) {
     if (covered(QELinterval(start.t)) || just_beyond_limit(start)) return;
     contact const found = sine_of(start) > steep_sine ? steep_crossing(start) : shallow_contact(start);
-    if (!covered(QELinterval(found.at.t))) contacts_.push_back(found);
+    // Near a pole of the target the feet are unsure, and one contact is found again and again with different bands.
+    bool const known = covered(QELinterval(found.at.t));
+    if (!known) contacts_.push_back(found);
+    if (!known || found.shallow) explained_.push_back(found.band());
   }
 
   // A band stops at the target's end, though the curve is within tolerance of that end a little farther on.
@@ -334,6 +337,7 @@ class scanner {
   double longest_step_ = 0.0;
   std::size_t probes_left_ = least_probes;
   std::vector<contact> contacts_;
+  std::vector<QELinterval> explained_;  // The bands of the contacts, which need no further search.
 };
 
 }  // namespace
