@@ -10,6 +10,7 @@
 #include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/base/maths.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -64,6 +65,7 @@ QELinterval nearest_arc_inside(ellipse const& cur, std::vector<arc_point> const&
                                QELposition const& near_pos) {
   QELinterval best;
   double least = std::numeric_limits<double>::infinity();
+  double const foot_param = cur.foot_param(near_pos);
   int inside = 0;
   for (std::size_t i = 0; i < points.size(); ++i) {
     arc_point const& start = points[i];
@@ -74,8 +76,10 @@ QELinterval nearest_arc_inside(ellipse const& cur, std::vector<arc_point> const&
                 "\n\tstart_par ", arc.start_pt(), " end_par ", arc.end_pt());
     if (!(box >> middle)) continue;
     ++inside;
-    double const gap =
-        std::min({distance(start.position, near_pos), distance(middle, near_pos), distance(end.position, near_pos)});
+    // The two flanks of a slender ellipse are closer to each other than either is to its own ends.
+    QELposition const foot = cur.eval_position(arc.clamp(nearest_periodic(foot_param, QEL_TWO_PI, arc.mid_pt())));
+    double const gap = std::min({distance(start.position, near_pos), distance(middle, near_pos),
+                                 distance(end.position, near_pos), distance(foot, near_pos)});
     TRACE_ITEMS(blend1_module_header, 40, "\n\t kept: dist ", gap, "\n\t interval ", arc);
     if (gap < least) {
       least = gap;

@@ -34,12 +34,12 @@ void normal_along(stripc const& strip, double t, int side, int order, QELvector*
   }
 }
 
-// A first guess, for which a procedural curve's approximation will do away from the ends.
+// A first guess, for which a procedural curve's approximation will do.
 double rough_param(curve const& along, QELposition const& point) {
   if (!CUR_is_intcurve(along)) return along.param(point);
   auto const& procedural = static_cast<intcurve const&>(along);
   double const t = (procedural.reversed() ? -1.0 : 1.0) * procedural.cur()->nearest_param(point);
-  return along.param_range().contains(t, -QELresnor) ? t : along.param(point);
+  return along.subsetted() && !(along.param_range() >> t) ? along.param(point) : t;
 }
 
 // Narrow enough that neighbouring normals do not cross.
@@ -125,6 +125,7 @@ QELposition stripc::evaluate(QELpar_pos const& uv, int order, QELvector* derivat
 }
 
 surface_foot stripc::find_foot(QELposition const& point, opt_ref<QELpar_pos const> guess, foot_request request) const {
+  constexpr double overhang = 0.1;  // Of the curve's range.
   // Close to the curve the normal's second derivative hardly counts, and it is costly.
   auto const evaluate_cheaply = [this](QELpar_pos const& uv, QELvector* d) {
     QELvector along[2], normal[2];
@@ -142,6 +143,11 @@ surface_foot stripc::find_foot(QELposition const& point, opt_ref<QELpar_pos cons
   foot_limits limits;
   if (QELinterval const natural = curve_->natural_range(); is_stretch(natural)) {
     limits.max_step[u_direction] = 0.25 * natural.length();
+    // Far past its ends a procedural curve wanders anywhere, and is very slow to evaluate.
+    if (CUR_is_intcurve(*curve_) && curve_->natural_period() == 0.0) {
+      limits.low[u_direction] = natural.interpolate(-overhang);
+      limits.high[u_direction] = natural.interpolate(1.0 + overhang);
+    }
   }
   relax_to_foot(evaluate_cheaply, point, limits, foot.uv);
   foot.uv.u = choose_turn(u_direction, foot.uv.u, guess);

@@ -197,8 +197,9 @@ class extension_march {
         speed_(start.velocity.len()),
         step_(0.25 * shape.range().length()) {
     builder_.add(start);
-    QELvector const crossing =
-        pair_.relax(start.point, normalise(start.velocity), start.uv, detail::normals).crossing();
+    pair_point const first = pair_.relax(start.point, normalise(start.velocity), start.uv, builder_.needed());
+    if (double const room = stretch(first); room > 0.0) least_stretch_ = std::min(near_fold, 0.5 * room);
+    QELvector const crossing = first.crossing();
     if (!crossing.is_zero(least_sine)) sense_ = sign_of(dot(crossing, start.velocity));
     double const far_end = direction > 0 ? shape.range().start_pt() : shape.range().end_pt();
     far_point_ = shape.evaluate(far_end, std::span(&far_velocity_, 1), direction);
@@ -224,8 +225,20 @@ class extension_march {
  private:
   static constexpr double least_sine = 1e-4;
   static constexpr double most_turn = 0.35;
+  static constexpr double near_fold = 0.05;
 
   guide_node const& last() const { return builder_.nodes().back(); }
+
+  // The least factor by which offsetting scales a spline there. It is 0 at a fold, where a point has no sure foot.
+  double stretch(pair_point const& at) const {
+    double least = 1.0;
+    for (int const side : {0, 1}) {
+      if (!surfaces_[side]->parametric() || pair_.offsets[side] == 0.0) continue;
+      for (double const bend : at.feet[side].curvatures.curvature)
+        least = std::min(least, 1.0 + bend * pair_.offsets[side]);
+    }
+    return least;
+  }
 
   double room_before_closing() const {
     QELvector const ahead = direction_ * (far_point_ - last().point);
@@ -241,7 +254,8 @@ class extension_march {
     QELposition const predicted = from.point + h * from.velocity;
     QELpar_pos const guesses[] = {from.uv[0] + h * from.uv_rate[0], from.uv[1] + h * from.uv_rate[1]};
     auto const plausible = [&](pair_point const& at) {
-      return at.error <= QELresabs && distance(at.point, predicted) <= 0.5 * most_turn * std::fabs(h) * speed_;
+      return at.error <= QELresabs && distance(at.point, predicted) <= 0.5 * most_turn * std::fabs(h) * speed_ &&
+             stretch(at) > least_stretch_;
     };
     pair_point at = pair_.relax(predicted, heading, guesses, builder_.needed());
     if (!plausible(at)) return false;
@@ -288,6 +302,7 @@ class extension_march {
   double speed_;
   double step_;
   double sense_ = 0.0;  // Of travel along N1 x N2; 0 if the march starts at a tangency.
+  double least_stretch_ = -d3_large_value;
   QELposition far_point_;
   QELvector far_velocity_;
 };

@@ -387,7 +387,16 @@ class branch_tracer::march {
     pair_place const end = last();
     double const crowded = 1e-3 * distance(end.point, samples.front().point);
     while (samples.size() > 1 && same_point(last().point, end.point, crowded)) samples.pop_back();
+    // At the fold itself a point has no sure foot on the spline, so the branch stops short of it.
+    if (!term && (at_fold(end, 0) || at_fold(end, 1))) return;
     if (!same_point(last().point, end.point, pair_.tolerance())) samples.push_back(end);
+  }
+
+  bool at_fold(pair_place const& at, int side) const {
+    constexpr double least_stretch = 0.01;
+    if (!pair_.surf(side).parametric() || pair_.offset(side) == 0.0) return false;
+    return std::ranges::any_of(pair_.surf(side).eval_prin_curv(at.foot[side].uv).curvature,
+                               [&](double bend) { return 1.0 + bend * pair_.offset(side) < least_stretch; });
   }
 
   branch_tracer& tracer_;

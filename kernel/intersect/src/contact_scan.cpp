@@ -18,6 +18,7 @@ constexpr double settled_length = 1e-13;
 constexpr int max_depth = 40;
 constexpr int max_iterations = 60;
 constexpr int max_band_steps = 2000;
+constexpr int most_jumps = 8;  // A curve that is torn in more places than this is only noise.
 // A target whose feet jump about would otherwise be halved down to the tolerance all along the curve.
 constexpr std::size_t least_probes = 4000;
 constexpr std::size_t probes_per_span = 100;
@@ -109,6 +110,7 @@ class scanner {
     double const length = arc_to_chord * distance(a.point, b.point);
     // The gap cannot change faster than the curve moves.
     if (a.gap.len() + b.gap.len() > length + 2.0 * tolerance_ || covered({a.t, b.t})) return;
+    if (depth == max_depth && length > QELresfit && ++jumps_ > most_jumps) sys_error(INTERSECT_BAD_GEOMETRY);
 
     if (depth < max_depth && length > tolerance_) {
       bool const steady = length <= target_.feature_size && dot(a.frame, b.frame) >= steady_frame_cosine;
@@ -336,6 +338,7 @@ class scanner {
   double tolerance_;
   double longest_step_ = 0.0;
   std::size_t probes_left_ = least_probes;
+  int jumps_ = 0;
   std::vector<contact> contacts_;
   std::vector<QELinterval> explained_;  // The bands of the contacts, which need no further search.
 };

@@ -181,7 +181,10 @@ class coedge_tracer {
       turn = point_of_piece(chart_, whole, t);
       return turn.rate[direction] * scale;
     };
-    bracketed_root(rate_at, from.t, from.rate[direction] * scale, to.t, to.rate[direction] * scale, QELresabs);
+    // An end that is all but level itself must not pass for the turn, which may be well before it.
+    double const first = from.rate[direction] * scale, last = to.rate[direction] * scale;
+    double const accuracy = std::min({QELresabs, 0.5 * std::fabs(first), 0.5 * std::fabs(last)});
+    bracketed_root(rate_at, from.t, first, to.t, last, accuracy);
     return turn;
   }
 
