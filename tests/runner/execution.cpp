@@ -81,7 +81,7 @@ class scenario_run {
   void blend(statement const& step) {
     figures_.reset();
     ENTITY_LIST operands = operands_of(step);
-    std::vector<QELposition> const middles = edges_to_vanish(step, operands);
+    std::vector<edge_middle> const middles = edges_to_vanish(step, operands);
     std::string const settings = checked_ ? settings_snapshot() : "";
     std::string const saved = checked_ ? save_to_string(body()) : "";
 
@@ -126,11 +126,11 @@ class scenario_run {
   }
 
   // A blend of no size rightly leaves its edge.
-  static std::vector<QELposition> edges_to_vanish(statement const& step, ENTITY_LIST const& edges) {
+  static std::vector<edge_middle> edges_to_vanish(statement const& step, ENTITY_LIST const& edges) {
     if (step.action != verb::round && step.action != verb::chamfer) return {};
     if (std::ranges::any_of(step.numbers, [](double size) { return std::abs(size) < QELresabs; })) return {};
-    std::vector<QELposition> middles;
-    for (EDGE const* edge : edges.array<EDGE>()) middles.push_back(edge_mid_pos(edge));
+    std::vector<edge_middle> middles;
+    for (EDGE const* edge : edges.array<EDGE>()) middles.push_back({edge_mid_pos(edge), edge_mid_dir(edge)});
     return middles;
   }
 

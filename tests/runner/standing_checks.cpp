@@ -78,12 +78,15 @@ std::string check_no_strays(shape_stack const& shapes, long others) {
   return strays > 0 ? std::to_string(strays) + " stray entities are left alive" : "the body leads to lost entities";
 }
 
-std::string check_blends_made(BODY const* body, std::span<QELposition const> middles) {
+std::string check_blends_made(BODY const* body, std::span<edge_middle const> middles) {
+  constexpr double alongside = 0.01;
   double const touching = QELresabs / 10;
   for (EDGE const* edge : edges_of(body)) {
     QELbox const box = get_edge_box(edge);
-    for (QELposition const& middle : middles) {
-      if (box >> middle && is_sharp(edge) && closest_point_on_edge(edge, middle).distance < touching) {
+    for (auto const& [middle, direction] : middles) {
+      if (!(box >> middle) || !is_sharp(edge)) continue;
+      edge_foot const foot = closest_point_on_edge(edge, middle);
+      if (foot.distance < touching && biparallel(edge_param_dir(edge, foot.param), direction, alongside)) {
         std::ostringstream text;
         text << "the edge through " << middle.x() << ' ' << middle.y() << ' ' << middle.z() << " is left unblended";
         return text.str();

@@ -17,8 +17,13 @@ std::string check_attributes(BODY const* body, bool blends_may_remain);
 // Every live entity beyond the first `others` must belong to one of the shapes.
 std::string check_no_strays(shape_stack const& shapes, long others);
 
-// No sharp edge may still pass through the middle of an edge that was to be blended.
-std::string check_blends_made(BODY const* body, std::span<QELposition const> middles);
+struct edge_middle {
+  QELposition position;
+  QELunit_vector direction;
+};
+
+// No sharp edge may still run along an edge that was to be blended, at its middle. A new one may well cross there.
+std::string check_blends_made(BODY const* body, std::span<edge_middle const> middles);
 
 std::string check_save_and_restore(BODY const* body, double volume);
 

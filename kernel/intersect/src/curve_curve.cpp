@@ -31,10 +31,21 @@ class curve_target final : public scan_target {
 
   double foot_param(QELposition const& point, double guess) const {
     double const t = pieces.empty() ? shape_.foot_param(point) : shape_.foot_param(point, guess);
-    return range_.clamp(reduce_to_range(range_, period_, t));
+    double const near = reduce_to_range(range_, period_, t);
+    if (range_ >> near || !CUR_is_ellipse(shape_)) return range_.clamp(near);
+    auto const& oval = static_cast<ellipse const&>(shape_);
+    return oval.circular() ? range_.clamp(near) : nearest_on_arc(oval, point, t);
   }
 
  private:
+  // The nearest point of the whole ellipse, at t, is off the arc; but there may be a second foot on the other flank.
+  double nearest_on_arc(ellipse const& oval, QELposition const& point, double t) const {
+    double const across = oval.foot_param(point, 2.0 * oval.param_off - t);
+    return std::ranges::min(
+        {range_.start_pt(), range_.end_pt(), range_.clamp(reduce_to_range(range_, period_, across))}, {},
+        [&](double each) { return distance_sq(oval.eval_position(each), point); });
+  }
+
   curve const& shape_;
   QELinterval range_;
   double period_;
