@@ -33,12 +33,14 @@ template <class Evaluate>
 bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limits const& limits, QELpar_pos& uv) {
   constexpr int max_iterations = 50;
   constexpr int max_halvings = 12;
+  constexpr int most_fruitless = 2;
   constexpr double settled = 1e-11;          // a length
   constexpr double last_newton_step = 1e-7;  // The step after it would be lost in rounding.
   constexpr double relative_noise = 1e-14;
   double x[2] = {std::clamp<double>(uv.u, limits.low[0], limits.high[0]),
                  std::clamp<double>(uv.v, limits.low[1], limits.high[1])};
   QELvector d[5];
+  int fruitless = 0;
   QELvector gap = evaluate(QELpar_pos(x[0], x[1]), d) - point;
   for (int iteration = 0; iteration < max_iterations; ++iteration) {
     uv = QELpar_pos(x[0], x[1]);
@@ -85,11 +87,14 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
       return true;
     }
     // Far from the origin, rounding outweighs what the last steps gain.
-    double const allowed = gap.len() + settled + relative_noise * point.from_origin().len();
+    double const noise = settled + relative_noise * point.from_origin().len(), before = gap.len();
+    double const allowed = before + noise, full_share = share;
     for (int halvings = 0; !((gap = evaluate(trial(), d) - point).len() <= allowed); share *= 0.5) {
       if (++halvings > max_halvings) return length < 1e4 * settled;
     }
     uv = trial();
+    // Where the derivatives are unsure, as at a pole, cut-down steps would dither to the last iteration.
+    if (share < full_share && gap.len() > before - noise && ++fruitless > most_fruitless) return length < 1e4 * settled;
     x[0] = uv.u;
     x[1] = uv.v;
   }

@@ -17,6 +17,8 @@ constexpr double exact_fraction = 1e-3;  // Of the tolerance: a gap that is only
 constexpr double settled_length = 1e-13;
 constexpr int max_depth = 40;
 constexpr int max_iterations = 60;
+constexpr int most_setbacks =
+    4;  // Once within the tolerance, more steps than this that gain nothing are chasing noise.
 constexpr int max_band_steps = 2000;
 constexpr int most_jumps = 8;  // A curve that is torn in more places than this is only noise.
 // A target whose feet jump about would otherwise be halved down to the tolerance all along the curve.
@@ -110,6 +112,7 @@ class scanner {
     double const length = arc_to_chord * distance(a.point, b.point);
     // The gap cannot change faster than the curve moves.
     if (a.gap.len() + b.gap.len() > length + 2.0 * tolerance_ || covered({a.t, b.t})) return;
+    if (length <= tolerance_ && (touches(a) || touches(b))) return;
     if (depth == max_depth && length > QELresfit && ++jumps_ > most_jumps) sys_error(INTERSECT_BAD_GEOMETRY);
 
     if (depth < max_depth && length > tolerance_) {
@@ -153,6 +156,7 @@ class scanner {
     double low = bracket.start_pt();
     double high = bracket.end_pt();
     approach best = at;
+    int setbacks = 0;
     for (int i = 0; i < max_iterations; ++i) {
       double const slope = dot(at.gap, at.drift);
       if (at.t > bracket.start_pt() && at.t < bracket.end_pt()) (slope < 0.0 ? low : high) = at.t;
@@ -164,6 +168,7 @@ class scanner {
       double t = at.t + step;
       if (settled || t <= low || t >= high) t = 0.5 * (low + high);
       at = probe(t, at.place);
+      if (touches(best) && at.gap.len_sq() >= best.gap.len_sq() && ++setbacks > most_setbacks) break;
       best = nearer(at, best);
     }
     return best;
