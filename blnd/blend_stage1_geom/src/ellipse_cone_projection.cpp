@@ -20,7 +20,10 @@ struct projected_axes {
     minor = foot(ring.radius_ratio * cross(ring.normal, axis)) - centre;
   }
 
-  bool square() const { return perpendicular(major, minor); }
+  // Far from the origin the angle between short axes is mostly rounding, so it is judged as a length too.
+  bool square() const {
+    return perpendicular(major, minor) || std::abs(dot(major, minor)) < 0.01 * QELresabs * major.len();
+  }
 
   point_cur as_ellipse(QELvector const& sense, bool circular) const {
     QELvector const normal = cross(major, minor);
