@@ -154,9 +154,9 @@ class round_maker {
     if (!from_section && !to_section) {
       double seed = turn > 0.0 ? spine.start_pt() : spine.mid_pt();
       if (round_->lop()) seed = blend_->spine().foot_param(compute_lop_help_point(round_));
-      bool const made = blend_->make_approximating_surface(NULL_REF, seed, region);
-      std::optional<double> const missed = made && blend_->v_range() >> spine ? std::nullopt : missed_edge_param(made);
-      return missed ? blend_->make_approximating_surface(NULL_REF, *missed, region) : made;
+      if (!blend_->make_approximating_surface(NULL_REF, seed, region)) return false;
+      std::optional<double> const missed = missed_edge_param();
+      return !missed || blend_->make_approximating_surface(NULL_REF, *missed, region);
     }
     double from = from_section ? segend_v_param(start_.section, true, blend_.get()) : spine.start_pt();
     double to = to_section ? segend_v_param(end_.section, false, blend_.get()) : spine.end_pt();
@@ -170,11 +170,11 @@ class round_maker {
   }
 
   // A spine that doubles back may have its middle on the far leg, and the surface folds at the bend in between.
-  std::optional<double> missed_edge_param(bool has_range) const {
-    if (!edge_ || round_->lop()) return std::nullopt;
-    QELinterval const range = has_range ? blend_->v_range() : QELinterval();
+  std::optional<double> missed_edge_param() const {
+    QELinterval const range = blend_->v_range();
+    if (!edge_ || is_ring(edge_) || round_->lop() || range >> blend_->spine_range()) return std::nullopt;
     double const t = blend_->spine().foot_param(edge_mid_pos(edge_));
-    if (has_range && range >> reduce_to_range(range, blend_->spine().param_period(), t)) return std::nullopt;
+    if (range >> reduce_to_range(range, blend_->spine().param_period(), t)) return std::nullopt;
     return blend_->spine_range().clamp(t);
   }
 
