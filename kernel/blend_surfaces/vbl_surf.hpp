@@ -27,6 +27,9 @@ struct vbl_side_style {
   vbl_side_kind kind = vbl_cross_side;
   bool smooth0 = true;
   bool smooth1 = true;
+  // Near the neighbour's normal at the end of the side, and on the same side of the skin for all. Round a sharp tip the
+  // outline alone does not tell which way the neighbours face.
+  QELunit_vector facing = null_unitvec;
 };
 
 class VBL_SURF final : public spl_sur {

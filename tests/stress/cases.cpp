@@ -46,6 +46,18 @@ bool meet_at_corners(edge_array const& edges) {
   return false;
 }
 
+// A mitre joins two blends, and a vertex blend needs all the edges: the library has nothing for what lies between.
+bool crowd_a_sharp_edge(edge_array const& edges) {
+  for (EDGE const* edge : edges) {
+    for (VERTEX const* vertex : vertices_of(edge)) {
+      edge_array const around = edges_of(vertex);
+      auto const blended = std::ranges::count_if(around, [&](EDGE* e) { return std::ranges::count(edges, e) > 0; });
+      if (blended > 2 && blended < std::ssize(around)) return true;
+    }
+  }
+  return false;
+}
+
 // A user who picks an edge gets the edges that are tangent to it as well.
 edge_array with_tangent_chains(edge_array const& picked) {
   ENTITY_LIST edges(picked);
@@ -182,6 +194,7 @@ plan choose_blends(BODY const* body, dice& roll) {
   plan one = choose_edges(body, roll);
   one.edges = with_tangent_chains(one.edges);
   one.has_corners = meet_at_corners(one.edges);
+  one.may_fit = !crowd_a_sharp_edge(one.edges);
   if (one.has_corners && roll.chance(0.35)) {
     mix_blends(one, body, roll);
   } else {
@@ -208,7 +221,7 @@ case_kind choose_kind(BODY const* body, plan& blends, double wild_share, dice& r
   if (blends.may_fit && !roll.chance(wild_share)) {
     return blends.mixed ? case_kind::mixed : last.chamfer ? case_kind::chamfer : case_kind::round;
   }
-  double const size = wild_size(body, last.size, roll);
+  double const size = blends.may_fit || roll.chance(0.5) ? wild_size(body, last.size, roll) : last.size;
   if (blends.mixed && roll.chance(0.6)) {
     resize(blends, size / last.size);
   } else {

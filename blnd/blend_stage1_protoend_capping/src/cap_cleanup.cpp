@@ -59,8 +59,14 @@ void uncross_at_start(COEDGE* coedge) {
   cap_make_reachable(coedge->start(), after->edge());
   if (arriving->loop() != leaving->loop()) return absorb_loop(leaving, arriving);
 
-  cap_split_face(after, arriving, false);
+  FACE* const piece = cap_split_face(after, arriving, false);
   FACE* const pocket = is_pocket(after->loop()) ? after->face() : nullptr;
+  // The other loops of the face are no part of the pocket, and their edges have coedges elsewhere.
+  for (LOOP* loop : loops_of(pocket)) {
+    if (loop == after->loop()) continue;
+    remove_loop(loop);
+    add_loop(piece, loop);
+  }
   ENTITY_LIST going;
   for (EDGE* edge : edges_of(pocket)) {
     COEDGE const* first = edge->coedge();

@@ -27,6 +27,10 @@ bool tangent_across(vsegend const& end) {
   return end.continuity == slope_continuous || end.continuity == curvature_continuous;
 }
 
+QELunit_vector support_normal(vsegend const& end, QELposition const& point) {
+  return end.spring_other_surf ? end.spring_other_surf->point_normal(point) : null_unitvec;
+}
+
 // On a periodic curve: the turn that the pcurve uses, or else the shorter arc.
 side_range cross_range(vsegend const& end) {
   curve const& across = *end.cross_cur;
@@ -107,9 +111,9 @@ class patch_builder {
   }
 
   bool set_cross_side(vsegend const& before, vsegend& end, vsegend const& after) {
-    vbl_side_style const style{fullness_, vbl_cross_side,
-                               tangent_across(end) && (before.spring_cur || tangent_across(before)),
-                               tangent_across(end) && (end.spring_cur || tangent_across(after))};
+    vbl_side_style const style{
+        fullness_, vbl_cross_side, tangent_across(end) && (before.spring_cur || tangent_across(before)),
+        tangent_across(end) && (end.spring_cur || tangent_across(after)), support_normal(end, end.end_pos)};
     side_range range;
     if (end.cross_cur) {
       range = cross_range(end);
@@ -146,7 +150,7 @@ class patch_builder {
     curve const& spring = *end.spring_cur;
     if (vbl_check.on() && !check_curve_ok(spring)) sys_error(BL_BAD_VBL_BNDRY);
     vbl_side_style const style{fullness_, vbl_spring_side, end.continuity != position_continuous,
-                               after.continuity != position_continuous};
+                               after.continuity != position_continuous, support_normal(end, after.start_pos)};
     side_range const range = spring_range(end, after);
     if (end.spring_other_pcur) {
       patch_->set_geometry(side_, spring, range.from, range.to, *end.spring_other_pcur, style);

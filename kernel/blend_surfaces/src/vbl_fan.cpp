@@ -5,6 +5,8 @@
 // corner would send inwards is rounded off over a strip that narrows to nothing at the corner.
 #include "kernel/blend_surfaces/src/vbl_fan.hpp"
 
+#include <numeric>
+
 #include "kernel/base/maths.hpp"
 
 namespace {
@@ -137,18 +139,23 @@ class fan_builder {
     for (std::size_t i = 0; i < stations_.size(); ++i) {
       area += cross(stations_[i].at.point - origin_, stations_[(i + 1) % stations_.size()].at.point - origin_);
     }
-    axis_ = normalise(area);
-    std::vector<QELvector> normals{axis_};
+    std::vector<QELvector> normals;
     for (station const& here : stations_) {
-      if (here.side->tangent) normals.push_back(dot(here.at.normal, area) < 0.0 ? -here.at.normal : here.at.normal);
+      QELunit_vector const& normal = here.side->tangent ? here.at.normal : here.side->facing;
+      if (!normal.is_zero()) normals.push_back(normal);
     }
-    QELvector nearest = axis_;
+    // Neighbours on only some of the sides may all lean one way, so the outline has a say too.
+    if (normals.size() < stations_.size()) {
+      QELvector const sum = std::accumulate(normals.begin(), normals.end(), QELvector());
+      normals.push_back(normalise(dot(sum, area) < 0.0 ? -area : area));
+    }
+    QELvector nearest = normals.back();
     auto const worst = [&] {
       return std::ranges::min(normals, {}, [&](QELvector const& n) { return dot(n, nearest); });
     };
     for (int step = 2; step < search_steps; ++step) nearest = interpolate(1.0 / step, nearest, worst());
-    axis_ = normalise(nearest);
-    return dot(worst(), axis_) > least_facing;
+    axis_ = normalise(dot(nearest, area) < 0.0 ? -nearest : nearest);
+    return dot(worst(), normalise(nearest)) > least_facing;
   }
 
   // As far inside every tangent of the outline as can be.

@@ -23,13 +23,15 @@ struct vbl_boundary {
   struct sample {
     QELposition point;
     QELvector derivative;
-    QELunit_vector normal;  // Of the neighbour, either way round; unused unless the side is tangent.
+    QELunit_vector normal;  // Of the neighbour; unused unless the side is tangent.
   };
 
   std::function<sample(double s)> at;  // Empty until the side is set.
   bool tangent = false;
   bool is_point = false;
   double fullness = 1.0;
+  int creased_corners = 0;
+  QELunit_vector facing;  // As in vbl_side_style.
 };
 
 // The regular polygon round the unit circle.
@@ -100,7 +102,7 @@ class vbl_patch {
   enum form { blended = 0, fan = 1 };
 
   vbl_patch(QELposition const& origin, vbl_plate const& plate, std::vector<vbl_ribbon> ribbons, form kind = blended);
-  // Null if the sides leave a gap, or every patch tried on them folds.
+  // The normals may point either way. Null if the sides leave a gap, or every patch tried on them folds.
   static std::unique_ptr<vbl_patch> span(std::span<vbl_boundary const> sides);
 
   vbl_domain const& domain() const { return domain_; }

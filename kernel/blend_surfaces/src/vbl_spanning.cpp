@@ -208,6 +208,7 @@ class patch_builder {
     if (!close_corners()) return nullptr;
     pin_plate();
     vbl_plate const loose = pinned_.solve();
+    orient_frames(loose);
     for (int i = 0; i < count_; ++i) choose_departure(i, loose);
     if (std::ranges::any_of(sides_, &patch_side::ends_in_reflex_corner)) return span_by_fan(given_);
     for (double const scale : departures_tried) {
@@ -249,19 +250,23 @@ class patch_builder {
   }
 
   // Turns the frames so that they point into the patch, as the loose plate does.
-  void orient_frames(int i, vbl_plate const& loose) {
-    patch_side& own = sides_[i];
+  void orient_frames(vbl_plate const& loose) {
     double agreement = 0.0;
-    for (int k = 0; k < stations_per_side; ++k) {
-      agreement += dot(own.stations[k].frame.axes[1], inward_derivative(loose, i, station_param(k)));
+    for (int i = 0; i < count_; ++i) {
+      for (int k = 0; k < stations_per_side && sides_[i].given->tangent; ++k) {
+        patch_side::place const& here = sides_[i].stations[k];
+        agreement += here.derivative.len() * dot(here.frame.axes[1], inward_derivative(loose, i, station_param(k)));
+      }
     }
-    if (agreement >= 0.0) return;
-    own.normal_sense = -1.0;
     auto const turn = [](patch_side::place& place) {
       for (int const axis : {1, 2}) place.frame.axes[axis] *= -1.0;
     };
-    std::ranges::for_each(own.ends, turn);
-    std::ranges::for_each(own.stations, turn);
+    for (patch_side& own : sides_) {
+      if (agreement >= 0.0 || !own.given->tangent) continue;
+      own.normal_sense = -1.0;
+      std::ranges::for_each(own.ends, turn);
+      std::ranges::for_each(own.stations, turn);
+    }
   }
 
   // From 0, where the sides on either side of a point meet in a cusp, to 1 where they leave room for a fan.
@@ -272,7 +277,6 @@ class patch_builder {
 
   void choose_departure(int i, vbl_plate const& loose) {
     patch_side& own = sides_[i];
-    if (own.given->tangent) orient_frames(i, loose);
 
     // At a corner the two sides fix every derivative.
     double const cosine = -std::cos(QEL_TWO_PI / count_);
@@ -337,9 +341,40 @@ class patch_builder {
   plate_equations pinned_;
 };
 
+// Turns the normals to one side of the skin.
+std::vector<vbl_boundary> facing_alike(std::span<vbl_boundary const> given) {
+  std::vector<vbl_boundary> sides(given.begin(), given.end());
+  bool const told =
+      std::ranges::none_of(sides, [](vbl_boundary const& side) { return side.tangent && side.facing.is_zero(); });
+  QELvector area;
+  QELposition const origin = sides.front().at(0.0).point;
+  for (std::size_t i = 0; i < sides.size() && !told; ++i) {
+    for (double const s : {0.0, 0.5}) area += cross(sides[i].at(s).point - origin, sides[i].at(s + 0.5).point - origin);
+  }
+  for (vbl_boundary& side : sides) {
+    if (!side.tangent || dot(side.at(told ? 1.0 : 0.5).normal, told ? side.facing : area) >= 0.0) continue;
+    side.at = [turned = std::move(side.at)](double s) {
+      vbl_boundary::sample sample = turned(s);
+      sample.normal = -sample.normal;
+      return sample;
+    };
+  }
+  return sides;
+}
+
 }  // namespace
 
 std::unique_ptr<vbl_patch> vbl_patch::span(std::span<vbl_boundary const> sides) {
   if (sides.size() < 3 || std::ranges::any_of(sides, [](vbl_boundary const& side) { return !side.at; })) return nullptr;
-  return patch_builder(sides).build();
+  std::vector<vbl_boundary> alike = facing_alike(sides);
+  std::unique_ptr<vbl_patch> patch = patch_builder(alike).build();
+  // A side that ends in a crease cannot be tangent throughout, so it is the first to give up being so at all.
+  for (int corners = 2; corners > 0 && !patch; --corners) {
+    bool released = false;
+    for (vbl_boundary& side : alike) {
+      if (side.creased_corners == corners) released |= std::exchange(side.tangent, false);
+    }
+    if (released) patch = patch_builder(alike).build();
+  }
+  return patch;
 }

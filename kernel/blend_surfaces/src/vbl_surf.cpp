@@ -33,12 +33,20 @@ double end_of_arc(curve const& shape, double t0, double t1, vbl_side_kind kind) 
 
 bool is_tangent(vbl_side_style const& style) { return style.fullness > 0.0 || style.smooth0 || style.smooth1; }
 
+vbl_boundary styled(vbl_side_style const& style) {
+  vbl_boundary boundary;
+  boundary.tangent = is_tangent(style);
+  boundary.fullness = style.fullness;
+  boundary.creased_corners = !style.smooth0 + !style.smooth1;
+  boundary.facing = style.facing;
+  return boundary;
+}
+
 // Without normals, the side is met in position only.
 vbl_boundary along_curve(curve const& shape, double t0, double t1, vbl_side_style const& style,
                          neighbour_normal normal) {
-  vbl_boundary boundary;
-  boundary.tangent = normal && is_tangent(style);
-  boundary.fullness = style.fullness;
+  vbl_boundary boundary = styled(style);
+  boundary.tangent = boundary.tangent && normal;
   if (!boundary.tangent) normal = nullptr;
   t1 = end_of_arc(shape, t0, t1, style.kind);
   boundary.at = [path = std::shared_ptr<curve const>(shape.make_copy()), t0, t1, normal](double s) {
@@ -52,9 +60,7 @@ vbl_boundary along_curve(curve const& shape, double t0, double t1, vbl_side_styl
 }
 
 vbl_boundary along_image(pcurve const& path, double t0, double t1, vbl_side_style const& style) {
-  vbl_boundary boundary;
-  boundary.tangent = is_tangent(style);
-  boundary.fullness = style.fullness;
+  vbl_boundary boundary = styled(style);
   boundary.at = [path, t0, t1](double s) {
     double const t = interpolate(s, t0, t1);
     QELpar_pos const uv = path.eval_position(t);
@@ -122,6 +128,7 @@ void VBL_SURF::set_geometry(int side, QELposition const& point, QELunit_vector c
                             QELunit_vector const& normal_after, vbl_side_style const& style) {
   vbl_boundary boundary;
   boundary.is_point = true;
+  boundary.facing = style.facing;
   boundary.at = [=](double s) {
     return vbl_boundary::sample{point, {}, !is_tangent(style) ? null_unitvec : s < 0.5 ? normal_before : normal_after};
   };
