@@ -171,6 +171,7 @@ class ENTITY {
 
  private:
   friend class ATTRIB;
+  friend class face_summaries;
   friend class history;
   friend struct entity_access;
 
@@ -187,6 +188,7 @@ class ENTITY {
   std::uint64_t serial_ = ++latest_serial_;
   mutable std::uint64_t stamp_ = 0;
   mutable int bulletin_ = -1;  // index of its latest bulletin
+  mutable int summary_ = -1;   // of a face, the index of its summary
   bool lost_ = false;
   bool is_record_ = false;  // a backup copy, no part of the model
 };

@@ -99,7 +99,10 @@ class ENTITY_LIST {
   std::size_t byte_count() const;
 
  private:
-  int live_from(int index) const;
+  int live_from(int index) const {
+    while (removed_ > 0 && index < count() && slots_[index] == LIST_ENTRY_DELETED) ++index;
+    return index;
+  }
   void enter_in_table(int index);
   void rebuild_table(std::size_t entries);
 

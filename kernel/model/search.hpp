@@ -1,15 +1,24 @@
-// Looking through a body, lump or shell without listing its parts first, in the order of coedges_of and edges_of.
+// Looking through a body, lump, shell or face without listing its parts first, in the order of coedges_of and edges_of.
 //
 // A test may be asked of an entity more than once, and must not change the topology. Null is for none that passes.
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "kernel/model/entity_list.hpp"
 
 class COEDGE;
 class EDGE;
+class FACE;
+class QELbox;
 
+FACE* first_face_where(ENTITY const* holder, std::function<bool(FACE const*)> const& test);
 COEDGE* first_coedge_where(ENTITY const* holder, std::function<bool(COEDGE const*)> const& test);
 EDGE* first_edge_where(ENTITY const* holder, std::function<bool(EDGE const*)> const& test);
 ENTITY_LIST edges_where(ENTITY const* holder, std::function<bool(EDGE const*)> const& test);
+
+// These two are far quicker than a walk, when they are asked of a large body again and again.
+std::vector<FACE*> faces_with_attribs(ENTITY const* holder);
+// The faces whose stored boxes meet the region, and those that have none stored. See also faces_near.
+std::vector<FACE*> faces_perhaps_in(ENTITY const* holder, QELbox const& region);

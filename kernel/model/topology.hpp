@@ -9,6 +9,7 @@
 // end.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -202,6 +203,11 @@ class boxed_entity : public ENTITY {
   mutable std::optional<QELbox> box_;
 };
 
+struct boxed_loop {
+  LOOP* loop;
+  QELbox box;
+};
+
 class FACE : public boxed_entity {
   ENTITY_CLASS(FACE, ENTITY, "face");
 
@@ -226,6 +232,10 @@ class FACE : public boxed_entity {
   void set_sides(SIDESBIT sides) { set_field(sides_, sides); }
   void set_cont(CONTBIT cont) { set_field(cont_, cont); }
 
+  // A face that has many loops keeps their boxes, in their order, for as long as its own. Null when none are stored.
+  std::vector<boxed_loop> const* loop_bounds() const { return bound() ? loop_bounds_.get() : nullptr; }
+  void set_bound(QELbox const* box, std::shared_ptr<std::vector<boxed_loop> const> loops = {}) const;
+
   void lose() override;
   void copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const override;
 
@@ -243,6 +253,7 @@ class FACE : public boxed_entity {
   REVBIT sense_;
   SIDESBIT sides_ = SINGLE_SIDED;
   CONTBIT cont_ = BOTH_OUTSIDE;
+  mutable std::shared_ptr<std::vector<boxed_loop> const> loop_bounds_;
 };
 ENTITY_NAMES(FACE);
 
@@ -292,7 +303,7 @@ class COEDGE : public ENTITY {
   PCURVE* geometry() const { return geometry_; }
   ENTITY* owner() const override { return owner_; }
   // Each is null when there is none.
-  LOOP* loop() const { return entity_cast<LOOP>(owner_); }
+  LOOP* loop() const { return in_loop_ ? static_cast<LOOP*>(owner_) : nullptr; }
   WIRE* wire() const { return entity_cast<WIRE>(owner_); }
   FACE* face() const { return loop() ? loop()->face() : nullptr; }
   VERTEX* start() const;
@@ -335,6 +346,7 @@ class COEDGE : public ENTITY {
   ENTITY* owner_ = nullptr;
   PCURVE* geometry_ = nullptr;
   REVBIT sense_;
+  bool in_loop_ = false;  // spares the commonest question a type test
 };
 ENTITY_NAMES(COEDGE);
 

@@ -4,10 +4,14 @@
 // analytic geometry. Edges without curves and faces without surfaces are boxed by what they do have.
 #pragma once
 
+#include <functional>
+#include <vector>
+
 #include "kernel/base/box.hpp"
 #include "kernel/base/opt_ref.hpp"
 
 class BODY;
+class COEDGE;
 class EDGE;
 class ENTITY;
 class FACE;
@@ -16,6 +20,7 @@ class QELpar_box;
 class QELtransf;
 class SHELL;
 class VERTEX;
+struct boxed_loop;
 
 QELbox get_vertex_box(VERTEX const* vertex);
 QELbox get_edge_box(EDGE const* edge, opt_ref<QELtransf const> transf = NULL_REF);
@@ -23,6 +28,13 @@ QELbox get_loop_box(LOOP const* loop);
 QELbox get_face_box(FACE const* face, opt_ref<QELtransf const> transf = NULL_REF);
 QELbox get_shell_box(SHELL const* shell);
 QELbox get_body_box(BODY const* body, opt_ref<QELtransf const> transf = NULL_REF);
+
+// The faces of a body whose boxes come within a margin of a region, in order.
+std::vector<FACE*> faces_near(BODY const* body, QELbox const& region, double margin);
+// The loops of a plane face that has many, with their boxes; null for any other face. Good until the face changes.
+std::vector<boxed_loop> const* many_loops_of(FACE const* face);
+// The coedges of a face, in order. Where it has many loops, those whose boxes fail the test are left out.
+std::vector<COEDGE*> coedges_near(FACE const* face, std::function<bool(QELbox const&)> const& near);
 
 // The box of a vertex, an edge, a face or anything that holds them.
 QELbox get_entity_box(ENTITY const* entity, opt_ref<QELtransf const> transf = NULL_REF);

@@ -45,8 +45,8 @@ struct boundary_piece {
   double length() const;  // roughly, in space
 };
 
-// The pieces of one coedge, in order, each in a period of its own choosing. None if it has no curve.
-std::vector<boundary_piece> trace_coedge(surface_chart const& chart, COEDGE const* coedge);
+// Adds the pieces of one coedge, in order, each in a period of its own choosing. None if it has no curve.
+void trace_coedge(surface_chart const& chart, COEDGE const* coedge, std::vector<boundary_piece>& pieces);
 
 // The point of a piece at a parameter, and the one at which u (direction 0) or v has a value that the piece spans.
 boundary_point point_of_piece(surface_chart const& chart, boundary_piece const& piece, double t);

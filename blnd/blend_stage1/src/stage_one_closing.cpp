@@ -22,6 +22,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
+#include "kernel/model/search.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/pcurves.hpp"
 
@@ -178,7 +179,7 @@ void settle_extended_faces(BODY const* blank, ENTITY_LIST& caps) {
     used.add(blank_face);
     if (is_SPLINE(static_cast<FACE const*>(cap)->geometry())) trim_with_caps(blank_face, caps);
   }
-  for (FACE* face : faces_of(blank)) {
+  for (FACE* face : faces_with_attribs(blank)) {
     ATT_CAP_EXT* extension = find_cap_ext(face);
     if (!extension) continue;
     if (extension->surf() && !used.contains(face)) {

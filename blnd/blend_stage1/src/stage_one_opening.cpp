@@ -97,9 +97,10 @@ bool orient_faces(blend1_data& data) {
   TRACE(blend1_module_header, 30, "\n\norient_faces called");
   data.reversed_faces.clear();
   FACE* const seed = seed_face(data.att_list);
-  // Nearly always they agree already, which is much quicker to see than to establish face by face.
+  // The faces of a solid always agree. Those of a sheet nearly always do, which is much quicker to see than to
+  // establish face by face.
   if (seed && seed->shell() && !blend1_module_header.at_least(30) &&
-      !first_coedge_where(seed->shell(), runs_with_partner))
+      (seed->sides() == SINGLE_SIDED || !first_coedge_where(seed->shell(), runs_with_partner)))
     return true;
   ENTITY_LIST reached{seed};
   for (ENTITY const* face : reached) {

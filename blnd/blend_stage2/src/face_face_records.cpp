@@ -179,14 +179,21 @@ void record_rest_apart(ENTITY_LIST const& sheet_faces, std::vector<FACE*> const&
   }
 }
 
+std::vector<FACE*> faces_within_reach(BODY const* blank, ENTITY_LIST const& sheet_faces) {
+  QELbox region;
+  for (FACE const* face : sheet_faces.array<FACE>()) region |= get_face_box(face);
+  return faces_near(blank, region, 2.0 * QELresabs);
+}
+
 // A blend is tangent to every face on the surface of its support, so those must not be intersected either.
-std::vector<FACE*> faces_sharing_surfaces(BODY const* blank, ENTITY_LIST const& lateral_faces) {
+std::vector<FACE*> faces_sharing_surfaces(BODY const* blank, ENTITY_LIST const& blend_faces,
+                                          ENTITY_LIST const& lateral_faces) {
   ENTITY_LIST shared;
   for (FACE const* face : lateral_faces.array<FACE>()) {
     if (face->geometry() && face->geometry()->use_count() > 1) shared.add(face->geometry());
   }
   if (shared.empty()) return {};
-  std::vector<FACE*> faces = faces_of(blank);
+  std::vector<FACE*> faces = faces_within_reach(blank, blend_faces);
   std::erase_if(faces,
                 [&](FACE const* face) { return lateral_faces.contains(face) || !shared.contains(face->geometry()); });
   return faces;
@@ -263,13 +270,13 @@ void attach_faceints(BODY* sheet, BODY* blank) {
     for (LOOP const* loop : loops_of(face)) record_loop(loop, blend, lateral_faces);
   }
 
-  record_rest_apart(blend_faces, faces_sharing_surfaces(blank, lateral_faces));
+  record_rest_apart(blend_faces, faces_sharing_surfaces(blank, blend_faces, lateral_faces));
   do_capping_faceints(capping_faces, blend_faces);
   TRACE(blend2_module_header, 40, "\n in lists, %d blend faces %d lateral faces", blend_faces.count(),
         lateral_faces.count());
   record_rest_apart(blend_faces, lateral_faces.array<FACE>());
   if (!remote_ints.on() && !lateral_faces.empty())
-    record_rest_apart(blend_faces, faces_of(get_owning_body(lateral_faces.first())));
+    record_rest_apart(blend_faces, faces_within_reach(get_owning_body(lateral_faces.first()), blend_faces));
 }
 
 void set_faceint(FACE* body_face, FACE* sheet_face, COEDGE* coedge, bool tan_x, bool at_vertex, bool slope,

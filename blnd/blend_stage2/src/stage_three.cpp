@@ -18,6 +18,7 @@
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/model/search.hpp"
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/split_merge.hpp"
 
@@ -124,7 +125,7 @@ void merge_new_edges(ENTITY_LIST& new_edges, ENTITY_LIST const& blend_faces) {
 }
 
 void normalise_all_supports(BODY const* blank) {
-  for (FACE const* face : faces_of(blank)) {
+  for (FACE const* face : faces_with_attribs(blank)) {
     for (ATTRIB_BLEND* blend : attribs_of<ATTRIB_BLEND>(face)) blend->normalise_supports();
   }
 }

@@ -200,9 +200,9 @@ face_face_list trim_line_to_face(FACE const* face, surf_surf_int const& line) {
   clipped_line const clipped(line);
   QELbox const line_box = CUR_is_straight(*line.cur) ? QELbox() : line.cur->bound(clipped.range);
   face_face_list list;
-  for (COEDGE* coedge : coedges_of(face)) {
-    if (has_curve(coedge) && may_meet(clipped, line_box, get_edge_box(coedge->edge())))
-      add_crossings_with(coedge, clipped, list);
+  auto const near = [&](QELbox const& box) { return may_meet(clipped, line_box, box); };
+  for (COEDGE* coedge : coedges_near(face, near)) {
+    if (has_curve(coedge) && near(get_edge_box(coedge->edge()))) add_crossings_with(coedge, clipped, list);
   }
   fuse_duplicates(list);
   repeat_at_seam(list, clipped);

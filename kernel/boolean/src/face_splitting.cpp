@@ -156,19 +156,29 @@ class face_splitter {
       spokes_[vertices_.lookup(coedge->end())].push_back({coedge, false});
     }
     ENTITY_LIST reached;
-    for (COEDGE const* coedge : coedges_of(face_)) {
+    QELbox ends;
+    for (ENTITY const* vertex : vertices_) ends |= get_entity_box(vertex);
+    for (COEDGE const* coedge : coedges_near(face_, [&](QELbox const& box) { return box && ends; })) {
       if (vertices_.contains(coedge->start())) reached.add(coedge->loop());
     }
-    std::vector<LOOP*> const loops = loops_of(face_);
-    rings_.reserve(loops.size() + drawn_.size());
-    for (LOOP* loop : loops) {
+    list_old_loops();
+    rings_.reserve(old_loops_.size() + drawn_.size());
+    for (auto const& [loop, box] : old_loops_) {
       if (!reached.contains(loop)) {
-        rings_.push_back({{}, loop});
+        rings_.push_back({{}, loop, box.empty() ? nullptr : &box});
       } else if (loop->start()->next() == loop->start() && is_point(loop->start())) {
         remove_apex_loop(loop);
       } else {
         open_loop(loop);
       }
+    }
+  }
+
+  void list_old_loops() {
+    if (std::vector<boxed_loop> const* const many = many_loops_of(face_)) {
+      old_loops_ = *many;
+    } else {
+      for (LOOP* loop : loops_of(face_)) old_loops_.push_back({loop, {}});
     }
   }
 
@@ -267,6 +277,7 @@ class face_splitter {
   std::vector<COEDGE*> opened_;
   ENTITY_LIST vertices_;
   std::vector<std::vector<spoke>> spokes_;  // by vertex
+  std::vector<boxed_loop> old_loops_;       // with empty boxes, unless they are many
   std::vector<face_ring> rings_;
   std::vector<LOOP*> spare_loops_;
 };

@@ -99,7 +99,7 @@ std::vector<EDGE*> meeting_finder::edges_near(FACE const* face, QELbox const& bo
   edge_index& index = entry->second;
   if (is_new) {
     std::vector<QELbox> boxes;
-    for (COEDGE const* coedge : coedges_of(face)) {
+    for (COEDGE const* coedge : coedges_near(face, [&](QELbox const& loop_box) { return loop_box && region_; })) {
       EDGE* const edge = coedge->edge();
       QELbox const edge_box = get_edge_box(edge);
       if (!(edge_box && region_) || edge->coedge(face) != coedge) continue;

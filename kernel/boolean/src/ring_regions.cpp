@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <optional>
 #include <span>
 #include <unordered_map>
 
@@ -27,7 +26,6 @@ class ring_sorter {
         shape_(face->geometry()->equation()),
         rings_(rings),
         domains_(rings.size()),
-        points_(rings.size()),
         home_(rings.size(), 0),
         regions_(1) {}
 
@@ -84,20 +82,21 @@ class ring_sorter {
   bool runs_round(int ring) { return has_handle() && turns(ring) != std::pair(0, 0); }
 
   QELposition const& point_of(int ring) {
-    if (!points_[ring]) {
+    if (!points_.contains(ring)) {
       LOOP const* const intact = rings_[ring].intact_loop;
       COEDGE const* const coedge = intact ? intact->start() : rings_[ring].coedges.front();
       points_[ring] = intact && !has_handle()
                           ? coedge->start()->position()
                           : coedge_param_pos(coedge, coedge->param_range().interpolate(sample_fraction));
     }
-    return *points_[ring];
+    return points_[ring];
   }
 
   bool holds(face_domain const& domain, int ring) { return domain.classify(point_of(ring)) == point_inside_face; }
 
   bool is_in_box(int ring, QELbox const& box) {
     LOOP const* const intact = rings_[ring].intact_loop;
+    if (QELbox const* const known = rings_[ring].box) return (*known && box) && box >> point_of(ring);
     bool const plainly_not = intact && box.finite() && !(get_loop_box(intact) && box);
     return !plainly_not && box >> point_of(ring);
   }
@@ -182,7 +181,7 @@ class ring_sorter {
   surface const& shape_;
   std::vector<face_ring> const& rings_;
   std::vector<std::unique_ptr<face_domain>> domains_;
-  std::vector<std::optional<QELposition>> points_;
+  std::unordered_map<int, QELposition> points_;
   std::vector<int> home_;  // the region of each ring
   std::vector<region> regions_;
 };

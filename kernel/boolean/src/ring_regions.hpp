@@ -6,10 +6,12 @@
 class COEDGE;
 class FACE;
 class LOOP;
+class QELbox;
 
 struct face_ring {
   std::vector<COEDGE*> coedges;  // of a ring that the cut has made or changed
   LOOP* intact_loop;             // for any other
+  QELbox const* box = nullptr;   // of that loop, if it is at hand
 };
 
 // Indices of rings, ascending.

@@ -21,11 +21,10 @@ std::vector<face_pair> overlapping_faces(BODY const* tool, BODY const* blank) {
   QELbox const region = region_of(tool);
   std::vector<FACE*> near;
   std::vector<QELbox> boxes;
-  for (FACE* face : faces_of(blank)) {
-    QELbox const box = get_face_box(face);
-    if (!face->geometry() || !(box && region)) continue;
+  for (FACE* face : faces_near(blank, region, QELresabs)) {
+    if (!face->geometry()) continue;
     near.push_back(face);
-    boxes.push_back(box);
+    boxes.push_back(get_face_box(face));
   }
   box_tree const tree(boxes);
   std::vector<face_pair> pairs;

@@ -106,6 +106,18 @@ class scanner {
     scan(probe(span.start_pt(), piece.middle), probe(span.end_pt(), piece.middle), 0);
   }
 
+  // Where the curve runs off the end of the target, the gap has a kink, and its rate on the far side is another.
+  bool runs_off(approach const& end, approach const& far) const {
+    return far.beyond && !end.beyond && touches(end) && dot(end.velocity, far.overshoot) * (far.t - end.t) > 0.0 &&
+           same_point(end.point - end.gap, far.point - far.gap, exact_fraction * tolerance_);
+  }
+
+  static approach seen_from_beyond(approach end, approach const& far) {
+    end.beyond = true;
+    end.drift += (dot(end.velocity, far.overshoot) / far.overshoot.len_sq()) * far.overshoot;
+    return end;
+  }
+
   void scan(approach const& a, approach const& b, int depth) {
     if (touches(a)) record(a);
     if (touches(b)) record(b);
@@ -114,6 +126,8 @@ class scanner {
     if (a.gap.len() + b.gap.len() > length + 2.0 * tolerance_ || covered({a.t, b.t})) return;
     if (length <= tolerance_ && (touches(a) || touches(b))) return;
     if (depth == max_depth && length > QELresfit && ++jumps_ > most_jumps) sys_error(INTERSECT_BAD_GEOMETRY);
+    if (runs_off(a, b)) return scan(seen_from_beyond(a, b), b, depth);
+    if (runs_off(b, a)) return scan(a, seen_from_beyond(b, a), depth);
 
     if (depth < max_depth && length > tolerance_) {
       bool const steady = length <= target_.feature_size && dot(a.frame, b.frame) >= steady_frame_cosine;
@@ -143,7 +157,7 @@ class scanner {
     bool const closing = dot(a.gap, change) < 0.0 || dot(a.gap, a.drift) < 0.0;
     bool const opening = dot(b.gap, change) > 0.0 || dot(b.gap, b.drift) > 0.0;
     if (!closing || !opening || covered({a.t, b.t})) return;
-    approach const least = least_gap(nearer(a, b), {a.t, b.t});
+    approach const least = least_gap(nearer(a, b), {a.t, b.t}, true);
     if (touches(least)) record(least);
   }
 
@@ -152,7 +166,10 @@ class scanner {
   }
 
   // Newton's method on the gap, kept within a bracket. It may end on the bracket's boundary.
-  approach least_gap(approach at, QELinterval const& bracket) {
+  // Towards a tangency it only ever goes half the way, so it gives up early, if it may, on one that is known already.
+  approach least_gap(approach at, QELinterval const& bracket, bool only_if_new = false) {
+    constexpr int signs_of_tangency = 2;
+    int signs = 0;
     double low = bracket.start_pt();
     double high = bracket.end_pt();
     approach best = at;
@@ -165,6 +182,8 @@ class scanner {
       bool const settled = std::fabs(step) * speed <= settled_length * (1.0 + at.point.from_origin().len()) +
                                                           (touches(at) ? 0.0 : 1e-4 * at.gap.len());
       if ((settled && (touches(at) || i > 0)) || (high - low) * speed <= settled_length) break;
+      signs = only_if_new && i > 0 && covered(QELinterval(at.t + 2.0 * step)) ? signs + 1 : 0;
+      if (signs == signs_of_tangency) break;
       double t = at.t + step;
       if (settled || t <= low || t >= high) t = 0.5 * (low + high);
       at = probe(t, at.place);

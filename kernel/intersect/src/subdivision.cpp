@@ -23,8 +23,8 @@ bool turns_little(QELvector const& a, QELvector const& b) {
 }
 
 std::vector<double> even_breaks(QELinterval const& range, int count) {
-  std::vector<double> breaks;
-  for (int i = 0; i <= count; ++i) breaks.push_back(range.interpolate(static_cast<double>(i) / count));
+  std::vector<double> breaks(count + 1);
+  for (int i = 0; i <= count; ++i) breaks[i] = range.interpolate(static_cast<double>(i) / count);
   return breaks;
 }
 
@@ -72,10 +72,9 @@ std::vector<double> refine(std::vector<double> const& coarse, Tangents const& ta
 std::vector<double> curve_breaks(curve const& path, QELinterval const& range) {
   constexpr double arc_step = 0.55;
   if (CUR_is_straight(path) || range.length() <= 0.0) return {range.start_pt(), range.end_pt()};
-  std::vector<double> coarse = even_breaks(range, 2);
+  double const arcs = std::ceil(std::min(range.length(), max_turns * QEL_TWO_PI) / arc_step);
+  std::vector<double> coarse = even_breaks(range, CUR_is_ellipse(path) ? static_cast<int>(arcs) : 2);
   if (CUR_is_ellipse(path)) {
-    coarse =
-        even_breaks(range, static_cast<int>(std::ceil(std::min(range.length(), max_turns * QEL_TWO_PI) / arc_step)));
     if (static_cast<ellipse const&>(path).circular() && range.length() <= max_turns * QEL_TWO_PI) return coarse;
   } else if (CUR_is_intcurve(path)) {
     auto const& spline_curve = static_cast<intcurve const&>(path);

@@ -2,6 +2,7 @@
 #include "kernel/base/save_stream.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/model/src/face_summaries.hpp"
 #include "kernel/model/src/links.hpp"
 
 ENTITY_DEFINE(BODY);
@@ -183,9 +184,15 @@ void WIRE::copy_common(WIRE const& source, entity_map const& copies) {
 
 // Dropping a box needs no backup: a roll-back that leaves it missing does no harm.
 void boxed_entity::set_bound(QELbox const* box) const {
+  face_summaries::forget(*this);
   if (!box) return box_.reset();
   backup_for_cache();
   box_ = *box;
+}
+
+void FACE::set_bound(QELbox const* box, std::shared_ptr<std::vector<boxed_loop> const> loops) const {
+  boxed_entity::set_bound(box);
+  loop_bounds_ = std::move(loops);
 }
 
 FACE::FACE(LOOP* loops, FACE* next, SURFACE* geometry, REVBIT sense) : loop_(loops), next_(next), sense_(sense) {

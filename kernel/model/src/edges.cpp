@@ -111,6 +111,7 @@ void COEDGE::set_geometry(PCURVE* geometry) {
 void COEDGE::set_owner(ENTITY* owner) {
   drop_face_box(this);
   set_field(owner_, owner);
+  in_loop_ = is_LOOP(owner_);
   drop_face_box(this);
 }
 
@@ -163,6 +164,7 @@ void COEDGE::restore_common() {
   edge_ = read_ptr<EDGE>();
   sense_ = read_logical("forward", "reversed");
   owner_ = read_ptr();
+  in_loop_ = is_LOOP(owner_);
   if (owner_ && !loop() && !wire()) restore_failed("a coedge belongs to neither a loop nor a wire");
   use_geometry(this, geometry_, read_ptr<PCURVE>());
 }
@@ -176,6 +178,7 @@ void COEDGE::copy_common(COEDGE const& source, entity_map const& copies) {
   edge_ = copies(source.edge_);
   sense_ = source.sense_;
   owner_ = copies(source.owner_);
+  in_loop_ = is_LOOP(owner_);
   use_geometry(this, geometry_, copies(source.geometry_));
 }
 

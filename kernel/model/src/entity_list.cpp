@@ -108,11 +108,6 @@ ENTITY* ENTITY_LIST::next() const {
   return cursor_ < count() ? slots_[cursor_++] : nullptr;
 }
 
-int ENTITY_LIST::live_from(int index) const {
-  while (removed_ > 0 && index < count() && slots_[index] == LIST_ENTRY_DELETED) ++index;
-  return index;
-}
-
 std::size_t ENTITY_LIST::byte_count() const {
   return sizeof(*this) + slots_.capacity() * sizeof(ENTITY*) + table_.capacity() * sizeof(int);
 }

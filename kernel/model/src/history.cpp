@@ -5,6 +5,7 @@
 #include "kernel/model/attrib.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/entity_error_info.hpp"
+#include "kernel/model/src/face_summaries.hpp"
 
 namespace {
 
@@ -86,6 +87,7 @@ void history::record_creation(ENTITY& entity) {
 }
 
 void history::record_change(ENTITY const& entity, bool cache_only) {
+  face_summaries::forget(entity);
   if (entity.is_record_ || frozen()) return;
   if (int const index = bulletin_in_board(entity); index != no_bulletin) {
     bulletins[index].cache_only &= cache_only;
@@ -112,6 +114,7 @@ void history::record_loss(ENTITY& entity) {
 }
 
 void history::record_destruction(ENTITY& entity) {
+  face_summaries::forget(entity);
   if (entity.is_record_ || current_activity == activity::undoing) return;
   entity_error_info::forget_everywhere(&entity);
   if (entity.lost_) return;

@@ -205,6 +205,9 @@ std::vector<WIRE*> wires_of(ENTITY const* entity) {
 }
 
 std::vector<FACE*> faces_of(ENTITY const* entity) {
+  if (BODY const* body = as<BODY>(entity); body && body->lump() && !body->lump()->next()) {
+    if (SHELL const* shell = body->lump()->shell(); shell && !shell->next()) return list_from(shell->face());
+  }
   if (!holds_faces(entity)) return above<FACE>(entity);
   return members_of(shells_of(entity), &SHELL::face);
 }
@@ -216,9 +219,11 @@ std::vector<LOOP*> loops_of(ENTITY const* entity) {
 }
 
 std::vector<COEDGE*> coedges_of(ENTITY const* entity) {
-  if (LOOP* loop = as<LOOP>(entity)) return ring_of(loop->start());
-  if (EDGE* edge = as<EDGE>(entity)) return chain_from<&COEDGE::partner>(edge->coedge());
-  if (FACE* face = as<FACE>(entity)) {
+  int const kind = entity ? entity->identity(1) : 0;
+  if (kind == LOOP_TYPE) return ring_of(static_cast<LOOP const*>(entity)->start());
+  if (kind == EDGE_TYPE) return chain_from<&COEDGE::partner>(static_cast<EDGE const*>(entity)->coedge());
+  if (kind == FACE_TYPE) {
+    auto const* face = static_cast<FACE const*>(entity);
     if (face->loop() && !face->loop()->next()) return ring_of(face->loop()->start());
     if (std::vector<COEDGE*> coedges; add_sound_rings(face, coedges)) return coedges;
     return gather<COEDGE>(loops_of(face), coedges_of);

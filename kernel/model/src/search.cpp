@@ -1,6 +1,7 @@
 #include "kernel/model/search.hpp"
 
 #include "kernel/model/ranges.hpp"
+#include "kernel/model/src/face_summaries.hpp"
 #include "kernel/model/src/links.hpp"
 
 namespace {
@@ -22,6 +23,7 @@ COEDGE* search(ENTITY const* holder, Test const& test) {
            (!closed && std::ranges::any_of(coedges_of(loop), passes));
   };
   auto const in_face = [&](FACE const* face) { return any_link<&LOOP::next>(face->loop(), in_loop); };
+  if (auto const* face = entity_cast<FACE>(holder)) return in_face(face) ? found : nullptr;
   for (SHELL const* shell : shells_of(holder)) {
     if (any_link<&FACE::next>(shell->face(), in_face)) return found;
   }
@@ -31,7 +33,21 @@ COEDGE* search(ENTITY const* holder, Test const& test) {
   return found;
 }
 
+std::vector<FACE*> select_faces(ENTITY const* holder, face_summaries::wish const& wanted) {
+  std::vector<FACE*> found;
+  for (SHELL const* shell : shells_of(holder)) face_summaries::select(shell->face(), wanted, found);
+  return found;
+}
+
 }  // namespace
+
+FACE* first_face_where(ENTITY const* holder, std::function<bool(FACE const*)> const& test) {
+  FACE* found = nullptr;
+  for (SHELL const* shell : shells_of(holder)) {
+    if (any_link<&FACE::next>(shell->face(), [&](FACE* face) { return test(found = face); })) return found;
+  }
+  return nullptr;
+}
 
 COEDGE* first_coedge_where(ENTITY const* holder, std::function<bool(COEDGE const*)> const& test) {
   return search(holder, test);
@@ -50,4 +66,10 @@ ENTITY_LIST edges_where(ENTITY const* holder, std::function<bool(EDGE const*)> c
     return false;
   });
   return found;
+}
+
+std::vector<FACE*> faces_with_attribs(ENTITY const* holder) { return select_faces(holder, {nullptr, true}); }
+
+std::vector<FACE*> faces_perhaps_in(ENTITY const* holder, QELbox const& region) {
+  return select_faces(holder, {&region, false});
 }

@@ -63,10 +63,15 @@ boundary_point locate(surface_chart const& chart, edge_path const& path, double 
 
 class coedge_tracer {
  public:
-  coedge_tracer(surface_chart const& chart, COEDGE const* coedge) : chart_(chart), coedge_(coedge), path_(coedge) {}
+  coedge_tracer(surface_chart const& chart, COEDGE const* coedge, std::vector<boundary_piece>& pieces)
+      : chart_(chart),
+        coedge_(coedge),
+        path_(coedge),
+        pieces_(pieces),
+        most_pieces_(pieces.size() + max_pieces_per_coedge) {}
 
-  std::vector<boundary_piece> trace() {
-    if (!path_.has_curve() || path_.range().length() <= 0.0) return {};
+  void trace() {
+    if (!path_.has_curve() || path_.range().length() <= 0.0) return;
     int const spans = path_.first_span_count();
     uv_guide const guide(coedge_, chart_.geometry());
     std::optional<QELpar_pos> const first_guess = guide.at(path_.range().start_pt());
@@ -85,7 +90,6 @@ class coedge_tracer {
       }
       from = to;
     }
-    return std::move(pieces_);
   }
 
  private:
@@ -97,7 +101,7 @@ class coedge_tracer {
     approach_pole(from, middle);
     approach_pole(to, middle);
 
-    bool const exhausted = depth >= max_refinement_depth || std::ssize(pieces_) >= max_pieces_per_coedge;
+    bool const exhausted = depth >= max_refinement_depth || pieces_.size() >= most_pieces_;
     if (exhausted || (!middle.at_pole() && resolved(from, middle, to))) {
       add_monotone(from, to, 0);
     } else {
@@ -191,15 +195,16 @@ class coedge_tracer {
   surface_chart const& chart_;
   COEDGE const* coedge_;
   edge_path path_;
-  std::vector<boundary_piece> pieces_;
+  std::vector<boundary_piece>& pieces_;
+  std::size_t most_pieces_;
 };
 
 }  // namespace
 
 double boundary_piece::length() const { return in_space(to.uv - from.uv, 0.5 * (from.metric + to.metric)).len(); }
 
-std::vector<boundary_piece> trace_coedge(surface_chart const& chart, COEDGE const* coedge) {
-  return coedge_tracer(chart, coedge).trace();
+void trace_coedge(surface_chart const& chart, COEDGE const* coedge, std::vector<boundary_piece>& pieces) {
+  coedge_tracer(chart, coedge, pieces).trace();
 }
 
 boundary_point point_of_piece(surface_chart const& chart, boundary_piece const& piece, double t) {

@@ -25,6 +25,7 @@ box_tree::box_tree(std::span<QELbox const> boxes) {
   for (int i = 0; i < std::ssize(boxes); ++i) {
     if (!boxes[i].empty()) items_.push_back({extent_of(boxes[i], 0.0), i});
   }
+  nodes_.reserve(4 * items_.size() / leaf_size + 1);
   if (!items_.empty()) build(0, static_cast<int>(items_.size()));
 }
 
@@ -65,7 +66,9 @@ std::vector<int> box_tree::overlapping(QELbox const& box, double margin) const {
     }
     if (here.skip == ++at) {
       for (int i = here.first; i < here.last; ++i) {
-        if (items_[i].box.meets(wanted)) found.push_back(items_[i].index);
+        if (!items_[i].box.meets(wanted)) continue;
+        if (found.empty()) found.reserve(2 * leaf_size);
+        found.push_back(items_[i].index);
       }
     }
   }

@@ -1,6 +1,11 @@
 #include "kernel/topology/boxes.hpp"
 
+#include <algorithm>
+#include <iterator>
+#include <memory>
+
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/search.hpp"
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
@@ -14,6 +19,22 @@ QELbox box_of_edges(ENTITY const* entity) {
     if (coedge->edge()) box |= get_edge_box(coedge->edge());
   }
   return box;
+}
+
+bool is_plane_with_many_loops(FACE const* face) {
+  constexpr int few_loops = 8;
+  LOOP const* loop = face->loop();
+  for (int i = 0; loop && i < few_loops; ++i) loop = loop->next();
+  return loop && face->geometry() && SUR_is_plane(face->geometry()->equation());
+}
+
+void bound_loop_by_loop(FACE const* face) {
+  std::vector<LOOP*> const loops = loops_of(face);
+  auto const bounds = std::make_shared<std::vector<boxed_loop>>();
+  bounds->reserve(loops.size());
+  QELbox box;
+  for (LOOP* loop : loops) box |= bounds->emplace_back(loop, get_loop_box(loop)).box;
+  face->set_bound(&box, bounds);
 }
 
 // Apart from its boundary, a sphere's face reaches furthest at those of the six extreme points that it holds.
@@ -61,11 +82,33 @@ QELbox get_loop_box(LOOP const* loop) {
 }
 
 QELbox get_face_box(FACE const* face, opt_ref<QELtransf const> transf) {
-  if (face->bound()) return moved(*face->bound(), transf);
+  if (face->bound() || many_loops_of(face)) return moved(*face->bound(), transf);
   QELbox box = box_of_edges(face);
   if (surface const* shape = surface_or_null(face)) box |= bulge_of(face, *shape);
   face->set_bound(&box);
   return moved(box, transf);
+}
+
+std::vector<FACE*> faces_near(BODY const* body, QELbox const& region, double margin) {
+  QELbox const reach = enlarge_box(region, margin);
+  std::vector<FACE*> faces = faces_perhaps_in(body, reach);
+  std::erase_if(faces, [&](FACE const* face) { return !get_face_box(face).overlaps(reach, 0.0); });
+  return faces;
+}
+
+std::vector<boxed_loop> const* many_loops_of(FACE const* face) {
+  if (!face->loop_bounds() && is_plane_with_many_loops(face)) bound_loop_by_loop(face);
+  return face->loop_bounds();
+}
+
+std::vector<COEDGE*> coedges_near(FACE const* face, std::function<bool(QELbox const&)> const& near) {
+  std::vector<boxed_loop> const* const loops = many_loops_of(face);
+  if (!loops) return coedges_of(face);
+  std::vector<COEDGE*> coedges;
+  for (auto const& [loop, box] : *loops) {
+    if (near(box)) std::ranges::copy(coedges_of(loop), back_inserter(coedges));
+  }
+  return coedges;
 }
 
 QELbox get_shell_box(SHELL const* shell) { return get_entity_box(shell); }

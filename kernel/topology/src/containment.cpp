@@ -26,14 +26,12 @@ face_domain domain_left_of(LOOP const* loop, surface const& shape) {
 // On a plane, a hole says nothing about points beyond its box. Leaving those out spares a face with many holes from
 // being traced afresh after every change.
 std::vector<face_domain::ring> rings_near(FACE const* face, QELposition const& point) {
-  constexpr std::size_t few_loops = 8;
-  if (!SUR_is_plane(face->geometry()->equation()) || !face->loop() || !face->loop()->next()) return {};
-  std::vector<LOOP*> const loops = loops_of(face);
-  if (loops.size() <= few_loops) return {};
+  std::vector<boxed_loop> const* const loops = many_loops_of(face);
+  if (!loops) return {};
   QELposition const foot = face->geometry()->equation().find_foot(point).point;
   std::vector<face_domain::ring> rings;
-  for (LOOP const* loop : loops) {
-    if (!(get_loop_box(loop) >> foot)) continue;
+  for (auto const& [loop, box] : *loops) {
+    if (!(box >> foot)) continue;
     std::vector<COEDGE*> const coedges = coedges_of(loop);
     rings.emplace_back(coedges.begin(), coedges.end());
   }

@@ -253,9 +253,9 @@ std::optional<face_clash> find_remote_clash(BODY const* body, ENTITY_LIST const&
   box_tree const tree(boxes);
   std::vector<std::optional<face_record>> records(own.size());
 
-  for (FACE const* other : faces_of(body)) {
-    QELbox const box = other->geometry() ? get_face_box(other) : QELbox();
-    if (!box.overlaps(region, QELresabs)) continue;
+  for (FACE const* other : faces_near(body, region, QELresabs)) {
+    if (!other->geometry()) continue;
+    QELbox const box = get_face_box(other);
     std::optional<face_record> other_record;
     for (int const i : tree.overlapping(box, QELresabs)) {
       if (neighbours[i].contains(other) || suspects.lookup(other) > suspects.lookup(own[i])) continue;

@@ -16,6 +16,7 @@ namespace {
 // A fraction that no construction is likely to hit, for placing seams and probes.
 constexpr double odd_fraction = 0.4371893;
 constexpr double relative_rounding = 1e-14;
+constexpr std::size_t usual_pieces_per_ring = 12;
 constexpr int constant_probes = 3;
 constexpr double shortest_probed = 10.0;  // in tolerances
 constexpr double probe_distance = 0.25;   // in tolerances: inside the thinnest face
@@ -63,10 +64,10 @@ face_domain::face_domain(surface const& geometry, REVBIT sense, std::vector<ring
   std::vector<QELbox> boxes;
   for (ring const& coedges : rings) {
     std::vector<boundary_piece> traced;
+    traced.reserve(usual_pieces_per_ring + coedges.size());
     for (COEDGE const* coedge : coedges) {
       if (!coedge->edge()) continue;
-      std::vector<boundary_piece> const pieces = trace_coedge(chart_, coedge);
-      traced.insert(traced.end(), pieces.begin(), pieces.end());
+      trace_coedge(chart_, coedge, traced);
       coedges_.push_back(coedge);
       boxes.push_back(get_edge_box(coedge->edge()));
     }
@@ -95,11 +96,14 @@ face_domain::face_domain(surface const& geometry, REVBIT sense, std::vector<ring
 
 void face_domain::close_ring(std::vector<boundary_piece> const& ring_pieces) {
   std::vector<boundary_piece>& closed = rings_.emplace_back();
+  closed.reserve(ring_pieces.size());
   for (std::size_t i = 0; i < ring_pieces.size(); ++i) {
     closed.push_back(ring_pieces[i]);
-    boundary_piece gap{nullptr, ring_pieces[i].to, ring_pieces[(i + 1) % ring_pieces.size()].from};
-    gap.to.uv = chart_.near(gap.to.uv, gap.from.uv);
-    if ((gap.to.uv - gap.from.uv).is_zero(QELresmch)) continue;
+    boundary_point const &end = ring_pieces[i].to, &start = ring_pieces[(i + 1) % ring_pieces.size()].from;
+    QELpar_pos const resumed = chart_.near(start.uv, end.uv);
+    if ((resumed - end.uv).is_zero(QELresmch)) continue;
+    boundary_piece gap{nullptr, end, start};
+    gap.to.uv = resumed;
     gap.from.t = 0.0;
     gap.to.t = 1.0;
     closed.push_back(gap);
@@ -107,8 +111,12 @@ void face_domain::close_ring(std::vector<boundary_piece> const& ring_pieces) {
 }
 
 void face_domain::arrange() {
+  constexpr std::size_t cuts_per_ring = 2;  // where it crosses the sides of the window, as a rule
   pieces_.clear();
   seam_crossings_.clear();
+  std::size_t count = 0;
+  for (std::vector<boundary_piece> const& ring_pieces : rings_) count += ring_pieces.size() + cuts_per_ring;
+  pieces_.reserve(count);
   for (std::vector<boundary_piece> const& ring_pieces : rings_) {
     std::size_t const first = pieces_.size();
     for (boundary_piece const& piece : ring_pieces) add_within_window(piece);
@@ -166,19 +174,26 @@ void face_domain::join_ends(std::size_t first) {
 }
 
 void face_domain::fix_constant() {
-  std::vector<boundary_piece const*> longest;
+  struct measured_piece {
+    boundary_piece const* piece;
+    double length;
+  };
+  std::vector<measured_piece> longest;
+  longest.reserve(pieces_.size());
   for (boundary_piece const& piece : pieces_) {
-    if (piece.coedge) longest.push_back(&piece);
+    if (piece.coedge) longest.push_back({&piece, piece.length()});
   }
   constant_ = 1;
   if (longest.empty()) return;
 
   // A probe can land across a neighbour where the face is very thin, so the longest pieces vote.
   int const votes = std::min<int>(constant_probes, static_cast<int>(longest.size()));
-  std::ranges::partial_sort(longest, longest.begin() + votes, std::greater{}, &boundary_piece::length);
-  std::array<int, constant_probes> found{};
-  for (int i = 0; i < votes; ++i) found[i] = winding_left_of(*longest[i], odd_fraction);
-  int const agreed = votes == constant_probes && found[1] == found[2] ? found[1] : found[0];
+  std::ranges::partial_sort(longest, longest.begin() + votes, std::greater{}, &measured_piece::length);
+  auto const vote = [&](int i) { return winding_left_of(*longest[i].piece, odd_fraction); };
+  int agreed = vote(0);
+  if (votes == constant_probes) {
+    if (int const second = vote(1); second != agreed && second == vote(2)) agreed = second;
+  }
   constant_ += 1 - agreed;
 }
 
@@ -269,6 +284,7 @@ QELinterval face_domain::find_extent(int direction) const {
   QELinterval const& whole = chart_.range(direction);
   double const period = chart_.period(direction);
   std::vector<QELinterval> covered;
+  covered.reserve(pieces_.size() + 1);
   for (boundary_piece const& piece : pieces_) {
     // The way round a pole is arbitrary, and says nothing of the face.
     if (piece.coedge || piece.from.pole_direction != direction) covered.push_back(piece.range(direction));
