@@ -8,6 +8,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/intersect/record_list.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace {
@@ -27,6 +28,18 @@ void make_vertex_spring_curve(vsegend& from, vsegend const& to) {
   TRACE_ITEMS(blend1_module_header, 30, "\nspring_pc made is ", *from.spring_cur);
 }
 
+// An edge blend that has overflowed its support ends on a cap, and no curve on the support reaches its corner.
+bool spans_support(vsegend const& from, vsegend const& to, VERTEX const* vertex) {
+  constexpr double slack = 10.0;
+  double tolerance = QELresabs;
+  for (EDGE const* edge : edges_of(vertex)) tolerance = std::max(tolerance, edge->get_tolerance());
+  auto const rests = [&](QELposition const& corner) {
+    QELposition const foot = from.spring_other_surf->find_foot(corner, NULL_REF, {.beyond_edges = true}).point;
+    return same_point(foot, corner, slack * tolerance);
+  };
+  return from.spring_other_surf && rests(from.end_pos) && rests(to.start_pos);
+}
+
 }  // namespace
 
 vblend_geom_ptr make_vbl_curves(ATTRIB_VBLEND* att, vblend_geom* geom) {
@@ -40,7 +53,7 @@ vblend_geom_ptr make_vbl_curves(ATTRIB_VBLEND* att, vblend_geom* geom) {
   for (vsegend& section : records_of(geom->vseg_chain)) {
     vsegend const& next = section.next ? *section.next : *geom->vseg_chain;
     if (section.spring_cur || distance(section.end_pos, next.start_pos) <= QELresabs) continue;
-    if (!section.spring_other_surf) bl_sys_error(BL_BAD_VBL_BNDRY, vertex);
+    if (!spans_support(section, next, vertex)) bl_sys_error(BL_BAD_VBL_BNDRY, vertex);
     make_vertex_spring_curve(section, next);
   }
   TRACE_ITEMS(blend1_module_header, 30, "\n\n\tat exit vsegends are", chain);

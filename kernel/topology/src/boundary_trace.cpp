@@ -3,6 +3,7 @@
 #include <cmath>
 #include <optional>
 
+#include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/bracketed_root.hpp"
 #include "kernel/topology/src/edge_path.hpp"
@@ -61,6 +62,26 @@ boundary_point locate(surface_chart const& chart, edge_path const& path, double 
   return point;
 }
 
+// A side of an n-sided patch is run through evenly, so no foot need be sought. That matters where two sides close in to
+// a cusp, and a point of one is as near to the other.
+boundary_point on_patch_side(surface_chart const& chart, edge_path const& path, double t, QELpar_pos const& uv,
+                             QELpar_vec const& rate) {
+  boundary_point point;
+  point.t = t;
+  point.position = path.evaluate(t, point.velocity);
+  point.uv = uv;
+  point.rate = rate;
+  surface_chart::frame const frame = chart.evaluate(uv);
+  point.lift = point.position - frame.position;
+  point.metric = {frame.su.len(), frame.sv.len()};
+  return point;
+}
+
+bool is_patch_side(surface_chart const& chart, boundary_piece const& piece) {
+  return piece.from.rate.du == piece.to.rate.du && piece.from.rate.dv == piece.to.rate.dv &&
+         SUR_is_vertex_blend(chart.geometry());
+}
+
 class coedge_tracer {
  public:
   coedge_tracer(surface_chart const& chart, COEDGE const* coedge, std::vector<boundary_piece>& pieces)
@@ -74,6 +95,7 @@ class coedge_tracer {
     if (!path_.has_curve() || path_.range().length() <= 0.0) return;
     int const spans = path_.first_span_count();
     uv_guide const guide(coedge_, chart_.geometry());
+    if (SUR_is_vertex_blend(chart_.geometry()) && follow_patch_side(guide)) return std::move(pieces_);
     std::optional<QELpar_pos> const first_guess = guide.at(path_.range().start_pt());
     boundary_point from = locate(chart_, path_, path_.range().start_pt(), first_guess ? &*first_guess : nullptr);
     for (int i = 1; i <= spans; ++i) {
@@ -93,6 +115,24 @@ class coedge_tracer {
   }
 
  private:
+  // False if the coedge is not such a side.
+  bool follow_patch_side(uv_guide const& guide) {
+    constexpr int spans = 4;
+    constexpr double largest_lift = 0.1;  // in QELresabs
+    QELinterval const& range = path_.range();
+    std::optional<QELpar_pos> const start = guide.at(range.start_pt()), end = guide.at(range.end_pt());
+    if (!start || !end) return false;
+    boundary_point points[spans + 1];
+    for (int i = 0; i <= spans; ++i) {
+      double const share = static_cast<double>(i) / spans;
+      points[i] = on_patch_side(chart_, path_, range.interpolate(share), interpolate(share, *start, *end),
+                                (*end - *start) / range.length());
+      if (!points[i].lift.is_zero(largest_lift * QELresabs)) return false;
+    }
+    for (int i = 0; i < spans; ++i) pieces_.push_back({coedge_, points[i], points[i + 1]});
+    return true;
+  }
+
   void refine(boundary_point from, boundary_point to, int depth) {
     to.uv = chart_.near(to.uv, from.uv);
     QELpar_pos const guess = interpolate(0.5, from.uv, to.uv);
@@ -210,6 +250,8 @@ void trace_coedge(surface_chart const& chart, COEDGE const* coedge, std::vector<
 boundary_point point_of_piece(surface_chart const& chart, boundary_piece const& piece, double t) {
   double const h = piece.to.t - piece.from.t;
   QELpar_pos const on_chord = interpolate(h > 0.0 ? (t - piece.from.t) / h : 0.0, piece.from.uv, piece.to.uv);
+  if (piece.coedge && is_patch_side(chart, piece))
+    return on_patch_side(chart, edge_path(piece.coedge), t, on_chord, piece.from.rate);
   if (piece.coedge) return locate(chart, edge_path(piece.coedge), t, &on_chord);
 
   boundary_point point = piece.from;
