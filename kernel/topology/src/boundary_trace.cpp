@@ -95,7 +95,7 @@ class coedge_tracer {
     if (!path_.has_curve() || path_.range().length() <= 0.0) return;
     int const spans = path_.first_span_count();
     uv_guide const guide(coedge_, chart_.geometry());
-    if (SUR_is_vertex_blend(chart_.geometry()) && follow_patch_side(guide)) return std::move(pieces_);
+    if (SUR_is_vertex_blend(chart_.geometry()) && follow_patch_side(guide)) return;
     std::optional<QELpar_pos> const first_guess = guide.at(path_.range().start_pt());
     boundary_point from = locate(chart_, path_, path_.range().start_pt(), first_guess ? &*first_guess : nullptr);
     for (int i = 1; i <= spans; ++i) {
