@@ -28,9 +28,10 @@ struct foot_limits {
 };
 
 // `evaluate(uv, d)` returns the point and writes Su, Sv, Suu, Suv and Svv. The distance never grows, and a parameter
-// that reaches a limit slides along it. Returns whether uv came to rest.
+// that reaches a limit slides along it. Returns whether uv came to rest. `d` is left as the last evaluation wrote it.
 template <class Evaluate>
-bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limits const& limits, QELpar_pos& uv) {
+bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limits const& limits, QELpar_pos& uv,
+                   QELvector (&d)[5]) {
   constexpr int max_iterations = 50;
   constexpr int max_halvings = 12;
   constexpr int most_fruitless = 2;
@@ -39,7 +40,6 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
   constexpr double relative_noise = 1e-14;
   double x[2] = {std::clamp<double>(uv.u, limits.low[0], limits.high[0]),
                  std::clamp<double>(uv.v, limits.low[1], limits.high[1])};
-  QELvector d[5];
   int fruitless = 0;
   QELvector gap = evaluate(QELpar_pos(x[0], x[1]), d) - point;
   for (int iteration = 0; iteration < max_iterations; ++iteration) {
@@ -74,15 +74,17 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
         step[1 - k] = held[1 - k] ? 0.0 : pull[1 - k] / stiffness[1 - k];
       }
     }
-    double const length = (d[0] * step[0] + d[1] * step[1]).len();
-    if (!std::isfinite(length)) return false;
-    double share =
-        1.0 / std::max({1.0, std::abs(step[0]) / limits.max_step[0], std::abs(step[1]) / limits.max_step[1]});
+    QELvector const shift = d[0] * step[0] + d[1] * step[1];
+    if (!std::isfinite(shift.len_sq())) return false;
+    double share = 1.0;
+    for (int k = 0; k < 2; ++k) {
+      if (share * std::abs(step[k]) > limits.max_step[k]) share = limits.max_step[k] / std::abs(step[k]);
+    }
     auto const trial = [&] {
       return QELpar_pos(std::clamp(x[0] + share * step[0], limits.low[0], limits.high[0]),
                         std::clamp(x[1] + share * step[1], limits.low[1], limits.high[1]));
     };
-    if (length < (quadratic ? last_newton_step : 100.0 * settled)) {
+    if (shift.is_zero(quadratic ? last_newton_step : 100.0 * settled)) {
       uv = trial();
       return true;
     }
@@ -90,13 +92,20 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
     double const noise = settled + relative_noise * point.from_origin().len(), before = gap.len();
     double const allowed = before + noise, full_share = share;
     for (int halvings = 0; !((gap = evaluate(trial(), d) - point).len() <= allowed); share *= 0.5) {
-      if (++halvings > max_halvings) return length < 1e4 * settled;
+      if (++halvings > max_halvings) return shift.is_zero(1e4 * settled);
     }
     uv = trial();
     // Where the derivatives are unsure, as at a pole, cut-down steps would dither to the last iteration.
-    if (share < full_share && gap.len() > before - noise && ++fruitless > most_fruitless) return length < 1e4 * settled;
+    if (share < full_share && gap.len() > before - noise && ++fruitless > most_fruitless)
+      return shift.is_zero(1e4 * settled);
     x[0] = uv.u;
     x[1] = uv.v;
   }
   return false;
+}
+
+template <class Evaluate>
+bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limits const& limits, QELpar_pos& uv) {
+  QELvector d[5];
+  return relax_to_foot(evaluate, point, limits, uv, d);
 }

@@ -12,6 +12,7 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace {
@@ -202,12 +203,23 @@ void hunt_along(COEDGE*& coedge, ENTITY_LIST const& candidates, ATTRIB_BLEND* bl
   drop_follow_on(segment->mate, blend);
 }
 
+// Mates that are only nearly tangent may stand a little apart, but not by as much as the face is large.
+QELbox reach_of_hunt(FACE const* face) {
+  QELbox box;
+  for (LOOP const* loop : loops_of(face)) box |= get_loop_box(loop);
+  return enlarge_box(box, box.diagonal() + QELresfit);
+}
+
 }  // namespace
 
 void hunt_for_mates(BODY* new_faces, BODY* sheet, ATTRIB_BLEND* blend, FACE* face) {
+  std::vector<FACE*> const sheet_faces = faces_of(sheet);
+  constexpr std::size_t few_faces = 32;
+  QELbox const reach = face && sheet_faces.size() > few_faces ? reach_of_hunt(face) : QELbox::everywhere();
   ENTITY_LIST back_faces;
-  for (FACE* candidate : faces_of(sheet)) {
-    if (!find_expblend_attrib(candidate)) back_faces.add(candidate);
+  for (FACE* candidate : sheet_faces) {
+    if (find_expblend_attrib(candidate)) continue;
+    if (!reach.finite() || candidate->geometry() || (get_face_box(candidate) && reach)) back_faces.add(candidate);
   }
   if (face) return face_hunt_for_mates(face, back_faces, blend);
   for (FACE* new_face : faces_of(new_faces->lump()->shell())) face_hunt_for_mates(new_face, back_faces, blend);

@@ -47,6 +47,10 @@ QELbox sweep_box(QELbox const& box, QELvector const& step, QELinterval const& ra
 // The values of (p - origin) . direction over a finite box.
 QELinterval extent_along(QELbox const& box, QELposition const& origin, QELvector const& direction);
 
+struct surf_princurv;
+// From Su, Sv, Suu, Suv and Svv.
+surf_princurv principal_curvatures(QELvector const* derivatives, bool left_handed);
+
 // Limits as they are kept: in a periodic direction finite, and no longer than the period.
 QELinterval admitted_limits(QELinterval const& range, double period);
 QELinterval limited_range(QELinterval const& natural, closed_forms form, QELinterval const& limits);

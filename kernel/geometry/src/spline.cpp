@@ -14,27 +14,27 @@ class last_evaluation {
  public:
   QELposition make(bs3_surf_def const& shape, QELpar_pos const& uv, QELvector* derivatives) {
     uv_ = uv;
-    point_ = shape.evaluate(uv, 2, derivatives);
-    std::copy_n(derivatives, std::size(d_), d_);
-    return point_;
+    d_ = derivatives;
+    return point_ = shape.evaluate(uv, 2, derivatives);
   }
 
-  // The point and first derivatives. False if they are too far away to tell.
-  bool carry_to(QELpar_pos const& uv, QELposition& point, QELvector (&first)[2]) const {
+  // Moves the point and the first derivatives. False if they are too far away to tell.
+  bool carry_to(QELpar_pos const& uv, QELposition& point) const {
     constexpr double reach = 1e-7;
+    if (!d_) return false;
     QELpar_vec const step = uv - uv_;
     QELvector const shift = step.du * d_[0] + step.dv * d_[1];
     if (!step.is_zero(reach) || !shift.is_zero(reach)) return false;
     point = point_ + shift;
-    first[0] = d_[0] + step.du * d_[2] + step.dv * d_[3];
-    first[1] = d_[1] + step.du * d_[3] + step.dv * d_[4];
+    d_[0] += step.du * d_[2] + step.dv * d_[3];
+    d_[1] += step.du * d_[3] + step.dv * d_[4];
     return true;
   }
 
  private:
-  QELpar_pos uv_{QELnull, QELnull};
+  QELpar_pos uv_;
   QELposition point_;
-  QELvector d_[derivatives_up_to(2)];
+  QELvector* d_ = nullptr;
 };
 
 }  // namespace
@@ -110,37 +110,38 @@ std::vector<double> spline::discontinuities(int direction, int order) const {
 
 surface_foot spline::find_foot(QELposition const& point, opt_ref<QELpar_pos const> guess, foot_request request) const {
   spl_sur const& shape = get_spl_sur();
-  QELpar_box const within = param_range();
-  QELpar_box bounds = within;
-  QELpar_pos start = guess ? *guess : shape.estimate_param(point, within);
-  for (int const d : {u_direction, v_direction}) {
-    if (periodic(d) || (request.beyond_edges && guess)) bounds.range(d) = QELinterval(interval_infinite);
-    start[d] = reduce_to_range(bounds.range(d), shape.period(d), start[d]);
+  bool const unbounded = request.beyond_edges && guess;
+  QELpar_box bounds = unbounded ? QELpar_box::everywhere() : param_range();
+  QELpar_pos uv = guess ? *guess : shape.estimate_param(point, bounds);
+  for (int d = u_direction; !unbounded && d <= v_direction; ++d) {
+    if (periodic(d)) bounds.range(d) = QELinterval(interval_infinite);
+    uv[d] = reduce_to_range(bounds.range(d), shape.period(d), uv[d]);
   }
-  surface_foot foot;
+  QELvector d[derivatives_up_to(2)];
   last_evaluation last;
   if (typeid(shape) == typeid(exact_spl_sur)) {
     bs3_surf_def const& exact = shape.approximation();
-    foot.uv = start;
-    relax_to_foot([&](QELpar_pos const& uv, QELvector* d) { return last.make(exact, uv, d); }, point,
-                  foot_limits(bounds, shape.range()), foot.uv);
+    relax_to_foot([&](QELpar_pos const& at, QELvector* into) { return last.make(exact, at, into); }, point,
+                  foot_limits(bounds, shape.range()), uv, d);
   } else {
-    foot.uv = shape.relax_to_foot(point, bounds.clamp(start), bounds);
+    uv = shape.relax_to_foot(point, bounds.clamp(uv), bounds);
   }
-  bool const at_edge =
-      !bounds.u_range().contains(foot.uv.u, -QELresnor) || !bounds.v_range().contains(foot.uv.v, -QELresnor);
-  if (request.beyond_edges && at_edge) foot.uv = shape.relax_to_foot(point, foot.uv, QELpar_box::everywhere());
-  for (int const d : {u_direction, v_direction}) {
-    if (shape.form(d) == PERIODIC) foot.uv[d] = choose_turn(d, foot.uv[d], guess);
+  auto const at_edge = [&](int direction) { return !bounds.range(direction).contains(uv[direction], -QELresnor); };
+  if (request.beyond_edges && (at_edge(u_direction) || at_edge(v_direction)))
+    uv = shape.relax_to_foot(point, uv, QELpar_box::everywhere());
+  for (int const direction : {u_direction, v_direction}) {
+    if (shape.form(direction) == PERIODIC) uv[direction] = choose_turn(direction, uv[direction], guess);
   }
 
-  QELvector d[2];
-  if (!last.carry_to(foot.uv, foot.point, d)) foot.point = shape.evaluate(foot.uv, 1, d);
+  QELposition foot;
+  bool const carried = last.carry_to(uv, foot);
+  if (!carried) foot = shape.evaluate(uv, 1, d);
   QELvector const across = reversed_ ? cross(d[1], d[0]) : cross(d[0], d[1]);
-  bool const regular = across.len() > QELresnor * std::max(d[0].len_sq(), d[1].len_sq());
-  foot.normal = regular ? normalise(across) : eval_normal(foot.uv);
-  if (request.curvatures) foot.curvatures = eval_prin_curv(foot.uv);
-  return foot;
+  bool const regular = !across.is_zero(QELresnor * std::max(d[0].len_sq(), d[1].len_sq()));
+  return {uv, foot, regular ? normalise(across) : eval_normal(uv),
+          !request.curvatures  ? surf_princurv()
+          : carried && regular ? principal_curvatures(d, reversed_)
+                               : eval_prin_curv(uv)};
 }
 
 QELinterval spline::natural_range(int direction) const {

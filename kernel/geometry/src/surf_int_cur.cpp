@@ -16,9 +16,6 @@ using detail = surface_pair::detail;
 subtype_registration const plain_registration("surfintcur", &surf_int_cur::restore);
 subtype_registration const offset_registration("offintcur", &off_int_cur::restore);
 
-// Inversion needs a guess on these.
-bool needs_path(surface const& on) { return on.parametric() || on.type() == stripc_type; }
-
 surface_pair pair_of(surf_int_cur const& shape) {
   return {{shape.surf(0), shape.surf(1)}, {shape.offset(0), shape.offset(1)}, shape.tangent_ends()};
 }
@@ -59,14 +56,14 @@ class guide_builder {
 
   // What the feet of a node's point must have.
   detail needed() const {
-    auto const bends = [&](int side) { return needs_path(*pair_.surfaces[side]) && pair_.offsets[side] != 0.0; };
+    auto const bends = [&](int side) { return needs_guess(*pair_.surfaces[side]) && pair_.offsets[side] != 0.0; };
     return bends(0) || bends(1) ? detail::curvatures : detail::normals;
   }
 
   guide_node node_at(double t, pair_point const& at, QELvector const& velocity) const {
     guide_node node{t, at.point, velocity, {at.feet[0].uv, at.feet[1].uv}, {}};
     for (int const side : {0, 1}) {
-      if (!needs_path(*pair_.surfaces[side])) continue;
+      if (!needs_guess(*pair_.surfaces[side])) continue;
       double const height = pair_.offsets[side];
       QELvector const on_surface = height != 0.0 ? at.feet[side].curvatures.foot_velocity(velocity, height) : velocity;
       node.uv_rate[side] = pair_.surfaces[side]->param_dir(on_surface, node.uv[side]);
@@ -100,7 +97,7 @@ class guide_builder {
   }
 
   bs2_curve_ptr path(int side) const {
-    if (!needs_path(*pair_.surfaces[side])) return nullptr;
+    if (!needs_guess(*pair_.surfaces[side])) return nullptr;
     return bs2_curve_hermite_interp(column([&](auto& n) { return n.uv[side]; }),
                                     column([&](auto& n) { return n.uv_rate[side]; }),
                                     column([](auto& n) { return n.t; }));
@@ -157,7 +154,7 @@ std::vector<pair_point> distinct_points(surface_pair const& pair, std::span<inte
     for (int const side : {0, 1}) {
       at.feet[side] = pair.surfaces[side]->find_foot(
           sample.point,
-          opt_ref<QELpar_pos const>::from_pointer(needs_path(*pair.surfaces[side]) ? &sample.uv[side] : nullptr),
+          opt_ref<QELpar_pos const>::from_pointer(needs_guess(*pair.surfaces[side]) ? &sample.uv[side] : nullptr),
           {.beyond_edges = true, .curvatures = true});
     }
     hints.push_back(sample.tangent);
@@ -331,7 +328,7 @@ surf_int_cur::surf_int_cur(bs3_curve_ptr guide, double fitol, surface const& fir
   bs2_curve_ptr paths[] = {std::move(first_pcur), std::move(second_pcur)};
   for (int const side : {0, 1}) {
     bs2_curve_ptr& path = paths[side];
-    if (!path && needs_path(*surfaces[side])) {
+    if (!path && needs_guess(*surfaces[side])) {
       path = fit_feet(sampler_of(*guide), own, guide->discontinuities(1), *surfaces[side], 0.0);
     }
     if (path && path->range() != own) path->reparam(own.start_pt(), own.end_pt());
@@ -408,12 +405,13 @@ QELposition surf_int_cur::evaluate_exact(double t, std::span<QELvector> derivati
   std::size_t const order = derivatives.size();
   remembered_point fresh;
   fresh.near = held_approximation()->evaluate(t, fresh.guide_derivatives, side);
-  if (!needs_path(*surf(0)) && !needs_path(*surf(1)))
+  if (!needs_guess(*surf(0)) && !needs_guess(*surf(1)))
     return relax_from(fresh.near, fresh.guide_derivatives, t, derivatives);
 
   auto const same = [](QELvector const& a, QELvector const& b) { return same_vector(a, b, 0.0); };
   for (remembered_point const& known : recent_) {
-    if (!same(known.near.from_origin(), fresh.near.from_origin()) || known.order < order ||
+    if (known.near.x() != fresh.near.x() || !same(known.near.from_origin(), fresh.near.from_origin()) ||
+        known.order < order ||
         !std::equal(known.guide_derivatives, known.guide_derivatives + order + 1, fresh.guide_derivatives, same)) {
       continue;
     }
@@ -437,7 +435,7 @@ QELposition surf_int_cur::relax_from(QELposition const& near, QELvector const (&
   std::size_t const order = derivatives.size();
   QELpar_pos guesses[side_count];
   for (int const s : {0, 1}) {
-    if (needs_path(*surf(s))) guesses[s] = given_pcur(s)->position(t);
+    if (needs_guess(*surf(s))) guesses[s] = given_pcur(s)->position(t);
   }
   surface_pair const pair = pair_of(*this);
   QELunit_vector const heading = normalise(g[0]);
@@ -499,7 +497,7 @@ void surf_int_cur::extend_end(double target, int direction) {
   start.point = held_approximation()->evaluate(start.t, std::span(&start.velocity, 1), -direction);
   if (start.velocity.is_zero(QELresnor)) return;
   for (int const side : {0, 1}) {
-    if (!needs_path(*surf(side))) continue;
+    if (!needs_guess(*surf(side))) continue;
     start.uv[side] = given_pcur(side)->evaluate(start.t, std::span(&start.uv_rate[side], 1), -direction);
   }
   extension_march march(*this, {writable_surf(0), writable_surf(1)}, start, direction);
@@ -536,7 +534,7 @@ void surf_int_cur::restore_data() {
   for (double& each : offsets_) each = read_real();
   safe_range_ = read_interval();
   for (int const side : {0, 1}) {
-    if (!surf(side) || (needs_path(*surf(side)) && !given_pcur(side)))
+    if (!surf(side) || (needs_guess(*surf(side)) && !given_pcur(side)))
       restore_failed("intersection curve lacks a surface");
   }
   find_tangent_ends();

@@ -142,23 +142,28 @@ QELunit_vector surface::eval_normal(QELpar_pos const& uv) const {
   return left_handed_uv() ? -normal : normal;
 }
 
-surf_princurv surface::eval_prin_curv(QELpar_pos const& uv) const {
-  surface_derivs const derivs = regular_derivs(*this, uv, 2);
-  QELunit_vector const across = normalise(cross(derivs.Su(), derivs.Sv()));
-  QELunit_vector const x = normalise(derivs.Su());
+surf_princurv principal_curvatures(QELvector const* derivatives, bool left_handed) {
+  QELvector const &su = derivatives[0], &sv = derivatives[1];
+  QELunit_vector const across = normalise(cross(su, sv));
+  QELunit_vector const x = normalise(su);
   QELvector const y = cross(across, x);
-  double const away = left_handed_uv() ? 1.0 : -1.0;
+  QELvector const away = (left_handed ? 1.0 : -1.0) * across;
+  double const uu = dot(away, derivatives[2]), uv = dot(away, derivatives[3]), vv = dot(away, derivatives[4]);
   auto const bending = [&](QELpar_vec const& a, QELpar_vec const& b) {
-    return away * dot(across, a.du * b.du * derivs.Suu() + (a.du * b.dv + a.dv * b.du) * derivs.Suv() +
-                                  a.dv * b.dv * derivs.Svv());
+    return a.du * b.du * uu + (a.du * b.dv + a.dv * b.du) * uv + a.dv * b.dv * vv;
   };
-  QELpar_vec const px = tangent_params(derivs.Su(), derivs.Sv(), x), py = tangent_params(derivs.Su(), derivs.Sv(), y);
+  QELpar_vec const px = tangent_params(su, sv, x), py = tangent_params(su, sv, y);
   double const xx = bending(px, px), xy = bending(px, py), yy = bending(py, py);
+  if (std::fabs(xy) <= QELresmch * (std::fabs(xx) + std::fabs(yy))) return {{x, normalise(y)}, {xx, yy}};
+
   // The smaller of the turns that make the form diagonal keeps the order u, v.
-  bool const diagonal = std::fabs(xy) <= QELresmch * (std::fabs(xx) + std::fabs(yy));
-  phase const turn(diagonal ? 0.0 : 0.5 * std::atan2(sign_of(xx - yy) * 2.0 * xy, std::fabs(xx - yy)));
-  double const first = xx * turn.cos * turn.cos + 2.0 * xy * turn.cos * turn.sin + yy * turn.sin * turn.sin;
-  return {{normalise(turn.combine(x, y)), normalise(turn.derivative(1).combine(x, y))}, {first, xx + yy - first}};
+  double const spread = xx - yy;
+  double const slope = sign_of(spread) * 2.0 * xy / (std::fabs(spread) + std::sqrt(spread * spread + 4.0 * xy * xy));
+  return {{normalise(x + slope * y), normalise(y - slope * x)}, {xx + slope * xy, yy - slope * xy}};
+}
+
+surf_princurv surface::eval_prin_curv(QELpar_pos const& uv) const {
+  return principal_curvatures(regular_derivs(*this, uv, 2).d, left_handed_uv());
 }
 
 double surface::eval_curvature(QELpar_pos const& uv, QELvector const& tangent) const {

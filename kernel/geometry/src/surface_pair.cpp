@@ -57,21 +57,31 @@ pair_point surface_pair::relax(QELposition const& start, QELunit_vector const& p
                                QELpar_pos const (&guesses)[2], detail wanted) const {
   constexpr int max_iterations = 16;
   constexpr double last_step = 1e-7;  // The step after one so short would be lost in rounding.
-  pair_point at, best;
-  at.point = start;
-  best.error = std::numeric_limits<double>::infinity();
-  for (int const side : {0, 1}) at.feet[side].uv = guesses[side];
+  bool const guided[] = {needs_guess(*surfaces[0]), needs_guess(*surfaces[1])};
+  double const heights[] = {eased_offset(0, start), eased_offset(1, start)};
+  auto const foot_of = [&](int side, QELposition const& point, QELpar_pos const& guess, bool curvatures) {
+    return surfaces[side]->find_foot(point, opt_ref<QELpar_pos const>::from_pointer(guided[side] ? &guess : nullptr),
+                                     {.beyond_edges = true, .curvatures = curvatures});
+  };
+  struct place {
+    QELposition point;
+    QELpar_pos uv[2];
+  };
+  place next{start, {guesses[0], guesses[1]}}, best = next;
+  double least_error = std::numeric_limits<double>::infinity();
   bool curvatures = false, arrived = false;
+  auto const visit = [&](place const& where) -> pair_point {
+    return {where.point,
+            {foot_of(0, where.point, where.uv[0], curvatures), foot_of(1, where.point, where.uv[1], curvatures)}};
+  };
+
   for (int iteration = 0; iteration < max_iterations; ++iteration) {
     curvatures = curvatures || (arrived && wanted == detail::curvatures);
+    pair_point at = visit(next);
     double gaps[2];
     for (int const side : {0, 1}) {
-      surface_foot& foot = at.feet[side];
-      foot_request const request{.beyond_edges = true, .curvatures = curvatures};
-      foot = surfaces[side]->parametric() || surfaces[side]->type() == stripc_type
-                 ? surfaces[side]->find_foot(at.point, foot.uv, request)
-                 : surfaces[side]->find_foot(at.point, NULL_REF, request);
-      gaps[side] = dot(at.point - foot.point, foot.normal) - eased_offset(side, start);
+      next.uv[side] = at.feet[side].uv;
+      gaps[side] = dot(at.point - at.feet[side].point, at.feet[side].normal) - heights[side];
     }
     at.error = std::max(std::fabs(gaps[0]), std::fabs(gaps[1]));
     double const determinant = dot(at.crossing(), plane_normal);
@@ -81,20 +91,25 @@ pair_point surface_pair::relax(QELposition const& start, QELunit_vector const& p
       continue;
     }
     if (arrived) return at;
-    if (iteration == 0 || at.error < best.error) best = at;
+    if (iteration == 0 || at.error < least_error) {
+      best = next;
+      least_error = at.error;
+    }
 
     QELvector const step =
         shallow ? shallow_step(at, plane_normal, gaps)
                 : cross(plane_normal, gaps[0] * at.feet[1].normal - gaps[1] * at.feet[0].normal) / determinant;
     if (!is_finite(step)) break;
-    at.point += step;
+    next.point = at.point += step;
     arrived = step.is_zero(last_step);
     bool const feet_will_do =
         wanted == detail::point || (step.is_zero(0.1 * QELresmch) && (curvatures || wanted == detail::normals));
     if (arrived && feet_will_do) return at;
   }
-  for (int const side : {0, 1}) best.feet[side].curvatures = surfaces[side]->eval_prin_curv(best.feet[side].uv);
-  return best;
+  curvatures = true;
+  pair_point at = visit(best);
+  at.error = least_error;
+  return at;
 }
 
 QELunit_vector surface_pair::direction(pair_point const& at, QELunit_vector const& estimate) const {

@@ -5,6 +5,9 @@
 
 #include "kernel/geometry/surf_int_cur.hpp"
 
+// Inversion needs a guess on these.
+inline bool needs_guess(surface const& on) { return on.parametric() || on.type() == stripc_type; }
+
 struct pair_point {
   QELposition point;
   surface_foot feet[2];

@@ -2,6 +2,9 @@
 #include <random>
 
 #include "kernel/geometry/procedural_surfaces.hpp"
+#include "kernel/model/bulletin_board.hpp"
+#include "kernel/model/named_attrib.hpp"
+#include "kernel/model/search.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/pcurves.hpp"
@@ -211,6 +214,39 @@ TEST_F(Measure, ConvexityOfSharpSmoothAndCuspEdges) {
       return closest_point_on_edge(candidate, each.on_edge).distance;
     });
     EXPECT_EQ(bl_edge_mid_convex(edge), each.kind) << each.shape;
+  }
+}
+
+TEST_F(Measure, SearchesOfALargeBodyFollowChangesAndRollBack) {
+  owned_body const plate = shape_from("block 0 0 0 100 100 5");
+  FACE* const top = face_at(plate.get(), {1, 1, 5});
+  punch(plate.get(), face_at(plate.get(), {1, 1, 0}), top, "cylinder 5 5 0 5 5 5 2\ngrid 10 10 10 10");
+  QELbox const region({0, 0, 0}, {30, 30, 5});
+  auto const expect_as_a_walk_finds = [&] {
+    std::vector<FACE*> near = faces_of(plate.get()), marked = near;
+    std::vector<FACE*> const found = faces_near(plate.get(), region, 0.0);
+    std::erase_if(near, [&](FACE const* face) { return !(get_face_box(face) && region); });
+    EXPECT_EQ(found, near);
+    std::erase_if(marked, [](FACE const* face) { return !face->attrib(); });
+    EXPECT_EQ(faces_with_attribs(plate.get()), marked);
+    std::vector<COEDGE*> rims = coedges_of(top);
+    std::erase_if(rims, [&](COEDGE const* coedge) { return !(get_loop_box(coedge->loop()) && region); });
+    EXPECT_EQ(coedges_near(top, [&](QELbox const& box) { return box && region; }), rims);
+  };
+  expect_as_a_walk_finds();
+
+  std::vector<FACE*> const near = faces_near(plate.get(), region, 0.0);
+  for (FACE* face : near) {
+    if (SUR_is_plane(face->geometry()->equation())) continue;
+    bulletin_board board;
+    add_generic_named_attribute(face, "mark");
+    expect_as_a_walk_finds();
+    extract_face(face);
+    expect_as_a_walk_finds();
+    move_body(plate.get(), translate_transf({-20, 0, 0}));
+    expect_as_a_walk_finds();
+    board.roll_back();
+    expect_as_a_walk_finds();
   }
 }
 
