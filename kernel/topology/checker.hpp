@@ -31,6 +31,7 @@ enum class fault_kind {
   false_tangency,    // a sharp edge that is marked as tangent
   loop_orientation,  // a loop that runs the wrong way, or lies outside its face
   loops_cross,
+  folded_face,  // a surface whose normal turns over within the face
   faces_intersect,
   shell_orientation  // a lump that is inside out, or shells that are nested wrongly
 };
@@ -55,6 +56,10 @@ std::ostream& operator<<(std::ostream& out, check_report const& report);
 enum class check_level { topology, geometry, intersections };
 
 check_report check_body_validity(BODY const* body, check_level level = check_level::intersections);
+
+// The geometry of just what a local change has touched: these faces of the body, the edges at their vertices and the
+// faces beside those. Links are taken on trust, and clashes between faces are not looked for.
+check_report check_surroundings(BODY const* body, ENTITY_LIST const& faces);
 
 // Counts the improper intersections of the given faces with the other faces of their bodies. For each, `markers` gets a
 // free vertex at a point of it, which the caller deletes.

@@ -10,7 +10,6 @@
 class BODY;
 class ENTITY_LIST;
 class FACE;
-class LOOP;
 
 struct face_clash {
   FACE const *face, *other;
@@ -20,8 +19,6 @@ struct face_clash {
 // The pairs with one of the suspects in each.
 std::vector<face_clash> find_face_clashes(std::span<FACE* const> faces, ENTITY_LIST const* suspects = nullptr);
 
-// A suspect and a face of the body that has no vertex in common with it. Cheap while there is no such face nearby.
-std::optional<face_clash> find_remote_clash(BODY const* body, ENTITY_LIST const& suspects);
-
-// Where two lines or ellipses of the loop cross. Other edges are costly to compare, and are left out.
-std::optional<QELposition> find_simple_self_crossing(LOOP const* loop);
+// A suspect and another face of the body; cheap while no face but its neighbours is nearby. Of neighbours, which have a
+// vertex in common, it asks only whether one is pierced by an edge of the other that does not end on it.
+std::optional<face_clash> find_local_clash(BODY const* body, ENTITY_LIST const& suspects);

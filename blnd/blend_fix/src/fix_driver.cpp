@@ -1,5 +1,7 @@
 #include "blnd/blend_fix/fix_driver.hpp"
 
+#include <cmath>
+
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
@@ -7,11 +9,13 @@
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_stage2/stage_two.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_stage4/stage_four.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/base/messages/api.hpp"
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/base/messages/intersect.hpp"
@@ -168,12 +172,18 @@ class retrying_fix {
   // Whatever misses the caller's resolution afterwards becomes tolerant.
   void run_at_raised_tolerance() {
     double const asked = QELresabs;
+    std::vector<FACE*> const old_faces = faces_of(blank_);
     {
       tolerance_scope const raised(QELresabs, raised_tolerance());
       fix_blends_internal(ents_, stage_, pre_process_, asked);
     }
     check_outcome(api_check_edge_errors(ENTITY_LIST(edges_of(blank_)), asked));
     check_outcome(api_check_vertex_errors(ENTITY_LIST(vertices_of(blank_)), asked));
+
+    // What only touched at the raised resolution may cross at the caller's.
+    ENTITY_LIST new_faces(faces_of(blank_));
+    for (FACE const* face : old_faces) new_faces.remove(face);
+    reject_invalid_blend(blank_, new_faces, true);
   }
 
   double raised_tolerance() const {
@@ -200,6 +210,19 @@ class retrying_fix {
   outcome result_;
 };
 
+// The setters store these untested.
+void reject_non_finite_ends(ENTITY_LIST const& ents) {
+  for (ENTITY const* entity : ents) {
+    ATTRIB_FFBLEND const* const blend = find<ATTRIB_FFBLEND>(entity);
+    if (!blend) continue;
+    for (bool const at_start : {true, false}) {
+      ffblend_end const& end = blend->end_data(at_start);
+      if (!std::isfinite(end.setback + end.stop_angle + (end.setback_diff_set ? end.setback_diff : 0.0)))
+        bl_sys_error(API_OUT_OF_RANGE, entity);
+    }
+  }
+}
+
 ENTITY_LIST split_where_convexity_changes(ENTITY_LIST const& ents) {
   ENTITY_LIST work;
   work.add(ents);
@@ -215,6 +238,7 @@ ENTITY_LIST split_where_convexity_changes(ENTITY_LIST const& ents) {
 }  // namespace
 
 void fix_blends(ENTITY_LIST const& ents, int& stage, bool no_retry, bool pre_process) {
+  reject_non_finite_ends(ents);
   ENTITY_LIST const work = split_where_convexity_changes(ents);
   stage = -1;
   QELblnd_use_approx_curves = bl_3curve_evaluator.on();

@@ -5,6 +5,7 @@
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_stage2/stage_two.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_stage4/self_intersections.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
@@ -15,7 +16,6 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/search.hpp"
-#include "kernel/topology/face_clashes.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 namespace {
@@ -42,28 +42,6 @@ void repair_self_intersections(BODY* blank, ENTITY_LIST& blend_faces) {
   if (count == 0) return;
   if (!blend_rbi(count, intersecting, blank)) sys_error(BL_BLEND_FACES_INTSECT);
   fix_up_blend_faces_list(blank, blend_faces);
-}
-
-// Unless bl_remote_ints is on, the Boolean has been told that the sheet meets only the faces that it rests or ends on.
-// That is untrue of a round that breaks through a thin wall, say.
-void reject_remote_clashes(BODY const* blank, ENTITY_LIST const& blend_faces) {
-  if (std::optional<face_clash> const clash = find_remote_clash(blank, blend_faces)) {
-    bl_sys_error(BL_BLEND_FACES_INTSECT, nullptr, nullptr, clash->where);
-  }
-}
-
-// A chamfer that undercuts a curved support meets its neighbours on the wrong side of its own spring.
-void reject_twisted_faces(ENTITY_LIST const& blend_faces) {
-  ENTITY_LIST loops;
-  for (ENTITY const* face : blend_faces) {
-    for (EDGE const* edge : edges_of(face)) {
-      for (COEDGE const* coedge : coedges_of(edge)) loops.add(coedge->loop());
-    }
-  }
-  for (LOOP const* loop : loops.array<LOOP>()) {
-    if (std::optional<QELposition> const point = find_simple_self_crossing(loop))
-      bl_sys_error(BL_BLEND_FACES_INTSECT, nullptr, nullptr, *point);
-  }
 }
 
 template <class Kind>
@@ -135,7 +113,11 @@ bool make_alone(ATTRIB_CONST_ROUND* round, BODY* blank) {
            int n_failed = 0;
            BODY* const sheet = blend_stage_one(attributes, false, &n_failed);
            if (n_failed != 0 || !sheet) sys_error(BL_UNFIN_SHEET);
-           blend_stage_three(blend_stage_two(sheet, blank), sheet, blank, attributes);
+           BODY* const graph = blend_stage_two(sheet, blank);
+           ENTITY_LIST blend_faces(faces_of(sheet));
+           blend_stage_three(graph, sheet, blank, attributes);
+           fix_up_blend_faces_list(blank, blend_faces);
+           reject_invalid_blend(blank, blend_faces, false);
          })
       .ok();
 }
@@ -155,9 +137,8 @@ void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_chan
   if (tolerance_changed) collapse_short_edges(blank);
   fix_up_blend_faces_list(blank, blend_faces);
   repair_self_intersections(blank, blend_faces);
-  reject_remote_clashes(blank, blend_faces);
-  reject_twisted_faces(blend_faces);
   loosen_mismatched_edges(blend_faces);
+  reject_invalid_blend(blank, blend_faces, tolerance_changed);
   if (version_at_least(12, 0, 0)) make_approximating_curves(blend_faces, tol);
   make_remaining_rounds(blank);
 }

@@ -59,7 +59,10 @@ outcome cut_with_plane(plane_cut const& cut) {
   if (!result.ok() || !cut.blank->lump()) return result;
 
   FACE* const made = find_chamf_face(cut.blank, &cut.flat, cut.tool_faces.front());
-  return made ? check_new_face(made, cut.fills) : result;
+  if (!made) return result;
+  // Filling a corner that is not hollow turns it inside out, and the plane may cut a curved face twice.
+  if (!check_surroundings(cut.blank, {made}).ok()) return outcome(BL_CHAMF_BAD_GRAPH);
+  return check_new_face(made, cut.fills);
 }
 
 outcome chamfer_failure(int code, ENTITY* culprit) { return {code, new blend_error_info(culprit)}; }

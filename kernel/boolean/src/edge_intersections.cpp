@@ -9,6 +9,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/topology/box_tree.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_crossings.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace {
@@ -69,6 +70,7 @@ bool belongs_to_common_vertex(curve_curve_int const& hit, EDGE const* first, EDG
 }
 
 bool meet_improperly(EDGE const* first, EDGE const* second) {
+  if (first->geometry() && second->geometry() && plainly_apart(first, second)) return false;
   curve_curve_list const hits = eded_int(first, second);
   for (curve_curve_int const& hit : records_of(hits)) {
     if (!belongs_to_common_vertex(hit, first, second)) return true;

@@ -108,11 +108,11 @@ class sewer {
   void check_swallowed_faces() const {
     ENTITY_LIST on_seams, swallowed;
     for (seam const& each : seams_) {
-      for (seam::member const& member : each.members) on_seams.add(vertices_of(member.edge));
+      for (seam::member const& member : each.members) on_seams.add(member.edge);
     }
-    auto const leaves_seam = [&](COEDGE const* coedge) { return on_seams.contains(coedge->start()); };
+    auto const is_on_seam = [&](COEDGE const* coedge) { return on_seams.contains(coedge->edge()); };
     for (ENTITY* face : selection_.discarded) {
-      if (get_owning_body(face) == blank_ && std::ranges::none_of(coedges_of(face), leaves_seam)) swallowed.add(face);
+      if (get_owning_body(face) == blank_ && std::ranges::none_of(coedges_of(face), is_on_seam)) swallowed.add(face);
     }
     if (swallowed.empty() || is_solid_body(tool_)) return;
     std::vector<FACE*> faces = swallowed.array<FACE>();

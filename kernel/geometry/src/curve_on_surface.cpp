@@ -52,7 +52,9 @@ class foot_tracker {
     double share = 0.5 * longest_share;
     while (t != end) {
       double const step = share * range_.length();
-      double const next = std::fabs(end - t) < 1.25 * step ? end : t + std::copysign(step, end - t);
+      double const ahead = t + std::copysign(step, end - t);
+      // A step in a minute range may be lost to rounding.
+      double const next = std::fabs(end - t) < 1.25 * step || ahead == t ? end : ahead;
       foot const& last = known_[t];
       QELpar_pos const predicted = last.uv + (next - t) * last.rate;
       foot const found = find(next, 0, predicted);

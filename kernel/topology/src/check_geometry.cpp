@@ -1,12 +1,12 @@
 // The checker's second level: each entity lies on those it bounds, and loops and shells enclose what they should.
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "kernel/base/kernel_options.hpp"
-#include "kernel/intersect/curve_curve.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
-#include "kernel/topology/face_clashes.hpp"
+#include "kernel/topology/edge_crossings.hpp"
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/src/edge_path.hpp"
@@ -20,8 +20,6 @@ constexpr int samples_per_edge = 7;
 constexpr double exact_tangent_angle = 1e-4;
 // A parameter curve is only a guide, so it may exceed its fit tolerance this many times.
 constexpr double pcurve_slack = 10.0;
-// Edges that run together for this many tolerances are not merely tangent.
-constexpr double shortest_overlap = 1e3;
 
 std::string by(double gap) { return "is " + as_text(gap) + " away from"; }
 
@@ -98,56 +96,8 @@ void check_tangency(EDGE const* edge, fault_log& log) {
   }
 }
 
-bool is_near_an_end(EDGE const* edge, QELposition const& point, double reach) {
-  return std::ranges::any_of(std::array{edge->start(), edge->end()}, [&](VERTEX const* vertex) {
-    return distance(vertex->position(), point) <= reach + 2.0 * vertex->get_tolerance();
-  });
-}
-
-// Edges may meet at their ends and may touch; a touch that hides a crossing shows in the winding numbers.
-std::optional<QELposition> crossing_of(EDGE const* first, EDGE const* second) {
-  constexpr double least_sine = 1e-3;
-  double const tolerance = std::max(QELresabs, first->get_tolerance() + second->get_tolerance());
-  curve const &first_curve = first->geometry()->equation(), &second_curve = second->geometry()->equation();
-  curve_curve_list const hits =
-      d3_cu_cu_int(first_curve, first->curve_range(), second_curve, second->curve_range(), tolerance);
-  for (curve_curve_int const& hit : records_of(hits)) {
-    if (hit.high_rel == cur_cur_coin && hit.next) {
-      QELposition const middle = first_curve.eval_position(0.5 * (hit.param1 + hit.next->param1));
-      bool const most_of_it = hit.next->param1 - hit.param1 > 0.5 * first->param_range().length();
-      if (most_of_it && distance(middle, hit.int_point) > shortest_overlap * tolerance) return middle;
-    }
-    double const sine = cross(first_curve.eval_direction(hit.param1), second_curve.eval_direction(hit.param2)).len();
-    if (hit.low_rel != cur_cur_normal || sine < least_sine) continue;
-    double const reach = 2.0 * tolerance / sine;
-    if (!is_near_an_end(first, hit.int_point, reach) || !is_near_an_end(second, hit.int_point, reach))
-      return hit.int_point;
-  }
-  return std::nullopt;
-}
-
-struct edge_crossing {
-  EDGE const* edge;
-  QELposition where;
-};
-
-std::optional<edge_crossing> first_crossing(std::vector<EDGE*> const& edges) {
-  std::vector<QELbox> boxes;
-  for (EDGE const* edge : edges) boxes.push_back(get_edge_box(edge));
-  box_tree const tree(boxes);
-  for (int i = 0; i < std::ssize(edges); ++i) {
-    for (int const j : tree.overlapping(boxes[i], QELresabs)) {
-      if (j <= i) continue;
-      if (std::optional<QELposition> const point = crossing_of(edges[i], edges[j])) return {{edges[j], *point}};
-    }
-  }
-  return std::nullopt;
-}
-
 bool check_no_crossings(FACE const* face, fault_log& log) {
-  std::vector<EDGE*> edges = edges_of(face);
-  std::erase_if(edges, [](EDGE const* edge) { return !edge->geometry(); });
-  std::optional<edge_crossing> const found = first_crossing(edges);
+  std::optional<edge_crossing> const found = find_edge_crossing(edges_of(face));
   if (found) log.add(fault_kind::loops_cross, face, "has a boundary that crosses itself on", found->edge, found->where);
   return !found;
 }
@@ -166,6 +116,55 @@ bool is_one_region(FACE const* face) {
   return outer_sides <= 2;
 }
 
+// Between two points of a surface, halves towards the sharper turn of the normal. A tight bend is soon resolved; a fold
+// never is.
+std::optional<QELposition> fold_between(surface_chart const& chart, std::array<QELpar_pos, 2> ends,
+                                        std::array<QELunit_vector, 2> normals) {
+  constexpr int halvings = 16;
+  constexpr double gentle_cosine = 0.7;
+  QELposition where;
+  for (int i = 0; i < halvings; ++i) {
+    if (normals[0].is_zero() || normals[1].is_zero() || dot(normals[0], normals[1]) > gentle_cosine) return std::nullopt;
+    QELpar_pos const middle = interpolate(0.5, ends[0], ends[1]);
+    surface_chart::frame const at = chart.evaluate(middle);
+    QELunit_vector const normal = normalise(cross(at.su, at.sv));
+    int const dropped = dot(normals[0], normal) < dot(normals[1], normal) ? 1 : 0;
+    ends[dropped] = middle, normals[dropped] = normal, where = at.position;
+  }
+  return dot(normals[0], normals[1]) < 0.0 ? std::optional(where) : std::nullopt;
+}
+
+std::optional<QELposition> fold_along(surface_chart const& chart, QELpar_pos const& from, QELpar_pos const& to) {
+  constexpr int steps = 8;
+  constexpr double inset = 0.01;
+  std::array<QELpar_pos, 2> ends;
+  std::array<QELunit_vector, 2> normals;
+  for (int i = 0; i <= steps; ++i) {
+    QELpar_pos const uv = interpolate(std::lerp(inset, 1.0 - inset, static_cast<double>(i) / steps), from, to);
+    surface_chart::frame const at = chart.evaluate(uv);
+    ends = {ends[1], uv};
+    normals = {normals[1], normalise(cross(at.su, at.sv))};
+    if (std::optional<QELposition> const fold = fold_between(chart, ends, normals)) return fold;
+  }
+  return std::nullopt;
+}
+
+// Where the normal turns over within the face, on a few parameter lines in each direction.
+std::optional<QELposition> find_fold(face_domain const& domain) {
+  if (!domain.chart().geometry().parametric()) return std::nullopt;
+  for (int const running : {u_direction, v_direction}) {
+    for (double const fraction : {0.03, 0.27, 0.52, 0.76, 0.97}) {
+      double const other = domain.extent().range(1 - running).interpolate(fraction);
+      for (QELinterval const& span : domain.inside_spans(running, other)) {
+        QELpar_pos from(other, other), to = from;
+        from[running] = span.start_pt(), to[running] = span.end_pt();
+        if (std::optional<QELposition> const fold = fold_along(domain.chart(), from, to)) return fold;
+      }
+    }
+  }
+  return std::nullopt;
+}
+
 bool is_closed(SHELL const* shell) {
   return std::ranges::any_of(faces_of(shell), [](FACE const* face) { return face->sides() == SINGLE_SIDED; });
 }
@@ -182,14 +181,15 @@ std::optional<QELposition> point_on(SHELL const* shell) {
 
 }  // namespace
 
-void check_geometry(BODY const* body, fault_log& log) {
-  std::vector<EDGE*> const edges = edges_of(body);
+void check_geometry(std::span<EDGE* const> edges, fault_log& log) {
   for (EDGE const* edge : edges) {
     if (edge->geometry()) check_extent(edge, log);
   }
   if (!log.clean()) return;
-  for (COEDGE const* coedge : coedges_of(body)) {
-    if (coedge->face()) check_on_face(coedge, log);
+  for (EDGE const* edge : edges) {
+    for (COEDGE const* coedge : coedges_of(edge)) {
+      if (coedge->face()) check_on_face(coedge, log);
+    }
   }
   if (!log.clean()) return;
   for (EDGE const* edge : edges) {
@@ -208,6 +208,8 @@ void check_loops(FACE const* face, fault_log& log) {
     log.add(fault_kind::loop_orientation, face, "is not enclosed by its loops", nullptr, where);
   } else if (!is_one_region(face)) {
     log.add(fault_kind::loop_orientation, face, "is in several pieces");
+  } else if (std::optional<QELposition> const fold = find_fold(*domain)) {
+    log.add(fault_kind::folded_face, face, "folds over", nullptr, fold);
   }
 }
 
@@ -254,9 +256,3 @@ void check_shell_nesting(BODY const* body, fault_log& log) {
   }
 }
 
-std::optional<QELposition> find_simple_self_crossing(LOOP const* loop) {
-  std::vector<EDGE*> edges = edges_of(loop);
-  std::erase_if(edges, [](EDGE const* edge) { return !is_linear_edge(edge) && !is_elliptical_edge(edge); });
-  std::optional<edge_crossing> const found = first_crossing(edges);
-  return found ? std::optional(found->where) : std::nullopt;
-}

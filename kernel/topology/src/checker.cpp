@@ -70,7 +70,7 @@ check_report check_body_validity(BODY const* body, check_level level) {
   check_links(body, log);
   if (!log.clean() || level == check_level::topology) return log.report();
 
-  check_geometry(body, log);
+  check_geometry(edges_of(body), log);
   if (!log.clean()) return log.report();
   std::vector<FACE*> const faces = faces_of(body);
   for (FACE const* face : faces) check_loops(face, log);
@@ -80,6 +80,19 @@ check_report check_body_validity(BODY const* body, check_level level) {
     log.add(fault_kind::faces_intersect, clash.face, "cuts into", clash.other, clash.where);
   }
   if (log.clean()) check_shell_nesting(body, log);
+  return log.report();
+}
+
+check_report check_surroundings(BODY const* body, ENTITY_LIST const& faces) {
+  ENTITY_LIST edges, touched;
+  for (ENTITY const* face : faces) {
+    for (VERTEX const* vertex : vertices_of(face)) edges.add(edges_around(vertex));
+  }
+  fault_log log(body);
+  check_geometry(edges.array<EDGE>(), log);
+  if (!log.clean()) return log.report();
+  for (ENTITY const* edge : edges) touched.add(faces_of(edge));
+  for (FACE const* face : touched.array<FACE>()) check_loops(face, log);
   return log.report();
 }
 

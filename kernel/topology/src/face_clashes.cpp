@@ -37,14 +37,14 @@ struct seed {
 
 class face_record {
  public:
-  explicit face_record(FACE const* of) : face(of), box(get_face_box(of)), edges(edges_of(of)) {
-    std::erase_if(edges, [](EDGE const* edge) { return !edge->geometry(); });
-    std::vector<QELbox> boxes;
-    for (EDGE const* edge : edges) {
-      boxes.push_back(get_edge_box(edge));
-      tolerance = std::max(tolerance, edge->get_tolerance());
-    }
-    edge_tree = box_tree(boxes);
+  explicit face_record(FACE const* of) : face(of), box(get_face_box(of)) {}
+
+  double tolerance() const { return boundary().tolerance; }
+
+  std::vector<EDGE const*> edges_near(QELbox const& region) const {
+    std::vector<EDGE const*> near;
+    for (int const index : boundary().tree.overlapping(region, QELresabs)) near.push_back(boundary().edges[index]);
+    return near;
   }
 
   surface const& shape() const { return face->geometry()->equation(); }
@@ -77,11 +77,27 @@ class face_record {
 
   FACE const* face;
   QELbox box;
-  std::vector<EDGE*> edges;
-  box_tree edge_tree;
-  double tolerance = QELresabs;
 
  private:
+  struct boxed_edges {
+    std::vector<EDGE*> edges;
+    box_tree tree;
+    double tolerance = QELresabs;
+  };
+
+  boxed_edges const& boundary() const {
+    if (boundary_) return *boundary_;
+    boxed_edges& made = boundary_.emplace(boxed_edges{edges_of(face), {}});
+    std::vector<QELbox> boxes;
+    for (EDGE const* edge : made.edges) {
+      boxes.push_back(edge->geometry() ? get_edge_box(edge) : QELbox());
+      made.tolerance = std::max(made.tolerance, edge->get_tolerance());
+    }
+    made.tree = box_tree(boxes);
+    return made;
+  }
+
+  mutable std::optional<boxed_edges> boundary_;
   mutable std::shared_ptr<face_domain const> domain_;
   mutable std::vector<seed> seeds_;
 };
@@ -99,8 +115,7 @@ bool on_one_surface(surface const& first, surface const& second) {
 }
 
 found_point where_edge_pierces(EDGE const* edge, face_record const& target) {
-  double const tolerance = std::max(target.tolerance, edge->get_tolerance());
-  if (stays_on_one_side(get_edge_box(edge), target.shape(), tolerance)) return std::nullopt;
+  if (stays_on_one_side(get_edge_box(edge), target.shape(), working_tolerance(edge))) return std::nullopt;
   for (COEDGE const* coedge : coedges_of(edge)) {
     if (surface const* own = surface_or_null(coedge->face()); own && on_one_surface(*own, target.shape()))
       return std::nullopt;
@@ -108,11 +123,12 @@ found_point where_edge_pierces(EDGE const* edge, face_record const& target) {
   curve const& path = edge->geometry()->equation();
   QELinterval const range = edge->curve_range();
   curve_surf_list const hits =
-      int_cur_sur(path, target.shape(), curve_bounds(range), enlarge_box(target.box, tolerance));
+      int_cur_sur(path, target.shape(), curve_bounds(range), enlarge_box(target.box, working_tolerance(edge)));
   for (curve_surf_int const& hit : records_of(hits)) {
     QELvector const velocity = path.eval_deriv(hit.param);
     double const sine = std::fabs(dot(normalise(velocity), target.shape().eval_normal(hit.surf_param)));
     if (sine < least_sine) continue;
+    double const tolerance = std::max(target.tolerance(), edge->get_tolerance());
     double const reach = depth_wanted * tolerance / sine, step = reach / velocity.len();
     auto const is_at = [&](VERTEX const* vertex) {
       return distance(vertex->position(), hit.int_point) < reach + vertex->get_tolerance() / sine;
@@ -128,15 +144,15 @@ found_point where_edge_pierces(EDGE const* edge, face_record const& target) {
 }
 
 found_point where_edges_pierce(face_record const& source, face_record const& target) {
-  for (int const index : source.edge_tree.overlapping(target.box, QELresabs)) {
-    if (found_point const point = where_edge_pierces(source.edges[index], target)) return point;
+  for (EDGE const* edge : source.edges_near(target.box)) {
+    if (found_point const point = where_edge_pierces(edge, target)) return point;
   }
   return std::nullopt;
 }
 
 // Newton's method on the walker's surface, for the height above the target's.
 found_point relax_onto_both(face_record const& walker, QELpar_pos uv, face_record const& target, QELbox const& common) {
-  double const tolerance = std::max(walker.tolerance, target.tolerance);
+  double const tolerance = std::max(walker.tolerance(), target.tolerance());
   double const longest_step = 0.5 * common.diagonal() + tolerance;
   surface_chart const& chart = walker.chart();
   std::optional<QELpar_pos> guess;
@@ -171,7 +187,7 @@ found_point relax_onto_both(face_record const& walker, QELpar_pos uv, face_recor
 
 found_point where_interiors_cross(face_record const& walker, face_record const& target) {
   QELbox const common = enlarge_box(walker.box, QELresabs) & enlarge_box(target.box, QELresabs);
-  if (common.empty() || stays_on_one_side(walker.box, target.shape(), target.tolerance)) return std::nullopt;
+  if (common.empty() || stays_on_one_side(walker.box, target.shape(), target.tolerance())) return std::nullopt;
   QELpar_pos const central = walker.chart().project(common.mid()).uv;
   if (found_point const point = relax_onto_both(walker, central, target, common)) return point;
 
@@ -186,7 +202,7 @@ found_point where_interiors_cross(face_record const& walker, face_record const& 
 }
 
 found_point where_one_covers(face_record const& source, face_record const& target) {
-  double const margin = depth_wanted * std::max(source.tolerance, target.tolerance);
+  double const margin = depth_wanted * std::max(source.tolerance(), target.tolerance());
   for (seed const& each : source.seeds()) {
     if (!(target.box >> each.position)) continue;
     surface_chart::foot const foot = target.chart().project(each.position);
@@ -215,6 +231,30 @@ found_point where_faces_clash(face_record const& first, face_record const& secon
   return is_better_walker(first, second) ? where_interiors_cross(first, second) : where_interiors_cross(second, first);
 }
 
+bool is_corner_of(VERTEX const* vertex, FACE const* face) {
+  return std::ranges::any_of(edges_around(vertex), [&](EDGE const* edge) {
+    return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* coedge) { return coedge->face() == face; });
+  });
+}
+
+// Two splines are left out: they are costly to intersect, and a spring is always close to the neighbour beyond the other.
+found_point where_loose_edge_pierces(face_record const& source, face_record const& target) {
+  for (COEDGE const* coedge : coedges_of(source.face)) {
+    EDGE const* const edge = coedge->edge();
+    if (!edge->geometry() || !get_edge_box(edge).overlaps(target.box, QELresabs)) continue;
+    if (target.shape().parametric() && CUR_is_intcurve(edge->geometry()->equation())) continue;
+    if (stays_on_one_side(get_edge_box(edge), target.shape(), QELresabs)) continue;
+    if (is_corner_of(edge->start(), target.face) || is_corner_of(edge->end(), target.face)) continue;
+    if (found_point const point = where_edge_pierces(edge, target)) return point;
+  }
+  return std::nullopt;
+}
+
+found_point where_neighbours_clash(face_record const& first, face_record const& second) {
+  found_point const point = where_loose_edge_pierces(first, second);
+  return point ? point : where_loose_edge_pierces(second, first);
+}
+
 }  // namespace
 
 std::vector<face_clash> find_face_clashes(std::span<FACE* const> faces, ENTITY_LIST const* suspects) {
@@ -240,14 +280,13 @@ std::vector<face_clash> find_face_clashes(std::span<FACE* const> faces, ENTITY_L
   return clashes;
 }
 
-std::optional<face_clash> find_remote_clash(BODY const* body, ENTITY_LIST const& suspects) {
+std::optional<face_clash> find_local_clash(BODY const* body, ENTITY_LIST const& suspects) {
   std::vector<FACE*> const own = suspects.array<FACE>();
   std::vector<QELbox> boxes;
   std::vector<ENTITY_LIST> neighbours(own.size());
   QELbox region;
   for (std::size_t i = 0; i < own.size(); ++i) {
     region |= boxes.emplace_back(get_face_box(own[i]));
-    neighbours[i].add(own[i]);
     for (COEDGE const* coedge : coedges_of(own[i])) neighbours[i].add(faces_around(coedge->start()));
   }
   box_tree const tree(boxes);
@@ -258,10 +297,11 @@ std::optional<face_clash> find_remote_clash(BODY const* body, ENTITY_LIST const&
     QELbox const box = get_face_box(other);
     std::optional<face_record> other_record;
     for (int const i : tree.overlapping(box, QELresabs)) {
-      if (neighbours[i].contains(other) || suspects.lookup(other) > suspects.lookup(own[i])) continue;
+      if (other == own[i] || suspects.lookup(other) > suspects.lookup(own[i])) continue;
       if (!records[i]) records[i].emplace(own[i]);
       if (!other_record) other_record.emplace(other);
-      if (found_point const point = where_faces_clash(*records[i], *other_record))
+      auto const where_they_clash = neighbours[i].contains(other) ? where_neighbours_clash : where_faces_clash;
+      if (found_point const point = where_they_clash(*records[i], *other_record))
         return face_clash{own[i], other, *point};
     }
   }

@@ -10,6 +10,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/topology/checker.hpp"
 
+class EDGE;
+
 class fault_log {
  public:
   explicit fault_log(BODY const* body) : body_(body) {}
@@ -31,6 +33,6 @@ class fault_log {
 std::string as_text(double number);
 
 void check_links(BODY const* body, fault_log& log);
-void check_geometry(BODY const* body, fault_log& log);
+void check_geometry(std::span<EDGE* const> edges, fault_log& log);
 void check_loops(FACE const* face, fault_log& log);
 void check_shell_nesting(BODY const* body, fault_log& log);

@@ -1,0 +1,150 @@
+#include "kernel/topology/edge_crossings.hpp"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <vector>
+
+#include "kernel/intersect/curve_curve.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/topology/box_tree.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/src/edge_path.hpp"
+
+namespace {
+
+// Edges that run together for this many tolerances are not merely tangent.
+constexpr double shortest_overlap = 1e3;
+
+// A stretch of an edge, which stays within `sag` of its chord.
+struct sleeve {
+  std::array<QELposition, 2> ends;
+  std::array<VERTEX const*, 2> vertices;  // null within the edge
+  double sag;
+
+  QELvector chord_from(int end) const { return ends[1 - end] - ends[end]; }
+};
+
+std::vector<sleeve> sleeves_of(EDGE const* edge) {
+  // Of the sag in the middle of a stretch, and of the chord of one that may be shaped like an S.
+  constexpr double headroom = 1.5, wiggle = 0.02;
+  edge_path const path(edge);
+  int const count = path.first_span_count();
+  std::vector<sleeve> sleeves;
+  sleeves.reserve(count);
+  for (int i = 0; i < count; ++i) {
+    bool const last = i + 1 == count;
+    QELposition const from = i == 0 ? edge->start_pos() : sleeves.back().ends[1];
+    QELposition const to = last ? edge->end_pos() : path.position(path.range().interpolate((i + 1.0) / count));
+    QELposition const middle = path.position(path.range().interpolate((i + 0.5) / count));
+    double sag = headroom * perpendicular_part(middle - from, normalise(to - from)).len();
+    if (!path.analytic()) sag += wiggle * distance(from, to);
+    sleeves.push_back({{from, to}, {i == 0 ? edge->start() : nullptr, last ? edge->end() : nullptr}, sag});
+  }
+  return sleeves;
+}
+
+// Never more than the true distance: it is the gap between their shadows on the line through two near points.
+double gap_between_chords(sleeve const& a, sleeve const& b) {
+  QELvector const along_a = a.chord_from(0), along_b = b.chord_from(0), apart = b.ends[0] - a.ends[0];
+  double const aa = along_a.len_sq(), bb = along_b.len_sq(), ab = dot(along_a, along_b);
+  if (aa == 0.0 || bb == 0.0) return 0.0;
+  double const skew = aa * bb - ab * ab, on_a = dot(apart, along_a), on_b = dot(apart, along_b);
+  double s = skew > QELresnor * aa * bb ? std::clamp((on_a * bb - on_b * ab) / skew, 0.0, 1.0) : 0.0;
+  double const t = std::clamp((s * ab - on_b) / bb, 0.0, 1.0);
+  s = std::clamp((t * ab + on_a) / aa, 0.0, 1.0);
+  QELunit_vector const across = normalise(apart + t * along_b - s * along_a);
+  return dot(apart, across) + std::min(0.0, dot(along_b, across)) - std::max(0.0, dot(along_a, across));
+}
+
+// An arc leaves its end within four times its sag over its length of the direction of its chord.
+bool diverge(sleeve const& a, int a_end, sleeve const& b, int b_end, double tolerance) {
+  QELvector const along_a = a.chord_from(a_end), along_b = b.chord_from(b_end);
+  double const spread = 4.0 * ((a.sag + tolerance) / along_a.len() + (b.sag + tolerance) / along_b.len());
+  return angle_between(along_a, along_b) > spread;
+}
+
+bool stay_apart(sleeve const& a, sleeve const& b, double tolerance) {
+  for (int const a_end : {0, 1}) {
+    for (int const b_end : {0, 1}) {
+      if (a.vertices[a_end] && a.vertices[a_end] == b.vertices[b_end]) return diverge(a, a_end, b, b_end, tolerance);
+    }
+  }
+  return gap_between_chords(a, b) > a.sag + b.sag + tolerance;
+}
+
+bool stay_apart(std::vector<sleeve> const& first, std::vector<sleeve> const& second, double tolerance) {
+  return std::ranges::all_of(first, [&](sleeve const& a) {
+    return std::ranges::all_of(second, [&](sleeve const& b) { return stay_apart(a, b, tolerance); });
+  });
+}
+
+double slack_of(EDGE const* edge) {
+  return working_tolerance(edge) + std::max(edge->start()->get_tolerance(), edge->end()->get_tolerance());
+}
+
+bool is_near_an_end(EDGE const* edge, QELposition const& point, double reach) {
+  return std::ranges::any_of(std::array{edge->start(), edge->end()}, [&](VERTEX const* vertex) {
+    return distance(vertex->position(), point) <= reach + 2.0 * vertex->get_tolerance();
+  });
+}
+
+// Edges may meet at their ends and may touch; a touch that hides a crossing shows in the winding numbers.
+std::optional<QELposition> crossing_of(EDGE const* first, EDGE const* second) {
+  constexpr double least_sine = 1e-3;
+  double const tolerance = std::max(QELresabs, first->get_tolerance() + second->get_tolerance());
+  curve const &first_curve = first->geometry()->equation(), &second_curve = second->geometry()->equation();
+  curve_curve_list const hits =
+      d3_cu_cu_int(first_curve, first->curve_range(), second_curve, second->curve_range(), tolerance);
+  for (curve_curve_int const& hit : records_of(hits)) {
+    if (hit.high_rel == cur_cur_coin && hit.next) {
+      QELposition const middle = first_curve.eval_position(0.5 * (hit.param1 + hit.next->param1));
+      bool const most_of_it = hit.next->param1 - hit.param1 > 0.5 * first->param_range().length();
+      if (most_of_it && distance(middle, hit.int_point) > shortest_overlap * tolerance) return middle;
+    }
+    double const sine = cross(first_curve.eval_direction(hit.param1), second_curve.eval_direction(hit.param2)).len();
+    if (hit.low_rel != cur_cur_normal || sine < least_sine) continue;
+    double const reach = 2.0 * tolerance / sine;
+    if (!is_near_an_end(first, hit.int_point, reach) || !is_near_an_end(second, hit.int_point, reach))
+      return hit.int_point;
+  }
+  return std::nullopt;
+}
+
+
+template <class Test>
+std::optional<edge_crossing> first_crossing(std::span<EDGE* const> edges, Test const& may_cross) {
+  if (edges.size() < 2) return std::nullopt;
+  std::vector<QELbox> boxes;
+  boxes.reserve(edges.size());
+  for (EDGE const* edge : edges) boxes.push_back(edge->geometry() ? get_edge_box(edge) : QELbox());
+  box_tree const tree(boxes);
+  for (int i = 0; i + 1 < std::ssize(edges); ++i) {
+    for (int const j : tree.overlapping(boxes[i], QELresabs)) {
+      if (j <= i || !may_cross(i, j)) continue;
+      if (std::optional<QELposition> const point = crossing_of(edges[i], edges[j])) return {{edges[j], *point}};
+    }
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+bool plainly_apart(EDGE const* first, EDGE const* second) {
+  return stay_apart(sleeves_of(first), sleeves_of(second), slack_of(first) + slack_of(second));
+}
+
+std::optional<edge_crossing> find_edge_crossing(std::span<EDGE* const> edges) {
+  return first_crossing(edges, [](int, int) { return true; });
+}
+
+std::optional<edge_crossing> find_edge_crossing(std::span<EDGE* const> edges, ENTITY_LIST const& suspects) {
+  std::vector<std::vector<sleeve>> known(edges.size());
+  auto const sleeves = [&](int i) -> std::vector<sleeve> const& {
+    return known[i].empty() ? known[i] = sleeves_of(edges[i]) : known[i];
+  };
+  return first_crossing(edges, [&](int i, int j) {
+    return (suspects.contains(edges[i]) || suspects.contains(edges[j])) &&
+           !stay_apart(sleeves(i), sleeves(j), slack_of(edges[i]) + slack_of(edges[j]));
+  });
+}
