@@ -30,15 +30,16 @@ std::vector<sleeve> sleeves_of(EDGE const* edge) {
   constexpr double headroom = 1.5, wiggle = 0.02;
   edge_path const path(edge);
   int const count = path.first_span_count();
+  auto const point_at = [&](double spans) { return path.rough_position(path.range().interpolate(spans / count)); };
   std::vector<sleeve> sleeves;
   sleeves.reserve(count);
   for (int i = 0; i < count; ++i) {
     bool const last = i + 1 == count;
     QELposition const from = i == 0 ? edge->start_pos() : sleeves.back().ends[1];
-    QELposition const to = last ? edge->end_pos() : path.position(path.range().interpolate((i + 1.0) / count));
-    QELposition const middle = path.position(path.range().interpolate((i + 0.5) / count));
+    QELposition const to = last ? edge->end_pos() : point_at(i + 1.0);
+    QELposition const middle = point_at(i + 0.5);
     double sag = headroom * perpendicular_part(middle - from, normalise(to - from)).len();
-    if (!path.analytic()) sag += wiggle * distance(from, to);
+    if (!path.analytic()) sag += wiggle * distance(from, to) + path.roughness();
     sleeves.push_back({{from, to}, {i == 0 ? edge->start() : nullptr, last ? edge->end() : nullptr}, sag});
   }
   return sleeves;

@@ -36,6 +36,16 @@ QELunit_vector edge_path::direction(double t) const {
 
 QELvector edge_path::curvature(double t) const { return curve_->eval_curvature(curve_param(t), curve_side(t)); }
 
+QELposition edge_path::rough_position(double t) const {
+  if (analytic()) return position(t);
+  auto const& fitted = static_cast<intcurve const&>(*curve_);
+  bs3_curve_def const& fit = *fitted.cur();
+  double const own = reduce_to_range(fit.range(), fitted.natural_period(), curve_param(fitted.reversed() ? -t : t));
+  return fit.range() >> own ? fit.position(own) : position(t);
+}
+
+double edge_path::roughness() const { return analytic() ? 0.0 : static_cast<intcurve const*>(curve_)->fitol(); }
+
 int edge_path::span_count() const {
   constexpr double widest_arc = QEL_PI / 3.0;
   constexpr double fewest = 4.0, most = 128.0;

@@ -231,20 +231,24 @@ found_point where_faces_clash(face_record const& first, face_record const& secon
   return is_better_walker(first, second) ? where_interiors_cross(first, second) : where_interiors_cross(second, first);
 }
 
-bool is_corner_of(VERTEX const* vertex, FACE const* face) {
-  return std::ranges::any_of(edges_around(vertex), [&](EDGE const* edge) {
-    return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* coedge) { return coedge->face() == face; });
-  });
+// Looks only at the coedge's own fan, and not far round that. To overlook the face costs nothing but time.
+bool starts_on(COEDGE const* coedge, FACE const* face) {
+  constexpr int most_faces = 16;
+  COEDGE const* around = coedge;
+  for (int i = 0; i < most_faces && around->face() != face; ++i) {
+    around = around->previous()->partner();
+    if (!around || around == coedge) return false;
+  }
+  return around->face() == face;
 }
 
-// Two splines are left out: they are costly to intersect, and a spring is always close to the neighbour beyond the other.
+// Splines are left out, being costly to intersect: a spring is always close to the face beyond the other spring.
 found_point where_loose_edge_pierces(face_record const& source, face_record const& target) {
   for (COEDGE const* coedge : coedges_of(source.face)) {
     EDGE const* const edge = coedge->edge();
     if (!edge->geometry() || !get_edge_box(edge).overlaps(target.box, QELresabs)) continue;
-    if (target.shape().parametric() && CUR_is_intcurve(edge->geometry()->equation())) continue;
-    if (stays_on_one_side(get_edge_box(edge), target.shape(), QELresabs)) continue;
-    if (is_corner_of(edge->start(), target.face) || is_corner_of(edge->end(), target.face)) continue;
+    if (starts_on(coedge, target.face) || starts_on(coedge->next(), target.face)) continue;
+    if (CUR_is_intcurve(edge->geometry()->equation())) continue;
     if (found_point const point = where_edge_pierces(edge, target)) return point;
   }
   return std::nullopt;
