@@ -76,7 +76,7 @@ bool spine_joins(ffblend_geom const& geom, QELposition const& from, QELposition 
   QELinterval const made = geom.spine.range();
   auto const reaches = [&](QELposition const& centre) {
     double const t = reduce_to_range(made, spine.natural_period(), spine.foot_param(centre));
-    return same_point(spine.eval_position(made.clamp(t)), spine.eval_position(t), QELresfit);
+    return same_point(spine.eval_position(made.clamp(t)), spine.eval_position(t));
   };
   return reaches(from) && reaches(to);
 }

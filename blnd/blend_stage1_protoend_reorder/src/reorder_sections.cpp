@@ -1,5 +1,8 @@
 #include "blnd/blend_stage1_protoend_reorder/reorder_sections.hpp"
 
+#include <algorithm>
+#include <ranges>
+
 #include "blnd/blend_stage1_geom/intercept_iteration.hpp"
 #include "blnd/blend_stage1_imprint/blend_int.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
@@ -11,6 +14,7 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/intersect/curve_curve.hpp"
 #include "kernel/model/geometry_holders.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -28,6 +32,21 @@ struct open_corner {
   COEDGE* spring() const { return at_end ? cross->coedge()->next() : cross->coedge()->previous(); }
 };
 
+// A spring is cut where it passes the seam of its curve, and the far end of an open sheet may well lie beyond that.
+// This lengthens the range of the piece at the corner, from the corner's parameter, by the pieces that follow it.
+QELinterval with_further_pieces(QELinterval const& range, double corner, COEDGE const* spring, bool forwards) {
+  ATT_BL_SEG const* const first = find_seg_attrib(spring);
+  std::vector<COEDGE*> ring = ring_of(spring);
+  if (!forwards) std::reverse(ring.begin() + 1, ring.end());
+  double further = 0.0;
+  for (COEDGE const* piece : ring | std::views::drop(1)) {
+    ATT_BL_SEG const* const segment = find_seg_attrib(piece);
+    if (!first || !segment || !segment->spring() || segment->support() != first->support()) break;
+    further += piece->param_range().length();
+  }
+  return range | (corner < range.mid_pt() ? range.end_pt() + further : range.start_pt() - further);
+}
+
 std::optional<QELinterval> spring_range(open_corner const& corner) {
   if (!corner.support()->point_curve->cur()) return std::nullopt;
   if (!version_at_least(15, 0, 0)) {
@@ -36,7 +55,8 @@ std::optional<QELinterval> spring_range(open_corner const& corner) {
   }
   ATT_BL_SEG const* const segment = find_seg_attrib(corner.spring());
   if (!segment) return std::nullopt;
-  return QELinterval(segment->start()->param(), segment->end()->param());
+  return with_further_pieces({segment->start()->param(), segment->end()->param()},
+                             segment->contact(!corner.at_end)->param(), corner.spring(), corner.at_end);
 }
 
 // The ball leaves the corner along its spring, and stops when it touches the other neighbour's face.
@@ -139,6 +159,7 @@ ball_track::ball_track(support_entity* support, COEDGE const* spring, bool from_
       on_face_(spring_on_support(support)),
       surface_(outward_surface(support->lateral_face())) {
   set_stretch(spring, from_start, support->reversed);
+  range_ = with_further_pieces(range_, start_, spring, from_start);
 }
 
 ball_track::ball_track(COEDGE const* coedge, bool from_start) : surface_(outward_surface(coedge->partner()->face())) {

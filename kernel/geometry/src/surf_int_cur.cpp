@@ -451,6 +451,10 @@ QELposition surf_int_cur::relax_from(QELposition const& near, QELvector const (&
   QELvector const velocity = (g[0].len_sq() - dot(off_guide, g[1])) / dot(tangent, g[0]) * tangent;
   derivatives[0] = velocity;
   if (order == 1) return at.point;
+  if (pair.apex_side(at)) {
+    derivatives[1] = g[1];
+    return at.point;
+  }
 
   QELvector const &n0 = at.feet[0].normal, &n1 = at.feet[1].normal;
   double const first_bend = -pair.bending(at, 0, velocity, velocity);

@@ -25,6 +25,29 @@ double surface_pair::bending(pair_point const& at, int side, QELvector const& a,
   return dot(a, bends.normal_change(bends.foot_velocity(b, offsets[side])));
 }
 
+std::optional<int> surface_pair::apex_side(pair_point const& at) const {
+  for (int const side : {0, 1}) {
+    surface const& shape = *surfaces[side];
+    if (offsets[side] == 0.0 && SUR_is_cone(shape) && shape.singular_u(at.feet[side].uv.u)) return side;
+  }
+  return std::nullopt;
+}
+
+// The generator that lies in the other surface's tangent plane, by Newton's method on the cone of directions.
+QELunit_vector surface_pair::direction_at_apex(pair_point const& at, int side, QELunit_vector const& estimate) const {
+  constexpr int iterations = 6;
+  auto const foot_along = [&](QELvector const& ray) { return surfaces[side]->find_foot(at.point + ray); };
+  auto const miss = [&](QELvector const& ray) { return distance(foot_along(ray).point, at.point + ray); };
+  double const leaving = miss(estimate) < miss(-estimate) ? 1.0 : -1.0;
+  QELunit_vector found = estimate;
+  for (int i = 0; i < iterations; ++i) {
+    QELvector const crossing = cross(foot_along(leaving * found).normal, at.feet[1 - side].normal);
+    if (crossing.is_zero(shallow_sine)) return estimate;
+    found = normalise(dot(crossing, estimate) < 0.0 ? -crossing : crossing);
+  }
+  return found;
+}
+
 double surface_pair::eased_offset(int side, QELposition const& point) const {
   for (tangent_end const& end : ends) {
     double const weight = end.reach > 0.0 ? 1.0 - distance_sq(point, end.point) / (end.reach * end.reach) : 0.0;
@@ -84,6 +107,7 @@ pair_point surface_pair::relax(QELposition const& start, QELunit_vector const& p
       gaps[side] = dot(at.point - at.feet[side].point, at.feet[side].normal) - heights[side];
     }
     at.error = std::max(std::fabs(gaps[0]), std::fabs(gaps[1]));
+    if (iteration == 0 && at.error <= QELresabs && apex_side(at)) return at;
     double const determinant = dot(at.crossing(), plane_normal);
     bool const shallow = std::fabs(determinant) < shallow_sine;
     if (shallow && !curvatures) {
@@ -113,6 +137,7 @@ pair_point surface_pair::relax(QELposition const& start, QELunit_vector const& p
 }
 
 QELunit_vector surface_pair::direction(pair_point const& at, QELunit_vector const& estimate) const {
+  if (std::optional<int> const side = apex_side(at)) return direction_at_apex(at, *side, estimate);
   QELvector const crossing = at.crossing();
   if (!crossing.is_zero(tangent_sine)) return normalise(dot(crossing, estimate) < 0.0 ? -crossing : crossing);
   // Tangent surfaces stay together in the directions in which they bend alike.

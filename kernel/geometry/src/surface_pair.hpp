@@ -1,6 +1,7 @@
 // Relaxation onto the curve in which two offset surfaces meet, up to and at a tangency. Private to this module.
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "kernel/geometry/surf_int_cur.hpp"
@@ -33,12 +34,16 @@ struct surface_pair {
   // The second derivative of the distance from one surface, along two vectors. It needs the curvatures.
   double bending(pair_point const& at, int side, QELvector const& a, QELvector const& b) const;
 
+  // The surface, if either, that comes to a point here: its normal and its curvatures then mean nothing.
+  std::optional<int> apex_side(pair_point const& at) const;
+
   // Below this sine of the angle between the surfaces, their normals say too little of the direction.
   static constexpr double tangent_sine = 2e-5;
   // Below this one, a relaxed point always has its curvatures.
   static constexpr double shallow_sine = 1e-2;
 
  private:
+  QELunit_vector direction_at_apex(pair_point const& at, int side, QELunit_vector const& estimate) const;
   double eased_offset(int side, QELposition const& point) const;
   QELvector shallow_step(pair_point const& at, QELunit_vector const& plane_normal, double const (&gaps)[2]) const;
 };

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int max_refinement_depth = 24;
+constexpr int max_refinement_depth = 44;  // enough to land on a pole in the middle of a very long edge
 constexpr int max_pieces_per_coedge = 4000;
 constexpr double max_turn_cosine = 0.7;      // of the angle through which a piece may turn
 constexpr double max_hermite_misfit = 0.02;  // as a fraction of the piece's length
