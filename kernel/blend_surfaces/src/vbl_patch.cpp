@@ -1,6 +1,8 @@
 // Evaluating, moving and saving an n-sided patch. It is made in vbl_spanning.cpp.
 #include "kernel/blend_surfaces/src/vbl_patch.hpp"
 
+#include <bit>
+
 #include "kernel/base/maths.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/transf.hpp"
@@ -20,6 +22,25 @@ using row = vbl_ribbon::row;
 
 row operator+(row const& a, row const& b) { return {a.offset + b.offset, a.slope + b.slope}; }
 row operator*(double scale, row const& a) { return {scale * a.offset, scale * a.slope}; }
+
+// A polynomial and its first Order derivatives, the second halved. Rows are taken as plain numbers, and the loops are
+// written out, so that the sums stay in vector registers: this is where the time of a patch goes.
+template <int Order>
+std::array<row, 3> horner(std::array<row, vbl_ribbon::degree + 1> const& terms, double x) {
+  constexpr int width = 6;
+  using numbers = std::array<double, width>;
+  numbers value = std::bit_cast<numbers>(terms.back()), first{}, second{};
+  for (int i = vbl_ribbon::degree - 1; i >= 0; --i) {
+    auto const term = std::bit_cast<numbers>(terms[i]);
+#pragma GCC unroll 6
+    for (int c = 0; c < width; ++c) {
+      if (Order > 1) second[c] = x * second[c] + first[c];
+      if (Order > 0) first[c] = x * first[c] + value[c];
+      value[c] = x * value[c] + term[c];
+    }
+  }
+  return {std::bit_cast<row>(value), std::bit_cast<row>(first), std::bit_cast<row>(second)};
+}
 
 template <class Value>
 void add_product(real_jet const& a, domain_jet<Value> const& b, int order, domain_jet<Value>& sum) {
@@ -51,14 +72,11 @@ struct side_coordinates {
   // From derivatives in s and d, listed in the same order.
   template <class Value>
   domain_jet<Value> in_uv(domain_jet<Value> const& f, int order) const {
-    domain_jet<Value> result{f[0]};
-    for (int i = 0; i < 2 && order > 0; ++i) result[1 + i] = ds[i] * f[1] + dd[i] * f[2];
-    for (int k = 0; k < 3 && order > 1; ++k) {
-      int const i = k / 2;
-      int const j = k - i;
-      result[3 + k] = ds[i] * ds[j] * f[3] + (ds[i] * dd[j] + ds[j] * dd[i]) * f[4] + dd[i] * dd[j] * f[5];
-    }
-    return result;
+    auto const first = [&](int i) { return order > 0 ? ds[i] * f[1] + dd[i] * f[2] : Value(); };
+    auto const second = [&](int i, int j) {
+      return order > 1 ? ds[i] * ds[j] * f[3] + (ds[i] * dd[j] + ds[j] * dd[i]) * f[4] + dd[i] * dd[j] * f[5] : Value();
+    };
+    return {f[0], first(0), first(1), second(0, 0), second(0, 1), second(1, 1)};
   }
 
   // Like a squared distance. It vanishes on the side only, not on the rest of its line, which others cross.
@@ -155,11 +173,7 @@ domain_jet<QELvector> vbl_plate::evaluate(QELpar_pos const& uv, int order) const
   return f;
 }
 
-row vbl_ribbon::piece::at(double x) const {
-  row value = terms[degree];
-  for (int i = degree - 1; i >= 0; --i) value = x * value + terms[i];
-  return value;
-}
+row vbl_ribbon::piece::at(double x) const { return horner<0>(terms, x)[0]; }
 
 vbl_ribbon vbl_ribbon::fit(std::function<row(double)> const& exact, double tolerance) {
   vbl_ribbon ribbon;
@@ -175,12 +189,7 @@ std::array<row, 3> vbl_ribbon::evaluate(double s, int order) const {
   double const x = (inside - here.from) * scale - 1.0;
   if (order == 0 && s == inside) return {here.at(x)};
 
-  row value = here.terms[degree], first, second;
-  for (int i = degree - 1; i >= 0; --i) {
-    second = x * second + first;
-    first = x * first + value;
-    value = x * value + here.terms[i];
-  }
+  auto [value, first, second] = order < 2 && s == inside ? horner<1>(here.terms, x) : horner<2>(here.terms, x);
   first = scale * first;
   second = 2.0 * scale * scale * second;
   if (s == inside) return {value, first, second};
@@ -221,6 +230,7 @@ void vbl_patch::add_ribbons(QELpar_pos const& uv, int order, domain_jet<QELvecto
     if (remoteness[side][0] < remoteness[nearest][0]) nearest = side;
   }
   domain_jet<QELvector> const own = side_coordinates(domain_, nearest, uv).ribbon(ribbons_[nearest], order);
+  int const count = 1 + derivatives_up_to(order);
   real_jet total{1.0};
   domain_jet<QELvector> others{};
   for (int side = 0; side < sides(); ++side) {
@@ -228,25 +238,33 @@ void vbl_patch::add_ribbons(QELpar_pos const& uv, int order, domain_jet<QELvecto
     real_jet weight{};
     add_product(reciprocal(remoteness[side]), remoteness[nearest], order, weight);
     domain_jet<QELvector> difference = side_coordinates(domain_, side, uv).ribbon(ribbons_[side], order);
-    for (std::size_t i = 0; i < total.size(); ++i) {
+#pragma GCC unroll 6
+    for (int i = 0; i < count; ++i) {
       total[i] += weight[i];
       difference[i] -= own[i];
     }
     add_product(weight, difference, order, others);
   }
-  for (std::size_t i = 0; i < sum.size(); ++i) sum[i] += own[i];
+  for (int i = 0; i < count; ++i) sum[i] += own[i];
   add_product(reciprocal(total), others, order, sum);
 }
 
-QELposition vbl_patch::evaluate(QELpar_pos const& uv, int order, QELvector* derivatives) const {
-  domain_jet<QELvector> sum = plate_.evaluate(uv, order);
+// Everything is inlined so that the tests of the order, and the terms that it does not need, fall away.
+template <int Order>
+[[gnu::flatten]] QELposition vbl_patch::evaluate_to(QELpar_pos const& uv, QELvector* derivatives) const {
+  domain_jet<QELvector> sum = plate_.evaluate(uv, Order);
   if (form_ == fan) {
-    add_fan(domain_, ribbons_, creases_, uv, order, sum);
+    add_fan(domain_, ribbons_, creases_, uv, Order, sum);
   } else {
-    add_ribbons(uv, order, sum);
+    add_ribbons(uv, Order, sum);
   }
-  std::copy_n(sum.begin() + 1, derivatives_up_to(order), derivatives);
+  std::copy_n(sum.begin() + 1, derivatives_up_to(Order), derivatives);
   return origin_ + sum[0];
+}
+
+QELposition vbl_patch::evaluate(QELpar_pos const& uv, int order, QELvector* derivatives) const {
+  if (order == 0) return evaluate_to<0>(uv, derivatives);
+  return order == 1 ? evaluate_to<1>(uv, derivatives) : evaluate_to<2>(uv, derivatives);
 }
 
 std::array<QELpar_pos, 3> vbl_patch::nearest_landmarks(QELposition const& point, QELpar_box const& within) const {

@@ -124,6 +124,8 @@ class vbl_patch {
     QELposition point;
   };
 
+  template <int Order>
+  QELposition evaluate_to(QELpar_pos const& uv, QELvector* derivatives) const;
   void add_ribbons(QELpar_pos const& uv, int order, domain_jet<QELvector>& sum) const;
 
   vbl_domain domain_;
