@@ -1,13 +1,17 @@
 #include "blnd/blend_stage4/result_checks.hpp"
 
 #include <algorithm>
+#include <functional>
+#include <vector>
 
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/checker.hpp"
 #include "kernel/topology/edge_crossings.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_clashes.hpp"
 
 namespace {
@@ -35,11 +39,15 @@ bool has_sliver(ENTITY_LIST const& edges) {
   return !sizes.empty() && sizes.start_pt() < std::max(limit, always_short * QELresabs);
 }
 
-bool has_tolerant_vertex(ENTITY_LIST const& edges) {
-  return std::ranges::any_of(edges.array<EDGE>(), [](EDGE const* edge) {
-    return std::max(edge->start()->get_tolerance(), edge->end()->get_tolerance()) > QELresabs;
-  });
+bool has_loose_end(EDGE const* edge) {
+  if (std::max(edge->start()->get_tolerance(), edge->end()->get_tolerance()) > QELresabs) return true;
+  if (!is_linear_edge(edge) && !is_elliptical_edge(edge)) return false;
+  return !same_point(edge_param_pos(edge, edge->start_param()), edge->start()->position()) ||
+         !same_point(edge_param_pos(edge, edge->end_param()), edge->end()->position());
 }
+
+// A patch fills whatever boundary it is given, even one that no smooth face can.
+bool is_patch(FACE const* face) { return face->geometry() && SUR_is_vertex_blend(face->geometry()->equation()); }
 
 // A chamfer that undercuts a curved support, say, meets its neighbours on the wrong side of its own spring.
 void reject_twisted_loops(ENTITY_LIST const& edges) {
@@ -56,7 +64,8 @@ void reject_twisted_loops(ENTITY_LIST const& edges) {
 void reject_faults_around(BODY const* blank, ENTITY_LIST const& faces) {
   check_report const report = check_surroundings(blank, faces);
   if (report.ok()) return;
-  bool const crossing = report.has(fault_kind::loops_cross) || report.has(fault_kind::folded_face);
+  bool const crossing = report.has(fault_kind::loops_cross) || report.has(fault_kind::folded_face) ||
+                        report.has(fault_kind::faces_intersect);
   sys_error(crossing ? BL_BLEND_FACES_INTSECT : BL_UNFIN_SHEET);
 }
 
@@ -64,9 +73,12 @@ void reject_faults_around(BODY const* blank, ENTITY_LIST const& faces) {
 
 void reject_invalid_blend(BODY const* blank, ENTITY_LIST const& blend_faces, bool strained) {
   ENTITY_LIST const edges = edges_at_corners_of(blend_faces);
-  if (strained || has_sliver(edges) || has_tolerant_vertex(edges)) {
+  if (strained || has_sliver(edges) || std::ranges::any_of(edges.array<EDGE>(), has_loose_end)) {
     reject_faults_around(blank, blend_faces);
   } else {
+    std::vector<FACE*> patches = blend_faces.array<FACE>();
+    std::erase_if(patches, std::not_fn(is_patch));
+    if (!patches.empty()) reject_faults_around(blank, ENTITY_LIST(patches));
     reject_twisted_loops(edges);
   }
   if (std::optional<face_clash> const clash = find_local_clash(blank, blend_faces))

@@ -2,11 +2,13 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
-#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/edge_crossings.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/src/edge_path.hpp"
@@ -96,6 +98,30 @@ void check_tangency(EDGE const* edge, fault_log& log) {
   }
 }
 
+// The angle through which the normal turns across an edge: positive if it is convex, and pi or -pi at a knife edge.
+double bend_at(COEDGE const* coedge, double t) {
+  QELunit_vector const own = coedge_param_norm(coedge, t), other = coedge_param_norm(coedge->partner(), -t);
+  return std::atan2(triple_product(own, other, coedge_param_dir(coedge, t)), dot(own, other));
+}
+
+// An edge may change from convex to concave by way of being smooth. By way of a knife edge, its faces have passed
+// through each other, in a wedge that may be too thin for any probe to hit.
+void check_no_fold_over(EDGE const* edge, fault_log& log) {
+  constexpr double clear_of_knife = QEL_PI - 1e-3;
+  COEDGE const* const coedge = edge->coedge();
+  if (!is_manifold(coedge) || !coedge->face() || coedge->partner()->sense() == coedge->sense()) return;
+  if (is_tangent_cvty(edge->get_convexity())) return;
+  double last = 0.0;
+  for (double const fraction : {0.01, 0.1, 0.23, 0.36, 0.5, 0.64, 0.77, 0.9, 0.99}) {
+    double const t = coedge->param_range().interpolate(fraction), bend = bend_at(coedge, t);
+    if (std::fabs(bend) > clear_of_knife) continue;
+    if (std::fabs(std::exchange(last, bend) - bend) > 1.5 * QEL_PI) {
+      return log.add(fault_kind::faces_intersect, coedge->face(), "passes through its neighbour",
+                     coedge->partner()->face(), coedge_param_pos(coedge, t));
+    }
+  }
+}
+
 bool check_no_crossings(FACE const* face, fault_log& log) {
   std::optional<edge_crossing> const found = find_edge_crossing(edges_of(face));
   if (found) log.add(fault_kind::loops_cross, face, "has a boundary that crosses itself on", found->edge, found->where);
@@ -124,7 +150,8 @@ std::optional<QELposition> fold_between(surface_chart const& chart, std::array<Q
   constexpr double gentle_cosine = 0.7;
   QELposition where;
   for (int i = 0; i < halvings; ++i) {
-    if (normals[0].is_zero() || normals[1].is_zero() || dot(normals[0], normals[1]) > gentle_cosine) return std::nullopt;
+    if (normals[0].is_zero() || normals[1].is_zero() || dot(normals[0], normals[1]) > gentle_cosine)
+      return std::nullopt;
     QELpar_pos const middle = interpolate(0.5, ends[0], ends[1]);
     surface_chart::frame const at = chart.evaluate(middle);
     QELunit_vector const normal = normalise(cross(at.su, at.sv));
@@ -193,7 +220,9 @@ void check_geometry(std::span<EDGE* const> edges, fault_log& log) {
   }
   if (!log.clean()) return;
   for (EDGE const* edge : edges) {
-    if (edge->geometry()) check_tangency(edge, log);
+    if (!edge->geometry()) continue;
+    check_tangency(edge, log);
+    check_no_fold_over(edge, log);
   }
 }
 
@@ -255,4 +284,3 @@ void check_shell_nesting(BODY const* body, fault_log& log) {
     }
   }
 }
-
