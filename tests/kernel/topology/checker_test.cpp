@@ -1,6 +1,9 @@
 #include <functional>
 
+#include "kernel/geometry/spline.hpp"
 #include "kernel/model/bulletin_board.hpp"
+#include "kernel/splines/bs3_surface.hpp"
+#include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/tolerant.hpp"
 #include "tests/kernel/topology/fixtures.hpp"
 
@@ -89,6 +92,44 @@ TEST_F(Checker, SeesASplineFaceCutInItsMiddle) {
   owned_body const body = shape_from(wavy_slab);
   add("block 10 10 25.5 50 50 40")(body.get());
   EXPECT_TRUE(check_body_validity(body.get()).has(fault_kind::faces_intersect));
+}
+
+// Puts a four-sided face on a bicubic that keeps its edges, but has its four inner control points moved.
+void warp(FACE* face, std::function<QELposition(QELposition const&)> const& move) {
+  std::vector<COEDGE*> const sides = coedges_of(face);
+  QELposition const origin = coedge_start_pos(sides[0]);
+  QELvector const along_u = coedge_end_pos(sides[0]) - origin, along_v = coedge_start_pos(sides[3]) - origin;
+  std::vector<QELposition> points;
+  for (int i = 0; i < 4; ++i) {
+    for (int j = 0; j < 4; ++j) {
+      QELposition const point = origin + i / 3.0 * along_u + j / 3.0 * along_v;
+      points.push_back(i % 3 != 0 && j % 3 != 0 ? move(point) : point);
+    }
+  }
+  double const knots[] = {0, 0, 0, 1, 1, 1};
+  spline const shape(bs3_surface_from_ctrlpts(3, OPEN, 4, 3, OPEN, 4, points, {}, knots, knots));
+  face->set_geometry(make_surface(shape));
+  face->set_sense(dot(shape.eval_normal({0, 0}), cross(along_u, along_v)) > 0 ? FORWARD : REVERSED);
+  sg_add_pcurves_to_entity(face);
+}
+
+TEST_F(Checker, SeesAPleatInASurface) {
+  for (double const swing : {1.0, -8.0}) {
+    owned_body const body = shape_from(cube);
+    warp(top_of(body.get()), [=](QELposition const& at) { return QELposition(5 + swing * (at.x() - 5), at.y(), 10); });
+    check_report const report = check_body_validity(body.get());
+    EXPECT_TRUE(swing > 0 ? report.ok() : report.has(fault_kind::folded_face)) << report;
+  }
+}
+
+TEST_F(Checker, SeesFacesCutEachOtherBesideTheirCommonEdge) {
+  for (double const height : {0.5, -0.45}) {
+    owned_body const wedge = shape_from("prism 0 10 0 0 9 0 9 3");
+    warp(face_at(wedge.get(), {6, 2, 5}),
+         [=](QELposition const& at) { return QELposition(at.x(), at.x() < 4 ? height : at.y(), at.z()); });
+    check_report const report = check_body_validity(wedge.get());
+    EXPECT_TRUE(height > 0 ? report.ok() : report.has(fault_kind::faces_intersect)) << report;
+  }
 }
 
 TEST_F(Checker, AllowsEachEntityItsOwnTolerance) {
