@@ -33,6 +33,14 @@ double curvature_at(VERTEX const* vertex, EDGE const* edge) {
   return (edge->start() == vertex ? edge_start_curv(edge) : edge_end_curv(edge)).len();
 }
 
+bool is_reflex(VERTEX const* vertex, EDGE const* a, EDGE const* b) {
+  return std::ranges::any_of(coedges_leaving(vertex), [&](COEDGE const* out) {
+    COEDGE const* in = out->previous();
+    bool const joins = (out->edge() == a && in->edge() == b) || (out->edge() == b && in->edge() == a);
+    return joins && triple_product(coedge_end_dir(in), coedge_start_dir(out), coedge_start_norm(out)) < 0;
+  });
+}
+
 struct edge_shape {
   QELinterval bend;  // between the normals of its faces
   double curvature = 0;
@@ -114,7 +122,9 @@ class room_survey {
     for (EDGE const* next : edges_of(vertex)) {
       if (tangent_at(vertex, edge, next)) continue;
       double const angle = angle_between(leaving(vertex, edge), leaving(vertex, next));
-      double const along = (width(next) + width(edge) * std::cos(angle)) / std::sin(angle);
+      double along = (width(next) + width(edge) * std::cos(angle)) / std::sin(angle);
+      // Round a reflex corner it is the extension of the next edge that the spring meets.
+      if (is_reflex(vertex, edge, next)) along = std::abs(along);
       double const curvature = curvature_at(vertex, edge) + curvature_at(vertex, next);
       taken = std::max(taken, curvature > QELresnor ? widening_by_curvature * along : along);
       // Curves that cross at a fine angle part company altogether when one of them is offset.

@@ -16,6 +16,7 @@ using row = vbl_ribbon::row;
 
 constexpr int stations_per_side = 16;
 constexpr int search_steps = 400;
+constexpr double tie = 1e-7;
 constexpr double least_facing = 0.02;  // the cosine between the axis and any normal
 constexpr double flattest = 0.4;       // the share of the natural speed at the rim that is left without any fullness
 constexpr int corner_falloff = 6;      // the power by which a tangent side forgets a disagreement at its corner
@@ -100,10 +101,23 @@ void round_crease(vbl_domain const& domain, int side, row const& crease, QELpar_
       sum);
 }
 
+// The first of those that are as good as least. The searches below run into exact ties, and if rounding decided them
+// the patch would depend on the attitude of the body.
+template <class Item, class Measure>
+Item const& first_least(std::vector<Item> const& items, double tolerance, Measure const& measure) {
+  double const least = measure(*std::ranges::min_element(items, {}, measure));
+  auto const found = std::ranges::find_if(items, [&](Item const& item) { return measure(item) <= least + tolerance; });
+  return found == items.end() ? items.front() : *found;
+}
+
 class fan_builder {
  public:
   fan_builder(std::span<vbl_boundary const> sides, QELposition const& origin)
-      : sides_(sides), count_(static_cast<int>(sides.size())), domain_(count_), origin_(origin) {
+      : sides_(sides),
+        count_(static_cast<int>(sides.size())),
+        domain_(count_),
+        origin_(origin),
+        tolerance_(vbl_ribbon::tolerance_for(sides)) {
     for (int side = 0; side < count_; ++side) {
       for (int k = 0; k < stations_per_side; ++k) {
         double const s = k / (stations_per_side - 1.0);
@@ -150,9 +164,7 @@ class fan_builder {
       normals.push_back(normalise(dot(sum, area) < 0.0 ? -area : area));
     }
     QELvector nearest = normals.back();
-    auto const worst = [&] {
-      return std::ranges::min(normals, {}, [&](QELvector const& n) { return dot(n, nearest); });
-    };
+    auto const worst = [&] { return first_least(normals, tie, [&](QELvector const& n) { return dot(n, nearest); }); };
     for (int step = 2; step < search_steps; ++step) nearest = interpolate(1.0 / step, nearest, worst());
     axis_ = normalise(dot(nearest, area) < 0.0 ? -nearest : nearest);
     return dot(worst(), normalise(nearest)) > least_facing;
@@ -174,8 +186,8 @@ class fan_builder {
     double stride = first_step * size;
     auto const clearance = [&](auto const& wall) { return dot(trial - wall.first, wall.second); };
     for (int step = 0; step < search_steps; ++step, stride *= step_decay) {
-      auto const& nearest = *std::ranges::min_element(walls, {}, clearance);
-      if (clearance(nearest) > best) best = clearance(nearest), centre_ = trial;
+      auto const& nearest = first_least(walls, tie * size, clearance);
+      if (clearance(nearest) > best + tie * size) best = clearance(nearest), centre_ = trial;
       trial += stride * nearest.second;
     }
   }
@@ -250,7 +262,7 @@ class fan_builder {
       QELvector const start = uv.u * hub[0] + uv.v * hub[1];
       return row{3.0 * end - 2.0 * start - arrival, arrival + start - 2.0 * end};
     };
-    return vbl_ribbon::fit(terms, vbl_ribbon::accuracy * QELresabs);
+    return vbl_ribbon::fit(terms, tolerance_);
   }
 
   std::unique_ptr<vbl_patch> patch_for(std::array<QELvector, 2> const& hub) const {
@@ -280,6 +292,7 @@ class fan_builder {
   int count_;
   vbl_domain domain_;
   QELposition origin_;
+  double tolerance_;
   std::vector<station> stations_;
   QELunit_vector axis_;
   QELposition centre_;
