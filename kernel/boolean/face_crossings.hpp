@@ -11,6 +11,10 @@
 
 class surface;
 
+// The part of an intersection curve that counts, in which the parameters of its crossings lie. Hand-made records may
+// have terminators without parameters.
+QELinterval extent_of(surf_surf_int const& line);
+
 // All the crossings of the curve with the face's boundary, in curve order, with their containments; a point where the
 // curve only touches is one too. Where the curve runs along the boundary, there is one at each vertex that it passes.
 face_face_list trim_line_to_face(FACE const* face, surf_surf_int const& line);

@@ -206,10 +206,16 @@ class internal_step {
     return by_foot ? path().foot_param(state_->position()) : path().param(state_->position());
   }
 
+  // A terminator may have moved the crossings out of the period that the curve itself answers in.
+  double among_crossings(double t) const {
+    return path().periodic() ? reduce_to_range(extent_of(*chosen_.line), path().param_period(), t) : t;
+  }
+
   // False when the lists are ambiguous, or the curve goes on for ever.
   bool find_ends() {
     bool ambiguous = false;
-    cap_find_ffis(state_->position(), start_param(), path(), chosen_.direction, lists_, ambiguous, end_tolerance_);
+    cap_find_ffis(state_->position(), among_crossings(start_param()), path(), chosen_.direction, lists_, ambiguous,
+                  end_tolerance_);
     if (ambiguous) return false;
 
     auto const crossed = std::ranges::find_if(lists_, [](cap_crossing_list const& list) { return list.end; });

@@ -75,6 +75,10 @@ void merge_away(ENTITY_LIST const& edges) {
   for (EDGE* edge : edges.array<EDGE>()) {
     if (!edge->coedge()) edge->lose();
   }
+  // A closed edge that has been cut no longer needs the vertex that it had.
+  for (VERTEX const* vertex : vertices.array<VERTEX>()) {
+    for (EDGE const* edge : edges_around(vertex)) vertices.add(edge->other_vertex(vertex));
+  }
   ENTITY_LIST removed;
   merge_vertex_list(vertices, nullptr, removed);
 }

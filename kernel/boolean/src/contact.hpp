@@ -18,8 +18,5 @@ inline double reach_of(ENTITY const* entity) {
   return QELresabs;
 }
 
-// The part of an intersection curve that counts. Hand-made records may have terminators without parameters.
-QELinterval extent_of(surf_surf_int const& line);
-
 // Where the edge, which has a curve, meets the surface. A point at the vertex of a closed edge comes at both ends.
 edge_face_ptr edge_surface_hits(EDGE* edge, surface const& target);
