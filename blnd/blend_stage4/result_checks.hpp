@@ -7,7 +7,12 @@
 
 class BODY;
 class ENTITY_LIST;
+class QELbox;
 
-// Raises BL_BLEND_FACES_INTSECT for faces or edges that cross, and BL_UNFIN_SHEET for other faults. `strained` says that
-// the blend could be made only at a coarser resolution.
+// Raises BL_BLEND_FACES_INTSECT for faces or edges that cross, and BL_UNFIN_SHEET for other faults. `strained` says
+// that the blend could be made only at a coarser resolution.
 void reject_invalid_blend(BODY const* blank, ENTITY_LIST const& blend_faces, bool strained);
+
+// Raises BOOL_INCONSISTENT_RELATIONS for a void in what the blend has cut away, or a lump in what it has filled in.
+// `blended` is the box of the edges and vertices that it has replaced.
+void reject_stranded_shells(ENTITY_LIST const& blend_faces, QELbox const& blended);

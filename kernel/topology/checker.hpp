@@ -14,6 +14,7 @@ class ENTITY;
 class ENTITY_LIST;
 class FACE;
 class OrvoOptions;
+class QELbox;
 class outcome;
 
 enum class fault_kind {
@@ -58,8 +59,12 @@ enum class check_level { topology, geometry, intersections };
 check_report check_body_validity(BODY const* body, check_level level = check_level::intersections);
 
 // The geometry of just what a local change has touched: these faces of the body, the edges at their vertices and the
-// faces beside those. Links are taken on trust, and clashes between faces are not looked for.
+// faces beside those. It takes links on trust, and the loops of a face that has very many; it looks for no clashes.
 check_report check_surroundings(BODY const* body, ENTITY_LIST const& faces);
+
+// Whether a change within a region, to the shell of a face, has cut a void loose or buried a lump. It costs next to
+// nothing unless another shell lies wholly in the region.
+bool strands_a_shell(FACE const* changed, QELbox const& region);
 
 // Counts the improper intersections of the given faces with the other faces of their bodies. For each, `markers` gets a
 // free vertex at a point of it, which the caller deletes.

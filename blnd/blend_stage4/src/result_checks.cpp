@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/base/messages/boolean.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
@@ -46,8 +47,13 @@ bool has_loose_end(EDGE const* edge) {
          !same_point(edge_param_pos(edge, edge->end_param()), edge->end()->position());
 }
 
-// A patch fills whatever boundary it is given, even one that no smooth face can.
-bool is_patch(FACE const* face) { return face->geometry() && SUR_is_vertex_blend(face->geometry()->equation()); }
+// A patch fills whatever boundary it is given, even one that no smooth face can. Any other face has more than four
+// sides only where it runs into something.
+bool is_intricate(FACE const* face) {
+  constexpr std::size_t usual_sides = 4;
+  return (face->geometry() && SUR_is_vertex_blend(face->geometry()->equation())) ||
+         coedges_of(face).size() > usual_sides;
+}
 
 // A chamfer that undercuts a curved support, say, meets its neighbours on the wrong side of its own spring.
 void reject_twisted_loops(ENTITY_LIST const& edges) {
@@ -73,14 +79,18 @@ void reject_faults_around(BODY const* blank, ENTITY_LIST const& faces) {
 
 void reject_invalid_blend(BODY const* blank, ENTITY_LIST const& blend_faces, bool strained) {
   ENTITY_LIST const edges = edges_at_corners_of(blend_faces);
-  if (strained || has_sliver(edges) || std::ranges::any_of(edges.array<EDGE>(), has_loose_end)) {
-    reject_faults_around(blank, blend_faces);
-  } else {
-    std::vector<FACE*> patches = blend_faces.array<FACE>();
-    std::erase_if(patches, std::not_fn(is_patch));
-    if (!patches.empty()) reject_faults_around(blank, ENTITY_LIST(patches));
-    reject_twisted_loops(edges);
-  }
+  reject_twisted_loops(edges);
+  std::vector<FACE*> doubtful = blend_faces.array<FACE>();
+  if (!strained && !has_sliver(edges) && std::ranges::none_of(edges.array<EDGE>(), has_loose_end))
+    std::erase_if(doubtful, std::not_fn(is_intricate));
+  if (!doubtful.empty()) reject_faults_around(blank, ENTITY_LIST(doubtful));
   if (std::optional<face_clash> const clash = find_local_clash(blank, blend_faces))
     bl_sys_error(BL_BLEND_FACES_INTSECT, nullptr, nullptr, clash->where);
+}
+
+void reject_stranded_shells(ENTITY_LIST const& blend_faces, QELbox const& blended) {
+  QELbox region = blended;
+  for (FACE const* face : blend_faces.array<FACE>()) region |= get_face_box(face);
+  if (!blend_faces.empty() && strands_a_shell(static_cast<FACE const*>(blend_faces.first()), region))
+    sys_error(BOOL_INCONSISTENT_RELATIONS);
 }

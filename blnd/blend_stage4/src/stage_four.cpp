@@ -141,6 +141,7 @@ void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_chan
   reject_invalid_blend(blank, blend_faces, tolerance_changed);
   if (version_at_least(12, 0, 0)) make_approximating_curves(blend_faces, tol);
   make_remaining_rounds(blank);
+  fix_up_blend_faces_list(blank, blend_faces);
 }
 
 void add_ffblend_mark(ENTITY_LIST const& ents) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <optional>
 #include <string_view>
+#include <vector>
 
 #include "blnd/blend_api/graph_queries.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
@@ -13,6 +14,7 @@
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/mixed_continuation.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/version.hpp"
@@ -21,6 +23,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace {
 
@@ -213,6 +217,32 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges) {
   mix_blend_add_mark(base, to_be_made);
 }
 
+struct edge_middle {
+  EDGE const* edge;
+  QELposition position;
+  QELunit_vector direction;
+};
+
+std::vector<edge_middle> middles_of(ENTITY_LIST const& edges) {
+  std::vector<edge_middle> middles;
+  for (EDGE const* edge : edges.array<EDGE>()) middles.push_back({edge, edge_mid_pos(edge), edge_mid_dir(edge)});
+  return middles;
+}
+
+// Blends that use an edge up exactly take its mark with it, though their own edges may carry on just as sharp.
+void reject_dropped_blends(std::vector<edge_middle> const& put_off, ENTITY_LIST const& new_edges) {
+  for (edge_middle const& middle : put_off) {
+    if (!middle.edge->is_lost()) continue;
+    for (EDGE const* edge : new_edges.array<EDGE>()) {
+      if (!edge->geometry() || find<ATTRIB_BLEND>(edge) || !(get_edge_box(edge) >> middle.position)) continue;
+      edge_foot const foot = closest_point_on_edge(edge, middle.position);
+      if (foot.distance < QELresabs && is_sharp(blend_edge_convexity(edge)) &&
+          biparallel(edge_param_dir(edge, foot.param), middle.direction, res_near_tangent.value()))
+        bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, middle.position);
+    }
+  }
+}
+
 // False, with no blend made, when they cannot be parted into two groups.
 bool fix_body_by_networks(ENTITY const* body, ENTITY_LIST const& edges, corner_log& log, int& stage) {
   ENTITY_LIST corners;
@@ -225,7 +255,10 @@ bool fix_body_by_networks(ENTITY const* body, ENTITY_LIST const& edges, corner_l
     ENTITY_LIST mix = marked_edges(body, mix_group);
     if (mix.empty()) return false;
     mark_blend_vertices(mix, mix);
-    carry_base_group_over(body, make_mix_group(body, mix, stage));
+    std::vector<edge_middle> const put_off = middles_of(marked_edges(body, base_group));
+    ENTITY_LIST const new_edges = make_mix_group(body, mix, stage);
+    carry_base_group_over(body, new_edges);
+    reject_dropped_blends(put_off, new_edges);
   }
   make_the_rest(body, {}, stage);
   log.annotate(body);

@@ -10,6 +10,7 @@
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/checker.hpp"
 #include "kernel/topology/primitives.hpp"
 
@@ -29,11 +30,11 @@ BODY* make_tool(ENTITY_LIST const& faces, BODY const* blank) {
   return tool;
 }
 
-outcome check_new_face(FACE* face, bool fills) {
+outcome check_new_face(FACE* face, QELbox const& corner, bool fills) {
   ENTITY_LIST markers;
   int clashes = 0;
   outcome const checked = api_check_list_ff_ints({&face, 1}, markers, clashes);
-  if (clashes == 0) return checked;
+  if (clashes == 0 && !strands_a_shell(face, corner | get_face_box(face))) return checked;
   api_del_entity_list(markers);
   return outcome(fills ? BL_CHAMF_CUT_BODY : BL_CHAMF_CUT_VOID);
 }
@@ -44,6 +45,8 @@ outcome cut_with_plane(plane_cut const& cut) {
   ENTITY_LIST faces;
   for (FACE* face : cut.tool_faces) faces.add(face);
   annotate(cut.replaced, faces);
+  QELbox corner;
+  for (FACE const* face : cut.blank_faces) corner |= get_face_box(face);
   BODY* const tool = make_tool(faces, cut.blank);
 
   outcome result = api_boolean_start(tool, cut.blank);
@@ -62,7 +65,7 @@ outcome cut_with_plane(plane_cut const& cut) {
   if (!made) return result;
   // Filling a corner that is not hollow turns it inside out, and the plane may cut a curved face twice.
   if (!check_surroundings(cut.blank, {made}).ok()) return outcome(BL_CHAMF_BAD_GRAPH);
-  return check_new_face(made, cut.fills);
+  return check_new_face(made, corner, cut.fills);
 }
 
 outcome chamfer_failure(int code, ENTITY* culprit) { return {code, new blend_error_info(culprit)}; }

@@ -122,8 +122,10 @@ void check_no_fold_over(EDGE const* edge, fault_log& log) {
   }
 }
 
-bool check_no_crossings(FACE const* face, fault_log& log) {
-  std::optional<edge_crossing> const found = find_edge_crossing(edges_of(face));
+bool check_no_crossings(FACE const* face, fault_log& log, ENTITY_LIST const* suspects) {
+  std::vector<EDGE*> const edges = edges_of(face);
+  std::optional<edge_crossing> const found =
+      suspects ? find_edge_crossing(edges, *suspects) : find_edge_crossing(edges);
   if (found) log.add(fault_kind::loops_cross, face, "has a boundary that crosses itself on", found->edge, found->where);
   return !found;
 }
@@ -226,8 +228,8 @@ void check_geometry(std::span<EDGE* const> edges, fault_log& log) {
   }
 }
 
-void check_loops(FACE const* face, fault_log& log) {
-  if (!check_no_crossings(face, log)) return;
+void check_loops(FACE const* face, fault_log& log, ENTITY_LIST const* suspects) {
+  if (!check_no_crossings(face, log, suspects)) return;
   std::shared_ptr<face_domain const> const domain = domain_of(face);
   if (COEDGE const* coedge = domain->misplaced_coedge()) {
     log.add(fault_kind::loop_orientation, face, "is not on the left of", coedge->edge(), coedge_mid_pos(coedge));

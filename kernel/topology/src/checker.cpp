@@ -6,6 +6,7 @@
 
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/queries.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/face_clashes.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 #include "kernel/topology/src/fault_log.hpp"
@@ -92,8 +93,23 @@ check_report check_surroundings(BODY const* body, ENTITY_LIST const& faces) {
   check_geometry(edges.array<EDGE>(), log);
   if (!log.clean()) return log.report();
   for (ENTITY const* edge : edges) touched.add(faces_of(edge));
-  for (FACE const* face : touched.array<FACE>()) check_loops(face, log);
+  for (FACE const* face : touched.array<FACE>()) {
+    if (!many_loops_of(face)) check_loops(face, log, &edges);
+  }
   return log.report();
+}
+
+bool strands_a_shell(FACE const* changed, QELbox const& region) {
+  BODY const* const body = get_owning_body(changed);
+  if (!body->lump()->next() && !body->lump()->shell()->next()) return false;
+  ENTITY_LIST others;
+  for (FACE const* face : faces_near(body, region, QELresabs)) others.add(face->shell());
+  others.remove(changed->shell());
+  auto const is_within = [&](SHELL const* shell) { return enlarge_box(region, QELresfit) >> get_shell_box(shell); };
+  if (std::ranges::none_of(others.array<SHELL>(), is_within)) return false;
+  fault_log log(body);
+  check_shell_nesting(body, log);
+  return !log.clean();
 }
 
 outcome api_check_list_ff_ints(std::span<FACE* const> faces, ENTITY_LIST& markers, int& count, OrvoOptions* options) {

@@ -34,5 +34,6 @@ std::string as_text(double number);
 
 void check_links(BODY const* body, fault_log& log);
 void check_geometry(std::span<EDGE* const> edges, fault_log& log);
-void check_loops(FACE const* face, fault_log& log);
+// Given suspects, only crossings with one of those edges are sought.
+void check_loops(FACE const* face, fault_log& log, ENTITY_LIST const* suspects = nullptr);
 void check_shell_nesting(BODY const* body, fault_log& log);
