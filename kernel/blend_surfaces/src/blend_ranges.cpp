@@ -18,6 +18,7 @@ constexpr double greatest_turn = 0.4;   // of a section in one step, as a chord 
 constexpr int fold_halvings = 12;
 constexpr double fold_slack = 1e-6;           // how fast a point may run backwards, for the speed of the spine
 constexpr double widest_tube = 1.9 * QEL_PI;  // a widened section stays open
+constexpr double least_half_angle = 1e-3;     // of a section whose ends do not tell all
 constexpr int widening_halvings = 4;
 constexpr double first_growth = 0.1;  // of the defining curve, at each end
 
@@ -38,8 +39,13 @@ struct station {
   QELbox box;
 };
 
+// How fast a point of the section moves the way of the spine.
+double advance(v_bl_contacts const& slice, section_arc const& arc, double u) { return dot(arc.at(u).Sv, slice.normal); }
+
+bool is_backwards(double speed, v_bl_contacts const& slice) { return !(speed >= -fold_slack * slice.spine.d[0].len()); }
+
 bool runs_backwards(v_bl_contacts const& slice, section_arc const& arc, double u) {
-  return !(dot(arc.at(u).Sv, slice.normal) >= -fold_slack * slice.spine.d[0].len());
+  return is_backwards(advance(slice, arc, u), slice);
 }
 
 bool whole_turn(curve const& defining, QELinterval const& range) {
@@ -93,7 +99,15 @@ double blend_spl_sur::reachable(double from, double to) const {
 bool blend_spl_sur::folded(double v) const {
   v_bl_contacts const& slice = slice_at(v, 1);
   section_arc const arc(slice);
-  return runs_backwards(slice, arc, 0.0) || runs_backwards(slice, arc, 0.5) || runs_backwards(slice, arc, 1.0);
+  double const first = advance(slice, arc, 0.0), middle = advance(slice, arc, 0.5), last = advance(slice, arc, 1.0);
+  if (is_backwards(first, slice) || is_backwards(middle, slice) || is_backwards(last, slice)) return true;
+
+  // Round a circular section the advance is a sine wave, whose trough may lie between those three.
+  double const half = 0.5 * arc.angle();
+  if (half < least_half_angle) return false;
+  double const odd = 0.5 * (last - first) / std::sin(half);
+  double const even = (middle - 0.5 * (first + last)) / (1.0 - std::cos(half));
+  return std::abs(std::atan2(-odd, -even)) < half && is_backwards(middle - even - std::hypot(odd, even), slice);
 }
 
 // The parameters stepped on, from the first to the last that could be reached.

@@ -113,11 +113,7 @@ Item const& first_least(std::vector<Item> const& items, double tolerance, Measur
 class fan_builder {
  public:
   fan_builder(std::span<vbl_boundary const> sides, QELposition const& origin)
-      : sides_(sides),
-        count_(static_cast<int>(sides.size())),
-        domain_(count_),
-        origin_(origin),
-        tolerance_(vbl_ribbon::tolerance_for(sides)) {
+      : sides_(sides), count_(static_cast<int>(sides.size())), domain_(count_), origin_(origin) {
     for (int side = 0; side < count_; ++side) {
       for (int k = 0; k < stations_per_side; ++k) {
         double const s = k / (stations_per_side - 1.0);
@@ -262,7 +258,7 @@ class fan_builder {
       QELvector const start = uv.u * hub[0] + uv.v * hub[1];
       return row{3.0 * end - 2.0 * start - arrival, arrival + start - 2.0 * end};
     };
-    return vbl_ribbon::fit(terms, tolerance_);
+    return vbl_ribbon::fit(terms, vbl_ribbon::accuracy * QELresabs);
   }
 
   std::unique_ptr<vbl_patch> patch_for(std::array<QELvector, 2> const& hub) const {
@@ -292,7 +288,6 @@ class fan_builder {
   int count_;
   vbl_domain domain_;
   QELposition origin_;
-  double tolerance_;
   std::vector<station> stations_;
   QELunit_vector axis_;
   QELposition centre_;

@@ -175,15 +175,6 @@ domain_jet<QELvector> vbl_plate::evaluate(QELpar_pos const& uv, int order) const
 
 row vbl_ribbon::piece::at(double x) const { return horner<0>(terms, x)[0]; }
 
-// On a tiny patch, an error well within the resolution would still tilt the normal.
-double vbl_ribbon::tolerance_for(std::span<vbl_boundary const> sides) {
-  constexpr double share_of_resolution = 0.02, share_of_size = 1e-7;
-  QELposition const first = sides.front().at(0.0).point;
-  double size = 0.0;
-  for (vbl_boundary const& side : sides) size = std::max(size, distance(first, side.at(0.0).point));
-  return std::min(share_of_resolution * QELresabs, share_of_size * size);
-}
-
 vbl_ribbon vbl_ribbon::fit(std::function<row(double)> const& exact, double tolerance) {
   vbl_ribbon ribbon;
   fit_pieces(exact, 0.0, 1.0, tolerance, 0, ribbon.pieces);

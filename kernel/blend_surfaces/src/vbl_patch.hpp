@@ -77,6 +77,7 @@ struct vbl_plate {
 // What must be added to the plate along a side, and to its derivative towards the middle of the domain.
 struct vbl_ribbon {
   static constexpr int degree = 11;
+  static constexpr double accuracy = 0.02;  // in QELresabs
   struct row {
     QELvector offset;
     QELvector slope;
@@ -89,7 +90,6 @@ struct vbl_ribbon {
     std::array<row, degree + 1> terms;
   };
 
-  static double tolerance_for(std::span<vbl_boundary const> sides);
   static vbl_ribbon fit(std::function<row(double s)> const& exact, double tolerance);
   // The row and its first two derivatives. Beyond the ends it levels off.
   std::array<row, 3> evaluate(double s, int order) const;

@@ -319,7 +319,6 @@ class patch_builder {
     }
     vbl_plate const plate = clamped.solve();
 
-    double const tolerance = vbl_ribbon::tolerance_for(given_);
     std::vector<vbl_ribbon> ribbons;
     for (int i = 0; i < count_; ++i) {
       auto const missed = [&](double s) -> vbl_ribbon::row {
@@ -329,7 +328,7 @@ class patch_builder {
         return {wanted.point - f[0],
                 sides_[i].departure(s, wanted.frame, scale) + outward.du * f[1] + outward.dv * f[2]};
       };
-      ribbons.push_back(vbl_ribbon::fit(missed, tolerance));
+      ribbons.push_back(vbl_ribbon::fit(missed, vbl_ribbon::accuracy * QELresabs));
     }
     return std::make_unique<vbl_patch>(origin_, plate, std::move(ribbons));
   }
