@@ -57,6 +57,13 @@ void record_fans(VERTEX* vertex, ENTITY_LIST const& edges) {
   }
 }
 
+// A single-sided plane, which counts as a solid but is only ever intersected with chosen faces.
+bool is_half_space(BODY const* body) {
+  std::vector<FACE*> const faces = faces_of(body);
+  return is_PLANE(faces.front()->geometry()) &&
+         std::ranges::all_of(faces, [&](FACE const* face) { return face->geometry() == faces.front()->geometry(); });
+}
+
 // While faces go and edges are joined, vertices cannot be trusted to lead to their edges. So their edges are listed
 // beforehand, and what is left is sorted out at the end.
 class sewer {
@@ -114,7 +121,7 @@ class sewer {
     for (ENTITY* face : selection_.discarded) {
       if (get_owning_body(face) == blank_ && std::ranges::none_of(coedges_of(face), is_on_seam)) swallowed.add(face);
     }
-    if (swallowed.empty() || is_solid_body(tool_)) return;
+    if (swallowed.empty() || (is_solid_body(tool_) && !is_half_space(tool_))) return;
     std::vector<FACE*> faces = swallowed.array<FACE>();
     faces.insert(faces.end(), selection_.adopted.begin(), selection_.adopted.end());
     if (!find_face_clashes(faces, &swallowed).empty()) sys_error(BOOL_INCONSISTENT_RELATIONS);

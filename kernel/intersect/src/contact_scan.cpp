@@ -16,6 +16,7 @@ constexpr double arc_to_chord = 1.05;
 constexpr double exact_fraction = 1e-3;  // Of the tolerance: a gap that is only rounding.
 constexpr double settled_length = 1e-13;
 constexpr int max_depth = 40;
+constexpr int hidden_turn_depth = 6;
 constexpr int max_iterations = 60;
 constexpr int most_setbacks =
     4;  // Once within the tolerance, more steps than this that gain nothing are chasing noise.
@@ -136,7 +137,9 @@ class scanner {
       double const wobble = (1.5 * (b.gap - a.gap) - 0.75 * step * (a.drift + b.drift)).len();
       double const sag = 0.25 * step * (b.drift - a.drift).len();
       if (steady && distance_to_segment(a.gap, b.gap) > sag + 2.0 * wobble + 2.0 * tolerance_) return;
-      if (!steady || wobble > 0.15 * step * std::max(a.drift.len(), b.drift.len()) + 0.1 * tolerance_) {
+      // Beyond the target's end the overshoot swamps the drift, and would hide a dip through the target and back.
+      bool const hidden_turn = (a.beyond || b.beyond) && dot(a.lean, b.lean) < 0.0 && depth < hidden_turn_depth;
+      if (!steady || hidden_turn || wobble > 0.15 * step * std::max(a.drift.len(), b.drift.len()) + 0.1 * tolerance_) {
         approach const middle = probe(0.5 * (a.t + b.t), nearer(a, b).place);
         scan(a, middle, depth + 1);
         scan(middle, b, depth + 1);
