@@ -1,6 +1,5 @@
 #include "blnd/blend_fix/edge_operations.hpp"
 
-#include <cstdint>
 #include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/fix_blends.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
@@ -78,25 +77,20 @@ class blend_request {
     return NULL_REF;
   }
 
-  // A face that had no marked edge is not searched again until it changes, or every fix would cost a walk through all
-  // the blends made so far.
+  // Faces that had no marked edge are left to the last, or every fix would cost a walk through all the blends made.
   EDGE* next_edge_of_unfinished_face(ENTITY const* body) {
     EDGE* edge = nullptr;
     first_face_where(body, [&](FACE const* face) {
-      std::size_t const index = searched_.add(const_cast<FACE*>(face));
-      if (index == searched_in_vain_.size()) searched_in_vain_.push_back(0);
-      std::uint64_t& searched_in_vain = searched_in_vain_[index];
-      if (searched_in_vain >= face->change_stamp()) return false;
+      if (finished_faces_.contains(face)) return false;
       edge = get_next_edge_for_blend(face, limit());
-      if (!edge) searched_in_vain = ENTITY::latest_stamp();
+      if (!edge) finished_faces_.add(const_cast<FACE*>(face));
       return edge != nullptr;
     });
     return edge;
   }
 
   scoped_entity<LOP_PROTECTED_LIST> members_;
-  ENTITY_LIST searched_;
-  std::vector<std::uint64_t> searched_in_vain_;  // for each of those faces, the stamp when it last was
+  ENTITY_LIST finished_faces_;
   ENTITY_LIST bodies_;
   ENTITY_LIST starts_;
   std::vector<QELposition> middles_;

@@ -28,7 +28,9 @@ COEDGE* coedge_leaving(EDGE const* edge, VERTEX const* vertex) {
 }
 
 coedge_fan fan_from(COEDGE* first, bool cross_gap) {
+  constexpr std::size_t usual_count = 8;
   coedge_fan fan;
+  fan.coedges.reserve(usual_count);
   for (COEDGE* coedge = first; coedge && !holds(fan.coedges, coedge);) {
     fan.coedges.push_back(coedge);
     COEDGE* next = coedge->previous() ? coedge->previous()->partner() : nullptr;

@@ -3,6 +3,7 @@
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/model/search.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace {
@@ -14,9 +15,9 @@ curve const* spring_of(support_entity const* support) { return support->point_cu
 bool find_on_curve(blend_int const* contact, FACE const* face, COEDGE*& in, COEDGE*& out) {
   support_entity const* support = contact->support();
   bool const ends_ring = support->point_curve->closed() && !(support->reversed ? contact->prev() : contact->next());
-  for (COEDGE* coedge : coedges_of(face)) {
+  auto const holds_contact = [&](COEDGE* coedge) {
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
-    if (!segment) continue;
+    if (!segment) return false;
     if (segment->start() == contact && kept(segment) && kept(find_seg_attrib(coedge->previous()))) {
       in = coedge->previous();
       out = coedge;
@@ -35,8 +36,9 @@ bool find_on_curve(blend_int const* contact, FACE const* face, COEDGE*& in, COED
       in = coedge;
       return true;
     }
-  }
-  return false;
+    return false;
+  };
+  return first_coedge_where(face, [&](COEDGE const* coedge) { return holds_contact(const_cast<COEDGE*>(coedge)); });
 }
 
 bool starts_on(ATT_BL_SEG const* segment, support_entity const* support) {

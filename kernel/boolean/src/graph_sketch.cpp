@@ -109,6 +109,8 @@ int graph_sketch::add_node(QELposition const& position, double reach, entity_pai
 
 void graph_sketch::note(int node, ENTITY const* entity) {
   if (std::ranges::count(noted_[node], entity) > 0) return;
+  constexpr std::size_t usual_count = 16;
+  noted_[node].reserve(usual_count);
   noted_[node].push_back(entity);
   if (is_VERTEX(entity)) {
     for (EDGE const* edge : edges_of(entity)) note(node, edge);

@@ -20,6 +20,33 @@ std::unique_ptr<curve> restore_kind(std::string_view kind) {
   restore_failed("unknown kind of curve");
 }
 
+// Only the excess of the length over the chord is integrated. It is small, and so is the harm done by the kinks that
+// the speed of a marched curve has at every knot of its guide.
+struct curve_stretch {
+  curve_stretch(curve const& path, double from_t, QELposition const& start_point, double to_t,
+                QELposition const& end_point)
+      : from(from_t), to(to_t), start(start_point), end(end_point) {
+    QELunit_vector const along = normalise(end - start);
+    auto const excess = [&](double t) {
+      QELvector const velocity = path.eval_deriv(t);
+      return velocity.len() - dot(velocity, along);
+    };
+    length = dot(end - start, along) + gauss_integral(excess, from, to);
+  }
+
+  double from, to;
+  QELposition start, end;
+  double length;
+};
+
+double refined_length(curve const& path, curve_stretch const& whole, double tol, int halvings) {
+  double const t = 0.5 * (whole.from + whole.to);
+  QELposition const middle = path.eval_position(t);
+  curve_stretch const left(path, whole.from, whole.start, t, middle), right(path, t, middle, whole.to, whole.end);
+  if (halvings == 0 || !(std::fabs(left.length + right.length - whole.length) > tol)) return left.length + right.length;
+  return refined_length(path, left, tol, halvings - 1) + refined_length(path, right, tol, halvings - 1);
+}
+
 }  // namespace
 
 curve& curve::negate() {
@@ -61,7 +88,9 @@ QELvector curve::eval_curvature(double t, int side) const {
 
 double curve::length(double from, double to) const {
   if (from == to) return 0.0;
-  return adaptive_integral([this](double t) { return eval_deriv_len(t); }, from, to, length_accuracy, max_length_depth);
+  if (to < from) return -length(to, from);
+  curve_stretch const whole(*this, from, eval_position(from), to, eval_position(to));
+  return refined_length(*this, whole, length_accuracy * whole.length, max_length_depth);
 }
 
 double curve::length_param(double from, double arc_length) const {

@@ -1,5 +1,7 @@
 #include "kernel/model/ranges.hpp"
 
+#include <algorithm>
+
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/src/links.hpp"
 
@@ -62,6 +64,13 @@ std::vector<T*> above(ENTITY const* entity) {
   if (!is_COEDGE(entity) && !is_LOOP(entity) && !is_FACE(entity) && !is_WIRE(entity) && !is_SHELL(entity)) return {};
   while (entity && !is_a<T>(entity)) entity = entity->owner();
   return only(as<T>(entity));
+}
+
+// Of a body that has just one.
+SHELL* sole_shell_of(ENTITY const* entity) {
+  BODY const* const body = as<BODY>(entity);
+  SHELL* const shell = body && body->lump() && !body->lump()->next() ? body->lump()->shell() : nullptr;
+  return shell && !shell->next() ? shell : nullptr;
 }
 
 bool holds_shells(ENTITY const* entity) { return is_BODY(entity) || is_LUMP(entity); }
@@ -156,6 +165,22 @@ class vertex_walk {
   VERTEX const* vertex_;
 };
 
+// As above<FACE> gives them, for what is asked most often.
+std::vector<FACE*> faces_at(ENTITY const* entity) {
+  std::vector<FACE*> faces;
+  auto const add_face_of = [&](COEDGE const* coedge) {
+    if (coedge->face()) add_new(faces, coedge->face());
+  };
+  if (EDGE const* edge = as<EDGE>(entity)) {
+    walk_links<&COEDGE::partner>(edge->coedge(), add_face_of);
+    return faces;
+  }
+  vertex_walk const walk(as<VERTEX>(entity));
+  std::ranges::for_each(walk.leaving, add_face_of);
+  for (EDGE const* edge : walk.edges) walk_links<&COEDGE::partner>(edge->coedge(), add_face_of);
+  return faces;
+}
+
 }  // namespace
 
 std::vector<COEDGE*> ring_of(COEDGE const* coedge) {
@@ -177,6 +202,7 @@ std::vector<COEDGE*> connected_coedges(COEDGE* first) {
 }
 
 std::vector<COEDGE*> partners_of(COEDGE const* coedge) {
+  if (!coedge || !coedge->partner()) return {};
   std::vector<COEDGE*> ring = chain_from<&COEDGE::partner>(const_cast<COEDGE*>(coedge));
   if (!ring.empty()) ring.erase(ring.begin());
   return ring;
@@ -192,6 +218,7 @@ std::vector<LUMP*> lumps_of(ENTITY const* entity) {
 }
 
 std::vector<SHELL*> shells_of(ENTITY const* entity) {
+  if (SHELL* const sole = sole_shell_of(entity)) return {sole};
   if (!holds_shells(entity)) return above<SHELL>(entity);
   return members_of(lumps_of(entity), &LUMP::shell);
 }
@@ -205,9 +232,8 @@ std::vector<WIRE*> wires_of(ENTITY const* entity) {
 }
 
 std::vector<FACE*> faces_of(ENTITY const* entity) {
-  if (BODY const* body = as<BODY>(entity); body && body->lump() && !body->lump()->next()) {
-    if (SHELL const* shell = body->lump()->shell(); shell && !shell->next()) return list_from(shell->face());
-  }
+  if (SHELL const* const sole = sole_shell_of(entity)) return list_from(sole->face());
+  if (is_EDGE(entity) || is_VERTEX(entity)) return faces_at(entity);
   if (!holds_faces(entity)) return above<FACE>(entity);
   return members_of(shells_of(entity), &SHELL::face);
 }

@@ -42,11 +42,9 @@ std::vector<FACE*> select_faces(ENTITY const* holder, face_summaries::wish const
 }  // namespace
 
 FACE* first_face_where(ENTITY const* holder, std::function<bool(FACE const*)> const& test) {
-  FACE* found = nullptr;
-  for (SHELL const* shell : shells_of(holder)) {
-    if (any_link<&FACE::next>(shell->face(), [&](FACE* face) { return test(found = face); })) return found;
-  }
-  return nullptr;
+  std::vector<FACE*> const faces = select_faces(holder, {nullptr, false});
+  auto const found = std::ranges::find_if(faces, test);
+  return found != faces.end() ? *found : nullptr;
 }
 
 COEDGE* first_coedge_where(ENTITY const* holder, std::function<bool(COEDGE const*)> const& test) {

@@ -228,6 +228,12 @@ class coedge_tracer {
     // An end that is all but level itself must not pass for the turn, which may be well before it.
     double const first = from.rate[direction] * scale, last = to.rate[direction] * scale;
     double const accuracy = std::min({QELresabs, 0.5 * std::fabs(first), 0.5 * std::fabs(last)});
+    if (chart_.planar() && path_.analytic()) {
+      // Along an ellipse the rate is a sinusoid.
+      double const h = to.t - from.t, a = from.rate[direction], b = to.rate[direction];
+      double const t = from.t + std::atan(a * std::sin(h) / (a * std::cos(h) - b));
+      if (t > from.t && t < to.t && std::fabs(rate_at(t)) <= QELresabs) return turn;
+    }
     bracketed_root(rate_at, from.t, first, to.t, last, accuracy);
     return turn;
   }

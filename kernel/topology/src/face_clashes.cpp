@@ -244,9 +244,10 @@ bool starts_on(COEDGE const* coedge, FACE const* face) {
 
 // Splines are left out, being costly to intersect: a spring is always close to the face beyond the other spring.
 found_point where_loose_edge_pierces(face_record const& source, face_record const& target) {
-  for (COEDGE const* coedge : coedges_of(source.face)) {
+  auto const near_target = [&](QELbox const& box) { return box.overlaps(target.box, QELresabs); };
+  for (COEDGE const* coedge : coedges_near(source.face, near_target)) {
     EDGE const* const edge = coedge->edge();
-    if (!edge->geometry() || !get_edge_box(edge).overlaps(target.box, QELresabs)) continue;
+    if (!edge->geometry() || !near_target(get_edge_box(edge))) continue;
     if (starts_on(coedge, target.face) || starts_on(coedge->next(), target.face)) continue;
     if (CUR_is_intcurve(edge->geometry()->equation())) continue;
     if (found_point const point = where_edge_pierces(edge, target)) return point;
