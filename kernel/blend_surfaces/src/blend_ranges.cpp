@@ -15,6 +15,7 @@ constexpr int least_steps = 8;
 constexpr int max_steps = 4000;
 constexpr double shortest_step = 1e-5;  // of the walk
 constexpr double greatest_turn = 0.4;   // of a section in one step, as a chord of unit vectors
+constexpr double least_turn_share = 0.1;
 constexpr int fold_halvings = 12;
 constexpr double fold_slack = 1e-6;           // how fast a point may run backwards, for the speed of the spine
 constexpr double widest_tube = 1.9 * QEL_PI;  // a widened section stays open
@@ -22,12 +23,30 @@ constexpr double least_half_angle = 1e-3;     // of a section whose ends do not 
 constexpr int widening_halvings = 4;
 constexpr double first_growth = 0.1;  // of the defining curve, at each end
 
+// How fast a point of a section advances, for the speed of the spine.
+double pace_at(v_bl_contacts const& slice, section_arc const& arc, double u) {
+  return dot(arc.at(u).Sv, slice.normal) / std::max(slice.spine.d[0].len(), QELresmch);
+}
+
+// Round a circular section the pace is a sine wave, whose trough may lie between the points that are sampled.
+double slowest_pace(v_bl_contacts const& slice) {
+  section_arc const arc(slice);
+  double const first = pace_at(slice, arc, 0.0), middle = pace_at(slice, arc, 0.5), last = pace_at(slice, arc, 1.0);
+  if (!std::isfinite(first + middle + last)) return -1.0;
+  double const half = 0.5 * arc.angle(), sampled = std::min({first, middle, last});
+  if (half < least_half_angle) return sampled;
+  double const odd = 0.5 * (last - first) / std::sin(half);
+  double const even = (middle - 0.5 * (first + last)) / (1.0 - std::cos(half));
+  return std::abs(std::atan2(-odd, -even)) < half ? middle - even - std::hypot(odd, even) : sampled;
+}
+
 // What the walk keeps of a slice.
 struct station {
   explicit station(v_bl_contacts const& slice)
       : directions{slice.normal, normalise(slice.left_pt() - slice.centre()),
                    normalise(slice.right_pt() - slice.centre())},
-        box(QELbox(slice.left_pt(), slice.right_pt()) | section_arc(slice).at(0.5).P) {}
+        box(QELbox(slice.left_pt(), slice.right_pt()) | section_arc(slice).at(0.5).P),
+        pace(slowest_pace(slice)) {}
 
   double turn_to(station const& other) const {
     double turn = 0.0;
@@ -35,17 +54,18 @@ struct station {
     return turn;
   }
 
+  // A section that nearly stands still is close to a fold, which a long step could pass over.
+  double allowed_turn_to(station const& other) const {
+    return greatest_turn * std::clamp(2.0 * std::min(pace, other.pace), least_turn_share, 1.0);
+  }
+
   QELvector directions[3];
   QELbox box;
+  double pace;
 };
 
-// How fast a point of the section moves the way of the spine.
-double advance(v_bl_contacts const& slice, section_arc const& arc, double u) { return dot(arc.at(u).Sv, slice.normal); }
-
-bool is_backwards(double speed, v_bl_contacts const& slice) { return !(speed >= -fold_slack * slice.spine.d[0].len()); }
-
 bool runs_backwards(v_bl_contacts const& slice, section_arc const& arc, double u) {
-  return is_backwards(advance(slice, arc, u), slice);
+  return !(pace_at(slice, arc, u) >= -fold_slack);
 }
 
 bool whole_turn(curve const& defining, QELinterval const& range) {
@@ -96,19 +116,7 @@ double blend_spl_sur::reachable(double from, double to) const {
   return ((along & legal_range_) | from).clamp(to);
 }
 
-bool blend_spl_sur::folded(double v) const {
-  v_bl_contacts const& slice = slice_at(v, 1);
-  section_arc const arc(slice);
-  double const first = advance(slice, arc, 0.0), middle = advance(slice, arc, 0.5), last = advance(slice, arc, 1.0);
-  if (is_backwards(first, slice) || is_backwards(middle, slice) || is_backwards(last, slice)) return true;
-
-  // Round a circular section the advance is a sine wave, whose trough may lie between those three.
-  double const half = 0.5 * arc.angle();
-  if (half < least_half_angle) return false;
-  double const odd = 0.5 * (last - first) / std::sin(half);
-  double const even = (middle - 0.5 * (first + last)) / (1.0 - std::cos(half));
-  return std::abs(std::atan2(-odd, -even)) < half && is_backwards(middle - even - std::hypot(odd, even), slice);
-}
+bool blend_spl_sur::folded(double v) const { return slowest_pace(slice_at(v, 1)) < -fold_slack; }
 
 // The parameters stepped on, from the first to the last that could be reached.
 std::vector<double> blend_spl_sur::walk(double from, double to, opt_ref<QELbox const> region,
@@ -126,11 +134,12 @@ std::vector<double> blend_spl_sur::walk(double from, double to, opt_ref<QELbox c
     double const v = std::abs(to - stations.back()) <= 1.01 * std::abs(step) ? to : stations.back() + step;
     station const next(slice_at(v, 1));
     double const turn = here.turn_to(next);
-    if (turn > greatest_turn && std::abs(step) > shortest_step * std::abs(to - from)) {
+    double const allowed = stop_at_folds ? here.allowed_turn_to(next) : greatest_turn;
+    if (turn > allowed && std::abs(step) > shortest_step * std::abs(to - from)) {
       step *= 0.5;
       continue;
     }
-    if (stop_at_folds && folded(v)) {
+    if (stop_at_folds && next.pace < -fold_slack) {
       double sound = stations.back();
       double bad = v;
       for (int i = 0; i < fold_halvings; ++i) {
@@ -142,7 +151,7 @@ std::vector<double> blend_spl_sur::walk(double from, double to, opt_ref<QELbox c
     }
     stations.push_back(v);
     if (region && (here.box && *region) && !(next.box && *region)) break;
-    if (turn < 0.4 * greatest_turn && std::abs(step) < std::abs(longest)) step *= 2.0;
+    if (turn < 0.4 * allowed && std::abs(step) < std::abs(longest)) step *= 2.0;
     here = next;
   }
   return stations;

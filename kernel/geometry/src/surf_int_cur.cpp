@@ -77,8 +77,9 @@ class guide_builder {
       guide_node const last = nodes_.back();
       double error = 0.0;
       std::optional<guide_node> const middle = true_middle(last, next, error);
-      double const allowed = std::max(0.1 * QELresabs, std::min(tol_, 2e-3 * distance(last.point, next.point)));
-      if (middle && error > allowed && depth < max_depth) {
+      double const chord = distance(last.point, next.point);
+      double const allowed = std::max(0.1 * QELresabs, std::min(tol_, 2e-3 * chord));
+      if (middle && error > allowed && depth < max_depth && chord > QELresabs) {
         add(*middle, depth + 1);
         return add(next, depth + 1);
       }
@@ -528,6 +529,13 @@ void surf_int_cur::save_data() const {
   write_real(fitol());
   for (double const each : offsets_) write_real(each);
   write_interval(safe_range_);
+  // They cannot be found again from the guide, once it has been carried on past them.
+  for (tangent_end const& end : tangent_ends_) {
+    write_real(end.reach);
+    if (end.reach == 0.0) continue;
+    write_position(end.point);
+    for (double const gap : end.gaps) write_real(gap);
+  }
 }
 
 void surf_int_cur::restore_data() {
@@ -541,7 +549,12 @@ void surf_int_cur::restore_data() {
     if (!surf(side) || (needs_guess(*surf(side)) && !given_pcur(side)))
       restore_failed("intersection curve lacks a surface");
   }
-  find_tangent_ends();
+  for (tangent_end& end : tangent_ends_) {
+    end.reach = read_real();
+    if (end.reach == 0.0) continue;
+    end.point = read_position();
+    for (double& gap : end.gaps) gap = read_real();
+  }
 }
 
 use_handle<subtype_object> surf_int_cur::restore() {
