@@ -232,6 +232,15 @@ case_kind choose_kind(BODY const* body, plan& blends, double wild_share, dice& r
   return case_kind::wild;
 }
 
+// A wide chamfer is a chord that can pass through a curved support, and take more on that side than it gives.
+bool may_undercut(plan const& blends) {
+  auto const on_curved_face = [](EDGE const* edge) {
+    return !is_PLANE(edge->coedge()->face()->geometry()) || !is_PLANE(edge->coedge()->partner()->face()->geometry());
+  };
+  return std::ranges::any_of(blends.operations, &operation::chamfer) &&
+         std::ranges::any_of(blends.edges, on_curved_face);
+}
+
 int growth_of(edge_array const& edges) {
   auto const convex = std::ranges::count_if(edges, bl_edge_mid_cvx);
   return convex == 0 ? 1 : convex == std::ssize(edges) ? -1 : 0;
@@ -347,7 +356,7 @@ stress_case make_case(std::uint64_t seed, int index, double wild_share) {
     made.kind = choose_kind(body.get(), blends, wild_share, roll);
     made.has_corners = blends.has_corners;
     made.volume_before = body_volume(body.get());
-    made.growth = growth_of(blends.edges);
+    made.growth = made.kind == case_kind::wild && may_undercut(blends) ? 0 : growth_of(blends.edges);
     write_scenarios(made, name + "-" + blends.choice, shape.text(), blends, scale, roll);
     return made;
   }
