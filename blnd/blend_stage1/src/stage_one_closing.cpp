@@ -191,6 +191,15 @@ void settle_extended_faces(BODY const* blank, ENTITY_LIST& caps) {
   }
 }
 
+// Only the corner capper uses them up, and the end may have been closed in another way.
+void lose_extrapolations(EDGE const* blended) {
+  for (VERTEX const* end : {blended->start(), blended->end()}) {
+    for (EDGE const* wing : edges_around(end)) {
+      for (COEDGE const* coedge : coedges_of(wing)) lose_attribs<ATT_CAP_EXTRAPOLATION>(coedge);
+    }
+  }
+}
+
 }  // namespace
 
 BODY* conclude_blend_one(blend1_data& data, BODY* sheet) {
@@ -208,6 +217,7 @@ BODY* conclude_blend_one(blend1_data& data, BODY* sheet) {
     auto* vertex_blend = entity_cast<ATTRIB_VBLEND>(att);
     if (vertex_blend && vertex_blend->bi_blend()) vertex_blend->set_bi_blend(bl_v_unset);
     if (!blank) blank = get_owning_body(att->owner());
+    if (EDGE const* edge = entity_cast<EDGE>(att->owner())) lose_extrapolations(edge);
     att->set_sheet_face(nullptr);
     att->lift_suspension();
   }

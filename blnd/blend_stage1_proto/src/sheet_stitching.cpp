@@ -8,12 +8,15 @@
 #include "blnd/blend_stage1_proto/proto_options.hpp"
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/version.hpp"
+#include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/splines/bs2_curve.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/src/linking.hpp"
 #include "kernel/topology/tolerant.hpp"
@@ -47,20 +50,30 @@ void move_attribs(ENTITY const* from, ENTITY* to) {
   for (Attribute* attribute : attribs_of<Attribute>(from)) attribute->move(to);
 }
 
-// Blends that are tangent to their supports meet tangentially. Those that are not, such as chamfers, may or may not.
+// Blends that are tangent to their supports meet tangentially. Those that are not, such as chamfers, may or may not;
+// nor need a vertex patch that has a chamfer on another side.
 void record_joint_convexity(ATT_BL_SEG const* segment, ATTRIB_BLEND const* blend) {
   COEDGE const* coedge = segment->coedge();
   if (is_TCOEDGE(coedge) || blend->supports().size() != 2 || !segment->cross()) return;
   if (!coedge->partner() || coedge->partner()->partner() != coedge) return;
 
   EDGE* edge = coedge->edge();
+  SURFACE const* beyond = coedge->partner()->face()->geometry();
+  bool const meets_patch = beyond && SUR_is_vertex_blend(beyond->equation());
   auto const smooth_at = [&](bool at_end) {
     bl_continuity const continuity = blend->continuity(side_of(on_left(segment->contact(at_end))));
-    if (continuity != position_continuous) return continuity != unset_continuity;
+    if (continuity != position_continuous && !meets_patch) return continuity != unset_continuity;
     return at_end == (coedge->sense() == REVERSED) ? bl_edge_start_smooth(edge) : bl_edge_end_smooth(edge);
   };
   edge->set_convexity(EDGE_cvty_unknown);  // Or the provisional mark would excuse a slight crease.
   if (smooth_at(false) && smooth_at(true)) edge->set_convexity(EDGE_cvty_tangent);
+}
+
+// A round and a chamfer may share both springs, and yet have nothing else in common.
+bool differ_in_shape(EDGE const* own, EDGE const* other) {
+  if (!own->geometry() || !other->geometry() || is_linear_edge(own) == is_linear_edge(other)) return false;
+  if (is_linear_edge(own)) std::swap(own, other);
+  return closest_point_on_edge(other, own->mid_pos()).distance > QELresfit;
 }
 
 // Makes the two start at one vertex, and the back faces pass from the one blend face to the other there.
@@ -267,6 +280,8 @@ bool stitch_blend_face_to_sheet(FACE* face, BODY* sheet) {
   for (COEDGE* coedge : coedges_of(face)) {
     if (coedge->is_lost()) continue;
     if (ATT_BL_SEG* segment = find_seg_attrib(coedge); segment && segment->mate) {
+      if (differ_in_shape(coedge->edge(), segment->mate->edge()))
+        bl_sys_error(BL_BAD_ZERO_BL_ED, nullptr, nullptr, coedge->start_pos());
       stitch_bl_coedges(coedge, std::exchange(segment->mate, nullptr));
       if (blend) record_joint_convexity(segment, blend);
       continue;

@@ -200,7 +200,9 @@ surf_surf_list cur_from_sur_sur_thru_pnt(surface const* first, surface const* se
     std::optional<double> const to = from ? param_on(*line, *thru_pos2, QELresabs) : std::nullopt;
     if (!to) continue;
     stretch part{*from, *to};
-    part.head_along(*line, *thru_pos1, *thru_pos2 - *thru_pos1);
+    QELvector const chord = *thru_pos2 - *thru_pos1;
+    bool const half_turn = near_pos && std::fabs(chord % line->cur->eval_direction(*from)) < QELresabs;
+    part.head_along(*line, *thru_pos1, half_turn ? *near_pos - *thru_pos1 : chord);
     if (near_pos) part.make_ascending(*line->cur);
     double const middle = 0.5 * (part.from + part.to);
     double const miss =

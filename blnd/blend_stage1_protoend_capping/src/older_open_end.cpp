@@ -300,10 +300,14 @@ class mixed_end_walk {
   // A spline that is too small is extended, in the blank as well.
   std::unique_ptr<curve> closing_curve(std::unique_ptr<surface>& shape, QELposition const& from,
                                        QELposition const& to) {
+    // The chord of a half turn is as near to the wrong half; the blend is the one towards its edge.
+    constexpr double lean = 0.001;
+    QELposition middle = interpolate(0.5, from, to);
+    if (section_.blend_vertex) middle = interpolate(lean, middle, section_.blend_vertex->position());
     auto const intersect = [&](surface const* with) -> std::unique_ptr<curve> {
       double start = 0.0, end = 0.0;
       surf_surf_list const line =
-          cur_from_sur_sur_thru_pnt(blend_surface_.get(), with, from, to, interpolate(0.5, from, to), box_, start, end);
+          cur_from_sur_sur_thru_pnt(blend_surface_.get(), with, from, to, middle, box_, start, end);
       return line ? std::move(line->cur) : nullptr;
     };
     if (std::unique_ptr<curve> path = intersect(shape.get())) return path;

@@ -92,12 +92,18 @@ class imprinter {
   }
 
   void note_cuts(EDGE const* graph_edge) {
+    std::array const records = records_of_side(graph_edge, side_);
+    auto const is_imprinted = [&](FACE const* face) {
+      return face == records[0]->face() || face == records[1]->face();
+    };
     for (VERTEX const* graph_vertex : {graph_edge->start(), graph_edge->end()}) {
       ENTITY* const under = entity_under(graph_vertex);
+      // Where a body touches itself, the graph may pass a vertex or an edge that is none of these faces' business.
+      if (!under || std::ranges::none_of(faces_of(under), is_imprinted)) continue;
       if (auto* const vertex = entity_cast<VERTEX>(under)) vertices_.try_emplace(graph_vertex, vertex);
       if (auto* const edge = entity_cast<EDGE>(under)) note_cut(edge, graph_vertex);
     }
-    for (ATTRIB_INTCOED const* record : records_of_side(graph_edge, side_)) {
+    for (ATTRIB_INTCOED const* record : records) {
       if (!record->coedge()) continue;
       note_cut(record->coedge()->edge(), graph_edge->start());
       note_cut(record->coedge()->edge(), graph_edge->end());

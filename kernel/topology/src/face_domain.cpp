@@ -202,7 +202,9 @@ int face_domain::winding_left_of(boundary_piece const& piece, double fraction) c
   if (point.metric.du <= 0.0 || point.metric.dv <= 0.0) return 1;
   QELpar_dir const left(-point.rate.dv * point.metric.dv, point.rate.du * point.metric.du);
   double const step = probe_distance * QELresabs * orientation_;
-  return winding(point.uv + step * QELpar_vec(left.du / point.metric.du, left.dv / point.metric.dv));
+  // Windings take a piece to stay within the box of its ends, which one that ripples along a parameter line does not.
+  QELpar_pos const on_piece = QELpar_box(piece.range(0), piece.range(1)).clamp(point.uv);
+  return winding(on_piece + step * QELpar_vec(left.du / point.metric.du, left.dv / point.metric.dv));
 }
 
 int face_domain::winding_at_low_u(double v) const {

@@ -12,12 +12,30 @@ double fit_tolerance(COEDGE const* coedge) {
   return std::clamp(0.1 * coedge->get_tolerance(), 10.0 * QELresabs, std::max(QELresfit, 10.0 * QELresabs));
 }
 
+// A coedge that runs along the seam of a surface that is not periodic takes the side of it on which its face lies.
+QELpar_pos on_side_of_face(surface const& shape, COEDGE const* coedge, QELpar_pos uv, QELvector const& heading) {
+  for (int const across : {u_direction, v_direction}) {
+    if (!shape.closed(across) || shape.periodic(across)) continue;
+    QELinterval const range = shape.range(across);
+    QELpar_pos low = uv, high = uv;
+    low[across] = range.start_pt();
+    high[across] = range.end_pt();
+    surface_derivs const seam = shape.eval_derivs(low, 1);
+    if (!same_point(seam.P, shape.eval_position(uv))) continue;
+    double const leftwards =
+        triple_product(shape.eval_normal(low), heading, across == u_direction ? seam.Su() : seam.Sv());
+    return (leftwards > 0.0) == (coedge->face()->sense() == FORWARD) ? low : high;
+  }
+  return uv;
+}
+
 // Where the coedge starts on a seam, the side of it on which the coedge goes on.
 QELpar_pos start_on(surface const& shape, COEDGE const* coedge) {
   constexpr double a_little_way = 0.02;
   surface_chart const chart(shape);
   edge_path const path(coedge);
-  QELpar_pos const inner = chart.project(path.position(path.range().interpolate(a_little_way))).uv;
+  double const t = path.range().interpolate(a_little_way);
+  QELpar_pos const inner = on_side_of_face(shape, coedge, chart.project(path.position(t)).uv, path.direction(t));
   return chart.project(path.position(path.range().start_pt()), &inner, path.reach()).uv;
 }
 

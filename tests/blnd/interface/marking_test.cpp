@@ -155,17 +155,51 @@ TEST_F(marking, the_journal_records_each_call) {
   api_set_vblend_auto(corner, 0.5, slope_continuous, bl_v_unset, &options);
   api_blend_seq(along_x, found, &options);
   api_delete_blends({along_x, corner}, &options);
+  api_set_const_chamfers({along_x}, 1, 2, 0, 0, 0, 0, true, true, 0, 0, &options);
+  api_blend_graph(along_x, found, &options);
+  api_smooth_edge_seq(along_x, found, &options);
+  api_fix_blends({along_x}, &options);
+  api_blend_edges({sharp_edge_at(block.get(), {5, 10, 10})}, 1, &options);
+  api_chamfer_vertices({vertex_at(block.get(), {0, 0, 0})}, 1, false, &options);
+  api_chamfer_vertex(vertex_at(block.get(), {10, 0, 0}), 1, QELvector(1, -1, -1), &options);
+  api_chamfer_vertex(vertex_at(block.get(), {10, 10, 0}), 1, sharp_edge_at(block.get(), {10, 10, 5}), 2,
+                     sharp_edge_at(block.get(), {5, 10, 0}), 3, sharp_edge_at(block.get(), {10, 5, 0}), false,
+                     &options);
+  api_make_flat_on_faces({0, 10, 0}, 1, nullptr, nullptr, 0, block.get(), &options);
+
+  owned_body const other = shape_from("block 0 0 0 10 10 10");
+  api_chamfer_edges({sharp_edge_at(other.get(), {5, 0, 0})}, 1, 1, &options);
+  ENTITY_LIST const staged{sharp_edge_at(other.get(), {5, 10, 10})};
+  api_set_const_rounds(staged, 1);
+  BODY *sheet = nullptr, *wire = nullptr;
+  api_make_blend_sheet(staged, sheet, &options);
+  api_make_blend_wire(sheet, other.get(), wire, &options);
+  EXPECT_TRUE(api_complete_blends(wire, sheet, other.get(), &options).ok());
 
   std::string commands;
   std::ifstream file(folder / "calls.scm");
   for (std::string line; std::getline(file, line);) {
-    if (line.starts_with("(blend:") || line.starts_with("; Sorry")) commands += line + "\n";
+    if (line.find("(blend:") != line.npos || line.find("(solid:") != line.npos || line.starts_with("; Sorry"))
+      commands += line + "\n";
   }
   EXPECT_EQ(commands,
             "(blend:const-rad-on-edge entityList radius start_setback end_setback )\n"
             "(blend:vertex vertex \"bulge\" 5.00000000000000000000e-01 \"autosetback\" )\n"
             "; Sorry. Journal procedure not available.\n"
-            "(blend:delete entity )\n");
+            "(blend:delete entity )\n"
+            "(blend:chamfer-on-edge entityList left_offset right_offset start_setback end_setback )\n"
+            "(define resultList (blend:get-network in_entity ))\n"
+            "(define edgeList (blend:get-smooth-edges edge ))\n"
+            "(blend:network entityList )\n"
+            "(define resultBody (solid:blend-edges edge_list radius ))\n"
+            "(define resultBody (solid:chamfer-vertices vertex_list offset straight ))\n"
+            "(define resultBody (solid:chamfer-vertex vertex offset normal ))\n"
+            "(define resultBody (solid:chamfer-vertex vertex offset1 edge1 offset2 edge2 offset3 edge3 straight ))\n"
+            " (define resultBody (solid:flat-on-face point offset   body ))\n"
+            "(define resultBody (solid:chamfer-edges edge_list left_range right_range ))\n"
+            " (define sheet_body (blend:make-sheet entity_list ))\n"
+            " (define wire_body (blend:make-wire sheet_body blank_body ))\n"
+            "(define resultBody (blend:complete wire_body sheet_body blank_body )) \n");
   std::filesystem::remove_all(folder);
 }
 

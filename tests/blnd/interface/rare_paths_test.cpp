@@ -1,18 +1,27 @@
 // Operations of the first stage that ordinary requests seldom come to, run on the faces and edges of real bodies.
 #include <gtest/gtest.h>
 
-#include "blnd/blend_attrib/face_face_blend.hpp"
+#include <numbers>
+
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1/edge_merging.hpp"
+#include "blnd/blend_stage1_geom/blend_geometry.hpp"
 #include "blnd/blend_stage1_geom/parameter_space_curves.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_proto/degenerate_faces.hpp"
 #include "blnd/blending.hpp"
+#include "kernel/geometry/intcurve.hpp"
+#include "kernel/geometry/spline.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/splines/bs3_curve.hpp"
+#include "kernel/splines/bs3_surface.hpp"
 #include "kernel/topology/checker.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/mass_properties.hpp"
+#include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/split_merge.hpp"
+#include "kernel/topology/src/body_builder.hpp"
 #include "kernel/topology/tolerant.hpp"
 #include "tests/runner/blend_calls.hpp"
 #include "tests/support/shapes.hpp"
@@ -22,6 +31,119 @@ namespace {
 class rare_paths : public testing::Test {
   scenarios::started_library library_;
 };
+
+char const* const slab = "slab 0 0 60 60 20 22 23 20 22 32 28 22 21 27 33 23 20 22 24 21";
+char const* const half_tee =
+    "cylinder -20 0 0 20 0 0 10; cylinder 0 0 0 0 0 25 5; unite; block -30 -30 -30 30 0 30; subtract";
+
+void expect_valid(BODY const* body, double volume) {
+  check_report const report = check_body_validity(body);
+  EXPECT_TRUE(report.ok()) << report;
+  EXPECT_NEAR(body_volume(body), volume, 1e-7 * volume);
+}
+
+// Answers the second piece.
+EDGE* split_at(EDGE* edge, QELposition const& point) {
+  return sg_split_edge_at_vertex(edge, new VERTEX(new APOINT(point)));
+}
+
+// A closed outline in z = 0, extruded by 10. The wall is a spline that is not periodic, and so has a seam.
+owned_body seamed_prism(int degree, std::vector<QELposition> const& outline, std::vector<double> const& weights,
+                        std::vector<double> const& knots) {
+  QELvector const up(0, 0, 10);
+  std::vector<QELposition> net;
+  std::vector<double> net_weights;
+  for (std::size_t i = 0; i < outline.size(); ++i) {
+    net.insert(net.end(), {outline[i], outline[i] + up});
+    net_weights.insert(net_weights.end(), 2, weights[i]);
+  }
+  bs3_surface_ptr wall = bs3_surface_from_ctrlpts(degree, CLOSED, static_cast<int>(outline.size()), 1, OPEN, 2, net,
+                                                  net_weights, knots, std::array{0.0, 0.0, 1.0, 1.0});
+  auto const rim = [&](double v) {
+    VERTEX* vertex = body_builder::vertex(outline[0] + v * up);
+    return body_builder::edge(vertex, vertex, intcurve(std::make_unique<bs3_curve_def>(wall->param_line(spline_u, v))));
+  };
+  EDGE *bottom = rim(0), *top = rim(1), *seam = body_builder::line(bottom->start(), top->start());
+
+  body_builder builder;
+  builder.face(spline(std::move(wall)), {{{bottom}, {seam}, {top, REVERSED}, {seam, REVERSED}}});
+  builder.face(plane(outline[0], -up), {{{bottom, REVERSED}}});
+  builder.face(plane(outline[0] + up, up), {{{top}}});
+  return owned_body(builder.finish());
+}
+
+TEST_F(rare_paths, a_round_goes_all_the_way_round_a_face_with_a_seam) {
+  double const w = std::sqrt(0.5);
+  owned_body const body = seamed_prism(
+      2, {{5, 0, 0}, {5, 5, 0}, {0, 5, 0}, {-5, 5, 0}, {-5, 0, 0}, {-5, -5, 0}, {0, -5, 0}, {5, -5, 0}, {5, 0, 0}},
+      {1, w, 1, w, 1, w, 1, w, 1}, {0, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 4});
+  expect_valid(body.get(), 250 * std::numbers::pi);
+  outcome const result = api_blend_edges({sharp_edge_at(body.get(), {-5, 0, 10})}, 1.0);
+  ASSERT_TRUE(result.ok()) << result.message();
+  expect_valid(body.get(), 250 * std::numbers::pi - 2 * std::numbers::pi * (4 * (1 - std::numbers::pi / 4) + 1.0 / 6));
+}
+
+TEST_F(rare_paths, a_sharp_seam_is_rounded_or_mitred_across) {
+  struct request {
+    QELposition edge;
+    double volume;
+  };
+  for (auto const& [edge, volume] :
+       {request{{0, 0, 5}, 1775.398214}, {{22, 0, 0}, 1756.724819}, {{22, 0, 10}, 1756.724819}}) {
+    SCOPED_TRACE(edge.z());
+    owned_body const teardrop =
+        seamed_prism(3, {{0, 0, 0}, {30, -20, 0}, {30, 20, 0}, {0, 0, 0}}, {1, 1, 1, 1}, {0, 0, 0, 0, 1, 1, 1, 1});
+    outcome const result = api_blend_edges({sharp_edge_at(teardrop.get(), edge)}, 2.0);
+    EXPECT_TRUE(result.ok()) << result.message();
+    expect_valid(teardrop.get(), volume);
+  }
+}
+
+TEST_F(rare_paths, halves_of_an_edge_on_separate_splines_get_one_round) {
+  for (auto const& [shape, point] : {std::pair{slab, QELposition(30, 0, 22)}, {half_tee, {0, 5, 8.66}}}) {
+    SCOPED_TRACE(shape);
+    owned_body const whole = shape_from(shape), halved = shape_from(shape);
+    EDGE* first = sharp_edge_at(halved.get(), point);
+    ENTITY_LIST const halves{first, split_at(first, edge_param_pos(first, first->param_range().interpolate(0.4)))};
+    for (EDGE* half : halves.array<EDGE>()) {
+      auto const& path = static_cast<intcurve const&>(half->geometry()->equation());
+      half->set_geometry(make_curve(intcurve(bs3_curve_subset(path.oriented_cur().get(), half->curve_range()),
+                                             path.fitol(), opt_ref<surface const>::from_pointer(path.surf1()),
+                                             opt_ref<surface const>::from_pointer(path.surf2()))));
+      for (COEDGE* coedge : coedges_of(half)) sg_add_pcurve_to_coedge(coedge);
+    }
+    expect_valid(halved.get(), body_volume(whole.get()));
+
+    ASSERT_TRUE(api_blend_edges({sharp_edge_at(whole.get(), point)}, 1.0).ok());
+    ASSERT_TRUE(api_blend_edges(halves, 1.0).ok());
+    expect_valid(halved.get(), body_volume(whole.get()));
+    EXPECT_EQ(edges_of(halved.get()).size(), edges_of(whole.get()).size());
+  }
+}
+
+TEST_F(rare_paths, a_marched_spine_projects_to_springs_one_radius_away) {
+  for (auto const& [shape, point] : {std::pair{slab, QELposition(30, 0, 22)}, {half_tee, {0, 5, 8.66}}}) {
+    SCOPED_TRACE(shape);
+    owned_body const body = shape_from(shape);
+    EDGE* edge = sharp_edge_at(body.get(), point);
+    ASSERT_TRUE(api_set_const_rounds({edge}, 1.0).ok());
+    auto* round = find<ATTRIB_CONST_ROUND>(edge);
+    ffblend_geom_ptr const marched = round->find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF);
+    ASSERT_TRUE(marched && marched->spine.is_curve());
+    ffblend_geom_ptr geom = make_handle<ffblend_geom>();
+    geom->spine = marched->spine;
+    geom = round->find_ffblend_spring_curves(geom.get(), false, false, nullptr, nullptr, NULL_REF);
+    ASSERT_TRUE(geom);
+
+    double const t = geom->spine.cur()->foot_param(point);
+    for (bool const left : {true, false}) {
+      ASSERT_TRUE(geom->spring(left).is_curve());
+      QELposition const contact = geom->spring(left).cur()->eval_position(t);
+      EXPECT_NEAR(distance(contact, geom->spine.cur()->eval_position(t)), 1.0, QELresabs);
+      EXPECT_TRUE(same_point(round->side_face(left)->geometry()->equation().find_foot(contact).point, contact));
+    }
+  }
+}
 
 TEST_F(rare_paths, a_curve_in_parameters_keeps_its_directions_and_follows_them_over_the_seams) {
   owned_body const body = shape_from("torus 0 0 0 20 6");
@@ -52,9 +174,6 @@ TEST_F(rare_paths, halves_of_an_edge_merge_on_the_intersection_of_their_faces) {
     bool tolerant;
     QELvector joint_error = {};  // Makes the intersection miss the vertex.
   };
-  char const* const slab = "slab 0 0 60 60 20 22 23 20 22 32 28 22 21 27 33 23 20 22 24 21";
-  char const* const half_tee =
-      "cylinder -20 0 0 20 0 0 10; cylinder 0 0 0 0 0 25 5; unite; block -30 -30 -30 30 0 30; subtract";
   // The faces are tangent at both ends of this edge.
   char const* const equal_tee = "cylinder -20 0 0 20 0 0 5; cylinder 0 0 0 0 0 20 5; unite";
   for (auto const& [shape, point, tolerant, joint_error] :

@@ -57,6 +57,16 @@ TEST_F(SaveRestore, RestoredAndCopiedBodiesSaveToTheSameText) {
   }
 }
 
+TEST_F(SaveRestore, OlderVersionsRestoreAsTheyWereSaved) {
+  for (int const version : {oldest_save_version, 400, 700}) {
+    save_version_scope const scope(version);
+    std::string const older = save_to_string(body);
+    BODY* twin = restore_body_from_string(older);
+    EXPECT_EQ(save_to_string(twin), older) << version;
+    delete_entity(twin);
+  }
+}
+
 TEST_F(SaveRestore, RealsAndStringsRoundTripExactly) {
   std::vector<double> const reals{0.1, 1.0 / 3.0, -0.0, 1.7976931348623157e308, 2.2250738585072014e-308, 5e-324};
   std::string const awkward("# %20\n\0\xff", 8);

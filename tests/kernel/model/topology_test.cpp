@@ -2,6 +2,7 @@
 #include "kernel/base/maths.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/geometry_kinds.hpp"
+#include "kernel/model/method_table.hpp"
 #include "kernel/model/named_attrib.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/save_restore.hpp"
@@ -22,6 +23,22 @@ TEST_F(Topology, ListsKeepTheirIndicesAtAnyLength) {
   EXPECT_EQ(list[0], LIST_ENTRY_DELETED);
   EXPECT_EQ(list.first(), faces[1]);
   EXPECT_EQ(list.iteration_count(), 200);
+}
+
+TEST_F(Topology, AddedMethodsComeFromTheNearestClass) {
+  struct no_arguments : METHOD_ARGS {
+    char const* id() const override { return "none"; }
+  };
+  METHOD_ID const rank("rank", "none"), mistyped("rank", "other");
+  VERTEX::add_method(rank, [](void*, METHOD_ARGS const&) { return 1; });
+  VERTEX::add_method(mistyped, [](void*, METHOD_ARGS const&) { return 1; });
+  auto* tolerant = new TVERTEX(new APOINT(QELposition()), 0.1);
+  EXPECT_EQ(tolerant->call_method(rank, no_arguments()), 1);
+  TVERTEX::add_method(rank, [](void*, METHOD_ARGS const&) { return 2; });
+  EXPECT_EQ(tolerant->call_method(rank, no_arguments()), 2);
+  EXPECT_EQ(tolerant->call_method(mistyped, no_arguments()), 0);
+  EXPECT_EQ(tolerant->geometry()->call_method(rank, no_arguments()), 0);
+  tolerant->lose();
 }
 
 TEST_F(Topology, RangesOnACircleRunForwardFromTheStart) {
