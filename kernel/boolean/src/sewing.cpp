@@ -14,8 +14,10 @@
 #include "kernel/model/partner_ring.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/face_clashes.hpp"
+#include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/tolerant.hpp"
 
@@ -125,6 +127,26 @@ class sewer {
     std::vector<FACE*> faces = swallowed.array<FACE>();
     faces.insert(faces.end(), selection_.adopted.begin(), selection_.adopted.end());
     if (!find_face_clashes(faces, &swallowed).empty()) sys_error(BOOL_INCONSISTENT_RELATIONS);
+    if (is_most_of_blank(swallowed)) sys_error(BOOL_INCONSISTENT_RELATIONS);
+  }
+
+  // A pin that stands where the sheet cuts the material away goes too. But what hangs on by such a neck may be no mere
+  // feature: it reaches far beyond the sheet, and there is more of it than would be left.
+  bool is_most_of_blank(ENTITY_LIST const& swallowed) const {
+    constexpr double near_sheet = 0.25;  // of its size
+    constexpr double rough_accuracy = 1e-2;
+    QELbox sheet;
+    for (FACE const* face : selection_.adopted) sheet |= get_face_box(face);
+    sheet = enlarge_box(sheet, near_sheet * sheet.diagonal());
+    std::vector<FACE*> const going = swallowed.array<FACE>();
+    if (std::ranges::all_of(going, [&](FACE const* face) { return sheet >> get_face_box(face); })) return false;
+
+    double excess = 0.0;
+    for (FACE const* face : going) excess += face_area(face, rough_accuracy);
+    for (FACE const* face : faces_of(going.front()->shell())) {
+      if (!selection_.discarded.contains(face) && (excess -= face_area(face, rough_accuracy)) < 0.0) return false;
+    }
+    return true;
   }
 
   // The blank's come first, and so survive fusing.

@@ -1,5 +1,6 @@
 #include "kernel/geometry/src/surface_pair.hpp"
 
+#include <algorithm>
 #include <limits>
 
 #include "kernel/geometry/src/geometry_support.hpp"
@@ -59,6 +60,7 @@ double surface_pair::eased_offset(int side, QELposition const& point) const {
 // Newton's method crawls towards a double root, so the gap between the surfaces is taken to second order.
 QELvector surface_pair::shallow_step(pair_point const& at, QELunit_vector const& plane_normal,
                                      double const (&gaps)[2]) const {
+  constexpr double near_share = 0.02;  // of the radius of curvature
   QELunit_vector const up = normalise(perpendicular_part(at.feet[0].normal, plane_normal));
   QELvector const across = cross(plane_normal, up);
   double const rise = dot(at.feet[0].normal, up);
@@ -72,7 +74,9 @@ QELvector surface_pair::shallow_step(pair_point const& at, QELunit_vector const&
   bool const alike = std::fabs(bend) < 1e-7 && std::fabs(slope) < QELresnor;
   // Nor, where they bend nearly alike, does a gap that is lost in rounding.
   bool const blurred = std::fabs(bend) < shallow_sine && std::fabs(gap) <= rounding_noise(at.point);
-  if (alike || blurred || !(std::fabs(slide) < 1e3 * QELresfit)) slide = 0.0;
+  double const radius = 1.0 / (std::fabs(first_bend) + std::fabs(second_bend) + QELresmch);
+  double const farthest = std::clamp(near_share * radius, 1e3 * QELresfit, 1e5 * QELresfit);
+  if (alike || blurred || !(std::fabs(slide) < farthest)) slide = 0.0;
   return slide * across - (gaps[0] + 0.5 * first_bend * slide * slide) / rise * up;
 }
 
