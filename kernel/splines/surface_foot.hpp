@@ -44,7 +44,7 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
   QELvector gap = evaluate(QELpar_pos(x[0], x[1]), d) - point;
   for (int iteration = 0; iteration < max_iterations; ++iteration) {
     uv = QELpar_pos(x[0], x[1]);
-    double const metric[2] = {d[0] % d[0], d[1] % d[1]};
+    double const metric[2] = {d[0].len_sq(), d[1].len_sq()};
     double const pull[2] = {-(gap % d[0]), -(gap % d[1])};
     bool held[2];
     for (int k = 0; k < 2; ++k) {

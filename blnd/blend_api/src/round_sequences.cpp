@@ -1,5 +1,7 @@
 #include "blnd/blend_api/round_sequences.hpp"
 
+#include <numeric>
+
 #include "blnd/blend_attrib/const_round.hpp"
 #include "kernel/model/named_attrib.hpp"
 #include "kernel/model/ranges.hpp"

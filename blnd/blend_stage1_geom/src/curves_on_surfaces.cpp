@@ -1,5 +1,7 @@
 #include "blnd/blend_stage1_geom/curves_on_surfaces.hpp"
 
+#include <optional>
+
 #include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_geom/parameter_space_curves.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
