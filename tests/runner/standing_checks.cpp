@@ -5,6 +5,7 @@
 #include <sstream>
 #include <string_view>
 
+#include "blnd/blend_attrib/const_round.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/model/attrib.hpp"
 #include "kernel/model/named_attrib.hpp"
@@ -61,6 +62,8 @@ std::string check_attributes(BODY const* body, bool blends_may_remain) {
   add_all_reached(entities);
   for (ENTITY const* entity : entities) {
     if (!is_a<ATTRIB>(entity) || is_lasting_mark(entity)) continue;
+    // A round of no size only serves a vertex blend. Without one nothing is made of it, and it stays on its edge.
+    if (auto const* round = entity_cast<ATTRIB_CONST_ROUND>(entity); round && round->is_zero()) continue;
     bool const is_blend = is_of_family(entity, "blend") || is_of_family(entity, "bl_support");
     if (is_blend && (blends_may_remain || (find_option("add_bl_atts")->on() && is_FACE(entity->owner())))) continue;
     return std::string("an attribute '") + entity->type_name() + "' is left on " +

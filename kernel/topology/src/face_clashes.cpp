@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "kernel/base/errors.hpp"
+#include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/entity_list.hpp"
@@ -272,7 +273,15 @@ found_point where_loose_edge_pierces(face_record const& source, face_record cons
   return std::nullopt;
 }
 
+// Where an n-sided patch meets its neighbours at an angle, nothing keeps it to one side of them.
+bool is_creased_patch(face_record const& record) {
+  return SUR_is_vertex_blend(record.shape()) && !std::ranges::all_of(edges_of(record.face), [](EDGE const* edge) {
+           return is_tangent_cvty(edge->get_convexity());
+         });
+}
+
 found_point where_neighbours_clash(face_record const& first, face_record const& second) {
+  if (is_creased_patch(first) || is_creased_patch(second)) return where_faces_clash(first, second);
   found_point const point = where_loose_edge_pierces(first, second);
   return point ? point : where_loose_edge_pierces(second, first);
 }
