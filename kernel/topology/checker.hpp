@@ -17,6 +17,9 @@ class OrvoOptions;
 class QELbox;
 class outcome;
 
+// The most by which the normals may differ along an exact edge that is marked as tangent.
+inline constexpr double tangent_mark_angle = 1e-4;
+
 enum class fault_kind {
   broken_link,         // a pointer that is null, lost, or not answered by its counterpart
   missing_geometry,    // no surface, curve, point or needed parameter curve

@@ -19,6 +19,9 @@
 #include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/search.hpp"
+#include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/checker.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/split_merge.hpp"
 
@@ -60,6 +63,14 @@ bool is_smooth_boundary(EDGE const* sheet_edge) {
   return cap && cap->int_type() == int_tangent;
 }
 
+// Tangent surfaces stay within tolerance of each other for some way. So a spring that overshoots its face by a little
+// is drawn along that face's boundary, where the surfaces already meet at an angle.
+bool is_faint_crease(EDGE const* edge) {
+  COEDGE const* const coedge = edge->coedge();
+  if (is_TEDGE(edge) || !is_manifold(coedge) || !(is_linear_edge(edge) || is_elliptical_edge(edge))) return false;
+  return !biparallel(coedge_mid_norm(coedge), coedge_mid_norm(coedge->partner()), tangent_mark_angle);
+}
+
 // The new edges along which the result is expected to be smooth.
 class smooth_edges {
  public:
@@ -70,7 +81,8 @@ class smooth_edges {
   // The sheet is tangent to its support. Along an edge of the blank that may be the face that goes.
   void mark(ENTITY_LIST const& surviving) const {
     for (auto const& [edge, certain] : candidates_) {
-      if (surviving.contains(edge) && (certain || bl_edge_mid_smooth(edge))) edge->set_convexity(EDGE_cvty_tangent);
+      if (!surviving.contains(edge)) continue;
+      if (certain ? !is_faint_crease(edge) : bl_edge_mid_smooth(edge)) edge->set_convexity(EDGE_cvty_tangent);
     }
   }
 

@@ -19,7 +19,6 @@
 namespace {
 
 constexpr int samples_per_edge = 7;
-constexpr double exact_tangent_angle = 1e-4;
 // A parameter curve is only a guide, so it may exceed its fit tolerance this many times.
 constexpr double pcurve_slack = 10.0;
 
@@ -84,7 +83,7 @@ void check_tangency(EDGE const* edge, fault_log& log) {
   COEDGE const *coedge = edge->coedge(), *partner = coedge->partner();
   if (!is_tangent_cvty(edge->get_convexity()) || !partner || !coedge->face() || !partner->face()) return;
   double const allowed =
-      is_a<TEDGE>(edge) ? std::max(res_near_tangent.value(), exact_tangent_angle) : exact_tangent_angle;
+      is_a<TEDGE>(edge) ? std::max(res_near_tangent.value(), tangent_mark_angle) : tangent_mark_angle;
   for (int i = 0; i < samples_per_edge; ++i) {
     double const t = coedge->param_range().interpolate((i + 0.5) / samples_per_edge);
     bool const opposed = partner->sense() != coedge->sense();

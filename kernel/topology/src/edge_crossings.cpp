@@ -68,7 +68,10 @@ bool diverge(sleeve const& a, int a_end, sleeve const& b, int b_end, double tole
 bool stay_apart(sleeve const& a, sleeve const& b, double tolerance) {
   for (int const a_end : {0, 1}) {
     for (int const b_end : {0, 1}) {
-      if (a.vertices[a_end] && a.vertices[a_end] == b.vertices[b_end]) return diverge(a, a_end, b, b_end, tolerance);
+      VERTEX const* const common = a.vertices[a_end];
+      if (!common || common != b.vertices[b_end]) continue;
+      // Curves that only come near their vertex may cross on the way to it.
+      return common->get_tolerance() <= QELresabs && diverge(a, a_end, b, b_end, tolerance);
     }
   }
   return gap_between_chords(a, b) > a.sag + b.sag + tolerance;
@@ -111,7 +114,6 @@ std::optional<QELposition> crossing_of(EDGE const* first, EDGE const* second) {
   }
   return std::nullopt;
 }
-
 
 template <class Test>
 std::optional<edge_crossing> first_crossing(std::span<EDGE* const> edges, Test const& may_cross) {
