@@ -245,9 +245,80 @@ void casting(script& out, dice& roll) {
   cut_open(out, roll);
 }
 
-constexpr family all_families[] = {{"extrusion", extrusion}, {"shaft", shaft},           {"plate", plate},
-                                   {"pipe", pipe_junction},  {"polyhedron", polyhedron}, {"slab", slab},
-                                   {"fitting", fitting},     {"casting", casting},       {"bracket", bracket}};
+char const* unite_or_subtract(dice& roll) { return roll.chance(0.5) ? "unite" : "subtract"; }
+
+// The bar may be as wide as a boss, and flush with either end of it.
+void lever(script& out, dice& roll) {
+  double const eye = 4 * roll.whole(2, 4), half_width = roll.chance(0.6) ? eye : 4;
+  out.statement("cylinder", {0, 0, 0, 0, 0, 24, 16});
+  out.statement("cylinder", {60, 0, 4.0 * roll.whole(0, 1), 60, 0, 8.0 * roll.whole(2, 3), eye}).statement("unite");
+  out.statement("block", {0, -half_width, 4.0 * roll.whole(0, 2), 60, half_width, 4.0 * roll.whole(3, 4)});
+  out.statement("unite");
+}
+
+// The tool's faces pass through the centre, and so its edges through the poles.
+void cut_ball(script& out, dice& roll) {
+  out.statement("sphere", {0, 0, 0, 20});
+  if (roll.chance(0.7)) {
+    out.statement("block", {0, roll.chance(0.5) ? 0.0 : -28, roll.chance(0.3) ? 0.0 : -24, 32, 28, 36});
+  } else {
+    out.statement("cylinder", {-10, -30, 20, -10, 0, 20, 15});
+  }
+  out.statement(unite_or_subtract(roll));
+}
+
+// The apex lies on the tool.
+void cut_cone(script& out, dice& roll) {
+  out.statement("cone", {0, 0, -20, 0, 0, 20, 20, 0});
+  if (roll.chance(0.5)) {
+    out.statement("cylinder", {-12, 0, -8.0 * roll.whole(0, 3), -12, 0, 40, 12});
+  } else {
+    out.statement("block", {0, roll.chance(0.5) ? 0.0 : -28, -24, 28, 28, 28});
+  }
+  out.statement(unite_or_subtract(roll));
+}
+
+void elbow(script& out, dice& roll) {
+  double const radius = 4 * roll.whole(2, 3);
+  out.statement("torus", {0, 0, 0, 40, radius}).statement("block", {0, 0, -20, 80, 80, 20}).statement("intersect");
+  out.statement("cylinder", {40, 0, 0, 40, -30, 0, radius}).statement("unite");
+  switch (roll.whole(0, 2)) {
+    case 0: out.statement("cylinder", {40, 0, 0, 40, 60, 0, roll.chance(0.5) ? radius : 4}); break;
+    case 1: out.statement("cylinder", {40, 0, 0, 40, 0, 30, 6}); break;
+    default: out.statement("cylinder", {0, 40, 0, -8, 40, 0, 24});
+  }
+  out.statement("unite");
+}
+
+// Its corners are rounded already, and the arcs of its wavy side are tangent to each other.
+void wavy_plate(script& out, dice& roll) {
+  double const bulge = 2 * roll.whole(1, 3);
+  out.statement("prism", {0, 20, 0, 0, 48, 0, 48, 20}).word("via", {40, 20 + bulge}).lengths({32, 20});
+  out.word("via", {24, 20 - bulge}).lengths({16, 20}).word("via", {8, 20 + bulge}).lengths({0, 20});
+  out.statement("round", {1.0 * roll.whole(1, 2)}).word("at", {0, 20, 10}).word("at", {48, 20, 10});
+}
+
+// Centred on an edge or a corner of the block.
+void feature_on_an_edge(script& out, dice& roll) {
+  double const x = 40 * roll.whole(0, 1), radius = 4 * roll.whole(2, 3);
+  out.statement("block", {0, 0, 0, 80, 40, 20});
+  if (roll.chance(0.3)) {
+    out.statement("sphere", {x, 0, 20, radius});
+  } else {
+    out.statement("cylinder", {x, 0, 8.0 * roll.whole(0, 1), x, 0, roll.chance(0.5) ? 20.0 : 32, radius});
+  }
+  out.statement(unite_or_subtract(roll));
+}
+
+// Drawn with round figures, so that faces are tangent or flush and edges run through poles, apexes and seams.
+void coincident(script& out, dice& roll) {
+  roll.one_of<void (*)(script&, dice&)>({lever, cut_ball, cut_cone, elbow, wavy_plate, feature_on_an_edge})(out, roll);
+}
+
+constexpr family all_families[] = {{"extrusion", extrusion},  {"shaft", shaft},           {"plate", plate},
+                                   {"pipe", pipe_junction},   {"polyhedron", polyhedron}, {"slab", slab},
+                                   {"fitting", fitting},      {"casting", casting},       {"bracket", bracket},
+                                   {"coincident", coincident}};
 
 }  // namespace
 

@@ -58,6 +58,16 @@ bool crowd_a_sharp_edge(edge_array const& edges) {
   return false;
 }
 
+// A cone is narrower than any ball near its apex, so no size fits on an edge that ends there.
+bool reach_an_apex(edge_array const& edges) {
+  return std::ranges::any_of(edges, [](EDGE const* edge) {
+    return std::ranges::any_of(coedges_of(edge), [](COEDGE const* coedge) {
+      return is_CONE(coedge->face()->geometry()) &&
+             (coedge_start_at_apex(coedge) || coedge_start_at_apex(coedge->next()));
+    });
+  });
+}
+
 // A user who picks an edge gets the edges that are tangent to it as well.
 edge_array with_tangent_chains(edge_array const& picked) {
   ENTITY_LIST edges(picked);
@@ -194,7 +204,7 @@ plan choose_blends(BODY const* body, dice& roll) {
   plan one = choose_edges(body, roll);
   one.edges = with_tangent_chains(one.edges);
   one.has_corners = meet_at_corners(one.edges);
-  one.may_fit = !crowd_a_sharp_edge(one.edges);
+  one.may_fit = !crowd_a_sharp_edge(one.edges) && !reach_an_apex(one.edges);
   if (one.has_corners && roll.chance(0.35)) {
     mix_blends(one, body, roll);
   } else {
@@ -317,7 +327,7 @@ void blend_again(plan& blends, owned_body& body, std::string const& shape, dice&
   EDGE* const picked = roll.one_of(changed);
   blends.edges = with_tangent_chains({picked});
   // One edge out of a smooth chain runs off its faces at its ends, where the body may leave it no way to stop.
-  blends.may_fit = blends.edges.size() == 1 || roll.chance(0.6);
+  blends.may_fit = (blends.edges.size() == 1 || roll.chance(0.6)) && !reach_an_apex(blends.edges);
   if (!blends.may_fit) blends.edges = {picked};
   blends.choice = "again";
   blends.has_corners = blends.has_corners || meet_at_corners(blends.edges);

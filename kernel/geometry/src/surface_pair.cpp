@@ -72,8 +72,9 @@ QELvector surface_pair::shallow_step(pair_point const& at, QELunit_vector const&
   double slide = nearest_root_or_extremum(gap, slope, bend, rounding_noise(at.point));
   // Surfaces that coincide to second order, or that meet only far away, say nothing of where the curve is.
   bool const alike = std::fabs(bend) < 1e-7 && std::fabs(slope) < QELresnor;
-  // Nor, where they bend nearly alike, does a gap that is lost in rounding.
-  bool const blurred = std::fabs(bend) < shallow_sine && std::fabs(gap) <= rounding_noise(at.point);
+  // Nor does a gap that is lost in rounding: beside a node, both branches and all between them would pass for the
+  // curve.
+  bool const blurred = std::fabs(gap) <= rounding_noise(at.point);
   double const radius = 1.0 / (std::fabs(first_bend) + std::fabs(second_bend) + QELresmch);
   double const farthest = std::clamp(near_share * radius, 1e3 * QELresfit, 1e5 * QELresfit);
   if (alike || blurred || !(std::fabs(slide) < farthest)) slide = 0.0;

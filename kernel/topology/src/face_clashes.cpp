@@ -115,23 +115,6 @@ bool on_one_surface(surface const& first, surface const& second) {
   return &first == &second || same_surfaces(first, false, second, false) || same_surfaces(first, false, second, true);
 }
 
-// Where a round shrinks to a point its supports are tangent, and its surface is lost in rounding. An edge that ends
-// there is not followed for the last hair's breadth.
-QELinterval range_clear_of_poles(EDGE const* edge, face_record const& target) {
-  constexpr double left_out = 1e-4;  // of the edge
-  QELinterval const range = edge->curve_range();
-  if (!target.shape().parametric()) return range;
-  curve const& path = edge->geometry()->equation();
-  auto const margin = [&](double t) {
-    QELposition const end = path.eval_position(t);
-    auto const starts_at_end = [&](boundary_piece const& piece) {
-      return piece.from.at_pole() && same_point(piece.from.position, end, target.tolerance());
-    };
-    return std::ranges::any_of(target.domain().pieces(), starts_at_end) ? left_out * range.length() : 0.0;
-  };
-  return {range.start_pt() + margin(range.start_pt()), range.end_pt() - margin(range.end_pt())};
-}
-
 found_point where_edge_pierces(EDGE const* edge, face_record const& target) {
   if (stays_on_one_side(get_edge_box(edge), target.shape(), working_tolerance(edge))) return std::nullopt;
   for (COEDGE const* coedge : coedges_of(edge)) {
@@ -139,7 +122,7 @@ found_point where_edge_pierces(EDGE const* edge, face_record const& target) {
       return std::nullopt;
   }
   curve const& path = edge->geometry()->equation();
-  QELinterval const range = range_clear_of_poles(edge, target);
+  QELinterval const range = edge->curve_range();
   curve_surf_list const hits =
       int_cur_sur(path, target.shape(), curve_bounds(range), enlarge_box(target.box, working_tolerance(edge)));
   for (curve_surf_int const& hit : records_of(hits)) {
