@@ -17,7 +17,8 @@
 
 namespace {
 
-constexpr int longest_loop = 100000;
+// How many pieces a loop may be cut into, for each coedge of its own and each face that may hold mates.
+constexpr int most_pieces = 50;
 
 QELposition const& start_of(COEDGE const* coedge) { return coedge->start()->position(); }
 QELposition const& end_of(COEDGE const* coedge) { return coedge->end()->position(); }
@@ -229,8 +230,9 @@ void face_hunt_for_mates(FACE* face, ENTITY_LIST const& candidates, ATTRIB_BLEND
   if (!find_expblend_attrib(face)) return;
   for (LOOP const* loop : loops_of(face)) {
     // The loop grows as its coedges are split, and the new pieces need mates too.
+    std::size_t const longest_loop = most_pieces * (coedges_of(loop).size() + candidates.count());
     COEDGE* coedge = loop->start();
-    for (int steps = 0; coedge && (steps == 0 || coedge != loop->start()); ++steps, coedge = coedge->next()) {
+    for (std::size_t steps = 0; coedge && (steps == 0 || coedge != loop->start()); ++steps, coedge = coedge->next()) {
       if (steps > longest_loop) sys_error(BL_BAD_LOOP);
       hunt_along(coedge, candidates, blend);
     }

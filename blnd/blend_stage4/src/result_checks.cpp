@@ -48,11 +48,12 @@ bool has_loose_end(EDGE const* edge) {
 }
 
 // A patch fills whatever boundary it is given, even one that no smooth face can. Any other face has more than four
-// sides only where it runs into something.
+// sides only where it runs into something, and a marched one has three where it shrinks to a point and may turn over.
 bool is_intricate(FACE const* face) {
-  constexpr std::size_t usual_sides = 4;
-  return (face->geometry() && SUR_is_vertex_blend(face->geometry()->equation())) ||
-         coedges_of(face).size() > usual_sides;
+  if (!face->geometry()) return false;
+  surface const& shape = face->geometry()->equation();
+  std::size_t const sides = coedges_of(face).size();
+  return sides > 4 || (sides == 3 && shape.parametric()) || SUR_is_vertex_blend(shape);
 }
 
 // A chamfer that undercuts a curved support, say, meets its neighbours on the wrong side of its own spring.
