@@ -185,12 +185,16 @@ bool group_networks_at(VERTEX* vertex, corner_log& log) {
 
 // Answers the edges of the new faces.
 ENTITY_LIST make_mix_group(ENTITY const* body, ENTITY_LIST const& group, int& stage) {
-  ENTITY_LIST const old_faces(faces_of(body));
+  ENTITY_LIST const old_faces(faces_of(body)), old_edges(edges_of(body));
   fix_blends(group, stage);
 
   ENTITY_LIST new_edges;
   for (FACE* face : faces_of(body)) {
     if (!old_faces.contains(face)) get_edges(face, new_edges);
+  }
+  // A cap at a vertex blend hands the blends that wait there on to its own edge, which must then be made with them.
+  for (ENTITY* edge : new_edges) {
+    if (!old_edges.contains(edge) && find<ATTRIB_BLEND>(edge)) mix_blend_add_mark(edge, to_be_made);
   }
   return new_edges;
 }
