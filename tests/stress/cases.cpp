@@ -171,7 +171,8 @@ plan corners_then_rim(BODY const* body, LOOP const* loop, dice& roll) {
   edge_array const first = with_tangent_chains(laterals.array<EDGE>());
   plan both{{}, first, "twice", meet_at_corners(first)};
   both.edges.insert(both.edges.end(), rim.begin(), rim.end());
-  double const size = std::min(fitting_size(body, first), fitting_size(body, both.edges)) * roll.between(0.2, 1);
+  // At most half, or a corner might swallow the middle by which an edge of the rim is named.
+  double const size = std::min(fitting_size(body, first), fitting_size(body, both.edges)) * roll.between(0.15, 0.5);
   both.operations = {operation_on(first, size), operation_on(rim, size * roll.between(0.1, 0.3), roll.chance(0.25))};
   both.operations.back().points.insert(both.operations.back().points.end(), corners.begin(), corners.end());
   return both;
