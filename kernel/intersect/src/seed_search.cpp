@@ -40,8 +40,7 @@ constexpr int edge_ends[2][2][2] = {{{0, 1}, {2, 3}}, {{0, 2}, {1, 3}}};
 class searcher {
  public:
   searcher(offset_pair const& pair, int side, QELbox const& box, intersection_seeds& seeds)
-      : pair_(pair),
-        side_(side),
+      : side_(side),
         searched_(pair.surf(side)),
         other_(pair.surf(1 - side)),
         box_(box),
@@ -324,7 +323,6 @@ class searcher {
     }
   }
 
-  offset_pair const& pair_;
   int side_;
   surface const& searched_;
   surface const& other_;
