@@ -32,7 +32,8 @@ double descend_to_foot(Shape const& shape, QELposition const& point, double t, Q
     if (std::fabs(next - t) * std::sqrt(speed_sq) < settled) return next;
     double const allowed = gap.len() + QELresmch + relative_noise * point.from_origin().len();
     for (int halvings = 0; !((gap = shape.evaluate(next, d) - point).len() <= allowed); next = 0.5 * (t + next)) {
-      if (++halvings > max_halvings) return t;
+      // Halved far enough, a step uphill would pass for rounding.
+      if (++halvings > max_halvings || std::fabs(next - t) * std::sqrt(speed_sq) < settled) return t;
     }
     t = next;
   }
