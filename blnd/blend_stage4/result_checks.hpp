@@ -5,14 +5,28 @@
 // gets a few cheap tests; the kernel's checker is kept for those that show signs of strain.
 #pragma once
 
+#include <vector>
+
+#include "kernel/base/box.hpp"
+
 class BODY;
 class ENTITY_LIST;
-class QELbox;
+class VERTEX;
 
 // Raises BL_BLEND_FACES_INTSECT for faces or edges that cross, and BL_UNFIN_SHEET for other faults. `strained` says
 // that the blend could be made only at a coarser resolution.
 void reject_invalid_blend(BODY const* blank, ENTITY_LIST const& blend_faces, bool strained);
 
-// Raises BOOL_INCONSISTENT_RELATIONS for a void in what the blend has cut away, or a lump in what it has filled in.
-// `blended` is the box of the edges and vertices that it has replaced.
-void reject_stranded_shells(ENTITY_LIST const& blend_faces, QELbox const& blended);
+// What stands round the entities that are about to be blended, to tell afterwards what else the blend has taken. It
+// must be used within one bulletin board.
+class blend_site {
+ public:
+  explicit blend_site(ENTITY_LIST const& blended);
+
+  // Raises as above, and BOOL_INCONSISTENT_RELATIONS for a void in what was cut away or a lump in what was filled in.
+  void reject_damage(BODY const* blank, ENTITY_LIST const& blend_faces) const;
+
+ private:
+  QELbox box_;
+  std::vector<VERTEX const*> bystanders_;
+};

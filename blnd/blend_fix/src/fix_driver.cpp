@@ -24,7 +24,6 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
-#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 bool QELblnd_use_approx_curves = true;
@@ -82,10 +81,7 @@ void run_stages(ENTITY_LIST const& ents, BODY* blank, int& stage, bool pre_proce
   enter_stage(stage, 2);
   BODY* wire = blend_stage_two(sheet, blank);
   ENTITY_LIST blend_faces(faces_of(sheet));
-  QELbox blended;
-  for (ENTITY const* entity : ents) {
-    if (!entity->is_lost()) blended |= get_entity_box(entity);
-  }
+  blend_site const site(ents);
 
   enter_stage(stage, 3);
   blend_stage_three(wire, sheet, blank, attributes);
@@ -94,7 +90,7 @@ void run_stages(ENTITY_LIST const& ents, BODY* blank, int& stage, bool pre_proce
 
   enter_stage(stage, 4);
   blend_stage_four(blank, blend_faces, tolerance_changed, tol);
-  reject_stranded_shells(blend_faces, blended);
+  site.reject_damage(blank, blend_faces);
 }
 
 bool is_one_of(int code, std::initializer_list<int> codes) { return std::ranges::find(codes, code) != codes.end(); }

@@ -89,9 +89,31 @@ void reject_invalid_blend(BODY const* blank, ENTITY_LIST const& blend_faces, boo
     bl_sys_error(BL_BLEND_FACES_INTSECT, nullptr, nullptr, clash->where);
 }
 
-void reject_stranded_shells(ENTITY_LIST const& blend_faces, QELbox const& blended) {
-  QELbox region = blended;
+blend_site::blend_site(ENTITY_LIST const& blended) {
+  ENTITY_LIST ends, faces;
+  for (ENTITY* entity : blended) {
+    if (entity->is_lost()) continue;
+    box_ |= get_entity_box(entity);
+    if (auto const* edge = entity_cast<EDGE>(entity)) {
+      ends.add(edge->start());
+      ends.add(edge->end());
+    }
+  }
+  for (VERTEX const* vertex : ends.array<VERTEX>()) {
+    for (COEDGE const* coedge : coedges_leaving(vertex)) faces.add(coedge->face());
+  }
+  for (FACE const* face : faces.array<FACE>()) {
+    if (many_loops_of(face)) continue;
+    for (COEDGE const* coedge : coedges_of(face)) {
+      if (!ends.contains(coedge->start())) bystanders_.push_back(coedge->start());
+    }
+  }
+}
+
+void blend_site::reject_damage(BODY const* blank, ENTITY_LIST const& blend_faces) const {
+  if (blend_faces.empty()) return;
+  if (std::ranges::any_of(bystanders_, &ENTITY::is_lost)) reject_faults_around(blank, blend_faces);
+  QELbox region = box_;
   for (FACE const* face : blend_faces.array<FACE>()) region |= get_face_box(face);
-  if (!blend_faces.empty() && strands_a_shell(static_cast<FACE const*>(blend_faces.first()), region))
-    sys_error(BOOL_INCONSISTENT_RELATIONS);
+  if (strands_a_shell(static_cast<FACE const*>(blend_faces.first()), region)) sys_error(BOOL_INCONSISTENT_RELATIONS);
 }

@@ -17,6 +17,7 @@ namespace {
 
 constexpr double distinct_sine = 0.05;  // Above this a point is plainly on a crossing.
 constexpr std::size_t max_terminators = 10000;
+constexpr std::size_t max_suspect_cells = 5000;
 constexpr double least_sine = 1e-7;
 constexpr double contact_length = 0.2;  // Of the local scale: touching over this much is touching along a curve.
 
@@ -136,6 +137,8 @@ class general_intersector {
     if (seeds.coincident_at)
       return coincidence_record(dot(seeds.coincident_at->foot[0].normal, seeds.coincident_at->foot[1].normal) > 0.0);
 
+    // The surfaces all but coincide, and it would take minutes to find out just where they part.
+    if (seeds.nearly_parallel.size() > max_suspect_cells) sys_error(INTERSECT_NO_CONVERGENCE);
     take_help(help);
     for (int side : {0, 1}) add_singular_points(side);
     for (exact_curve const& found : known_) {
