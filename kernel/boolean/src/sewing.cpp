@@ -127,13 +127,14 @@ class sewer {
     std::vector<FACE*> faces = swallowed.array<FACE>();
     faces.insert(faces.end(), selection_.adopted.begin(), selection_.adopted.end());
     if (!find_face_clashes(faces, &swallowed).empty()) sys_error(BOOL_INCONSISTENT_RELATIONS);
-    if (is_most_of_blank(swallowed)) sys_error(BOOL_INCONSISTENT_RELATIONS);
+    if (is_more_than_a_feature(swallowed)) sys_error(BOOL_INCONSISTENT_RELATIONS);
   }
 
   // A pin that stands where the sheet cuts the material away goes too. But what hangs on by such a neck may be no mere
-  // feature: it reaches far beyond the sheet, and there is more of it than would be left.
-  bool is_most_of_blank(ENTITY_LIST const& swallowed) const {
+  // feature: it reaches far beyond the sheet, and is no small part of the body.
+  bool is_more_than_a_feature(ENTITY_LIST const& swallowed) const {
     constexpr double near_sheet = 0.25;  // of its size
+    constexpr double small_part = 0.25;  // of the area that is left
     constexpr double rough_accuracy = 1e-2;
     QELbox sheet;
     for (FACE const* face : selection_.adopted) sheet |= get_face_box(face);
@@ -142,7 +143,7 @@ class sewer {
     if (std::ranges::all_of(going, [&](FACE const* face) { return sheet >> get_face_box(face); })) return false;
 
     double excess = 0.0;
-    for (FACE const* face : going) excess += face_area(face, rough_accuracy);
+    for (FACE const* face : going) excess += face_area(face, rough_accuracy) / small_part;
     for (FACE const* face : faces_of(going.front()->shell())) {
       if (!selection_.discarded.contains(face) && (excess -= face_area(face, rough_accuracy)) < 0.0) return false;
     }
