@@ -142,7 +142,11 @@ ffblend_geom_ptr build_one_reordered_geom(double radius, segend* first, segend* 
   round->set_cvxty(radius > 0.0 ? bl_ed_convex : bl_ed_concave);
   round->set_def_plane(
       plane(interpolate(0.5, first->spine_pos, second->spine_pos), second->spine_pos - first->spine_pos));
-  ffblend_geom_ptr geom = round->find_ffblend_geometry(false, false, first, second, NULL_REF, NULL_REF);
+  // The supports are unfinished sheet faces, whose boxes may miss the spine where it bows out between the sections.
+  QELbox const chord(first->spine_pos, second->spine_pos);
+  QELbox const region = round->find_ffblend_region(false, false, first, second) |
+                        enlarge_box(chord, (second->spine_pos - first->spine_pos).len());
+  ffblend_geom_ptr geom = round->find_ffblend_geometry(false, false, first, second, region, NULL_REF);
   round->lose();
   return geom && geom->blend_surf && !geom->impossible() ? geom : nullptr;
 }
