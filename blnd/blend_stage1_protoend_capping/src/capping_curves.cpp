@@ -247,6 +247,8 @@ surf_surf_list bl_mitre_find_sidecap_curve(surface const* furthest_blend_surf, s
                                            COEDGE const* from, COEDGE const* to, QELposition const& furthest_pos,
                                            QELbox const& box, bool intersect, QELposition& near_pos,
                                            double& coedge_param, double& param1, double& param2, double tol) {
+  // An earlier trim may have left only a point of a spring, which has no sides for a curve to pass between.
+  if (!from->edge()->geometry() || !to->edge()->geometry()) return nullptr;
   curve const& boundary = to->edge()->geometry()->equation();
   QELposition const target = near_pos;
   QELposition foot;
