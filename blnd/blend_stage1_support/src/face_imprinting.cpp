@@ -69,8 +69,10 @@ bool choose_pointy_corner(blend_int_face& kept, blend_int_face const& other) {
 // Two crossings fall together on the two sides of a seam, or where the boundary comes to one vertex twice.
 void merge_contacts(blend_int_face& kept, blend_int_face const& other) {
   face_face_int& first = kept.ffi();
-  face_face_int const& second = other.ffi();
+  face_face_int second = other.ffi();
   if (first.inside_edge()) {
+    // They come in no particular order, but the spring leaves by one side before it enters by the other.
+    if (first.before == cont_out && second.after == cont_out) std::swap(first, second);
     if (!partners(second.entering, first.entering)) sys_error(BL_CHG_PT_COMPLEX_FACE);
   } else if (!partners(first.leaving, second.entering) && !partners(first.entering, second.leaving)) {
     if (choose_pointy_corner(kept, other)) return;

@@ -10,6 +10,7 @@
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_proto/degenerate_faces.hpp"
 #include "blnd/blending.hpp"
+#include "kernel/boolean/face_splitting.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/model/ranges.hpp"
@@ -81,6 +82,20 @@ TEST_F(rare_paths, a_round_goes_all_the_way_round_a_face_with_a_seam) {
   outcome const result = api_blend_edges({sharp_edge_at(body.get(), {-5, 0, 10})}, 1.0);
   ASSERT_TRUE(result.ok()) << result.message();
   expect_valid(body.get(), 250 * std::numbers::pi - 2 * std::numbers::pi * (4 * (1 - std::numbers::pi / 4) + 1.0 / 6));
+}
+
+TEST_F(rare_paths, both_rims_of_a_hole_with_a_seam_are_rounded) {
+  owned_body const body = shape_from("block -5 -5 0 15 15 10; cylinder 5 5 -1 5 5 20 4; subtract");
+  EDGE const* rim = sharp_edge_at(body.get(), {1, 5, 10});
+  for (FACE* face : faces_of(rim)) {
+    if (is_CONE(face->geometry())) sg_split_face_at_percent(face, false, 0.5);
+  }
+  ENTITY_LIST rims;
+  for (EDGE* edge : edges_of(body.get())) rims.add(is_elliptical_edge(edge) ? edge : nullptr);
+  outcome const result = api_blend_edges(rims, 1.0);
+  ASSERT_TRUE(result.ok()) << result.message();
+  double const pi = std::numbers::pi;
+  expect_valid(body.get(), 4000 - 160 * pi - 4 * pi * (5 * (1 - pi / 4) - 1.0 / 6));
 }
 
 TEST_F(rare_paths, a_sharp_seam_is_rounded_or_mitred_across) {
