@@ -259,6 +259,8 @@ class general_intersector {
         QELposition const estimate = from.point + (0.5 * sense * contact_length * form.scale) * from.tangent;
         std::optional<pair_place> const next = pair_.valley_floor(from, estimate, from.tangent);
         if (!next || !pair_.touching(*next) || next->sine() > 100.0 * pair_.tolerance() / form.scale) return false;
+        // On tiny surfaces even the valley beside a plain node stays within tolerance for a while.
+        if (!is_tangency(*next)) return false;
         from = *next;
       }
       return true;
