@@ -74,6 +74,8 @@ class VBL_SURF final : public spl_sur {
   QELpar_pos relax_to_foot(QELposition const& point, QELpar_pos const& guess, QELpar_box const& bounds) const override;
   QELpar_pos estimate_param(QELposition const& point, QELpar_box const& within) const override;
   void transform(QELtransf const& transf) override;
+  // By no more than a part of the patch's own size.
+  void extend(QELpar_box const& wanted) override;
   void save_data() const override;
   static use_handle<subtype_object> restore();
   void debug(char const* leader, FILE* file) const override;

@@ -17,6 +17,7 @@ constexpr double fit_share = 5e-3;      // of the size of the patch
 constexpr double longest_step = 0.4;    // of an inversion, in the domain
 constexpr double sure_margin = 0.02;    // round the polygon
 constexpr double continuation = 0.5;    // how far an inversion follows the patch beyond its range
+constexpr double most_growth = 1.0;     // of the range, on each side
 constexpr double usable_guess = 100.0;  // how far a parameter curve may be from its curve, in QELresfit
 
 using neighbour_normal = std::function<QELunit_vector(double t, QELposition const& point, QELvector const& derivative)>;
@@ -205,13 +206,24 @@ void VBL_SURF::transform(QELtransf const& transf) {
   spl_sur::transform(transf);
 }
 
-void VBL_SURF::save_data() const { patch().save(); }
+void VBL_SURF::extend(QELpar_box const& wanted) {
+  QELpar_box const original = patch().domain().range();
+  for (int const d : {u_direction, v_direction}) {
+    set_range(d, range(d) | (wanted.range(d) & enlarge_interval(original.range(d), most_growth)));
+  }
+}
+
+void VBL_SURF::save_data() const {
+  patch().save();
+  save_common();
+}
 
 use_handle<subtype_object> VBL_SURF::restore() {
   auto const patch = std::make_shared<vbl_patch>(vbl_patch::restore());
   use_handle<VBL_SURF> const restored(new VBL_SURF(patch->sides()));
   restored->boundaries_.clear();
   restored->patch_ = patch;
+  restored->restore_common();
   return restored;
 }
 
