@@ -6,6 +6,7 @@
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1/edge_merging.hpp"
 #include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "blnd/blend_stage1_geom/cross_curves.hpp"
 #include "blnd/blend_stage1_geom/parameter_space_curves.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_proto/degenerate_faces.hpp"
@@ -13,6 +14,7 @@
 #include "kernel/boolean/face_splitting.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/spline.hpp"
+#include "kernel/intersect/surface_surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs3_curve.hpp"
@@ -157,6 +159,18 @@ TEST_F(rare_paths, a_marched_spine_projects_to_springs_one_radius_away) {
       EXPECT_NEAR(distance(contact, geom->spine.cur()->eval_position(t)), 1.0, QELresabs);
       EXPECT_TRUE(same_point(round->side_face(left)->geometry()->equation().find_foot(contact).point, contact));
     }
+  }
+}
+
+TEST_F(rare_paths, the_cross_curve_is_the_branch_through_both_points) {
+  owned_body const body = shape_from("torus 0 0 0 20 6");
+  surface const& ring = faces_of(body.get())[0]->geometry()->equation();
+  plane const section(QELposition(), QELvector(0, 1, 0));
+  for (double const side : {1.0, -1.0}) {
+    auto const found = find_cross_curve(ring, section, {26 * side, 0, 0}, {20 * side, 0, 6}, {20 * side, 0, 0},
+                                        QELbox({-30, -30, -30}, {30, 30, 30}));
+    ASSERT_TRUE(found && found->cur);
+    EXPECT_TRUE(found->cur->test_point_tol({14 * side, 0, 0}));
   }
 }
 
