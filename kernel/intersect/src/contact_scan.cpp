@@ -140,7 +140,7 @@ class scanner {
       // Beyond the target's end the overshoot swamps the drift, and would hide a dip through the target and back.
       bool const hidden_turn = (a.beyond || b.beyond) && dot(a.lean, b.lean) < 0.0 && depth < hidden_turn_depth;
       if (!steady || hidden_turn || wobble > 0.15 * step * std::max(a.drift.len(), b.drift.len()) + 0.1 * tolerance_) {
-        approach const middle = probe(0.5 * (a.t + b.t), nearer(a, b).place);
+        approach const middle = probe_between(a, b);
         scan(a, middle, depth + 1);
         scan(middle, b, depth + 1);
         return;
@@ -152,6 +152,16 @@ class scanner {
     if (touches(turn)) record(turn);
     scan_monotone(a, turn);
     scan_monotone(turn, b);
+  }
+
+  // Where the target doubles back, the two ends may have their feet on different legs of it. A gap measured to the
+  // farther leg would pass for proof that the nearer is out of reach.
+  approach probe_between(approach const& a, approach const& b) {
+    approach const& first = nearer(a, b);
+    approach const& second = &first == &a ? b : a;
+    approach const middle = probe(0.5 * (a.t + b.t), first.place);
+    if (middle.gap.len() <= distance(middle.point, second.point - second.gap) + tolerance_) return middle;
+    return nearer(middle, probe(middle.t, second.place));
   }
 
   // The drift at an end may be zero, so the change of the gap says whether it passes its least in between.
