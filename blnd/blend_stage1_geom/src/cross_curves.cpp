@@ -188,10 +188,13 @@ double bring_to_range(double t, curve const* cur, opt_ref<bool const> at_start) 
 QELinterval box_ellipse(ellipse const& cur, QELbox const& box, QELposition const& near_pos) {
   TRACE_ITEMS(blend1_module_header, 40, "\ntest ellipse against box:\n\t", cur, "\n\tbox\n\t", box, "\n\tnear pos ",
               near_pos);
-  std::vector<arc_point> const points = box_crossings(cur, box);
+  // Crossings part the inside from the outside only if all are known, also those beyond the ellipse's limits.
+  ellipse whole = cur;
+  whole.unlimit();
+  std::vector<arc_point> const points = box_crossings(whole, box);
   QELinterval result;
   if (points.size() > 1) {
-    result = nearest_arc_inside(cur, points, box, near_pos);
+    result = nearest_arc_inside(whole, points, box, near_pos);
   } else if (box >> (points.empty() ? cur.centre + cur.major_axis : points.front().position)) {
     result = cur.param_range();
   }

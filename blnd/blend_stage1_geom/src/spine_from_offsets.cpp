@@ -35,6 +35,18 @@ bool limit_unless_whole(curve& path, QELinterval const& range) {
   return true;
 }
 
+// Two arcs of a ring may overlap at both ends. The piece that is wanted is the one beside the root.
+QELinterval overlap_at_root(QELinterval const& arc, QELinterval const& branch, curve const& path,
+                            QELposition const& root) {
+  double const turn = path.natural_period();
+  if (turn > 0.0 && arc.length() < turn - QELresnor && branch.length() < turn - QELresnor) {
+    double const t = reduce_to_range(branch, turn, path.foot_param(root));
+    QELinterval const shifted = arc + (t - reduce_to_range(arc, turn, t));
+    if (branch.contains(t, -QELresnor) && shifted.contains(t, -QELresnor)) return shifted & branch;
+  }
+  return interval_overlap(arc, branch, path);
+}
+
 ellipse const* ellipse_of(EDGE const* edge) {
   return edge && is_ELLIPSE(edge->geometry()) ? static_cast<ellipse const*>(&edge->geometry()->equation()) : nullptr;
 }
@@ -119,7 +131,7 @@ point_cur spine_within(surf_surf_int& branch, QELposition const& root, QELbox co
   if (branch.start_term || branch.end_term) {
     QELinterval const between(branch.start_term ? branch.start_param : range.start_pt(),
                               branch.end_term ? branch.end_param : range.end_pt());
-    range = interval_overlap(range, between, path);
+    range = overlap_at_root(range, between, path, root);
   }
   limit_unless_whole(path, range);
   TRACE_ITEMS(blending_module_header, 40, "\n\tinterval ends as ", range);

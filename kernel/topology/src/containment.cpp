@@ -17,6 +17,13 @@ constexpr int max_rays = 40;
 // The cosine with the normal below which a ray only grazes a face.
 constexpr double grazing_cosine = 1e-4;
 
+// A ray that dips into a tightly curved surface by less than the tolerance has its way in and out taken for one.
+bool grazes(double cosine, double curvature) {
+  constexpr double plain_cosine = 0.5;
+  double const blurred = std::sqrt(2.0 * QELresabs * std::fabs(curvature));
+  return !(std::fabs(cosine) > std::clamp(blurred, grazing_cosine, plain_cosine));
+}
+
 face_domain domain_left_of(LOOP const* loop, surface const& shape) {
   std::vector<COEDGE*> const coedges = coedges_of(loop);
   REVBIT const sense = loop->face() ? loop->face()->sense() : FORWARD;
@@ -159,7 +166,8 @@ point_containment solid_classifier::look_towards(QELposition const& position, QE
       point_face_containment const where = point_in_face(hit.int_point, face, NULL_REF, hit.surf_param);
       if (where == point_outside_face) continue;
       double const cosine = dot(shape.eval_normal(hit.surf_param), ray.direction);
-      bool const clear = where == point_inside_face && std::fabs(cosine) > grazing_cosine;
+      bool const clear =
+          where == point_inside_face && !grazes(cosine, shape.eval_curvature(hit.surf_param, ray.direction));
       bool const leaving = (cosine > 0.0) != (face->sense() == REVERSED);
       seen = !clear ? point_unknown : leaving ? point_inside : point_outside;
       nearest = hit.param;
