@@ -183,8 +183,7 @@ class face_integrator {
     lines_ = domain_->closing_lines();
     radial_ = lines_.empty() && SUR_is_vertex_blend(chart_.geometry());
     if (radial_) accuracy_ = std::max(accuracy_, patch_accuracy);
-    // Sides that lie on the line from which the inner integral starts cost nothing.
-    start_u_ = domain_->pieces().empty() ? lines_.front().u : domain_->hull().low().u;
+    start_u_ = domain_->pieces().empty() ? lines_.front().u : nearest_side();
     for (int direction : {u_direction, v_direction}) {
       breaks_[direction] = {chart_.geometry().discontinuities(direction, smooth_order), chart_.period(direction)};
     }
@@ -201,6 +200,17 @@ class face_integrator {
  private:
   rule nodes() const { return rule_for(accuracy_); }
   int piece_count() const { return static_cast<int>(domain_->pieces().size()); }
+
+  // The inner integral starts from the side of the hull that the boundary follows more closely. That costs least, and
+  // keeps it off the surface beside a face's tip, which need not be well behaved.
+  double nearest_side() const {
+    QELinterval const across = domain_->hull().u_range();
+    double lean = 0.0;
+    for (boundary_piece const& piece : domain_->pieces()) {
+      lean += (piece.range(u_direction).mid_pt() - across.mid_pt()) * piece.range(v_direction).length();
+    }
+    return lines_.empty() && lean > 0.0 ? across.end_pt() : across.start_pt();
+  }
 
   // The pieces of the boundary, and after them the closing lines.
   std::vector<stretch> boundary_parts() const {
