@@ -40,11 +40,22 @@ bool has_sliver(ENTITY_LIST const& edges) {
   return !sizes.empty() && sizes.start_pt() < std::max(limit, always_short * QELresabs);
 }
 
-bool has_loose_end(EDGE const* edge) {
+// Radii that are only nearly equal are taken as one, and the gaps that this leaves can add up.
+bool is_off_its_faces(EDGE const* edge) {
+  constexpr double noticeable = 0.01;  // in tolerances
+  QELposition const middle = edge_mid_pos(edge);
+  return std::ranges::any_of(coedges_of(edge), [&](COEDGE const* coedge) {
+    SURFACE const* const shape = coedge->face()->geometry();
+    return shape && !shape->equation().parametric() &&
+           !same_point(shape->equation().find_foot(middle).point, middle, noticeable * QELresabs);
+  });
+}
+
+bool is_loose(EDGE const* edge) {
   if (std::max(edge->start()->get_tolerance(), edge->end()->get_tolerance()) > QELresabs) return true;
   if (!is_linear_edge(edge) && !is_elliptical_edge(edge)) return false;
   return !same_point(edge_param_pos(edge, edge->start_param()), edge->start()->position()) ||
-         !same_point(edge_param_pos(edge, edge->end_param()), edge->end()->position());
+         !same_point(edge_param_pos(edge, edge->end_param()), edge->end()->position()) || is_off_its_faces(edge);
 }
 
 // A patch fills whatever boundary it is given, even one that no smooth face can. Any other face has more than four
@@ -82,7 +93,7 @@ void reject_invalid_blend(BODY const* blank, ENTITY_LIST const& blend_faces, boo
   ENTITY_LIST const edges = edges_at_corners_of(blend_faces);
   reject_twisted_loops(edges);
   std::vector<FACE*> doubtful = blend_faces.array<FACE>();
-  if (!strained && !has_sliver(edges) && std::ranges::none_of(edges.array<EDGE>(), has_loose_end))
+  if (!strained && !has_sliver(edges) && std::ranges::none_of(edges.array<EDGE>(), is_loose))
     std::erase_if(doubtful, std::not_fn(is_intricate));
   if (!doubtful.empty()) reject_faults_around(blank, ENTITY_LIST(doubtful));
   if (std::optional<face_clash> const clash = find_local_clash(blank, blend_faces))

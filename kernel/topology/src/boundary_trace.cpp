@@ -258,7 +258,13 @@ boundary_point point_of_piece(surface_chart const& chart, boundary_piece const& 
   QELpar_pos const on_chord = interpolate(h > 0.0 ? (t - piece.from.t) / h : 0.0, piece.from.uv, piece.to.uv);
   if (piece.coedge && is_patch_side(chart, piece))
     return on_patch_side(chart, edge_path(piece.coedge), t, on_chord, piece.from.rate);
-  if (piece.coedge) return locate(chart, edge_path(piece.coedge), t, &on_chord);
+  if (piece.coedge) {
+    boundary_point point = locate(chart, edge_path(piece.coedge), t, &on_chord);
+    // A piece that skirts a pole at the very tolerance dips into it here and there, and follows its chord meanwhile.
+    if (point.at_pole() && !piece.touches_pole() && h > 0.0)
+      point.rate[point.pole_direction] = (piece.to.uv - piece.from.uv)[point.pole_direction] / h;
+    return point;
+  }
 
   boundary_point point = piece.from;
   point.t = t;
