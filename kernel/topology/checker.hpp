@@ -1,7 +1,8 @@
 // The checker: is this a valid body, and if not, which entity is at fault and why.
 //
 // It goes from links to geometry to intersections, and stops after the first level that finds a fault, since each
-// relies on those before it. Faces and edges may touch tangentially; they may not pass through each other.
+// relies on those before it. Faces, edges and vertices may touch at points and along curves; they may not pass through
+// each other, and faces may not lie in each other.
 #pragma once
 
 #include <iosfwd>

@@ -126,12 +126,10 @@ class scenario_run {
   }
 
   // A blend of no size rightly leaves its edge.
-  static std::vector<edge_middle> edges_to_vanish(statement const& step, ENTITY_LIST const& edges) {
-    if (step.action != verb::round && step.action != verb::chamfer) return {};
+  std::vector<edge_middle> edges_to_vanish(statement const& step, ENTITY_LIST const& edges) const {
+    if (!checked_ || (step.action != verb::round && step.action != verb::chamfer)) return {};
     if (std::ranges::any_of(step.numbers, [](double size) { return std::abs(size) < QELresabs; })) return {};
-    std::vector<edge_middle> middles;
-    for (EDGE const* edge : edges.array<EDGE>()) middles.push_back({edge_mid_pos(edge), edge_mid_dir(edge)});
-    return middles;
+    return middles_of(body(), edges);
   }
 
   void note_marks(statement const& step, ENTITY_LIST const& operands) {

@@ -47,6 +47,23 @@ auto topology_counts(BODY const* body) {
                     coedges_of(body).size(), edges_of(body).size(),  vertices_of(body).size()};
 }
 
+std::vector<std::ptrdiff_t> count_sharp_edges_along(std::span<edge_middle const> middles,
+                                                    std::vector<EDGE*> const& edges) {
+  constexpr double alongside = 0.01;
+  double const touching = QELresabs / 10;
+  std::vector<std::ptrdiff_t> counts(middles.size());
+  for (EDGE const* edge : edges) {
+    QELbox const box = get_edge_box(edge);
+    for (std::size_t i = 0; i < middles.size(); ++i) {
+      if (!(box >> middles[i].position) || !is_sharp(edge)) continue;
+      edge_foot const foot = closest_point_on_edge(edge, middles[i].position);
+      counts[i] +=
+          foot.distance < touching && biparallel(edge_param_dir(edge, foot.param), middles[i].direction, alongside);
+    }
+  }
+  return counts;
+}
+
 }  // namespace
 
 std::string check_validity(BODY const* body) {
@@ -81,20 +98,24 @@ std::string check_no_strays(shape_stack const& shapes, long others) {
   return strays > 0 ? std::to_string(strays) + " stray entities are left alive" : "the body leads to lost entities";
 }
 
+std::vector<edge_middle> middles_of(BODY const* body, ENTITY_LIST const& edges) {
+  std::vector<edge_middle> middles;
+  for (EDGE const* edge : edges.array<EDGE>()) middles.push_back({edge_mid_pos(edge), edge_mid_dir(edge)});
+  std::vector<EDGE*> others = edges_of(body);
+  std::erase_if(others, [&](EDGE const* edge) { return edges.contains(edge); });
+  std::vector<std::ptrdiff_t> const counts = count_sharp_edges_along(middles, others);
+  for (std::size_t i = 0; i < middles.size(); ++i) middles[i].bystanders = counts[i];
+  return middles;
+}
+
 std::string check_blends_made(BODY const* body, std::span<edge_middle const> middles) {
-  constexpr double alongside = 0.01;
-  double const touching = QELresabs / 10;
-  for (EDGE const* edge : edges_of(body)) {
-    QELbox const box = get_edge_box(edge);
-    for (auto const& [middle, direction] : middles) {
-      if (!(box >> middle) || !is_sharp(edge)) continue;
-      edge_foot const foot = closest_point_on_edge(edge, middle);
-      if (foot.distance < touching && biparallel(edge_param_dir(edge, foot.param), direction, alongside)) {
-        std::ostringstream text;
-        text << "the edge through " << middle.x() << ' ' << middle.y() << ' ' << middle.z() << " is left unblended";
-        return text.str();
-      }
-    }
+  std::vector<std::ptrdiff_t> const counts = count_sharp_edges_along(middles, edges_of(body));
+  for (std::size_t i = 0; i < middles.size(); ++i) {
+    if (counts[i] <= middles[i].bystanders) continue;
+    QELposition const& middle = middles[i].position;
+    std::ostringstream text;
+    text << "the edge through " << middle.x() << ' ' << middle.y() << ' ' << middle.z() << " is left unblended";
+    return text.str();
   }
   return {};
 }

@@ -3,6 +3,7 @@
 
 #include <span>
 #include <string>
+#include <vector>
 
 #include "tests/support/shapes.hpp"
 
@@ -20,9 +21,12 @@ std::string check_no_strays(shape_stack const& shapes, long others);
 struct edge_middle {
   QELposition position;
   QELunit_vector direction;
+  std::ptrdiff_t bystanders = 0;  // other edges that run along it there, where the body touches itself
 };
 
-// No sharp edge may still run along an edge that was to be blended, at its middle. A new one may well cross there.
+std::vector<edge_middle> middles_of(BODY const* body, ENTITY_LIST const& edges);
+
+// No sharp edge but a bystander may still run along an edge that was to be blended, at its middle. One may cross there.
 std::string check_blends_made(BODY const* body, std::span<edge_middle const> middles);
 
 std::string check_save_and_restore(BODY const* body, double volume);

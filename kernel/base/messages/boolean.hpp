@@ -16,6 +16,7 @@ KERNEL_MESSAGE(qelorvo_boolean_errmod, 4, BOOL_OPEN_RESULT, "the result of the B
 KERNEL_MESSAGE(qelorvo_boolean_errmod, 5, BOOL_NOT_STARTED, "no selective Boolean is in progress");
 KERNEL_MESSAGE(qelorvo_boolean_errmod, 6, BOOL_BAD_FACE_PAIRS, "the faces do not pair the tool with the blank");
 KERNEL_MESSAGE(qelorvo_boolean_errmod, 7, BOOL_NON_MANIFOLD, "more than two faces would meet along an edge");
+KERNEL_MESSAGE(qelorvo_boolean_errmod, 8, BOOL_INVALID_RESULT, "the result would not be a valid solid");
 KERNEL_MESSAGE(qelorvo_boolean_errmod, 16, BOOL_BAD_LOOPS, "the edges drawn in a face do not bound regions of it");
 KERNEL_MESSAGE(qelorvo_boolean_errmod, 22, BOOL_UNDECIDED, "cannot tell whether a face is inside the other body");
 KERNEL_MESSAGE(qelorvo_boolean_errmod, 30, BOOL_INCONSISTENT_RELATIONS, "inconsistent face-body relationships");

@@ -2,11 +2,14 @@
 
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/boolean/src/imprint.hpp"
+#include "kernel/boolean/src/stage_one.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/checker.hpp"
 #include "kernel/topology/primitives.hpp"
 #include "kernel/topology/split_merge.hpp"
 
@@ -83,13 +86,25 @@ void merge_away(ENTITY_LIST const& edges) {
   merge_vertex_list(vertices, nullptr, removed);
 }
 
-void combine(BODY* graph, BODY* tool, BODY* blank, BOOL_TYPE type) {
+// Returns the faces of the result along which the two met.
+ENTITY_LIST combine(BODY* graph, BODY* tool, BODY* blank, BOOL_TYPE type) {
   ENTITY_LIST edges = imprint_graph(graph, type);
   ATTRIB_INTGRAPH const* const shells = find<ATTRIB_INTGRAPH>(graph);
   bool_stage_three(tool, blank, edges, shells ? shells->sl_list() : nullptr, type);
   graph->lose();
   bool_stage_four(edges, blank);
+  ENTITY_LIST faces;
+  for (ENTITY const* edge : edges) faces.add(faces_of(edge));
   merge_away(edges);
+  return faces;
+}
+
+// A cut along a line where a body touches itself leaves faces, or parts of them, that have no width.
+bool is_sound_around(BODY const* body, ENTITY_LIST faces) {
+  for (FACE* face : faces.array<FACE>()) {
+    if (face->is_lost() || many_loops_of(face)) faces.remove(face);
+  }
+  return check_surroundings(body, faces).ok();
 }
 
 BODY* sheet_in_world(FACE const* face) {
@@ -129,7 +144,10 @@ outcome api_boolean(BODY* tool, BODY* blank, BOOL_TYPE type, OrvoOptions* option
         for (BODY const* body : {tool, blank}) {
           if (body->lump() && !is_solid_body(body)) sys_error(BOOL_NOT_SOLID);
         }
-        combine(bool_stage_one(tool, blank), tool, blank, type);
+        auto const [graph, is_doubtful] = intersect_whole_bodies(tool, blank);
+        ENTITY_LIST const cut_faces = combine(graph, tool, blank, type);
+        if (!(is_doubtful ? check_body_validity(blank).ok() : is_sound_around(blank, cut_faces)))
+          sys_error(BOOL_INVALID_RESULT);
       });
   int_graph = nullptr;
   return result;

@@ -1,6 +1,7 @@
 #include "kernel/boolean/src/graph_sketch.hpp"
 
 #include <algorithm>
+#include <utility>
 
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/boolean/intersection_graph.hpp"
@@ -15,6 +16,13 @@ namespace {
 double height_of(QELposition const& point) { return dot(point.from_origin(), {0.48, 0.6, 0.64}); }
 
 int dimension_of(ENTITY const* entity) { return is_VERTEX(entity) ? 0 : is_EDGE(entity) ? 1 : 2; }
+
+// Whether the one entity is the other, or a part of its boundary.
+bool is_part_of(ENTITY const* part, ENTITY const* whole) {
+  if (dimension_of(part) >= dimension_of(whole)) return part == whole;
+  return is_EDGE(whole) ? std::ranges::count(vertices_of(whole), part) > 0
+                        : std::ranges::count(faces_of(part), whole) > 0;
+}
 
 bool runs_against(graph_arc const& arc, EDGE const* edge) {
   if (edge->geometry() == arc.shared_curve) return edge->sense() != arc.sense;
@@ -101,7 +109,9 @@ int graph_sketch::add_node(QELposition const& position, double reach, entity_pai
   graph_node& node = nodes_[index];
   node.reach = std::max(node.reach, reach);
   for (body_side const side : {blank_side, tool_side}) {
-    if (dimension_of(on[side]) < dimension_of(node.on[side])) node.on[side] = on[side];
+    ENTITY const* other = on[side];
+    if (dimension_of(other) < dimension_of(node.on[side])) other = std::exchange(node.on[side], on[side]);
+    meets_self_contact_ = meets_self_contact_ || !is_part_of(node.on[side], other);
     note(index, on[side]);
   }
   return index;
@@ -128,6 +138,10 @@ std::vector<int> const& graph_sketch::nodes_on(ENTITY const* entity) const {
 }
 
 void graph_sketch::add_arc(graph_arc arc) {
+  for (int const end : arc.nodes) {
+    for (body_side const side : {blank_side, tool_side})
+      meets_self_contact_ = meets_self_contact_ || !is_part_of(nodes_[end].on[side], arc.on[side]);
+  }
   arcs_by_ends_.emplace(std::minmax(arc.nodes[0], arc.nodes[1]), static_cast<int>(arcs_.size()));
   arcs_.push_back(std::move(arc));
 }

@@ -55,6 +55,9 @@ class graph_sketch {
   std::vector<graph_arc*> arcs_between(int first, int second);
   std::vector<graph_arc> const& arcs() const { return arcs_; }
 
+  // Whether a node lies on two parts of one body that only touch there. The graph knows of just one of them.
+  bool meets_self_contact() const { return meets_self_contact_; }
+
   // Nodes at which no arc ends are left out.
   BODY* make_body();
 
@@ -66,6 +69,7 @@ class graph_sketch {
   double largest_reach_ = 0.0;
   std::unordered_map<ENTITY const*, std::vector<int>> nodes_on_;
   std::vector<std::vector<ENTITY const*>> noted_;  // by node
+  bool meets_self_contact_ = false;
 
   std::vector<graph_arc> arcs_;
   std::multimap<std::pair<int, int>, int> arcs_by_ends_;

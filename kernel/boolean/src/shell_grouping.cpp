@@ -71,7 +71,8 @@ std::vector<int> outer_shells(std::vector<SHELL*> const& shells, bool solid) {
   box_tree const tree(boxes);
   for (int index = 0; index < std::ssize(shells); ++index) {
     std::vector<int> around = tree.overlapping(boxes[index]);
-    std::erase_if(around, [&](int other) { return other == index || !(boxes[other] >> boxes[index]); });
+    // Boxes are not tight, so that of a void may well stick out of its lump's.
+    std::erase(around, index);
     if (around.empty() || shell_volume(shells[index], rough_accuracy) > 0.0) continue;
     std::ranges::stable_sort(around, {}, [&](int other) { return boxes[other].diagonal(); });
     auto const holder = std::ranges::find_if(around, [&](int other) {

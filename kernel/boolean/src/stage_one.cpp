@@ -1,3 +1,5 @@
+#include "kernel/boolean/src/stage_one.hpp"
+
 #include <algorithm>
 #include <optional>
 
@@ -52,7 +54,7 @@ BODY* finish_graph(graph_sketch sketch, BODY* tool, BODY* blank, bool classify) 
     std::optional<shell_locator> locator;
     for (SHELL* shell : classify ? shells_of(bodies[side]) : cut[side].array<SHELL>()) {
       face_body_rel relation = cut[side].contains(shell) ? face_body_unknown : face_body_outside;
-      if (relation == face_body_outside && other_box >> get_shell_box(shell)) {
+      if (relation == face_body_outside && classify && (other_box && get_shell_box(shell))) {
         if (!locator) locator.emplace(other);
         relation = locator->relation_of(shell);
       }
@@ -99,11 +101,15 @@ void meet_fitted_pair(meeting_finder& finder, face_pair const& pair) {
 
 }  // namespace
 
-BODY* bool_stage_one(BODY* tool, BODY* blank) {
+whole_intersection intersect_whole_bodies(BODY* tool, BODY* blank) {
   meeting_finder finder(region_of(tool), false);
   for (face_pair const& pair : overlapping_faces(tool, blank)) finder.intersect(pair);
-  return finish_graph(finder.find(), tool, blank, true);
+  graph_sketch sketch = finder.find();
+  bool const is_doubtful = sketch.meets_self_contact();
+  return {finish_graph(std::move(sketch), tool, blank, true), is_doubtful};
 }
+
+BODY* bool_stage_one(BODY* tool, BODY* blank) { return intersect_whole_bodies(tool, blank).graph; }
 
 BODY* bool_stage_one_protected(BODY* sheet, BODY* blank) {
   meeting_finder finder(region_of(sheet), true);

@@ -7,14 +7,19 @@
 
 #include "kernel/intersect/curve_curve.hpp"
 #include "kernel/model/entity_list.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/topology/box_tree.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
 namespace {
 
 // Edges that run together for this many tolerances are not merely tangent.
 constexpr double shortest_overlap = 1e3;
+// A point this many tolerances from an edge is clearly to one side of it.
+constexpr double clear_gap = 10.0;
 
 // A stretch of an edge, which stays within `sag` of its chord.
 struct sleeve {
@@ -87,14 +92,52 @@ double slack_of(EDGE const* edge) {
   return working_tolerance(edge) + std::max(edge->start()->get_tolerance(), edge->end()->get_tolerance());
 }
 
-bool is_near_an_end(EDGE const* edge, QELposition const& point, double reach) {
-  return std::ranges::any_of(std::array{edge->start(), edge->end()}, [&](VERTEX const* vertex) {
-    return distance(vertex->position(), point) <= reach + 2.0 * vertex->get_tolerance();
+VERTEX const* end_near(EDGE const* edge, QELposition const& point, double reach) {
+  for (VERTEX const* vertex : {edge->start(), edge->end()}) {
+    if (distance(vertex->position(), point) <= reach + 2.0 * vertex->get_tolerance()) return vertex;
+  }
+  return nullptr;
+}
+
+// The way from an edge to one that starts or ends on it, as soon as they have clearly parted; zero if they do not.
+QELunit_vector way_off(EDGE const* passing, EDGE const* leaving, bool from_start, double tolerance) {
+  for (double const fraction : {1e-4, 1e-3, 1e-2, 1e-1}) {
+    double const t = leaving->param_range().interpolate(from_start ? fraction : 1.0 - fraction);
+    QELposition const point = edge_param_pos(leaving, t);
+    edge_foot const foot = closest_point_on_edge(passing, point);
+    QELvector const off = perpendicular_part(point - foot.position, edge_param_dir(passing, foot.param));
+    if (off.len() > clear_gap * tolerance) return normalise(off);
+  }
+  return {};
+}
+
+// Whether two of the edges make a corner at the vertex, which lies on another, and keep to one side of that.
+bool corner_only_touches(VERTEX const* corner, EDGE const* passing, std::span<EDGE* const> edges, double tolerance) {
+  constexpr double same_side_cosine = 0.5;
+  std::vector<QELunit_vector> ways;
+  for (EDGE const* edge : edges) {
+    if (!edge->geometry()) continue;
+    if (edge->start() == corner) ways.push_back(way_off(passing, edge, true, tolerance));
+    if (edge->end() == corner) ways.push_back(way_off(passing, edge, false, tolerance));
+  }
+  return ways.size() == 2 && dot(ways[0], ways[1]) > same_side_cosine;
+}
+
+// Two edges that run together either bound a slit, with their face on both sides, or a part of it that has no width.
+bool bound_a_slit(EDGE const* first, EDGE const* second, QELposition const& point, double tolerance) {
+  QELunit_vector const along = edge_param_dir(first, closest_point_on_edge(first, point).param);
+  return std::ranges::any_of(coedges_of(first), [&](COEDGE const* coedge) {
+    FACE const* const face = coedge->face();
+    if (!face || !face->geometry() || !second->coedge(face)) return false;
+    std::shared_ptr<face_domain const> const domain = domain_of(face);
+    QELvector const aside = clear_gap * tolerance * cross(domain->chart().project(point).normal, along);
+    auto const is_in_face = [&](QELposition const& at) { return domain->winding(domain->chart().project(at).uv) == 1; };
+    return is_in_face(point + aside) && is_in_face(point - aside);
   });
 }
 
 // Edges may meet at their ends and may touch; a touch that hides a crossing shows in the winding numbers.
-std::optional<QELposition> crossing_of(EDGE const* first, EDGE const* second) {
+std::optional<QELposition> crossing_of(EDGE const* first, EDGE const* second, std::span<EDGE* const> all) {
   constexpr double least_sine = 1e-3;
   double const tolerance = std::max(QELresabs, first->get_tolerance() + second->get_tolerance());
   curve const &first_curve = first->geometry()->equation(), &second_curve = second->geometry()->equation();
@@ -104,13 +147,18 @@ std::optional<QELposition> crossing_of(EDGE const* first, EDGE const* second) {
     if (hit.high_rel == cur_cur_coin && hit.next) {
       QELposition const middle = first_curve.eval_position(0.5 * (hit.param1 + hit.next->param1));
       bool const most_of_it = hit.next->param1 - hit.param1 > 0.5 * first->param_range().length();
-      if (most_of_it && distance(middle, hit.int_point) > shortest_overlap * tolerance) return middle;
+      if (most_of_it && distance(middle, hit.int_point) > shortest_overlap * tolerance &&
+          !bound_a_slit(first, second, middle, tolerance))
+        return middle;
     }
     double const sine = cross(first_curve.eval_direction(hit.param1), second_curve.eval_direction(hit.param2)).len();
     if (hit.low_rel != cur_cur_normal || sine < least_sine) continue;
     double const reach = 2.0 * tolerance / sine;
-    if (!is_near_an_end(first, hit.int_point, reach) || !is_near_an_end(second, hit.int_point, reach))
-      return hit.int_point;
+    VERTEX const *first_end = end_near(first, hit.int_point, reach),
+                 *second_end = end_near(second, hit.int_point, reach);
+    if (first_end && second_end) continue;
+    VERTEX const* const corner = first_end ? first_end : second_end;
+    if (!corner || !corner_only_touches(corner, first_end ? second : first, all, tolerance)) return hit.int_point;
   }
   return std::nullopt;
 }
@@ -125,7 +173,7 @@ std::optional<edge_crossing> first_crossing(std::span<EDGE* const> edges, Test c
   for (int i = 0; i + 1 < std::ssize(edges); ++i) {
     for (int const j : tree.overlapping(boxes[i], QELresabs)) {
       if (j <= i || !may_cross(i, j)) continue;
-      if (std::optional<QELposition> const point = crossing_of(edges[i], edges[j])) return {{edges[j], *point}};
+      if (std::optional<QELposition> const point = crossing_of(edges[i], edges[j], edges)) return {{edges[j], *point}};
     }
   }
   return std::nullopt;

@@ -5,14 +5,17 @@
 #include "kernel/topology/face_clashes.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "kernel/base/errors.hpp"
+#include "kernel/base/maths.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_domain.hpp"
@@ -25,7 +28,8 @@ constexpr int seeds_per_pair = 6;
 constexpr int max_relaxation_steps = 12;
 // How far past the point of crossing to look, in tolerances.
 constexpr double depth_wanted = 4.0;
-// The sine below which a crossing cannot be told from a touch, and that above which it is one even at a boundary.
+// The sine below which a crossing cannot be told from a touch, and that above which one is looked for even at a
+// boundary.
 constexpr double least_sine = 1e-4;
 constexpr double clear_sine = 1e-2;
 
@@ -115,42 +119,6 @@ bool on_one_surface(surface const& first, surface const& second) {
   return &first == &second || same_surfaces(first, false, second, false) || same_surfaces(first, false, second, true);
 }
 
-found_point where_edge_pierces(EDGE const* edge, face_record const& target) {
-  if (stays_on_one_side(get_edge_box(edge), target.shape(), working_tolerance(edge))) return std::nullopt;
-  for (COEDGE const* coedge : coedges_of(edge)) {
-    if (surface const* own = surface_or_null(coedge->face()); own && on_one_surface(*own, target.shape()))
-      return std::nullopt;
-  }
-  curve const& path = edge->geometry()->equation();
-  QELinterval const range = edge->curve_range();
-  curve_surf_list const hits =
-      int_cur_sur(path, target.shape(), curve_bounds(range), enlarge_box(target.box, working_tolerance(edge)));
-  for (curve_surf_int const& hit : records_of(hits)) {
-    QELvector const velocity = path.eval_deriv(hit.param);
-    double const sine = std::fabs(dot(normalise(velocity), target.shape().eval_normal(hit.surf_param)));
-    if (sine < least_sine) continue;
-    double const tolerance = std::max(target.tolerance(), edge->get_tolerance());
-    double const reach = depth_wanted * tolerance / sine, step = reach / velocity.len();
-    auto const is_at = [&](VERTEX const* vertex) {
-      return distance(vertex->position(), hit.int_point) < reach + vertex->get_tolerance() / sine;
-    };
-    if (is_at(edge->start()) || is_at(edge->end())) continue;
-    if (!target.separates(path.eval_position(hit.param - step), path.eval_position(hit.param + step), hit.surf_param,
-                          tolerance))
-      continue;
-    if (target.holds_well_inside(hit.int_point, hit.surf_param, reach)) return hit.int_point;
-    if (sine > clear_sine && target.domain().near_boundary(hit.int_point)) return hit.int_point;
-  }
-  return std::nullopt;
-}
-
-found_point where_edges_pierce(face_record const& source, face_record const& target) {
-  for (EDGE const* edge : source.edges_near(target.box)) {
-    if (found_point const point = where_edge_pierces(edge, target)) return point;
-  }
-  return std::nullopt;
-}
-
 // Newton's method on the walker's surface, for the height above the target's.
 found_point relax_onto_both(face_record const& walker, QELpar_pos uv, face_record const& target, QELbox const& common) {
   double const tolerance = std::max(walker.tolerance(), target.tolerance());
@@ -182,6 +150,152 @@ found_point relax_onto_both(face_record const& walker, QELpar_pos uv, face_recor
         next[direction] = walker.domain().extent().range(direction).clamp(next[direction]);
     }
     if (same_par_pos(std::exchange(uv, next), next)) break;
+  }
+  return std::nullopt;
+}
+
+// Which side of the two faces at an edge a point near the edge is on: 1 outside, -1 inside, 0 on them or in doubt.
+int side_of_wedge(EDGE const* edge, QELposition const& point, double tolerance) {
+  edge_foot const on_edge = closest_point_on_edge(edge, point);
+  std::optional<double> least_height;
+  QELvector mean_normal;
+  for (COEDGE const* coedge : coedges_of(edge)) {
+    double const t = coedge->sense() == FORWARD ? on_edge.param : -on_edge.param;
+    QELunit_vector const normal = coedge_param_norm(coedge, t);
+    mean_normal += 0.5 * normal;
+    if (triple_product(normal, coedge_param_dir(coedge, t), point - on_edge.position) < 0.0) continue;
+    surface_foot const foot = coedge->face()->geometry()->equation().find_foot(point);
+    double const height = dot(point - foot.point, coedge->face()->sense() == FORWARD ? foot.normal : -foot.normal);
+    // Straight off a knife edge both faces are equally near, and disagree.
+    if (least_height && std::fabs(height + *least_height) < tolerance) return 0;
+    if (!least_height || std::fabs(height) < std::fabs(*least_height)) least_height = height;
+  }
+  double const height = least_height.value_or(dot(point - on_edge.position, mean_normal));
+  return (height > tolerance) - (height < -tolerance);
+}
+
+bool joins_two_faces(EDGE const* edge) {
+  COEDGE const* const coedge = edge->coedge();
+  return is_manifold(coedge) && coedge->sense() != coedge->partner()->sense() && surface_or_null(coedge->face()) &&
+         surface_or_null(coedge->partner()->face());
+}
+
+// The faces that meet at a point of a face's boundary; none unless they close up round it.
+ENTITY_LIST faces_meeting_at(QELposition const& point, face_record const& record) {
+  ENTITY_LIST faces;
+  for (EDGE const* edge : record.edges_near(QELbox(point))) {
+    std::vector<EDGE const*> meeting;
+    if (closest_point_on_edge(edge, point).distance <= working_tolerance(edge)) meeting.push_back(edge);
+    for (VERTEX const* vertex : {edge->start(), edge->end()}) {
+      if (same_point(vertex->position(), point, working_tolerance(vertex)))
+        std::ranges::copy(edges_around(vertex), back_inserter(meeting));
+    }
+    for (EDGE const* each : meeting) {
+      if (!joins_two_faces(each)) return {};
+      faces.add(faces_of(each));
+    }
+  }
+  return faces;
+}
+
+// Points of a face on circles round a point of its boundary, which shrink so that one of them suits the finest feature.
+std::vector<seed> seeds_round(QELposition const& centre, face_record const& record, double radius, double least) {
+  constexpr int seeds_per_circle = 16;
+  constexpr double shrinkage = 0.1, odd_angle = 0.1;
+  QELunit_vector const normal = record.chart().project(centre).normal;
+  QELunit_vector const x = any_perpendicular(normal);
+  QELvector const y = cross(normal, x);
+  std::vector<seed> seeds;
+  for (; radius > least; radius *= shrinkage) {
+    for (int i = 0; i < seeds_per_circle; ++i) {
+      double const angle = odd_angle + QEL_TWO_PI * i / seeds_per_circle;
+      surface_chart::foot const foot =
+          record.chart().project(centre + radius * (std::cos(angle) * x + std::sin(angle) * y));
+      if (record.domain().contains(foot.uv)) seeds.push_back({foot.uv, foot.position});
+    }
+    for (EDGE const* edge : record.edges_near(QELbox(centre))) {
+      edge_foot const nearest = closest_point_on_edge(edge, centre);
+      if (nearest.distance > least) continue;
+      for (double const way : {-radius, radius}) {
+        QELposition const ahead = centre + way * edge_param_dir(edge, nearest.param);
+        QELposition const on_edge = closest_point_on_edge(edge, ahead).position;
+        seeds.push_back({record.chart().project(on_edge).uv, on_edge});
+      }
+    }
+  }
+  return seeds;
+}
+
+bool clash_near(seed const& from, face_record const& own, face_record const& other, QELbox const& region,
+                double tolerance) {
+  if (!on_one_surface(own.shape(), other.shape())) return relax_onto_both(own, from.uv, other, region).has_value();
+  return other.holds_well_inside(from.position, other.chart().project(from.position).uv, depth_wanted * tolerance);
+}
+
+// An edge runs through a point of a face's boundary. That is a mere touch if the faces that meet there keep to one side
+// of the edge's two, and neither cut them nor lie in them: their wedge may be too thin for any seed to fall in it.
+bool only_touches(EDGE const* edge, QELposition const& point, face_record const& target, double tolerance) {
+  constexpr double widest_circle = 0.01;  // of the smallest face
+  constexpr double least_circle = 20.0;   // in tolerances
+  ENTITY_LIST const fan = faces_meeting_at(point, target);
+  if (fan.empty() || !joins_two_faces(edge)) return false;
+  std::array const wedge{face_record(edge->coedge()->face()), face_record(edge->coedge()->partner()->face())};
+  double radius = widest_circle * std::min({target.box.diagonal(), wedge[0].box.diagonal(), wedge[1].box.diagonal()});
+  if (!edge->closed())
+    radius = std::min({radius, 0.5 * distance(point, edge->start_pos()), 0.5 * distance(point, edge->end_pos())});
+
+  int side = 0;
+  for (FACE const* face : fan.array<FACE>()) {
+    face_record const record(face);
+    std::vector<seed> const seeds = seeds_round(point, record, radius, least_circle * tolerance);
+    if (seeds.empty()) return false;
+    for (seed const& each : seeds) {
+      int const found = side_of_wedge(edge, each.position, depth_wanted * tolerance);
+      if (found * side < 0) return false;
+      if (found != 0) side = found;
+      for (face_record const& flank : wedge) {
+        if (flank.face != face && clash_near(each, record, flank, QELbox(point) | each.position, tolerance))
+          return false;
+      }
+    }
+  }
+  return true;
+}
+
+found_point where_edge_pierces(EDGE const* edge, face_record const& target) {
+  if (stays_on_one_side(get_edge_box(edge), target.shape(), working_tolerance(edge))) return std::nullopt;
+  for (COEDGE const* coedge : coedges_of(edge)) {
+    if (surface const* own = surface_or_null(coedge->face()); own && on_one_surface(*own, target.shape()))
+      return std::nullopt;
+  }
+  curve const& path = edge->geometry()->equation();
+  QELinterval const range = edge->curve_range();
+  curve_surf_list const hits =
+      int_cur_sur(path, target.shape(), curve_bounds(range), enlarge_box(target.box, working_tolerance(edge)));
+  for (curve_surf_int const& hit : records_of(hits)) {
+    QELvector const velocity = path.eval_deriv(hit.param);
+    double const sine = std::fabs(dot(normalise(velocity), target.shape().eval_normal(hit.surf_param)));
+    if (sine < least_sine) continue;
+    double const tolerance = std::max(target.tolerance(), edge->get_tolerance());
+    double const reach = depth_wanted * tolerance / sine, step = reach / velocity.len();
+    auto const is_at = [&](VERTEX const* vertex) {
+      return distance(vertex->position(), hit.int_point) < reach + vertex->get_tolerance() / sine;
+    };
+    if (is_at(edge->start()) || is_at(edge->end())) continue;
+    if (!target.separates(path.eval_position(hit.param - step), path.eval_position(hit.param + step), hit.surf_param,
+                          tolerance))
+      continue;
+    if (target.holds_well_inside(hit.int_point, hit.surf_param, reach)) return hit.int_point;
+    if (sine > clear_sine && target.domain().near_boundary(hit.int_point) &&
+        !only_touches(edge, hit.int_point, target, tolerance))
+      return hit.int_point;
+  }
+  return std::nullopt;
+}
+
+found_point where_edges_pierce(face_record const& source, face_record const& target) {
+  for (EDGE const* edge : source.edges_near(target.box)) {
+    if (found_point const point = where_edge_pierces(edge, target)) return point;
   }
   return std::nullopt;
 }

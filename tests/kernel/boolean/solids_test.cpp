@@ -102,6 +102,25 @@ TEST(Boolean, CopesWithCoincidenceAndTangency) {
   EXPECT_EQ(live_entity_count(), entities);
 }
 
+TEST(Boolean, MakesSolidsThatTouchThemselves) {
+  constexpr char const* cube = "block 0 0 0 10 10 10";
+  std::pair<char const*, char const*> const cases[] = {
+      {cube, "block 10 0 -2 12 2 0"},     // along part of an edge
+      {cube, "prism 4 10 10 5 7 7 7 3"},  // an edge in a face
+      {cube, "torus 8 8 10 4 2"},         // a corner of a face on one of its own edges
+      {"block 0 0 0 10 10 10; cylinder 4 0 -2 4 0 4 4; subtract", "block 4 4 4 12 6 12"},  // a vertex on an edge
+      {"block 0 0 0 10 10 10; cylinder 2 10 10 8 10 10 10; subtract", "cylinder 2 10 2 2 12 2 4"},  // a knife edge
+      {"block 0 0 0 10 10 10; cone 8 2 0 10 2 0 2 1; subtract", "cone 8 4 0 8 4 8 4 1"},  // a void at the surface
+  };
+  for (auto const& [first, second] : cases) EXPECT_TRUE(combine_every_way(first, second).complete()) << second;
+}
+
+TEST(Boolean, GivesAValidSolidOrAnErrorThroughAContact) {
+  combine_every_way("block 0 0 0 10 10 10; cylinder 2 4 8 2 4 10 2; subtract", "cylinder 0 0 6 0 0 12 4");
+  combine_every_way("block 0 0 0 10 10 10; cylinder 6 6 4 6 6 10 4; subtract", "block -2 0 2 12 10 6");
+  combine_every_way("cylinder 4 4 0 4 4 10 6; block 10 0 6 12 12 10; unite", "cylinder 4 4 10 10 4 10 4");
+}
+
 class shape_maker {
  public:
   // On a grid, faces coincide and touch all the time.

@@ -61,6 +61,12 @@ TEST_F(Checker, NamesTheFaultOfEachBrokenBody) {
       {"hole outside the face", drill("cylinder 15 5 0 15 5 10 2"), fault_kind::loop_orientation},
       {"corners overlap", add("block 9 9 9 12 12 12"), fault_kind::faces_intersect},
       {"overlap at one height", add("block 9 9 0 12 12 10"), fault_kind::faces_intersect},
+      {"thin plate across a corner", add("hull 10 9 10  10 11 10  5 9 9  5 11 9  5 9 9.01  5 11 9.01"),
+       fault_kind::faces_intersect},
+      {"crossing along edges only", add("hull 10 4 10  4 10 10  10 10 10  10 10 4  14 14 14"),
+       fault_kind::faces_intersect},
+      {"bar whose edges lie in faces", add("prism -2 12 10 8 12 10 10 12 8 10"), fault_kind::faces_intersect},
+      {"flush corners", add("block 9.9 9.9 10 20 20 12"), fault_kind::faces_intersect},
       {"flush lumps", add("block 2 2 10 4 4 12"), fault_kind::faces_intersect},
       {"ball just dips in", add("sphere 3 4 12.999 3"), fault_kind::faces_intersect},
       {"ring just dips in", add("torus 0 0 0 3 1; rotate 1 0 0 90; move 5 5 13.99"), fault_kind::faces_intersect},
@@ -82,7 +88,8 @@ TEST_F(Checker, NamesTheFaultOfEachBrokenBody) {
 TEST_F(Checker, AcceptsTouchesVoidsAndIslands) {
   owned_body const body = shape_from(cube);
   hollow(body.get(), "sphere 5 5 5 4");
-  for (char const* shape : {"sphere 5 5 5 2", "sphere 3 4 13 3", "cylinder 12 1 5 12 9 5 2"}) {
+  for (char const* shape : {"sphere 5 5 5 2", "sphere 6 4 13 3", "cylinder 12 1 5 12 9 5 2", "block -2 -2 2 0 0 8",
+                            "block 8 -2 -2 12 0 0", "hull -1 5 9  1 5 11  -3 3 13  -3 7 13"}) {
     add(shape)(body.get());
     EXPECT_TRUE(is_valid(body.get())) << shape;
   }

@@ -1,0 +1,12 @@
+// The first stage as the Booleans of whole solids need it.
+#pragma once
+
+class BODY;
+
+struct whole_intersection {
+  BODY* graph;
+  // The bodies meet where one of them touches itself, so the graph may lead to a result that is no solid.
+  bool is_doubtful;
+};
+
+whole_intersection intersect_whole_bodies(BODY* tool, BODY* blank);
