@@ -7,7 +7,7 @@
 #include "kernel/boolean/edge_intersections.hpp"
 #include "kernel/boolean/face_crossings.hpp"
 #include "kernel/boolean/src/contact.hpp"
-#include "kernel/geometry/surface.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
@@ -45,6 +45,14 @@ ENTITY* part_at(EDGE* edge, QELposition const& point, double reach) {
 bool clings_to(ENTITY const* entity, QELposition const& point, double reach) {
   if (auto const* face = entity_cast<FACE>(entity)) return surface_of(face).test_point_tol(point, reach);
   return closest_point_on_edge(static_cast<EDGE const*>(entity), point).distance <= reach;
+}
+
+// An edge that runs through the apex of a cone meets it there, though the intersector may settle a little way off.
+QELposition drawn_to_apex(QELposition const& hit, EDGE const* edge, surface const& shape) {
+  constexpr double blur = 100.0;  // in tolerances
+  if (!SUR_is_cone(shape) || static_cast<cone const&>(shape).cylinder()) return hit;
+  QELposition const apex = static_cast<cone const&>(shape).get_apex();
+  return same_point(hit, apex, blur * reach_of(edge)) && clings_to(edge, apex, reach_of(edge)) ? apex : hit;
 }
 
 }  // namespace
@@ -165,14 +173,15 @@ void meeting_finder::add_piercings(edge_and_face const& meeting) {
   edge_face_ptr const hits = recorded ? recorded->intersect() : edge_surface_hits(edge, surface_of(face));
   bool lies_in_surface = false;
   for (edge_face_int const& hit : records_of(hits)) {
+    QELposition const point = drawn_to_apex(hit.int_point, edge, surface_of(face));
     if (is_coincident(hit.cs_int->low_rel) || is_coincident(hit.cs_int->high_rel)) {
       lies_in_surface = true;
     } else if (hit.vertex) {
       continue;
     } else if (hit.cs_int->fuzzy) {
-      touches_.push_back({side, edge, face, hit.int_point, hit.param});
-    } else if (ENTITY* const other = locate(face, hit.int_point, reach_of(edge))) {
-      add_edge_node(side, edge, other, hit.int_point);
+      touches_.push_back({side, edge, face, point, hit.param});
+    } else if (ENTITY* const other = locate(face, point, reach_of(edge))) {
+      add_edge_node(side, edge, other, point);
     }
   }
   if (lies_in_surface) lying_.push_back(meeting);

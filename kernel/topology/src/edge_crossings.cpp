@@ -111,18 +111,6 @@ QELunit_vector way_off(EDGE const* passing, EDGE const* leaving, bool from_start
   return {};
 }
 
-// Whether two of the edges make a corner at the vertex, which lies on another, and keep to one side of that.
-bool corner_only_touches(VERTEX const* corner, EDGE const* passing, std::span<EDGE* const> edges, double tolerance) {
-  constexpr double same_side_cosine = 0.5;
-  std::vector<QELunit_vector> ways;
-  for (EDGE const* edge : edges) {
-    if (!edge->geometry()) continue;
-    if (edge->start() == corner) ways.push_back(way_off(passing, edge, true, tolerance));
-    if (edge->end() == corner) ways.push_back(way_off(passing, edge, false, tolerance));
-  }
-  return ways.size() == 2 && dot(ways[0], ways[1]) > same_side_cosine;
-}
-
 // Two edges that run together either bound a slit, with their face on both sides, or a part of it that has no width.
 bool bound_a_slit(EDGE const* first, EDGE const* second, QELposition const& point, double tolerance) {
   QELunit_vector const along = edge_param_dir(first, closest_point_on_edge(first, point).param);
@@ -134,6 +122,22 @@ bool bound_a_slit(EDGE const* first, EDGE const* second, QELposition const& poin
     auto const is_in_face = [&](QELposition const& at) { return domain->winding(domain->chart().project(at).uv) == 1; };
     return is_in_face(point + aside) && is_in_face(point - aside);
   });
+}
+
+// Whether two of the edges make a corner at the vertex, which lies on another, and keep to one side of that. One of
+// them may run along it instead, as the side of a slit.
+bool corner_only_touches(VERTEX const* corner, EDGE const* passing, std::span<EDGE* const> edges, double tolerance) {
+  constexpr double same_side_cosine = 0.5, near_end = 0.01;
+  std::vector<QELunit_vector> ways;
+  for (EDGE const* edge : edges) {
+    for (bool const from_start : {true, false}) {
+      if (!edge->geometry() || (from_start ? edge->start() : edge->end()) != corner) continue;
+      if (!ways.emplace_back(way_off(passing, edge, from_start, tolerance)).is_zero()) continue;
+      double const t = edge->param_range().interpolate(from_start ? near_end : 1.0 - near_end);
+      return bound_a_slit(edge, passing, edge_param_pos(edge, t), tolerance);
+    }
+  }
+  return ways.size() == 2 && dot(ways[0], ways[1]) > same_side_cosine;
 }
 
 // Edges may meet at their ends and may touch; a touch that hides a crossing shows in the winding numbers.

@@ -107,6 +107,7 @@ TEST(Boolean, MakesSolidsThatTouchThemselves) {
   std::pair<char const*, char const*> const cases[] = {
       {cube, "block 10 0 -2 12 2 0"},     // along part of an edge
       {cube, "prism 4 10 10 5 7 7 7 3"},  // an edge in a face
+      {cube, "cone 0 6 6 0 6 10 5 0"},    // an apex on an edge
       {cube, "torus 8 8 10 4 2"},         // a corner of a face on one of its own edges
       {"block 0 0 0 10 10 10; cylinder 4 0 -2 4 0 4 4; subtract", "block 4 4 4 12 6 12"},  // a vertex on an edge
       {"block 0 0 0 10 10 10; cylinder 2 10 10 8 10 10 10; subtract", "cylinder 2 10 2 2 12 2 4"},  // a knife edge
@@ -116,6 +117,9 @@ TEST(Boolean, MakesSolidsThatTouchThemselves) {
 }
 
 TEST(Boolean, GivesAValidSolidOrAnErrorThroughAContact) {
+  // The union has a face with a slit in it; the other two would have one with a part of no width.
+  EXPECT_TRUE(
+      combine_every_way("block 0 0 0 10 10 10; cylinder 4 6 8 4 6 10 4; subtract", "cylinder 0 8 10 4 8 10 4").united);
   combine_every_way("block 0 0 0 10 10 10; cylinder 2 4 8 2 4 10 2; subtract", "cylinder 0 0 6 0 0 12 4");
   combine_every_way("block 0 0 0 10 10 10; cylinder 6 6 4 6 6 10 4; subtract", "block -2 0 2 12 10 6");
   combine_every_way("cylinder 4 4 0 4 4 10 6; block 10 0 6 12 12 10; unite", "cylinder 4 4 10 10 4 10 4");
