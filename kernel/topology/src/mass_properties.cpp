@@ -253,7 +253,7 @@ class face_integrator {
       points[i] = point_of_piece(chart_, piece, part.param(nodes()[i]));
       values[i] = at_boundary(piece, points[i]);
     }
-    if (!piece.coedge || piece.touches_pole()) return values;
+    if (!piece.coedge || piece.touches_pole() || skirts_pole(piece)) return values;
     edge_path const path(piece.coedge);
     if (path.analytic()) return values;
     return along_chord(nodes(), part, part.from == piece.from.t ? piece.from.position : path.position(part.from),
@@ -276,11 +276,18 @@ class face_integrator {
 
   // The v with which a piece reaches a pole is only an estimate, and the piece that goes on round the pole starts from
   // there. This makes up the difference between the way that the piece really goes and the way between its ends.
+  // Just beside a pole it does the same for the noise of a marched curve, which is magnified there in v.
   moments round_pole(boundary_piece const& piece, boundary_point const& point) const {
     boundary_point const& pole = piece.from.pole_direction == v_direction ? piece.from : piece.to;
-    if (pole.pole_direction != v_direction) return {};
+    if (pole.pole_direction != v_direction && !skirts_pole(piece)) return {};
     double const excess = (piece.to.uv.v - piece.from.uv.v) / (piece.to.t - piece.from.t) - point.rate.dv;
     return std::fabs(excess) > QELresmch ? domain_->orientation() * excess * across(pole.uv.u, pole.uv.v) : moments{};
+  }
+
+  bool skirts_pole(boundary_piece const& piece) const {
+    constexpr double close_by = 1e-3;  // of the size of the face
+    return std::max(piece.from.metric.dv, piece.to.metric.dv) < close_by * lever_ && !chart_.planar() &&
+           !chart_.geometry().parametric() && !edge_path(piece.coedge).analytic();
   }
 
   moments density(double u, double v) const {
