@@ -2,6 +2,7 @@
 
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/boolean/src/imprint.hpp"
+#include "kernel/boolean/src/self_contacts.hpp"
 #include "kernel/boolean/src/stage_one.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/copy.hpp"
@@ -87,8 +88,9 @@ void merge_away(ENTITY_LIST const& edges) {
 }
 
 // Returns the faces of the result along which the two met.
-ENTITY_LIST combine(BODY* graph, BODY* tool, BODY* blank, BOOL_TYPE type) {
+ENTITY_LIST combine(BODY* graph, BODY* tool, BODY* blank, BOOL_TYPE type, bool through_contact = false) {
   ENTITY_LIST edges = imprint_graph(graph, type);
+  if (through_contact) record_all_fans(edges);
   ATTRIB_INTGRAPH const* const shells = find<ATTRIB_INTGRAPH>(graph);
   bool_stage_three(tool, blank, edges, shells ? shells->sl_list() : nullptr, type);
   graph->lose();
@@ -145,7 +147,7 @@ outcome api_boolean(BODY* tool, BODY* blank, BOOL_TYPE type, OrvoOptions* option
           if (body->lump() && !is_solid_body(body)) sys_error(BOOL_NOT_SOLID);
         }
         auto const [graph, is_doubtful] = intersect_whole_bodies(tool, blank);
-        ENTITY_LIST const cut_faces = combine(graph, tool, blank, type);
+        ENTITY_LIST const cut_faces = combine(graph, tool, blank, type, is_doubtful);
         if (!(is_doubtful ? check_body_validity(blank).ok() : is_sound_around(blank, cut_faces)))
           sys_error(BOOL_INVALID_RESULT);
       });

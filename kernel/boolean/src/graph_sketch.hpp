@@ -48,6 +48,8 @@ class graph_sketch {
   // The node at a point, new unless there is one within reach. Either way it is known on both entities from now on.
   int add_node(QELposition const& position, double reach, entity_pair const& on);
   graph_node const& node(int index) const { return nodes_[index]; }
+  // Of both bodies, with all that they bound.
+  std::vector<ENTITY const*> const& entities_at(int index) const { return noted_[index]; }
   // Of an edge or a face, boundary included.
   std::vector<int> const& nodes_on(ENTITY const* entity) const;
 

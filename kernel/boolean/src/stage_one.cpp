@@ -8,6 +8,7 @@
 #include "kernel/boolean/src/contact.hpp"
 #include "kernel/boolean/src/face_relations.hpp"
 #include "kernel/boolean/src/meeting_finder.hpp"
+#include "kernel/boolean/src/self_contacts.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -35,6 +36,12 @@ std::vector<face_pair> overlapping_faces(BODY const* tool, BODY const* blank) {
     for (int const index : tree.overlapping(get_face_box(face), QELresabs)) pairs.push_back({face, near[index]});
   }
   return pairs;
+}
+
+graph_sketch sketch_in_full(BODY const* tool, BODY const* blank) {
+  meeting_finder finder(region_of(tool), false);
+  for (face_pair const& pair : overlapping_faces(tool, blank)) finder.intersect(pair);
+  return finder.find();
 }
 
 // Shells that the graph does not reach are left out unless they are to be classified.
@@ -102,14 +109,16 @@ void meet_fitted_pair(meeting_finder& finder, face_pair const& pair) {
 }  // namespace
 
 whole_intersection intersect_whole_bodies(BODY* tool, BODY* blank) {
-  meeting_finder finder(region_of(tool), false);
-  for (face_pair const& pair : overlapping_faces(tool, blank)) finder.intersect(pair);
-  graph_sketch sketch = finder.find();
+  graph_sketch sketch = sketch_in_full(tool, blank);
   bool const is_doubtful = sketch.meets_self_contact();
+  if (is_doubtful) {
+    bool const tool_changed = weld_contacts(tool, sketch);
+    if (weld_contacts(blank, sketch) || tool_changed) sketch = sketch_in_full(tool, blank);
+  }
   return {finish_graph(std::move(sketch), tool, blank, true), is_doubtful};
 }
 
-BODY* bool_stage_one(BODY* tool, BODY* blank) { return intersect_whole_bodies(tool, blank).graph; }
+BODY* bool_stage_one(BODY* tool, BODY* blank) { return finish_graph(sketch_in_full(tool, blank), tool, blank, true); }
 
 BODY* bool_stage_one_protected(BODY* sheet, BODY* blank) {
   meeting_finder finder(region_of(sheet), true);

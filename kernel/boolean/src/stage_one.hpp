@@ -9,4 +9,5 @@ struct whole_intersection {
   bool is_doubtful;
 };
 
+// Unlike `bool_stage_one` it may change the bodies: it welds them where they touch themselves on the graph.
 whole_intersection intersect_whole_bodies(BODY* tool, BODY* blank);

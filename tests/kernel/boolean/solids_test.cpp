@@ -116,13 +116,22 @@ TEST(Boolean, MakesSolidsThatTouchThemselves) {
   for (auto const& [first, second] : cases) EXPECT_TRUE(combine_every_way(first, second).complete()) << second;
 }
 
-TEST(Boolean, GivesAValidSolidOrAnErrorThroughAContact) {
+TEST(Boolean, GivesAValidSolidOrAnErrorAlongAContact) {
   // The union has a face with a slit in it; the other two would have one with a part of no width.
   EXPECT_TRUE(
       combine_every_way("block 0 0 0 10 10 10; cylinder 4 6 8 4 6 10 4; subtract", "cylinder 0 8 10 4 8 10 4").united);
   combine_every_way("block 0 0 0 10 10 10; cylinder 2 4 8 2 4 10 2; subtract", "cylinder 0 0 6 0 0 12 4");
-  combine_every_way("block 0 0 0 10 10 10; cylinder 6 6 4 6 6 10 4; subtract", "block -2 0 2 12 10 6");
-  combine_every_way("cylinder 4 4 0 4 4 10 6; block 10 0 6 12 12 10; unite", "cylinder 4 4 10 10 4 10 4");
+}
+
+TEST(Boolean, CutsAcrossAContact) {
+  std::pair<char const*, char const*> const cases[] = {
+      {"block 0 0 0 10 10 10; block 10 10 0 20 20 10; unite", "block 5 5 3 15 15 7"},
+      {"block 0 0 0 10 10 10; cylinder 6 6 4 6 6 10 4; subtract", "block -2 0 2 12 10 6"},
+      {"cylinder 4 4 0 4 4 10 6; block 10 0 6 12 12 10; unite", "cylinder 4 4 10 10 4 10 4"},
+  };
+  for (auto const& [first, second] : cases) {
+    EXPECT_TRUE(combine_every_way(first, second).complete() && combine_every_way(second, first).complete()) << first;
+  }
 }
 
 class shape_maker {

@@ -1,0 +1,16 @@
+// Booleans that pass through a point where one of the bodies touches itself.
+//
+// A node of the graph names one entity of each body. So the parts that touch are welded into one vertex beforehand,
+// and sewing gives each fan of faces its own again.
+#pragma once
+
+#include "kernel/model/entity_list.hpp"
+
+class BODY;
+class graph_sketch;
+
+// At the ends of the sketch's arcs. If it answers true it has changed the body, and the sketch is out of date.
+bool weld_contacts(BODY const* body, graph_sketch const& sketch);
+
+// After the imprint, which may have drawn edges to such a vertex in a face that had none there.
+void record_all_fans(ENTITY_LIST const& listed_edges);
