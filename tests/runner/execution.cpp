@@ -8,6 +8,7 @@
 #include <optional>
 #include <sstream>
 
+#include "blnd/blend_attrib/blend_attribute.hpp"
 #include "kernel/base/messages/base.hpp"
 #include "kernel/base/options.hpp"
 #include "kernel/model/api_options.hpp"
@@ -137,6 +138,11 @@ class scenario_run {
       marked_.clear();
     } else if (step.action != verb::round && step.action != verb::chamfer) {
       marked_.add(operands);
+    } else if (!marked_.empty()) {
+      // An edge that waits for a fix may have been cut in two, and each piece is marked.
+      for (EDGE* edge : edges_of(body())) {
+        if (find<ATTRIB_BLEND>(edge)) marked_.add(edge);
+      }
     }
   }
 

@@ -16,13 +16,26 @@
 
 namespace {
 
+// The drivers that divide a request go by its edges, and so never come to a vertex blend that none of them ends in.
+void fix_lone_vertices(ENTITY_LIST const& blended) {
+  ENTITY_LIST vertices;
+  for (ENTITY* entity : blended) {
+    if (!entity->is_lost() && is_VERTEX(entity) && find<ATTRIB_BLEND>(entity)) vertices.add(entity);
+  }
+  int stage = 0;
+  if (!vertices.empty()) fix_blends(vertices, stage);
+}
+
 void fix_together(ENTITY_LIST& blended) {
   int stage = 0;
   if (blend_mix_convexity.on()) {
     ENTITY_LIST edges;
     for (ENTITY* entity : blended) edges.add(entity_cast<EDGE>(entity));
     mark_blend_vertices(edges, blended);
-    if (edges_mix_blends(edges)) return fix_mix_blends(blended, stage);
+    if (edges_mix_blends(edges)) {
+      fix_mix_blends(blended, stage);
+      return fix_lone_vertices(blended);
+    }
   }
   fix_blends(blended, stage);
 }
@@ -60,6 +73,7 @@ void fix_marked(BODY const* body, ENTITY_LIST const& entities) {
   bool const split_at_mitre = bl_split_miter_seq.on() && split_seq_for_miter(blended, sequences);
   if (sequences.empty()) return fix_together(blended);
   fix_in_turn(body, sequences, split_at_mitre);
+  fix_lone_vertices(blended);
 }
 
 }  // namespace

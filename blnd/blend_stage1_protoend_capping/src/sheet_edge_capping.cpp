@@ -107,8 +107,14 @@ class closing_edge {
     double const size = std::max({box.x_range().length(), box.y_range().length(), box.z_range().length()});
     surf_surf_list lines = int_surf_surf(surface_, plane(to_, normal), enlarge_box(box, section_box_margin * size));
     if (!lines || !lines->cur || !lines->cur->test_point_tol(from_) || !lines->cur->test_point_tol(to_)) return;
-    if (lines->cur->point_direction(from_) % leaving < 0.0) lines->reverse();
+    if (runs_backwards(*lines->cur, leaving)) lines->reverse();
     curve_ = std::move(lines->cur);
+  }
+
+  // Only a closed section leaves a choice. Where the plane touches the blend, an open one may leave in any direction.
+  bool runs_backwards(curve const& section, QELvector const& leaving) const {
+    if (section.closed() || same_point(from_, to_)) return section.point_direction(from_) % leaving < 0.0;
+    return section.param(from_) > section.param(to_);
   }
 
   void draw_on_surface(QELvector const& leaving, QELvector const& arriving) {
@@ -214,5 +220,6 @@ QELvector get_boundary_dir(COEDGE* boundary, COEDGE* open, bool at_start) {
   if (!free_edge) return {};
   double const t = by_sense_of(free_edge, at_start ? crossing->leaving_param : crossing->entering_param);
   QELunit_vector const outward = normalise(coedge_param_dir(free_edge, t) * coedge_param_norm(free_edge, t));
-  return (at_start ? coedge_end_norm(boundary) : coedge_start_norm(boundary)) * outward;
+  QELvector const along = (at_start ? coedge_end_norm(boundary) : coedge_start_norm(boundary)) * outward;
+  return along.is_zero(QELresnor) ? QELvector() : along;
 }

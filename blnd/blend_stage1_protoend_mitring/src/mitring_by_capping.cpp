@@ -122,6 +122,10 @@ bool attempt_cap_mitre(ATTRIB_FFBLEND* blend, COEDGE* first, COEDGE* second, boo
   for (mitred_end& end : ends) {
     if (end.cap_other) end.other_face = capped_face(end.other_blend, end.other_face, sheet);
   }
+  // Nothing may be left of a short face once its neighbour has been capped.
+  auto const is_gone = [](FACE const* each) { return each && each->is_lost(); };
+  if (std::ranges::any_of(std::array{face, ends[0].other_face, ends[1].other_face}, is_gone))
+    bl_sys_error(BL_MITRE_AWRY);
 
   put_back(blend, face, carriers);
   for (mitred_end const& end : ends) {

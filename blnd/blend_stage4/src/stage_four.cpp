@@ -1,6 +1,7 @@
 #include "blnd/blend_stage4/stage_four.hpp"
 
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_fix/edge_utilities.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
@@ -130,6 +131,16 @@ void make_remaining_rounds(BODY* blank) {
   }
 }
 
+// Such as a round as large as the one it would rest on, which shrinks to nothing and so is passed over by stage one.
+void reject_unmade_rounds(BODY const* blank) {
+  for (EDGE const* edge : marked_edges(blank).array<EDGE>()) {
+    ATTRIB_CONST_ROUND const* const round = find<ATTRIB_CONST_ROUND>(edge);
+    if (!round || round->radius() <= QELresabs) continue;
+    edge_convexity_class const kind = blend_edge_convexity(edge);
+    if (kind == convex_edge_class || kind == concave_edge_class) bl_sys_error(BL_UNFIN_SHEET, edge);
+  }
+}
+
 }  // namespace
 
 void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_changed, double tol) {
@@ -141,6 +152,7 @@ void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_chan
   reject_invalid_blend(blank, blend_faces, tolerance_changed);
   if (version_at_least(12, 0, 0)) make_approximating_curves(blend_faces, tol);
   make_remaining_rounds(blank);
+  reject_unmade_rounds(blank);
   fix_up_blend_faces_list(blank, blend_faces);
 }
 

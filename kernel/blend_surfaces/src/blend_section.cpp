@@ -69,6 +69,12 @@ std::optional<QELpar_pos> guess_on_spline(bs2_curve_def const* spring, double v,
   return spring->position(covered);
 }
 
+// The apex is the foot of a whole region beyond it, so the contact stands still while the centre moves there.
+bool rests_on_apex(surface const& geometry, surface_foot const& foot, QELposition const& centre) {
+  return SUR_is_cone(geometry) && geometry.singular(u_direction, foot.uv.u) &&
+         !perpendicular_part(centre - foot.point, foot.normal).is_zero(QELresabs);
+}
+
 }  // namespace
 
 blend_support::blend_support(surface const& geometry, bs2_curve_def const* spring)
@@ -106,7 +112,7 @@ void blend_support::touch_surface(v_bl_contacts& slice, blend_surface_side side,
   } else if (motion.regular()) {
     contact.d[0] = motion.image(slice.uv_rate[side]);
     if (slice.level > 1) contact.d[1] = motion.acceleration(centre, slice.uv_rate[side]);
-  } else {
+  } else if (!rests_on_apex(geometry, foot, centre.P)) {
     for (int i = 0; i < slice.level; ++i) contact.d[i] = perpendicular_part(centre.d[i], foot.normal);
   }
 }

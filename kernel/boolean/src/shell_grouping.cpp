@@ -41,6 +41,11 @@ std::vector<std::vector<FACE*>> connected_parts(ENTITY_LIST const& faces) {
   for (int index = 0; index < faces.count(); ++index) {
     for (COEDGE const* coedge : coedges_of(faces[index])) {
       if (coedge->partner()) joined.join(index, faces.lookup(coedge->partner()->face()));
+      // Faces that share no more than a vertex are still of one shell.
+      if (coedge->start()->count_edges() < 2) continue;
+      for (FACE const* other : faces_around(coedge->start())) {
+        if (faces.contains(other)) joined.join(index, faces.lookup(other));
+      }
     }
   }
   std::vector<std::vector<FACE*>> parts;

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "kernel/base/messages/intersect.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/src/curve_on_surface.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
@@ -441,9 +442,12 @@ QELposition surf_int_cur::relax_from(QELposition const& near, QELvector const (&
   surface_pair const pair = pair_of(*this);
   QELunit_vector const heading = normalise(g[0]);
   pair_point const at = pair.relax(near, heading, guesses, static_cast<detail>(order));
+  QELvector const off_guide = at.point - near;
+  // A point farther from the guide than the whole curve is long belongs to another: a surface has folded over.
+  if (range() >> t && !off_guide.is_zero(QELresfit) && !off_guide.is_zero(range().length() * g[0].len()))
+    sys_error(INTERSECT_NO_CONVERGENCE);
   if (order == 0) return at.point;
 
-  QELvector const off_guide = at.point - near;
   QELunit_vector const tangent = pair.direction(at, heading);
   if (dot(tangent, heading) < 0.1) {
     std::copy_n(g, order, derivatives.begin());

@@ -22,6 +22,8 @@ constexpr int most_setbacks =
     4;  // Once within the tolerance, more steps than this that gain nothing are chasing noise.
 constexpr int max_band_steps = 2000;
 constexpr int most_jumps = 8;  // A curve that is torn in more places than this is only noise.
+// Spans halved right down to the tolerance that still do not touch. Only noise needs many.
+constexpr int most_near_misses = 100;
 // A target whose feet jump about would otherwise be halved down to the tolerance all along the curve.
 constexpr std::size_t least_probes = 4000;
 constexpr std::size_t probes_per_span = 100;
@@ -125,12 +127,16 @@ class scanner {
     double const length = arc_to_chord * distance(a.point, b.point);
     // The gap cannot change faster than the curve moves.
     if (a.gap.len() + b.gap.len() > length + 2.0 * tolerance_ || covered({a.t, b.t})) return;
-    if (length <= tolerance_ && (touches(a) || touches(b))) return;
+    // A crossing within so short a span would have touched at its ends.
+    if (length <= tolerance_) {
+      if (!touches(a) && !touches(b) && ++near_misses_ > most_near_misses) sys_error(INTERSECT_NO_CONVERGENCE);
+      return;
+    }
     if (depth == max_depth && length > QELresfit && ++jumps_ > most_jumps) sys_error(INTERSECT_BAD_GEOMETRY);
     if (runs_off(a, b)) return scan(seen_from_beyond(a, b), b, depth);
     if (runs_off(b, a)) return scan(a, seen_from_beyond(b, a), depth);
 
-    if (depth < max_depth && length > tolerance_) {
+    if (depth < max_depth) {
       bool const steady = length <= target_.feature_size && dot(a.frame, b.frame) >= steady_frame_cosine;
       // How far the drift departs from changing linearly, by the cubic through both ends.
       double const step = b.t - a.t;
@@ -376,6 +382,7 @@ class scanner {
   double longest_step_ = 0.0;
   std::size_t probes_left_ = least_probes;
   int jumps_ = 0;
+  int near_misses_ = 0;
   std::vector<contact> contacts_;
   std::vector<QELinterval> explained_;  // The bands of the contacts, which need no further search.
 };

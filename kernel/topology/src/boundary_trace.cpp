@@ -12,6 +12,7 @@ namespace {
 
 constexpr int max_refinement_depth = 44;  // enough to land on a pole in the middle of a very long edge
 constexpr int max_pieces_per_coedge = 4000;
+constexpr double shortest_piece = 0.05;      // in QELresabs; what is unresolved at that length is noise
 constexpr double max_turn_cosine = 0.7;      // of the angle through which a piece may turn
 constexpr double max_hermite_misfit = 0.02;  // as a fraction of the piece's length
 constexpr double max_period_fraction = 0.3;
@@ -141,7 +142,9 @@ class coedge_tracer {
     approach_pole(from, middle);
     approach_pole(to, middle);
 
-    bool const exhausted = depth >= max_refinement_depth || pieces_.size() >= most_pieces_;
+    double const speed = std::max({from.velocity.len(), middle.velocity.len(), to.velocity.len()});
+    bool const exhausted = depth >= max_refinement_depth || pieces_.size() >= most_pieces_ ||
+                           (to.t - from.t) * speed < shortest_piece * QELresabs;
     if (exhausted || (!middle.at_pole() && resolved(from, middle, to))) {
       add_monotone(from, to, 0);
     } else {

@@ -377,8 +377,24 @@ bool is_creased_patch(face_record const& record) {
          });
 }
 
+// Nor does anything where the patch is a band round a gap, with one face on two of its sides.
+bool is_pinched_patch(face_record const& record) {
+  if (!SUR_is_vertex_blend(record.shape())) return false;
+  ENTITY_LIST beyond;
+  for (COEDGE const* coedge : coedges_of(record.face)) {
+    if (!coedge->partner()) continue;
+    FACE* const face = coedge->partner()->face();
+    COEDGE const* const before = coedge->previous()->partner();
+    if (before && before->face() == face) continue;
+    if (beyond.contains(face)) return true;
+    beyond.add(face);
+  }
+  return false;
+}
+
 found_point where_neighbours_clash(face_record const& first, face_record const& second) {
-  if (is_creased_patch(first) || is_creased_patch(second)) return where_faces_clash(first, second);
+  auto const may_stray = [](face_record const& record) { return is_creased_patch(record) || is_pinched_patch(record); };
+  if (may_stray(first) || may_stray(second)) return where_faces_clash(first, second);
   found_point const point = where_loose_edge_pierces(first, second);
   return point ? point : where_loose_edge_pierces(second, first);
 }
