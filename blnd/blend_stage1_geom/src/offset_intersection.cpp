@@ -12,6 +12,7 @@
 #include "kernel/intersect/ssi.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs3_curve.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace {
@@ -177,6 +178,14 @@ bool is_sound_spine(surf_surf_int const* traced) {
          check_curve_ok(*traced->cur);
 }
 
+// Where the ball only just fits at one place, the offsets touch at a point and the march traces nothing but noise.
+bool is_speck(curve const& spine, ATTRIB_CONST_ROUND const* round) {
+  constexpr double speck_share = 1e-4;
+  EDGE const* const edge = round->blended_edge();
+  if (!edge || !CUR_is_intcurve(spine) || spine.param_range().length() > QELresfit) return false;
+  return spine.param_range().length() < speck_share * std::min(round->radius(), get_edge_box(edge).diagonal());
+}
+
 }  // namespace
 
 std::unique_ptr<surface> oriented_support(ATTRIB_CONST_ROUND* round, bool left) {
@@ -196,7 +205,7 @@ offset_spine get_offset_int(ATTRIB_CONST_ROUND* round, ffblend_geom* given, bool
   spine_end const first = tracer.find_end(true, open_at_start, start, found.start_rejected);
   spine_end const last = tracer.find_end(false, open_at_end, end, found.end_rejected);
   surf_surf_list const traced = tracer.trace(first, last, start, end);
-  if (!is_sound_spine(traced.get())) return found;
+  if (!is_sound_spine(traced.get()) || is_speck(*traced->cur, round)) return found;
   found.spine = std::move(traced->cur);
   found.left_pcurve = std::move(round->convex() ? traced->pcur1 : traced->pcur2);
   found.right_pcurve = std::move(round->convex() ? traced->pcur2 : traced->pcur1);

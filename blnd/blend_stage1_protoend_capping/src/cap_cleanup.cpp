@@ -64,7 +64,7 @@ void uncross_at_start(COEDGE* coedge) {
   // The other loops of the face are no part of the pocket, and their edges have coedges elsewhere.
   for (LOOP* loop : loops_of(pocket)) {
     if (loop == after->loop()) continue;
-    remove_loop(loop);
+    extract_loop(loop);
     add_loop(piece, loop);
   }
   ENTITY_LIST going;

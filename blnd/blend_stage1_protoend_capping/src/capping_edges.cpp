@@ -179,6 +179,10 @@ VERTEX* vertex_for(cap_edge_end const& end) {
 
 // The crossings are those at the coedge's own start and end.
 void splice(COEDGE* coedge, face_face_int const* start, face_face_int const* end, bool closed) {
+  // Another edge has been put in at the same corner since the crossing was found, so it no longer names a gap.
+  for (face_face_int const* crossing : {start, end}) {
+    if (crossing && crossing->entering->next() != crossing->leaving) sys_error(BL_BAD_LOOP);
+  }
   COEDGE* const partner = coedge->partner();
   cap_link(coedge, closed ? coedge : partner);
   cap_link(partner, closed ? partner : coedge);

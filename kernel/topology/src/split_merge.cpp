@@ -217,11 +217,12 @@ EDGE* sg_split_edge_at_param(EDGE* edge, VERTEX* vertex, double param) {
   attach_edge(piece, vertex, old_end);
   edge->set_end(vertex);
   set_partner_ring(piece, pieces);
-  // The vertex may have had edges of its own, and an edge without coedges leads to no other.
-  for (EDGE* each : {piece, edge}) {
-    if (std::ranges::count(edges_around(vertex), each) == 0) vertex->add_edge(each);
+  // The vertex may have had edges of its own, and a closed edge may have been all that joined two fans at its end.
+  for (VERTEX* meeting : {vertex, old_end == edge->start() ? old_end : nullptr}) {
+    for (EDGE* each : {piece, edge}) {
+      if (meeting && std::ranges::count(edges_around(meeting), each) == 0) meeting->add_edge(each);
+    }
   }
-  if (old_end && old_end == edge->start() && ring.empty()) old_end->add_edge(edge);
   ensure_range(edge, {range.start_pt(), t});
   ensure_range(piece, {t, range.end_pt()});
 
