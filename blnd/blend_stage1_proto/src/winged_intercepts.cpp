@@ -117,6 +117,11 @@ QELinterval stretch_from(EDGE const* edge, QELposition const& point, double leng
   QELinterval const range = edge->curve_range();
   bool const from_low_end = closer_to_start(edge, point) == (edge->sense() == FORWARD);
   double const from = from_low_end ? range.start_pt() : range.end_pt();
+  // Past its ends a procedural curve wanders anywhere, and is very slow to measure.
+  if (CUR_is_intcurve(path) && !path.periodic()) {
+    QELinterval const rest(from, from_low_end ? path.param_range().end_pt() : path.param_range().start_pt());
+    if (path.length(rest.start_pt(), rest.end_pt()) <= length) return rest;
+  }
   return QELinterval(from, path.length_param(from, from_low_end ? length : -length)) & path.param_range();
 }
 

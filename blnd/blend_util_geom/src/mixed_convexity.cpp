@@ -213,6 +213,8 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges) {
       remove_generic_named_attribute(edge, base_group);
       remove_generic_named_attribute(edge, to_be_made);
       base.remove(edge);
+      // The first blends have left nothing here to blend.
+      if (blend_edge_convexity(edge) == smooth_edge_class) lose_attribs<ATTRIB_BLEND>(edge);
     } else if (propogate_round_attribute(edge, base) == propagation::chamfer) {
       propogate_chamfer_attribute(base, new_edges, base);
       break;
