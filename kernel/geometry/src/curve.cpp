@@ -95,14 +95,18 @@ double curve::length(double from, double to) const {
 
 double curve::length_param(double from, double arc_length) const {
   double const longest_step = natural_range().finite() ? 0.25 * natural_range().length() : d3_large_value;
+  bool const has_ends = natural_range().finite() && natural_period() == 0.0;
   double t = from, remaining = arc_length;
   for (int iteration = 0; iteration < max_length_iterations; ++iteration) {
     double const speed = eval_deriv_len(t, remaining < 0.0 ? -1 : 1);
     double const step = speed > 0.0 ? std::clamp(remaining / speed, -longest_step, longest_step)
                                     : std::copysign(1e-3 * longest_step, remaining);
     if (std::fabs(remaining) <= length_accuracy * std::fabs(arc_length)) break;
-    remaining -= length(t, t + step);
-    t += step;
+    // Far beyond its ends a procedural curve means nothing, so it is taken to go on at the speed that it has there.
+    double const next = has_ends && natural_range().contains(t, 0.0) ? natural_range().clamp(t + step) : t + step;
+    if (next == t) return speed > 0.0 ? t + remaining / speed : t;
+    remaining -= length(t, next);
+    t = next;
   }
   return t;
 }
