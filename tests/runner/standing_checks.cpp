@@ -49,16 +49,16 @@ auto topology_counts(BODY const* body) {
 
 std::vector<std::ptrdiff_t> count_sharp_edges_along(std::span<edge_middle const> middles,
                                                     std::vector<EDGE*> const& edges) {
-  constexpr double alongside = 0.01;
   double const touching = QELresabs / 10;
   std::vector<std::ptrdiff_t> counts(middles.size());
   for (EDGE const* edge : edges) {
     QELbox const box = get_edge_box(edge);
     for (std::size_t i = 0; i < middles.size(); ++i) {
       if (!(box >> middles[i].position) || !is_sharp(edge)) continue;
-      edge_foot const foot = closest_point_on_edge(edge, middles[i].position);
-      counts[i] +=
-          foot.distance < touching && biparallel(edge_param_dir(edge, foot.param), middles[i].direction, alongside);
+      auto const is_on = [&](QELposition const& point) {
+        return closest_point_on_edge(edge, point).distance < touching;
+      };
+      counts[i] += is_on(middles[i].position) && std::ranges::any_of(middles[i].beside, is_on);
     }
   }
   return counts;
@@ -100,7 +100,10 @@ std::string check_no_strays(shape_stack const& shapes, long others) {
 
 std::vector<edge_middle> middles_of(BODY const* body, ENTITY_LIST const& edges) {
   std::vector<edge_middle> middles;
-  for (EDGE const* edge : edges.array<EDGE>()) middles.push_back({edge_mid_pos(edge), edge_mid_dir(edge)});
+  for (EDGE const* edge : edges.array<EDGE>()) {
+    auto const at = [&](double share) { return edge_param_pos(edge, edge->param_range().interpolate(share)); };
+    middles.push_back({at(0.5), {at(0.49), at(0.51)}});
+  }
   std::vector<EDGE*> others = edges_of(body);
   std::erase_if(others, [&](EDGE const* edge) { return edges.contains(edge); });
   std::vector<std::ptrdiff_t> const counts = count_sharp_edges_along(middles, others);

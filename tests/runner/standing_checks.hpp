@@ -1,6 +1,7 @@
 // What must be true of every scenario, whatever it expects. Each check gives its complaint, or nothing.
 #pragma once
 
+#include <array>
 #include <span>
 #include <string>
 #include <vector>
@@ -20,13 +21,14 @@ std::string check_no_strays(shape_stack const& shapes, long others);
 
 struct edge_middle {
   QELposition position;
-  QELunit_vector direction;
-  std::ptrdiff_t bystanders = 0;  // other edges that run along it there, where the body touches itself
+  std::array<QELposition, 2> beside;  // a little way along the edge, to either side
+  std::ptrdiff_t bystanders = 0;      // other edges that run along it there, where the body touches itself
 };
 
 std::vector<edge_middle> middles_of(BODY const* body, ENTITY_LIST const& edges);
 
-// No sharp edge but a bystander may still run along an edge that was to be blended, at its middle. One may cross there.
+// No sharp edge but a bystander may still run along an edge that was to be blended, at its middle. One may cross or
+// touch there.
 std::string check_blends_made(BODY const* body, std::span<edge_middle const> middles);
 
 std::string check_save_and_restore(BODY const* body, double volume);

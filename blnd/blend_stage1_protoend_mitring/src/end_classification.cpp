@@ -58,6 +58,8 @@ void classify_lateral_edge(mitre_side& side, bool convex) {
 
 void find_spring(mitre_site const& site, mitre_role role, mitre_side& side) {
   mitre_flank& flank = side.flanks[role];
+  // A blend that has run on past the vertex and closed into a ring has only its back face at the seam.
+  if (!site.blends[role].face->geometry()) site.fail(BL_MITRE_AWRY);
   flank.spring = spring_beside_end(site, role, side);
   if (is_valid_mitre_spring(flank.spring, flank.use_support)) return;
   TRACE(blend1_module_header, 10, "\n\nDegenerate spring curve. Too complex for mitreing.");

@@ -78,6 +78,8 @@ class sewer {
     check_closure();
     check_swallowed_faces();
     list_vertices();
+    bool const pinched =
+        std::ranges::any_of(vertices_.array<VERTEX>(), [](VERTEX const* vertex) { return vertex->count_edges() > 1; });
     discard_faces();
     for (FACE* face : selection_.adopted) adopt(face, type == SUBTRACTION);
     for (seam const& each : seams_) sew(each);
@@ -87,7 +89,7 @@ class sewer {
     }
     settle_vertices();
     lose_tool();
-    regroup_shells(blank_, cut_shells_, selection_.adopted, listed_.array<EDGE>(), selection_.whole_shells);
+    regroup_shells(blank_, cut_shells_, selection_.adopted, listed_.array<EDGE>(), selection_.whole_shells, pinched);
   }
 
  private:

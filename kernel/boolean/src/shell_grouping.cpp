@@ -117,8 +117,8 @@ void regroup_lumps(BODY* body, std::vector<SHELL*> const& shells, ENTITY_LIST sp
 }  // namespace
 
 void regroup_shells(BODY* body, ENTITY_LIST const& cut_shells, std::span<FACE* const> adopted,
-                    std::span<EDGE* const> seams, bool whole_shells) {
-  if (!whole_shells && cut_shells.iteration_count() == 1 && hangs_together(adopted, seams)) {
+                    std::span<EDGE* const> seams, bool whole_shells, bool pinched) {
+  if (!whole_shells && !pinched && cut_shells.iteration_count() == 1 && hangs_together(adopted, seams)) {
     for (FACE* face : adopted) add_face(static_cast<SHELL*>(cut_shells.first()), face);
     return;
   }

@@ -10,6 +10,7 @@ class EDGE;
 class FACE;
 
 // `cut_shells` are the blank's that have lost faces or been sewn to; the adopted faces are in no shell yet. `seams` are
-// the surviving edges of the intersection. `whole_shells` says that shells have come or gone without being cut.
+// the surviving edges of the intersection. `whole_shells` says that shells have come or gone without being cut, and
+// `pinched` that faces which shared only a vertex may have been parted.
 void regroup_shells(BODY* body, ENTITY_LIST const& cut_shells, std::span<FACE* const> adopted,
-                    std::span<EDGE* const> seams, bool whole_shells);
+                    std::span<EDGE* const> seams, bool whole_shells, bool pinched);

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "kernel/base/messages/intersect.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
@@ -102,6 +103,29 @@ class foot_tracker {
   std::map<double, foot> known_;
 };
 
+// A fit closes in on a single jump of the feet with a few samples. Where they jump back and forth it would spend all
+// its spans, at great cost on nested procedural geometry, and the result would be of no use.
+class jump_watch {
+ public:
+  jump_watch(foot_tracker const& tracker, QELinterval const& range)
+      : tracker_(tracker), instant_(1e-6 * range.length()) {}
+
+  void note(double t, QELpar_pos const& uv) {
+    constexpr int most_jumps = 32;
+    bool const jumps = std::fabs(t - last_t_) < instant_ && tracker_.separation(uv, last_uv_) > QELresfit;
+    if (jumps && ++count_ > most_jumps) sys_error(INTERSECT_NO_CONVERGENCE);
+    last_t_ = t;
+    last_uv_ = uv;
+  }
+
+ private:
+  foot_tracker const& tracker_;
+  double instant_;
+  double last_t_ = d3_large_value;
+  QELpar_pos last_uv_;
+  int count_ = 0;
+};
+
 bool is_uniform_line(bs2_curve_def const& path) {
   QELpar_pos const start = path.control_point(0), end = path.control_point(path.count() - 1);
   for (int i = 1; i + 1 < path.count(); ++i) {
@@ -131,8 +155,10 @@ bs2_curve_ptr fit_feet(curve_sampler const& sample, QELinterval const& range, st
   tracker.walk(start_guess);
   bspline_fit_request request;
   request.width = 2;
+  jump_watch watch(tracker, range);
   request.sample = [&](double t, int side, double* rows) {
     auto const [uv, rate] = tracker.at(t, side);
+    watch.note(t, uv);
     rows[0] = uv.u, rows[1] = uv.v, rows[2] = rate.du, rows[3] = rate.dv;
   };
   request.distance = [&](double const* exact, double const* fitted) {

@@ -142,15 +142,22 @@ class coedge_tracer {
     approach_pole(from, middle);
     approach_pole(to, middle);
 
-    double const speed = std::max({from.velocity.len(), middle.velocity.len(), to.velocity.len()});
-    bool const exhausted = depth >= max_refinement_depth || pieces_.size() >= most_pieces_ ||
-                           (to.t - from.t) * speed < shortest_piece * QELresabs;
+    double const length = (to.t - from.t) * std::max({from.velocity.len(), middle.velocity.len(), to.velocity.len()});
+    bool const exhausted = depth >= max_refinement_depth || pieces_.size() >= most_pieces_ || length < noise_;
     if (exhausted || (!middle.at_pole() && resolved(from, middle, to))) {
       add_monotone(from, to, 0);
+      note_piece(length);
     } else {
       refine(from, middle, depth + 1);
       refine(middle, to, depth + 1);
     }
+  }
+
+  // A pole or a corner takes a few tiny pieces. Many of them mean that the noise is coarser than was thought.
+  void note_piece(double length) {
+    constexpr int allowed = 32;
+    constexpr double tiny = 0.01, growth = 1.2;
+    if (length < tiny * QELresfit && ++tiny_pieces_ > allowed) noise_ = std::min(growth * noise_, tiny * QELresfit);
   }
 
   // At a pole one parameter is free: it takes the value with which the coedge arrives.
@@ -246,6 +253,8 @@ class coedge_tracer {
   edge_path path_;
   std::vector<boundary_piece>& pieces_;
   std::size_t most_pieces_;
+  double noise_ = shortest_piece * QELresabs;
+  int tiny_pieces_ = 0;
 };
 
 }  // namespace
