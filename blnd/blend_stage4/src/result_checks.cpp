@@ -9,6 +9,7 @@
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/checker.hpp"
 #include "kernel/topology/edge_crossings.hpp"
@@ -58,13 +59,26 @@ bool is_loose(EDGE const* edge) {
          !same_point(edge_param_pos(edge, edge->end_param()), edge->end()->position()) || is_off_its_faces(edge);
 }
 
+// Where the ball only just passes between its supports, the spine may go straight on through that place, and the arcs
+// beyond it are then on the wrong side of the ball.
+bool turns_over(FACE const* face) {
+  return std::ranges::any_of(coedges_of(face), [](COEDGE const* coedge) {
+    if (!is_manifold(coedge) || !is_tangent_cvty(coedge->edge()->get_convexity())) return false;
+    auto const opposed_at = [&](double share) {
+      double const t = coedge->param_range().interpolate(share);
+      return dot(coedge_param_norm(coedge, t), coedge_param_norm(coedge->partner(), -t)) < 0.0;
+    };
+    return opposed_at(0.05) || opposed_at(0.95);
+  });
+}
+
 // A patch fills whatever boundary it is given, even one that no smooth face can. Any other face has more than four
 // sides only where it runs into something, and a marched one has three where it shrinks to a point and may turn over.
 bool is_intricate(FACE const* face) {
   if (!face->geometry()) return false;
   surface const& shape = face->geometry()->equation();
   std::size_t const sides = coedges_of(face).size();
-  return sides > 4 || (sides == 3 && shape.parametric()) || SUR_is_vertex_blend(shape);
+  return sides > 4 || SUR_is_vertex_blend(shape) || (shape.parametric() && (sides == 3 || turns_over(face)));
 }
 
 // A chamfer that undercuts a curved support, say, meets its neighbours on the wrong side of its own spring.

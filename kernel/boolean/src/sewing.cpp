@@ -133,9 +133,9 @@ class sewer {
   }
 
   // A pin that stands where the sheet cuts the material away goes too. But what hangs on by such a neck may be no mere
-  // feature: it reaches far beyond the sheet, and is no small part of the body.
+  // feature: it reaches far beyond the sheet, and with the pieces of the cut faces is no small part of the body.
   bool is_more_than_a_feature(ENTITY_LIST const& swallowed) const {
-    constexpr double near_sheet = 0.25;  // of its size
+    constexpr double near_sheet = 0.1;   // of its size
     constexpr double small_part = 0.25;  // of the area that is left
     constexpr double rough_accuracy = 1e-2;
     QELbox sheet;
@@ -145,7 +145,9 @@ class sewer {
     if (std::ranges::all_of(going, [&](FACE const* face) { return sheet >> get_face_box(face); })) return false;
 
     double excess = 0.0;
-    for (FACE const* face : going) excess += face_area(face, rough_accuracy) / small_part;
+    for (FACE const* face : selection_.discarded.array<FACE>()) {
+      if (get_owning_body(face) == blank_) excess += face_area(face, rough_accuracy) / small_part;
+    }
     for (FACE const* face : faces_of(going.front()->shell())) {
       if (!selection_.discarded.contains(face) && (excess -= face_area(face, rough_accuracy)) < 0.0) return false;
     }

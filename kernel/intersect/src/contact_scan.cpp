@@ -75,6 +75,15 @@ class scanner {
     return std::ranges::any_of(explained_, [&](QELinterval const& band) { return band.contains(span, 0.0); });
   }
 
+  // A curve that leaves the target tangentially stays nearly in touch for some way past the band. That is still the
+  // same contact, and if the feet are unsure there it would be halved down to the tolerance.
+  bool in_tail_of_band(approach const& a, approach const& b) const {
+    constexpr double nearly_touching = 4.0;  // in tolerances: what a parabola reaches a band's length further on
+    if (std::max(a.gap.len(), b.gap.len()) > nearly_touching * tolerance_) return false;
+    return std::ranges::any_of(
+        explained_, [&](QELinterval const& band) { return band.contains(QELinterval(a.t, b.t), band.length()); });
+  }
+
   // ---- Finding a point of every contact
 
   void scan_against_whole(std::vector<double> const& breaks) {
@@ -127,6 +136,7 @@ class scanner {
     double const length = arc_to_chord * distance(a.point, b.point);
     // The gap cannot change faster than the curve moves.
     if (a.gap.len() + b.gap.len() > length + 2.0 * tolerance_ || covered({a.t, b.t})) return;
+    if (length <= QELresfit && in_tail_of_band(a, b)) return;
     // A crossing within so short a span would have touched at its ends.
     if (length <= tolerance_) {
       if (!touches(a) && !touches(b) && ++near_misses_ > most_near_misses) sys_error(INTERSECT_NO_CONVERGENCE);
