@@ -18,18 +18,25 @@ constexpr QELinterval unbounded(interval_infinite);
 template <class Shape>
 double descend_to_foot(Shape const& shape, QELposition const& point, double t, QELinterval const& bounds,
                        double settled) {
-  constexpr int max_iterations = 50, max_halvings = 12;
+  constexpr int max_iterations = 50, max_halvings = 12, most_stalls = 2;
   constexpr double relative_noise = 1e-14;  // Far from the origin, rounding outweighs what the last steps gain.
   double const longest_step = 0.25 * shape.range().length();
   t = bounds.clamp(t);
   QELvector d[2];
   QELvector gap = shape.evaluate(t, d) - point;
+  double last_stride = d3_large_value;
+  int stalls = 0;
   for (int iteration = 0; iteration < max_iterations; ++iteration) {
     double const speed_sq = d[0].len_sq();
     if (!(speed_sq > 0.0)) break;
     double const stiffness = std::max(speed_sq + dot(gap, d[1]), 1e-3 * speed_sq);
     double next = bounds.clamp(t + std::clamp(-dot(gap, d[0]) / stiffness, -longest_step, longest_step));
-    if (std::fabs(next - t) * std::sqrt(speed_sq) < settled) return next;
+    double const stride = std::fabs(next - t) * std::sqrt(speed_sq);
+    if (stride < settled) return next;
+    // Short steps that no longer shrink are chasing the noise of the curve.
+    bool const is_short = stride < QELresfit && std::fabs(next - t) < 0.01 * longest_step;
+    if (is_short && stride > 0.9 * last_stride && ++stalls > most_stalls) break;
+    last_stride = stride;
     double const allowed = gap.len() + QELresmch + relative_noise * point.from_origin().len();
     for (int halvings = 0; !((gap = shape.evaluate(next, d) - point).len() <= allowed); next = 0.5 * (t + next)) {
       // Halved far enough, a step uphill would pass for rounding.
