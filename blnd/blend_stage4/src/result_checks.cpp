@@ -8,6 +8,7 @@
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/model/entity_list.hpp"
+#include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -93,6 +94,23 @@ void reject_twisted_loops(ENTITY_LIST const& edges) {
   }
 }
 
+// Chamfers that exactly use up what lies between them leave two lines round no area, or two planes round no volume.
+void reject_collapses(ENTITY_LIST const& edges) {
+  for (EDGE const* edge : edges.array<EDGE>()) {
+    if (!is_linear_edge(edge)) continue;
+    COEDGE const* const first = edge->coedge();
+    for (COEDGE const* coedge : {first, static_cast<COEDGE const*>(first->partner())}) {
+      if (!coedge || coedge->next() != coedge->previous() || coedge->next()->edge() == edge) continue;
+      if (is_linear_edge(coedge->next()->edge())) bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, edge_mid_pos(edge));
+    }
+    COEDGE const* const second = first->partner();
+    if (!second || second->sense() == first->sense()) continue;
+    if (is_PLANE(first->face()->geometry()) && is_PLANE(second->face()->geometry()) &&
+        (coedge_start_norm(first) + coedge_start_norm(second)).is_zero(QELresnor))
+      bl_sys_error(BL_BLEND_FACES_INTSECT, nullptr, nullptr, edge_mid_pos(edge));
+  }
+}
+
 void reject_faults_around(BODY const* blank, ENTITY_LIST const& faces) {
   check_report const report = check_surroundings(blank, faces);
   if (report.ok()) return;
@@ -105,6 +123,7 @@ void reject_faults_around(BODY const* blank, ENTITY_LIST const& faces) {
 
 void reject_invalid_blend(BODY const* blank, ENTITY_LIST const& blend_faces, bool strained) {
   ENTITY_LIST const edges = edges_at_corners_of(blend_faces);
+  reject_collapses(edges);
   reject_twisted_loops(edges);
   std::vector<FACE*> doubtful = blend_faces.array<FACE>();
   if (!strained && !has_sliver(edges) && std::ranges::none_of(edges.array<EDGE>(), is_loose))
