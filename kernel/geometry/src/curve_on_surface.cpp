@@ -107,19 +107,20 @@ class foot_tracker {
 // its spans, at great cost on nested procedural geometry, and the result would be of no use.
 class jump_watch {
  public:
-  jump_watch(foot_tracker const& tracker, QELinterval const& range)
-      : tracker_(tracker), instant_(1e-6 * range.length()) {}
+  jump_watch(surface const& on, QELinterval const& range) : on_(on), instant_(1e-6 * range.length()) {}
 
   void note(double t, QELpar_pos const& uv) {
     constexpr int most_jumps = 32;
-    bool const jumps = std::fabs(t - last_t_) < instant_ && tracker_.separation(uv, last_uv_) > QELresfit;
+    // In space, since the parameters jump harmlessly at a pole.
+    bool const jumps =
+        std::fabs(t - last_t_) < instant_ && !same_point(on_.eval_position(uv), on_.eval_position(last_uv_), QELresfit);
     if (jumps && ++count_ > most_jumps) sys_error(INTERSECT_NO_CONVERGENCE);
     last_t_ = t;
     last_uv_ = uv;
   }
 
  private:
-  foot_tracker const& tracker_;
+  surface const& on_;
   double instant_;
   double last_t_ = d3_large_value;
   QELpar_pos last_uv_;
@@ -155,7 +156,7 @@ bs2_curve_ptr fit_feet(curve_sampler const& sample, QELinterval const& range, st
   tracker.walk(start_guess);
   bspline_fit_request request;
   request.width = 2;
-  jump_watch watch(tracker, range);
+  jump_watch watch(on, range);
   request.sample = [&](double t, int side, double* rows) {
     auto const [uv, rate] = tracker.at(t, side);
     watch.note(t, uv);

@@ -262,6 +262,15 @@ bool only_touches(EDGE const* edge, QELposition const& point, face_record const&
   return true;
 }
 
+// Beyond a side of no length a patch is a mere needle, which follows the edge that ends there. That is no part of the
+// face, and the intersector would lose its way along it.
+std::unique_ptr<surface> patch_within_face(face_record const& target) {
+  if (!SUR_is_vertex_blend(target.shape())) return nullptr;
+  std::unique_ptr<surface> patch = target.shape().copy_surf();
+  patch->limit(target.domain().hull());
+  return patch;
+}
+
 found_point where_edge_pierces(EDGE const* edge, face_record const& target) {
   if (stays_on_one_side(get_edge_box(edge), target.shape(), working_tolerance(edge))) return std::nullopt;
   for (COEDGE const* coedge : coedges_of(edge)) {
@@ -270,8 +279,9 @@ found_point where_edge_pierces(EDGE const* edge, face_record const& target) {
   }
   curve const& path = edge->geometry()->equation();
   QELinterval const range = edge->curve_range();
-  curve_surf_list const hits =
-      int_cur_sur(path, target.shape(), curve_bounds(range), enlarge_box(target.box, working_tolerance(edge)));
+  std::unique_ptr<surface> const patch = patch_within_face(target);
+  curve_surf_list const hits = int_cur_sur(path, patch ? *patch : target.shape(), curve_bounds(range),
+                                           enlarge_box(target.box, working_tolerance(edge)));
   for (curve_surf_int const& hit : records_of(hits)) {
     QELvector const velocity = path.eval_deriv(hit.param);
     double const sine = std::fabs(dot(normalise(velocity), target.shape().eval_normal(hit.surf_param)));
