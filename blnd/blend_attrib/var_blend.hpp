@@ -9,7 +9,7 @@
 class CURVE;
 class VERTEX;
 class bs2_curve_def;
-class v_bl_contacts;
+struct v_bl_contacts;
 class var_blend_spl_sur;
 class var_radius;
 

@@ -21,7 +21,7 @@
 class ATTRIB_BLEND;
 class FACE;
 class VERTEX;
-class v_bl_contacts;
+struct v_bl_contacts;
 
 class support_entity {
  public:

@@ -4,6 +4,9 @@
 #include "kernel/blend_surfaces/blend_section.hpp"
 #include "kernel/blend_surfaces/jet.hpp"
 
+// Such an arc takes its plane from the spine's direction, and so needs a slice of one level more.
+bool is_nearly_half_turn(v_bl_contacts const& slice);
+
 // Its derivatives in v are good up to the level of the slice. It stays regular as the contacts come together.
 class section_arc {
  public:

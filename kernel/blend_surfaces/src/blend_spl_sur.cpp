@@ -89,8 +89,10 @@ v_bl_contacts const& blend_spl_sur::slice_at(double v, int level, int side) cons
 }
 
 section_arc const& blend_spl_sur::arc_at(double v, int level, int side) const {
-  remembered_slice& entry = remembered_at(v, level, side);
-  return entry.arc ? *entry.arc : entry.arc.emplace(entry.slice);
+  constexpr int highest_level = 2;
+  remembered_slice* entry = &remembered_at(v, level, side);
+  if (is_nearly_half_turn(entry->slice)) entry = &remembered_at(v, highest_level, side);
+  return entry->arc ? *entry->arc : entry->arc.emplace(entry->slice);
 }
 
 blend_spl_sur::remembered_slice& blend_spl_sur::remembered_at(double v, int level, int side) const {

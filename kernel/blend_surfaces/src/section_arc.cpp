@@ -10,6 +10,12 @@ vector_jet jet_of(pt_derivs const& point) { return {point.P.from_origin(), point
 
 }  // namespace
 
+bool is_nearly_half_turn(v_bl_contacts const& slice) {
+  constexpr double shallow = 0.01;
+  QELvector const left = slice.left_pt() - slice.centre(), right = slice.right_pt() - slice.centre();
+  return (left + right).len_sq() < shallow * shallow * (right - left).len_sq();
+}
+
 [[gnu::flatten]] section_arc::section_arc(v_bl_contacts const& slice) : centre_(jet_of(slice.spine)) {
   vector_jet const left = jet_of(slice.contact[blend_left]) - centre_;
   vector_jet const right = jet_of(slice.contact[blend_right]) - centre_;
@@ -19,10 +25,15 @@ vector_jet jet_of(pt_derivs const& point) { return {point.P.from_origin(), point
   if (pinched_) return;
 
   real_jet const half_chord = length_of(across_);
-  if (bisector_.value.len() <= least_half_angle * least_half_angle * half_chord.value) {
-    // Opposite contacts leave the plane of the arc to the spine.
-    half_angle_ = {QEL_HALF_PI};
-    bisector_ = cross(vector_jet{slice.normal}, across_);
+  if (is_nearly_half_turn(slice) && slice.level > 0) {
+    // Nearly opposite contacts say little of the plane of the arc, which is square to the spine.
+    vector_jet aside = unit(cross(vector_jet{slice.spine.d[0], slice.spine.d[1]}, across_));
+    if (dot(aside.value, bisector_.value) < -least_half_angle * least_half_angle * half_chord.value)
+      aside = -1.0 * aside;
+    real_jet const radius = length_of(left);
+    half_angle_ = angle_of(half_chord, dot(aside, bisector_));
+    bisector_ = radius * aside;
+    across_ = radius * unit(across_);
     return;
   }
   real_jet const depth = length_of(bisector_);
