@@ -21,7 +21,9 @@ class QELvector;
 class enum_table;
 
 inline constexpr int oldest_save_version = 100;
-inline constexpr int newest_save_version = 1700;
+inline constexpr int newest_save_version = 1701;
+// From here on a marched curve saves its tangent ends, and an n-sided patch its ranges.
+inline constexpr int first_version_with_extensions = 1701;
 
 int get_save_version_number();
 // Raises for a version outside the supported range.

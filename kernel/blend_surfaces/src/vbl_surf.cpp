@@ -3,6 +3,8 @@
 #include "kernel/base/debug.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/base/messages/blend_surface.hpp"
+#include "kernel/base/messages/model.hpp"
+#include "kernel/base/save_stream.hpp"
 #include "kernel/blend_surfaces/src/vbl_patch.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -215,7 +217,10 @@ void VBL_SURF::extend(QELpar_box const& wanted) {
 
 void VBL_SURF::save_data() const {
   patch().save();
-  save_common();
+  if (get_save_version_number() >= first_version_with_extensions) return save_common();
+  for (int const d : {u_direction, v_direction}) {
+    if (range(d) != patch().domain().range().range(d)) sys_error(MODEL_BAD_SAVE_VERSION);
+  }
 }
 
 use_handle<subtype_object> VBL_SURF::restore() {
@@ -223,7 +228,7 @@ use_handle<subtype_object> VBL_SURF::restore() {
   use_handle<VBL_SURF> const restored(new VBL_SURF(patch->sides()));
   restored->boundaries_.clear();
   restored->patch_ = patch;
-  restored->restore_common();
+  if (get_restore_version_number() >= first_version_with_extensions) restored->restore_common();
   return restored;
 }
 

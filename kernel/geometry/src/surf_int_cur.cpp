@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "kernel/base/messages/intersect.hpp"
+#include "kernel/base/save_stream.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/src/curve_on_surface.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
@@ -533,6 +534,7 @@ void surf_int_cur::save_data() const {
   write_real(fitol());
   for (double const each : offsets_) write_real(each);
   write_interval(safe_range_);
+  if (get_save_version_number() < first_version_with_extensions) return;
   // They cannot be found again from the guide, once it has been carried on past them.
   for (tangent_end const& end : tangent_ends_) {
     write_real(end.reach);
@@ -553,6 +555,7 @@ void surf_int_cur::restore_data() {
     if (!surf(side) || (needs_guess(*surf(side)) && !given_pcur(side)))
       restore_failed("intersection curve lacks a surface");
   }
+  if (get_restore_version_number() < first_version_with_extensions) return find_tangent_ends();
   for (tangent_end& end : tangent_ends_) {
     end.reach = read_real();
     if (end.reach == 0.0) continue;
