@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kernel/base/debug.hpp"
+#include "kernel/base/messages/curve.hpp"
 #include "kernel/base/messages/model.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -165,7 +166,7 @@ CURVE* make_curve(curve const& equation) {
     case ellipse_type: return new ELLIPSE(static_cast<ellipse const&>(equation));
     case degenerate_curve_type: return new DEGENERATE_CURVE(static_cast<degenerate_curve const&>(equation));
     case intcurve_type: return new INTCURVE(static_cast<intcurve const&>(equation));
-    default: not_built_yet("make_curve for this kind of curve");
+    default: sys_error(CURVE_BAD_DATA);
   }
 }
 
