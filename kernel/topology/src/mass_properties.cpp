@@ -280,8 +280,14 @@ class face_integrator {
   moments round_pole(boundary_piece const& piece, boundary_point const& point) const {
     boundary_point const& pole = piece.from.pole_direction == v_direction ? piece.from : piece.to;
     if (pole.pole_direction != v_direction && !skirts_pole(piece)) return {};
-    double const excess = (piece.to.uv.v - piece.from.uv.v) / (piece.to.t - piece.from.t) - point.rate.dv;
-    return std::fabs(excess) > QELresmch ? domain_->orientation() * excess * across(pole.uv.u, pole.uv.v) : moments{};
+    double const slope = (piece.to.uv.v - piece.from.uv.v) / (piece.to.t - piece.from.t);
+    double const excess = slope - point.rate.dv;
+    if (!(std::fabs(excess) > QELresmch)) return {};
+    // Along the piece this difference grows from nothing to the whole error of the estimate, and so sweeps the gap.
+    // Within the pole itself v stands still.
+    double const real_v = point.at_pole() ? (&pole == &piece.from ? piece.to : piece.from).uv.v : point.uv.v;
+    double const ahead = piece.from.uv.v + slope * (point.t - piece.from.t) - real_v;
+    return domain_->orientation() * excess * across(pole.uv.u, pole.uv.v - ahead);
   }
 
   bool skirts_pole(boundary_piece const& piece) const {
