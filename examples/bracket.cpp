@@ -12,6 +12,8 @@
 #include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/primitives.hpp"
 
+using namespace qel;
+
 namespace {
 
 BODY* make_bracket() {

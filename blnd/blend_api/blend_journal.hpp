@@ -5,6 +5,8 @@
 
 #include "kernel/model/journal.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class BODY;
 class EDGE;
@@ -64,3 +66,5 @@ void J_api_chamfer_vertex(VERTEX const* vertex, double offset1, EDGE const* edge
                           double offset3, EDGE const* edge3, bool straight, OrvoOptions* options);
 void J_api_make_flat_on_faces(QELposition const& point, double offset, QELunit_vector const* normal, FACE* const* faces,
                               int nface, BODY const* body, OrvoOptions* options);
+
+}  // namespace qel

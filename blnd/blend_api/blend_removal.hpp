@@ -4,6 +4,8 @@
 
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 class ENTITY_LIST;
 class OrvoOptions;
 
@@ -12,3 +14,5 @@ outcome api_delete_blends(ENTITY_LIST const& entities, OrvoOptions* options = nu
 
 // The attributes that declare the listed faces to be blends.
 outcome api_delete_exp_blends(ENTITY_LIST const& faces, OrvoOptions* options = nullptr);
+
+}  // namespace qel

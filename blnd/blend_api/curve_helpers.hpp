@@ -5,6 +5,8 @@
 
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class OrvoOptions;
 class curve;
@@ -13,3 +15,5 @@ class curve;
 // and leaves `cross` alone. Fails with BL_BLEND_TOO_BIG when the ball finds no place.
 outcome api_make_blend_cross_curve(ATTRIB_BLEND const* blend, double param, std::unique_ptr<curve>& cross,
                                    OrvoOptions* options = nullptr);
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "blnd/blend_attrib/blend_enums.hpp"
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 class CURVE;
 
 // Rounds of one radius. `how` says what a round does where it runs off a face.
@@ -34,3 +36,5 @@ outcome api_set_var_blends(ENTITY_LIST const& edges, double start_radius, double
                            EDGE* last_edge = nullptr, double start_sb_diff = 0.0, double end_sb_diff = 0.0,
                            bool start_sb_diff_set = true, bool end_sb_diff_set = true, double start_stop_angle = 0.0,
                            double end_stop_angle = 0.0, OrvoOptions* options = nullptr);
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 class ENTITY_LIST;
 class FACE;
 class OrvoOptions;
@@ -33,3 +35,5 @@ outcome api_set_exp_co_ro_fbl_att(ENTITY_LIST const& start_coeds, ENTITY_LIST co
 outcome api_set_exp_co_ro_ffbl_att(ENTITY_LIST const& start_coeds, ENTITY_LIST const& end_coeds,
                                    ENTITY_LIST const& left_coeds, ENTITY_LIST const& right_coeds, double radius,
                                    double len_tol, ENTITY_LIST& blend_faces_found, OrvoOptions* options = nullptr);
+
+}  // namespace qel

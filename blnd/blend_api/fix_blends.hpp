@@ -3,6 +3,8 @@
 
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 class ENTITY_LIST;
 class OrvoOptions;
 
@@ -14,3 +16,5 @@ class OrvoOptions;
 // end cannot be closed), BL_MITRE_AWRY (two blends cannot be joined), BL_SMOOTH_EDGE, BL_NON_MAN_EDVERT, and
 // BL_EMPTY_SEQUENCE when nothing listed is marked. The marks then stay.
 outcome api_fix_blends(ENTITY_LIST const& entities, OrvoOptions* options = nullptr);
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 class EDGE;
 class ENTITY;
 class ENTITY_LIST;
@@ -18,3 +20,5 @@ outcome api_blend_seq(EDGE* edge, ENTITY_LIST& sequence, OrvoOptions* options = 
 // The tangent chain of sharp edges of one convexity, marked or not: the edge, those beyond its end, then those beyond
 // its start.
 outcome api_smooth_edge_seq(EDGE* edge, ENTITY_LIST& chain, OrvoOptions* options = nullptr);
+
+}  // namespace qel

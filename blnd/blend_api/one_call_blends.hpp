@@ -4,6 +4,8 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class BODY;
 class ENTITY_LIST;
 class FACE;
@@ -25,3 +27,5 @@ outcome api_chamfer_edges(ENTITY_LIST const& edges, double left_range, double ri
 // API_ZERO_OFFSET, BL_NO_FACES_OR_BODY, or BL_CHAMFER_NOT_IMPL when the body is no solid.
 outcome api_make_flat_on_faces(QELposition const& point, double offset, QELunit_vector const* normal,
                                FACE* const* faces, int nface, BODY* body = nullptr, OrvoOptions* options = nullptr);
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 
 #include "kernel/model/entity_list.hpp"
 
+namespace qel {
+
 class BODY;
 class EDGE;
 
@@ -25,3 +27,5 @@ void make_sequence(EDGE* edge, bool backwards, ENTITY_LIST& remaining, int numbe
 void make_sequence_for_miter(EDGE* edge, bool backwards, ENTITY_LIST& remaining, int number);
 
 ENTITY_LIST edges_of_sequence(BODY const* body, int number);
+
+}  // namespace qel

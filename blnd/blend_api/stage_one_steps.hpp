@@ -11,6 +11,8 @@
 #include "blnd/blend_stage1/stage_one_record.hpp"
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 class OrvoOptions;
 
 // Starts a run with an empty sheet. Fails with BL_EMPTY_SEQUENCE, and for an edge that cannot be blended with
@@ -23,3 +25,5 @@ outcome api_do_one_blend_ss(blend1_data& data, int index, BODY* sheet, OrvoOptio
 
 // Finishes the sheet and, whatever the outcome, clears the record. Fails with BL_EMPTY_SHEET or BL_NO_INIT.
 outcome api_concl_blend_ss(blend1_data& data, BODY* sheet, OrvoOptions* options = nullptr);
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 class BODY;
 class ENTITY_LIST;
 class OrvoOptions;
@@ -24,3 +26,5 @@ outcome api_complete_blends(BODY* wire, BODY* sheet, BODY* blank, OrvoOptions* o
 // marked edges or their attributes. `failed` gets the attributes of blends that have no room, which is no error.
 outcome api_preview_blends(BODY* blank, BODY*& preview, ENTITY_LIST const& entities, ENTITY_LIST& failed,
                            OrvoOptions* options = nullptr);
+
+}  // namespace qel

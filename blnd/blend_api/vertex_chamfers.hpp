@@ -8,6 +8,8 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class EDGE;
 class ENTITY_LIST;
 class OrvoOptions;
@@ -30,3 +32,5 @@ outcome api_chamfer_vertices(ENTITY_LIST const& vertices, double offset, bool st
 // The plane has the given outward normal, or for a zero vector the mean of the faces' normals, and lies at `offset`
 // from the vertex. A negative offset declares the corner hollow. Also fails with API_ZERO_OFFSET.
 outcome api_chamfer_vertex(VERTEX* vertex, double offset, QELvector normal, OrvoOptions* options = nullptr);
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "blnd/blend_attrib/blend_enums.hpp"
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 class VERTEX;
 
 // One setback for all the edges; a negative one leaves theirs alone. The bulge is at most 2. Fails with
@@ -22,3 +24,5 @@ outcome api_set_vblend_auto(VERTEX* vertex, double bulge = 1.0, bl_continuity co
 // The same, but keeps a setback that is longer than its edge.
 outcome api_set_vblend_autoblend(VERTEX* vertex, double bulge = 1.0, bl_continuity continuity = slope_continuous,
                                  bl_v_property property = bl_v_unset, OrvoOptions* options = nullptr);
+
+}  // namespace qel

@@ -12,6 +12,8 @@
 #include "blnd/blend_attrib/blend_enums.hpp"
 #include "kernel/model/attrib.hpp"
 
+namespace qel {
+
 class BLEND_EDIT;
 class BODY;
 class FACE;
@@ -26,7 +28,7 @@ enum sheet_faces_result {
 };
 
 class ATTRIB_BLEND : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_BLEND, ATTRIB_SYS, "blend");
+  QEL_ENTITY_CLASS(ATTRIB_BLEND, ATTRIB_SYS, "blend");
 
  public:
   explicit ATTRIB_BLEND(ENTITY* owner = nullptr, blend_status status = bl_stat_unset);
@@ -119,6 +121,8 @@ class ATTRIB_BLEND : public ATTRIB_SYS {
   bool primary_ = true;
   bool no_out_of_body_ptrs_ = true;
 };
-ENTITY_NAMES(ATTRIB_BLEND);
+QEL_ENTITY_NAMES(ATTRIB_BLEND);
 
 inline bool is_pattern_member(ENTITY const* entity) { return entity && entity->pattern_index() > 0; }
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/base/enum_table.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 
+namespace qel {
+
 // Numbered as a blend's supports are, left first. Scoped so that it cannot be mistaken for a `left` flag.
 enum class blend_side { left = 0, right = 1 };
 constexpr blend_side side_of(bool left) { return left ? blend_side::left : blend_side::right; }
@@ -60,3 +62,5 @@ extern enum_table const continuity_map;
 extern enum_table const bl_v_prop_map;
 extern enum_table const bl_v_auto_map;
 extern enum_table const convexity_map;
+
+}  // namespace qel

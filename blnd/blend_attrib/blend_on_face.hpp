@@ -5,8 +5,10 @@
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 
+namespace qel {
+
 class ATTRIB_FBLEND : public ATTRIB_BLEND {
-  ENTITY_CLASS(ATTRIB_FBLEND, ATTRIB_BLEND, "fblend");
+  QEL_ENTITY_CLASS(ATTRIB_FBLEND, ATTRIB_BLEND, "fblend");
 
  public:
   explicit ATTRIB_FBLEND(ENTITY* owner = nullptr, FACE* support_face = nullptr, bool support_on_left = true,
@@ -80,4 +82,6 @@ class ATTRIB_FBLEND : public ATTRIB_BLEND {
   bl_end_condition end_condition_;
   ffblend_geom_ptr cached_geom_;
 };
-ENTITY_NAMES(ATTRIB_FBLEND);
+QEL_ENTITY_NAMES(ATTRIB_FBLEND);
+
+}  // namespace qel

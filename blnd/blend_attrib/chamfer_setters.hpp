@@ -3,6 +3,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class ENTITY;
 class ENTITY_LIST;
 class FACE;
@@ -26,3 +28,5 @@ bool set_exp_const_chamfer(FACE* face, FACE* left_face, FACE* right_face, opt_re
 
 // Turns the surface of a reversed face over, so that the face is forward with the same outside.
 void give_forward_sense(FACE* face);
+
+}  // namespace qel

@@ -4,8 +4,10 @@
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 
+namespace qel {
+
 class ATTRIB_CONST_CHAMFER final : public ATTRIB_FFBLEND {
-  ENTITY_CLASS(ATTRIB_CONST_CHAMFER, ATTRIB_FFBLEND, "const_chamfer");
+  QEL_ENTITY_CLASS(ATTRIB_CONST_CHAMFER, ATTRIB_FFBLEND, "const_chamfer");
 
  public:
   static constexpr double unknown_offset = -1.0;
@@ -73,4 +75,6 @@ class ATTRIB_CONST_CHAMFER final : public ATTRIB_FFBLEND {
   double right_offset_ = unknown_offset;
   bool offsets_known_ = false;
 };
-ENTITY_NAMES(ATTRIB_CONST_CHAMFER);
+QEL_ENTITY_NAMES(ATTRIB_CONST_CHAMFER);
+
+}  // namespace qel

@@ -3,8 +3,10 @@
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 
+namespace qel {
+
 class ATTRIB_CONST_ROUND final : public ATTRIB_FFBLEND {
-  ENTITY_CLASS(ATTRIB_CONST_ROUND, ATTRIB_FFBLEND, "const_round");
+  QEL_ENTITY_CLASS(ATTRIB_CONST_ROUND, ATTRIB_FFBLEND, "const_round");
 
  public:
   // With an owner, the lengths are taken to be in model space.
@@ -51,7 +53,7 @@ class ATTRIB_CONST_ROUND final : public ATTRIB_FFBLEND {
 
   double radius_;
 };
-ENTITY_NAMES(ATTRIB_CONST_ROUND);
+QEL_ENTITY_NAMES(ATTRIB_CONST_ROUND);
 
 // Whether the support is itself a round of the same convexity and a smaller radius.
 bool face_reorder(FACE const* face, double radius, bool convex, ATTRIB_CONST_ROUND const* round);
@@ -64,3 +66,5 @@ void set_const_rounds(ENTITY_LIST const& edges, double radius, double start_setb
 
 // Marks one entity, replacing its blends of every kind.
 void set_const_round(ENTITY* entity, double radius);
+
+}  // namespace qel

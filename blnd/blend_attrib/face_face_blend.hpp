@@ -15,6 +15,8 @@
 #include "kernel/base/use_count.hpp"
 #include "kernel/model/entity_fields.hpp"
 
+namespace qel {
+
 class ATT_BL_ENT_ENT;
 class COEDGE;
 class EDGE;
@@ -59,7 +61,7 @@ struct ffblend_end {
 };
 
 class ATTRIB_FFBLEND : public ATTRIB_BLEND {
-  ENTITY_CLASS(ATTRIB_FFBLEND, ATTRIB_BLEND, "ffblend");
+  QEL_ENTITY_CLASS(ATTRIB_FFBLEND, ATTRIB_BLEND, "ffblend");
 
  public:
   // With an owner, the lengths are taken to be in model space.
@@ -246,7 +248,7 @@ class ATTRIB_FFBLEND : public ATTRIB_BLEND {
   not_backed_up<std::unique_ptr<support_entity_stack>> support_stack_;
   not_backed_up<std::unique_ptr<segend>> segend_cache_;
 };
-ENTITY_NAMES(ATTRIB_FFBLEND);
+QEL_ENTITY_NAMES(ATTRIB_FFBLEND);
 
 inline ATTRIB_FFBLEND* find_ffblend_attrib(ENTITY const* entity) { return find<ATTRIB_FFBLEND>(entity); }
 
@@ -255,3 +257,5 @@ COEDGE* side_coedge(EDGE const* edge, bool left);
 
 // Whether a vertex blend closes that end of the blend edge's own edge.
 bool vb_at_end(blend_edge* edge, bool at_start);
+
+}  // namespace qel

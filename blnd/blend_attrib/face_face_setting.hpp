@@ -2,6 +2,8 @@
 // ATTRIB_FFBLEND::set_ffblends.
 #pragma once
 
+namespace qel {
+
 class EDGE;
 class ENTITY;
 class FACE;
@@ -17,3 +19,5 @@ void delete_blend(ENTITY* entity);
 
 // Loses the attributes that declare the face to be a blend.
 void delete_exp_blend(FACE* face);
+
+}  // namespace qel

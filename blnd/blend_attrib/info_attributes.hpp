@@ -9,13 +9,15 @@
 #include "kernel/base/use_count.hpp"
 #include "kernel/model/attrib.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class FACE;
 class VERTEX;
 class ffblend_geom;
 
 class ATTRIB_BLINFO : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_BLINFO, ATTRIB_SYS, "blinfo");
+  QEL_ENTITY_CLASS(ATTRIB_BLINFO, ATTRIB_SYS, "blinfo");
 
  public:
   explicit ATTRIB_BLINFO(ENTITY* owner = nullptr) : ATTRIB_SYS(owner) {}
@@ -27,11 +29,11 @@ class ATTRIB_BLINFO : public ATTRIB_SYS {
   bool is_deepcopyable() const override { return identity() == class_type.number; }
   bool pattern_compatible() const override { return true; }
 };
-ENTITY_NAMES(ATTRIB_BLINFO);
+QEL_ENTITY_NAMES(ATTRIB_BLINFO);
 
 // On each face of the sheet: the blend that made it, or else the end of mixed convexity that it closes.
 class ATTRIB_EXPBLEND : public ATTRIB_BLINFO {
-  ENTITY_CLASS(ATTRIB_EXPBLEND, ATTRIB_BLINFO, "expblend");
+  QEL_ENTITY_CLASS(ATTRIB_EXPBLEND, ATTRIB_BLINFO, "expblend");
 
  public:
   explicit ATTRIB_EXPBLEND(FACE* owner = nullptr, ATTRIB_BLEND* imp_blend = nullptr,
@@ -92,6 +94,8 @@ class ATTRIB_EXPBLEND : public ATTRIB_BLINFO {
   face_list prev_faces_;
   face_list next_faces_;
 };
-ENTITY_NAMES(ATTRIB_EXPBLEND);
+QEL_ENTITY_NAMES(ATTRIB_EXPBLEND);
 
 inline ATTRIB_EXPBLEND* find_expblend_attrib(ENTITY const* entity) { return find<ATTRIB_EXPBLEND>(entity); }
+
+}  // namespace qel

@@ -3,13 +3,15 @@
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
 
+namespace qel {
+
 class ATTRIB_CONST_CHAMFER;
 class EDGE;
 class VERTEX;
 
 // A round on an edge, or a vertex blend on a vertex.
 class ATTRIB_ROUND : public ATTRIB_BLEND {
-  ENTITY_CLASS(ATTRIB_ROUND, ATTRIB_BLEND, "round");
+  QEL_ENTITY_CLASS(ATTRIB_ROUND, ATTRIB_BLEND, "round");
 
  public:
   ATTRIB_ROUND(EDGE* owner, double radius, double start_setback, double end_setback);
@@ -35,10 +37,10 @@ class ATTRIB_ROUND : public ATTRIB_BLEND {
   double end_setback_ = 0.0;
   double bulge_ = 1.0;
 };
-ENTITY_NAMES(ATTRIB_ROUND);
+QEL_ENTITY_NAMES(ATTRIB_ROUND);
 
 class ATTRIB_CHAMFER : public ATTRIB_BLEND {
-  ENTITY_CLASS(ATTRIB_CHAMFER, ATTRIB_BLEND, "chamfer");
+  QEL_ENTITY_CLASS(ATTRIB_CHAMFER, ATTRIB_BLEND, "chamfer");
 
  public:
   explicit ATTRIB_CHAMFER(ENTITY* owner = nullptr, double left_range = 0.0, double right_range = 0.0);
@@ -57,8 +59,10 @@ class ATTRIB_CHAMFER : public ATTRIB_BLEND {
   double left_range_;
   double right_range_;
 };
-ENTITY_NAMES(ATTRIB_CHAMFER);
+QEL_ENTITY_NAMES(ATTRIB_CHAMFER);
 
 // Attach the present form of the request to the same owner, and leave the old one there too.
 ATTRIB_BLEND* convert_round(ATTRIB_ROUND const* round);
 ATTRIB_CONST_CHAMFER* convert_chamfer(ATTRIB_CHAMFER const* chamfer);
+
+}  // namespace qel

@@ -6,12 +6,14 @@
 #include "kernel/base/param.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class COEDGE;
 class EDGE;
 
 // On a sheet vertex that lies on an edge of the body.
 class ATTRIB_ADJEDGE : public ATTRIB_BLINFO {
-  ENTITY_CLASS(ATTRIB_ADJEDGE, ATTRIB_BLINFO, "adjedge");
+  QEL_ENTITY_CLASS(ATTRIB_ADJEDGE, ATTRIB_BLINFO, "adjedge");
 
  public:
   explicit ATTRIB_ADJEDGE(VERTEX* owner = nullptr, EDGE* edge = nullptr, double param = 0.0, COEDGE* coedge = nullptr,
@@ -35,11 +37,11 @@ class ATTRIB_ADJEDGE : public ATTRIB_BLINFO {
   double param_;
   COEDGE* coedge_;
 };
-ENTITY_NAMES(ATTRIB_ADJEDGE);
+QEL_ENTITY_NAMES(ATTRIB_ADJEDGE);
 
 // On a sheet vertex that lies inside a face of the body.
 class ATTRIB_ADJFACE : public ATTRIB_BLINFO {
-  ENTITY_CLASS(ATTRIB_ADJFACE, ATTRIB_BLINFO, "adjface");
+  QEL_ENTITY_CLASS(ATTRIB_ADJFACE, ATTRIB_BLINFO, "adjface");
 
  public:
   explicit ATTRIB_ADJFACE(ENTITY* owner = nullptr, FACE* face = nullptr, opt_ref<QELpar_pos const> uv = NULL_REF,
@@ -60,7 +62,7 @@ class ATTRIB_ADJFACE : public ATTRIB_BLINFO {
   FACE* face_;
   QELpar_pos uv_;
 };
-ENTITY_NAMES(ATTRIB_ADJFACE);
+QEL_ENTITY_NAMES(ATTRIB_ADJFACE);
 
 // The marker with that key coedge; failing that, the entity's first.
 ATTRIB_ADJEDGE* find_adjedge_attrib(ENTITY const* entity, COEDGE const* key_coedge = nullptr);
@@ -68,7 +70,7 @@ ATTRIB_ADJFACE* find_adjface_attrib(ENTITY const* entity, COEDGE const* key_coed
 
 // On a cross edge of the sheet: the coedge of the blended edge that it belongs to.
 class ATTRIB_XEDGE : public ATTRIB_BLINFO {
-  ENTITY_CLASS(ATTRIB_XEDGE, ATTRIB_BLINFO, "xedge");
+  QEL_ENTITY_CLASS(ATTRIB_XEDGE, ATTRIB_BLINFO, "xedge");
 
  public:
   explicit ATTRIB_XEDGE(EDGE* owner = nullptr, COEDGE* coedge = nullptr);
@@ -86,14 +88,14 @@ class ATTRIB_XEDGE : public ATTRIB_BLINFO {
   COEDGE* coedge_;
   bool rem_xcur_ = false;
 };
-ENTITY_NAMES(ATTRIB_XEDGE);
+QEL_ENTITY_NAMES(ATTRIB_XEDGE);
 
 // The marker for that coedge, or null; without a coedge, the edge's first.
 ATTRIB_XEDGE* find_xedge_attrib(EDGE const* edge, COEDGE const* coedge = nullptr);
 
 // On a sheet vertex where two springs meet in a point: the vertex that it stands for.
 class ATTRIB_XVERT : public ATTRIB_BLINFO {
-  ENTITY_CLASS(ATTRIB_XVERT, ATTRIB_BLINFO, "xvert");
+  QEL_ENTITY_CLASS(ATTRIB_XVERT, ATTRIB_BLINFO, "xvert");
 
  public:
   explicit ATTRIB_XVERT(VERTEX* owner = nullptr, VERTEX* vertex = nullptr);
@@ -106,11 +108,11 @@ class ATTRIB_XVERT : public ATTRIB_BLINFO {
  private:
   VERTEX* vertex_;
 };
-ENTITY_NAMES(ATTRIB_XVERT);
+QEL_ENTITY_NAMES(ATTRIB_XVERT);
 
 // On a sheet vertex at which a blend of zero radius ends.
 class ATTRIB_XVERTED : public ATTRIB_BLINFO {
-  ENTITY_CLASS(ATTRIB_XVERTED, ATTRIB_BLINFO, "xverted");
+  QEL_ENTITY_CLASS(ATTRIB_XVERTED, ATTRIB_BLINFO, "xverted");
 
  public:
   explicit ATTRIB_XVERTED(VERTEX* owner = nullptr, EDGE* edge = nullptr, double param = 0.0,
@@ -127,11 +129,11 @@ class ATTRIB_XVERTED : public ATTRIB_BLINFO {
   double param_;
   QELpar_pos uv_;
 };
-ENTITY_NAMES(ATTRIB_XVERTED);
+QEL_ENTITY_NAMES(ATTRIB_XVERTED);
 
 // On an edge that coincides with an edge of the blank.
 class ATTRIB_ECOIN : public ATTRIB_BLINFO {
-  ENTITY_CLASS(ATTRIB_ECOIN, ATTRIB_BLINFO, "ecoin");
+  QEL_ENTITY_CLASS(ATTRIB_ECOIN, ATTRIB_BLINFO, "ecoin");
 
  public:
   explicit ATTRIB_ECOIN(EDGE* owner = nullptr, EDGE* edge = nullptr);
@@ -145,11 +147,11 @@ class ATTRIB_ECOIN : public ATTRIB_BLINFO {
  private:
   EDGE* edge_;
 };
-ENTITY_NAMES(ATTRIB_ECOIN);
+QEL_ENTITY_NAMES(ATTRIB_ECOIN);
 
 // On a cross edge of the body, for re-blending: its circle and the two contacts.
 class ATTRIB_XPOS : public ATTRIB_BLINFO {
-  ENTITY_CLASS(ATTRIB_XPOS, ATTRIB_BLINFO, "xpos");
+  QEL_ENTITY_CLASS(ATTRIB_XPOS, ATTRIB_BLINFO, "xpos");
 
  public:
   explicit ATTRIB_XPOS(EDGE* owner = nullptr, QELposition const& centre = {}, QELunit_vector const& normal = {},
@@ -173,4 +175,6 @@ class ATTRIB_XPOS : public ATTRIB_BLINFO {
   QELposition left_;
   QELposition right_;
 };
-ENTITY_NAMES(ATTRIB_XPOS);
+QEL_ENTITY_NAMES(ATTRIB_XPOS);
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "kernel/model/entity_fields.hpp"
 
+namespace qel {
+
 class COEDGE;
 class EDGE;
 class ffsegment;
@@ -13,7 +15,7 @@ class surface;
 
 // On a spring edge, along which a blend face touches a support.
 class ATTRIB_SPRING : public ATTRIB_BLINFO {
-  ENTITY_CLASS(ATTRIB_SPRING, ATTRIB_BLINFO, "spring");
+  QEL_ENTITY_CLASS(ATTRIB_SPRING, ATTRIB_BLINFO, "spring");
 
  public:
   explicit ATTRIB_SPRING(bl_continuity continuity = slope_continuous, EDGE* owner = nullptr, ENTITY* lateral = nullptr,
@@ -54,14 +56,14 @@ class ATTRIB_SPRING : public ATTRIB_BLINFO {
   clone_ptr<pcurve> lateral_other_pcur_;
   bl_continuity continuity_;
 };
-ENTITY_NAMES(ATTRIB_SPRING);
+QEL_ENTITY_NAMES(ATTRIB_SPRING);
 
 // The entity's marker for the blend of that edge; without an edge, its first.
 ATTRIB_SPRING* find_spring_attrib(ENTITY const* entity, EDGE const* blended_edge = nullptr);
 
 // On a cross edge that lies along a face of the body.
 class ATTRIB_TAN_XEDGE : public ATTRIB_BLINFO {
-  ENTITY_CLASS(ATTRIB_TAN_XEDGE, ATTRIB_BLINFO, "tan_xedge");
+  QEL_ENTITY_CLASS(ATTRIB_TAN_XEDGE, ATTRIB_BLINFO, "tan_xedge");
 
  public:
   explicit ATTRIB_TAN_XEDGE(EDGE* owner = nullptr, COEDGE* coedge = nullptr, FACE* lateral_face = nullptr,
@@ -90,4 +92,6 @@ class ATTRIB_TAN_XEDGE : public ATTRIB_BLINFO {
   clone_ptr<surface> aux_surface_;
   clone_ptr<pcurve> lateral_pcur_;
 };
-ENTITY_NAMES(ATTRIB_TAN_XEDGE);
+QEL_ENTITY_NAMES(ATTRIB_TAN_XEDGE);
+
+}  // namespace qel

@@ -6,8 +6,10 @@
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND_SUPPORT : public ATTRIB_BLEND {
-  ENTITY_CLASS(ATTRIB_BLEND_SUPPORT, ATTRIB_BLEND, "bl_support");
+  QEL_ENTITY_CLASS(ATTRIB_BLEND_SUPPORT, ATTRIB_BLEND, "bl_support");
 
  public:
   explicit ATTRIB_BLEND_SUPPORT(ENTITY* owner = nullptr, ATTRIB_BLEND* blend = nullptr,
@@ -47,7 +49,7 @@ class ATTRIB_BLEND_SUPPORT : public ATTRIB_BLEND {
   ATTRIB_BLEND_SUPPORT* previous_ = nullptr;
   ATTRIB_BLEND_SUPPORT* next_ = nullptr;
 };
-ENTITY_NAMES(ATTRIB_BLEND_SUPPORT);
+QEL_ENTITY_NAMES(ATTRIB_BLEND_SUPPORT);
 
 // The entity's record of that blend, or null.
 ATTRIB_BLEND_SUPPORT* find_support_attrib(ENTITY const* entity, ATTRIB_BLEND const* blend);
@@ -61,3 +63,5 @@ void merge_support_chains(ATTRIB_BLEND const* going, ATTRIB_BLEND* kept, char co
                           char const* trace_other);
 void normalise_support_chains(ATTRIB_BLEND* blend);
 void lose_support_chains(ATTRIB_BLEND const* blend);
+
+}  // namespace qel

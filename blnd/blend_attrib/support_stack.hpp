@@ -6,6 +6,8 @@
 
 #include "kernel/base/interval.hpp"
 
+namespace qel {
+
 class support_entity;
 
 // One node of the stack that a face-face blend keeps: the supports made for one of its sheet faces.
@@ -36,3 +38,5 @@ class support_entity_stack {
 
 // Supports gathered from several chains, which still own them. It may grow at either end while it is walked.
 using support_entity_dlist = std::list<support_entity*>;
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 
+namespace qel {
+
 class CURVE;
 class VERTEX;
 class bs2_curve_def;
@@ -23,7 +25,7 @@ enum radius_forms {
 };
 
 class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
-  ENTITY_CLASS(ATTRIB_VAR_BLEND, ATTRIB_FFBLEND, "attrib_var_blend");
+  QEL_ENTITY_CLASS(ATTRIB_VAR_BLEND, ATTRIB_FFBLEND, "attrib_var_blend");
 
  public:
   explicit ATTRIB_VAR_BLEND(ENTITY* owner = nullptr, CURVE* def_curve = nullptr,
@@ -90,7 +92,7 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   EDGE* seq_start_;
   EDGE* seq_end_;
 };
-ENTITY_NAMES(ATTRIB_VAR_BLEND);
+QEL_ENTITY_NAMES(ATTRIB_VAR_BLEND);
 
 inline ATTRIB_VAR_BLEND* find_var_ffblend_attrib(ENTITY const* entity) { return find<ATTRIB_VAR_BLEND>(entity); }
 
@@ -98,3 +100,5 @@ void set_var_blends(ENTITY_LIST const& edges, double start_radius, double end_ra
                     double end_setback, CURVE* def_curve, EDGE* seq_start, EDGE* seq_end, double start_setback_diff,
                     double end_setback_diff, bool start_setback_diff_set, bool end_setback_diff_set,
                     double start_stop_angle, double end_stop_angle);
+
+}  // namespace qel

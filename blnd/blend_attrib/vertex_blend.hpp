@@ -4,6 +4,8 @@
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "kernel/base/use_count.hpp"
 
+namespace qel {
+
 class COEDGE;
 class VERTEX;
 class vblend_geom;
@@ -11,7 +13,7 @@ class vblend_geom;
 using vblend_geom_ptr = use_handle<vblend_geom>;
 
 class ATTRIB_VBLEND : public ATTRIB_BLEND {
-  ENTITY_CLASS(ATTRIB_VBLEND, ATTRIB_BLEND, "vblend");
+  QEL_ENTITY_CLASS(ATTRIB_VBLEND, ATTRIB_BLEND, "vblend");
 
  public:
   explicit ATTRIB_VBLEND(VERTEX* owner = nullptr, double bulge = 1.0, bl_continuity continuity = slope_continuous,
@@ -69,6 +71,8 @@ class ATTRIB_VBLEND : public ATTRIB_BLEND {
   bool rolling_ball_ = false;
   bool concurrent_ = false;
 };
-ENTITY_NAMES(ATTRIB_VBLEND);
+QEL_ENTITY_NAMES(ATTRIB_VBLEND);
 
 inline ATTRIB_VBLEND* find_vblend_attrib(ENTITY const* entity) { return find<ATTRIB_VBLEND>(entity); }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "blnd/blend_attrib/blend_enums.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class COEDGE;
 class VERTEX;
@@ -26,3 +28,5 @@ void set_vblend_autoblend(VERTEX* vertex, double bulge, bl_continuity continuity
 // the next one counter-clockwise when `ccw`, else clockwise.
 double find_setback(COEDGE const* this_coed, COEDGE const* other_coed, bool ccw, ATTRIB_FFBLEND const* this_att,
                     double av_bl_size);
+
+}  // namespace qel

@@ -7,8 +7,10 @@
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 
+namespace qel {
+
 class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
-  ENTITY_CLASS(ATTRIB_CONC_BLEND, ATTRIB_BLEND, "concurrent_blend");
+  QEL_ENTITY_CLASS(ATTRIB_CONC_BLEND, ATTRIB_BLEND, "concurrent_blend");
 
  public:
   explicit ATTRIB_CONC_BLEND(ENTITY* owner = nullptr);
@@ -34,4 +36,6 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   bl_continuity continuity(blend_side side) const override;
   sheet_faces_result make_sheet_faces(blend1_data& data, BODY* sheet) override;
 };
-ENTITY_NAMES(ATTRIB_CONC_BLEND);
+QEL_ENTITY_NAMES(ATTRIB_CONC_BLEND);
+
+}  // namespace qel

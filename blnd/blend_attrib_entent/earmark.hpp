@@ -4,6 +4,8 @@
 #include "blnd/blend_attrib/blend_enums.hpp"
 #include "blnd/blend_stage1_imprint/blend_int.hpp"
 
+namespace qel {
+
 class bl_earmark {
  public:
   struct section_end {
@@ -24,3 +26,5 @@ class bl_earmark {
   int sense = 0;  // 1 or -1 once known.
   bl_end_condition end_condition = bl_end_unset;
 };
+
+}  // namespace qel

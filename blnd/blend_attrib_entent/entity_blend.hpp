@@ -12,6 +12,8 @@
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class COEDGE;
 class bl_earmark;
 class blend_edge;
@@ -34,7 +36,7 @@ struct bl_parent_seq_info {
 };
 
 class ATT_BL_ENT : public ATTRIB_BLEND {
-  ENTITY_CLASS(ATT_BL_ENT, ATTRIB_BLEND, "bl_ent");
+  QEL_ENTITY_CLASS(ATT_BL_ENT, ATTRIB_BLEND, "bl_ent");
 
  public:
   // The first support; the others follow it.
@@ -65,11 +67,11 @@ class ATT_BL_ENT : public ATTRIB_BLEND {
   COEDGE* parent_ = nullptr;
   bool dead_ = false;
 };
-ENTITY_NAMES(ATT_BL_ENT);
+QEL_ENTITY_NAMES(ATT_BL_ENT);
 
 // Between exactly two supports.
 class ATT_BL_ENT_ENT : public ATT_BL_ENT {
-  ENTITY_CLASS(ATT_BL_ENT_ENT, ATT_BL_ENT, "bl_ent_ent");
+  QEL_ENTITY_CLASS(ATT_BL_ENT_ENT, ATT_BL_ENT, "bl_ent_ent");
 
  public:
   explicit ATT_BL_ENT_ENT(ENTITY* owner = nullptr, bl_convexity convexity = bl_convexity_unknown,
@@ -94,11 +96,11 @@ class ATT_BL_ENT_ENT : public ATT_BL_ENT {
   std::optional<QELposition> help_pos_;
   std::shared_ptr<bl_parent_seq_info> parent_seq_;
 };
-ENTITY_NAMES(ATT_BL_ENT_ENT);
+QEL_ENTITY_NAMES(ATT_BL_ENT_ENT);
 
 // Of constant radius.
 class ATT_BL_CR : public ATT_BL_ENT_ENT {
-  ENTITY_CLASS(ATT_BL_CR, ATT_BL_ENT_ENT, "bl_cr");
+  QEL_ENTITY_CLASS(ATT_BL_CR, ATT_BL_ENT_ENT, "bl_cr");
 
  public:
   explicit ATT_BL_CR(ENTITY* owner = nullptr, bl_convexity convexity = bl_convexity_unknown,
@@ -110,11 +112,11 @@ class ATT_BL_CR : public ATT_BL_ENT_ENT {
  private:
   double radius_;
 };
-ENTITY_NAMES(ATT_BL_CR);
+QEL_ENTITY_NAMES(ATT_BL_CR);
 
 // Of variable radius.
 class ATT_BL_VR : public ATT_BL_ENT_ENT {
-  ENTITY_CLASS(ATT_BL_VR, ATT_BL_ENT_ENT, "bl_vr");
+  QEL_ENTITY_CLASS(ATT_BL_VR, ATT_BL_ENT_ENT, "bl_vr");
 
  public:
   // The right radius and the section may be null.
@@ -128,4 +130,6 @@ class ATT_BL_VR : public ATT_BL_ENT_ENT {
  private:
   ATT_BL_VR() = default;
 };
-ENTITY_NAMES(ATT_BL_VR);
+QEL_ENTITY_NAMES(ATT_BL_VR);
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class ATT_BL_ENT_ENT;
 class blend_edge;
 
@@ -11,3 +13,5 @@ inline bool tvx_entity_entity_switched(blend_edge const*, opt_ref<ATT_BL_ENT_ENT
   replacement.set(nullptr);
   return false;
 }
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/base/param.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class curve;
 
@@ -18,3 +20,5 @@ cross_curve_result make_blend_cross_curve(ATTRIB_BLEND const* blend, double para
                                           opt_ref<QELposition> spine_pos = NULL_REF,
                                           opt_ref<QELpar_pos> left_uv = NULL_REF,
                                           opt_ref<QELpar_pos> right_uv = NULL_REF);
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class EDGE;
 class ENTITY;
 class ENTITY_LIST;
@@ -27,3 +29,5 @@ bool is_tvk_chamfer_graph(ENTITY_LIST const& graph);
 
 // Whether the edges, in their order, chain up to anything but an open chain.
 bool is_closed_graph(ENTITY_LIST const& edges);
+
+}  // namespace qel

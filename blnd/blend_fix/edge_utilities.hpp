@@ -6,6 +6,8 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class EDGE;
 class ENTITY_LIST;
@@ -58,3 +60,5 @@ propagation propogate_round_attribute(EDGE* edge, ENTITY_LIST& sequence);
 int get_ATTRIB_BLEND_TYPE();
 int get_ATTRIB_ROUND_TYPE();
 int get_ATTRIB_CHAMFER_TYPE();
+
+}  // namespace qel

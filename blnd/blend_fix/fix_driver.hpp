@@ -4,6 +4,8 @@
 // unites the two, and stage four tidies up. Failures are raised. `stage` tells the furthest one that any run entered.
 #pragma once
 
+namespace qel {
+
 class BODY;
 class ENTITY_LIST;
 
@@ -23,3 +25,5 @@ BODY* make_blend_sheet(ENTITY_LIST& attribs);
 BODY* make_blend_wire(BODY* sheet, BODY* blank);
 // False when it was stopped at a debug prompt.
 bool complete_blends(BODY* wire, BODY* sheet, BODY* blank);
+
+}  // namespace qel

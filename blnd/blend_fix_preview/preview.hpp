@@ -3,6 +3,8 @@
 
 #include <memory>
 
+namespace qel {
+
 class BODY;
 class ENTITY_LIST;
 class surface;
@@ -13,3 +15,5 @@ BODY* blend_preview(BODY const* blank, BODY* preview, ENTITY_LIST const& entitie
 
 // The B-spline approximation that a procedural surface already holds, or else the surface itself.
 std::unique_ptr<surface> make_bs3_spl_sur(std::unique_ptr<surface> original);
+
+}  // namespace qel

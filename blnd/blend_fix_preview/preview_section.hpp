@@ -8,6 +8,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class surface;
 
 struct preview_support {
@@ -35,3 +37,5 @@ preview_section chamfer_section(preview_site const& site, double left_range, dou
 
 // The radius is negative for a convex round. None when the ball does not fit.
 std::optional<preview_section> round_section(preview_site const& site, double radius);
+
+}  // namespace qel

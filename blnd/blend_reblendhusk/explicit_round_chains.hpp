@@ -1,6 +1,8 @@
 // Declaring a round face whose supports change along it: it is cut into pieces that each have one on either side.
 #pragma once
 
+namespace qel {
+
 class ENTITY_LIST;
 
 // The lists hold coedges of the blend face in loop order, so the left ones go from the end of the blend to its start.
@@ -9,3 +11,5 @@ class ENTITY_LIST;
 // back.
 bool set_exp_co_ro_ffbl_att(ENTITY_LIST const& start_coeds, ENTITY_LIST const& end_coeds, ENTITY_LIST const& left_coeds,
                             ENTITY_LIST const& right_coeds, double radius, double len_tol, ENTITY_LIST& faces_found);
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // Declaring an existing face to be a constant round between two supports.
 #pragma once
 
+namespace qel {
+
 class EDGE;
 class FACE;
 class QELposition;
@@ -13,3 +15,5 @@ bool set_exp_const_round(FACE* face, FACE* left_face, FACE* right_face, double r
 
 // Cuts an edge at a point of it, whose edge parameter is given. The edge keeps its start.
 void split_edge(EDGE* edge, double param, QELposition const& position);
+
+}  // namespace qel

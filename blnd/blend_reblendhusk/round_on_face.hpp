@@ -5,8 +5,10 @@
 
 #include "blnd/blend_attrib/blend_on_face.hpp"
 
+namespace qel {
+
 class ATTRIB_CO_RO_FBLEND final : public ATTRIB_FBLEND {
-  ENTITY_CLASS(ATTRIB_CO_RO_FBLEND, ATTRIB_FBLEND, "const_round_fblend");
+  QEL_ENTITY_CLASS(ATTRIB_CO_RO_FBLEND, ATTRIB_FBLEND, "const_round_fblend");
 
  public:
   explicit ATTRIB_CO_RO_FBLEND(ENTITY* owner = nullptr, FACE* support_face = nullptr, bool support_on_left = true,
@@ -36,7 +38,7 @@ class ATTRIB_CO_RO_FBLEND final : public ATTRIB_FBLEND {
 
   double radius_;
 };
-ENTITY_NAMES(ATTRIB_CO_RO_FBLEND);
+QEL_ENTITY_NAMES(ATTRIB_CO_RO_FBLEND);
 
 // Replaces any blend declared on the face. False, with nothing changed, when a face is missing.
 bool set_exp_co_ro_fbl(FACE* face, FACE* support, bool support_on_left, double radius, bool convex,
@@ -50,3 +52,5 @@ bool set_exp_co_ro_fbl_att(ENTITY_LIST const& start_coeds, ENTITY_LIST const& en
 
 // That of the first coedge; null for an empty list.
 FACE* get_face_from_coeds(ENTITY_LIST const& coedges);
+
+}  // namespace qel

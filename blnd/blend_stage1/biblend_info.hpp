@@ -4,8 +4,10 @@
 
 #include "blnd/blend_attrib/info_attributes.hpp"
 
+namespace qel {
+
 class ATTRIB_PROP_BIBLEND_INFO : public ATTRIB_BLINFO {
-  ENTITY_CLASS(ATTRIB_PROP_BIBLEND_INFO, ATTRIB_BLINFO, "prop_biblend_info");
+  QEL_ENTITY_CLASS(ATTRIB_PROP_BIBLEND_INFO, ATTRIB_BLINFO, "prop_biblend_info");
 
  public:
   explicit ATTRIB_PROP_BIBLEND_INFO(ENTITY* owner = nullptr, ATTRIB_BLEND* active = nullptr)
@@ -19,7 +21,9 @@ class ATTRIB_PROP_BIBLEND_INFO : public ATTRIB_BLINFO {
  private:
   ATTRIB_BLEND* active_;
 };
-ENTITY_NAMES(ATTRIB_PROP_BIBLEND_INFO);
+QEL_ENTITY_NAMES(ATTRIB_PROP_BIBLEND_INFO);
 
 // The blend that stands for this one: itself, unless it has been taken over.
 ATTRIB_BLEND* find_active_biblend_attrib(ATTRIB_BLEND* blend);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "blnd/blend_stage1/sections.hpp"
 
+namespace qel {
+
 class ENTITY_LIST;
 
 enum cusp_side { cusp_anticlockwise = 0, cusp_clockwise = 1 };
@@ -18,3 +20,5 @@ intercept find_cuspate_incpt(ATTRIB_VBLEND const* att, ENTITY_LIST const& atts, 
 // Null when a second unblended coedge is given: no section spans two.
 std::unique_ptr<segend> find_cuspate_vertex_mate(ATTRIB_VBLEND const* att, ENTITY_LIST const& atts, COEDGE* coedge,
                                                  COEDGE const* second_coedge = nullptr);
+
+}  // namespace qel

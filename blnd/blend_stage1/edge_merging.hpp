@@ -3,6 +3,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class COEDGE;
 class EDGE;
 class ENTITY_LIST;
@@ -19,3 +21,5 @@ HELP_POINT* add_help_point(COEDGE* coedge, bool at_start, bool as_help_point, bo
 
 // Widens the surface of their face round the joint of two coedges, if either is tolerant.
 void maybe_extend_face(COEDGE* before, COEDGE* after);
+
+}  // namespace qel

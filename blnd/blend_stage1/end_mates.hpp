@@ -6,6 +6,8 @@
 
 #include "blnd/blend_stage1/sections.hpp"
 
+namespace qel {
+
 class ENTITY_LIST;
 
 // With `ignore_bi_blend`, a bi-blend or roll-on vertex that is unmade or suspended is looked through.
@@ -23,3 +25,5 @@ std::unique_ptr<segend> look_ahead_for_mate(ENTITY* first, ENTITY* second, segen
 
 // Whether the position lies on the curve of one of the edges; optionally between its ends, and not at them.
 bool is_within_edges(QELposition const& position, ENTITY_LIST const& edges, bool within_bounds, bool exclude_ends);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class ATT_BL_SEG;
 class COEDGE;
@@ -26,3 +28,5 @@ FACE* bl_find_blend_face_at_end(ATTRIB_FFBLEND* att, COEDGE const* coedge, opt_r
 // The cross segment or end cap that closes that face.
 ATT_BL_SEG* bl_find_cross_at_end(ATTRIB_FFBLEND* att, COEDGE const* coedge, bool accept_handed_on,
                                  opt_ref<ENTITY_LIST const> atts);
+
+}  // namespace qel

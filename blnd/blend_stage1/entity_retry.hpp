@@ -3,6 +3,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class ATT_BL_ENT_ENT;
 class BODY;
 class EDGE;
@@ -22,3 +24,5 @@ bool are_smooth_edges_with_ConstR_FFBLEND(ENTITY_LIST const& ents);
 bool is_blank_body_solid(EDGE const* edge, int n);
 // The converted blend from which the retry starts; null when no edge gives one.
 ATT_BL_ENT_ENT* find_best_starting_EE_pair(ENTITY_LIST const& ents);
+
+}  // namespace qel

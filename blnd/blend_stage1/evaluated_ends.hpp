@@ -9,6 +9,8 @@
 
 #include "blnd/blend_stage1/sections.hpp"
 
+namespace qel {
+
 class ENTITY_LIST;
 
 std::unique_ptr<segend> ext_segend_of_eval_bl_edge(ATTRIB_FFBLEND* att, COEDGE* coedge, bool same_sense);
@@ -21,3 +23,5 @@ std::unique_ptr<segend> segend_for_uneval_bl_edgevert(ATTRIB_VBLEND* att, ENTITY
 
 // The sheet face nearest the vertex, of this blend or of the one that has taken it over.
 FACE* find_sheet_face_for_mitre(ATTRIB_FFBLEND* att, VERTEX const* vertex);
+
+}  // namespace qel

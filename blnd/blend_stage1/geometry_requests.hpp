@@ -4,6 +4,8 @@
 #include "blnd/blend_stage1_geom/blend_geometry.hpp"
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class segend;
 
@@ -14,3 +16,5 @@ ffblend_geom_ptr make_ffblend_geometry(ATTRIB_FFBLEND* att, bool open_at_start, 
 
 // The whole blend, unbounded.
 ffblend_geom_ptr get_ffblend_geometry(ATTRIB_FFBLEND* att);
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 
 #include "blnd/blend_stage1/sections.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class ATTRIB_CONC_BLEND;
 class ENTITY_LIST;
@@ -71,3 +73,5 @@ class leaving_blend {
 
 // Gives the section its place on the spine, which is also its reference point.
 void place_on_spine(segend& section, double t, QELposition const& point, QELunit_vector const& direction);
+
+}  // namespace qel

@@ -2,6 +2,8 @@
 // edge at which it starts.
 #pragma once
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class ATTRIB_FFBLEND;
 class COEDGE;
@@ -39,3 +41,5 @@ bool is_tolerant_segend(segend const* section);
 // Puts the blend off until the others have been tried, and answers its new index among the pending ones. `new_owner`
 // may be null.
 int move_bl_attrib_to_list_end(ATTRIB_BLEND* att, graph_impl_atts& set, ENTITY* new_owner);
+
+}  // namespace qel

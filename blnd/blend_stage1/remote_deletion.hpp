@@ -1,6 +1,8 @@
 // Whether the closed springs of a blend on a closed edge take in parts of the body that lie away from that edge.
 #pragma once
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class EDGE;
 class ffblend_geom;
@@ -18,3 +20,5 @@ bool edge_pc_contained_within_spring_pc(EDGE const* edge, pcurve const* spring);
 // Whether a closed spring goes round its support where the ring of edges does not, or the reverse. The two then bound
 // no strip: the ball has slipped off the edge on to another track.
 bool spring_winds_unlike_ring(blend_seq const& ring, point_cur const& spring);
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class COEDGE;
 class ENTITY_LIST;
 class VERTEX;
@@ -13,3 +15,5 @@ bool rb_vbl_distinguished_edge(COEDGE* coedge, opt_ref<ENTITY_LIST const> atts =
 
 // On success `odd` tells whether this coedge's blend is distinguished.
 bool rb_vtx_blnd_possible(VERTEX* vertex, COEDGE* coedge, ENTITY_LIST const& atts, opt_ref<bool> odd = NULL_REF);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "blnd/blend_stage1/sections.hpp"
 #include "kernel/base/box.hpp"
 
+namespace qel {
+
 class plane;
 
 // Both ends have one and the same sheet coedge.
@@ -38,3 +40,5 @@ double primary_value(double t, QELinterval const& range);
 
 // The point of a spring at a spine parameter: the left one runs against the spine.
 QELposition find_lateral_point(bool left, curve const& spring, QELparameter t);
+
+}  // namespace qel

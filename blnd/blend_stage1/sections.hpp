@@ -15,6 +15,8 @@
 #include "kernel/base/param.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class ATTRIB_VBLEND;
 class ATT_BL_SEG;
@@ -41,7 +43,7 @@ class intercept {
   // On the coedge at which the crossing curve enters the face, or the one at which it leaves.
   intercept(face_face_int const* crossing, bool entering, bool use_partner, double tol = QELresabs);
 
-  ::si_rel si_rel = si_unknown;
+  qel::si_rel si_rel = si_unknown;
   ENTITY* si_ent = nullptr;
   double edge_par = 0.0;  // Of the EDGE, whatever the sense of the coedge.
   QELpar_pos face_pars;
@@ -219,3 +221,5 @@ class vsegment {
 
   void debug(FILE* file) const;
 };
+
+}  // namespace qel

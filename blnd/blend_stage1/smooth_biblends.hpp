@@ -6,6 +6,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class ATTRIB_VAR_BLEND;
 class COEDGE;
@@ -40,3 +42,5 @@ void unsuspend_bl_atts(COEDGE* coedge, ENTITY_LIST const& atts);
 void find_var_blend_seq(ATTRIB_VAR_BLEND* att, ENTITY_LIST& chain, bool& first_forward, bool& last_forward,
                         bool& all_variable);
 void ENTITY_LIST__reverse(ENTITY_LIST& list);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "kernel/base/vector.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 
+namespace qel {
+
 // Whether the faces are tangent there.
 bool bl_edge_param_smooth(EDGE* edge, double t, opt_ref<bl_ed_convexity> convexity = NULL_REF);
 bool bl_edge_start_smooth(EDGE* edge, opt_ref<bl_ed_convexity> convexity = NULL_REF);
@@ -54,3 +56,5 @@ class bl_search_var_blend : public blend_sequence_visitor {
  private:
   bool full_answer_;
 };
+
+}  // namespace qel

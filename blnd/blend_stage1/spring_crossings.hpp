@@ -5,6 +5,8 @@
 
 #include "blnd/blend_stage1_geom/blend_geometry.hpp"
 
+namespace qel {
+
 class COEDGE;
 class EDGE;
 class ENTITY_LIST;
@@ -35,3 +37,5 @@ struct end_crossings {
 // Both crossings of the blend whose geometry is given, at the start of the coedge. The geometry may be replaced by the
 // one that holds the record.
 end_crossings find_end_crossings(COEDGE* coedge, ENTITY_LIST const& atts, ffblend_geom_ptr& geom);
+
+}  // namespace qel

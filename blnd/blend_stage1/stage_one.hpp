@@ -3,6 +3,8 @@
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
 
+namespace qel {
+
 class BODY;
 class ENTITY_LIST;
 class blend1_data;
@@ -16,3 +18,5 @@ BODY* blend_stage_one(ENTITY_LIST& blend_atts, bool pre_process, int* n_failed);
 sheet_faces_result process_one_blended_ent(ENTITY* att, blend_seq* seq, blend1_data& data, BODY* sheet, int index);
 // The same for an entry of the record's own list. Raises BL_NO_INIT.
 sheet_faces_result do_one_blended_ent(blend1_data& data, int index, BODY* sheet);
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include <memory>
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class BODY;
 class EDGE;
@@ -36,3 +38,5 @@ void fix_closed_non_periodic2(blend1_data& data, std::unique_ptr<blend_graph>& g
 void delink_face(FACE* face);
 
 void show_sheet_body_and_ATT(RenderingObject* drawing, BODY* sheet, int index, ATTRIB_BLEND* att, bool show_radius);
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // What opens and closes a run of stage one. Between the two, the blend graph is the context's current one.
 #pragma once
 
+namespace qel {
+
 class BODY;
 class blend1_data;
 
@@ -13,3 +15,5 @@ BODY* conclude_blend_one(blend1_data& data, BODY* sheet);
 
 // Drops the graph and the remembered convexities, and clears the record.
 void abandon_blend_one(blend1_data& data);
+
+}  // namespace qel

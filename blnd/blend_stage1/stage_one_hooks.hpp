@@ -3,6 +3,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class ENTITY_LIST;
 class segend;
@@ -13,3 +15,5 @@ extern void (*do_tvx_husk_processing_function)(ATTRIB_FFBLEND* att, opt_ref<ENTI
 
 // Calls the hook, once the blend's sheet faces have been made.
 void do_alternative_processing(ATTRIB_FFBLEND* att, opt_ref<ENTITY_LIST> atts, segend* section, bool at_start);
+
+}  // namespace qel

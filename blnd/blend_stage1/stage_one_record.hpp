@@ -7,6 +7,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 
 class blend1_data {
@@ -49,3 +51,5 @@ class blend1_data {
   // One entity-entity blend to stand in for face-face blends that have all failed; null when there is none.
   ATTRIB_BLEND* make_ent_ent_blend();
 };
+
+}  // namespace qel

@@ -1,6 +1,6 @@
 // Debug output that mixes text with records:
 //
-//   TRACE_ITEMS(blend1_module_header, 40, "\nedge ", edge, " at ", position, " smooth ", is_smooth);
+//   QEL_TRACE_ITEMS(blend1_module_header, 40, "\nedge ", edge, " at ", position, " smooth ", is_smooth);
 //
 // Text is printed as it stands, a bool as "T" or "F", an integer as by %d, a real as by %g and a pointer by
 // `debug_pointer`. Anything else is asked for its own `debug`, or, if it is a function of the file, is called.
@@ -10,6 +10,8 @@
 #include <type_traits>
 
 #include "kernel/base/debug.hpp"
+
+namespace qel {
 
 template <class Item>
 void debug_item(FILE* file, Item const& item) {
@@ -38,7 +40,7 @@ void debug_items(FILE* file, Items const&... items) {
 }
 
 // Prints when the module's level is at least `level`; otherwise the items are not evaluated.
-#define TRACE_ITEMS(module, level, ...)                                     \
+#define QEL_TRACE_ITEMS(module, level, ...)                                 \
   do {                                                                      \
     if ((module).at_least(level)) debug_items(debug_file_ptr, __VA_ARGS__); \
   } while (false)
@@ -48,3 +50,5 @@ template <class Pointer>
 auto or_null(Pointer const& pointer) {
   return [&pointer](FILE* file) { pointer ? debug_item(file, *pointer) : debug_item(file, "null"); };
 }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "blnd/blend_stage1/sections.hpp"
 
+namespace qel {
+
 class ENTITY_LIST;
 
 // The coedge starts at the vertex, and the cross curve runs from its face to its partner's. Null when no section can be
@@ -20,3 +22,5 @@ void make_params_close(QELparameter& t, QELparameter reference, double period);
 
 // Moves t by whole periods into the spine's range, and answers whether it is then within `tol` of that range.
 bool adjust_spine_param(point_cur const& spine, double tol, QELparameter& t);
+
+}  // namespace qel

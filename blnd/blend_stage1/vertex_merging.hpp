@@ -5,6 +5,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class EDGE;
 class ENTITY_LIST;
@@ -28,3 +30,5 @@ void update_blend_attributes(EDGE* kept, EDGE* removed, ATTRIB_BLEND* kept_att, 
 
 // The same point set, whichever way the normals point.
 bool bl_same_surfs(surface const& first, surface const& second);
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "blnd/blend_stage1/leaving_blend.hpp"
 #include "blnd/blend_stage1/spring_crossings.hpp"
 
+namespace qel {
+
 struct spine_station {
   double t = 0.0;
   QELposition point;
@@ -56,3 +58,5 @@ struct slanted_curve {
 slanted_curve make_slanted_curve(surface const& sf, QELposition const& from, QELposition const& to,
                                  opt_ref<QELpar_pos const> from_guess = NULL_REF,
                                  opt_ref<QELpar_pos const> to_guess = NULL_REF);
+
+}  // namespace qel

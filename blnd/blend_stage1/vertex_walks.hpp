@@ -3,6 +3,8 @@
 
 #include <vector>
 
+namespace qel {
+
 class COEDGE;
 class EDGE;
 class VERTEX;
@@ -28,3 +30,5 @@ double edge_param_at_start(COEDGE const* coedge);
 double edge_param_at_end(COEDGE const* coedge);
 // Turns a parameter of the coedge into one of its edge, or back.
 double by_sense_of(COEDGE const* coedge, double t);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include <memory>
 
+namespace qel {
+
 class VERTEX;
 class curve;
 class ellipse;
@@ -28,3 +30,5 @@ std::unique_ptr<surface> torus_fits(vsegend const* chain);
 // With a and b round its tube, and c and d, which may be null, about its axis. It is hollow if `neighbour` is.
 std::unique_ptr<surface> get_torus(surface const* neighbour, ellipse const* a, ellipse const* b, ellipse const* c,
                                    ellipse const* d);
+
+}  // namespace qel

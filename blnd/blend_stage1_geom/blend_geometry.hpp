@@ -10,6 +10,8 @@
 #include "blnd/blend_stage1_geom/point_cur.hpp"
 #include "kernel/base/use_count.hpp"
 
+namespace qel {
+
 class SizeAccumulator;
 class vsegend;
 
@@ -72,3 +74,5 @@ class vblend_geom : public use_counted {
 
 using ffblend_geom_ptr = use_handle<ffblend_geom>;
 using vblend_geom_ptr = use_handle<vblend_geom>;
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 
+namespace qel {
+
 class ENTITY;
 
 struct spring_curve_info {
@@ -28,3 +30,5 @@ class blend_info {
 
   void debug(FILE* file) const;
 };
+
+}  // namespace qel

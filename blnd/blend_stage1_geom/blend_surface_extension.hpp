@@ -3,6 +3,8 @@
 
 #include "kernel/base/box.hpp"
 
+namespace qel {
+
 class ATTRIB_CONST_ROUND;
 class COEDGE;
 class blend_spl_sur;
@@ -44,3 +46,5 @@ void get_blend_extension_info_post_fourteen(blend_spl_sur const* blend, ATTRIB_C
                                             extension_sides& first, extension_sides& second);
 
 void trim_v_rb_spl_sur(rb_blend_spl_sur& blend, QELinterval const& range);
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class FACE;
 class surface;
 
@@ -19,3 +21,5 @@ struct chamfer_point {
 bool iterate_to_chamfer_point(FACE*& face, std::unique_ptr<surface>& surf, QELposition const& root,
                               QELunit_vector const& dir, double range, bool is_left, chamfer_point& found,
                               bool cross_edges);
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class ATTRIB_CONST_CHAMFER;
 class surface;
 
@@ -19,3 +21,5 @@ point_and_axis get_point_and_axis(surface const& sf);
 
 // Whether it lies between a plane and a circular cone, and continues straight chamfers at both ends.
 bool is_supported_ruled_surface(ATTRIB_CONST_CHAMFER* chamfer);
+
+}  // namespace qel

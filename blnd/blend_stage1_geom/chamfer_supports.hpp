@@ -3,6 +3,8 @@
 
 #include "blnd/blend_stage1_geom/chamfer_iteration.hpp"
 
+namespace qel {
+
 class ATTRIB_CONST_CHAMFER;
 
 // A copy, with the face's normal, of the support's surface or of the one that a local operation is giving it.
@@ -17,3 +19,5 @@ struct chamfer_offsets {
 // To where the normals at the two points meet. Raises BL_CHAMFER_TOO_BIG when they are parallel.
 chamfer_offsets offsets_to_spine(ATTRIB_CONST_CHAMFER const& chamfer, QELposition const& root,
                                  chamfer_point const& left, chamfer_point const& right);
+
+}  // namespace qel

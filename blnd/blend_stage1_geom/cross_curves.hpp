@@ -6,6 +6,8 @@
 #include "kernel/base/box.hpp"
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class curve;
 class ellipse;
 class ffblend_geom;
@@ -27,3 +29,5 @@ QELinterval box_ellipse(ellipse const& cur, QELbox const& box, QELposition const
 
 // Into the range of a periodic curve. `at_start`, where given, chooses the end of the range for a point on the seam.
 double bring_to_range(double t, curve const* cur, opt_ref<bool const> at_start = NULL_REF);
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 
 #include "kernel/base/interval.hpp"
 
+namespace qel {
+
 class curve;
 
 enum ci_type { ci_finite, ci_universal, ci_empty, ci_unbounded_end, ci_unbounded_start };
@@ -63,3 +65,5 @@ bool disjoint(curve_interval const& a, curve_interval const& b);
 inline bool same_curve(curve_interval const& a, curve_interval const& b) { return a.cur() == b.cur(); }
 // An interval has no direction of its own.
 inline curve_interval operator-(curve_interval const& a) { return a; }
+
+}  // namespace qel

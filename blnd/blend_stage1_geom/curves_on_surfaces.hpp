@@ -8,6 +8,8 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
 
+namespace qel {
+
 // Which way round to go in a periodic parameter.
 enum bl_param_info { bl_param_by_dirs, bl_param_increasing, bl_param_decreasing, bl_param_nearest };
 
@@ -43,3 +45,5 @@ curve_on_surface make_curve_on_surface(curve_ends const& ends, surface const& sf
 curve_on_surface make_simple_curve_on_surface(curve_ends const& ends, surface const& sf,
                                               bl_param_info u_info = bl_param_by_dirs,
                                               bl_param_info v_info = bl_param_by_dirs);
+
+}  // namespace qel

@@ -3,8 +3,12 @@
 
 #include "blnd/blend_stage1_geom/point_cur.hpp"
 
+namespace qel {
+
 class cone;
 class ellipse;
 
 // A whole ellipse that turns the same way, the apex, or unset.
 point_cur project_ellipse_to_cone(ellipse const& ring, cone const& target);
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "blnd/blend_stage1_geom/offset_points.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 
+namespace qel {
+
 class extension_surface {
  public:
   // The boundary point has its foot on the edge of that side's support.
@@ -21,3 +23,5 @@ class extension_surface {
   int index_;
   plane tplane_;
 };
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // Ends for the spine of a round that has no section there yet: where a spring reaches the boundary of its face.
 #pragma once
 
+namespace qel {
+
 class ATTRIB_CONST_ROUND;
 class COEDGE;
 class FACE;
@@ -18,3 +20,5 @@ HELP_POINT* iterate_to_intercept(COEDGE* coedge, COEDGE* partner, FACE* other_fa
 
 // The last coedge, towards one end, of the run of blended edges that lie between the same two faces.
 COEDGE* seq_coed_actual(COEDGE* coedge, bool at_end);
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/base/interval.hpp"
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class COEDGE;
 class curve;
 class pcurve;
@@ -34,3 +36,5 @@ iter_code iterate_to_coed_intercept(COEDGE* coedge, double start, surface const&
                                     QELpar_pos const& second_guess, double first_offset, double second_offset,
                                     bl_sided_par_pos& first_uv, bl_sided_par_pos& second_uv,
                                     opt_ref<double> t = NULL_REF);
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "blnd/blend_stage1_geom/point_cur.hpp"
 
+namespace qel {
+
 class intcurve;
 
 // The common part of two stretches of the curve, which may be periodic. It is `a` when they have none.
@@ -12,3 +14,5 @@ QELinterval interval_overlap(QELinterval a, QELinterval b, curve const& cur);
 // parameter curve on `reference`, the surface that it is offset from, that chooses the feet and the result has one too.
 point_cur_surf project_intcurve_to_surface(intcurve const& cur, surface const& target, opt_ref<surface const> reference,
                                            double offset, QELinterval const& interval, double fit_tol);
+
+}  // namespace qel

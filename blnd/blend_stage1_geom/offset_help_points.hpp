@@ -3,6 +3,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class ATTRIB_CONST_ROUND;
 class COEDGE;
 class SSI;
@@ -37,3 +39,5 @@ SVEC& support_svec(SSI_FVAL& value, ATTRIB_CONST_ROUND const* round, bool left);
 bool between_own_faces(ATTRIB_CONST_ROUND* round);
 // The foot of a point on the surface of a coedge's face, guided by the coedge's parameter curve at t if it has one.
 surface_foot foot_beside_coedge(surface const& sf, QELposition const& point, COEDGE const* coedge, double t);
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 
+namespace qel {
+
 class ATTRIB_CONST_ROUND;
 class BOUNDED_SURFACE;
 class SVEC;
@@ -38,3 +40,5 @@ std::unique_ptr<surface> oriented_support(ATTRIB_CONST_ROUND* round, bool left);
 void bracket_bsf_by_G1_discontinuity(BOUNDED_SURFACE& bounded, QELpar_pos const& uv);
 // Whether the normal turns by more than `tol` across the line u = t, or else v = t, within the evaluator's bounds.
 bool test_sf_discontinuity(SVEC& probe, bool in_u, double t, double tol);
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "blnd/blend_stage1_geom/offset_points.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class COEDGE;
 class EDGE;
@@ -56,3 +58,5 @@ bool unblended(COEDGE const* coedge);
 
 void bs3_curve_eval_tang_deriv(double t, bs3_curve_def const* bs, QELunit_vector& tangent, QELvector& tangent_deriv);
 void print_off_sfsf_list(off_sfsf_list const& list);
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include <memory>
 #include "kernel/geometry/surface.hpp"
 
+namespace qel {
+
 class extension_surface;
 
 inline constexpr int left_support = 0;
@@ -77,3 +79,5 @@ class off_sfsf_pos {
 QELposition nearest_on_both_planes(QELposition const& on_left, QELunit_vector const& left_normal,
                                    QELposition const& on_right, QELunit_vector const& right_normal,
                                    QELvector const& spine);
+
+}  // namespace qel

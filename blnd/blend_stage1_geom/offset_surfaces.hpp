@@ -3,6 +3,8 @@
 
 #include "blnd/blend_stage1_geom/point_cur.hpp"
 
+namespace qel {
+
 // Along the surface's normal; unset when nothing is left. The box bounds only the curve of a collapsed cylinder or
 // torus.
 point_cur_surf offset_surface(surface const& sf, double distance, opt_ref<QELbox const> box = NULL_REF);
@@ -14,3 +16,5 @@ struct tube {
 };
 
 std::optional<tube> as_tube(surface const& sf);
+
+}  // namespace qel

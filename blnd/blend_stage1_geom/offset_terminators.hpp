@@ -1,6 +1,8 @@
 // Ends of a spine at which the supports are tangent, so that the round has no width.
 #pragma once
 
+namespace qel {
+
 class ATTRIB_CONST_ROUND;
 class SSI;
 class SSI_FVAL;
@@ -15,3 +17,5 @@ HELP_POINT* check_for_terminator(ATTRIB_CONST_ROUND* round, bool at_start, SSI& 
 
 // Completes the marcher's working value and adds it as a terminator; null if it cannot be completed.
 HELP_POINT* add_completed_terminator(SSI& ssi);
+
+}  // namespace qel

@@ -3,5 +3,9 @@
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
 
+namespace qel {
+
 ffblend_geom_ptr find_parametric_chamfer_geometry(ATTRIB_CONST_CHAMFER* chamfer, bool open_at_start, bool open_at_end,
                                                   segend* start, segend* end, opt_ref<QELbox const> region);
+
+}  // namespace qel

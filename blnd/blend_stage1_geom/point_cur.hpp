@@ -12,6 +12,8 @@
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/param.hpp"
 
+namespace qel {
+
 class curve;
 class pcurve;
 class sphere;
@@ -124,3 +126,5 @@ class point_cur_surf {
   point_cur pc_;
   std::unique_ptr<surface> surf_;
 };
+
+}  // namespace qel

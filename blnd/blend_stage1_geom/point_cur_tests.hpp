@@ -9,6 +9,8 @@
 #include "blnd/blend_stage1_geom/blend_geometry.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 
+namespace qel {
+
 class plane;
 
 // Whether the relation is outside (with `out_in`) or inside (without), tangentially or not.
@@ -32,3 +34,5 @@ bool check_blgeom_cvtr_ok(curve const* left, curve const* right, curve const* sp
                           double t0, double t1);
 
 QELunit_vector perp(QELunit_vector const& v);
+
+}  // namespace qel

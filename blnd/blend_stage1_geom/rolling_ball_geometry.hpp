@@ -4,6 +4,8 @@
 
 #include "blnd/blend_stage1_geom/blend_geometry.hpp"
 
+namespace qel {
+
 class ATTRIB_CONST_ROUND;
 class blend_spl_sur;
 class rb_blend_spl_sur;
@@ -22,3 +24,5 @@ double segend_v_param(segend const* section, bool at_start, blend_spl_sur const*
 // The stretch of a spring between two points of the blend surface. Empty unless the spring is a curve.
 QELinterval bl_spring_param_range(point_cur const& spring, surface const& blend, QELpar_pos const& from,
                                   QELpar_pos const& to);
+
+}  // namespace qel

@@ -2,6 +2,8 @@
 // surface, against its normal.
 #pragma once
 
+namespace qel {
+
 class surface;
 
 // For a cylinder, torus or tube: whether the ball fits into it, fills it exactly or is too big. For a pair of surfaces:
@@ -10,3 +12,5 @@ enum class offset_form { too_big = -1, general = 0, simple = 1 };
 
 offset_form degenerate_tube(surface const& sf, double offset);
 offset_form simple_intersection(surface const& left, double left_offset, surface const& right, double right_offset);
+
+}  // namespace qel

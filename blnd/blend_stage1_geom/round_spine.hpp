@@ -3,6 +3,8 @@
 
 #include <memory>
 
+namespace qel {
+
 class ATTRIB_CONST_ROUND;
 class surface;
 
@@ -11,3 +13,5 @@ bool round_is_set(ATTRIB_CONST_ROUND& round);
 
 // A copy of a support's surface that faces the same way as the left one does, even on a sheet whose faces disagree.
 std::unique_ptr<surface> consistent_support(ATTRIB_CONST_ROUND& round, bool left);
+
+}  // namespace qel

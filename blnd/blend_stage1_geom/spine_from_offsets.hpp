@@ -4,6 +4,8 @@
 #include "blnd/blend_stage1_geom/point_cur.hpp"
 #include "kernel/intersect/surface_surface.hpp"
 
+namespace qel {
+
 class EDGE;
 class plane;
 class segend;
@@ -18,3 +20,5 @@ point_cur spine_within(surf_surf_int& branch, QELposition const& root, QELbox co
 // none. The records are changed. The edge and the sections may be null.
 point_cur spine_from_offsets(surf_surf_list const& branches, EDGE const* edge, plane const& section, QELbox const& box,
                              segend const* start, segend const* end);
+
+}  // namespace qel

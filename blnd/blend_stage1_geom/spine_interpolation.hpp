@@ -5,6 +5,8 @@
 #include "blnd/blend_stage1_geom/offset_points.hpp"
 #include "kernel/geometry/curve_interp.hpp"
 
+namespace qel {
+
 // Curve 0 is the spine; curve 1 + side is that side's spring, which lies on surface `side`.
 class spine_int_interp final : public curve_interp {
  public:
@@ -26,3 +28,5 @@ class spine_int_interp final : public curve_interp {
 // The velocity of the foot of a point that has the velocity given; damped near a centre of curvature.
 QELvector project_vector(QELposition const& point, QELvector const& velocity, surface const& sf,
                          surface_foot const& foot);
+
+}  // namespace qel

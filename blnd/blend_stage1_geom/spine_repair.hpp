@@ -6,6 +6,8 @@
 #include "kernel/base/interval.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class blend_spl_sur;
 class spline;
 class surface;
@@ -40,3 +42,5 @@ class blend_repair_spine_self_int {
 bool any_non_G1_disc(spline const& sf);
 // Whether it jumps across the line u = t, or else v = t.
 bool test_sf_discontinuity(surface const& sf, bool in_u, double t);
+
+}  // namespace qel

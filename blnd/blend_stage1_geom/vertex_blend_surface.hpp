@@ -3,6 +3,8 @@
 
 #include "blnd/blend_stage1_geom/blend_geometry.hpp"
 
+namespace qel {
+
 class ATTRIB_VBLEND;
 class COEDGE;
 class ENTITY_LIST;
@@ -11,3 +13,5 @@ class ENTITY_LIST;
 // which may be null, and the list serve that fit only.
 vblend_geom_ptr make_vbl_surface(ATTRIB_VBLEND* att, vblend_geom* geom, COEDGE* rbvbl_spr_coed, COEDGE* sheet_coed,
                                  ENTITY_LIST const& list);
+
+}  // namespace qel

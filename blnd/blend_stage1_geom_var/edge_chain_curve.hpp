@@ -1,6 +1,8 @@
 // One curve along a smooth chain of edges, on which a variable radius can be laid out.
 #pragma once
 
+namespace qel {
+
 class CURVE;
 class EDGE;
 class ENTITY_LIST;
@@ -12,3 +14,5 @@ struct edge_chain_curve {
 };
 
 edge_chain_curve smooth_edges_to_curve(ENTITY_LIST const& edges);
+
+}  // namespace qel

@@ -20,6 +20,8 @@
 #include "kernel/base/vector.hpp"
 #include "kernel/model/sense.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class COEDGE;
 class EDGE;
@@ -200,3 +202,5 @@ class blend_graph {
 };
 
 inline blend_seq_end& blend_seq_end::link() const { return end ? seq->end_link : seq->start_link; }
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class COEDGE;
 class EDGE;
@@ -36,3 +38,5 @@ bool add_bl_ed_of_smooth_v(VERTEX* vertex, EDGE* edge, bool same_blend, ENTITY_L
 bool add_bl_ed_of_mitre_v(VERTEX* vertex, EDGE* edge, ENTITY_LIST& list);
 // The blended edge of the other convexity that continues `edge` through a cusp.
 bool add_bl_ed_of_cuspate_v(VERTEX* vertex, EDGE* edge, ENTITY_LIST& list);
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "kernel/model/entity_list.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 
 // Owns none of the attributes, nor the run's list, which it keeps in step with its own.
@@ -25,3 +27,5 @@ class graph_impl_atts {
   // By the attempts made on a blend attribute; for any other list entry (null, deleted) by the passes over the set.
   bool too_many_repeats(ENTITY const* att, int passes) const;
 };
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 
+namespace qel {
+
 // Takes the list and the repeat factor of the run's record. The graph refers to that list, which must outlive it.
 std::unique_ptr<blend_graph> parse_blend_attributes(ENTITY_LIST& att_list, int repeat_factor);
 
@@ -18,3 +20,5 @@ blend_node* make_blend_node(blend_graph* graph, VERTEX* vertex, ENTITY_LIST cons
 
 // Where only the outermost edge of an open end needs reordering, takes its neighbour along with it.
 void adjust_end_for_reordering(blend_seq* seq, bool at_start);
+
+}  // namespace qel

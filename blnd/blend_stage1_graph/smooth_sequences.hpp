@@ -5,6 +5,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class EDGE;
 class ENTITY;
 class ENTITY_LIST;
@@ -31,3 +33,5 @@ struct edge_tangency_cache {
 
 // Whether `other` continues `edge` tangentially through the vertex.
 bool smooth_blnd_tan_edges(EDGE* edge, VERTEX* vertex, edge_tangency_cache& cache, EDGE* other);
+
+}  // namespace qel

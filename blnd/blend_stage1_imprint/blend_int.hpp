@@ -18,6 +18,8 @@
 #include "kernel/base/vector.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 
+namespace qel {
+
 class COEDGE;
 class SizeAccumulator;
 class bl_point_curve;
@@ -183,3 +185,5 @@ class blend_int {
   mutable std::optional<section_points> section_;
   mutable std::optional<pt_cvty_info> convexity_[2];
 };
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "blnd/blend_stage1_imprint/blend_int.hpp"
 #include "kernel/base/debug.hpp"
 
+namespace qel {
+
 class ATTRIB;
 class BODY;
 class EDGE;
@@ -56,7 +58,8 @@ void bl_debug_blend_seq_end(blend_seq_end const& end, int level, FILE* file = de
 void bl_debug_blend_node(blend_node const* node, int level, FILE* file = debug_file_ptr);
 void bl_debug_blend_graph(blend_graph const* graph, int level, FILE* file = debug_file_ptr);
 
-// One of the printers above as an item of a trace: `TRACE_ITEMS(module, 30, "\nat ", shown(bl_debug_vertex, v, 1))`.
+// One of the printers above as an item of a trace: `QEL_TRACE_ITEMS(module, 30, "\nat ", shown(bl_debug_vertex, v,
+// 1))`.
 template <class Printer, class Object>
 auto shown(Printer printer, Object const& object, int level) {
   return [=, &object](FILE* file) { printer(object, level, file); };
@@ -65,3 +68,5 @@ auto shown(Printer printer, Object const& object, int level) {
 // To standard error.
 void bl_note_file_and_line(char const* file, int line);
 [[gnu::format(printf, 1, 2)]] void bl_issue_warning(char const* format, ...);
+
+}  // namespace qel

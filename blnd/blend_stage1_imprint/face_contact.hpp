@@ -9,6 +9,8 @@
 #include "blnd/blend_stage1_imprint/blend_int.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 
+namespace qel {
+
 class FACE;
 
 class blend_int_face : public blend_int {
@@ -91,3 +93,5 @@ inline blend_int_face const* as_face_contact(blend_int const* contact) {
 bool at_vertex(blend_int_face const* contact);
 // Off the boundary, or within a stretch where the spring runs along one edge.
 bool is_dummy(blend_int_face const* contact);
+
+}  // namespace qel

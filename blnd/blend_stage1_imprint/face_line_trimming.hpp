@@ -3,6 +3,8 @@
 
 #include <memory>
 
+namespace qel {
+
 class FACE;
 class ff_header;
 class surf_surf_int;
@@ -11,3 +13,5 @@ class surface;
 // `sf` cuts the face's surface along the curves. Edge-face records that the caller has written against `tool` are taken
 // as settled; none against it remain afterwards. The tool face stays the caller's.
 std::unique_ptr<ff_header> trim_face_line_to_face(FACE* face, surface const& sf, surf_surf_int* curves, FACE* tool);
+
+}  // namespace qel

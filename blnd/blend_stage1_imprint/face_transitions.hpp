@@ -5,6 +5,8 @@
 
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
 
+namespace qel {
+
 class transition_evaluator {
  public:
   // The arguments are those of `blend_int_face::smooth`.
@@ -23,3 +25,5 @@ class transition_evaluator {
   std::optional<QELposition> reference_;
   double distance_;
 };
+
+}  // namespace qel

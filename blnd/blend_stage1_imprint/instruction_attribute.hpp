@@ -6,8 +6,10 @@
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class ATT_BL_INST : public ATTRIB_BLINFO {
-  ENTITY_CLASS(ATT_BL_INST, ATTRIB_BLINFO, "bl_inst");
+  QEL_ENTITY_CLASS(ATT_BL_INST, ATTRIB_BLINFO, "bl_inst");
 
  public:
   explicit ATT_BL_INST(ENTITY* owner = nullptr, blend_transition transition = blend_unknown,
@@ -36,10 +38,12 @@ class ATT_BL_INST : public ATTRIB_BLINFO {
   QELposition position_;
   bool position_set_;
 };
-ENTITY_NAMES(ATT_BL_INST);
+QEL_ENTITY_NAMES(ATT_BL_INST);
 
 // The entity's instruction nearest the position; one without a position only when none has any.
 ATT_BL_INST* find_inst_attrib(ENTITY const* entity, QELposition const& position);
 // That same instruction, if it asks for this.
 ATT_BL_INST* find_rollon_inst_attrib(ENTITY const* entity, QELposition const& position);
 ATT_BL_INST* find_cap_inst_attrib(ENTITY const* entity, QELposition const& position);
+
+}  // namespace qel

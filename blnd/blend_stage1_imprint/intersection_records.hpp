@@ -9,6 +9,8 @@
 #include "kernel/base/vector.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 
+namespace qel {
+
 class COEDGE;
 class FACE;
 class surf_surf_int;
@@ -29,3 +31,5 @@ bl_sided_par_pos bl_get_face_pars(COEDGE* coedge, double t, opt_ref<QELposition 
 inline double bl_deduce_edge_par(double a, double b, double c, bool reversed) {
   return reversed ? -a + (c + b) : a + (c - b);
 }
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "kernel/base/param.hpp"
 #include "kernel/geometry/surface.hpp"
 
+namespace qel {
+
 // Which way the face lies from a point, in one parameter.
 enum bl_par_side { bl_side_below = -1, bl_side_neither = 0, bl_side_above = 1, bl_side_unset = 99 };
 
@@ -32,3 +34,5 @@ struct bl_par_info {
   static bl_par_info on_face(bl_sided_par_pos const& uv) { return {bl_par_face, uv}; }
   double t() const { return uv.u; }
 };
+
+}  // namespace qel

@@ -15,6 +15,8 @@
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class COEDGE;
 class FACE;
@@ -31,7 +33,7 @@ enum bl_stop_kind { bl_no_stop = 0, bl_stop_at_angle = 1, bl_stop_at_surface = 2
 enum bl_edges_possible { bl_edges_untested = -1, bl_edges_impossible = 0, bl_edges_are_possible = 1 };
 
 class ATT_BL_SEG : public ATTRIB_BLINFO {
-  ENTITY_CLASS(ATT_BL_SEG, ATTRIB_BLINFO, "bl_seg");
+  QEL_ENTITY_CLASS(ATT_BL_SEG, ATTRIB_BLINFO, "bl_seg");
 
  public:
   explicit ATT_BL_SEG(ENTITY* owner = nullptr, blend_int* start = nullptr, blend_int* end = nullptr,
@@ -149,7 +151,7 @@ class ATT_BL_SEG : public ATTRIB_BLINFO {
   bl_edges_possible edges_possible_ = bl_edges_untested;
   bool delay_capping_ = false;
 };
-ENTITY_NAMES(ATT_BL_SEG);
+QEL_ENTITY_NAMES(ATT_BL_SEG);
 
 // The owner may be null.
 ATT_BL_SEG* find_seg_attrib(COEDGE const* coedge);
@@ -158,3 +160,5 @@ ATT_BL_SEG* find_seg_attrib(VERTEX const* vertex);
 ATT_BL_SEG* find_seg_attrib(VERTEX const* vertex, ATTRIB_BLEND const* att);
 ATT_BL_SEG* find_seg_attrib(VERTEX const* vertex, support_entity const* support);
 inline ATT_BL_SEG* find_next_seg_attrib(ATT_BL_SEG const* after) { return find_next<ATT_BL_SEG>(after); }
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <vector>
 
+namespace qel {
+
 class ENTITY;
 
 class cap_active_state_list {
@@ -41,3 +43,5 @@ class cap_active_state_list {
   std::size_t current_ = 0;
   bool forward_;
 };
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class COEDGE;
 class blend_int;
@@ -28,3 +30,5 @@ int capping_univex(COEDGE* coedge, double t, bool convex);
 
 // The same at a contact, where a smooth edge, or none to cross, counts as univex.
 bool bl_intercept_univex(blend_int const* contact, bool convex, bool side);
+
+}  // namespace qel

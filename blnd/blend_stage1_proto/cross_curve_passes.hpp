@@ -3,6 +3,8 @@
 
 #include "blnd/blend_stage1_proto/proto_processing.hpp"
 
+namespace qel {
+
 class RenderingObject;
 
 // `cond` is the condition at the end towards which the pass runs. Leaves `pair` where the walk stopped.
@@ -15,3 +17,5 @@ bool blend_int_at_scar(blend_int const* contact);
 // The drawing and the text may be null.
 void show_transition(corner_pair const& corners, surface const& blend_surface, RenderingObject* drawing,
                      char const* text);
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // Proto faces that have collapsed, and faces on ruled surfaces that lack cross curves.
 #pragma once
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class EDGE;
 class FACE;
@@ -21,3 +23,5 @@ bool complete_face(FACE const* face, ATTRIB_FFBLEND const* att, support_face* = 
 // On a ruled surface, gives a line to each edge of the first loop that has no curve. Always answers 0; raises
 // BL_INTERNAL_ERR.
 int add_straight_cross_curves(FACE* face);
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "blnd/blend_stage1_proto/proto_pass.hpp"
 
+namespace qel {
+
 // Answers the end found on each side, or null, and leaves `pair` where the walk stopped. No end is accepted on a side
 // until its `must_pass` contact, if any, has been reached. Raises BL_GEOM_TOO_CMPLX.
 contact_pair do_one_endcap_pass(BODY* proto_body, contact_pair& pair, cap_rf const& context,
@@ -22,3 +24,5 @@ bool advance(contact_pair& pair, pass_progress& progress, bl_point_curve const* 
 // Whether the side cap ahead of a pass runs along the free boundary of a sheet body in such a way that the blend must
 // end there.
 bool check_sheet_endcap(COEDGE* side_cap, bool side);
+
+}  // namespace qel

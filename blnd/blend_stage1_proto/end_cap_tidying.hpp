@@ -3,6 +3,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class BODY;
 class COEDGE;
 class blend_int;
@@ -24,3 +26,5 @@ bool disconnect_face_atts(COEDGE* coedge);
 // Splits a cross coedge at a contact and makes one half an end cap again: the first, with `keep_curve_on_new`. Answers
 // the second half.
 COEDGE* cap_reinstate_endcap(COEDGE* coedge, blend_int* contact, bool keep_curve_on_new);
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "blnd/blend_attrib/blend_enums.hpp"
 
+namespace qel {
+
 class BODY;
 class blend_edge;
 
@@ -15,3 +17,5 @@ enum discard_result {
 // The edge may be null. Answers the first trouble met; the face concerned is deleted all the same.
 discard_result discard_faces(BODY* proto_body, blend_edge* edge, bl_end_condition start_cond, bl_end_condition end_cond,
                              bool start_definite);
+
+}  // namespace qel

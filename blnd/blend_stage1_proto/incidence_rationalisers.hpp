@@ -3,6 +3,8 @@
 
 #include "blnd/blend_stage1_proto/incidences.hpp"
 
+namespace qel {
+
 class blend_incidence_rationaliser {
  public:
   // The edge may be null.
@@ -27,3 +29,5 @@ class blend_single_rationaliser final : public blend_incidence_rationaliser {
 
   blend_joint::type rationalise(cross_transition& transition) const override;
 };
+
+}  // namespace qel

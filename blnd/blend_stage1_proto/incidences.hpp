@@ -5,6 +5,8 @@
 
 #include "blnd/blend_stage1_proto/transition_rationalisation.hpp"
 
+namespace qel {
+
 class ATT_BL_SEG;
 
 class blend_incidence {
@@ -69,3 +71,5 @@ bool is_seam_coedge(COEDGE const* coedge);
 
 // Whether the spring of `support` lies off the body just after the contact's match, or just before it, along the loop.
 bool bl_disjoint(blend_int* contact, support_entity* support, bl_point_curve const* spine, bool before);
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class COEDGE;
 class FACE;
 class QELposition;
@@ -36,3 +38,5 @@ void match_blend_ints(support_entity* first, support_entity* second, bl_point_cu
 bool find_blend_int_pair(QELposition const& first_pos, support_entity* first_support, QELposition const& second_pos,
                          support_entity* second_support, bl_point_curve const* spine, blend_int*& first,
                          blend_int*& second, bool match_second, bool force);
+
+}  // namespace qel

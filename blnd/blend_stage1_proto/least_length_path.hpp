@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+namespace qel {
+
 class COEDGE;
 class blend_int;
 class heuristic_searcher;
@@ -42,3 +44,5 @@ endcap_verdict is_an_endcap(blend_int const* start, blend_int const* candidate, 
 // For a side cap that is really an end cap, the contact on the other support at which that arrives; otherwise null. It
 // sets out from the end of the coedge or, with `side`, from its start.
 blend_int* try_for_endcap(COEDGE const* coedge, bool side);
+
+}  // namespace qel

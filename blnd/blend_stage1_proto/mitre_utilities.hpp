@@ -6,6 +6,8 @@
 #include "blnd/blend_stage1_geom/blend_geometry.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
 
+namespace qel {
+
 class bl_bi_supports;
 class bl_point_curve;
 class support_entity;
@@ -36,3 +38,5 @@ struct bi_spring_curve {
   QELinterval range;
   ffblend_geom_ptr geom;
 };
+
+}  // namespace qel

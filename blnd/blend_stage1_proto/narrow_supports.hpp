@@ -5,6 +5,8 @@
 
 #include "kernel/base/interval.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class ATT_BL_ENT_ENT;
 class ATT_BL_SEG;
@@ -44,3 +46,5 @@ bool bl_edge_incident_on_vertex(VERTEX const* vertex, COEDGE* coedge);
 
 // Whether the candidate keeps the good support and has a fit substitute for the narrow one.
 bool bl_valid_rollon_attribute(blend_edge* edge, support_entity const* narrow, ATT_BL_ENT_ENT const* candidate);
+
+}  // namespace qel

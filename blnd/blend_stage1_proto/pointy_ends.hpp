@@ -1,6 +1,8 @@
 // Ends at which the blend surface runs into a vertex of the blended edge, so that the springs meet there.
 #pragma once
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class BODY;
 class EDGE;
@@ -13,3 +15,5 @@ void clean_up_pointy_end_intercepts(EDGE const* edge, support_face* left, suppor
 
 // Where a round has all but shrunk to a point among tangent faces, a tolerant vertex replaces its cross edge.
 void make_tolerant_pointy_ends(BODY* proto_body, ATTRIB_BLEND* att);
+
+}  // namespace qel

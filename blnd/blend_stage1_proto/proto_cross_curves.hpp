@@ -8,6 +8,8 @@
 
 #include "kernel/base/interval.hpp"
 
+namespace qel {
+
 class BODY;
 class COEDGE;
 class FACE;
@@ -43,3 +45,5 @@ bool suggest_prop_param(support_entity const* first, support_entity const* secon
 // Those stretches of one spring, the last first. With no boundary between them there is one, empty or unbounded.
 using interval_list = std::vector<QELinterval>;
 interval_list make_interval_list(support_entity const* support, bool inside);
+
+}  // namespace qel

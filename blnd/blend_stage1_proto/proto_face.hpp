@@ -6,6 +6,8 @@
 
 #include "blnd/blend_attrib/blend_enums.hpp"
 
+namespace qel {
+
 class COEDGE;
 class ENTITY;
 class FACE;
@@ -31,3 +33,5 @@ void add_vertex_cap_att(VERTEX* vertex, support_entity const* support);
 
 // For a vertex of the sheet at a contact on a tolerant entity; null stands for the contact's own.
 double get_imprint_tolerance(blend_int const* contact, ENTITY const* entity);
+
+}  // namespace qel

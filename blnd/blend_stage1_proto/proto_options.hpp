@@ -6,5 +6,9 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/debug_break.hpp"
 
+namespace qel {
+
 // Pauses at each cross curve that is made at a transition.
 extern debug_break const blend_transitions_break;
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "blnd/blend_attrib/blend_enums.hpp"
 #include "blnd/blend_stage1_support/support_entity.hpp"
 
+namespace qel {
+
 class BODY;
 class SHELL;
 
@@ -100,3 +102,5 @@ int trace_detail();
 
 // No pass, and no walk along a loop, takes more steps than this.
 inline constexpr int max_pass_steps = 1'000'000;
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "blnd/blend_stage1_proto/face_discarding.hpp"
 #include "blnd/blend_stage1_proto/proto_pass.hpp"
 
+namespace qel {
+
 // How the face is to be processed, and what is known of its ends.
 struct proto_face_request {
   surface const& blend_surface;
@@ -28,3 +30,5 @@ bool estimate_remote_region(support_entity const* support, blend_int*& from, ble
 
 // Marks the coedges from one contact to the other, splitting those that run through them. False if it is not reached.
 bool mark_remote_coedges(blend_int* from, blend_int* to, FACE* face, bool forward);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "blnd/blend_stage1/sections.hpp"
 
+namespace qel {
+
 class BODY;
 class support_entity;
 
@@ -29,3 +31,5 @@ std::unique_ptr<segend> segend_from_atts(ATT_BL_SEG const* first, ATT_BL_SEG con
 
 // The crossings in the order of the face's loop, so backwards on the left. Null when there are none.
 std::unique_ptr<segside> make_segside(support_entity const* support, FACE* face, bool convex, bool remote);
+
+}  // namespace qel

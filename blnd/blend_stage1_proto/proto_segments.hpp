@@ -5,6 +5,8 @@
 
 #include "blnd/blend_stage1/sections.hpp"
 
+namespace qel {
+
 class blend_seq;
 
 // What stage one knows of the two ends. The proto-face method reads only whether they are open.
@@ -28,3 +30,5 @@ ffsegment_chain edge_ffblend_segments(ffblend_geom* geom, ATTRIB_FFBLEND* att, s
 ffsegment_chain new_edge_ffblend_segments(ffblend_geom* geom, ATTRIB_FFBLEND* att, segend* start, segend* end,
                                           blend_seq* seq, ffblend_end_flags const& ends, bool keep_faces,
                                           bool check_faces);
+
+}  // namespace qel

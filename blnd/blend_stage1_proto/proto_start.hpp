@@ -3,6 +3,8 @@
 
 #include "kernel/base/interval.hpp"
 
+namespace qel {
+
 class EDGE;
 class FACE;
 class bl_point_curve;
@@ -36,3 +38,5 @@ stopped_endcap_result make_stopped_endcap(EDGE const* edge, bool at_start, doubl
                                           double stop_angle, FACE* face, support_entity* near_support,
                                           support_entity* far_support, bl_point_curve const* spine, bool convex,
                                           surface const& blend_surface);
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 
 #include "kernel/boolean/face_face_int.hpp"
 
+namespace qel {
+
 class ENTITY_LIST;
 class spline;
 
@@ -29,3 +31,5 @@ bool simple(COEDGE* coedge, ENTITY_LIST const& blended);
 std::unique_ptr<spline> blend_new_extend_spline(spline const& original, QELposition const& position, QELbox const& box);
 
 inline bool quick_test_curve_ok(curve const&) { return true; }
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "blnd/blend_attrib/blend_enums.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class ATTRIB_VAR_BLEND;
 class ATT_BL_SEG;
@@ -34,3 +36,5 @@ bool faces_have_edge_at_coedge(FACE const* first, FACE const* second, COEDGE* co
 
 // Whether the segment's ends lie on two faces that have no such edge.
 bool allow_case_2(ATT_BL_SEG const* segment, COEDGE* coedge);
+
+}  // namespace qel

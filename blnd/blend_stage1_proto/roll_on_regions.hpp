@@ -1,6 +1,8 @@
 // Whether a blend that has lost a support may roll on, judged by what lies beyond the two ends of its edge.
 #pragma once
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class ATT_BL_ENT_ENT;
 class COEDGE;
@@ -39,3 +41,5 @@ bl_ffblend_rollon_info bl_complete_rollon_blend_region(ATTRIB_FFBLEND* att, blen
 
 // Walks along the face of the coedge, from its start backwards or from its end forwards.
 bl_ffblend_end_rollon_info bl_rollon_blend_region_at_end(COEDGE* coedge, bool at_start, blend_seq const* seq);
+
+}  // namespace qel

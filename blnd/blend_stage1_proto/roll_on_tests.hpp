@@ -1,6 +1,8 @@
 // Small tests behind the choice of a transition.
 #pragma once
 
+namespace qel {
+
 class COEDGE;
 class FACE;
 class QELpar_pos;
@@ -23,3 +25,5 @@ bool at_closed_surface_seam(blend_int const* contact, surface const& sf);
 
 // Whether the contact is at a scar, and the next (or previous) blend of the sequence is of another class.
 bool trans_scar_int(blend_int const* contact, blend_edge const* edge, bool next);
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "kernel/topology/edge_convexity.hpp"
 
+namespace qel {
+
 class COEDGE;
 class curve;
 class face_face_int;
@@ -22,3 +24,5 @@ bool smooth_int(face_face_int const* crossing, bl_ed_convexity& convexity);
 
 // Whether the face beyond the edge that is crossed curves away from the blend, so that it cannot cap it.
 bool capping_impossible(face_face_int const* crossing, bool convex);
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace segment_kinds {
 
 inline bool on_left(blend_int const* contact) { return contact->support()->reversed; }
@@ -49,3 +51,5 @@ inline bl_convexity convexity_of(bool convex) { return convex ? bl_convex : bl_c
 inline constexpr int max_loop_steps = 1'000'000;
 
 }  // namespace segment_kinds
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 
+namespace qel {
+
 class BODY;
 class COEDGE;
 class ffsegment;
@@ -18,3 +20,5 @@ ENTITY_LIST build_sheet_face_from_ffsegment(ffsegment* segment, BODY* sheet, COE
                                             COEDGE* end_rel_coedge, bl_ed_convexity convexity, bool open_at_start,
                                             bool open_at_end, bool mitre_at_start, bool mitre_at_end,
                                             ENTITY_LIST& del_list);
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 
+namespace qel {
+
 class BODY;
 class COEDGE;
 class FACE;
@@ -22,3 +24,5 @@ bool register_mate(FACE* face, COEDGE* mate, bool pointy, bool at_start);
 
 // Makes the segment's sections name the coedges of the face.
 void reset_segend_coedges(ffsegment* segment, FACE* face);
+
+}  // namespace qel

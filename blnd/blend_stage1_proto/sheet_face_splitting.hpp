@@ -7,6 +7,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class COEDGE;
 class FACE;
 class blend_int;
@@ -38,3 +40,5 @@ COEDGE* find_split_and_discard(FACE* face, blend_int* first, blend_int* second, 
 
 // Removes the edge of no length that stood for a spring shrunk to a point; with `whole_face`, its back face too.
 void cleanup_isol_vertex_coed(COEDGE* coedge, bool whole_face);
+
+}  // namespace qel

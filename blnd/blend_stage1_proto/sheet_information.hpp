@@ -8,6 +8,8 @@
 #include "blnd/blend_attrib/blend_enums.hpp"
 #include "blnd/blend_stage1/sections.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class ENTITY_LIST;
 class blend_int_face;
@@ -48,3 +50,5 @@ double loop_distance(QELposition const& point, COEDGE const* from, COEDGE const*
 
 // When one end of a cap is this many times as far from the blended edge as the other, capping starts from the nearer.
 inline constexpr double much_further = 5.0;
+
+}  // namespace qel

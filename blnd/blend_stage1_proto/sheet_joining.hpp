@@ -5,6 +5,8 @@
 // and its faces' surfaces do not intersect.
 #pragma once
 
+namespace qel {
+
 class COEDGE;
 class ENTITY_LIST;
 class segend;
@@ -18,3 +20,5 @@ bool join_sheet_faces_on_sphere(segend* first, segend* second, ENTITY_LIST& del_
 // Within one loop, also removes the edges of no length that the join leaves. Raises BL_MITRE_AWRY.
 bool join_sheet_faces_w_coeds(COEDGE* first, COEDGE* second, ENTITY_LIST& del_list);
 bool join_sheet_faces_w_coeds_different_loops(COEDGE* first, COEDGE* second, ENTITY_LIST& del_list);
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/base/interval.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class BODY;
 class COEDGE;
 class EDGE;
@@ -63,3 +65,5 @@ void set_new_edge_for_vertex(VERTEX* vertex, EDGE* fallback);
 
 // A pcurve taken over from another coedge may have another parameter, or lie on another surface. Replaces it if so.
 void refit_stray_pcurve(COEDGE* coedge);
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 // removes the two back coedges of the joined edges and mends the back faces.
 #pragma once
 
+namespace qel {
+
 class ATT_BL_SEG;
 class BODY;
 class COEDGE;
@@ -21,3 +23,5 @@ void stitch_bl_coedges(COEDGE* joining, COEDGE* staying);
 
 // A straight one, between the contacts, unless the coedge has one. The segment may be null.
 void add_pcurve_to_coedge(ATT_BL_SEG const* segment);
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 
 #include "kernel/base/interval.hpp"
 
+namespace qel {
+
 class COEDGE;
 class EDGE;
 class VERTEX;
@@ -23,3 +25,5 @@ std::vector<COEDGE*> edge_ends_at(COEDGE* arriving);
 bool check_vertex_consistent(VERTEX const* vertex);
 // Both ends. A tolerant edge always passes, as does any while `bl_smooth_check` is off.
 bool bl_check_vertices_consistent(EDGE const* edge);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "blnd/blend_attrib/blend_enums.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class ffblend_geom;
 class point_cur;
@@ -26,3 +28,5 @@ std::unique_ptr<bl_point_curve> make_spine_point_curve(ffblend_geom const* geom)
 
 // Whether the edge's forward coedge lies in `left`, and its partner in `right`.
 bool edge_lies_between(EDGE const* edge, FACE const* left, FACE const* right);
+
+}  // namespace qel

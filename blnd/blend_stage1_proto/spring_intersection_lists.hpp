@@ -6,6 +6,8 @@
 #include "blnd/blend_stage1_proto/proto_segments.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 
+namespace qel {
+
 // One spring against its face.
 struct spring_crossings {
   FACE* face = nullptr;
@@ -30,3 +32,5 @@ void do_simple_end_ffints(curve const* spring, COEDGE const* blend_coedge, bool 
 // Keeps the span from the first crossing after the coedge, going round its loop, to the last one before it. Without a
 // coedge it only moves crossings at the end of a periodic spring's range to its start.
 void standardise_ffi_list(face_face_list& list, curve const* spring, COEDGE const* blend_coedge);
+
+}  // namespace qel

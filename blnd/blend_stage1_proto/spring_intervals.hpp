@@ -7,6 +7,8 @@
 #include "blnd/blend_stage1_geom/curve_intervals.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 
+namespace qel {
+
 // Gives a spring that starts or ends inside its face a crossing there, which has no coedge.
 void add_dummy_ffis(face_face_list& list, curve const* spring);
 
@@ -77,3 +79,5 @@ std::unique_ptr<segside> make_segside(curve_interval const& common_interval, boo
 
 // `param` is the EDGE's. At a vertex the coedge is the one that starts there.
 bool point_on_boundary(QELposition const& point, FACE const* face, COEDGE*& coedge, double& param);
+
+}  // namespace qel

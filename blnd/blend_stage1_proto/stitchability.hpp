@@ -1,6 +1,8 @@
 // Whether the cross edges at which two blends meet end to end may be stitched. Any segment here may be null.
 #pragma once
 
+namespace qel {
+
 class ATT_BL_SEG;
 class FACE;
 class blend_int;
@@ -19,3 +21,5 @@ bool near_tangent_mates(ATT_BL_SEG const* a, ATT_BL_SEG const* b);
 bool near_tangent_biblend(ATT_BL_SEG const* a, ATT_BL_SEG const* b, bool known_stitchable);
 // Whether the blend rolls over a boundary at the segment that is only nearly tangent.
 bool near_tangent_junction(ATT_BL_SEG const* segment);
+
+}  // namespace qel

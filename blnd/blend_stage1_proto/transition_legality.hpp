@@ -1,6 +1,8 @@
 // Whether a blend may roll on over the edge that a cross segment chose at one of its ends.
 #pragma once
 
+namespace qel {
+
 class ATT_BL_SEG;
 class bl_ent_list;
 class blend_edge;
@@ -16,3 +18,5 @@ bool edge_rollon_possible(ATT_BL_SEG const* segment, bool at_start, blend_edge* 
 // Whether the option names an edge that runs as the spring does at the contact, to better than this cosine. False for
 // null, and where the spring is a point.
 bool blend_transition_possible(bl_ent_list const* option, blend_int const* contact, double min_cosine);
+
+}  // namespace qel

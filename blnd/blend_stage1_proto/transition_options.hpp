@@ -8,6 +8,8 @@
 
 #include "blnd/blend_stage1_imprint/parameter_info.hpp"
 
+namespace qel {
+
 class ENTITY;
 
 enum bl_option_kind { bl_option_non_univex = -1, bl_option_rollon = 0, bl_option_univex = 1 };
@@ -30,3 +32,5 @@ class bl_ent_list {
 
 // Looks at the options themselves, up to the first null one, and not along their links.
 bl_ent_list* find_cap_option(std::span<bl_ent_list* const> options);
+
+}  // namespace qel

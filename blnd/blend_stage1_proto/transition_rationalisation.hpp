@@ -5,6 +5,8 @@
 
 #include "blnd/blend_stage1_proto/proto_pass.hpp"
 
+namespace qel {
+
 // Any of these may be null.
 struct cross_transition {
   std::array<bl_ent_list*, 2> options = {};  // Taken by the two contacts.
@@ -16,3 +18,5 @@ struct cross_transition {
 std::optional<cross_transition> rationalise_transitions(corner_pair const& corners, cap_rf const& context,
                                                         surface const& blend_surface, BODY const* sheet,
                                                         bl_end_condition end, blend_how how);
+
+}  // namespace qel

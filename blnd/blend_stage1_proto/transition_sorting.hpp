@@ -3,6 +3,8 @@
 
 #include "blnd/blend_stage1_proto/proto_pass.hpp"
 
+namespace qel {
+
 class ATT_BL_SEG;
 
 // Reorders the options on that side of the contact; `corner` is the coedge ahead of it, or null. At a mitred end this
@@ -14,3 +16,5 @@ void sort_transitions(blend_int* contact, blend_int* other, COEDGE* corner, bool
 // Whether the blend can roll along a smooth run of edges in place of this side cap. The answer is kept on the segment.
 bool edges_possible(ATT_BL_SEG* segment, blend_seq const* seq, bl_point_curve const* spine,
                     support_entity* other_support);
+
+}  // namespace qel

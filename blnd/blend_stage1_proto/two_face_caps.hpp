@@ -4,6 +4,8 @@
 // edge for capping. Later versions leave all this to the capping search.
 #pragma once
 
+namespace qel {
+
 class FACE;
 class bl_point_curve;
 class blend_edge;
@@ -15,3 +17,5 @@ class support_face;
 void modify_blface_for_twofacecap(ffblend_geom const* geom, blend_edge* edge, support_face* left, support_face* right,
                                   bl_point_curve const* spine, segend const* start, segend const* end,
                                   FACE* proto_face);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "kernel/intersect/curve_surface.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class COEDGE;
 class support_face;
@@ -21,3 +23,5 @@ void find_winged_intercept(support_face* support, ATTRIB_FFBLEND* att, bool left
 curve_surf_list find_winged_csi(curve const& spring, surface const& far_surface, bool at_start, bool concave,
                                 QELposition const& vertex, QELbox const& box, support_face* support, COEDGE* coedge,
                                 support_face* other_support, COEDGE* this_wing, COEDGE* other_wing);
+
+}  // namespace qel

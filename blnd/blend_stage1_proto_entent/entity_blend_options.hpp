@@ -3,4 +3,8 @@
 
 #include "kernel/base/debug_break.hpp"
 
+namespace qel {
+
 extern debug_break const spline_face_face_geometry_break;
+
+}  // namespace qel

@@ -3,7 +3,11 @@
 
 #include "kernel/base/box.hpp"
 
+namespace qel {
+
 class ENTITY_LIST;
 
 // Widens the box round the open coedges.
 bool compute_capping_box(ENTITY_LIST const& coedges, bool convex, QELbox& box);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "kernel/base/interval.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class BODY;
 class COEDGE;
@@ -42,3 +44,5 @@ struct mate_info {
   // If that side's coedge is the one that was cut, follows its stretch on to the right piece.
   void update_mate(bool of_hunted, COEDGE* before, COEDGE* middle, COEDGE* after);
 };
+
+}  // namespace qel

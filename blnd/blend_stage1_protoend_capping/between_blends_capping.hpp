@@ -1,6 +1,8 @@
 // The cap of a sequence whose last face is so short that one cap has to close it and its neighbour together.
 #pragma once
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class BODY;
 class COEDGE;
@@ -8,3 +10,5 @@ class FACE;
 
 // Answers as cap_special_case does.
 bool cap_two_blend_faces(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& capped_face);
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 
+namespace qel {
+
 // Adds the edges round the coedge's start.
 void reachable_edges(COEDGE const* coedge, ENTITY_LIST& edges);
 
@@ -26,3 +28,5 @@ void fix_up_vfints(COEDGE* leaving, COEDGE* staying);
 bool cap_process_inside_out_features(BODY* sheet);
 // Joins two dangling tips by an edge without a curve. False, changing nothing, when the sheet cannot be closed.
 bool cap_close_open_face(BODY* sheet);
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "blnd/blend_stage1_protoend_capping/search_states.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 
+namespace qel {
+
 // Of travel, with respect to the curve's parameter.
 enum cap_direction { cap_backward = -1, cap_undecided = 0, cap_forward = 1 };
 enum cap_travel_side { cap_ahead = 0, cap_behind = 1 };
@@ -55,3 +57,5 @@ bool cap_adjust_for_bad_cont(std::span<face_face_int*> slots, int index, cap_dir
 inline void cap_empty_ff_header(ff_header* header) { header->list.reset(); }
 // With the headers after it.
 inline void cap_delete_ff_header(std::unique_ptr<ff_header>& headers) { headers.reset(); }
+
+}  // namespace qel

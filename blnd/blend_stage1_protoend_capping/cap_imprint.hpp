@@ -4,6 +4,8 @@
 // ring of four coedges. The slits split the face, and the part beyond the cap can then be deleted.
 #pragma once
 
+namespace qel {
+
 class BODY;
 class COEDGE;
 class EDGE;
@@ -37,3 +39,5 @@ COEDGE* find_joined_coedge(COEDGE* coedge, bool concave, bool backwards);
 
 // Of the others in a ring of four, the coedge with which this one will share its edge; otherwise just its partner.
 COEDGE* cap_coedge_across(COEDGE const* coedge, bool concave);
+
+}  // namespace qel

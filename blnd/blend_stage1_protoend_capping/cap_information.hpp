@@ -5,9 +5,11 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/entity_fields.hpp"
 
+namespace qel {
+
 // Its fields are copied with a body, but not saved.
 class ATT_CAP_INFO : public ATTRIB_SYS {
-  ENTITY_CLASS(ATT_CAP_INFO, ATTRIB_SYS, "cap_info");
+  QEL_ENTITY_CLASS(ATT_CAP_INFO, ATTRIB_SYS, "cap_info");
 
  public:
   explicit ATT_CAP_INFO(ENTITY* owner = nullptr, FACE* face = nullptr, bool univex = false, bool external = false,
@@ -67,7 +69,7 @@ class ATT_CAP_INFO : public ATTRIB_SYS {
   bool make_pcur_;
   bool sense_;
 };
-ENTITY_NAMES(ATT_CAP_INFO);
+QEL_ENTITY_NAMES(ATT_CAP_INFO);
 
 // The first on the entity; null when there is none.
 ATT_CAP_INFO* find_cap_att(ENTITY const* entity);
@@ -88,3 +90,5 @@ inline face_face_list cap_copy_ff_int(face_face_int const* crossing) {
   return crossing ? std::make_unique<face_face_int>(*crossing) : nullptr;
 }
 inline std::unique_ptr<pcurve> cap_copy_pcurve(pcurve const* original) { return copy_pcurve(original); }
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // The crossings of intersection curves with the boundaries of cap faces.
 #pragma once
 
+namespace qel {
+
 class COEDGE;
 class ENTITY;
 class FACE;
@@ -34,3 +36,5 @@ enum cap_dir_containment {
 cap_dir_containment cap_dir_compute_face_containment(QELunit_vector const& direction, COEDGE const* coedge,
                                                      double param, double tol);
 cap_dir_containment cap_dir_compute_face_containment(QELunit_vector const& direction, COEDGE const* coedge, double tol);
+
+}  // namespace qel

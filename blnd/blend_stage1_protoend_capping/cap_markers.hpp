@@ -5,9 +5,11 @@
 
 #include "kernel/model/attrib.hpp"
 
+namespace qel {
+
 // Finds an entity's image in a copy of its body: the owner of the marker's latest duplicate.
 class ATT_COPY_MARKER : public ATTRIB_SYS {
-  ENTITY_CLASS(ATT_COPY_MARKER, ATTRIB_SYS, "copy_marker");
+  QEL_ENTITY_CLASS(ATT_COPY_MARKER, ATTRIB_SYS, "copy_marker");
 
  public:
   explicit ATT_COPY_MARKER(ENTITY* owner = nullptr) : ATTRIB_SYS(owner) {}
@@ -35,7 +37,7 @@ class ATT_COPY_MARKER : public ATTRIB_SYS {
   std::vector<ATT_COPY_MARKER*> duplicates_;  // oldest first
   ATT_COPY_MARKER* original_ = nullptr;
 };
-ENTITY_NAMES(ATT_COPY_MARKER);
+QEL_ENTITY_NAMES(ATT_COPY_MARKER);
 
 inline ATT_COPY_MARKER* find_copy_att(ENTITY const* entity) { return find<ATT_COPY_MARKER>(entity); }
 
@@ -49,7 +51,7 @@ T* latest_copy_of(T const* entity) {
 
 // Keeps its owner, and the pieces split from it, in a list of entities to delete. The list must outlive the mark.
 class ATTRIB_DEL : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_DEL, ATTRIB_SYS, "delete");
+  QEL_ENTITY_CLASS(ATTRIB_DEL, ATTRIB_SYS, "delete");
 
  public:
   explicit ATTRIB_DEL(ENTITY* owner = nullptr, ENTITY_LIST* del_list = nullptr);
@@ -68,7 +70,7 @@ class ATTRIB_DEL : public ATTRIB_SYS {
  private:
   ENTITY_LIST* del_list_;
 };
-ENTITY_NAMES(ATTRIB_DEL);
+QEL_ENTITY_NAMES(ATTRIB_DEL);
 
 // A null list matches any mark.
 ATTRIB_DEL* find_del_att(ENTITY const* entity, ENTITY_LIST const* list = nullptr);
@@ -78,3 +80,5 @@ bool remove_del_att(ENTITY* entity, ENTITY_LIST const* list = nullptr);
 
 // Whether it carries an ATTRIB_DEL.
 bool marked_for_deletion(ENTITY const* entity);
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // Judging the caps that a search finds. The first with the lowest score that is not negative is taken.
 #pragma once
 
+namespace qel {
+
 class COEDGE;
 class ENTITY_LIST;
 class FACE;
@@ -39,3 +41,5 @@ class tvx_cap_scorer : public cap_scorer {
   COEDGE* open_;
   FACE* face_;
 };
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 class LOP_PROTECTED_LIST;
 class blend_graph;
 class blend_seq;
@@ -127,3 +129,5 @@ class cap_state : public dfs_state {
   bool children_built_ = false;
   bool solution_ = false;
 };
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/param.hpp"
 
+namespace qel {
+
 class COEDGE;
 class FACE;
 class curve;
@@ -28,3 +30,5 @@ void find_coedge_end_uv_params(COEDGE const* coedge, surface const& surf, double
 
 // Whether the face's only loop goes right round its surface, and so bounds nothing.
 bool cap_periodic_face_unbounded(FACE const* face);
+
+}  // namespace qel

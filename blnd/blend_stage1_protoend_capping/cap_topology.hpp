@@ -5,6 +5,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class ATTRIB_FACEINT;
 class BODY;
 class COEDGE;
@@ -61,3 +63,5 @@ ATTRIB_FACEINT* copy_attrib_faceint(ATTRIB_FACEINT* original, FACE* onto);
 void cap_complete_capping_faces(BODY* body, ENTITY_LIST const& faces);
 void cap_complete_capping_face(COEDGE* coedge, FACE* original);
 void cap_complete_coedge(COEDGE* coedge);
+
+}  // namespace qel

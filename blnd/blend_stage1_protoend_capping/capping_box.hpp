@@ -3,6 +3,8 @@
 
 #include "kernel/base/box.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class COEDGE;
 class FACE;
@@ -18,3 +20,5 @@ void amend_capping_box(double t, point_cur const& spine, point_cur const& near_s
 
 // Outward, at the foot of the position.
 QELunit_vector get_normal(FACE const* face, QELposition const& position);
+
+}  // namespace qel

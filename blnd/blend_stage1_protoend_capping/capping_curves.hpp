@@ -4,6 +4,8 @@
 #include "kernel/intersect/curve_curve.hpp"
 #include "kernel/intersect/surface_surface.hpp"
 
+namespace qel {
+
 class COEDGE;
 class EDGE;
 
@@ -50,3 +52,5 @@ surf_surf_list bl_mitre_find_sidecap_curve(surface const* furthest_blend_surf, s
                                            COEDGE const* from, COEDGE const* to, QELposition const& furthest_pos,
                                            QELbox const& box, bool intersect, QELposition& near_pos,
                                            double& coedge_param, double& param1, double& param2, double tol);
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // Closing the open ends of one blend in the sheet, with faces cut from the blank.
 #pragma once
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class ATTRIB_FFBLEND;
 class BODY;
@@ -18,3 +20,5 @@ COEDGE* find_open_coedge(ATTRIB_BLEND const* blend, BODY* sheet, bool failed_too
 bool cap_this_coedge(COEDGE* open, ATTRIB_BLEND* blend, bool convex, BODY* sheet, FACE*& capped_face);
 
 void show_capping_state(RenderingObject* drawing, COEDGE* open, BODY* sheet);
+
+}  // namespace qel

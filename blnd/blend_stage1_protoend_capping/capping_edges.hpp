@@ -5,6 +5,8 @@
 
 #include "blnd/blend_stage1_protoend_capping/cap_edge_face_records.hpp"
 
+namespace qel {
+
 // The crossings of the curve with one face or sheet, and those of them that lie at the two ends of the new edge.
 struct cap_crossing_list {
   ff_header* headers = nullptr;
@@ -42,3 +44,5 @@ BODY* make_empty_int_sheet();
 FACE* first_face_of(BODY const* sheet);
 // Puts ATT_COPY_MARKERs, where there are none, on the coedge's edge and on its two faces.
 void mark_for_copying(COEDGE const* coedge);
+
+}  // namespace qel

@@ -7,11 +7,13 @@
 #include "kernel/model/entity_fields.hpp"
 #include "kernel/model/entity_list.hpp"
 
+namespace qel {
+
 class EDGE;
 
 // On an ATTRIB_FACEINT: the box within which it was computed, or the edges of the blank from which it was deduced.
 class ATTRIB_BOX : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_BOX, ATTRIB_SYS, "box");
+  QEL_ENTITY_CLASS(ATTRIB_BOX, ATTRIB_SYS, "box");
 
  public:
   explicit ATTRIB_BOX(ENTITY* owner = nullptr, QELbox const& box = QELbox()) : ATTRIB_SYS(owner), box_(box) {}
@@ -37,7 +39,7 @@ class ATTRIB_BOX : public ATTRIB_SYS {
   QELbox box_;
   ENTITY_LIST edges_;
 };
-ENTITY_NAMES(ATTRIB_BOX);
+QEL_ENTITY_NAMES(ATTRIB_BOX);
 
 inline ATTRIB_BOX* find_box_att(ENTITY const* entity) { return find<ATTRIB_BOX>(entity); }
 // Makes the attribute if there is none.
@@ -45,7 +47,7 @@ ATTRIB_BOX* set_box_att(ENTITY* entity, QELbox const& box);
 
 // A flag for each end of a blend.
 class ATT_CAP_RECORD : public ATTRIB_BLINFO {
-  ENTITY_CLASS(ATT_CAP_RECORD, ATTRIB_BLINFO, "capping_record");
+  QEL_ENTITY_CLASS(ATT_CAP_RECORD, ATTRIB_BLINFO, "capping_record");
 
  public:
   explicit ATT_CAP_RECORD(ENTITY* owner = nullptr, bool start_flag = false, bool end_flag = false)
@@ -66,13 +68,13 @@ class ATT_CAP_RECORD : public ATTRIB_BLINFO {
   bool start_flag_;
   bool end_flag_;
 };
-ENTITY_NAMES(ATT_CAP_RECORD);
+QEL_ENTITY_NAMES(ATT_CAP_RECORD);
 
 inline ATT_CAP_RECORD* find_cap_record(ENTITY const* entity) { return find<ATT_CAP_RECORD>(entity); }
 
 // On a coedge: a surface that continues the coedge's face far enough to meet a spring that the face itself misses.
 class ATT_CAP_EXTRAPOLATION : public ATT_CAP_RECORD {
-  ENTITY_CLASS(ATT_CAP_EXTRAPOLATION, ATT_CAP_RECORD, "cap_extrapolation");
+  QEL_ENTITY_CLASS(ATT_CAP_EXTRAPOLATION, ATT_CAP_RECORD, "cap_extrapolation");
 
  public:
   // Copies the surface.
@@ -88,7 +90,7 @@ class ATT_CAP_EXTRAPOLATION : public ATT_CAP_RECORD {
  private:
   clone_ptr<surface> surf_;
 };
-ENTITY_NAMES(ATT_CAP_EXTRAPOLATION);
+QEL_ENTITY_NAMES(ATT_CAP_EXTRAPOLATION);
 
 inline ATT_CAP_EXTRAPOLATION* find_cap_extrapolation(ENTITY const* entity) {
   return find<ATT_CAP_EXTRAPOLATION>(entity);
@@ -97,7 +99,7 @@ inline ATT_CAP_EXTRAPOLATION* find_cap_extrapolation(ENTITY const* entity) {
 // On a face: its surface before capping extended it, and the box that it now covers. One with no surface and the
 // unbounded box keeps the face from being extended at all.
 class ATT_CAP_EXT : public ATTRIB_SYS {
-  ENTITY_CLASS(ATT_CAP_EXT, ATTRIB_SYS, "cap_ext");
+  QEL_ENTITY_CLASS(ATT_CAP_EXT, ATTRIB_SYS, "cap_ext");
 
  public:
   explicit ATT_CAP_EXT(ENTITY* owner = nullptr, std::unique_ptr<surface> surf = nullptr,
@@ -119,8 +121,10 @@ class ATT_CAP_EXT : public ATTRIB_SYS {
   clone_ptr<surface> surf_;
   QELbox box_;
 };
-ENTITY_NAMES(ATT_CAP_EXT);
+QEL_ENTITY_NAMES(ATT_CAP_EXT);
 
 inline ATT_CAP_EXT* find_cap_ext(ENTITY const* entity) { return find<ATT_CAP_EXT>(entity); }
 // The one that the entity has, unchanged, or else a new one with a copy of the surface.
 ATT_CAP_EXT* get_cap_ext(ENTITY* entity, surface const& surf, QELbox const& box);
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 
 #include "kernel/base/use_count.hpp"
 
+namespace qel {
+
 class dfs_state;
 using dfs_state_ptr = use_handle<dfs_state>;
 
@@ -34,3 +36,5 @@ class dfs_state : public use_counted {
 // The next solution in pre-order from this state on, or null. A solution's own children are never explored: to find the
 // one after it, search again from its parent.
 dfs_state_ptr perform_depth_first_search(dfs_state_ptr start);
+
+}  // namespace qel

@@ -3,6 +3,10 @@
 
 #include "blnd/blend_stage1_protoend_capping/search_states.hpp"
 
+namespace qel {
+
 // The coedge of the state's sheet that lies on its second face, against its first, and starts at its position (or ends
 // there, when the cap is made from the end of the open coedge). Null when there is none.
 COEDGE* find_this_step_coedge(external_cap_state* state);
+
+}  // namespace qel

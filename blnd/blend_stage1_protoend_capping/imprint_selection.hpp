@@ -5,6 +5,8 @@
 
 #include "kernel/boolean/face_face_int.hpp"
 
+namespace qel {
+
 class cap_open_faces;
 
 // The face on which the coedge lies; null when that is not recorded, and for null.
@@ -57,3 +59,5 @@ copied_chain explore_coedge(COEDGE* coedge, FACE* face, FACE* work, bool forward
 std::unique_ptr<ff_header> cap_compute_extra_imprints(FACE* face, BODY* body, FACE* other, surf_surf_int* line,
                                                       bool invert, QELbox const& box, QELposition const& position,
                                                       double tolerance, extra_imprint_selector* selector = nullptr);
+
+}  // namespace qel

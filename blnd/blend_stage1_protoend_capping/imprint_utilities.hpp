@@ -1,6 +1,8 @@
 // Deleting what an imprint has cut off from a sheet.
 #pragma once
 
+namespace qel {
+
 class COEDGE;
 class EDGE;
 class ENTITY_LIST;
@@ -19,3 +21,5 @@ bool cap_delete_coedges(ENTITY_LIST const& coedges, bool fix_vfints, ENTITY_LIST
 
 // Removes the coedge's edge if it is a mere point between two others, and moves both pointers off it.
 void cap_coedge_point(COEDGE*& coedge, COEDGE*& other);
+
+}  // namespace qel

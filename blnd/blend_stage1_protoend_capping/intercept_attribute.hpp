@@ -4,6 +4,8 @@
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_stage1/sections.hpp"
 
+namespace qel {
+
 // What is known of one end of the open edge.
 struct cap_start_node {
   // Whether a side cap runs into an end cap here.
@@ -21,7 +23,7 @@ enum cap_preferred_end { cap_prefer_start = -1, cap_prefer_neither = 0, cap_pref
 
 // Its fields are copied with a body, but not saved.
 class ATTRIB_INTERCEPT : public ATTRIB_BLINFO {
-  ENTITY_CLASS(ATTRIB_INTERCEPT, ATTRIB_BLINFO, "intercept");
+  QEL_ENTITY_CLASS(ATTRIB_INTERCEPT, ATTRIB_BLINFO, "intercept");
 
  public:
   using endcap_nature = cap_start_node::endcap_nature;
@@ -91,7 +93,7 @@ class ATTRIB_INTERCEPT : public ATTRIB_BLINFO {
   bool endcap_expected_;
   bool failed_ = false;
 };
-ENTITY_NAMES(ATTRIB_INTERCEPT);
+QEL_ENTITY_NAMES(ATTRIB_INTERCEPT);
 
 inline ATTRIB_INTERCEPT* find_intercept_att(ENTITY const* entity) { return find<ATTRIB_INTERCEPT>(entity); }
 
@@ -101,3 +103,5 @@ bool capping_possible(COEDGE* coedge, bool backwards, ENTITY_LIST& chain, COEDGE
 
 // The edge's coedge on a blend face, or null.
 COEDGE* get_exp_coedge(EDGE const* edge);
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "blnd/blend_stage1_protoend_capping/cap_edge_face_records.hpp"
 
+namespace qel {
+
 // Where the capping curve follows an edge of the blank from (or up to) this crossing: whether the cap face leaves that
 // edge on a side that its convexity forbids. False whenever that cannot be told.
 bool cap_check_cvxty_violation(face_face_int const* crossing, bool start_record, FACE const* cap_face,
@@ -21,3 +23,5 @@ void do_face_extension(FACE* face, BODY const* blank, QELposition const& positio
 // Crossings at those vertices of the body that touch the face on the curve, with no edge lying on the face.
 face_face_list cap_compute_isol_vert_imprints(FACE const* face, BODY const* body, surf_surf_int const* line,
                                               QELbox const& box);
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "blnd/blend_stage1_protoend_capping/cap_edge_face_records.hpp"
 #include "kernel/geometry/surface.hpp"
 
+namespace qel {
+
 // One of the two faces of an internal state.
 struct cap_step_face {
   FACE* face = nullptr;
@@ -46,3 +48,5 @@ bool cap_start_ffi(int_state const* state, ff_header const& crossings, surf_surf
 // The first curve that leads on from the state's position; the crossings of both faces are filled in for it.
 capping_curve cap_choose_capping_curve(int_state const* state, cap_step_face& first, cap_step_face& second,
                                        surf_surf_int* lines, bool swapped);
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // Where a cap runs along an edge of the blank, that edge is the intersection of its two faces: none need be computed.
 #pragma once
 
+namespace qel {
+
 class ATTRIB_FACEINT;
 class ENTITY_LIST;
 class FACE;
@@ -18,3 +20,5 @@ ATTRIB_FACEINT* cap_deduce_blank_intn(FACE* face, FACE* other, int_state* state,
 
 // Unlimits the curve and, if that end lies in the box, lengthens it by the box's diagonal. Always true.
 bool bl_extend_cu_to_box(curve& extended, QELbox const& box, bool at_start);
+
+}  // namespace qel

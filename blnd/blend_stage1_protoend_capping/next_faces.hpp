@@ -5,6 +5,8 @@
 
 #include "blnd/blend_stage1_protoend_capping/cap_edge_face_records.hpp"
 
+namespace qel {
+
 class ATT_CAP_INFO;
 
 // Adds the faces round each crossing; null ones are passed over.
@@ -28,3 +30,5 @@ std::vector<cap_state_ptr> cap_make_new_states(int_state* state, ENTITY_LIST con
                                                ENTITY_LIST const& second_faces, face_face_int const* first_end,
                                                cap_direction direction, curve const& path, QELposition const& end_point,
                                                double end_tolerance);
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 
+namespace qel {
+
 class COEDGE;
 class ffsegment;
 
@@ -12,3 +14,5 @@ class ffsegment;
 // the end cannot be closed, and what has been built by then stays.
 bool process_open_end(COEDGE* a, COEDGE* b, ffsegment* segment, bool at_start, bl_ed_convexity convexity,
                       opt_ref<bool> killed_a = NULL_REF, opt_ref<bool> killed_b = NULL_REF);
+
+}  // namespace qel

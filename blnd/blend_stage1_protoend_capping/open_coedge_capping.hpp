@@ -3,6 +3,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class COEDGE;
 class ENTITY_LIST;
 class FACE;
@@ -24,3 +26,5 @@ void find_tool_coeds(COEDGE* from, cap_open_faces const* open_faces, bool at_sta
 
 // Makes the coedge's edge and vertices tolerant where their gaps call for it, updating the pointer and the list.
 void check_replace_tolerant(COEDGE*& coedge, ENTITY_LIST& list);
+
+}  // namespace qel

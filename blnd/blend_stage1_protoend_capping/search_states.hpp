@@ -4,6 +4,8 @@
 
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
 
+namespace qel {
+
 class external_cap_state : public cap_state {
  public:
   external_cap_state(QELposition const& position, FACE* face1, FACE* face2, cap_info* info, double tolerance,
@@ -80,3 +82,5 @@ class int_state : public cap_state {
  protected:
   std::vector<cap_state_ptr> get_children() override;
 };
+
+}  // namespace qel

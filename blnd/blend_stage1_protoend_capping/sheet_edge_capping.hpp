@@ -5,6 +5,8 @@
 #include "blnd/blend_attrib/blend_enums.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class BODY;
 class COEDGE;
 class FACE;
@@ -22,3 +24,5 @@ bool intercept_on_sheet_boundary(intercept const& incpt);
 bool coedge_on_sheet_edge(COEDGE* boundary, COEDGE* open, bool at_start);
 // The direction of that free edge there; zero when it is not known.
 QELvector get_boundary_dir(COEDGE* boundary, COEDGE* open, bool at_start);
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 
 #include "blnd/blend_stage1_protoend_capping/cap_edge_face_records.hpp"
 
+namespace qel {
+
 // For a crossing with the state's second face: gives the smooth coedge there and the one after it round the vertex.
 bool cap_needs_smooth_edge_extension(face_face_int const* crossing, int_state const* state, COEDGE*& smooth,
                                      COEDGE*& following);
@@ -25,3 +27,5 @@ bool cap_same_spl_sur(surface const* first, surface const* second);
 // All of the above, for a state that has built its edge. Null, with nothing changed, when it does not apply.
 cap_state_ptr cap_continue_over_smooth_edge(int_state* state, face_face_int const* second_end,
                                             QELposition const& end_point, double end_tolerance);
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // Keeping the edge-face records of an edge, and of its vertices, right when the edge is split or copied.
 #pragma once
 
+namespace qel {
+
 class ATTRIB_EFINT;
 class EDGE;
 class FACE;
@@ -16,3 +18,5 @@ void cap_fix_up_efints(EDGE* edge);
 
 // Of the vertex's records against the face that belong to either edge, keeps the first whose edge still ends there.
 void fix_up_vfints(VERTEX* vertex, FACE const* face, EDGE const* first, EDGE const* second);
+
+}  // namespace qel

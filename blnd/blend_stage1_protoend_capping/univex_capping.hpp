@@ -1,6 +1,8 @@
 // The older capper at an end that needs no cap face: the blend face is only trimmed by the faces that it runs into.
 #pragma once
 
+namespace qel {
+
 class COEDGE;
 class EDGE;
 class FACE;
@@ -16,3 +18,5 @@ void process_univex_open_end(COEDGE* open, FACE* first_lateral, FACE* second_lat
 // The edge of the blank on which a spring ends. For one that ends in a face, it is sought along the face's boundary
 // from the vertex: backwards for the `first` spring of an end, else forwards.
 void find_spring_edge(intercept const& end, bool first, VERTEX const* vertex, EDGE*& edge, double& param);
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 
 #include "kernel/boolean/face_face_int.hpp"
 
+namespace qel {
+
 // One way in which an intersection curve leads on from where a side stands.
 struct int_descriptor {
   face_face_int const* crossing = nullptr;
@@ -34,3 +36,5 @@ void split_open_coedge(COEDGE* open, surf_surf_int const* line, face_face_int co
 // The edge or the coedge may be null.
 void set_edge_geometry(EDGE* edge, COEDGE* coedge, surf_surf_int const* line, face_face_int const& from,
                        face_face_int const& to);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class BODY;
 class COEDGE;
@@ -58,3 +60,5 @@ class bl_bi_supports {
   COEDGE* leaving_[2] = {};
   ATTRIB_FFBLEND* atts_[2] = {};
 };
+
+}  // namespace qel

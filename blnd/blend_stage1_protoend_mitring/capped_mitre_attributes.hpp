@@ -6,6 +6,8 @@
 
 #include "kernel/base/values.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class COEDGE;
 class EDGE;
@@ -44,3 +46,5 @@ bool isSpring(COEDGE const* coedge);
 
 // The other coedges of its loop, nearest first.
 std::vector<COEDGE*> coedges_after(COEDGE const* coedge, bool forward);
+
+}  // namespace qel

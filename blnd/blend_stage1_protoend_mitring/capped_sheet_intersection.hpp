@@ -1,6 +1,8 @@
 // Trimming two capped blend faces to the curve in which they cross, and joining them along it.
 #pragma once
 
+namespace qel {
+
 class ENTITY_LIST;
 class FACE;
 
@@ -10,3 +12,5 @@ bool handle_mitre_intersection(FACE* other_face, FACE* this_face, bool edge_star
 
 // Merges a chain of successive coedges into its first, which alone stays in the list.
 void merge_tool_states(ENTITY_LIST& tools);
+
+}  // namespace qel

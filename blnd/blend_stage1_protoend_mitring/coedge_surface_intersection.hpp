@@ -3,6 +3,8 @@
 
 #include "kernel/intersect/curve_surface.hpp"
 
+namespace qel {
+
 class COEDGE;
 
 // The stretch of the curve in which the hit must lie. Start and end are those of the EDGE.
@@ -18,3 +20,5 @@ bool pos_from_coedge_sur(COEDGE const* coedge, surface const* sur, coedge_stretc
 
 // The stretch beyond one end of the COEDGE.
 coedge_stretch stretch_beyond(COEDGE const* coedge, bool at_start);
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "kernel/intersect/ssi.hpp"
 
+namespace qel {
+
 // One end of a wanted curve.
 struct mitre_curve_end {
   QELposition pos;
@@ -64,3 +66,5 @@ struct boxed_intersector {
   BOUNDED_SURFACE second;
   SSI ssi;
 };
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 // the further blend, which is closed from there to its own corner by a capping curve on the nearer blend's support.
 #pragma once
 
+namespace qel {
+
 struct mitre_side;
 struct mitre_site;
 
@@ -12,3 +14,5 @@ struct mitre_site;
 bool find_int_edge_pos(mitre_site const& site, mitre_side& side);
 
 bool mitre_corners_move_late();
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "blnd/blend_stage1_protoend_mitring/mitre_site.hpp"
 
+namespace qel {
+
 // The vertex, its two blends and their coedges. Raises BL_NO_MITRE_MIXED.
 void read_mitred_blends(mitre_site& site, segend* this_segend, segend* other_segend);
 // Of the blend face, next to its end. A piece of a cross curve in two parts is passed over.
@@ -17,3 +19,5 @@ void classify_mitre_sheets(mitre_site& site);
 
 // Whether a single edge lies between the supports of the two blends.
 bool one_intervening_edge(mitre_site const& site, mitre_side const& side);
+
+}  // namespace qel

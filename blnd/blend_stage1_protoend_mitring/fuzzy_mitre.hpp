@@ -7,6 +7,8 @@
 
 #include "kernel/model/geometry_holders.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class COEDGE;
 class ENTITY_LIST;
@@ -37,3 +39,5 @@ class fuzzy_mitre_cross_info {
 // The coedge starts at the vertex. Null, changing nothing, when the end cannot be opened.
 std::unique_ptr<fuzzy_mitre_cross_info> extend_non_transition_end(ATTRIB_FFBLEND* att, COEDGE* coedge);
 void restore_non_transition_end(fuzzy_mitre_cross_info const* info);
+
+}  // namespace qel

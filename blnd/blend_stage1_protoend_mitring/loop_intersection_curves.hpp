@@ -5,6 +5,8 @@
 
 #include "kernel/base/values.hpp"
 
+namespace qel {
+
 class EDGE;
 class ENTITY_LIST;
 class FACE;
@@ -18,3 +20,5 @@ bool process_matches(QELposition const& start, QELposition const& end, FACE* fac
 bool position_on_edge(QELposition const& position, EDGE const* edge);
 // Whether the foot of the position is on the edge, give or take a fiftieth of its range.
 bool position_on_rel(QELposition const& position, EDGE const* edge);
+
+}  // namespace qel

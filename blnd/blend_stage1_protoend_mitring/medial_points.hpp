@@ -6,6 +6,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class ellipse;
 class straight;
 
@@ -14,3 +16,5 @@ bool get_pos_and_dir_for_strcir(straight const& str, ellipse const& circ, bool t
                                 QELposition& pos, QELunit_vector& dir);
 bool get_pos_and_dir_for_circir(ellipse const& circ1, ellipse const& circ2, double offset, QELposition& pos,
                                 QELunit_vector& dir);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "kernel/model/entity_list.hpp"
 
+namespace qel {
+
 class COEDGE;
 
 class bl_mitre_cap_info {
@@ -28,3 +30,5 @@ class bl_mitre_cap_info {
 
 // Appends the active records, making inactive those that an earlier one covers. Always true.
 bool bl_merge_mitre_cap_info(std::span<bl_mitre_cap_info* const> records, std::vector<bl_mitre_cap_info*>& merged);
+
+}  // namespace qel

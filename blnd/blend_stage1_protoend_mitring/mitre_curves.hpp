@@ -3,6 +3,8 @@
 
 #include "blnd/blend_stage1_protoend_mitring/curves_through_point.hpp"
 
+namespace qel {
+
 struct mitre_curve_request {
   mitre_curve_end start;
   mitre_curve_end end;
@@ -19,3 +21,5 @@ struct mitre_curve_request {
 // From start to end; null when there is none. The position of an end that was sought is written to the request.
 surf_surf_list new_curs_from_sur_sur_thru_pnt(surface const* surf_a, surface const* surf_b,
                                               mitre_curve_request& request);
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include <memory>
 
+namespace qel {
+
 class COEDGE;
 class EDGE;
 class FACE;
@@ -47,3 +49,5 @@ COEDGE* bl_replace_edge_with_tedge(COEDGE* coedge, tolerant_surf_surf_int const*
 void replace_face_geometries(FACE const* face, SURFACE const* old_surface, SURFACE* new_surface);
 // Gives a face of the body, and the faces of the sheet on its surface, an extension of its outward surface.
 void adopt_extended_surface(FACE* face, surface const& extended, FACE const* sheet_face);
+
+}  // namespace qel

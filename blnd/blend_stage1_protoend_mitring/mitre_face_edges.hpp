@@ -6,6 +6,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class COEDGE;
 class FACE;
 class PCURVE;
@@ -37,3 +39,5 @@ struct mitre_face_end {
 
 // Answers the blend face's first coedge on the cross curve; null when its two parts share no terminator.
 COEDGE* add_edges_to_blend_face(mitre_face_end const& end);
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
 #include "blnd/blend_stage1_protoend_mitring/biblend_supports.hpp"
 
+namespace qel {
+
 class ATT_BL_SEG;
 class blend_node;
 class support_entity;
@@ -59,3 +61,5 @@ class mitre_open_end {
   side_cap sides_[2];
   std::vector<COEDGE*> crosses_;
 };
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "kernel/boolean/face_face_int.hpp"
 
+namespace qel {
+
 class CURVE;
 class PCURVE;
 
@@ -34,3 +36,5 @@ edge_pcurves extract_ssi_pcurves(PCURVE* given, surf_surf_int const& ssi, CURVE*
 
 // Of an intersection curve, for its first (1) or second (2) surface; null unless that surface is parametric.
 PCURVE* parametric_pcurve_of(CURVE* crv, int index, bool reversed);
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // Concluding a mitre: its edges on the two sheets, or the tolerant joint that stands in for them.
 #pragma once
 
+namespace qel {
+
 struct mitre_site;
 
 // These two raise BL_MITRE_AWRY. The second leaves the sheets joined.
@@ -9,3 +11,5 @@ void fall_back_on_tolerant_mitre(mitre_site const& site);
 
 // Turns a blend face that is left without width between two cross edges into a tolerant edge. True if one was.
 bool replace_mitre_slivers(mitre_site const& site);
+
+}  // namespace qel

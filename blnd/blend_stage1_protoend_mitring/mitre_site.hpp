@@ -12,6 +12,8 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 enum mitre_role { this_blend = 0, other_blend = 1 };
 inline constexpr mitre_role mitre_roles[] = {this_blend, other_blend};
 constexpr mitre_role opposite(mitre_role role) { return role == this_blend ? other_blend : this_blend; }
@@ -88,3 +90,5 @@ struct mitre_site {
 // Limits a curve to the stretch that runs forwards from one parameter to the other, and answers it. On a periodic curve
 // the start is moved by whole periods to make it so.
 QELinterval limit_between(curve& path, double from, double to);
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/base/interval.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class COEDGE;
 class curve;
 class surface;
@@ -17,3 +19,5 @@ std::unique_ptr<surface> find_bl_mitre_surface(COEDGE* this_coedge, COEDGE* othe
 std::unique_ptr<surface> find_mitre_surface(curve const& this_cur, curve const& other_cur, QELposition const& pos,
                                             QELunit_vector const& common_norm, QELparameter this_param,
                                             QELparameter other_param, double section_size);
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // A mitre for ends that cannot be cut directly: both sheets are capped, and the capped faces intersected.
 #pragma once
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class COEDGE;
 class ENTITY_LIST;
@@ -11,3 +13,5 @@ class ffsegment;
 // sheet may have been changed all the same. Before version 15, raises what capping raises.
 bool attempt_cap_mitre(ATTRIB_FFBLEND* blend, COEDGE* first, COEDGE* second, bool mitre_first, bool mitre_second,
                        ENTITY_LIST& del_list, ffsegment* segment = nullptr);
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // Closing the sheet at the mitres of the blend graph, once all its edge blends have been made.
 #pragma once
 
+namespace qel {
+
 class BODY;
 class COEDGE;
 class ENTITY_LIST;
@@ -13,3 +15,5 @@ bool bl_do_new_mitring(blend_graph* graph, BODY* sheet, ENTITY_LIST& del_list);
 bool bl_do_post_mitre_processing(BODY* sheet);
 // The first of them; null when there is none.
 COEDGE* find_delayed_cap_coedge(BODY const* sheet);
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 
 #include "blnd/blend_stage1_protoend_mitring/mitre_site.hpp"
 
+namespace qel {
+
 struct old_mitre_site : mitre_site {
   bool other_evald = false;      // The other sheet has been cut already.
   bool other_was_split = false;  // Along a cross curve in two parts.
@@ -30,3 +32,5 @@ FACE* other_lateral_face(mitre_side const& side);
 std::unique_ptr<surface> other_lateral_surface(mitre_side const& side);
 
 }  // namespace old_mitre_steps
+
+}  // namespace qel

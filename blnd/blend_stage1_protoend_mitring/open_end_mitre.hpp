@@ -1,6 +1,8 @@
 // The mitre of the option `bl_cap_mitre`: each open end is capped against the faces of the other.
 #pragma once
 
+namespace qel {
+
 class BODY;
 class VERTEX;
 class cap_open_faces;
@@ -11,3 +13,5 @@ void form_open_end_mitre(VERTEX* vertex, BODY* sheet);
 
 // Caps the end, setting out from one side. False when no cap was imprinted.
 bool do_cap_mitre(mitre_open_end& end, bool left, cap_open_faces& other_faces, BODY* sheet, BODY* blank);
+
+}  // namespace qel

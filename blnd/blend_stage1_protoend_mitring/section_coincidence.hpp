@@ -5,6 +5,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class ATT_BL_SEG;
 class ffsegment;
 class intercept;
@@ -26,3 +28,5 @@ QELposition get_incpt_pos(intercept const& icpt);
 
 // The cross segment attribute that stands at the section, if any. Either argument may be null.
 ATT_BL_SEG* bl_cross_from_segend(segend const* section, ffsegment* segment);
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // The end of a mitre on a side where both blends rest on one face: where their springs cross.
 #pragma once
 
+namespace qel {
+
 class QELposition;
 class surface;
 struct mitre_flank;
@@ -13,3 +15,5 @@ bool find_same_face_pos(mitre_flank& this_flank, mitre_flank& other_flank, QELpo
 // The crossing of the two coedges' curves nearest the vertex: anywhere, or within the box of this blend's spring edge.
 bool find_nearest_spring_crossing(mitre_flank& this_flank, mitre_flank& other_flank, QELposition const& vertex_pos,
                                   bool on_edge, surface const* mitre_surface, QELposition& result_pos);
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class COEDGE;
 class EDGE;
 class FACE;
@@ -28,3 +30,5 @@ void call_move_sheet_corner(segend* first, segend* second, COEDGE const* first_s
 
 // Removes the coedge's edge with its start or its end, and answers the coedge that came after it or before it.
 COEDGE* bl_kev(COEDGE* coedge, bool at_start);
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class ENTITY_LIST;
 class segend;
 
@@ -11,3 +13,5 @@ class segend;
 // vertex is then left for another method. Raises BL_NO_MITRE_MIXED, BL_MITRE_AWRY and BL_MITRE_TOO_CMPLX.
 bool new_mitre_sheet_end(segend* this_segend, segend* other_segend, bool& joined, ENTITY_LIST& del_list,
                          opt_ref<bool> unhandled = NULL_REF);
+
+}  // namespace qel

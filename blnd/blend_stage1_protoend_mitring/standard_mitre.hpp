@@ -3,6 +3,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class COEDGE;
 class ENTITY_LIST;
@@ -16,3 +18,5 @@ void find_mitre_atts(VERTEX* vertex, ENTITY_LIST const& candidates, COEDGE** fir
 // False when a blend or its end is missing, or when `unhandled` has been set for the caller to try another method.
 // Raises BL_MITRE_AWRY when the mitre fails.
 bool form_standard_mitre(VERTEX* vertex, ENTITY_LIST& del_list, opt_ref<bool> unhandled = NULL_REF);
+
+}  // namespace qel

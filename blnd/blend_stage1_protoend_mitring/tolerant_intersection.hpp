@@ -4,6 +4,8 @@
 
 #include "kernel/intersect/surface_surface.hpp"
 
+namespace qel {
+
 class tolerant_surf_surf_int {
  public:
   tolerant_surf_surf_int();
@@ -34,3 +36,5 @@ class tolerant_surf_surf_int {
   bool vertex_ = false;
   QELposition vertex_point_;
 };
+
+}  // namespace qel

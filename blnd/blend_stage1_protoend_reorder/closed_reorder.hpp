@@ -2,6 +2,8 @@
 // two neighbouring rounds are made first and the small round is rolled between them, in up to three faces.
 #pragma once
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class ATT_BL_SEG;
 class blend_edge;
@@ -10,3 +12,5 @@ class blend_edge;
 // half changed.
 bool compute_closed_reordered_blend_faces(blend_edge const* edge, ATTRIB_FFBLEND* att, ATT_BL_SEG* start_seg,
                                           ATT_BL_SEG* end_seg);
+
+}  // namespace qel

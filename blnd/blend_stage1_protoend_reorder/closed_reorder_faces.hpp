@@ -7,6 +7,8 @@
 
 #include "blnd/blend_stage1_protoend_reorder/reordered_faces.hpp"
 
+namespace qel {
+
 class blend_edge;
 
 struct closed_reorder {
@@ -34,3 +36,5 @@ bool make_closed_reorder_faces(closed_reorder& blend);
 // Moves them into the sheet, and cuts the neighbours back to them. The two open ends go.
 bool join_closed_reorder_faces(closed_reorder& blend);
 bool make_closed_reorder_supports(closed_reorder const& blend);
+
+}  // namespace qel

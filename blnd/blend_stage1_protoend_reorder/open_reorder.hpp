@@ -2,6 +2,8 @@
 // between that and the face at the far end of the edge, in one face or two.
 #pragma once
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class ATT_BL_SEG;
 class blend_edge;
@@ -10,3 +12,5 @@ class blend_edge;
 // be left half changed.
 bool compute_open_reordered_blend_faces(blend_edge const* edge, ATTRIB_FFBLEND* att, ATT_BL_SEG* start_seg,
                                         ATT_BL_SEG* end_seg);
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "blnd/blend_stage1_protoend_reorder/reorder_sections.hpp"
 
+namespace qel {
+
 struct open_reorder {
   ATT_BL_SEG* neighbour;  // The open end of the neighbour's sheet.
   bool at_end;            // That neighbour follows the edge.
@@ -27,3 +29,5 @@ std::unique_ptr<segend> make_segend(blend_int const* contact, double radius, FAC
 // With `ahead` that face lies between the neighbour and the third face, else between the smaller round's other support
 // and the larger round.
 section_pair make_non_term_segends(open_reorder const& blend, bool small_left, bool ahead);
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // Finding the neighbours of a reordered blend, and tidying the sheet round its new faces.
 #pragma once
 
+namespace qel {
+
 class ATT_BL_SEG;
 class BODY;
 class COEDGE;
@@ -15,3 +17,5 @@ void move_faces_to_shell(SHELL* source, SHELL* target);
 
 // Round the loop of the coedge, which may be null: loses all segments but the springs and vertices on the blank.
 void clean_non_blank_atts(COEDGE* coedge, BODY const* blank);
+
+}  // namespace qel

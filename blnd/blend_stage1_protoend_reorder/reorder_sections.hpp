@@ -9,6 +9,8 @@
 
 #include "blnd/blend_stage1/sections.hpp"
 
+namespace qel {
+
 class blend_int;
 class support_entity;
 
@@ -63,3 +65,5 @@ class ball_track {
 
 // The spring on the support's own surface; may be null.
 std::unique_ptr<pcurve> spring_on_support(support_entity const* support);
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 
 #include "blnd/blend_stage1_geom/blend_geometry.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class ATT_BL_SEG;
 class COEDGE;
@@ -47,3 +49,5 @@ void stitch_to_spring(COEDGE* joining, COEDGE*& spring);
 // Cuts a neighbour's face back to two points on its springs, and answers the coedge of the cut or null. `open_end` is
 // the cross segment that goes, and `from` on the side where it starts.
 COEDGE* cut_back(ATT_BL_SEG const* open_end, QELposition const& from, QELposition const& to);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "blnd/blend_attrib/blend_enums.hpp"
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class COEDGE;
 class FACE;
@@ -27,3 +29,5 @@ face_face_int mirror_ffi(face_face_int const& crossing);
 
 // Marks the faces as the blend's own.
 void adopt_reordered_faces(ATTRIB_FFBLEND* att, blend_edge const* edge, std::vector<FACE*> faces);
+
+}  // namespace qel

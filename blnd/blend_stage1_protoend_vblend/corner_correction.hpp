@@ -5,6 +5,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class COEDGE;
 
 inline constexpr double no_corner_angle = -1.0;
@@ -16,3 +18,5 @@ double find_signed_angle(QELunit_vector const& a, QELunit_vector const& b, QELun
 double angle_between_cross_curves(COEDGE* coedge);
 
 void analyze_fix_boundaries(COEDGE* coedge);
+
+}  // namespace qel

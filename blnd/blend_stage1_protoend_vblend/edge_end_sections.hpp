@@ -6,6 +6,8 @@
 
 #include "blnd/blend_stage1/sections.hpp"
 
+namespace qel {
+
 class ENTITY_LIST;
 
 // Null at any other vertex, and at one that a rolling ball can close.
@@ -16,3 +18,5 @@ double find_zero_rad_blnd_setback(COEDGE* coedge);
 
 // Sets that on any blend between two of no size.
 void spclcase_zerorad_setback(COEDGE* coedge);
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 
 #include "blnd/blend_attrib/blend_enums.hpp"
 
+namespace qel {
+
 class BODY;
 class COEDGE;
 class FACE;
@@ -16,3 +18,5 @@ bool extra_vertex_faces_enabled();
 // Afterwards `spring` is the stretch before the triangle. Null, with nothing changed, unless it crosses each edge once.
 FACE* make_extra_vertex_face(COEDGE* spring, COEDGE* leaving, segend const& section, bl_continuity continuity,
                              BODY* sheet);
+
+}  // namespace qel

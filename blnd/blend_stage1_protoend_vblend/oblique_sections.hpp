@@ -8,6 +8,8 @@
 
 #include "blnd/blend_stage1/vertex_sections.hpp"
 
+namespace qel {
+
 // The point of the other spring that faces a given one across the blend, and the spine between them.
 struct facing_point {
   QELposition point;
@@ -33,3 +35,5 @@ QELposition get_new_slide_point(QELposition const& start, double chord, QELposit
 double get_edge_based_setback(EDGE const* edge);
 
 bool blnd_zero_rad(COEDGE* coedge);
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include <vector>
 
+namespace qel {
+
 class BODY;
 class ENTITY_LIST;
 class FACE;
@@ -11,3 +13,5 @@ class vsegment;
 // The vertex blend's face, and then any extra faces. Drops from the ring the sections that have no side. Raises
 // BL_NOT_IMPLEM when no face can be made.
 std::vector<FACE*> build_sheet_faces_from_vsegment(vsegment& ring, BODY* sheet, ENTITY_LIST& del_list);
+
+}  // namespace qel

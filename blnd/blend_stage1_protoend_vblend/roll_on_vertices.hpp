@@ -4,6 +4,8 @@
 
 #include <vector>
 
+namespace qel {
+
 class ATTRIB_VBLEND;
 class BODY;
 class EDGE;
@@ -17,3 +19,5 @@ int do_rollon_or_bi_blend_vertex(ATTRIB_VBLEND* att, BODY* sheet, ENTITY_LIST& d
 
 // A concave cusp does not count.
 bool edge_concave_at_vertex(EDGE const* edge, VERTEX const* vertex);
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 
 #include "blnd/blend_stage1/sections.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 
 // The first for that vertex, or null.
@@ -18,3 +20,5 @@ void modify_cache_segend(ATTRIB_BLEND* att, segend const* old_section, std::uniq
 
 // Displaces the second entry, if there is one. The section may be null.
 void add_cache_segend(ATTRIB_BLEND* att, std::unique_ptr<segend> section);
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 
 #include "blnd/blend_stage1/sections.hpp"
 
+namespace qel {
+
 class ATTRIB_CONC_BLEND;
 
 // A concurrent vertex blend takes its sections out of `mates`. Null for a vertex on a lone point edge. Raises
@@ -25,3 +27,5 @@ bool corners_coinc(segend const& first, segend const& second, COEDGE const* firs
 // The coedge of a section's edge that leaves the vertex at that section. The next section tells apart the two ends of a
 // closed edge.
 COEDGE* section_coedge(segend const& section, segend const& next, VERTEX const* vertex);
+
+}  // namespace qel

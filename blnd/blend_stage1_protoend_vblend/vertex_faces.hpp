@@ -7,9 +7,13 @@
 
 #include "blnd/blend_stage1/sections.hpp"
 
+namespace qel {
+
 class BODY;
 class ENTITY_LIST;
 
 // The vertex blend's own face comes first. Only a concurrent blend gives sections, and those that are used are taken.
 std::vector<FACE*> make_vertex_blend_faces(ATTRIB_VBLEND* att, BODY* sheet, ENTITY_LIST& del_list,
                                            std::span<std::unique_ptr<segend>> mates = {});
+
+}  // namespace qel

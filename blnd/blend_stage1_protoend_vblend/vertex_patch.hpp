@@ -3,6 +3,8 @@
 
 #include <memory>
 
+namespace qel {
+
 class VBL_SURF;
 class pcurve;
 class spline;
@@ -15,3 +17,5 @@ std::unique_ptr<surface> make_vertex_spline_surface(vsegend* chain, double fulln
 
 // Runs anticlockwise along a side of the domain from t0 to t1 or, if t1 is the lower, from -t0 to -t1.
 std::unique_ptr<pcurve> make_vbl_pcurve(int side, VBL_SURF const& patch, spline const& sf, double t0, double t1);
+
+}  // namespace qel

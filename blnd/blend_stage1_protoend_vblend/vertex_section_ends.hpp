@@ -12,6 +12,8 @@
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class curve;
 class pcurve;
 class surface;
@@ -47,3 +49,5 @@ class vsegend {
 
   void debug(FILE* file) const;
 };
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 
 #include <span>
 
+namespace qel {
+
 class ATTRIB_FFBLEND;
 class ATTRIB_VBLEND;
 class COEDGE;
@@ -16,3 +18,5 @@ class segend;
 // suspended; otherwise nothing has changed.
 bool check_z_config(COEDGE* coedge, ATTRIB_VBLEND* vertex_blend, ATTRIB_FFBLEND* edge_blend, segend const* section,
                     ENTITY_LIST const& atts, std::span<FACE* const> faces, ATTRIB_FFBLEND* segment_blend);
+
+}  // namespace qel

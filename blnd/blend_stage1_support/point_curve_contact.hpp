@@ -9,6 +9,8 @@
 #include "kernel/base/param.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class SizeAccumulator;
 class bs2_curve_def;
 class curve;
@@ -82,3 +84,5 @@ class bl_point_curve {
   bool periodic_ = false;
   double tolerance_;
 };
+
+}  // namespace qel

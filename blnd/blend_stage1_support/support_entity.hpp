@@ -18,6 +18,8 @@
 #include "kernel/base/box.hpp"
 #include "kernel/topology/containment.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 class FACE;
 class VERTEX;
@@ -111,3 +113,5 @@ double param_res(curve const* cur);
 // Whether the springs of this support and its neighbour both are so. False for null.
 bool closed_blend(support_entity const* support);
 bool periodic_blend(support_entity const* support);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
 #include "blnd/blend_stage1_support/support_entity.hpp"
 
+namespace qel {
+
 class SVEC;
 
 class support_face : public support_entity {
@@ -66,3 +68,5 @@ face_face_int ffi_for_coed_start(COEDGE* coedge);
 bool at_pointy_end(blend_int_face const* contact);
 // Gives a spring that stays inside the face a contact at each end.
 void wholly_in_or_out(support_face* support);
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "blnd/blend_fix/edge_operations.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 
+namespace qel {
+
 class BODY;
 
 // Called with the blank just before the sheet is imprinted on it.
@@ -15,3 +17,5 @@ extern void (*tvk_set_const_chamfer_callback)(ENTITY_LIST const& edges, double l
                                               double end_setback_diff, bool start_setback_diff_set,
                                               bool end_setback_diff_set, double start_stop_angle,
                                               double end_stop_angle);
+
+}  // namespace qel

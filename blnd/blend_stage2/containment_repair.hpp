@@ -4,6 +4,8 @@
 // as the next branch. Elsewhere the convexity of the blend that is crossed decides.
 #pragma once
 
+namespace qel {
+
 class BODY;
 class ENTITY_LIST;
 class WIRE;
@@ -16,3 +18,5 @@ bool fix_containments_for_edges(ENTITY_LIST& edges);
 
 // The wire must be unlinked from its body already.
 void delete_clean_wire(WIRE* wire);
+
+}  // namespace qel

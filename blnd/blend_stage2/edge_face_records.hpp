@@ -7,6 +7,8 @@
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 
+namespace qel {
+
 class BODY;
 class COEDGE;
 class EDGE;
@@ -30,3 +32,5 @@ void add_extra_spring_efint(COEDGE* spring, bool at_start, bool convex, bool che
 
 // Whether two vertices stand at one place, given their tolerances.
 bool same_point(VERTEX const* first, VERTEX const* second);
+
+}  // namespace qel

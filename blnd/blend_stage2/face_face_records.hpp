@@ -4,6 +4,8 @@
 
 #include "kernel/topology/edge_convexity.hpp"
 
+namespace qel {
+
 class ATTRIB_BLINFO;
 class BODY;
 class COEDGE;
@@ -20,3 +22,5 @@ void set_faceint(FACE* body_face, FACE* sheet_face, COEDGE* coedge, bool tan_x, 
 
 // Clears what capping has recorded of faces that it only tried, and adds the capping faces to the blend faces.
 void do_capping_faceints(ENTITY_LIST const& capping_faces, ENTITY_LIST& blend_faces);
+
+}  // namespace qel

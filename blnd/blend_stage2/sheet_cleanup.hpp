@@ -3,6 +3,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class BODY;
 class ENTITY_LIST;
 
@@ -11,3 +13,5 @@ void cleanup_blend_sheet(BODY* sheet, bool full, opt_ref<ENTITY_LIST> attributes
 
 // Loses the attributes that the fix made for itself, and empties the list.
 void cleanup_implicit_attrib_list(ENTITY_LIST& attributes);
+
+}  // namespace qel

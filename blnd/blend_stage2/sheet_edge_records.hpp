@@ -1,6 +1,8 @@
 // Decides which edge-face records the sheet and the blank get before the Boolean looks at them.
 #pragma once
 
+namespace qel {
+
 class BODY;
 class FACE;
 
@@ -9,3 +11,5 @@ void attach_efints(BODY* sheet, BODY* blank);
 
 // The edges of a cap face lie on the face that it extends, and on those that it was capped against.
 void attach_efints_capping_f(FACE* cap_face, BODY* sheet, BODY* blank);
+
+}  // namespace qel

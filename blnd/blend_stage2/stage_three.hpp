@@ -3,6 +3,8 @@
 
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class BODY;
 class COEDGE;
 class EDGE;
@@ -18,3 +20,5 @@ bool edge_sel(EDGE* first, EDGE* second);
 // Whether the relation recorded on the coedge, or on either side of the edge, is known and not just worked out.
 bool check_not_edge_class(COEDGE const* coedge);
 bool check_not_edge_class(EDGE const* edge);
+
+}  // namespace qel

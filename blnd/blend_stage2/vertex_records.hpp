@@ -3,6 +3,8 @@
 
 #include <optional>
 
+namespace qel {
+
 class BODY;
 class COEDGE;
 class EDGE;
@@ -25,3 +27,5 @@ void record_pointy_vertex(sheet_face_context const& context, COEDGE* coedge);
 // False when, while capping, a cross edge turns out to lie in a face: nothing more is then to be recorded for the face.
 // Raises BL_UNFIN_SHEET and BL_NO_X_CURVE.
 bool record_start_vertex(sheet_face_context const& context, COEDGE* coedge);
+
+}  // namespace qel

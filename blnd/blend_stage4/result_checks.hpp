@@ -9,6 +9,8 @@
 
 #include "kernel/base/box.hpp"
 
+namespace qel {
+
 class BODY;
 class ENTITY_LIST;
 class VERTEX;
@@ -30,3 +32,5 @@ class blend_site {
   QELbox box_;
   std::vector<VERTEX const*> bystanders_;
 };
+
+}  // namespace qel

@@ -7,10 +7,12 @@
 
 #include "kernel/model/annotation.hpp"
 
+namespace qel {
+
 class FACE;
 
 class BLEND_ANNOTATION : public ANNOTATION {
-  ENTITY_CLASS(BLEND_ANNOTATION, ANNOTATION, "blend_annotation");
+  QEL_ENTITY_CLASS(BLEND_ANNOTATION, ANNOTATION, "blend_annotation");
 
  protected:
   BLEND_ANNOTATION() = default;
@@ -21,11 +23,11 @@ class BLEND_ANNOTATION : public ANNOTATION {
   // Adds the piece to the first of the two members that holds the entity.
   void follow_split(int input, int output, ENTITY const* old_entity, ENTITY* piece);
 };
-ENTITY_NAMES(BLEND_ANNOTATION);
+QEL_ENTITY_NAMES(BLEND_ANNOTATION);
 
 // A face ("face") and the entities that it rests on ("blend_supports").
 class BLEND_ANNO_ENTITY : public BLEND_ANNOTATION {
-  ENTITY_CLASS(BLEND_ANNO_ENTITY, BLEND_ANNOTATION, "blend_anno_entity");
+  QEL_ENTITY_CLASS(BLEND_ANNO_ENTITY, BLEND_ANNOTATION, "blend_anno_entity");
 
  public:
   explicit BLEND_ANNO_ENTITY(ENTITY* face);
@@ -42,11 +44,11 @@ class BLEND_ANNO_ENTITY : public BLEND_ANNOTATION {
   enum { faces, supports };
   BLEND_ANNO_ENTITY() = default;
 };
-ENTITY_NAMES(BLEND_ANNO_ENTITY);
+QEL_ENTITY_NAMES(BLEND_ANNO_ENTITY);
 
 // An edge as the caller knew it ("edge") and a face that replaced it ("blend_face").
 class BLEND_ANNO_EDGE : public BLEND_ANNOTATION {
-  ENTITY_CLASS(BLEND_ANNO_EDGE, BLEND_ANNOTATION, "blend_anno_edge");
+  QEL_ENTITY_CLASS(BLEND_ANNO_EDGE, BLEND_ANNOTATION, "blend_anno_edge");
 
  public:
   BLEND_ANNO_EDGE(ENTITY* edge, ENTITY* face);
@@ -59,11 +61,11 @@ class BLEND_ANNO_EDGE : public BLEND_ANNOTATION {
   enum { edges, faces };
   BLEND_ANNO_EDGE() = default;
 };
-ENTITY_NAMES(BLEND_ANNO_EDGE);
+QEL_ENTITY_NAMES(BLEND_ANNO_EDGE);
 
 // A vertex ("vertex") and the faces that replaced it ("blend_faces").
 class BLEND_ANNO_VERTEX : public BLEND_ANNOTATION {
-  ENTITY_CLASS(BLEND_ANNO_VERTEX, BLEND_ANNOTATION, "blend_anno_vertex");
+  QEL_ENTITY_CLASS(BLEND_ANNO_VERTEX, BLEND_ANNOTATION, "blend_anno_vertex");
 
  public:
   explicit BLEND_ANNO_VERTEX(ENTITY* vertex, ENTITY* blend_faces = nullptr);
@@ -79,11 +81,11 @@ class BLEND_ANNO_VERTEX : public BLEND_ANNOTATION {
   enum { vertices, faces };
   BLEND_ANNO_VERTEX() = default;
 };
-ENTITY_NAMES(BLEND_ANNO_VERTEX);
+QEL_ENTITY_NAMES(BLEND_ANNO_VERTEX);
 
 // The same for a vertex chamfer or a flat.
 class BLEND_ANNO_VERTEX_CHAMFER : public BLEND_ANNO_VERTEX {
-  ENTITY_CLASS(BLEND_ANNO_VERTEX_CHAMFER, BLEND_ANNO_VERTEX, "blend_anno_vertex_chamfer");
+  QEL_ENTITY_CLASS(BLEND_ANNO_VERTEX_CHAMFER, BLEND_ANNO_VERTEX, "blend_anno_vertex_chamfer");
 
  public:
   explicit BLEND_ANNO_VERTEX_CHAMFER(ENTITY* vertex) : BLEND_ANNO_VERTEX(vertex) {}
@@ -93,4 +95,6 @@ class BLEND_ANNO_VERTEX_CHAMFER : public BLEND_ANNO_VERTEX {
  private:
   BLEND_ANNO_VERTEX_CHAMFER() = default;
 };
-ENTITY_NAMES(BLEND_ANNO_VERTEX_CHAMFER);
+QEL_ENTITY_NAMES(BLEND_ANNO_VERTEX_CHAMFER);
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/base/vector.hpp"
 #include "kernel/model/entity_error_info.hpp"
 
+namespace qel {
+
 class blend_error_info : public entity_error_info {
  public:
   explicit blend_error_info(ENTITY* entity0 = nullptr, ENTITY* entity1 = nullptr,
@@ -44,3 +46,5 @@ blend_error_info* blend_error_of(outcome const& result);
                                opt_ref<QELposition const> position = NULL_REF);
 
 [[noreturn]] inline void tvx_sys_error(int code) { sys_error(code); }
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 
 #include "kernel/base/message_module.hpp"
 
+namespace qel {
+
 extern message_module qeltovmix_blending_errmod;
 extern message_module qeltovmix_tvx_errmod;
 
@@ -177,3 +179,5 @@ inline constexpr tvx_message TVX_ENT_WITH_NO_VERTS{43};
 inline constexpr tvx_message TVX_HLP_PT_CALC_FAILED{44};
 inline constexpr tvx_message TVX_CVX_CALC_FAILED{45};
 inline constexpr tvx_message TVX_LAST_ERR_MSG{46};
+
+}  // namespace qel

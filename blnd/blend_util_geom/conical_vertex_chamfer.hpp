@@ -3,6 +3,8 @@
 
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 class BODY;
 class EDGE;
 class FACE;
@@ -15,3 +17,5 @@ outcome chamfer_conical_vertex(VERTEX* vertex, double offset1, double offset2, E
 
 // `face` if the body still has it, else the body's first face in the plane, else null. Either may be null.
 FACE* find_chamf_face(BODY const* body, plane const* flat, FACE const* face);
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class ATTRIB_TAG;
 class EDGE;
 class ENTITY;
@@ -32,3 +34,5 @@ void propogate_chamfer_attribute(ENTITY_LIST const& base, ENTITY_LIST const& new
 // `requested` stands for the edges that the caller asked to have blended.
 void annotate_mixed_convexity_vertices(ENTITY const* body, std::span<QELmixed_convexity_anno const> corners,
                                        std::span<ATTRIB_TAG* const> requested);
+
+}  // namespace qel

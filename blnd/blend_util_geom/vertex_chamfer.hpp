@@ -4,6 +4,8 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class EDGE;
 class VERTEX;
 
@@ -19,3 +21,5 @@ QELposition find_point_on_edge(VERTEX const* vertex, EDGE const* edge, double di
 // The edge's parameter at one of its vertices, and at a length along the edge from there.
 double edge_param_at_vertex(VERTEX const* vertex, EDGE const* edge);
 double edge_param_from_vertex(VERTEX const* vertex, EDGE const* edge, double length);
+
+}  // namespace qel

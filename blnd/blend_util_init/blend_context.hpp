@@ -8,6 +8,8 @@
 #include "kernel/base/interval.hpp"
 #include "kernel/base/param.hpp"
 
+namespace qel {
+
 class blend_graph;
 
 // What every part has. Clearing leaves running numbers and marching state as they are.
@@ -95,3 +97,5 @@ blend_thread_ctx& blend_context();
 inline blend_graph* current_blend_graph() {
   return blend_thread_ctx_ptr ? blend_thread_ctx_ptr->blseq.graph.get() : nullptr;
 }
+
+}  // namespace qel

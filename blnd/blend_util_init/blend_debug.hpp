@@ -1,7 +1,9 @@
-// The debug modules of blending, for TRACE. Level 20 gives results, 30 decisions, 40 every step.
+// The debug modules of blending, for QEL_TRACE. Level 20 gives results, 30 decisions, 40 every step.
 #pragma once
 
 #include "kernel/base/debug.hpp"
+
+namespace qel {
 
 extern module_debug blending_module_header;      // the fix driver, attributes and blend geometry
 extern module_debug blendmix_module_header;      // sequences of mixed convexity
@@ -14,3 +16,5 @@ extern module_debug vblend_module_header;        // vertex blends
 extern module_debug blend2_module_header;        // stage two
 extern module_debug blend3_module_header;        // stage three
 extern module_debug blend4_module_header;        // stage four
+
+}  // namespace qel

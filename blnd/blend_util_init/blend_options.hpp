@@ -6,6 +6,8 @@
 #include "kernel/base/options.hpp"
 #include "kernel/base/version.hpp"
 
+namespace qel {
+
 // The fix driver and its retries.
 extern option_header blend_mix_convexity;
 extern option_header bl_split_miter_seq;
@@ -95,3 +97,5 @@ class bl_feature {
   OrvoVersion version_13_0_1{13, 0, 1};
   OrvoVersion version_11_0_0{11, 0, 0};
 };
+
+}  // namespace qel

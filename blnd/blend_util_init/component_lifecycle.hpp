@@ -3,6 +3,8 @@
 
 #include "kernel/base/context.hpp"
 
+namespace qel {
+
 // The first call starts the kernel and makes the context. Once a kernel component has failed to start, always false.
 bool initialize_blending();
 
@@ -10,3 +12,5 @@ bool initialize_blending();
 bool terminate_blending();
 
 extern qel_component_data const QELblend;
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/base/void_list.hpp"
 #include "kernel/model/entity_list.hpp"
 
+namespace qel {
+
 class BODY;
 
 // Takes the body's patterns away and reduces `ents` to the seeds, if the blends repeat with the patterns.
@@ -25,3 +27,5 @@ struct suspended_patterns {
   VOID_LIST patterns;
   std::vector<ENTITY_LIST> seeds;
 };
+
+}  // namespace qel

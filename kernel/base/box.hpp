@@ -6,6 +6,8 @@
 #include "kernel/base/interval.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 // The default box is empty, and neutral in a union. A box may be flat, or unbounded in any direction. The operators are
 // those of QELinterval; the tests allow QELresabs.
 class QELbox {
@@ -85,3 +87,5 @@ constexpr QELbox operator-(QELbox a, QELvector const& shift) { return a -= shift
   return {enlarge_interval(box.x_range(), amount), enlarge_interval(box.y_range(), amount),
           enlarge_interval(box.z_range(), amount)};
 }
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include <string_view>
 
+namespace qel {
+
 // Base of a component's context object.
 class context_callbacks {
  public:
@@ -51,3 +53,5 @@ bool initialize_booleans();
 bool terminate_booleans();
 bool initialize_offsetting();
 bool terminate_offsetting();
+
+}  // namespace qel

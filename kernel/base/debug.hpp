@@ -4,6 +4,8 @@
 #include <cstdio>
 #include <string_view>
 
+namespace qel {
+
 // Standard output unless the application changes it.
 extern FILE* debug_file_ptr;
 
@@ -37,7 +39,7 @@ extern module_debug api_module_header;
 int orvo_getchar();
 
 // Prints when the module's level is at least `level`; otherwise the arguments are not evaluated.
-#define TRACE(module, level, ...)                                            \
+#define QEL_TRACE(module, level, ...)                                        \
   do {                                                                       \
     if ((module).at_least(level)) orvo_fprintf(debug_file_ptr, __VA_ARGS__); \
   } while (false)
@@ -73,3 +75,5 @@ class time_val {
 time_val abs_time();
 // Prints the time since the previous call.
 void debug_time(char const* title, FILE* file = debug_file_ptr);
+
+}  // namespace qel

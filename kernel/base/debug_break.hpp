@@ -9,6 +9,8 @@
 #include "kernel/base/box.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 struct rgb_color {
   double red = 1.0;
   double green = 1.0;
@@ -78,3 +80,5 @@ void show_at_break(debug_break const& where, Draw&& draw) {
 void show_position(QELposition const& point, int color, RenderingObject* drawing);
 void show_vector(QELposition const& from, QELvector const& vector, int color, RenderingObject* drawing);
 void show_box(QELbox const& box, int color, RenderingObject* drawing);
+
+}  // namespace qel

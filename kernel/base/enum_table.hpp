@@ -4,6 +4,8 @@
 #include <optional>
 #include <string_view>
 
+namespace qel {
+
 struct enum_entry {
   int value;
   char const* name;
@@ -33,3 +35,5 @@ class enum_table {
  private:
   enum_entry const* entries_;
 };
+
+}  // namespace qel

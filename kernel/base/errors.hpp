@@ -10,6 +10,8 @@
 #include "kernel/base/message_module.hpp"
 #include "kernel/base/use_count.hpp"
 
+namespace qel {
+
 enum qel_outcome_severity_type { QEL_OUTCOME_FATAL = 0, QEL_OUTCOME_ERROR = 1, QEL_OUTCOME_PROBLEM = 2 };
 
 // What more is known of a failure than its code. Subclasses add entities, positions and the like.
@@ -95,3 +97,5 @@ outcome trap_errors(Work&& work) {
   }
   return outcome();
 }
+
+}  // namespace qel

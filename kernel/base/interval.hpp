@@ -7,6 +7,8 @@
 
 #include "kernel/base/tolerances.hpp"
 
+namespace qel {
+
 using QELparameter = double;
 
 enum interval_type {
@@ -129,3 +131,5 @@ constexpr QELinterval operator*(double scale, QELinterval a) { return a *= scale
 [[nodiscard]] inline double nearest_periodic(double value, double period, double reference) {
   return period > 0.0 ? value - period * std::round((value - reference) / period) : value;
 }
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "kernel/base/options.hpp"
 
+namespace qel {
+
 extern option_header annotations;  // Operations record what they made.
 extern option_header auto_merge;   // After a Boolean merge 0 no edges, 1 all new ones, 2 not those of blend faces.
 extern option_header auto_trim;    // Trim spline surfaces to their faces.
@@ -16,3 +18,5 @@ extern option_header split_periodic_splines;  // Keep seams on periodic spline f
 extern option_header tight_sphere_box_obsolete;
 extern option_header tight_torus_box_obsolete;
 extern option_header timing_option;  // Print the time that operations take.
+
+}  // namespace qel

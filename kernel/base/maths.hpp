@@ -5,6 +5,8 @@
 #include <cmath>
 #include <numbers>
 
+namespace qel {
+
 inline constexpr double QEL_PI = std::numbers::pi;
 inline constexpr double QEL_TWO_PI = 2.0 * std::numbers::pi;
 inline constexpr double QEL_HALF_PI = 0.5 * std::numbers::pi;
@@ -22,3 +24,5 @@ double orvo_atan2(double y, double x);
 
 // a + fraction (b - a); extrapolates outside 0 to 1.
 constexpr double interpolate(double fraction, double a, double b) { return a + fraction * (b - a); }
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // Error codes and their texts. A module is a block of codes, one for each row; no code is 0.
 #pragma once
 
+namespace qel {
+
 struct message_list {
   char const* ident;
   char const* text;
@@ -28,7 +30,7 @@ class message_module {
   int row_count_ = 0;
 };
 
-// One of the kernel's own modules, whose codes are constants. Its rows are declared one by one with KERNEL_MESSAGE.
+// One of the kernel's own modules, whose codes are constants. Its rows are declared one by one with QEL_MESSAGE.
 class kernel_message_module {
  public:
   static constexpr int max_modules = 100;
@@ -44,10 +46,12 @@ class kernel_message_module {
 bool register_message(int code, message_list message);
 
 // Declares the constant IDENT and gives it its text.
-#define KERNEL_MESSAGE(module, row, IDENT, text)         \
+#define QEL_MESSAGE(module, row, IDENT, text)            \
   inline constexpr int IDENT = module.message_code(row); \
   inline bool const IDENT##_registered = register_message(IDENT, {#IDENT, text})
 
 // These answer for any number, 0 and unknown codes included.
 char const* find_err_ident(int code);
 char const* find_err_mess(int code);
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 
 #include <type_traits>
 
+namespace qel {
+
 struct null_ref_t {};
 inline constexpr null_ref_t NULL_REF{};
 
@@ -48,3 +50,5 @@ class opt_ref {
  private:
   T* target_ = nullptr;
 };
+
+}  // namespace qel

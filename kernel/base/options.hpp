@@ -9,6 +9,8 @@
 #include <variant>
 #include <vector>
 
+namespace qel {
+
 enum option_type { logical_option, int_option, double_option, string_option };
 
 class option_header {
@@ -82,3 +84,5 @@ class [[nodiscard]] option_scope {
  private:
   option_header* option_;
 };
+
+}  // namespace qel

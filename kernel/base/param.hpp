@@ -7,6 +7,8 @@
 
 #include "kernel/base/interval.hpp"
 
+namespace qel {
+
 class QELpar_vec {
  public:
   double du = 0.0;
@@ -130,3 +132,5 @@ constexpr QELpar_box operator|(QELpar_box a, QELpar_box const& b) { return a |= 
 constexpr QELpar_box operator|(QELpar_box a, QELpar_pos const& p) { return a |= p; }
 constexpr QELpar_box operator&(QELpar_box a, QELpar_box const& b) { return a &= b; }
 constexpr QELpar_box operator+(QELpar_box a, QELpar_vec const& d) { return a += d; }
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include <cmath>
 
+namespace qel {
+
 // By the 8-point Gauss rule.
 template <class Function>
 double gauss_integral(Function const& f, double from, double to) {
@@ -29,3 +31,5 @@ double adaptive_integral(Function const& f, double from, double to, double relat
   double const estimate = gauss_integral(f, from, to);
   return refined_integral(f, from, to, estimate, relative_tol * std::fabs(estimate), halvings);
 }
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 
 #include "kernel/base/use_count.hpp"
 
+namespace qel {
+
 class QELinterval;
 class QELposition;
 class QELtransf;
@@ -138,3 +140,5 @@ class restore_nesting {
   restore_nesting& operator=(restore_nesting const&) = delete;
   ~restore_nesting();
 };
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <unordered_set>
 
+namespace qel {
+
 class SizeAccumulator {
  public:
   // True the first time it is asked about a shared object, and always for one with a single user.
@@ -21,3 +23,5 @@ class SizeAccumulator {
   std::unordered_set<void const*> seen_;
   std::size_t total_ = 0;
 };
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 // Names the bad argument, or gives the reason why a file was refused.
 class text_error_info : public error_info {
  public:
@@ -16,3 +18,5 @@ class text_error_info : public error_info {
  private:
   std::string text_;
 };
+
+}  // namespace qel

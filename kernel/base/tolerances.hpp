@@ -2,6 +2,8 @@
 // never keep a copy.
 #pragma once
 
+namespace qel {
+
 extern double QELresabs;  // Points closer than this are one point.
 extern double QELresnor;  // Directions closer than this angle are one direction.
 extern double QELresfit;  // How closely a fitted spline follows the true shape.
@@ -28,3 +30,5 @@ class [[nodiscard]] tolerance_scope {
   double& tolerance_;
   double saved_;
 };
+
+}  // namespace qel

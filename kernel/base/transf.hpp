@@ -8,6 +8,8 @@
 #include "kernel/base/box.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class QELtransf {
  public:
   // The identity.
@@ -63,3 +65,5 @@ QELtransf scale_transf(double factor);
 QELtransf reflect_transf(QELvector const& normal);
 // Takes the origin and the x and y axes to those given; y is first made perpendicular to x.
 QELtransf coordinate_transf(QELposition const& origin, QELvector const& x_axis, QELvector const& y_axis);
+
+}  // namespace qel

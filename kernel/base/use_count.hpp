@@ -5,6 +5,8 @@
 #include <type_traits>
 #include <utility>
 
+namespace qel {
+
 // Base of shared objects. A new object, or a copy, has no uses; `remove` deletes it when the last one goes.
 class use_counted {
  public:
@@ -66,3 +68,5 @@ template <class T, class... Args>
 use_handle<T> make_handle(Args&&... args) {
   return use_handle<T>(new T(std::forward<Args>(args)...));
 }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 
 #include "kernel/base/tolerances.hpp"
 
+namespace qel {
+
 class QELvector {
  public:
   constexpr QELvector() = default;
@@ -158,3 +160,5 @@ inline bool same_point(QELposition const& a, QELposition const& b, double tol = 
   return distance_sq(a, b) < tol * tol;
 }
 inline bool operator==(QELposition const& a, QELposition const& b) { return same_point(a, b); }
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include <compare>
 
+namespace qel {
+
 class OrvoVersion {
  public:
   // The newest.
@@ -44,3 +46,5 @@ class [[nodiscard]] orvo_version_span {
  private:
   OrvoVersion outer_;
 };
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include <unordered_map>
 #include <vector>
 
+namespace qel {
+
 // Removal leaves a tombstone and slots are never reused, so indices stay good and a list may change while it is walked.
 class VOID_LIST {
  public:
@@ -31,3 +33,5 @@ class VOID_LIST {
   std::unordered_map<void const*, int> index_;
   mutable int cursor_ = 0;
 };
+
+}  // namespace qel

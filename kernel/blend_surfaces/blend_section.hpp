@@ -10,6 +10,8 @@
 #include "kernel/numerics/cvec.hpp"
 #include "kernel/numerics/svec.hpp"
 
+namespace qel {
+
 class QELtransf;
 class bs2_curve_def;
 
@@ -90,3 +92,5 @@ class blend_support {
   QELposition point_;
   std::shared_ptr<bs2_curve_def const> spring_;
 };
+
+}  // namespace qel

@@ -19,6 +19,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/spline.hpp"
 
+namespace qel {
+
 class var_cross_section;
 
 enum range_end { range_low_end = 0, range_high_end = 1 };
@@ -136,3 +138,5 @@ class blend_spl_sur : public spl_sur {
   mutable std::array<remembered_slice, 4> recent_;
   mutable std::size_t oldest_ = 0;
 };
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 template <class Value>
 struct jet {
   Value value{};
@@ -69,3 +71,5 @@ inline real_jet angle_of(real_jet const& y, real_jet const& x) {
   double const growth = 2.0 * (x.value * x.first + y.value * y.first);
   return {std::atan2(y.value, x.value), rate, (x.value * y.second - y.value * x.second - rate * growth) / square};
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/geometry/spline.hpp"
 #include "kernel/splines/bs_curve.hpp"
 
+namespace qel {
+
 class pipe_spl_sur final : public spl_sur {
  public:
   // The strip between two curves on the tube, with u = 0 on the left one. Gives their parameter curves on it.
@@ -54,3 +56,5 @@ enum off_cur_spine_param { off_cur_spine_none = 0, off_cur_spine_u = 1, off_cur_
 // The outward-facing tube round a curve: a cylinder for a line, a torus for a circle, otherwise a pipe. Null if the
 // radius is not positive or the curve has no extent.
 std::unique_ptr<surface> offset_curve_into_surface(curve const* spine, double radius, off_cur_spine_param& along);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 
+namespace qel {
+
 class rb_blend_spl_sur final : public blend_spl_sur {
  public:
   // An offset is the signed height of the spine above its support; only the size counts. An empty range is settled by
@@ -41,3 +43,5 @@ class rb_blend_spl_sur final : public blend_spl_sur {
 };
 
 inline bool SUR_is_rb_blend(surface const& s) { return spl_sur_of<rb_blend_spl_sur>(s) != nullptr; }
+
+}  // namespace qel

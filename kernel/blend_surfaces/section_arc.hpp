@@ -4,6 +4,8 @@
 #include "kernel/blend_surfaces/blend_section.hpp"
 #include "kernel/blend_surfaces/jet.hpp"
 
+namespace qel {
+
 // Such an arc takes its plane from the spine's direction, and so needs a slice of one level more.
 bool is_nearly_half_turn(v_bl_contacts const& slice);
 
@@ -30,3 +32,5 @@ class section_arc {
   real_jet half_angle_;
   bool pinched_;
 };
+
+}  // namespace qel

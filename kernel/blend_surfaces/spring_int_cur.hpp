@@ -4,6 +4,8 @@
 #include "kernel/blend_surfaces/blend_section.hpp"
 #include "kernel/geometry/procedural_curves.hpp"
 
+namespace qel {
+
 // A line of a blend surface that runs in v. The blend surface is its first surface.
 class blend_int_cur : public par_int_cur {
  protected:
@@ -32,3 +34,5 @@ class spring_int_cur final : public blend_int_cur {
 
   blend_surface_side side_ = blend_left;
 };
+
+}  // namespace qel

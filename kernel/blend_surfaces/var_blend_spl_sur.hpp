@@ -4,6 +4,8 @@
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"
 
+namespace qel {
+
 class var_blend_spl_sur : public blend_spl_sur {
  public:
   // Whether the sections are the characteristic circles of the balls, rather than arcs in the plane of the contacts.
@@ -33,3 +35,5 @@ class srf_srf_v_bl_spl_sur : public var_blend_spl_sur {
 };
 
 inline bool SUR_is_var_blend(surface const& s) { return spl_sur_of<var_blend_spl_sur>(s) != nullptr; }
+
+}  // namespace qel

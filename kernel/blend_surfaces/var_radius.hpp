@@ -7,6 +7,8 @@
 #include "kernel/base/interval.hpp"
 #include "kernel/splines/bs_curve.hpp"
 
+namespace qel {
+
 enum var_radius_type {
   VAR_RAD_TWO_ENDS,
   VAR_RAD_FUNCTIONAL,
@@ -91,3 +93,5 @@ class var_cross_section {
  private:
   cross_section_forms form_;
 };
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 
 #include "kernel/geometry/spline.hpp"
 
+namespace qel {
+
 class pcurve;
 class vbl_patch;
 struct vbl_boundary;
@@ -93,3 +95,5 @@ class VBL_SURF final : public spl_sur {
 };
 
 inline bool SUR_is_vertex_blend(surface const& s) { return spl_sur_of<VBL_SURF>(s) != nullptr; }
+
+}  // namespace qel

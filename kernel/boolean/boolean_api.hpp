@@ -9,6 +9,8 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/boolean/boolean_stages.hpp"
 
+namespace qel {
+
 class OrvoOptions;
 
 // Of two solids, whose faces may coincide or touch. New faces, edges and vertices that part nothing are merged away.
@@ -36,3 +38,5 @@ outcome api_imprint_complete(BODY* tool, BODY* blank, OrvoOptions* options = nul
 
 // A new body of one lump and one shell, holding the wires along which the faces meet; null if they do not.
 outcome api_fafa_int(FACE* first, FACE* second, BODY*& result, OrvoOptions* options = nullptr);
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/boolean/intersection_graph.hpp"
 #include "kernel/model/entity_list.hpp"
 
+namespace qel {
+
 enum BOOL_TYPE { UNION = 0, INTERSECTION = 1, SUBTRACTION = 2 };
 
 // The first stage changes neither body. It returns the graph, which always has an ATTRIB_INTGRAPH, and leaves it in
@@ -44,3 +46,5 @@ void bool_stage_three(BODY* tool, BODY* blank, ENTITY_LIST& new_edges, shell_lum
 
 // Drops lost edges from the list and strips the Boolean's attributes from the result.
 void bool_stage_four(ENTITY_LIST& new_edges, BODY* blank);
+
+}  // namespace qel

@@ -12,6 +12,8 @@
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/attrib.hpp"
 
+namespace qel {
+
 class BODY;
 class COEDGE;
 class EDGE;
@@ -64,7 +66,7 @@ inline record_range<edge_face_int> records_of(edge_face_ptr const& list) { retur
 //
 // A tolerant entity may keep a separate list for the side of each of its faces. A side without one shares the first.
 class ATTRIB_EFINT : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_EFINT, ATTRIB_SYS, "efint");
+  QEL_ENTITY_CLASS(ATTRIB_EFINT, ATTRIB_SYS, "efint");
 
  public:
   explicit ATTRIB_EFINT(ENTITY* owner = nullptr, FACE* face = nullptr, edge_face_ptr list = nullptr, double start = 0.0,
@@ -120,7 +122,7 @@ class ATTRIB_EFINT : public ATTRIB_SYS {
   std::vector<side_list> lists_;  // never empty
   register_link link_{this};
 };
-ENTITY_NAMES(ATTRIB_EFINT);
+QEL_ENTITY_NAMES(ATTRIB_EFINT);
 
 ATTRIB_EFINT* find_efint(EDGE const* edge, ENTITY const* face);
 ATTRIB_EFINT* find_vfint(VERTEX const* vertex, ENTITY const* face);
@@ -134,3 +136,5 @@ void init_attrib_efint_list();
 
 // True would have intersectors treat tolerant entities as exact ones. They never do.
 inline bool intr_tol_intersection_control() { return false; }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/intersect/curve_curve.hpp"
 
+namespace qel {
+
 class ENTITY_LIST;
 class plane;
 
@@ -15,7 +17,7 @@ curve_curve_list eded_int(EDGE const* first, EDGE const* second, double toleranc
 
 // Two edges that meet other than at a vertex of both.
 class ERROR_ENTITY : public ENTITY {
-  ENTITY_CLASS(ERROR_ENTITY, ENTITY, "error_entity");
+  QEL_ENTITY_CLASS(ERROR_ENTITY, ENTITY, "error_entity");
 
  public:
   explicit ERROR_ENTITY(ENTITY* first = nullptr, ENTITY* second = nullptr) : parties_{first, second} {}
@@ -27,7 +29,7 @@ class ERROR_ENTITY : public ENTITY {
  private:
   ENTITY* parties_[2];
 };
-ENTITY_NAMES(ERROR_ENTITY);
+QEL_ENTITY_NAMES(ERROR_ENTITY);
 
 // Adds an ERROR_ENTITY, for the caller to delete, for each pair of an edge from either list that meet improperly.
 void improper_el_el_ints(ENTITY_LIST const& first_edges, ENTITY_LIST const& second_edges, ENTITY_LIST& markers);
@@ -56,3 +58,5 @@ class face_edges_approx {
  private:
   std::vector<edge_approx> edges_;
 };
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 
 #include "kernel/boolean/face_face_int.hpp"
 
+namespace qel {
+
 class surface;
 
 // The part of an intersection curve that counts, in which the parameters of its crossings lie. Hand-made records may
@@ -40,3 +42,5 @@ void classify_unsettled(face_face_list& list, curve const& path);
 // The last two steps for all coedges, from their records against `other`. A crossing at the seam of a periodic curve is
 // repeated at both ends; `merge_ff_list` by itself leaves that to its caller.
 void make_ff_int_list(FACE const* face, FACE const* other, surf_surf_int const* curves, ff_header* headers);
+
+}  // namespace qel

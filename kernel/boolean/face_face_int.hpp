@@ -9,6 +9,8 @@
 #include "kernel/intersect/record_list.hpp"
 #include "kernel/intersect/surface_surface.hpp"
 
+namespace qel {
+
 // Of a stretch of curve in a face. Not the numbering of point_in_face.
 enum containment { cont_in = 0, cont_on = 1, cont_out = 2, cont_unknown = 3 };
 constexpr bool in_or_on(containment value) { return value == cont_in || value == cont_on; }
@@ -71,7 +73,7 @@ class ff_header : public linked_record<ff_header> {
 // On a face: the intersection of its surface (the first) with that of another face. Its presence, even with no curve,
 // keeps the Boolean from intersecting the pair. It is not copied, saved or split.
 class ATTRIB_FACEINT : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_FACEINT, ATTRIB_SYS, "faceint");
+  QEL_ENTITY_CLASS(ATTRIB_FACEINT, ATTRIB_SYS, "faceint");
 
  public:
   explicit ATTRIB_FACEINT(FACE* owner = nullptr, FACE* other = nullptr, surf_surf_list list = nullptr);
@@ -95,7 +97,9 @@ class ATTRIB_FACEINT : public ATTRIB_SYS {
   FACE* other_;
   surf_surf_list list_;
 };
-ENTITY_NAMES(ATTRIB_FACEINT);
+QEL_ENTITY_NAMES(ATTRIB_FACEINT);
 
 // The attribute on `owner` that names `other`; the order matters.
 ATTRIB_FACEINT* find_faceint(FACE const* owner, FACE const* other);
+
+}  // namespace qel

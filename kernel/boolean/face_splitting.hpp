@@ -7,6 +7,8 @@
 
 #include "kernel/model/sense.hpp"
 
+namespace qel {
+
 class COEDGE;
 class CURVE;
 class EDGE;
@@ -27,3 +29,5 @@ std::vector<FACE*> split_face_along(FACE* face, std::span<EDGE* const> edges, pi
 // Splits the face, and the edges that it meets, along the line on which u (or else v) is at a fraction of the face's
 // range. Returns the pieces.
 std::vector<FACE*> sg_split_face_at_percent(FACE* face, bool split_u, double fraction);
+
+}  // namespace qel

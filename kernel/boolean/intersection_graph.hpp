@@ -14,6 +14,8 @@
 #include "kernel/intersect/record_list.hpp"
 #include "kernel/model/attrib.hpp"
 
+namespace qel {
+
 class BODY;
 class COEDGE;
 class EDGE;
@@ -54,7 +56,7 @@ void keep_in_graph(BODY* graph, ENTITY_LIST const& kept);
 
 // On each graph coedge, and after imprinting on the coedges of the listed edges and of their mates in the tool.
 class ATTRIB_INTCOED : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_INTCOED, ATTRIB_SYS, "intcoed");
+  QEL_ENTITY_CLASS(ATTRIB_INTCOED, ATTRIB_SYS, "intcoed");
 
  public:
   explicit ATTRIB_INTCOED(COEDGE* owner = nullptr, FACE* face = nullptr, COEDGE* coedge = nullptr,
@@ -78,11 +80,11 @@ class ATTRIB_INTCOED : public ATTRIB_SYS {
   face_body_rel relation_;
   face_body_conf confidence_;
 };
-ENTITY_NAMES(ATTRIB_INTCOED);
+QEL_ENTITY_NAMES(ATTRIB_INTCOED);
 
 // On each graph edge, and after imprinting on each edge that the second stage lists.
 class ATTRIB_INTEDGE : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_INTEDGE, ATTRIB_SYS, "intedge");
+  QEL_ENTITY_CLASS(ATTRIB_INTEDGE, ATTRIB_SYS, "intedge");
 
  public:
   explicit ATTRIB_INTEDGE(EDGE* owner = nullptr, ENTITY* body_entity = nullptr, ENTITY* tool_entity = nullptr,
@@ -110,11 +112,11 @@ class ATTRIB_INTEDGE : public ATTRIB_SYS {
   COEDGE* tool_coedge_;
   bool reversed_;
 };
-ENTITY_NAMES(ATTRIB_INTEDGE);
+QEL_ENTITY_NAMES(ATTRIB_INTEDGE);
 
 // On each graph vertex: the VERTEX, EDGE or FACE of each body on which it lies.
 class ATTRIB_INTVERT : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_INTVERT, ATTRIB_SYS, "intvert");
+  QEL_ENTITY_CLASS(ATTRIB_INTVERT, ATTRIB_SYS, "intvert");
 
  public:
   explicit ATTRIB_INTVERT(VERTEX* owner = nullptr, ENTITY* body_entity = nullptr, ENTITY* tool_entity = nullptr);
@@ -129,7 +131,7 @@ class ATTRIB_INTVERT : public ATTRIB_SYS {
   ENTITY* body_entity_;
   ENTITY* tool_entity_;
 };
-ENTITY_NAMES(ATTRIB_INTVERT);
+QEL_ENTITY_NAMES(ATTRIB_INTVERT);
 
 // What is to become of those parts of a shell about which the graph says nothing. With the relation unknown, the
 // blank's stay and the tool's go.
@@ -146,7 +148,7 @@ class shell_lump : public linked_record<shell_lump> {
 
 // On the graph body. Callers may lose it and attach one of their own.
 class ATTRIB_INTGRAPH : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_INTGRAPH, ATTRIB_SYS, "intgraph");
+  QEL_ENTITY_CLASS(ATTRIB_INTGRAPH, ATTRIB_SYS, "intgraph");
 
  public:
   explicit ATTRIB_INTGRAPH(BODY* owner = nullptr, std::unique_ptr<shell_lump> list = nullptr);
@@ -163,4 +165,6 @@ class ATTRIB_INTGRAPH : public ATTRIB_SYS {
 
   std::unique_ptr<shell_lump> list_;
 };
-ENTITY_NAMES(ATTRIB_INTGRAPH);
+QEL_ENTITY_NAMES(ATTRIB_INTGRAPH);
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "kernel/geometry/curve.hpp"
 
+namespace qel {
+
 // root_point + t * param_scale * direction
 class straight final : public curve {
  public:
@@ -106,3 +108,5 @@ class degenerate_curve final : public curve {
   bool same_shape(curve const& other) const override;
   void save_data() const override;
 };
+
+}  // namespace qel

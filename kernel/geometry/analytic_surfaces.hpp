@@ -7,6 +7,8 @@
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/surface.hpp"
 
+namespace qel {
+
 // root_point + u * u_axis() + v * v_axis(). As made, the axes are orthonormal and right-handed.
 class plane final : public surface {
  public:
@@ -200,3 +202,5 @@ class torus final : public surface {
   std::unique_ptr<curve> whole_param_line(int running_direction, double other_value) const override;
   void save_data() const override;
 };
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "kernel/geometry/curve.hpp"
 
+namespace qel {
+
 // Keeps its own copy of the curve.
 class bounded_curve {
  public:
@@ -42,3 +44,5 @@ bool get_plane_from_non_planar_curves(std::span<bounded_curve const* const> curv
 void closest_points(QELposition const& first_root, QELunit_vector const& first_direction,
                     QELposition const& second_root, QELunit_vector const& second_direction, QELposition& on_first,
                     QELposition& on_second);
+
+}  // namespace qel

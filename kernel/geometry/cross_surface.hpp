@@ -9,6 +9,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 
+namespace qel {
+
 // curve(u) + v * (the support's normal there). It is narrow in v, but inversion does not stop at its edges.
 class stripc final : public surface {
  public:
@@ -55,3 +57,5 @@ class stripc final : public surface {
 // A plane, cylinder or cone where the support's normals along the curve make one; otherwise a stripc. Null for a point.
 std::unique_ptr<surface> cross_surface(curve const& along, surface const& support,
                                        opt_ref<pcurve const> on_support = NULL_REF);
+
+}  // namespace qel

@@ -18,6 +18,8 @@
 #include "kernel/base/vector.hpp"
 #include "kernel/splines/bspline.hpp"
 
+namespace qel {
+
 class QELtransf;
 class pcurve;
 
@@ -149,3 +151,5 @@ inline bool is_intcurve(curve const* c) { return c && c->type() == intcurve_type
 inline bool CUR_is_straight(curve const& c) { return is_straight(&c); }
 inline bool CUR_is_ellipse(curve const& c) { return is_ellipse(&c); }
 inline bool CUR_is_intcurve(curve const& c) { return is_intcurve(&c); }
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/splines/bs_curve.hpp"
 
+namespace qel {
+
 class curve;
 class straight;
 class surface;
@@ -24,3 +26,5 @@ bs2_curve_ptr construct_bs2_curve(curve const& shape, QELinterval const& range, 
 bool check_curve_ok(curve const& shape, QELinterval const& range = QELinterval());
 // False if a spline folds over: its normal turns round between neighbouring points.
 bool check_surface_ok(surface const& shape);
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 
+namespace qel {
+
 // One point of a fit.
 struct point_data {
   struct on_curve {
@@ -87,3 +89,5 @@ class proj_int_interp final : public curve_interp {
  private:
   use_handle<int_cur> projection_;
 };
+
+}  // namespace qel

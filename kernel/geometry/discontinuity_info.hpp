@@ -4,6 +4,8 @@
 #include <span>
 #include <vector>
 
+namespace qel {
+
 // The order of a discontinuity is that of the lowest derivative that jumps.
 class discontinuity_info {
  public:
@@ -26,3 +28,5 @@ class discontinuity_info {
  private:
   std::vector<entry> entries_;
 };
+
+}  // namespace qel

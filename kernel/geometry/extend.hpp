@@ -5,6 +5,8 @@
 
 #include "kernel/base/param.hpp"
 
+namespace qel {
+
 class curve;
 class spl_sur;
 class spline;
@@ -21,3 +23,5 @@ QELpar_box extend_spl_sur(spl_sur& extended, QELpar_box const& wanted);
 
 // A new spline, grown by about this length on each open side. Null if the surface is no spline.
 std::unique_ptr<spline> extend_spline(surface const& original, double length);
+
+}  // namespace qel

@@ -17,6 +17,8 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/splines/bs_curve.hpp"
 
+namespace qel {
+
 class int_cur : public subtype_object {
  public:
   static constexpr int side_count = 2;  // Its surfaces are numbered 0 and 1.
@@ -111,3 +113,5 @@ class exact_int_cur final : public int_cur {
   int exact_order() const override { return max_spline_derivative; }
   QELposition evaluate_exact(double t, std::span<QELvector> derivatives, int side) const override;
 };
+
+}  // namespace qel

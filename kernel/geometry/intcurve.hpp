@@ -7,6 +7,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/int_cur.hpp"
 
+namespace qel {
+
 class curve_interp;
 
 class intcurve final : public curve {
@@ -83,3 +85,5 @@ template <class Kind>
 Kind const* int_cur_of(curve const& c) {
   return CUR_is_intcurve(c) ? static_cast<intcurve const&>(c).definition_as<Kind>() : nullptr;
 }
+
+}  // namespace qel

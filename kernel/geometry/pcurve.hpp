@@ -12,6 +12,8 @@
 #include "kernel/base/param.hpp"
 #include "kernel/splines/bs_curve.hpp"
 
+namespace qel {
+
 class QELtransf;
 class curve;
 class surface;
@@ -82,3 +84,5 @@ class pcurve {
 inline std::unique_ptr<pcurve> copy_pcurve(pcurve const* original) {
   return original ? std::make_unique<pcurve>(*original) : nullptr;
 }
+
+}  // namespace qel

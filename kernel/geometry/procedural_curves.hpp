@@ -7,6 +7,8 @@
 
 #include "kernel/geometry/intcurve.hpp"
 
+namespace qel {
+
 // The image of a parameter curve on a surface of any kind, with its parametrisation.
 class par_int_cur : public int_cur {
  public:
@@ -163,3 +165,5 @@ std::unique_ptr<curve> sg_offset_planar_curve(curve const& planar, QELinterval c
 
 // As normal_offset_int_cur over the curve's range, but a line or an ellipse where it is one. Null if it is a point.
 std::unique_ptr<curve> make_offset_curve(surface const& support, curve const& on_surface, double distance);
+
+}  // namespace qel

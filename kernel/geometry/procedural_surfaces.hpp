@@ -6,6 +6,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/spline.hpp"
 
+namespace qel {
+
 // A finite patch of a surface, moved along its normal, with its parametrisation.
 class off_spl_sur final : public spl_sur {
  public:
@@ -87,3 +89,5 @@ class sum_spl_sur final : public spl_sur {
 // The surface moved along its normal, with the same side as its normal: analytic for a plane, a circular cone, a sphere
 // and a torus, otherwise an off_spl_sur. The region bounds an elliptical cone. Null if nothing is left of the surface.
 std::unique_ptr<surface> offset_surface(surface const* original, QELbox const& region, double distance);
+
+}  // namespace qel

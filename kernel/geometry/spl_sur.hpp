@@ -13,6 +13,8 @@
 #include "kernel/geometry/subtype_object.hpp"
 #include "kernel/geometry/surface.hpp"
 
+namespace qel {
+
 class bs3_surf_def;
 
 class spl_sur : public subtype_object {
@@ -111,3 +113,5 @@ class exact_spl_sur final : public spl_sur {
   QELposition evaluate_exact(QELpar_pos const& uv, int order, QELvector* derivatives, int u_side,
                              int v_side) const override;
 };
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/geometry/spl_sur.hpp"
 #include "kernel/geometry/surface.hpp"
 
+namespace qel {
+
 class spline final : public surface {
  public:
   spline() = default;
@@ -66,3 +68,5 @@ Kind* spl_sur_of(surface const& s) {
 }
 
 inline bool SUR_is_spline_periodic(surface const& s) { return SUR_is_spline(s) && (s.periodic_u() || s.periodic_v()); }
+
+}  // namespace qel

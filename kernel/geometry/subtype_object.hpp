@@ -6,6 +6,8 @@
 
 #include "kernel/base/use_count.hpp"
 
+namespace qel {
+
 class QELtransf;
 
 class subtype_object : public use_counted {
@@ -29,3 +31,5 @@ class subtype_registration {
 // Null is saved as such. A definition that is shared is written once, and is shared again when restored.
 void save_subtype(subtype_object const* definition);
 use_handle<subtype_object> restore_subtype();
+
+}  // namespace qel

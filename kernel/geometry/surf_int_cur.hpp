@@ -9,6 +9,8 @@
 
 #include "kernel/geometry/intcurve.hpp"
 
+namespace qel {
+
 // A point on both offset surfaces, with the parameters of its feet. Those matter on splines only, where they must not
 // jump at a seam.
 struct intersection_sample {
@@ -102,3 +104,5 @@ class off_int_cur final : public surf_int_cur {
 std::unique_ptr<intcurve> make_intersection_curve(std::span<intersection_sample const> samples, surface const& first,
                                                   surface const& second, double first_offset = 0.0,
                                                   double second_offset = 0.0);
+
+}  // namespace qel

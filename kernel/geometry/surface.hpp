@@ -18,6 +18,8 @@
 #include "kernel/base/vector.hpp"
 #include "kernel/splines/bspline.hpp"
 
+namespace qel {
+
 class QELtransf;
 class curve;
 
@@ -267,3 +269,5 @@ inline bool SUR_is_cone(surface const& s) { return is_cone(&s); }
 inline bool SUR_is_sphere(surface const& s) { return is_sphere(&s); }
 inline bool SUR_is_torus(surface const& s) { return is_torus(&s); }
 inline bool SUR_is_spline(surface const& s) { return is_spline(&s); }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/base/values.hpp"
 #include "kernel/intersect/record_list.hpp"
 
+namespace qel {
+
 class curve;
 class pcurve;
 class surface;
@@ -50,3 +52,5 @@ curve_curve_list d3_cu_cu_on_sf_int(curve const& first, QELinterval const& first
 
 // Where a curve crosses itself within the range: two records for each crossing, in increasing `param1`.
 curve_curve_list d3_cu_self_int(curve const& path, QELinterval const& range, double tolerance = 0.0);
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/base/values.hpp"
 #include "kernel/intersect/record_list.hpp"
 
+namespace qel {
+
 class curve;
 class ellipse;
 class plane;
@@ -88,3 +90,5 @@ curve_surf_list int_ell_pla(ellipse const& arc, plane const& target, curve_bound
 // A curve on a face against the `cross_surface` of another curve on that face.
 curve_surf_list ccs_int_cur_sur(curve const& path, surface const& crossing, curve_bounds const& bounds = {},
                                 QELbox const& box = QELbox::everywhere());
+
+}  // namespace qel

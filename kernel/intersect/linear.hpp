@@ -3,6 +3,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 // The nearest points p + a t and q + b u of two lines. For parallel lines: false, with a and b both 0.
 bool int_2_lines_3d(QELposition const& p, QELvector const& t, QELposition const& q, QELvector const& u, double& a,
                     double& b);
@@ -21,3 +23,5 @@ bool intersect_3_planes(QELposition const& point1, QELvector const& normal1, QEL
                         QELposition& point, double tolerance = QELresnor);
 
 QELposition proj_pt_to_line(QELposition const& point, QELposition const& root, QELvector const& direction);
+
+}  // namespace qel

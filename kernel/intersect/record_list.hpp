@@ -8,6 +8,8 @@
 #include <memory>
 #include <utility>
 
+namespace qel {
+
 template <class Record>
 class linked_record {
  public:
@@ -105,3 +107,5 @@ std::unique_ptr<Record> copy_records(Record const* first) {
   }
   return list;
 }
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/intersect/surface_surface.hpp"
 #include "kernel/numerics/svec.hpp"
 
+namespace qel {
+
 class SSI;
 
 // A place on each surface. Everything else is worked out from the two evaluators when asked for, so they may be moved
@@ -104,3 +106,5 @@ class SSI {
   std::deque<HELP_POINT> help_points_;
   std::unique_ptr<traced_branches> traced_;
 };
+
+}  // namespace qel

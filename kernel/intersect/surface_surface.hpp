@@ -17,6 +17,8 @@
 #include "kernel/base/values.hpp"
 #include "kernel/intersect/record_list.hpp"
 
+namespace qel {
+
 class cone;
 class curve;
 class pcurve;
@@ -106,3 +108,5 @@ struct help_point {
 // The same, told of some points beforehand. Branches end exactly at the terminators given.
 surf_surf_list d3_sf_sf_int(surface const& first, surface const& second, QELbox const& box, double fit_tolerance,
                             std::span<help_point const> help = {});
+
+}  // namespace qel

@@ -14,11 +14,13 @@
 #include "kernel/model/attrib.hpp"
 #include "kernel/model/collection.hpp"
 
+namespace qel {
+
 class ANNOTATION;
 
 // Stands for an input entity. It is owned by its annotation.
 class ATTRIB_TAG : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_TAG, ATTRIB_SYS, "tag");
+  QEL_ENTITY_CLASS(ATTRIB_TAG, ATTRIB_SYS, "tag");
 
  public:
   // Given a tag as the origin, it stands for what that one stands for.
@@ -44,7 +46,7 @@ class ATTRIB_TAG : public ATTRIB_SYS {
   ENTITY* origin_ = nullptr;
   int number_ = 0;
 };
-ENTITY_NAMES(ATTRIB_TAG);
+QEL_ENTITY_NAMES(ATTRIB_TAG);
 
 struct annotation_descriptor {
   bool is_output;
@@ -52,7 +54,7 @@ struct annotation_descriptor {
 };
 
 class ANNOTATION : public ENTITY {
-  ENTITY_CLASS(ANNOTATION, ENTITY, "annotation");
+  QEL_ENTITY_CLASS(ANNOTATION, ENTITY, "annotation");
 
  public:
   static constexpr int max_members = 2;
@@ -120,7 +122,7 @@ class ANNOTATION : public ENTITY {
   std::array<bool, max_members> output_lists_{};  // as they were on unhooking
   bool hooked_ = false;
 };
-ENTITY_NAMES(ANNOTATION);
+QEL_ENTITY_NAMES(ANNOTATION);
 
 // The annotations hooked on an entity, oldest first.
 std::vector<ANNOTATION*> annotations_of(ENTITY const* entity);
@@ -134,3 +136,5 @@ ATTRIB_TAG* copy_ATTRIB_TAG(ENTITY* entity, ENTITY* owner);
 ENTITY* get_actual_entity(ENTITY* entity);
 // The entity that this one was first split from during the running operation while annotations were on; else itself.
 ENTITY* get_original_old_entity_from_splits(ENTITY* entity);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/base/text_error_info.hpp"
 
+namespace qel {
+
 class ENTITY;
 class ENTITY_LIST;
 
@@ -33,3 +35,5 @@ void check_non_neg_length(double length, char const* word);
 void check_non_neg_value(double value, char const* word);
 // The bounds pass.
 void check_range(double low, double high, double value, char const* word);
+
+}  // namespace qel

@@ -21,6 +21,8 @@
 #include "kernel/model/api_checks.hpp"
 #include "kernel/model/api_options.hpp"
 
+namespace qel {
+
 // A borrowed callable that gives nothing or an outcome. It must not outlive the call that it is passed to.
 class api_step {
  public:
@@ -71,3 +73,5 @@ outcome api_reduced_frame(char const* name, api_step work);
 
 // An interruption is never swallowed: it is raised again once the block is undone.
 [[nodiscard]] outcome bulletin_block(api_step work);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "kernel/base/version.hpp"
 
+namespace qel {
+
 class OrvoJournal;
 
 class OrvoOptions {
@@ -31,3 +33,5 @@ class OrvoOptions {
 };
 
 inline bool journal_wanted(OrvoOptions const* options) { return options && options->journal_on(); }
+
+}  // namespace qel

@@ -8,8 +8,10 @@
 
 #include "kernel/model/entity.hpp"
 
+namespace qel {
+
 class ATTRIB : public ENTITY {
-  ENTITY_CLASS(ATTRIB, ENTITY, "attrib");
+  QEL_ENTITY_CLASS(ATTRIB, ENTITY, "attrib");
 
  public:
   ~ATTRIB() override;
@@ -49,16 +51,16 @@ class ATTRIB : public ENTITY {
   ENTITY* owner_ = nullptr;
   ATTRIB* next_ = nullptr;
 };
-ENTITY_NAMES(ATTRIB);
+QEL_ENTITY_NAMES(ATTRIB);
 
 // The root of the attributes of the kernel and its components.
 class ATTRIB_SYS : public ATTRIB {
-  ENTITY_CLASS(ATTRIB_SYS, ATTRIB, "sys");
+  QEL_ENTITY_CLASS(ATTRIB_SYS, ATTRIB, "sys");
 
  public:
   explicit ATTRIB_SYS(ENTITY* owner = nullptr) : ATTRIB(owner) {}
 };
-ENTITY_NAMES(ATTRIB_SYS);
+QEL_ENTITY_NAMES(ATTRIB_SYS);
 
 // The first attribute whose type numbers at levels 2 to 5 are the given ones; -1 matches any. The owner may be null.
 ATTRIB* find_attrib(ENTITY const* owner, int level2 = -1, int level3 = -1, int level4 = -1, int level5 = -1);
@@ -105,3 +107,5 @@ void trans_attrib(ENTITY* entity, QELtransf const& transform);
 void reverse_attrib(ENTITY* entity);
 // Moves all attributes to an entity that takes the old one's place, keeping their order.
 void replace_attrib(ENTITY* replacement, ENTITY* old_entity);
+
+}  // namespace qel

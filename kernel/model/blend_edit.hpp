@@ -4,6 +4,8 @@
 #include "kernel/base/box.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class COEDGE;
 class SURFACE;
 
@@ -17,3 +19,5 @@ class BLEND_EDIT {
   // Moves a help position for the coedge at a parameter; answers whether it did.
   virtual bool adjust_help_point(COEDGE const* coedge, QELposition& position, double param) const = 0;
 };
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 
 #include <vector>
 
+namespace qel {
+
 class ENTITY;
 
 // An open board, rolled back when it goes out of scope unless kept.
@@ -32,3 +34,5 @@ void set_entity_freed_hook(void (*hook)(ENTITY const* entity));
 
 // The live entities that were made or backed up inside the innermost open board.
 std::vector<ENTITY*> entities_changed_in_board();
+
+}  // namespace qel

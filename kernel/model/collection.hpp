@@ -4,9 +4,11 @@
 #include "kernel/model/entity.hpp"
 #include "kernel/model/entity_list.hpp"
 
+namespace qel {
+
 // A plain list. It does not own its entries or watch them.
 class EE_LIST : public ENTITY {
-  ENTITY_CLASS(EE_LIST, ENTITY, "eelist");
+  QEL_ENTITY_CLASS(EE_LIST, ENTITY, "eelist");
 
  public:
   EE_LIST() = default;
@@ -26,12 +28,12 @@ class EE_LIST : public ENTITY {
   using ENTITY::remove;
   ENTITY_LIST list_;
 };
-ENTITY_NAMES(EE_LIST);
+QEL_ENTITY_NAMES(EE_LIST);
 
 // A list that watches its members: a lost one becomes a tombstone, the new piece of a split one joins, and so does the
 // survivor of a merge. It is working data, neither saved nor copied.
 class QELCOLLECTION : public ENTITY {
-  ENTITY_CLASS(QELCOLLECTION, ENTITY, "collection");
+  QEL_ENTITY_CLASS(QELCOLLECTION, ENTITY, "collection");
 
  public:
   QELCOLLECTION() = default;
@@ -50,13 +52,15 @@ class QELCOLLECTION : public ENTITY {
 
   ENTITY_LIST members_;
 };
-ENTITY_NAMES(QELCOLLECTION);
+QEL_ENTITY_NAMES(QELCOLLECTION);
 
 // `scoped_entity<LOP_PROTECTED_LIST> faces(new LOP_PROTECTED_LIST);`
 class LOP_PROTECTED_LIST : public QELCOLLECTION {
-  ENTITY_CLASS(LOP_PROTECTED_LIST, QELCOLLECTION, "protected_list");
+  QEL_ENTITY_CLASS(LOP_PROTECTED_LIST, QELCOLLECTION, "protected_list");
 
  public:
   LOP_PROTECTED_LIST() = default;
 };
-ENTITY_NAMES(LOP_PROTECTED_LIST);
+QEL_ENTITY_NAMES(LOP_PROTECTED_LIST);
+
+}  // namespace qel

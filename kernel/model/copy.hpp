@@ -5,6 +5,8 @@
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/model/entity.hpp"
 
+namespace qel {
+
 class BODY;
 class OrvoOptions;
 class TRANSFORM;
@@ -32,3 +34,5 @@ outcome api_copy_entity_contents(ENTITY const* entity, ENTITY*& copy, opt_ref<QE
 // Moves a body by adding to its TRANSFORM, and anything else by transform_entity().
 outcome api_apply_transf(ENTITY* entity, QELtransf const& transform, OrvoOptions* options = nullptr);
 outcome api_change_body_trans(BODY* body, TRANSFORM const* transform, OrvoOptions* options = nullptr);
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 class BODY;
 class ENTITY;
 class ENTITY_LIST;
@@ -16,3 +18,5 @@ void delete_body(BODY* body);
 
 outcome api_del_entity(ENTITY* entity, OrvoOptions* options = nullptr);
 outcome api_del_entity_list(ENTITY_LIST const& entities, OrvoOptions* options = nullptr);
+
+}  // namespace qel

@@ -6,7 +6,7 @@
 // A subclass needs three lines, a default constructor (private if you like), and only the hooks that it uses:
 //
 //   class ATTRIB_MARK : public ATTRIB_SYS {
-//     ENTITY_CLASS(ATTRIB_MARK, ATTRIB_SYS, "mark");
+//     QEL_ENTITY_CLASS(ATTRIB_MARK, ATTRIB_SYS, "mark");
 //    public:
 //     explicit ATTRIB_MARK(ENTITY* owner = nullptr, FACE* face = nullptr) : ATTRIB_SYS(owner), face_(face) {}
 //    protected:
@@ -19,8 +19,8 @@
 //    private:
 //     FACE* face_;
 //   };
-//   ENTITY_NAMES(ATTRIB_MARK);   // in the header: ATTRIB_MARK_TYPE, is_ATTRIB_MARK, ATTRIB_MARK_FORCE_LINK
-//   ENTITY_DEFINE(ATTRIB_MARK);  // in the source
+//   QEL_ENTITY_NAMES(ATTRIB_MARK);   // in the header: ATTRIB_MARK_TYPE, is_ATTRIB_MARK, ATTRIB_MARK_FORCE_LINK
+//   QEL_ENTITY_DEFINE(ATTRIB_MARK);  // in the source
 //
 // Roll-back uses the C++ copy constructor, so let the members own themselves and write none: values, vectors and shared
 // handles as they are, and the wrappers of entity_fields.hpp for the rest. Outside roll-back the same constructor gives
@@ -38,6 +38,8 @@
 #include <new>
 #include <type_traits>
 #include <utility>
+
+namespace qel {
 
 class ATTRIB;
 class ENTITY;
@@ -310,7 +312,7 @@ struct entity_access {
 };
 
 // First in the class body; leaves the access private.
-#define ENTITY_CLASS(Class, Parent, identifier)                                                          \
+#define QEL_ENTITY_CLASS(Class, Parent, identifier)                                                      \
  public:                                                                                                 \
   static constexpr entity_type class_type{identifier, &Parent::class_type, Parent::class_type.level + 1, \
                                           entity_type_number(#Class)};                                   \
@@ -328,13 +330,13 @@ struct entity_access {
   friend struct entity_access
 
 // After the class, in its header.
-#define ENTITY_NAMES(Class)                                                    \
+#define QEL_ENTITY_NAMES(Class)                                                \
   inline constexpr int Class##_TYPE = Class::class_type.number;                \
   inline bool is_##Class(ENTITY const* entity) { return is_a<Class>(entity); } \
   void Class##_FORCE_LINK()
 
 // In the class's source file.
-#define ENTITY_DEFINE(Class)                                                                                        \
+#define QEL_ENTITY_DEFINE(Class)                                                                                    \
   entity_type const& Class::type() const { return class_type; }                                                     \
   std::size_t Class::size() const { return sizeof(Class); }                                                         \
   ENTITY* Class::make_copy() const { return entity_access::make_copy(*this); }                                      \
@@ -354,3 +356,5 @@ struct entity_loser {
 };
 template <class T>
 using scoped_entity = std::unique_ptr<T, entity_loser>;
+
+}  // namespace qel

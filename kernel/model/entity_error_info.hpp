@@ -5,6 +5,8 @@
 
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 class ENTITY;
 
 // It never dangles: an entity drops out when it is freed, as one made during the failed operation is.
@@ -35,3 +37,5 @@ class entity_error_info : public error_info {
  private:
   std::vector<ENTITY*> entities_;
 };
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "kernel/model/entity.hpp"
 
+namespace qel {
+
 // An owned object, possibly absent, that is copied with its holder: by clone(), copy_surf() or copy_curve() if it has
 // one, else by its copy constructor.
 template <class T>
@@ -56,3 +58,5 @@ class not_backed_up {
  private:
   mutable T value_{};
 };
+
+}  // namespace qel

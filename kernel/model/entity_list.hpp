@@ -10,6 +10,8 @@
 #include <iterator>
 #include <vector>
 
+namespace qel {
+
 class ENTITY;
 
 // The tombstone. It is a real entity, lost and of no type, so type tests and attribute searches may be handed it.
@@ -111,3 +113,5 @@ class ENTITY_LIST {
   int removed_ = 0;
   mutable int cursor_ = 0;
 };
+
+}  // namespace qel

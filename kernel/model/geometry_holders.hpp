@@ -14,6 +14,8 @@
 #include "kernel/base/vector.hpp"
 #include "kernel/model/entity.hpp"
 
+namespace qel {
+
 class curve;
 class pcurve;
 class surface;
@@ -65,7 +67,7 @@ class geometry_use {
 };
 
 class APOINT : public shared_geometry {
-  ENTITY_CLASS(APOINT, ENTITY, "point");
+  QEL_ENTITY_CLASS(APOINT, ENTITY, "point");
 
  public:
   explicit APOINT(QELposition const& position = {}) : coords_(position) {}
@@ -85,11 +87,11 @@ class APOINT : public shared_geometry {
  private:
   QELposition coords_;
 };
-ENTITY_NAMES(APOINT);
+QEL_ENTITY_NAMES(APOINT);
 
 // Made by make_curve(); the subclasses are in geometry_kinds.hpp.
 class CURVE : public shared_geometry {
-  ENTITY_CLASS(CURVE, ENTITY, "curve");
+  QEL_ENTITY_CLASS(CURVE, ENTITY, "curve");
 
  public:
   virtual curve const& equation() const = 0;
@@ -109,11 +111,11 @@ class CURVE : public shared_geometry {
   // False when the curve is of another kind.
   virtual bool assign(curve const& equation) = 0;
 };
-ENTITY_NAMES(CURVE);
+QEL_ENTITY_NAMES(CURVE);
 
 // Made by make_surface(); the subclasses are in geometry_kinds.hpp.
 class SURFACE : public shared_geometry {
-  ENTITY_CLASS(SURFACE, ENTITY, "surface");
+  QEL_ENTITY_CLASS(SURFACE, ENTITY, "surface");
 
  public:
   virtual surface const& equation() const = 0;
@@ -132,7 +134,7 @@ class SURFACE : public shared_geometry {
  private:
   virtual bool assign(surface const& equation) = 0;
 };
-ENTITY_NAMES(SURFACE);
+QEL_ENTITY_NAMES(SURFACE);
 
 // New entities of the right class, holding copies.
 CURVE* make_curve(curve const& equation);
@@ -150,7 +152,7 @@ bool is_SPLINE(ENTITY const* entity);
 // A coedge's curve in its face's parameter space, parametrised like the coedge. It holds a pcurve of its own, or refers
 // to one of the two that an intersection curve carries.
 class PCURVE : public shared_geometry {
-  ENTITY_CLASS(PCURVE, ENTITY, "pcurve");
+  QEL_ENTITY_CLASS(PCURVE, ENTITY, "pcurve");
 
  public:
   explicit PCURVE(pcurve const& equation);
@@ -188,11 +190,11 @@ class PCURVE : public shared_geometry {
   int index_ = 0;
   QELpar_vec offset_;
 };
-ENTITY_NAMES(PCURVE);
+QEL_ENTITY_NAMES(PCURVE);
 
 // Takes a body's own coordinates, in which all its geometry is stored, to the world's.
 class TRANSFORM : public ENTITY {
-  ENTITY_CLASS(TRANSFORM, ENTITY, "transform");
+  QEL_ENTITY_CLASS(TRANSFORM, ENTITY, "transform");
 
  public:
   explicit TRANSFORM(QELtransf const& transform = {}) : transform_(transform) {}
@@ -208,4 +210,6 @@ class TRANSFORM : public ENTITY {
  private:
   QELtransf transform_;
 };
-ENTITY_NAMES(TRANSFORM);
+QEL_ENTITY_NAMES(TRANSFORM);
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/model/entity_fields.hpp"
 #include "kernel/model/geometry_holders.hpp"
 
+namespace qel {
+
 // Holds the equation by value, which keeps its address through a roll-back.
 template <class Holder, class Base, class Equation>
 class equation_holder : public Holder {
@@ -33,7 +35,7 @@ template <class Equation>
 using surface_holder = equation_holder<SURFACE, surface, Equation>;
 
 class STRAIGHT : public curve_holder<straight> {
-  ENTITY_CLASS(STRAIGHT, CURVE, "straight");
+  QEL_ENTITY_CLASS(STRAIGHT, CURVE, "straight");
 
  public:
   explicit STRAIGHT(straight const& equation = {}) : equation_holder(equation) {}
@@ -41,21 +43,21 @@ class STRAIGHT : public curve_holder<straight> {
 };
 
 class ELLIPSE : public curve_holder<ellipse> {
-  ENTITY_CLASS(ELLIPSE, CURVE, "ellipse");
+  QEL_ENTITY_CLASS(ELLIPSE, CURVE, "ellipse");
 
  public:
   explicit ELLIPSE(ellipse const& equation = {}) : equation_holder(equation) {}
 };
 
 class INTCURVE : public curve_holder<intcurve> {
-  ENTITY_CLASS(INTCURVE, CURVE, "intcurve");
+  QEL_ENTITY_CLASS(INTCURVE, CURVE, "intcurve");
 
  public:
   explicit INTCURVE(intcurve const& equation = {}) : equation_holder(equation) {}
 };
 
 class DEGENERATE_CURVE : public curve_holder<degenerate_curve> {
-  ENTITY_CLASS(DEGENERATE_CURVE, CURVE, "degenerate");
+  QEL_ENTITY_CLASS(DEGENERATE_CURVE, CURVE, "degenerate");
 
  public:
   explicit DEGENERATE_CURVE(degenerate_curve const& equation = degenerate_curve(QELposition()))
@@ -63,35 +65,35 @@ class DEGENERATE_CURVE : public curve_holder<degenerate_curve> {
 };
 
 class PLANE : public surface_holder<plane> {
-  ENTITY_CLASS(PLANE, SURFACE, "plane");
+  QEL_ENTITY_CLASS(PLANE, SURFACE, "plane");
 
  public:
   explicit PLANE(plane const& equation = {}) : equation_holder(equation) {}
 };
 
 class CONE : public surface_holder<cone> {
-  ENTITY_CLASS(CONE, SURFACE, "cone");
+  QEL_ENTITY_CLASS(CONE, SURFACE, "cone");
 
  public:
   explicit CONE(cone const& equation = {}) : equation_holder(equation) {}
 };
 
 class SPHERE : public surface_holder<sphere> {
-  ENTITY_CLASS(SPHERE, SURFACE, "sphere");
+  QEL_ENTITY_CLASS(SPHERE, SURFACE, "sphere");
 
  public:
   explicit SPHERE(sphere const& equation = {}) : equation_holder(equation) {}
 };
 
 class TORUS : public surface_holder<torus> {
-  ENTITY_CLASS(TORUS, SURFACE, "torus");
+  QEL_ENTITY_CLASS(TORUS, SURFACE, "torus");
 
  public:
   explicit TORUS(torus const& equation = {}) : equation_holder(equation) {}
 };
 
 class SPLINE : public surface_holder<spline> {
-  ENTITY_CLASS(SPLINE, SURFACE, "spline");
+  QEL_ENTITY_CLASS(SPLINE, SURFACE, "spline");
 
  public:
   explicit SPLINE(spline const& equation = {}) : equation_holder(equation) {}
@@ -99,7 +101,7 @@ class SPLINE : public surface_holder<spline> {
 
 // Any other kind of surface. Its equation, alone among them, moves when it is rolled back.
 class GENERAL_SURFACE : public SURFACE {
-  ENTITY_CLASS(GENERAL_SURFACE, SURFACE, "general");
+  QEL_ENTITY_CLASS(GENERAL_SURFACE, SURFACE, "general");
 
  public:
   explicit GENERAL_SURFACE(surface const& equation = plane()) : equation_(equation.copy_surf()) {}
@@ -119,3 +121,5 @@ inline constexpr int CONE_TYPE = CONE::class_type.number;
 inline constexpr int SPHERE_TYPE = SPHERE::class_type.number;
 inline constexpr int TORUS_TYPE = TORUS::class_type.number;
 inline constexpr int SPLINE_TYPE = SPLINE::class_type.number;
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include <string>
 #include <vector>
 
+namespace qel {
+
 class ENTITY;
 class ENTITY_LIST;
 class OrvoOptions;
@@ -59,3 +61,5 @@ class OrvoJournal {
   std::vector<std::pair<ENTITY const*, int>> saved_owners_;  // in this record, with their numbers
   int saved_count_ = 0;
 };
+
+}  // namespace qel

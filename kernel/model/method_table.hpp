@@ -4,6 +4,8 @@
 #include <string>
 #include <utility>
 
+namespace qel {
+
 class METHOD_ARGS {
  public:
   virtual ~METHOD_ARGS() = default;
@@ -22,3 +24,5 @@ class METHOD_ID {
   std::string name_;
   std::string argument_type_;
 };
+
+}  // namespace qel

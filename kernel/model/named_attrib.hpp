@@ -6,13 +6,15 @@
 
 #include "kernel/model/attrib.hpp"
 
+namespace qel {
+
 enum split_action { SplitLose = 0, SplitKeep = 1, SplitCopy = 2 };
 enum merge_action { MergeLose = 0, MergeKeepKept = 1, MergeKeepLost = 2, MergeKeepOne = 3, MergeKeepAll = 4 };
 enum trans_action { TransLose = 0, TransIgnore = 1 };
 enum copy_action { CopyLose = 0, CopyKeep = 1, CopyCopy = 2 };
 
 class ATTRIB_GEN_NAME : public ATTRIB {
-  ENTITY_CLASS(ATTRIB_GEN_NAME, ATTRIB, "name_attrib");
+  QEL_ENTITY_CLASS(ATTRIB_GEN_NAME, ATTRIB, "name_attrib");
 
  public:
   explicit ATTRIB_GEN_NAME(ENTITY* owner = nullptr, std::string_view name = {}, split_action on_split = SplitCopy,
@@ -60,7 +62,7 @@ class ATTRIB_GEN_NAME : public ATTRIB {
   trans_action on_transform_;
   copy_action on_copy_;
 };
-ENTITY_NAMES(ATTRIB_GEN_NAME);
+QEL_ENTITY_NAMES(ATTRIB_GEN_NAME);
 
 // Replaces a mark of the same name. By default it follows every piece of a split, and survives merges, moves and
 // copies.
@@ -70,3 +72,5 @@ ATTRIB_GEN_NAME* add_generic_named_attribute(ENTITY* owner, std::string_view nam
 ATTRIB_GEN_NAME* find_named_attrib(ENTITY const* owner, std::string_view name);
 // Loses every mark of the name.
 void remove_generic_named_attribute(ENTITY* owner, std::string_view name);
+
+}  // namespace qel

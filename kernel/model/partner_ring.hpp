@@ -5,6 +5,8 @@
 
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 // Makes the coedges, in this order, the edge's ring of partners.
 inline void set_partner_ring(EDGE* edge, std::span<COEDGE* const> ring) {
   edge->set_coedge(ring.empty() ? nullptr : ring.front());
@@ -13,3 +15,5 @@ inline void set_partner_ring(EDGE* edge, std::span<COEDGE* const> ring) {
     ring[i]->set_partner(ring.size() > 1 ? ring[(i + 1) % ring.size()] : nullptr);
   }
 }
+
+}  // namespace qel

@@ -15,6 +15,8 @@
 #include "kernel/model/attrib.hpp"
 #include "kernel/model/entity_list.hpp"
 
+namespace qel {
+
 class BODY;
 class OrvoOptions;
 
@@ -31,7 +33,7 @@ class pattern : public use_counted {
 
 // On a body: one pattern that has been applied to it.
 class pattern_holder : public ATTRIB_SYS {
-  ENTITY_CLASS(pattern_holder, ATTRIB_SYS, "pattern_holder");
+  QEL_ENTITY_CLASS(pattern_holder, ATTRIB_SYS, "pattern_holder");
 
  public:
   explicit pattern_holder(ENTITY* body = nullptr, use_handle<pattern> applied = nullptr)
@@ -50,7 +52,7 @@ class pattern_holder : public ATTRIB_SYS {
  private:
   use_handle<pattern> pattern_;
 };
-ENTITY_NAMES(pattern_holder);
+QEL_ENTITY_NAMES(pattern_holder);
 
 // Adds a copy of the seed for each motion. Fails with MODEL_BAD_PATTERN when the faces are no seed, or a copy does not
 // lie in the same host faces clear of everything else.
@@ -59,3 +61,5 @@ outcome api_set_pattern(ENTITY_LIST const& seed_faces, std::span<QELtransf const
 
 // Applies patterns again after `BODY::undo_patterns`, each to what has grown from its seed. Fails in the same way.
 outcome process_pat_holder_attribs_on_body(BODY* body, VOID_LIST const& patterns, std::span<ENTITY_LIST const> seeds);
+
+}  // namespace qel

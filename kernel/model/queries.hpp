@@ -5,6 +5,8 @@
 #include "kernel/base/transf.hpp"
 #include "kernel/model/entity_list.hpp"
 
+namespace qel {
+
 class BODY;
 class OrvoOptions;
 class VERTEX;
@@ -38,3 +40,5 @@ outcome api_get_coedges(ENTITY const* entity, ENTITY_LIST& coedges, OrvoOptions*
 outcome api_get_edges(ENTITY const* entity, ENTITY_LIST& edges, OrvoOptions* options = nullptr);
 outcome api_get_vertices(ENTITY const* entity, ENTITY_LIST& vertices, OrvoOptions* options = nullptr);
 outcome api_get_owner(ENTITY const* entity, ENTITY*& owner, OrvoOptions* options = nullptr);
+
+}  // namespace qel

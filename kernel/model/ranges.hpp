@@ -8,6 +8,8 @@
 
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 // Of any entity: what lies below it, the entity itself included. Asked for what lies above, an entity gives those that
 // it belongs to: the faces of an edge or round a vertex, the coedges of an edge, the edges at a vertex.
 std::vector<LUMP*> lumps_of(ENTITY const* entity);
@@ -30,3 +32,5 @@ std::vector<EDGE*> edges_around(VERTEX const* vertex);
 // The coedges that start at the vertex, in the same order.
 std::vector<COEDGE*> coedges_leaving(VERTEX const* vertex);
 inline std::vector<FACE*> faces_around(VERTEX const* vertex) { return faces_of(vertex); }
+
+}  // namespace qel

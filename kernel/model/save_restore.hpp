@@ -16,6 +16,8 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/model/entity_list.hpp"
 
+namespace qel {
+
 class BODY;
 class OrvoOptions;
 
@@ -34,3 +36,5 @@ outcome api_restore_entity_list_file(char const* path, ENTITY_LIST& entities, Or
 
 // Prints the entity and all that it leads to.
 void debug_entity(ENTITY const* entity, FILE* file);
+
+}  // namespace qel

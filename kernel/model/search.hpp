@@ -8,6 +8,8 @@
 
 #include "kernel/model/entity_list.hpp"
 
+namespace qel {
+
 class COEDGE;
 class EDGE;
 class FACE;
@@ -22,3 +24,5 @@ ENTITY_LIST edges_where(ENTITY const* holder, std::function<bool(EDGE const*)> c
 std::vector<FACE*> faces_with_attribs(ENTITY const* holder);
 // The faces whose stored boxes meet the region, and those that have none stored. See also faces_near.
 std::vector<FACE*> faces_perhaps_in(ENTITY const* holder, QELbox const& region);
+
+}  // namespace qel

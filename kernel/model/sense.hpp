@@ -1,7 +1,11 @@
 // Whether an edge runs with its curve, a coedge with its edge, or a face's outward normal with its surface's.
 #pragma once
 
+namespace qel {
+
 // A bool, so that senses combine with != and pass as "reversed" flags.
 using REVBIT = bool;
 inline constexpr REVBIT FORWARD = false;
 inline constexpr REVBIT REVERSED = true;
+
+}  // namespace qel

@@ -21,6 +21,8 @@
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/sense.hpp"
 
+namespace qel {
+
 class COEDGE;
 class EDGE;
 class FACE;
@@ -58,7 +60,7 @@ constexpr bool is_tangent_cvty(EDGE_cvty convexity) {
 }
 
 class BODY : public ENTITY {
-  ENTITY_CLASS(BODY, ENTITY, "body");
+  QEL_ENTITY_CLASS(BODY, ENTITY, "body");
 
  public:
   // Each claims the whole list.
@@ -94,10 +96,10 @@ class BODY : public ENTITY {
   WIRE* wire_ = nullptr;
   TRANSFORM* transform_ = nullptr;
 };
-ENTITY_NAMES(BODY);
+QEL_ENTITY_NAMES(BODY);
 
 class LUMP : public ENTITY {
-  ENTITY_CLASS(LUMP, ENTITY, "lump");
+  QEL_ENTITY_CLASS(LUMP, ENTITY, "lump");
 
  public:
   // Claims the whole list of shells.
@@ -123,10 +125,10 @@ class LUMP : public ENTITY {
   LUMP* next_;
   BODY* body_ = nullptr;
 };
-ENTITY_NAMES(LUMP);
+QEL_ENTITY_NAMES(LUMP);
 
 class SHELL : public ENTITY {
-  ENTITY_CLASS(SHELL, ENTITY, "shell");
+  QEL_ENTITY_CLASS(SHELL, ENTITY, "shell");
 
  public:
   // Claims the whole list of faces.
@@ -155,11 +157,11 @@ class SHELL : public ENTITY {
   SHELL* next_;
   LUMP* lump_ = nullptr;
 };
-ENTITY_NAMES(SHELL);
+QEL_ENTITY_NAMES(SHELL);
 
 // Connected edges without faces, in a body or a shell. Its coedges are those that next and previous lead to.
 class WIRE : public ENTITY {
-  ENTITY_CLASS(WIRE, ENTITY, "wire");
+  QEL_ENTITY_CLASS(WIRE, ENTITY, "wire");
 
  public:
   // Claims the coedges.
@@ -189,7 +191,7 @@ class WIRE : public ENTITY {
   WIRE* next_;
   ENTITY* owner_ = nullptr;
 };
-ENTITY_NAMES(WIRE);
+QEL_ENTITY_NAMES(WIRE);
 
 // A face or an edge, with the box that boxes.hpp keeps on it. The setters that can change the box drop it; after
 // changing an equation in place, drop it with set_bound(nullptr).
@@ -209,7 +211,7 @@ struct boxed_loop {
 };
 
 class FACE : public boxed_entity {
-  ENTITY_CLASS(FACE, ENTITY, "face");
+  QEL_ENTITY_CLASS(FACE, ENTITY, "face");
 
  public:
   // Claims the whole list of loops. A face without loops is its whole surface.
@@ -255,10 +257,10 @@ class FACE : public boxed_entity {
   CONTBIT cont_ = BOTH_OUTSIDE;
   mutable std::shared_ptr<std::vector<boxed_loop> const> loop_bounds_;
 };
-ENTITY_NAMES(FACE);
+QEL_ENTITY_NAMES(FACE);
 
 class LOOP : public ENTITY {
-  ENTITY_CLASS(LOOP, ENTITY, "loop");
+  QEL_ENTITY_CLASS(LOOP, ENTITY, "loop");
 
  public:
   // Claims the whole ring of coedges.
@@ -284,10 +286,10 @@ class LOOP : public ENTITY {
   LOOP* next_;
   FACE* face_ = nullptr;
 };
-ENTITY_NAMES(LOOP);
+QEL_ENTITY_NAMES(LOOP);
 
 class COEDGE : public ENTITY {
-  ENTITY_CLASS(COEDGE, ENTITY, "coedge");
+  QEL_ENTITY_CLASS(COEDGE, ENTITY, "coedge");
 
  public:
   // Links both neighbours to itself, and becomes the edge's coedge if it has none, else the partner of that coedge. It
@@ -348,10 +350,10 @@ class COEDGE : public ENTITY {
   REVBIT sense_;
   bool in_loop_ = false;  // spares the commonest question a type test
 };
-ENTITY_NAMES(COEDGE);
+QEL_ENTITY_NAMES(COEDGE);
 
 class EDGE : public boxed_entity {
-  ENTITY_CLASS(EDGE, ENTITY, "edge");
+  QEL_ENTITY_CLASS(EDGE, ENTITY, "edge");
 
  public:
   // Becomes the (first) edge that each vertex records. The range is in the edge's parameter.
@@ -432,11 +434,11 @@ class EDGE : public boxed_entity {
   EDGE_cvty convexity_;
   REVBIT sense_;
 };
-ENTITY_NAMES(EDGE);
+QEL_ENTITY_NAMES(EDGE);
 
 // A vertex records one edge of each separate fan of faces round it: one in all where the body is manifold.
 class VERTEX : public ENTITY {
-  ENTITY_CLASS(VERTEX, ENTITY, "vertex");
+  QEL_ENTITY_CLASS(VERTEX, ENTITY, "vertex");
 
  public:
   explicit VERTEX(APOINT* geometry = nullptr);
@@ -472,7 +474,7 @@ class VERTEX : public ENTITY {
   APOINT* geometry_ = nullptr;
   std::vector<EDGE*> edges_;
 };
-ENTITY_NAMES(VERTEX);
+QEL_ENTITY_NAMES(VERTEX);
 
 inline VERTEX* COEDGE::start() const { return !edge_ ? nullptr : sense_ == FORWARD ? edge_->start() : edge_->end(); }
 inline VERTEX* COEDGE::end() const { return !edge_ ? nullptr : sense_ == FORWARD ? edge_->end() : edge_->start(); }
@@ -488,7 +490,7 @@ std::unique_ptr<surface> outward_surface(FACE const* face);
 // Tolerant topology: an edge or vertex that stands for a tube or ball round its geometry. While `update` is on, the
 // stored tolerance is out of date and the next get_tolerance() measures it; otherwise the given value sticks.
 class TEDGE : public EDGE {
-  ENTITY_CLASS(TEDGE, EDGE, "tedge");
+  QEL_ENTITY_CLASS(TEDGE, EDGE, "tedge");
 
  public:
   explicit TEDGE(VERTEX* start = nullptr, VERTEX* end = nullptr, CURVE* geometry = nullptr, REVBIT sense = FORWARD,
@@ -510,10 +512,10 @@ class TEDGE : public EDGE {
   mutable double tolerance_;
   mutable bool update_ = false;
 };
-ENTITY_NAMES(TEDGE);
+QEL_ENTITY_NAMES(TEDGE);
 
 class TVERTEX : public VERTEX {
-  ENTITY_CLASS(TVERTEX, VERTEX, "tvertex");
+  QEL_ENTITY_CLASS(TVERTEX, VERTEX, "tvertex");
 
  public:
   explicit TVERTEX(APOINT* geometry = nullptr, double tolerance = 0.0) : VERTEX(geometry), tolerance_(tolerance) {}
@@ -533,11 +535,11 @@ class TVERTEX : public VERTEX {
   mutable double tolerance_;
   mutable bool update_ = false;
 };
-ENTITY_NAMES(TVERTEX);
+QEL_ENTITY_NAMES(TVERTEX);
 
 // A coedge with a curve of its own, which lies in its face, runs with it and has its parameter.
 class TCOEDGE : public COEDGE {
-  ENTITY_CLASS(TCOEDGE, COEDGE, "tcoedge");
+  QEL_ENTITY_CLASS(TCOEDGE, COEDGE, "tcoedge");
 
  public:
   explicit TCOEDGE(EDGE* edge = nullptr, REVBIT sense = FORWARD, COEDGE* previous = nullptr, COEDGE* next = nullptr,
@@ -569,7 +571,7 @@ class TCOEDGE : public COEDGE {
   CURVE* curve_ = nullptr;
   bool curve_given_ = false;
 };
-ENTITY_NAMES(TCOEDGE);
+QEL_ENTITY_NAMES(TCOEDGE);
 
 // Measuring needs the operations on topology, which fill these in as they load.
 struct tolerant_topology_hooks {
@@ -577,3 +579,5 @@ struct tolerant_topology_hooks {
   double (*vertex_tolerance)(VERTEX const*) = nullptr;
 };
 extern tolerant_topology_hooks tolerance_hooks;
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 
 #include "kernel/base/param.hpp"
 
+namespace qel {
+
 class curve;
 class surface;
 class CVEC;
@@ -57,3 +59,5 @@ class BOUNDED_SURFACE {
 };
 
 std::unique_ptr<BOUNDED_SURFACE> BSF_make_bounded_surface(surface const* geometry, QELpar_box const& box);
+
+}  // namespace qel

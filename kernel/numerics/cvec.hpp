@@ -7,6 +7,8 @@
 #include "kernel/base/vector.hpp"
 #include "kernel/numerics/bounded_geometry.hpp"
 
+namespace qel {
+
 class CVEC {
  public:
   static constexpr int max_level = 3;
@@ -55,3 +57,5 @@ class CVEC {
 
 // Whether the point lies within the bounds of its curve, to QELresabs.
 bool cvec_in_cu(CVEC const& point);
+
+}  // namespace qel

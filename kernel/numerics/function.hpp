@@ -10,6 +10,8 @@
 #include "kernel/base/tolerances.hpp"
 #include "kernel/numerics/cvec.hpp"
 
+namespace qel {
+
 // A subclass that adds fields overrides `copy`.
 class FVAL {
  public:
@@ -86,3 +88,5 @@ class CURVE_FUNCTION : public FUNCTION {
  private:
   std::unique_ptr<BOUNDED_CURVE> bounded_;
 };
+
+}  // namespace qel

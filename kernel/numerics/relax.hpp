@@ -7,6 +7,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class RELAX_EQNS {
  public:
   static constexpr int max_unknowns = 6;
@@ -49,3 +51,5 @@ class RELAX : public RELAX_EQNS {
   bool test_success(double moved) override;
   virtual bool positions_equal() = 0;
 };
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/base/vector.hpp"
 #include "kernel/numerics/bounded_geometry.hpp"
 
+namespace qel {
+
 class SVEC {
  public:
   static constexpr int no_side = 99;
@@ -101,3 +103,5 @@ class SVEC {
   mutable QELunit_vector normal_;
   mutable QELvector normal_derivatives_[5];
 };
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 
 #include "kernel/splines/bs_curve.hpp"
 
+namespace qel {
+
 // Takes points + degree + 1 knots or points + degree - 1. No weights make a polynomial curve.
 bs2_curve_ptr bs2_curve_from_ctrlpts(int degree, bool closed, bool periodic, std::span<QELpar_pos const> points,
                                      std::span<double const> weights, std::span<double const> knots);
@@ -71,3 +73,5 @@ bs2_curve_ptr bs2_curve_connect(bs2_curve_ptr& first, bs2_curve_ptr& second);
 void bs2_curve_save(bs2_curve_def const* curve);  // null is saved as such
 bs2_curve_ptr bs2_curve_restore();
 void bs2_curve_debug(bs2_curve_def const* curve, char const* leader, FILE* file);
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/base/box.hpp"
 #include "kernel/splines/bs_curve.hpp"
 
+namespace qel {
+
 class QELtransf;
 
 // Takes points + degree + 1 knots or points + degree - 1. No weights make a polynomial curve.
@@ -95,3 +97,5 @@ bs3_curve_ptr bs3_curve_connect(bs3_curve_ptr& first, bs3_curve_ptr& second);
 void bs3_curve_save(bs3_curve_def const* curve);  // null is saved as such
 bs3_curve_ptr bs3_curve_restore();
 void bs3_curve_debug(bs3_curve_def const* curve, char const* leader, FILE* file);
+
+}  // namespace qel

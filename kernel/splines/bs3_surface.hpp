@@ -14,6 +14,8 @@
 #include "kernel/base/box.hpp"
 #include "kernel/splines/bs_curve.hpp"
 
+namespace qel {
+
 class QELtransf;
 
 enum spline_direction { spline_u = 0, spline_v = 1 };
@@ -133,3 +135,5 @@ void bs3_surface_set_periodic_v(bs3_surf_def* surface);
 
 void bs3_surface_save(bs3_surf_def const* surface);  // null is saved as such
 bs3_surface_ptr bs3_surface_restore();
+
+}  // namespace qel

@@ -15,6 +15,8 @@
 #include "kernel/base/vector.hpp"
 #include "kernel/splines/bspline.hpp"
 
+namespace qel {
+
 template <class Point, class Vector, int Dimension>
 class bs_curve {
  public:
@@ -103,3 +105,5 @@ class bs3_curve_def : public bs_curve<QELposition, QELvector, 3> {
 
 using bs2_curve_ptr = std::unique_ptr<bs2_curve_def>;
 using bs3_curve_ptr = std::unique_ptr<bs3_curve_def>;
+
+}  // namespace qel

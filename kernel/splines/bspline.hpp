@@ -9,6 +9,8 @@
 #include <span>
 #include <vector>
 
+namespace qel {
+
 inline constexpr int max_spline_degree = 20;
 inline constexpr int max_spline_derivative = 5;
 
@@ -119,3 +121,5 @@ struct bspline_fit_request {
 // Adaptive Hermite fit that keeps the parametrisation. The worst span is halved until all are within the tolerance or
 // there are max_spans of them.
 bspline fit_bspline(bspline_fit_request const& request, double* achieved = nullptr);
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/base/param.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 // Indexed 0 for u and 1 for v.
 struct foot_limits {
   static constexpr double none = std::numeric_limits<double>::infinity();
@@ -109,3 +111,5 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
   QELvector d[5];
   return relax_to_foot(evaluate, point, limits, uv, d);
 }
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 inline bool ends_at(EDGE const* edge, VERTEX const* vertex) { return edge->start() == vertex || edge->end() == vertex; }
 
 // Whether the edge has exactly two coedges; false for null.
@@ -16,3 +18,5 @@ inline bool is_seam(COEDGE const* coedge) {
 }
 
 inline bool has_one_loop(FACE const* face) { return face->loop() && !face->loop()->next(); }
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 
 #include "kernel/base/box.hpp"
 
+namespace qel {
+
 class box_tree {
  public:
   box_tree() = default;
@@ -36,3 +38,5 @@ class box_tree {
   std::vector<item> items_;
   std::vector<node> nodes_;
 };
+
+}  // namespace qel

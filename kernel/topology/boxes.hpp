@@ -10,6 +10,8 @@
 #include "kernel/base/box.hpp"
 #include "kernel/base/opt_ref.hpp"
 
+namespace qel {
+
 class BODY;
 class COEDGE;
 class EDGE;
@@ -42,3 +44,5 @@ QELbox get_entity_box(ENTITY const* entity, opt_ref<QELtransf const> transf = NU
 // The face's extent in its surface's parameters: at most a period in a periodic direction, but not always within the
 // principal range. False for a face without a surface.
 bool sg_get_face_par_box(FACE const* face, QELpar_box& box);
+
+}  // namespace qel

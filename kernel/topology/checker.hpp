@@ -10,6 +10,8 @@
 #include <string>
 #include <vector>
 
+namespace qel {
+
 class BODY;
 class ENTITY;
 class ENTITY_LIST;
@@ -74,3 +76,5 @@ bool strands_a_shell(FACE const* changed, QELbox const& region);
 // free vertex at a point of it, which the caller deletes.
 outcome api_check_list_ff_ints(std::span<FACE* const> faces, ENTITY_LIST& markers, int& count,
                                OrvoOptions* options = nullptr);
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/base/vector.hpp"
 #include "kernel/topology/box_tree.hpp"
 
+namespace qel {
+
 class BODY;
 class FACE;
 class LOOP;
@@ -77,3 +79,5 @@ bool validate_face_loops(FACE const* face);
 
 // Whether one of the two points where a self-intersecting torus meets its axis lies on the face's side of the loop.
 point_face_containment vortex_in_torus_loop(LOOP const* loop, torus const& shape, bool positive_side);
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 // kind from the concave one. An edge without a curve, or without two faces that have surfaces, is undefined.
 #pragma once
 
+namespace qel {
+
 class EDGE;
 class ENTITY_LIST;
 class OrvoOptions;
@@ -80,3 +82,5 @@ pt_cvty_info compute_cache_mid_pt_cvty_info(EDGE const* edge);
 
 // Splits the edge wherever it changes between convex and concave, and lists the pieces, the edge itself among them.
 void sg_split_edge_at_convexity(EDGE* edge, ENTITY_LIST& pieces);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class EDGE;
 class ENTITY_LIST;
 
@@ -23,3 +25,5 @@ std::optional<edge_crossing> find_edge_crossing(std::span<EDGE* const> edges);
 
 // Far quicker: it intersects only the pairs that have a suspect in them and are not plainly apart.
 std::optional<edge_crossing> find_edge_crossing(std::span<EDGE* const> edges, ENTITY_LIST const& suspects);
+
+}  // namespace qel

@@ -12,6 +12,8 @@
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class COEDGE;
 class EDGE;
 class FACE;
@@ -94,3 +96,5 @@ bool pt_on_edge(QELposition const& position, double param_hint, EDGE const* edge
 
 bool is_linear_edge(EDGE const* edge);
 bool is_elliptical_edge(EDGE const* edge);
+
+}  // namespace qel

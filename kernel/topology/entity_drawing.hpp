@@ -6,6 +6,8 @@
 #include "kernel/base/debug_break.hpp"
 #include "kernel/base/interval.hpp"
 
+namespace qel {
+
 class ENTITY;
 class surface;
 
@@ -25,3 +27,5 @@ void show_surface(surface const* shape, int color, RenderingObject* drawing);
 
 // Pauses at the break, if it is enabled, showing these entities.
 void show_entities_at_break(debug_break const& where, std::initializer_list<ENTITY const*> entities);
+
+}  // namespace qel

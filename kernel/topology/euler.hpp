@@ -6,6 +6,8 @@
 // keeps the very `CURVE` it was given: its vertices bound it, so there is no trimming to ask for.
 #pragma once
 
+namespace qel {
+
 class APOINT;
 class BODY;
 class COEDGE;
@@ -73,3 +75,5 @@ void fuse_vertices(VERTEX* kept, VERTEX* going);
 // Turns the face over: its sense, its loops and their parameter curves.
 void reverse_face(FACE* face);
 void reverse_body(BODY* body);
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class BODY;
 class ENTITY_LIST;
 class FACE;
@@ -23,3 +25,5 @@ std::vector<face_clash> find_face_clashes(std::span<FACE* const> faces, ENTITY_L
 // vertex in common, it asks only whether one is pierced by a line or ellipse of the other that does not end on it,
 // unless one is an n-sided patch with a sharp edge.
 std::optional<face_clash> find_local_clash(BODY const* body, ENTITY_LIST const& suspects);
+
+}  // namespace qel

@@ -20,6 +20,8 @@
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/surface_chart.hpp"
 
+namespace qel {
+
 class COEDGE;
 
 // A point of a coedge as the surface sees it.
@@ -136,3 +138,5 @@ class face_domain {
 
 // The domain of a face that has a surface. Recent ones are remembered for as long as their faces stay the same.
 std::shared_ptr<face_domain const> domain_of(FACE const* face);
+
+}  // namespace qel

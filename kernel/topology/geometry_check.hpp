@@ -5,6 +5,8 @@
 
 #include "kernel/geometry/curve_fit.hpp"
 
+namespace qel {
+
 class curve;
 class surface;
 
@@ -19,3 +21,5 @@ using check_status_list = std::vector<check_status>;
 // Those of the wanted faults that the geometry has. Analytic geometry has none.
 check_status_list d3_cu_check(curve const& geometry, check_status_list const& wanted);
 check_status_list d3_sf_check(surface const& geometry, check_status_list const& wanted);
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // Volume and area, integrated over the exact geometry. The body's transform is taken into account.
 #pragma once
 
+namespace qel {
+
 class BODY;
 class FACE;
 class SHELL;
@@ -21,3 +23,5 @@ struct mass_properties {
 mass_properties body_mass_properties(BODY const* body, double accuracy = mass_property_accuracy);
 double body_volume(BODY const* body);
 double body_area(BODY const* body);
+
+}  // namespace qel

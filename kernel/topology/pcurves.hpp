@@ -1,6 +1,8 @@
 // Parameter curves of coedges, and cutting geometry down to the topology that uses it.
 #pragma once
 
+namespace qel {
+
 class COEDGE;
 class EDGE;
 class ENTITY;
@@ -19,3 +21,5 @@ void trim_edge_geom(EDGE* edge);
 
 // Limits a spline face's surface to the face's loops, keeping its parameters. Analytic faces are left alone.
 void trim_face(FACE* face);
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class BODY;
 class EDGE;
 class FACE;
@@ -77,3 +79,5 @@ BODY* make_sheet_body(FACE* face);
 EDGE* make_edge_from_curve(curve const& geometry);
 outcome api_make_edge_from_curve(curve const* geometry, EDGE*& edge, OrvoOptions* options = nullptr);
 outcome api_mk_ed_bs3_curve(bs3_curve_def const* geometry, EDGE*& edge, OrvoOptions* options = nullptr);
+
+}  // namespace qel

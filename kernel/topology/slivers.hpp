@@ -1,6 +1,8 @@
 // Faces without width: one loop, in which two edges run side by side and any others are of no length.
 #pragma once
 
+namespace qel {
+
 class ENTITY_LIST;
 class FACE;
 class TEDGE;
@@ -11,3 +13,5 @@ void detect_sliver_faces(ENTITY_LIST const& faces, ENTITY_LIST& slivers, double 
 // Removes a sliver, so that the faces on its two sides meet in one tolerant edge. Null, changing nothing, unless it has
 // two edges with curves and a face beyond each.
 TEDGE* replace_face_with_tedge(FACE* sliver);
+
+}  // namespace qel

@@ -2,6 +2,8 @@
 // both pieces are linked, and by `merge_owner`, on both sides, while the two entities are still apart.
 #pragma once
 
+namespace qel {
+
 class BODY;
 class EDGE;
 class ENTITY_LIST;
@@ -30,3 +32,5 @@ void merge_edges_on_same_surfaces(BODY* body);
 
 // Merges away every redundant edge and vertex of the body.
 void merge_redundant_topology(BODY* body);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "kernel/base/values.hpp"
 
+namespace qel {
+
 class surface;
 
 class surface_chart {
@@ -49,3 +51,5 @@ class surface_chart {
   std::array<double, 2> period_{};
   std::array<bool, 2> periodic_{};
 };
+
+}  // namespace qel

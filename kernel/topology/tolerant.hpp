@@ -7,6 +7,8 @@
 
 #include <optional>
 
+namespace qel {
+
 class BODY;
 class COEDGE;
 class EDGE;
@@ -64,3 +66,5 @@ void detect_short_edges(ENTITY const* entity, ENTITY_LIST& short_edges, double t
 
 // Collapses each edge into a tolerant vertex at its middle, and lists those vertices.
 void replace_edge_with_tvertex(ENTITY_LIST const& edges, ENTITY_LIST& vertices);
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/surf_int_cur.hpp"
 
+namespace qel {
+
 namespace {
 
 // The closed curve in which a cylinder of radius 3 meets one of radius 5.
@@ -47,3 +49,5 @@ void intersection_curve_foot(benchmark::State& state) {
 BENCHMARK(intersection_curve_foot);
 
 }  // namespace
+
+}  // namespace qel

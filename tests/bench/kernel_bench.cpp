@@ -7,6 +7,8 @@
 #include "kernel/intersect/ssi.hpp"
 #include "tests/kernel/intersect/specimens.hpp"
 
+namespace qel {
+
 namespace {
 
 using namespace specimens;
@@ -75,3 +77,5 @@ BENCHMARK_CAPTURE(spine, cylinders, wide_tube(0.0), upright());
 BENCHMARK_CAPTURE(spine, spline_cylinder, hills(), upright());
 
 }  // namespace
+
+}  // namespace qel

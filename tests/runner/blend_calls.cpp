@@ -5,6 +5,8 @@
 #include "blnd/blending.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace scenarios {
 
 started_library::started_library() { check_outcome(api_initialize_blending()); }
@@ -43,3 +45,5 @@ outcome call_blend_operation(statement const& step, ENTITY_LIST& operands, OrvoO
 }
 
 }  // namespace scenarios
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "tests/support/scenario.hpp"
 
+namespace qel {
+
 namespace scenarios {
 
 // Keeps the library started for as long as it lives.
@@ -20,3 +22,5 @@ class started_library {
 outcome call_blend_operation(statement const& step, ENTITY_LIST& operands, OrvoOptions* options);
 
 }  // namespace scenarios
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace scenarios {
 namespace {
 
@@ -69,3 +71,5 @@ bool draw_wireframe(BODY const* body, std::string const& path) {
 }
 
 }  // namespace scenarios
+
+}  // namespace qel

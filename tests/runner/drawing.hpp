@@ -2,6 +2,8 @@
 
 #include <string>
 
+namespace qel {
+
 class BODY;
 
 namespace scenarios {
@@ -11,3 +13,5 @@ namespace scenarios {
 bool draw_wireframe(BODY const* body, std::string const& path);
 
 }  // namespace scenarios
+
+}  // namespace qel

@@ -20,6 +20,8 @@
 #include "tests/runner/drawing.hpp"
 #include "tests/runner/standing_checks.hpp"
 
+namespace qel {
+
 namespace scenarios {
 namespace {
 
@@ -260,3 +262,5 @@ report run(scenario const& script, run_settings const& settings) {
 }
 
 }  // namespace scenarios
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 
 #include "tests/support/scenario.hpp"
 
+namespace qel {
+
 namespace scenarios {
 
 // What happened, whatever was expected.
@@ -29,3 +31,5 @@ struct run_settings {
 report run(scenario const& script, run_settings const& settings = {});
 
 }  // namespace scenarios
+
+}  // namespace qel

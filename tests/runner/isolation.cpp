@@ -16,6 +16,8 @@
 #include <span>
 #include <system_error>
 
+namespace qel {
+
 namespace scenarios {
 namespace {
 
@@ -141,3 +143,5 @@ void run_isolated(std::vector<scenario> const& scripts, run_settings const& sett
 }
 
 }  // namespace scenarios
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "tests/runner/execution.hpp"
 
+namespace qel {
+
 namespace scenarios {
 
 struct isolation_settings {
@@ -20,3 +22,5 @@ void run_isolated(std::vector<scenario> const& scripts, run_settings const& sett
                   std::function<void(scenario const&, report const&)> const& on_report);
 
 }  // namespace scenarios
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 
 #include "tests/runner/isolation.hpp"
 
+using namespace qel;
+
 using namespace scenarios;
 
 namespace {

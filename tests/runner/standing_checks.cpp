@@ -16,6 +16,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/mass_properties.hpp"
 
+namespace qel {
+
 namespace scenarios {
 namespace {
 
@@ -143,3 +145,5 @@ std::string settings_snapshot() {
 }
 
 }  // namespace scenarios
+
+}  // namespace qel

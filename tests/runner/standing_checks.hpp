@@ -8,6 +8,8 @@
 
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace scenarios {
 
 // The kernel's checker, which also holds every edge marked smooth to be tangent along its length.
@@ -37,3 +39,5 @@ std::string check_save_and_restore(BODY const* body, double volume);
 std::string settings_snapshot();
 
 }  // namespace scenarios
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 
 #include "kernel/base/maths.hpp"
 
+namespace qel {
+
 namespace stress {
 
 script& script::statement(char const* verb, std::initializer_list<double> values) {
@@ -325,3 +327,5 @@ constexpr family all_families[] = {{"extrusion", extrusion},  {"shaft", shaft}, 
 std::span<family const> families() { return all_families; }
 
 }  // namespace stress
+
+}  // namespace qel

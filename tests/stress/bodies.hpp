@@ -7,6 +7,8 @@
 
 #include "tests/stress/dice.hpp"
 
+namespace qel {
+
 namespace stress {
 
 // Statements in the making. The families think in sizes of about 10 to 60, and every length is scaled as it is written.
@@ -34,3 +36,5 @@ struct family {
 std::span<family const> families();
 
 }  // namespace stress
+
+}  // namespace qel

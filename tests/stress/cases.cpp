@@ -14,6 +14,8 @@
 #include "tests/stress/room.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace stress {
 namespace {
 
@@ -375,3 +377,5 @@ stress_case make_case(std::uint64_t seed, int index, double wild_share) {
 }
 
 }  // namespace stress
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <string>
 
+namespace qel {
+
 namespace stress {
 
 enum class case_kind {
@@ -31,3 +33,5 @@ char const* family_of(int index);
 stress_case make_case(std::uint64_t seed, int index, double wild_share);
 
 }  // namespace stress
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 namespace stress {
 
 class dice {
@@ -37,3 +39,5 @@ class dice {
 };
 
 }  // namespace stress
+
+}  // namespace qel

@@ -12,6 +12,8 @@
 #include "tests/runner/isolation.hpp"
 #include "tests/stress/cases.hpp"
 
+using namespace qel;
+
 using namespace scenarios;
 using namespace stress;
 

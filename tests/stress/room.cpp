@@ -10,6 +10,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace stress {
 namespace {
 
@@ -160,3 +162,5 @@ double fitting_factor(BODY const* body, std::vector<edge_blend> const& blends,
 }
 
 }  // namespace stress
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 
 #include <vector>
 
+namespace qel {
+
 class BODY;
 class EDGE;
 class VERTEX;
@@ -30,3 +32,5 @@ double fitting_factor(BODY const* body, std::vector<edge_blend> const& blends,
 bool tangent_at(VERTEX const* vertex, EDGE const* a, EDGE const* b);
 
 }  // namespace stress
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 
 #include "kernel/base/options.hpp"
 
+namespace qel {
+
 namespace scenarios {
 namespace {
 
@@ -252,3 +254,5 @@ scenario read_statements(std::string text) {
 }
 
 }  // namespace scenarios
+
+}  // namespace qel

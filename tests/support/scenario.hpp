@@ -9,6 +9,8 @@
 
 #include "kernel/topology/primitives.hpp"
 
+namespace qel {
+
 namespace scenarios {
 
 enum class verb {
@@ -84,3 +86,5 @@ std::vector<scenario> read_scenarios(std::istream& text, std::string const& file
 scenario read_statements(std::string text);
 
 }  // namespace scenarios
+
+}  // namespace qel

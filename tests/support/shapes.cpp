@@ -13,6 +13,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
 
+namespace qel {
+
 void body_deleter::operator()(BODY* body) const { delete_body(body); }
 
 owned_body shape_from(std::string const& statements) {
@@ -141,3 +143,5 @@ ENTITY_LIST chosen_edges(BODY const* body, std::span<edge_choice const> choices)
 }
 
 }  // namespace scenarios
+
+}  // namespace qel

@@ -12,6 +12,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "tests/support/scenario.hpp"
 
+namespace qel {
+
 class VERTEX;
 
 struct body_deleter {
@@ -42,3 +44,5 @@ inline QELposition position_at(std::span<double const> numbers, std::size_t firs
 }
 
 }  // namespace scenarios
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "kernel/base/messages/api.hpp"
 #include "kernel/model/api_frame.hpp"
 
+namespace qel {
+
 outcome api_initialize_blending() {
   return api_reduced_frame("api_initialize_blending", [] { return outcome(initialize_blending() ? 0 : API_FAILED); });
 }
@@ -11,3 +13,5 @@ outcome api_initialize_blending() {
 outcome api_terminate_blending() {
   return api_reduced_frame("api_terminate_blending", [] { return outcome(terminate_blending() ? 0 : API_FAILED); });
 }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 BlndJournal::~BlndJournal() {
   if (source_journal) std::swap(*source_journal, static_cast<OrvoJournal&>(*this));
 }
@@ -263,3 +265,5 @@ void J_api_make_flat_on_faces(QELposition const& point, double offset, QELunit_v
   entry.command(std::string(" (define resultBody (solid:flat-on-face point offset ") + (normal ? "normal" : " ") + " " +
                 (whole_body ? "body" : "face_list") + " %s))\n");
 }
+
+}  // namespace qel

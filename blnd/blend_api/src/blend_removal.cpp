@@ -6,6 +6,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 outcome api_delete_blends(ENTITY_LIST const& entities, OrvoOptions* options) {
   return api_frame(
       "api_delete_blends", options,
@@ -24,3 +26,5 @@ outcome api_delete_exp_blends(ENTITY_LIST const& faces, OrvoOptions* options) {
       },
       [&] { J_api_not_available("api_delete_exp_blends", options); }, [&] { delete_exp_blends(faces); });
 }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "blnd/blend_util_error/blend_messages.hpp"
 #include "kernel/model/api_frame.hpp"
 
+namespace qel {
+
 outcome api_make_blend_cross_curve(ATTRIB_BLEND const* blend, double param, std::unique_ptr<curve>& cross,
                                    OrvoOptions* options) {
   return api_frame(
@@ -13,3 +15,5 @@ outcome api_make_blend_cross_curve(ATTRIB_BLEND const* blend, double param, std:
       [&] { J_api_make_blend_cross_curve(blend, param, options); },
       [&] { return outcome(make_blend_cross_curve(blend, param, cross) == cross_curve_done ? 0 : BL_BLEND_TOO_BIG); });
 }
+
+}  // namespace qel

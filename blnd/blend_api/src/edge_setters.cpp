@@ -8,6 +8,8 @@
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/entity_list.hpp"
 
+namespace qel {
+
 namespace {
 
 void check_edges(ENTITY_LIST const& edges) {
@@ -78,3 +80,5 @@ outcome api_set_var_blends(ENTITY_LIST const& edges, double start_radius, double
         }
       });
 }
+
+}  // namespace qel

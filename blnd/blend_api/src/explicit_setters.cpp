@@ -12,6 +12,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 template <class Setter>
@@ -103,3 +105,5 @@ outcome api_set_exp_co_ro_ffbl_att(ENTITY_LIST const& start_coeds, ENTITY_LIST c
   for (ENTITY* piece : pieces) blend_faces_found.add(piece);
   return result;
 }
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 namespace {
 
 // The drivers that divide a request go by its edges, and so never come to a vertex blend that none of them ends in.
@@ -103,3 +105,5 @@ outcome api_fix_blends(ENTITY_LIST const& entities, OrvoOptions* options) {
     if (patterned) check_outcome(post_blend_pattern(body, aside.patterns, aside.seeds));
   });
 }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 outcome api_blend_graph(ENTITY* entity, ENTITY_LIST& graph, OrvoOptions* options) {
   return api_frame(
       "api_blend_graph", options, [&] { check_entity(entity); }, [&] { J_api_blend_graph(entity, options); },
@@ -27,3 +29,5 @@ outcome api_smooth_edge_seq(EDGE* edge, ENTITY_LIST& chain, OrvoOptions* options
       },
       [&] { J_api_smooth_edge_seq(edge, options); }, [&] { find_smooth_edge_seq(edge, chain); });
 }
+
+}  // namespace qel

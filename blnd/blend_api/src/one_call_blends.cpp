@@ -12,6 +12,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 void check_edges_of_solids(ENTITY_LIST const& edges) {
@@ -114,3 +116,5 @@ outcome api_make_flat_on_faces(QELposition const& point, double offset, QELunit_
         return make_flat_on_faces(point, offset, &direction, cut.data(), static_cast<int>(cut.size()));
       });
 }
+
+}  // namespace qel

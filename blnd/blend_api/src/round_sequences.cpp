@@ -7,6 +7,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 using edge_array = std::vector<EDGE*>;
@@ -165,3 +167,5 @@ ENTITY_LIST edges_of_sequence(BODY const* body, int number) {
   }
   return edges;
 }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "kernel/base/messages/api.hpp"
 #include "kernel/model/api_frame.hpp"
 
+namespace qel {
+
 outcome api_init_blend_ss(blend1_data& data, BODY*& sheet, OrvoOptions* options) {
   return api_frame("api_init_blend_ss", options, [&] {
     sheet = initialise_blend_one(data, true);
@@ -31,3 +33,5 @@ outcome api_concl_blend_ss(blend1_data& data, BODY* sheet, OrvoOptions* options)
         }
       });
 }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 BODY* attempt_sheet(ENTITY_LIST attribs, bool approximate) {
@@ -68,3 +70,5 @@ outcome api_preview_blends(BODY* blank, BODY*& preview, ENTITY_LIST const& entit
       [&] { J_api_not_available("api_preview_blends", options); },
       [&] { preview = blend_preview(blank, preview, entities, failed); });
 }
+
+}  // namespace qel

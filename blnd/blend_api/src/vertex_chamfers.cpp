@@ -18,6 +18,8 @@
 #include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 using edge_triple = std::array<EDGE*, 3>;
@@ -152,3 +154,5 @@ outcome api_chamfer_vertex(VERTEX* vertex, double offset, QELvector normal, Orvo
                                       static_cast<int>(faces.size()), nullptr);
       });
 }
+
+}  // namespace qel

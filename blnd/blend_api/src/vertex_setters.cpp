@@ -5,6 +5,8 @@
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double max_bulge = 2.0;
@@ -43,3 +45,5 @@ outcome api_set_vblend_autoblend(VERTEX* vertex, double bulge, bl_continuity con
       [&] { J_api_set_vblend(vertex, bulge, 0.0, vblend_kind::autoblend, options); },
       [&] { set_vblend_autoblend(vertex, bulge, continuity, property); });
 }
+
+}  // namespace qel

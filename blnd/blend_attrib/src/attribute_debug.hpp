@@ -5,9 +5,11 @@
 #include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 
-#define TRACE_RESULT(...) TRACE_ITEMS(blending_module_header, 20, __VA_ARGS__)
-#define TRACE_DECISION(...) TRACE_ITEMS(blending_module_header, 30, __VA_ARGS__)
-#define TRACE_STEP(...) TRACE_ITEMS(blending_module_header, 40, __VA_ARGS__)
+namespace qel {
+
+#define TRACE_RESULT(...) QEL_TRACE_ITEMS(blending_module_header, 20, __VA_ARGS__)
+#define TRACE_DECISION(...) QEL_TRACE_ITEMS(blending_module_header, 30, __VA_ARGS__)
+#define TRACE_STEP(...) QEL_TRACE_ITEMS(blending_module_header, 40, __VA_ARGS__)
 
 // A titled line for a surface or parameter curve that may be absent.
 template <class Geometry>
@@ -34,3 +36,5 @@ inline void debug_end_conditions(bl_end_condition start, bl_end_condition end, F
   if (start != bl_end_unset) debug_string("Start end_condn", bl_end_condit_map.string(start), file);
   if (end != bl_end_unset) debug_string("End end_condn", bl_end_condit_map.string(end), file);
 }
+
+}  // namespace qel

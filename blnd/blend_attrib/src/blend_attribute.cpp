@@ -10,7 +10,9 @@
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/model/topology.hpp"
 
-ENTITY_DEFINE(ATTRIB_BLEND);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATTRIB_BLEND);
 
 ATTRIB_BLEND::ATTRIB_BLEND(ENTITY* owner, blend_status status) : ATTRIB_SYS(owner), status_(status) {}
 
@@ -85,3 +87,5 @@ void ATTRIB_BLEND::restore_common() {
   ATTRIB_SYS::restore_common();
   if (!restores(version_without_blend_padding)) read_int();
 }
+
+}  // namespace qel

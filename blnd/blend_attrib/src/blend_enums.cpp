@@ -1,5 +1,7 @@
 #include "blnd/blend_attrib/blend_enums.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr enum_entry status_entries[] = {{bl_stat_unset, "bl_stat_unset"},
@@ -59,3 +61,5 @@ constinit enum_table const continuity_map(continuity_entries);
 constinit enum_table const bl_v_prop_map(vertex_property_entries);
 constinit enum_table const bl_v_auto_map(auto_property_entries);
 constinit enum_table const convexity_map(convexity_entries);
+
+}  // namespace qel

@@ -11,7 +11,9 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/boxes.hpp"
 
-ENTITY_DEFINE(ATTRIB_FBLEND);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATTRIB_FBLEND);
 
 namespace {
 
@@ -162,3 +164,5 @@ void ATTRIB_FBLEND::full_size(SizeAccumulator& total, bool count_self) const {
 bool ATTRIB_FBLEND::pattern_compatible() const {
   return ATTRIB_BLEND::pattern_compatible() && !is_pattern_member(support_face_);
 }
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 void declare_chamfer(FACE* face, FACE* left_face, FACE* right_face, double left_range, double right_range, bool convex,
@@ -62,3 +64,5 @@ bool set_exp_const_chamfer(FACE* face, FACE* left_face, FACE* right_face, opt_re
   TRACE_RESULT("\n\tset_exp_const_chamfer returning ", complete, "\n");
   return complete;
 }
+
+}  // namespace qel

@@ -8,7 +8,9 @@
 #include "kernel/base/version.hpp"
 #include "kernel/model/topology.hpp"
 
-ENTITY_DEFINE(ATTRIB_CONST_CHAMFER);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATTRIB_CONST_CHAMFER);
 
 ATTRIB_CONST_CHAMFER::ATTRIB_CONST_CHAMFER(ENTITY* owner, double left_range, double right_range,
                                            ffblend_end const& start, ffblend_end const& end)
@@ -110,3 +112,5 @@ void ATTRIB_CONST_CHAMFER::copy_common(ATTRIB_CONST_CHAMFER const& source, entit
   left_range_ = source.left_range_;
   right_range_ = source.right_range_;
 }
+
+}  // namespace qel

@@ -11,7 +11,9 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"
 
-ENTITY_DEFINE(ATTRIB_CONST_ROUND);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATTRIB_CONST_ROUND);
 
 namespace {
 
@@ -122,3 +124,5 @@ void set_const_round(ENTITY* entity, double radius) {
   reject_sheet_boundary(entity);
   new ATTRIB_CONST_ROUND(entity, radius);
 }
+
+}  // namespace qel

@@ -11,7 +11,9 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"
 
-ENTITY_DEFINE(ATTRIB_FFBLEND);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATTRIB_FFBLEND);
 
 namespace {
 
@@ -252,3 +254,5 @@ bool ATTRIB_FFBLEND::pattern_compatible() const {
   while (support && !is_pattern_member(support->entity)) support = support->next();
   return !support;
 }
+
+}  // namespace qel

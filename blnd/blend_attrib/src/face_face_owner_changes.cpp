@@ -11,6 +11,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 namespace {
 
 // Whether the piece that has been split off the edge carries the old start.
@@ -131,3 +133,5 @@ void ATTRIB_FFBLEND::merge_owner(ENTITY* other, bool delete_owner) {
     other_blend->take_far_setbacks(*this);
   }
 }
+
+}  // namespace qel

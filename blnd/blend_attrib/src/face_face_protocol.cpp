@@ -15,6 +15,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // In blend sizes: the margin round the supports, and how far a section may reach from the edge.
@@ -213,3 +215,5 @@ std::unique_ptr<blend_info> ATTRIB_FFBLEND::recompute_blend_geom(std::span<FACE*
                  right_shared, *info);
   return info;
 }
+
+}  // namespace qel

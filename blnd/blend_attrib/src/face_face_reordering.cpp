@@ -4,6 +4,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 bool asks_for_reorder(reorder_code code) { return code == reorder_needed || code == reorder_also_needed; }
@@ -55,3 +57,5 @@ bool ATTRIB_FFBLEND::needs_reorder() {
 void ATTRIB_FFBLEND::set_needs_reorder(bool value) {
   if (needs_reorder() != value) set_field(reorder_.inverted, value);
 }
+
+}  // namespace qel

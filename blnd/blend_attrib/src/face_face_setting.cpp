@@ -9,6 +9,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int max_edges_at_vertex = 100000;
@@ -85,8 +87,8 @@ bool setback_too_large(EDGE const* edge, double start_setback, double end_setbac
   double const end = range.end_pt() - (at_end ? end_setback / edge->end_deriv().len() : 0.0);
   if (!(range >> start) || !(range >> end)) return true;
 
-  TRACE(blending_module_header, 30, "\nsetback_too_large: %s %g %s %g", at_start ? "start_sb_param" : "", start,
-        at_end ? "end_sb_param" : "", end);
+  QEL_TRACE(blending_module_header, 30, "\nsetback_too_large: %s %g %s %g", at_start ? "start_sb_param" : "", start,
+            at_end ? "end_sb_param" : "", end);
   return (at_start || at_end) && start >= end;
 }
 
@@ -101,3 +103,5 @@ void delete_exp_blend(FACE* face) {
   lose_attribs<ATTRIB_FFBLEND>(face);
   lose_attribs<ATTRIB_FBLEND>(face);
 }
+
+}  // namespace qel

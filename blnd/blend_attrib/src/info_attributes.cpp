@@ -7,8 +7,10 @@
 #include "kernel/base/debug.hpp"
 #include "kernel/model/topology.hpp"
 
-ENTITY_DEFINE(ATTRIB_BLINFO);
-ENTITY_DEFINE(ATTRIB_EXPBLEND);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATTRIB_BLINFO);
+QEL_ENTITY_DEFINE(ATTRIB_EXPBLEND);
 
 namespace {
 
@@ -111,3 +113,5 @@ void ATTRIB_EXPBLEND::debug_ent(FILE* file) const {
   if (end_face_) debug_old_pointer("End face", end_face_, file);
   debug_string("Convexity", bl_cvxty_map.string(cvxty_), file);
 }
+
+}  // namespace qel

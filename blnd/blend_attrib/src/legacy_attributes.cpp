@@ -7,8 +7,10 @@
 #include "kernel/base/debug.hpp"
 #include "kernel/model/topology.hpp"
 
-ENTITY_DEFINE(ATTRIB_CHAMFER);
-ENTITY_DEFINE(ATTRIB_ROUND);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATTRIB_CHAMFER);
+QEL_ENTITY_DEFINE(ATTRIB_ROUND);
 
 ATTRIB_ROUND::ATTRIB_ROUND(EDGE* owner, double radius, double start_setback, double end_setback)
     : ATTRIB_BLEND(owner), radius_(radius), start_setback_(start_setback), end_setback_(end_setback) {}
@@ -89,3 +91,5 @@ ATTRIB_BLEND* convert_round(ATTRIB_ROUND const* round) {
 ATTRIB_CONST_CHAMFER* convert_chamfer(ATTRIB_CHAMFER const* chamfer) {
   return new ATTRIB_CONST_CHAMFER(chamfer->owner(), chamfer->left_range(), chamfer->right_range());
 }
+
+}  // namespace qel

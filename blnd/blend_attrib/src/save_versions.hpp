@@ -3,6 +3,8 @@
 
 #include "kernel/base/save_stream.hpp"
 
+namespace qel {
+
 inline constexpr int version_without_blend_padding = 105;
 inline constexpr int version_with_round_setbacks = 105;
 inline constexpr int version_with_setback_diffs = 107;
@@ -18,3 +20,5 @@ inline bool restores(int first_version) { return get_restore_version_number() >=
 inline void write_word_or_number(int value, enum_table const& table) {
   saves(version_with_words) ? write_enum(value, table) : write_int(value);
 }
+
+}  // namespace qel

@@ -3,13 +3,15 @@
 #include "blnd/blend_attrib/src/attribute_debug.hpp"
 #include "kernel/model/topology.hpp"
 
-ENTITY_DEFINE(ATTRIB_ADJEDGE);
-ENTITY_DEFINE(ATTRIB_ADJFACE);
-ENTITY_DEFINE(ATTRIB_XEDGE);
-ENTITY_DEFINE(ATTRIB_XVERT);
-ENTITY_DEFINE(ATTRIB_XVERTED);
-ENTITY_DEFINE(ATTRIB_ECOIN);
-ENTITY_DEFINE(ATTRIB_XPOS);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATTRIB_ADJEDGE);
+QEL_ENTITY_DEFINE(ATTRIB_ADJFACE);
+QEL_ENTITY_DEFINE(ATTRIB_XEDGE);
+QEL_ENTITY_DEFINE(ATTRIB_XVERT);
+QEL_ENTITY_DEFINE(ATTRIB_XVERTED);
+QEL_ENTITY_DEFINE(ATTRIB_ECOIN);
+QEL_ENTITY_DEFINE(ATTRIB_XPOS);
 
 namespace {
 
@@ -119,3 +121,5 @@ void ATTRIB_XPOS::debug_ent(FILE* file) const {
   debug_titled("\n        right pos", right_, file);
   debug_newline(file);
 }
+
+}  // namespace qel

@@ -9,8 +9,10 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
 
-ENTITY_DEFINE(ATTRIB_SPRING);
-ENTITY_DEFINE(ATTRIB_TAN_XEDGE);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATTRIB_SPRING);
+QEL_ENTITY_DEFINE(ATTRIB_TAN_XEDGE);
 
 namespace {
 
@@ -136,3 +138,5 @@ void ATTRIB_TAN_XEDGE::debug_ent(FILE* file) const {
   debug_geometry("Aux. surface", aux_surface(), file);
   debug_geometry("Lateral pcurve", lateral_pcur(), file);
 }
+
+}  // namespace qel

@@ -9,7 +9,9 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
 
-ENTITY_DEFINE(ATTRIB_BLEND_SUPPORT);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATTRIB_BLEND_SUPPORT);
 
 namespace {
 
@@ -291,3 +293,5 @@ void lose_support_chains(ATTRIB_BLEND const* blend) {
     }
   }
 }
+
+}  // namespace qel

@@ -2,6 +2,8 @@
 
 #include "blnd/blend_stage1_support/support_entity.hpp"
 
+namespace qel {
+
 support_entity_stack::support_entity_stack(std::unique_ptr<support_entity> supports) : supports_(std::move(supports)) {}
 
 // From the top down, and without recursion.
@@ -14,3 +16,5 @@ void support_entity_stack::set_narrow_support(support_entity* support, QELinterv
   narrow_ = support;
   narrow_range_ = range;
 }
+
+}  // namespace qel

@@ -3,7 +3,9 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/model/topology.hpp"
 
-ENTITY_DEFINE(ATTRIB_VAR_BLEND);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATTRIB_VAR_BLEND);
 
 namespace {
 
@@ -51,3 +53,5 @@ void set_var_blends(ENTITY_LIST const&, double, double, double, double, CURVE*, 
                     bool, double, double) {
   no_variable_radius();
 }
+
+}  // namespace qel

@@ -9,7 +9,9 @@
 #include "blnd/blend_stage1_geom/vertex_boundary_curves.hpp"
 #include "kernel/model/topology.hpp"
 
-ENTITY_DEFINE(ATTRIB_VBLEND);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATTRIB_VBLEND);
 
 ATTRIB_VBLEND::ATTRIB_VBLEND(VERTEX* owner, double bulge, bl_continuity continuity, bl_v_property property,
                              bl_v_auto_property auto_property)
@@ -97,3 +99,5 @@ void ATTRIB_VBLEND::copy_common(ATTRIB_VBLEND const& source, entity_map const& c
   auto_property_ = source.auto_property_;
   concurrent_ = source.concurrent_;
 }
+
+}  // namespace qel

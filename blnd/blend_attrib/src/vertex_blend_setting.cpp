@@ -14,6 +14,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // The share of its edge by which a blend is set back when it, or its neighbour, has no width to go by.
@@ -144,3 +146,5 @@ double find_setback(COEDGE const* this_coed, COEDGE const* other_coed, bool ccw,
   TRACE_STEP("\n\tphi=", phi, " returning setback=", setback);
   return setback;
 }
+
+}  // namespace qel

@@ -2,7 +2,9 @@
 
 #include "kernel/base/errors.hpp"
 
-ENTITY_DEFINE(ATTRIB_CONC_BLEND);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATTRIB_CONC_BLEND);
 
 namespace {
 
@@ -33,3 +35,5 @@ std::unique_ptr<curve> ATTRIB_CONC_BLEND::find_ffblend_cross_curve(ffblend_geom*
                                                                    opt_ref<QELposition const>) {
   no_concurrent_blends();
 }
+
+}  // namespace qel

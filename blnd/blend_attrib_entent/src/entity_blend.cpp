@@ -5,10 +5,12 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/model/topology.hpp"
 
-ENTITY_DEFINE(ATT_BL_ENT);
-ENTITY_DEFINE(ATT_BL_ENT_ENT);
-ENTITY_DEFINE(ATT_BL_CR);
-ENTITY_DEFINE(ATT_BL_VR);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATT_BL_ENT);
+QEL_ENTITY_DEFINE(ATT_BL_ENT_ENT);
+QEL_ENTITY_DEFINE(ATT_BL_CR);
+QEL_ENTITY_DEFINE(ATT_BL_VR);
 
 namespace {
 
@@ -53,3 +55,5 @@ ATT_BL_VR::ATT_BL_VR(ENTITY* owner, bl_convexity convexity, opt_ref<QELposition 
 support_entity* ATT_BL_VR::left_support() const { no_entity_blends(); }
 support_entity* ATT_BL_VR::right_support() const { no_entity_blends(); }
 void ATT_BL_VR::update_support_orientation() { no_entity_blends(); }
+
+}  // namespace qel

@@ -11,8 +11,10 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 void blend_pre_process_seq(blend_seq* seq) {
-  TRACE(nblend_module_header, 20, "\nEnter pre_process_sequence:\n\t");
+  QEL_TRACE(nblend_module_header, 20, "\nEnter pre_process_sequence:\n\t");
   if (!seq || !seq->graph) return;
   if (nblend_module_header.at_least(30))
     bl_debug_blend_seq(seq, nblend_module_header.at_least(40) ? 2 : 1, debug_file_ptr);
@@ -21,7 +23,9 @@ void blend_pre_process_seq(blend_seq* seq) {
     ATTRIB_BLEND const* blend = find<ATTRIB_BLEND>(edge->edge);
     return is_ATTRIB_CONST_ROUND(blend) || is_ATTRIB_CONST_CHAMFER(blend) || is_ATTRIB_CONC_BLEND(blend);
   });
-  TRACE(nblend_module_header, 20, "\n\tpre_process: %s",
-        all_constant ? "all const, returning." : "not all const, proceeding.");
+  QEL_TRACE(nblend_module_header, 20, "\n\tpre_process: %s",
+            all_constant ? "all const, returning." : "not all const, proceeding.");
   if (!all_constant) not_built_yet("sequences of variable-radius blends");
 }
+
+}  // namespace qel

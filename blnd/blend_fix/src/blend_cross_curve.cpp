@@ -15,6 +15,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 struct ball_place {
@@ -66,7 +68,7 @@ std::unique_ptr<curve> arc_between_contacts(ball_place const& ball) {
 cross_curve_result make_blend_cross_curve(ATTRIB_BLEND const* blend, double param, std::unique_ptr<curve>& cross,
                                           opt_ref<QELposition> spine_pos, opt_ref<QELpar_pos> left_uv,
                                           opt_ref<QELpar_pos> right_uv) {
-  TRACE(api_module_header, 10, "entering make_blend_cross_curve\n");
+  QEL_TRACE(api_module_header, 10, "entering make_blend_cross_curve\n");
   if (is_ATTRIB_VAR_BLEND(blend)) not_built_yet("make_blend_cross_curve for a variable radius");
 
   cross_curve_result result = cross_curve_done;
@@ -78,7 +80,9 @@ cross_curve_result make_blend_cross_curve(ATTRIB_BLEND const* blend, double para
     if (ball && left_uv) *left_uv = ball->uvs[0];
     if (ball && right_uv) *right_uv = ball->uvs[1];
   }
-  TRACE(api_module_header, 20, "leaving make_blend_cross_curve: %s\n",
-        result == cross_curve_too_big ? "blend too big" : "success");
+  QEL_TRACE(api_module_header, 20, "leaving make_blend_cross_curve: %s\n",
+            result == cross_curve_too_big ? "blend too big" : "success");
   return result;
 }
+
+}  // namespace qel

@@ -17,6 +17,8 @@
 #include "kernel/model/search.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 outcome (*api_tvk_chamfer_edges_callback)(ENTITY_LIST const&, double, double) = nullptr;
 
 namespace {
@@ -254,3 +256,5 @@ bool is_closed_graph(ENTITY_LIST const& edges) {
   }
   return start == end;
 }
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 edge_convexity_class blend_edge_convexity(EDGE const* edge) {
   bl_ed_convexity const kind = bl_edge_mid_convex(edge);
   if (is_smooth_convexity(kind)) return smooth_edge_class;
@@ -220,3 +222,5 @@ propagation propogate_round_attribute(EDGE* edge, ENTITY_LIST& sequence) {
   }
   return propagation::done;
 }
+
+}  // namespace qel

@@ -26,6 +26,8 @@
 #include "kernel/model/save_restore.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 bool QELblnd_use_approx_curves = true;
 bool QELblnd_approx_curves_used = false;
 
@@ -280,3 +282,5 @@ BODY* make_blend_wire(BODY* sheet, BODY* blank) {
 }
 
 bool complete_blends(BODY* wire, BODY* sheet, BODY* blank) { return blend_stage_three(wire, sheet, blank, NULL_REF); }
+
+}  // namespace qel

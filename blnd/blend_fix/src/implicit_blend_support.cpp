@@ -5,6 +5,8 @@
 #include "blnd/blend_stage1_support/support_entity.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 bool supported_impl_attrib(ATTRIB_BLEND const* blend) {
   if (is_ATTRIB_FFBLEND(blend) || is_ATTRIB_VBLEND(blend)) return true;
   auto const* concurrent = entity_cast<ATTRIB_CONC_BLEND>(blend);
@@ -12,3 +14,5 @@ bool supported_impl_attrib(ATTRIB_BLEND const* blend) {
   auto const on_face = [&](int index) { return is_FACE(concurrent->support(index)->entity); };
   return on_face(0) && on_face(std::min(1, concurrent->n_supports() - 1));
 }
+
+}  // namespace qel

@@ -19,6 +19,8 @@
 #include "kernel/splines/bs3_surface.hpp"
 #include "kernel/topology/pcurves.hpp"
 
+namespace qel {
+
 namespace {
 
 // The blend that a list entry stands for, if it is one that has a preview.
@@ -262,3 +264,5 @@ std::unique_ptr<surface> make_bs3_spl_sur(std::unique_ptr<surface> original) {
   if (procedural->reversed()) fitted->negate();
   return fitted;
 }
+
+}  // namespace qel

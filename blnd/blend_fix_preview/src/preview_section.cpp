@@ -3,6 +3,8 @@
 #include "kernel/base/maths.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 
+namespace qel {
+
 namespace {
 
 // Where the ball's centre may lie in the plane of the section: on a line, or on a circle about a cylinder's axis.
@@ -92,3 +94,5 @@ std::optional<preview_section> round_section(preview_site const& site, double ra
   for (int const side : {0, 1}) section.derivatives[side] = radius * angle * normalise(cross(normals[side], axis));
   return section;
 }
+
+}  // namespace qel

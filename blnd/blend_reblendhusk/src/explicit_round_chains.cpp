@@ -15,6 +15,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/pcurves.hpp"
 
+namespace qel {
+
 namespace {
 
 bool support_changes(COEDGE const* coedge, COEDGE const* neighbour) {
@@ -244,3 +246,5 @@ bool set_exp_co_ro_ffbl_att(ENTITY_LIST const& start_coeds, ENTITY_LIST const& e
   }
   return run.walk(lefts, rights, !end);
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/split_merge.hpp"
 
+namespace qel {
+
 bool set_exp_const_round(FACE* face, FACE* left_face, FACE* right_face, double radius, bool convex,
                          plane const& mid_plane, bool open_at_start, bool open_at_end) {
   TRACE_DECISION("\n\nset_exp_const_round called for face ", face, "\n\tleft_face ", left_face, "\n\tright_face ",
@@ -37,3 +39,5 @@ void split_edge(EDGE* edge, double param, QELposition const& position) {
   sg_split_edge_at_vertex(edge, new VERTEX(new APOINT(position)));
   TRACE_DECISION("\n\tsplit_edge ending:");
 }
+
+}  // namespace qel

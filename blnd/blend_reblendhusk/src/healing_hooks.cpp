@@ -3,6 +3,8 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/healing/reblend_hooks.hpp"
 
+namespace qel {
+
 namespace {
 
 void auto_reblend_solver(BODY*) { not_built_yet("auto_reblend_solver"); }
@@ -28,3 +30,5 @@ void term_reblend_function_pointers() {
   set_reblend_tolerance_func = nullptr;
   set_do_reblend_option_func = nullptr;
 }
+
+}  // namespace qel

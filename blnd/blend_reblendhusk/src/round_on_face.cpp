@@ -13,7 +13,9 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
-ENTITY_DEFINE(ATTRIB_CO_RO_FBLEND);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATTRIB_CO_RO_FBLEND);
 
 namespace {
 
@@ -59,12 +61,12 @@ ATTRIB_CO_RO_FBLEND::ATTRIB_CO_RO_FBLEND(ENTITY* owner, FACE* support_face, bool
 
 ffblend_geom_ptr ATTRIB_CO_RO_FBLEND::find_ffblend_geometry(bool open_at_start, bool open_at_end, segend* start,
                                                             segend* end, opt_ref<QELbox const> region) {
-  TRACE(blending_module_header, 30, "\n\nATTRIB_CO_RO_FBLEND::find_ffblend_geometry:%s",
-        cached_geom() ? "\n\treturning already-stored geometry" : "\n\trecomputing blend geometry");
+  QEL_TRACE(blending_module_header, 30, "\n\nATTRIB_CO_RO_FBLEND::find_ffblend_geometry:%s",
+            cached_geom() ? "\n\treturning already-stored geometry" : "\n\trecomputing blend geometry");
   if (cached_geom()) return cached_geom();
   ffblend_geom_ptr const spine = find_ffblend_spine(open_at_start, open_at_end, start, end, region);
   ffblend_geom_ptr whole = spine ? find_ffblend_surface(spine.get()) : nullptr;
-  TRACE(blending_module_header, 20, "\nspring curve and surface for const round fblend: %s", whole ? "" : "none");
+  QEL_TRACE(blending_module_header, 20, "\nspring curve and surface for const round fblend: %s", whole ? "" : "none");
   if (whole && blending_module_header.at_least(20)) whole->debug(debug_file_ptr);
   return whole;
 }
@@ -85,18 +87,19 @@ ffblend_geom_ptr ATTRIB_CO_RO_FBLEND::find_ffblend_spine(bool open_at_start, boo
   std::unique_ptr<surface> const outward = outward_surface(support);
   std::unique_ptr<curve> const spine = make_offset_curve(*outward, *base, offset);
   if (!spine) {
-    TRACE(blending_module_header, 30, "\n\tspine not found");
+    QEL_TRACE(blending_module_header, 30, "\n\tspine not found");
     return nullptr;
   }
   if (!closed) {
-    TRACE(blending_module_header, 30, "\n\n\tlimit spine to start_p=%g end_p=%g\n", range.start_pt(), range.end_pt());
+    QEL_TRACE(blending_module_header, 30, "\n\n\tlimit spine to start_p=%g end_p=%g\n", range.start_pt(),
+              range.end_pt());
     spine->limit(range);
   } else if (auto* const fitted = dynamic_cast<intcurve*>(spine.get()); fitted && !fitted->periodic()) {
-    TRACE(blending_module_header, 30, "\n\n\t set spine periodic and unsubset\n");
+    QEL_TRACE(blending_module_header, 30, "\n\n\t set spine periodic and unsubset\n");
     fitted->set_periodic();
     fitted->unlimit();
   }
-  TRACE(blending_module_header, 30, "\n\tspine found is\n");
+  QEL_TRACE(blending_module_header, 30, "\n\tspine found is\n");
   if (blending_module_header.at_least(30)) spine->debug("\t", debug_file_ptr);
 
   auto geom = make_handle<ffblend_geom>();
@@ -153,19 +156,19 @@ bool set_exp_co_ro_fbl(FACE* face, FACE* support, bool support_on_left, double r
     round->set_bl_end_con_at_end(open_at_end ? bl_end_open : bl_end_closed);
     new ATTRIB_BLEND_SUPPORT(support, round, 0);
   }
-  TRACE(blending_module_header, 20, "\n\tset_exp_co_ro_fbl returning %s\n", complete ? "T" : "F");
+  QEL_TRACE(blending_module_header, 20, "\n\tset_exp_co_ro_fbl returning %s\n", complete ? "T" : "F");
   return complete;
 }
 
 bool set_exp_co_ro_fbl_att(ENTITY_LIST const& start_coeds, ENTITY_LIST const& end_coeds,
                            ENTITY_LIST const& spring_coeds, bool support_on_left, double radius, double len_tol,
                            ENTITY_LIST& faces_found) {
-  TRACE(blending_module_header, 30, "\n\tset_exp_co_ro_fbl_att called\n\t\tgiven_bl_radius=%g\n\t\tlen_tol=%g", radius,
-        len_tol);
+  QEL_TRACE(blending_module_header, 30, "\n\tset_exp_co_ro_fbl_att called\n\t\tgiven_bl_radius=%g\n\t\tlen_tol=%g",
+            radius, len_tol);
   FACE* const face = get_face_from_coeds(spring_coeds);
   for (FACE const* named : {get_face_from_coeds(start_coeds), get_face_from_coeds(end_coeds)}) {
     if (face && (!named || named == face)) continue;
-    TRACE(blending_module_header, 30, "\n\t\tno face is common to two lists");
+    QEL_TRACE(blending_module_header, 30, "\n\t\tno face is common to two lists");
     return false;
   }
   std::vector<COEDGE*> const springs = spring_coeds.array<COEDGE>();
@@ -185,3 +188,5 @@ FACE* get_face_from_coeds(ENTITY_LIST const& coedges) {
   COEDGE const* const coedge = entity_cast<COEDGE>(coedges.first());
   return coedge ? coedge->face() : nullptr;
 }
+
+}  // namespace qel

@@ -14,11 +14,13 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 intercept find_cuspate_incpt(ATTRIB_VBLEND const* att, ENTITY_LIST const& atts, COEDGE* coedge, cusp_side side,
                              FACE*& other_face) {
   bool const clockwise = side == cusp_clockwise;
-  TRACE_ITEMS(blend1_module_header, 30, "\nfind_cuspate_incpt called for c", clockwise ? "w" : "c",
-              " side of this_coedge ", coedge);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nfind_cuspate_incpt called for c", clockwise ? "w" : "c",
+                  " side of this_coedge ", coedge);
   VERTEX const* const vertex = static_cast<VERTEX const*>(att->owner());
   leaving_blend const neighbour(clockwise ? clockwise_neighbour(coedge) : anticlockwise_neighbour(coedge));
   if (blended_in_list(coedge->edge(), atts) || !blended_in_list(neighbour.coedge()->edge(), atts)) {
@@ -43,14 +45,14 @@ intercept find_cuspate_incpt(ATTRIB_VBLEND const* att, ENTITY_LIST const& atts, 
   QELunit_vector const direction = spring->cur()->point_direction(point);
   intercept const end = is_reflex ? intercept(point, in_face->face(), direction, NULL_REF, true)
                                   : intercept(in_face, point, by_sense_of(coedge, t), direction, false);
-  TRACE_ITEMS(blend1_module_header, 30, "\nfind_cuspate_incpt ending with result T\n\tother face ", other_face,
-              "\n\tintercept is ", end);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nfind_cuspate_incpt ending with result T\n\tother face ", other_face,
+                  "\n\tintercept is ", end);
   return end;
 }
 
 std::unique_ptr<segend> find_cuspate_vertex_mate(ATTRIB_VBLEND const* att, ENTITY_LIST const& atts, COEDGE* coedge,
                                                  COEDGE const* second_coedge) {
-  TRACE_ITEMS(blend1_module_header, 30, "\nfind_cuspate_vertex_mate called for vertex att. ", att);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nfind_cuspate_vertex_mate called for vertex att. ", att);
   if (second_coedge) return nullptr;
 
   auto section = std::make_unique<segend>();
@@ -72,6 +74,8 @@ std::unique_ptr<segend> find_cuspate_vertex_mate(ATTRIB_VBLEND const* att, ENTIT
 
   section->cross_ffbl_geom = make_handle<ffblend_geom>();
   section->cross_ffbl_geom->blend_surf = outward_surface(face_beyond);
-  TRACE_ITEMS(blend1_module_header, 30, "\nfind_cuspate_vertex_mate returning  segend", *section);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nfind_cuspate_vertex_mate returning  segend", *section);
   return section;
 }
+
+}  // namespace qel

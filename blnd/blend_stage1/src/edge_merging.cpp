@@ -20,6 +20,8 @@
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 bl_ed_convexity convexity_at_start(COEDGE const* coedge) {
@@ -171,3 +173,5 @@ void maybe_extend_face(COEDGE* before, COEDGE* after) {
   replace_attrib(widened, face->geometry());
   face->set_geometry(widened);
 }
+
+}  // namespace qel

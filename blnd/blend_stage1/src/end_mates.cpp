@@ -18,6 +18,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 using segend_ptr = std::unique_ptr<segend>;
@@ -81,7 +83,7 @@ segend_ptr mate_from_edges(COEDGE* own, ATTRIB_VBLEND const* vertex_blend) {
   for (COEDGE* coedge : fan_from(own, false).coedges) {
     if (coedge == own) continue;
     ATTRIB_FFBLEND const* blend = find_ffblend_attrib(coedge->edge());
-    TRACE_ITEMS(blend1_module_header, 30, "\nfind_edge_mate: testing coedge ", coedge);
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nfind_edge_mate: testing coedge ", coedge);
     if (!blend || (bi_blend && !same_dir(own->partner(), coedge))) continue;
     segend_ptr mate;
     if (evaluated(blend)) {
@@ -100,8 +102,8 @@ segend_ptr mate_at_start_of(COEDGE* coedge, ENTITY_LIST const& atts, bool ignore
   bool const listed = vertex_blend && atts.contains(vertex_blend);
   bool const passes_through = listed && (vertex_blend->bi_blend() || vertex_blend->bl_v_prop() == bl_v_roll_on);
   if (!listed || (passes_through && ignore_bi_blend && (!evaluated(vertex_blend) || vertex_blend->suspended()))) {
-    TRACE(blend1_module_header, 30,
-          "\nfind_edge_mate: vertex is not blended or\n\thas an ignorable unevaluated bi-blend");
+    QEL_TRACE(blend1_module_header, 30,
+              "\nfind_edge_mate: vertex is not blended or\n\thas an ignorable unevaluated bi-blend");
     return mate_from_edges(coedge, vertex_blend);
   }
   if (evaluated(vertex_blend)) return ext_segend_of_eval_bl_vertex(vertex_blend, coedge);
@@ -109,8 +111,8 @@ segend_ptr mate_at_start_of(COEDGE* coedge, ENTITY_LIST const& atts, bool ignore
 }
 
 segend_ptr traced(segend_ptr mate, char const* finder) {
-  TRACE(blend1_module_header, 20, "\n%s: %smate found", finder, mate ? "" : "no ");
-  if (mate) TRACE_ITEMS(blend1_module_header, 30, *mate);
+  QEL_TRACE(blend1_module_header, 20, "\n%s: %smate found", finder, mate ? "" : "no ");
+  if (mate) QEL_TRACE_ITEMS(blend1_module_header, 30, *mate);
   return mate;
 }
 
@@ -121,7 +123,7 @@ struct mate_ahead {
 };
 
 mate_ahead nothing_ahead(char const* reason) {
-  TRACE(blend1_module_header, 40, "\nlook_ahead returning null (%s)", reason);
+  QEL_TRACE(blend1_module_header, 40, "\nlook_ahead returning null (%s)", reason);
   return {};
 }
 
@@ -149,8 +151,8 @@ mate_ahead follow_blended_edges(EDGE* given, VERTEX* vertex, ENTITY const* keep_
 }  // namespace
 
 segend_ptr find_edge_mate(COEDGE* coedge, ENTITY_LIST const& atts, bool ignore_bi_blend) {
-  TRACE_ITEMS(blend1_module_header, 20, "\n\nfind_edge_mate called for start of bb coedge ", coedge, "\n\tdo ",
-              ignore_bi_blend ? "" : "not ", "ignore vertex biblend");
+  QEL_TRACE_ITEMS(blend1_module_header, 20, "\n\nfind_edge_mate called for start of bb coedge ", coedge, "\n\tdo ",
+                  ignore_bi_blend ? "" : "not ", "ignore vertex biblend");
   segend_ptr mate = mate_at_start_of(coedge, atts, ignore_bi_blend);
   ATTRIB_FFBLEND const* blend = find_ffblend_attrib(coedge->edge());
   if (mate && !mate->spine_set && blend) mate->update_spine_info(blend->convex(), coedge->sense() == FORWARD, nullptr);
@@ -158,7 +160,7 @@ segend_ptr find_edge_mate(COEDGE* coedge, ENTITY_LIST const& atts, bool ignore_b
 }
 
 segend_ptr find_vertex_mate(ATTRIB_VBLEND* att, ENTITY_LIST const& atts, COEDGE* coedge) {
-  TRACE(blend1_module_header, 20, "\n\nfind_vertex_mate called");
+  QEL_TRACE(blend1_module_header, 20, "\n\nfind_vertex_mate called");
   ATTRIB_FFBLEND* blend = find_ffblend_attrib(coedge->edge());
   if (blend && (evaluated(blend) || evaluated(find_active_biblend_attrib(blend)))) {
     return traced(ext_segend_of_eval_bl_edge(blend, coedge, true), "find_vertex_mate");
@@ -182,25 +184,25 @@ segend_ptr look_ahead_for_mate(ENTITY* first, ENTITY* second, segend const* this
   bool const no_width =
       this_seg && !this_seg->cross_sh_coed && same_point(this_seg->left_intercept.pos, this_seg->right_intercept.pos);
   if (!edge || !vertex || !graph || no_width) return nothing_ahead("cannot start").mate;
-  TRACE_ITEMS(blend1_module_header, 20, "\nlook_ahead_for_mate called for given_edge ", edge);
+  QEL_TRACE_ITEMS(blend1_module_header, 20, "\nlook_ahead_for_mate called for given_edge ", edge);
 
   auto [mate, found_at, passed] = follow_blended_edges(edge, vertex, first, *graph->all_imp_atts());
   if (!mate) return nullptr;
   REVBIT const given_sense = coedge_leaving(edge, vertex)->sense();
   if ((given_sense != found_at->sense()) != (ok_if_e_rev && *ok_if_e_rev == (given_sense == FORWARD))) {
-    TRACE(blend1_module_header, 40, "\n\treversing mate found");
+    QEL_TRACE(blend1_module_header, 40, "\n\treversing mate found");
     std::swap(mate->left_intercept, mate->right_intercept);
   }
   if (!this_seg) return std::move(mate);
 
   if (!mate->cross_sh_coed || !(segends_coincident(this_seg, mate.get(), segment, nullptr) ||
                                 segends_near_tangent(this_seg, mate.get(), segment, nullptr))) {
-    TRACE(blend1_module_header, 40, "\n\tlook_ahead: mate found doesn't match");
+    QEL_TRACE(blend1_module_header, 40, "\n\tlook_ahead: mate found doesn't match");
     return nullptr;
   }
-  TRACE_ITEMS(blend1_module_header, 10, "\n\tmatching mate found for edge ", edge);
+  QEL_TRACE_ITEMS(blend1_module_header, 10, "\n\tmatching mate found for edge ", edge);
   for (ATTRIB_BLEND* blend : passed.array<ATTRIB_BLEND>()) {
-    TRACE(blend1_module_header, 10, "\nlook_ahead: removing bl att %d", graph->all_imp_atts()->lookup(blend));
+    QEL_TRACE(blend1_module_header, 10, "\nlook_ahead: removing bl att %d", graph->all_imp_atts()->lookup(blend));
     graph->imp_atts(graph->find_sequence(blend))->remove_imp_att(blend);
   }
   return std::move(mate);
@@ -218,3 +220,5 @@ bool is_within_edges(QELposition const& position, ENTITY_LIST const& edges, bool
   }
   return false;
 }
+
+}  // namespace qel

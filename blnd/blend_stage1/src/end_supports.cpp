@@ -14,6 +14,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 
+namespace qel {
+
 namespace {
 
 struct support_pair {
@@ -162,3 +164,5 @@ ATT_BL_SEG* bl_find_cross_at_end(ATTRIB_FFBLEND* att, COEDGE const* coedge, bool
   FACE const* face = bl_find_blend_face_at_end(att, coedge, atts, accept_handed_on);
   return face ? closing_segment(face, supports_of(face), coedge->sense() == FORWARD, true) : nullptr;
 }
+
+}  // namespace qel

@@ -28,6 +28,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // Nothing when a blend sits on something that rules a retry out.
@@ -322,3 +324,5 @@ ATT_BL_ENT_ENT* find_best_starting_EE_pair(ENTITY_LIST const& ents) {
   }
   return best;
 }
+
+}  // namespace qel

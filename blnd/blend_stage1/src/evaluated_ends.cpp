@@ -28,6 +28,8 @@
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 using segend_ptr = std::unique_ptr<segend>;
@@ -99,7 +101,7 @@ class section_reader {
   }
 
   segend_ptr across(COEDGE* cross, ATTRIB_XEDGE const& marker) const {
-    TRACE(blend1_module_header, 40, "\n\tend edge of sheet found");
+    QEL_TRACE(blend1_module_header, 40, "\n\tend edge of sheet found");
     COEDGE* back = cross->partner();
     COEDGE* from_cross_start = is_seam(cross) ? cross->previous()->partner() : back->next();
     segend_ptr section = new_section(back);
@@ -145,14 +147,14 @@ class section_reader {
   }
 
   segend_ptr at_vertex(COEDGE const* leaving) const {
-    TRACE(blend1_module_header, 40, "\n\tend vertex of sheet found");
+    QEL_TRACE(blend1_module_header, 40, "\n\tend vertex of sheet found");
     intercept point;
     point.si_rel = si_at_vertex;
     return shrunk_to(point, leaving);
   }
 
   segend_ptr at_edge_point(COEDGE const* leaving, ATTRIB_XVERTED const& marker) const {
-    TRACE(blend1_module_header, 40, "\n\tend vertex of sheet found (for bl edge)");
+    QEL_TRACE(blend1_module_header, 40, "\n\tend vertex of sheet found (for bl edge)");
     intercept point;
     point.si_rel = si_on_edge;
     point.edge_par = marker.edge_param();
@@ -180,12 +182,12 @@ double mean_distance(FACE const* face, QELposition const& point) {
 }  // namespace
 
 segend_ptr ext_segend_of_eval_bl_edge(ATTRIB_FFBLEND* att, COEDGE* coedge, bool same_sense) {
-  TRACE_ITEMS(blend1_module_header, 30, "\next_segend_of_eval_bl_edge called\n\tsame_sense ", same_sense);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\next_segend_of_eval_bl_edge called\n\tsame_sense ", same_sense);
   blend_graph const* graph = current_blend_graph();
   auto const atts = opt_ref<ENTITY_LIST const>::from_pointer(graph ? graph->all_imp_atts() : nullptr);
   FACE* face = version_at_least(13, 0, 0) && uses_proto_faces() ? bl_find_blend_face_at_end(att, coedge, atts, false)
                                                                 : find_sheet_face_for_mitre(att, coedge->start());
-  TRACE_ITEMS(blend1_module_header, 20, "\next_segend_of_eval_bl_edge: sheet face is ", face);
+  QEL_TRACE_ITEMS(blend1_module_header, 20, "\next_segend_of_eval_bl_edge: sheet face is ", face);
   ATTRIB_EXPBLEND const* record = find_expblend_attrib(face);
   if (!record) return nullptr;
 
@@ -198,8 +200,8 @@ segend_ptr ext_segend_of_eval_bl_edge(ATTRIB_FFBLEND* att, COEDGE* coedge, bool 
 }
 
 segend_ptr ext_segend_of_eval_bl_vertex(ATTRIB_VBLEND* att, COEDGE* coedge) {
-  TRACE_ITEMS(blend1_module_header, 40, "\next_segend_for_eval_bl_vertex called for v (nf ", att->n_sheet_faces(), ") ",
-              att->owner());
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\next_segend_for_eval_bl_vertex called for v (nf ", att->n_sheet_faces(),
+                  ") ", att->owner());
   for (FACE* face : att->sheet_faces() | std::views::reverse) {
     ATTRIB_EXPBLEND const* record = find_expblend_attrib(face);
     if (record && record->imp_blend() == att) return ext_segend_of_eval_bl_edgevert(face, coedge, false);
@@ -208,14 +210,14 @@ segend_ptr ext_segend_of_eval_bl_vertex(ATTRIB_VBLEND* att, COEDGE* coedge) {
 }
 
 segend_ptr ext_segend_of_eval_bl_edgevert(FACE* sheet_face, COEDGE* coedge, bool same_sense) {
-  TRACE_ITEMS(blend1_module_header, 30, "\next_segend_of_eval_bl_edgevert called\tat_start ",
-              coedge->sense() == FORWARD);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\next_segend_of_eval_bl_edgevert called\tat_start ",
+                  coedge->sense() == FORWARD);
   return section_reader(coedge, same_sense).read(sheet_face);
 }
 
 segend_ptr segend_for_uneval_bl_edgevert(ATTRIB_VBLEND* att, ENTITY_LIST const& atts, COEDGE* coedge, bool from_edge) {
-  TRACE_ITEMS(blend1_module_header, 40, "\nsegend_for_uneval_bl_edgevert called (from_edge ", from_edge, ") of edge ",
-              coedge->edge());
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nsegend_for_uneval_bl_edgevert called (from_edge ", from_edge,
+                  ") of edge ", coedge->edge());
   segend_ptr section = bl_vertedge_geom(att, atts, coedge);
   if (!section || !section->cross_curve) return section;
   if (!same_point(section->left_intercept.pos, section->right_intercept.pos)) {
@@ -223,7 +225,7 @@ segend_ptr segend_for_uneval_bl_edgevert(ATTRIB_VBLEND* att, ENTITY_LIST const& 
     return section;
   }
 
-  TRACE(blend1_module_header, 40, "\nZero-length cross curve");
+  QEL_TRACE(blend1_module_header, 40, "\nZero-length cross curve");
   intercept point;
   point.si_rel = si_on_edge;
   point.si_ent = coedge;
@@ -241,3 +243,5 @@ FACE* find_sheet_face_for_mitre(ATTRIB_FFBLEND* att, VERTEX const* vertex) {
   return std::ranges::min(maker->sheet_faces(), {},
                           [&](FACE const* face) { return mean_distance(face, vertex->position()); });
 }
+
+}  // namespace qel

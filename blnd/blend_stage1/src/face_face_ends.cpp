@@ -16,6 +16,8 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/topology/entity_drawing.hpp"
 
+namespace qel {
+
 namespace {
 
 // Indexed by whether it is the start.
@@ -59,8 +61,9 @@ bool face_face_run::find_ends() {
   check_blend_edge(edge_, true);
   if (!extend_over_bi_blends(start_) || !extend_over_bi_blends(end_)) return false;
   if (start_.edge() != end_.edge()) {
-    TRACE_ITEMS(blndtop_module_header, 10, "\n**** start and end edges differ ****\nstart_edge is ", start_.edge(),
-                "\nstart_coedge now ", start_.coedge, "\nend_edge is ", end_.edge(), "\nend_coedge now ", end_.coedge);
+    QEL_TRACE_ITEMS(blndtop_module_header, 10, "\n**** start and end edges differ ****\nstart_edge is ", start_.edge(),
+                    "\nstart_coedge now ", start_.coedge, "\nend_edge is ", end_.edge(), "\nend_coedge now ",
+                    end_.coedge);
   }
   for (chain_end const* end : ends()) check_convexity(*end);
   for (chain_end* end : ends()) classify(*end);
@@ -87,8 +90,8 @@ bool face_face_run::extend_over_bi_blends(chain_end& end) {
   if (new_start) {
     end.coedge = new_start;
   } else if (passed_.contains(blended_in_list(edge_, graph_set_.pending))) {
-    TRACE(blndtop_module_header, 10,
-          "\nCurrent edge has been suspended. Not attempting to make geometry for this edge\n");
+    QEL_TRACE(blndtop_module_header, 10,
+              "\nCurrent edge has been suspended. Not attempting to make geometry for this edge\n");
     return false;
   }
   show_entities_at_break(coedge_breaks[end.is_start], {end.coedge});
@@ -129,8 +132,8 @@ void face_face_run::check_complexity(chain_end const& end) const {
 
 void face_face_run::suspend_passed_blends() const {
   for (ATTRIB_BLEND* blend : passed_.array<ATTRIB_BLEND>()) {
-    TRACE_ITEMS(blndtop_module_header, 10, "\nsuspending from blend list bl_att ", blend, " (", all_.lookup(blend),
-                " in list; nfaces was ", blend->n_sheet_faces(), ")");
+    QEL_TRACE_ITEMS(blndtop_module_header, 10, "\nsuspending from blend list bl_att ", blend, " (", all_.lookup(blend),
+                    " in list; nfaces was ", blend->n_sheet_faces(), ")");
     blend->suspend();
     if (version_at_least(12, 0, 0)) new ATTRIB_PROP_BIBLEND_INFO(blend, att_);
   }
@@ -181,11 +184,12 @@ bool face_face_run::take_faces_from_mate() {
       variable->remove_geometry();
       variable->update_v_range_from_faces(start_.mate.get(), end_.mate.get());
     }
-    TRACE_ITEMS(blndtop_module_header, 30, "\nchanging left and/or right faces for attrib\n\tas given by ",
-                end.is_start ? "start" : "end", " mate\n\td_plane is ", across, "\n\tdef_plane is ", att_->def_plane());
+    QEL_TRACE_ITEMS(blndtop_module_header, 30, "\nchanging left and/or right faces for attrib\n\tas given by ",
+                    end.is_start ? "start" : "end", " mate\n\td_plane is ", across, "\n\tdef_plane is ",
+                    att_->def_plane());
   }
   if (!left || left != right) return true;
-  TRACE(blndtop_module_header, 10, "\nopen end reached: disregard current attribute");
+  QEL_TRACE(blndtop_module_header, 10, "\nopen end reached: disregard current attribute");
   return false;
 }
 
@@ -209,7 +213,7 @@ bool face_face_run::defer_variable_sequence() {
   if (start_done && end_done) return false;
 
   if (last == att_ && first != att_) chain.reverse();
-  TRACE(blndtop_module_header, 10, "\n\n****deferring variable blend seq****\n");
+  QEL_TRACE(blndtop_module_header, 10, "\n\n****deferring variable blend seq****\n");
   for (ATTRIB_BLEND* blend : chain.array<ATTRIB_BLEND>()) put_off(blend, nullptr);
   return true;
 }
@@ -219,3 +223,5 @@ void face_face_run::put_off(ATTRIB_BLEND* att, ENTITY* new_owner) const {
     bl_sys_error(data_.get_error_msg(BL_UNFIN_SHEET), att->owner());
   }
 }
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "blnd/blend_stage1/stage_one_record.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 
+namespace qel {
+
 class ATTRIB_VAR_BLEND;
 
 class face_face_run {
@@ -112,3 +114,5 @@ class face_face_run {
   ffblend_geom_ptr geom_;
   ffsegment_chain chain_;
 };
+
+}  // namespace qel

@@ -18,6 +18,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr char const* blend_convexity_name[] = {"undefined",     "convex",         "concave",
@@ -80,21 +82,21 @@ sheet_faces_result ATTRIB_FFBLEND::make_sheet_faces(blend1_data& data, BODY* she
 }
 
 int make_sheet_faces_for_ff(blend1_data& data, int index, BODY* sheet) {
-  TRACE(blndtop_module_header, 10, "\nmake_sheet_faces_for_ff (%d in list) ", index);
+  QEL_TRACE(blndtop_module_header, 10, "\nmake_sheet_faces_for_ff (%d in list) ", index);
   ENTITY* entry = data.att_list[index];
   if (!entry || entry == LIST_ENTRY_DELETED) {
-    TRACE(blndtop_module_header, 10, "\n\tblend_att is %s", entry ? "LIST_ENTRY_DELETED" : "NULL");
+    QEL_TRACE(blndtop_module_header, 10, "\n\tblend_att is %s", entry ? "LIST_ENTRY_DELETED" : "NULL");
     return sheet_faces_handled;
   }
   ENTITY const* owner = entry->owner();
-  TRACE_ITEMS(blndtop_module_header, 10, "\n\tblend_att is ", entry->type_name(), " ", entry,
-              owner ? " for " : " ent is null", owner ? owner->type_name() : "", " ", owner);
+  QEL_TRACE_ITEMS(blndtop_module_header, 10, "\n\tblend_att is ", entry->type_name(), " ", entry,
+                  owner ? " for " : " ent is null", owner ? owner->type_name() : "", " ", owner);
   ATTRIB_FFBLEND* att = entity_cast<ATTRIB_FFBLEND>(entry);
   if (!att) return sheet_faces_handled;
 
-  TRACE(blndtop_module_header, 10, "\n\t%s %s  size %g\n\tsetbacks: at start %g at end %g",
-        blend_convexity_name[std::as_const(*att).cvxty()], att->is_zero() ? "zero-blend" : "", att->blend_size(true),
-        att->setback_at_start(), att->setback_at_end());
+  QEL_TRACE(blndtop_module_header, 10, "\n\t%s %s  size %g\n\tsetbacks: at start %g at end %g",
+            blend_convexity_name[std::as_const(*att).cvxty()], att->is_zero() ? "zero-blend" : "",
+            att->blend_size(true), att->setback_at_start(), att->setback_at_end());
   if (att->is_zero()) return sheet_faces_handled;
   // Its springs could not be told from the edge.
   if (is_ATTRIB_CONST_ROUND(att) && att->blend_size(true) <= QELresabs) bl_sys_error(TVX_RADIUS_SMALL, att->owner());
@@ -127,7 +129,7 @@ int face_face_run::make() {
     if (must_make_own_edge_alone()) retreat_to_own_edge();
   }
   if (geom_ && geom_->impossible()) {
-    TRACE(blndtop_module_header, 20, "\nGeometry declared impossible.");
+    QEL_TRACE(blndtop_module_header, 20, "\nGeometry declared impossible.");
     return -std::abs(att_->error_mess());
   }
   if (!geom_ || !geom_->blend_surf) return fail();
@@ -146,3 +148,5 @@ int face_face_run::make() {
   resolution_to_restore_.reset();
   return handled;
 }
+
+}  // namespace qel

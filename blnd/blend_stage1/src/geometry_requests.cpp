@@ -11,6 +11,8 @@
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 // A blend that has an owner prefers the face on which a section that is already part of the sheet lies.
@@ -37,11 +39,12 @@ ffblend_geom_ptr make_ffblend_geometry(ATTRIB_FFBLEND* att, bool open_at_start, 
                                        segend* end, opt_ref<double> tolerance) {
   FACE const* left = face_in_use(att, true, start, end);
   FACE const* right = face_in_use(att, false, start, end);
-  TRACE_ITEMS(blndtop_module_header, 20, "\nmake_ffblend_geom:\n\tleft_face ", left, "\n\tright_face ", right, "\n\t",
-              start ? "start"
-              : end ? ""
-                    : "no",
-              " ", end ? "end" : "", " segend given");
+  QEL_TRACE_ITEMS(blndtop_module_header, 20, "\nmake_ffblend_geom:\n\tleft_face ", left, "\n\tright_face ", right,
+                  "\n\t",
+                  start ? "start"
+                  : end ? ""
+                        : "no",
+                  " ", end ? "end" : "", " segend given");
   if (att->owner() && !is_EDGE(att->owner())) {
     att->set_error_mess(BL_OWNER_NOT_EDGE);
     return nullptr;
@@ -61,3 +64,5 @@ ffblend_geom_ptr make_ffblend_geometry(ATTRIB_FFBLEND* att, bool open_at_start, 
 ffblend_geom_ptr get_ffblend_geometry(ATTRIB_FFBLEND* att) {
   return att->find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF);
 }
+
+}  // namespace qel

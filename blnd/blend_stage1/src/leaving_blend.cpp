@@ -10,6 +10,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 bool is_left_of(ATTRIB_CONC_BLEND const& blend, COEDGE const* coedge) {
@@ -118,3 +120,5 @@ void place_on_spine(segend& section, double t, QELposition const& point, QELunit
   section.spine_dir = direction;
   section.spine_set = true;
 }
+
+}  // namespace qel

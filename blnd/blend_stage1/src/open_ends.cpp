@@ -19,12 +19,14 @@
 #include "kernel/base/version.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 namespace {
 
 bool starts_at_end_of(blend_edge const& edge, COEDGE const* coedge) { return edge.sense != coedge->sense(); }
 
 bool answer_open(bool open, char const* reason) {
-  TRACE(blndtop_module_header, 30, "\n\topen_extrem ending: %s %s", open ? "TRUE" : "FALSE", reason);
+  QEL_TRACE(blndtop_module_header, 30, "\n\topen_extrem ending: %s %s", open ? "TRUE" : "FALSE", reason);
   return open;
 }
 
@@ -54,8 +56,8 @@ bool open_extrem(EDGE* edge, bool at_start, ENTITY_LIST const& atts) {
   ATTRIB_BLEND const* att = find<ATTRIB_BLEND>(vertex);
   bool const blended = is_ATTRIB_VBLEND(att) || is_ATTRIB_FFBLEND(att);
   bool const listed = blended && atts.contains(att);
-  TRACE_ITEMS(blndtop_module_header, 30, "\nopen_extrem called for vertex ", vertex, " of edge ", edge,
-              "\n\tvert_blended_in_list ", listed, " vert_blended ", blended, " blend_att ", att);
+  QEL_TRACE_ITEMS(blndtop_module_header, 30, "\nopen_extrem called for vertex ", vertex, " of edge ", edge,
+                  "\n\tvert_blended_in_list ", listed, " vert_blended ", blended, " blend_att ", att);
   if (listed && sheet_v(vertex)) bl_sys_error(BL_ON_SH_BNDRY, vertex, edge);
   if (blended) return answer_open(!listed, "(vertex blended)");
 
@@ -94,8 +96,8 @@ bool biblend_end_needs_mitring(COEDGE const* coedge, ATTRIB_BLEND const* att) {
 }
 
 bool check_simple_bi_blend(VERTEX* vertex, EDGE* this_edge, segend const* section, ENTITY_LIST const& atts) {
-  TRACE_ITEMS(blndtop_module_header, 30, "\ncheck_simple_bi_blend called for vertex ", vertex, "\n\tand this_edge ",
-              this_edge, " and segend ", *section);
+  QEL_TRACE_ITEMS(blndtop_module_header, 30, "\ncheck_simple_bi_blend called for vertex ", vertex, "\n\tand this_edge ",
+                  this_edge, " and segend ", *section);
   COEDGE const* own = coedge_leaving(this_edge, vertex);
   bool const in_own_loop = blended_in_list(own->previous()->edge(), atts) != nullptr;
   COEDGE const* other = in_own_loop ? own->previous() : own->partner()->next();
@@ -146,7 +148,7 @@ int move_bl_attrib_to_list_end(ATTRIB_BLEND* att, graph_impl_atts& set, ENTITY* 
   int const position = set.pending.lookup(att);
   if (new_owner) att->move(new_owner);
   if (auto* edge_blend = entity_cast<ATTRIB_FFBLEND>(att)) edge_blend->set_def_plane(NULL_REF);
-  TRACE_ITEMS(blndtop_module_header, 10, "\nmoving blend attribute ", att, " to end of list (", position, ")");
+  QEL_TRACE_ITEMS(blndtop_module_header, 10, "\nmoving blend attribute ", att, " to end of list (", position, ")");
   return position;
 }
 
@@ -155,3 +157,5 @@ sheet_faces_result ATTRIB_VBLEND::make_sheet_faces(blend1_data& data, BODY* shee
   make_sheet_faces_for_vertex(entity_cast<VERTEX>(owner()), sheet, data);
   return sheet_faces_handled;
 }
+
+}  // namespace qel

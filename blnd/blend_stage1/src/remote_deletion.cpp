@@ -15,6 +15,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/geometry_check.hpp"
 
+namespace qel {
+
 namespace {
 
 // Whether two coedges of one loop would be in different loops but for its seams.
@@ -158,3 +160,5 @@ bool edge_outside_spring_boxes(EDGE* edge, ATTRIB_FFBLEND* att, ffblend_geom* ge
          in_an_open_direction(att->right_face(),
                               [&](int d) { return !(right_spring.range(d) && right_edge.range(d)); });
 }
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/base/messages/base.hpp"
 
+namespace qel {
+
 // An attempt that needs something the library lacks has simply failed, so that the caller hears of the first failure.
 template <class Attempt>
 auto try_rescue(Attempt attempt) -> decltype(attempt()) {
@@ -14,3 +16,5 @@ auto try_rescue(Attempt attempt) -> decltype(attempt()) {
     return {};
   }
 }
+
+}  // namespace qel

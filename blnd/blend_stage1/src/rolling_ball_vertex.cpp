@@ -13,6 +13,8 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 using corner_blends = std::array<leaving_blend, 3>;
@@ -36,7 +38,7 @@ bool crossing_found(COEDGE* coedge, ENTITY_LIST const& atts) {
 }  // namespace
 
 bool rb_vbl_distinguished_edge(COEDGE* coedge, opt_ref<ENTITY_LIST const> atts) {
-  TRACE_ITEMS(blend1_module_header, 40, "\n\trb_vbl_distinguished_edge called for coedge ", coedge);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\trb_vbl_distinguished_edge called for coedge ", coedge);
   corner_blends const blends = blends_at_start_of(coedge);
   for (leaving_blend const& blend : blends) {
     ATTRIB_BLEND const* const att = blended_in_list(blend.coedge()->edge(), atts);
@@ -45,7 +47,7 @@ bool rb_vbl_distinguished_edge(COEDGE* coedge, opt_ref<ENTITY_LIST const> atts) 
 
   auto const& [own, cw, cc] = blends;
   double const radius = own.size();
-  TRACE(blend1_module_header, 40, "\n\tblend sizes this %g cw %g cc %g", radius, cw.size(), cc.size());
+  QEL_TRACE(blend1_module_header, 40, "\n\tblend sizes this %g cw %g cc %g", radius, cw.size(), cc.size());
   if (!vertex_univex(coedge->start())) {
     bool const others_convex = cw.face_face()->convex();
     return cc.face_face()->convex() == others_convex && own.face_face()->convex() != others_convex;
@@ -56,7 +58,7 @@ bool rb_vbl_distinguished_edge(COEDGE* coedge, opt_ref<ENTITY_LIST const> atts) 
 }
 
 bool rb_vtx_blnd_possible(VERTEX* vertex, COEDGE* coedge, ENTITY_LIST const& atts, opt_ref<bool> odd) {
-  TRACE(blend1_module_header, 30, "\nExamining vertex for rolling ball vb configuration");
+  QEL_TRACE(blend1_module_header, 30, "\nExamining vertex for rolling ball vb configuration");
   if (!v_blend_opt_rb.on() || num_edges_at_vertex(vertex) != 3 || cuspate(vertex)) return false;
   corner_blends const blends = blends_at_start_of(coedge);
   if (std::ranges::all_of(blends, &leaving_blend::variable)) return false;
@@ -65,14 +67,16 @@ bool rb_vtx_blnd_possible(VERTEX* vertex, COEDGE* coedge, ENTITY_LIST const& att
       blends, [&](leaving_blend const& blend) { return rb_vbl_distinguished_edge(blend.coedge(), atts); });
   if (distinguished == blends.end()) return false;
 
-  TRACE(blend1_module_header, 30, "\nRolling ball vbl could be possible");
+  QEL_TRACE(blend1_module_header, 30, "\nRolling ball vbl could be possible");
   bool const own_found = crossing_found(distinguished->coedge(), atts);
   bool const far_found = crossing_found(clockwise_neighbour(distinguished->coedge()), atts);
   if (!own_found || !far_found) {
-    TRACE(blend1_module_header, 30, "\nMissing spring curve intersections");
+    QEL_TRACE(blend1_module_header, 30, "\nMissing spring curve intersections");
     return false;
   }
-  TRACE(blend1_module_header, 30, "\nRolling ball_vbl will work");
+  QEL_TRACE(blend1_module_header, 30, "\nRolling ball_vbl will work");
   odd.set(distinguished == blends.begin());
   return true;
 }
+
+}  // namespace qel

@@ -17,6 +17,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 ellipse const* as_ellipse(curve const* cur) { return is_ellipse(cur) ? static_cast<ellipse const*>(cur) : nullptr; }
@@ -127,8 +129,8 @@ QELunit_vector dir_from_segend(segend const* section, bool at_start, bool convex
 
 plane def_plane_from_segend(segend const* section, bool at_start, bool convex) {
   plane const result(pos_from_segend(section), dir_from_segend(section, at_start, convex));
-  TRACE_ITEMS(blend1_module_header, 40, "\ndef_plane_from_segend: (at ", at_start ? "start" : "end", " con",
-              convex ? "vex" : "cave", ")\n\tresult ", result);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\ndef_plane_from_segend: (at ", at_start ? "start" : "end", " con",
+                  convex ? "vex" : "cave", ")\n\tresult ", result);
   return result;
 }
 
@@ -147,7 +149,7 @@ QELbox box_from_segend(segend const* section) {
   if (!section) return {};
   QELbox box(section->left_intercept.sheet_pos(), section->right_intercept.sheet_pos());
   if (section->blend_vertex) box |= section->blend_vertex->position();
-  TRACE_ITEMS(blend1_module_header, 40, "\nbox_from_segend: result is\n\t", box);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nbox_from_segend: result is\n\t", box);
   return box;
 }
 
@@ -159,8 +161,8 @@ void replace_segend(std::unique_ptr<segend>& replacement, std::unique_ptr<segend
   segend& fresh = *replacement;
   segend& old = *place;
   bool const copy_ok = old.cross_sh_coed || !fresh.cross_sh_coed;
-  TRACE_ITEMS(blend1_module_header, 20, "\n\nreplacing segend: test ", test, " copy_back ", copy_back, " copy_ok ",
-              copy_ok, "\nsegend was ", old, "\nnew segend begins as ", fresh);
+  QEL_TRACE_ITEMS(blend1_module_header, 20, "\n\nreplacing segend: test ", test, " copy_back ", copy_back, " copy_ok ",
+                  copy_ok, "\nsegend was ", old, "\nnew segend begins as ", fresh);
 
   bool both_match = true;
   for (bool const left : {true, false}) {
@@ -168,9 +170,9 @@ void replace_segend(std::unique_ptr<segend>& replacement, std::unique_ptr<segend
     intercept const& old_end = old.side_intercept(left);
     bool const matches = end_matches(fresh, old, left);
     both_match = both_match && matches;
-    if (matches) TRACE(blend1_module_header, 20, "\n%s ok", left ? "left" : "right");
+    if (matches) QEL_TRACE(blend1_module_header, 20, "\n%s ok", left ? "left" : "right");
     if (matches && copy_back && copy_ok) {
-      TRACE(blend1_module_header, 20, "\n\tsetting %s incpt at start", left ? "left" : "right");
+      QEL_TRACE(blend1_module_header, 20, "\n\tsetting %s incpt at start", left ? "left" : "right");
       end = old_end;
     }
     if (!copy_back && old_end.si_rel == si_along_edge) {
@@ -183,12 +185,12 @@ void replace_segend(std::unique_ptr<segend>& replacement, std::unique_ptr<segend
   }
 
   if (test && !both_match) {
-    TRACE(blend1_module_header, 10, "\n**** segend not replaced ****");
+    QEL_TRACE(blend1_module_header, 10, "\n**** segend not replaced ****");
     return;
   }
   if (old.next) fresh.next = std::move(old.next);
   place = std::move(replacement);
-  TRACE_ITEMS(blend1_module_header, 20, "\nsegend replaced: segend now ", fresh);
+  QEL_TRACE_ITEMS(blend1_module_header, 20, "\nsegend replaced: segend now ", fresh);
 }
 
 bool smooth_intercept(intercept const& icpt) {
@@ -215,6 +217,8 @@ double primary_value(double t, QELinterval const& range) {
 QELposition find_lateral_point(bool left, curve const& spring, QELparameter t) {
   if (left) t = -t;
   QELposition const point = spring.eval_position(t);
-  TRACE_ITEMS(blend1_module_header, 30, "\nfind_lateral_point: (at param ", t, ")\n", point);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nfind_lateral_point: (at param ", t, ")\n", point);
   return point;
 }
+
+}  // namespace qel

@@ -15,6 +15,8 @@
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr char const* si_rel_name[] = {"si_unknown",   "si_in_face",    "si_on_edge",
@@ -74,10 +76,10 @@ intercept::intercept(COEDGE* coedge, QELposition const& point, QELparameter t, Q
 
 intercept::intercept(face_face_int const* crossing, bool entering, bool use_partner, double tol)
     : pos(crossing->int_point), tolerance(tol), edge_par_set(true) {
-  TRACE_ITEMS(blend1_module_header, 40, "\n\tsetting intercept from ffi (entering ", entering, ") ", crossing,
-              "\n\t\tentering coedge ", crossing->entering, "  leaving coedge ", crossing->leaving,
-              "\n\t\tcontainments: before ", containment_name(crossing->before), " after ",
-              containment_name(crossing->after));
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tsetting intercept from ffi (entering ", entering, ") ", crossing,
+                  "\n\t\tentering coedge ", crossing->entering, "  leaving coedge ", crossing->leaving,
+                  "\n\t\tcontainments: before ", containment_name(crossing->before), " after ",
+                  containment_name(crossing->after));
   if (crossing->entering == crossing->leaving) {
     si_rel = si_on_edge;
   } else if (crossing->before == cont_on || crossing->after == cont_on) {
@@ -92,7 +94,7 @@ intercept::intercept(face_face_int const* crossing, bool entering, bool use_part
   si_ent = coedge;
   edge_par = entering ? crossing->entering_param : crossing->leaving_param;
   take_face_pars(*this, coedge);
-  TRACE_ITEMS(blend1_module_header, 40, "\n\tresult is at ", this, *this);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tresult is at ", this, *this);
 }
 
 COEDGE* intercept::coedge() const { return entity_cast<COEDGE>(si_ent); }
@@ -252,3 +254,5 @@ void vsegment::debug(FILE* file) const {
   for (segend const* section = sections.get(); section; section = section->next.get()) section->debug(file);
   debug_items(file, "\n\tsheet_face ", sheet_face, "\n\tvbl_geom ", or_null(vbl_geom), "\nend vsegment++++");
 }
+
+}  // namespace qel

@@ -21,6 +21,8 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/topology/entity_drawing.hpp"
 
+namespace qel {
+
 namespace {
 
 debug_break const blend_surface_break("make_sheet_faces_for_ff: Blend Surface", "Blend");
@@ -49,13 +51,13 @@ bool gap_after(ffsegment* segment, ffsegment* next) {
   segend const* end = segment->end.get();
   segend const* start = next->start.get();
   if (!end || !start) return false;
-  TRACE_ITEMS(blndtop_module_header, 30, "\nlooking for initial gap in chain: this_seg ", segment, " next_seg ", next,
-              "\n\tthis_pos ", end->spine_pos, "\n\tnext_pos ", start->spine_pos);
+  QEL_TRACE_ITEMS(blndtop_module_header, 30, "\nlooking for initial gap in chain: this_seg ", segment, " next_seg ",
+                  next, "\n\tthis_pos ", end->spine_pos, "\n\tnext_pos ", start->spine_pos);
   return !segends_coincident(end, start, segment, next) && !segends_near_tangent(end, start, segment, next);
 }
 
 void trace_chain(unsigned level, char const* title, ffsegment const* first) {
-  TRACE_ITEMS(blndtop_module_header, level, title, [&](FILE* file) { debug_ffseg_chain(first, file); });
+  QEL_TRACE_ITEMS(blndtop_module_header, level, title, [&](FILE* file) { debug_ffseg_chain(first, file); });
 }
 
 }  // namespace
@@ -102,8 +104,8 @@ bool face_face_run::must_make_own_edge_alone() const {
 
 void face_face_run::retreat_to_own_edge() {
   for (ATTRIB_BLEND* blend : passed_.array<ATTRIB_BLEND>()) {
-    TRACE_ITEMS(blndtop_module_header, 10, "\nlifting suspn. from bl_att (nfaces ", blend->n_sheet_faces(), ") ",
-                blend);
+    QEL_TRACE_ITEMS(blndtop_module_header, 10, "\nlifting suspn. from bl_att (nfaces ", blend->n_sheet_faces(), ") ",
+                    blend);
     blend->lift_suspension();
   }
   for (chain_end* end : ends()) {
@@ -149,7 +151,7 @@ void face_face_run::vanish() {
 }
 
 void face_face_run::defer_sphere(blend_edge const& edge) const {
-  TRACE(blndtop_module_header, 10, "\nbl surf sphere, 1 spring cur degen - defer");
+  QEL_TRACE(blndtop_module_header, 10, "\nbl surf sphere, 1 spring cur degen - defer");
   put_off(att_, nullptr);
   if (!version_at_least(15, 0, 0)) return;
   for (ENTITY const* vertex : ENTITY_LIST{edge.edge->start(), edge.edge->end()}) {
@@ -181,7 +183,7 @@ void face_face_run::look_ahead(chain_end& end) const {
 void face_face_run::attach_mate(chain_end& end) const {
   std::unique_ptr<segend>& section = segment_at(end)->section(end.is_start);
   if (!end.mate || !section) return;
-  TRACE(blndtop_module_header, 20, "\n\nreplacing segend with mate at %s", end.is_start ? "start" : "end");
+  QEL_TRACE(blndtop_module_header, 20, "\n\nreplacing segend with mate at %s", end.is_start ? "start" : "end");
   if (!is_tolerant_segend(end.mate.get())) return replace_segend(end.mate, section, false, true);
   section->cross_sh_coed = end.mate->cross_sh_coed;
   section->left_intercept.sheet_coed = end.mate->left_intercept.sheet_coed;
@@ -198,7 +200,7 @@ std::optional<bool> face_face_run::fill_gaps(bool& re_mate) {
     gaps_remain = gaps_remain || result == gap_remains;
     re_mate = re_mate && result != gap_filled;
   }
-  TRACE(blndtop_module_header, 10, "\n\tafter filling gaps, %zu segments in chain", chain_.segments().size());
+  QEL_TRACE(blndtop_module_header, 10, "\n\tafter filling gaps, %zu segments in chain", chain_.segments().size());
   return gaps_remain;
 }
 
@@ -220,12 +222,12 @@ bool face_face_run::complete_chain() {
     stand_in = chain_.append(
         std::make_unique<ffsegment>(chain_.last(), nullptr, nullptr, nullptr, nullptr, std::move(end_.mate), nullptr));
     stand_in->start->update_spine_info(att_->convex(), true, nullptr);
-    TRACE_ITEMS(blndtop_module_header, 30, "\n\tsetting spine pos to ", stand_in->start->spine_pos);
+    QEL_TRACE_ITEMS(blndtop_module_header, 30, "\n\tsetting spine pos to ", stand_in->start->spine_pos);
   }
 
   trace_chain(30, "\n\nchain before filling gaps:", chain_.first);
   if (closed() && !is_ATTRIB_VBLEND(start_.vertex_blend)) {
-    TRACE(blndtop_module_header, 40, "\nJoining ends to make chain closed");
+    QEL_TRACE(blndtop_module_header, 40, "\nJoining ends to make chain closed");
     chain_.first->prev = chain_.last();
     chain_.first->prev->next = chain_.first;
   }
@@ -235,16 +237,16 @@ bool face_face_run::complete_chain() {
   std::optional<bool> const gaps_remain = fill_gaps(re_mate);
   if (!gaps_remain) return false;
   if (*gaps_remain && att_->bl_how() != bl_how_roll_on) {
-    TRACE(blndtop_module_header, 10, "\n\ngap remains: chain is ");
+    QEL_TRACE(blndtop_module_header, 10, "\n\ngap remains: chain is ");
     trace_chain(30, "", chain_.first);
     if (others_follow() && !open_at_both_ends() && !(start_.mated && end_.mated)) {
-      TRACE(blndtop_module_header, 10, "\ngap(s) remain: moving blend attribute to list end");
+      QEL_TRACE(blndtop_module_header, 10, "\ngap(s) remain: moving blend attribute to list end");
       put_off(att_, faces_changed_);
     }
   }
 
   if (stand_in) {
-    TRACE(blndtop_module_header, 20, "\n\nreplacing penult seg end with mate at end");
+    QEL_TRACE(blndtop_module_header, 20, "\n\nreplacing penult seg end with mate at end");
     ffsegment* last = stand_in->prev;
     if (last->end) replace_segend(stand_in->start, last->end, false, true);
     last->next = nullptr;
@@ -261,8 +263,10 @@ bool face_face_run::complete_chain() {
       if (auto* blend = entity_cast<ATTRIB_FFBLEND>(end->edge_blend)) segment_at(*end)->ffbl_attrib = blend;
     }
   }
-  TRACE(blndtop_module_header, 40, "\nnumber of segs now %zu  %s gaps remain", chain_.segments().size(),
-        *gaps_remain ? "" : "no");
+  QEL_TRACE(blndtop_module_header, 40, "\nnumber of segs now %zu  %s gaps remain", chain_.segments().size(),
+            *gaps_remain ? "" : "no");
   if (re_mate) make_single_bi_blend(side_coedge(edge_, false));
   return true;
 }
+
+}  // namespace qel

@@ -18,6 +18,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/entity_drawing.hpp"
 
+namespace qel {
+
 namespace {
 
 // Each support that a spring crosses within one gap takes a level.
@@ -74,7 +76,7 @@ class gap_filler {
   gap_filler(ffsegment_chain& chain, ATTRIB_FFBLEND* att) : chain_(chain), att_(att), owner_(att->owner()) {}
 
   gap_result fill(ffsegment* before, int depth) {
-    TRACE_ITEMS(blndtop_module_header, 30, "\nfill_gap_in_chain for segment ", before);
+    QEL_TRACE_ITEMS(blndtop_module_header, 30, "\nfill_gap_in_chain for segment ", before);
     if (depth > deepest_nesting) give_up();
     ORVOExceptionCheck();
     segend& start = *before->end;
@@ -108,8 +110,8 @@ class gap_filler {
     att_->set_left_face(left);
     att_->set_right_face(right);
     att_->set_def_plane(across);
-    TRACE_ITEMS(blndtop_module_header, 30, "\nin fill_gap, new faces are left ", left, " and right ", right,
-                "\nnew def_plane is\n\t", across);
+    QEL_TRACE_ITEMS(blndtop_module_header, 30, "\nin fill_gap, new faces are left ", left, " and right ", right,
+                    "\nnew def_plane is\n\t", across);
     if (auto* variable = entity_cast<ATTRIB_VAR_BLEND>(att_)) {
       variable->remove_geometry();
       variable->update_v_range_from_faces(&start, &end);
@@ -120,7 +122,7 @@ class gap_filler {
     ffblend_geom_ptr const geom = make_ffblend_geometry(att_, false, false, &start, &end);
     if (!geom) return gap_remains;
     if (geom->impossible()) {
-      TRACE(blndtop_module_header, 20, "\nGeometry declared impossible in fill_gap_in_chain.");
+      QEL_TRACE(blndtop_module_header, 20, "\nGeometry declared impossible in fill_gap_in_chain.");
       return gap_impossible;
     }
     show_at_break(geometry_break,
@@ -133,8 +135,8 @@ class gap_filler {
       return gap_remains;
     }
     ffsegment* first = made.first;
-    TRACE_ITEMS(blndtop_module_header, 30,
-                "\n\nnew chain to fill gap:", [&](FILE* file) { debug_ffseg_chain(first, file); });
+    QEL_TRACE_ITEMS(blndtop_module_header, 30,
+                    "\n\nnew chain to fill gap:", [&](FILE* file) { debug_ffseg_chain(first, file); });
     if (segends_coincident(first->start.get(), first->end.get(), first, first)) {
       att_->set_error_mess(BL_BLEND_TOO_BIG);
       bl_sys_error(BL_BLEND_TOO_BIG, att_->owner());
@@ -154,8 +156,8 @@ class gap_filler {
     gap_result result = gap_filled;
     for (ffsegment* segment : segments) {
       ffsegment* next = segment->next;
-      TRACE_ITEMS(blndtop_module_header, 30, "\nlooking for ", next == after ? "further" : "later",
-                  " gap in chain: this_seg ", segment, " next_seg ", next);
+      QEL_TRACE_ITEMS(blndtop_module_header, 30, "\nlooking for ", next == after ? "further" : "later",
+                      " gap in chain: this_seg ", segment, " next_seg ", next);
       if (!gap_needs_filling(att_, segment->end.get(), next->start.get(), segment, next)) continue;
       result = std::min(result, fill(segment, depth + 1));
       if (result == gap_impossible) {
@@ -163,7 +165,7 @@ class gap_filler {
         return result;
       }
     }
-    TRACE(blndtop_module_header, 30, "\nsplice in start of new chain");
+    QEL_TRACE(blndtop_module_header, 30, "\nsplice in start of new chain");
     segments.front()->prev = before;
     before->next = segments.front();
     return result;
@@ -179,3 +181,5 @@ class gap_filler {
 gap_result fill_gap_in_chain(ffsegment_chain& chain, ffsegment* this_seg, ATTRIB_FFBLEND* att) {
   return gap_filler(chain, att).fill(this_seg, 0);
 }
+
+}  // namespace qel

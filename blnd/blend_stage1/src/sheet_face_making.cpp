@@ -23,6 +23,8 @@
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/save_restore.hpp"
 
+namespace qel {
+
 namespace {
 
 // Declares the face to be this blend, for later re-blending. Until stage three its supports are in another body.
@@ -57,14 +59,14 @@ std::vector<FACE*> face_face_run::build_faces() {
     ENTITY_LIST const made = build_sheet_face_from_ffsegment(
         segment, sheet_, nullptr, nullptr, convexity_, start_.open && i == 0, end_.open && i + 1 == segments.size(),
         start_.mitred, end_.mitred, data_.del_list);
-    TRACE_ITEMS(blndtop_module_header, 40, "\n\nsegment after call (", i, ") to build_sheet:", [&](FILE* file) {
+    QEL_TRACE_ITEMS(blndtop_module_header, 40, "\n\nsegment after call (", i, ") to build_sheet:", [&](FILE* file) {
       made.empty() ? debug_item(file, " none") : segment->debug(file);
     });
     for (FACE* face : made.array<FACE>()) tag_face(face, segment->ffbl_attrib);
     faces.add(made);
   }
-  TRACE(blndtop_module_header, 10, "\n\tnew faces made: %s", faces.empty() ? "none" : "");
-  for (ENTITY const* face : faces) TRACE_ITEMS(blndtop_module_header, 10, faces.count() > 1 ? "\n\t\t" : "", face);
+  QEL_TRACE(blndtop_module_header, 10, "\n\tnew faces made: %s", faces.empty() ? "none" : "");
+  for (ENTITY const* face : faces) QEL_TRACE_ITEMS(blndtop_module_header, 10, faces.count() > 1 ? "\n\t\t" : "", face);
   return faces.array<FACE>();
 }
 
@@ -79,8 +81,8 @@ void face_face_run::finish_end(chain_end& end) {
   if (!end.simple_bi_blend || !end.bi_blend || !end.vertex_blend) return;
 
   // The next blend starts from this very section, so no face is needed between the two.
-  TRACE_ITEMS(blndtop_module_header, 10, "\nsimple_bi_blend found (", all_.lookup(end.vertex_blend),
-              ") and removed - att was ", end.vertex_blend);
+  QEL_TRACE_ITEMS(blndtop_module_header, 10, "\nsimple_bi_blend found (", all_.lookup(end.vertex_blend),
+                  ") and removed - att was ", end.vertex_blend);
   graph_set_.remove_imp_att(end.vertex_blend);
   std::exchange(end.vertex_blend, nullptr)->lose();
 }
@@ -136,7 +138,7 @@ void face_face_run::make_faces() {
   }
   // When the graph is followed, its mitres are all made afterwards.
   if (edge_ && !blnd_process_graphs.on()) mitre_ends();
-  TRACE_ITEMS(
+  QEL_TRACE_ITEMS(
       blndtop_module_header, 30, "\n\n!!!! Sheet after calls to build_sheet:\n\n",
       [&](FILE* file) { debug_entity(sheet_, file); }, "\n!!!!\n\n");
 }
@@ -160,7 +162,7 @@ bool face_face_run::should_give_up() {
 }
 
 int face_face_run::fail() {
-  TRACE(blndtop_module_header, 10, "%s\nempty segment chain made", geom_ ? "" : "\nfailed to make blend geometry");
+  QEL_TRACE(blndtop_module_header, 10, "%s\nempty segment chain made", geom_ ? "" : "\nfailed to make blend geometry");
 
   // Where the neighbours already meet, the blend has shrunk to nothing between them.
   COEDGE* before = start_.mate && !start_.open ? start_.mate->cross_sh_coed : nullptr;
@@ -176,3 +178,5 @@ int face_face_run::fail() {
   att_->set_error_mess(geom_ ? BL_UNFIN_SHEET : BL_BLEND_TOO_BIG);
   return give_up ? given_up : att_->error_mess();
 }
+
+}  // namespace qel

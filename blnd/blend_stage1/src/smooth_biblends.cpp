@@ -17,6 +17,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 
+namespace qel {
+
 namespace {
 
 ENTITY_LIST const& graph_atts() {
@@ -128,7 +130,7 @@ int num_smooth_edges_at_vertex(VERTEX* vertex, opt_ref<EDGE*> first) {
 bool vertex_smooth(VERTEX* vertex) {
   coedge_fan const fan = fan_from(coedge_leaving(vertex->edge(), vertex), false);
   if (fan.open || fan.coedges.empty() || !std::ranges::all_of(fan.coedges, start_smooth)) return false;
-  TRACE_ITEMS(blend1_module_header, 40, "smooth_vertex returning true for vertex ", vertex);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "smooth_vertex returning true for vertex ", vertex);
   return true;
 }
 
@@ -150,7 +152,7 @@ bool bi_blend_vertex(COEDGE const* coedge, ENTITY_LIST const& done, int& n_smoot
   if (!att || start_smooth(coedge) || done.contains(att)) return false;
 
   n_smooth = num_smooth_edges_at_vertex(coedge->start(), first_smooth);
-  TRACE_ITEMS(blend1_module_header, 30, "\t", n_smooth, " smooth edges at vertex ", coedge->start());
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\t", n_smooth, " smooth edges at vertex ", coedge->start());
   if (n_smooth == 0) return false;
   exit = bi_blend_vertex_exit(coedge, graph_atts(), exit_att);
   return exit && (n_smooth > 1 || (exit_att->n_sheet_faces() == 0 && !exit_att->suspended()));
@@ -159,7 +161,7 @@ bool bi_blend_vertex(COEDGE const* coedge, ENTITY_LIST const& done, int& n_smoot
 bool find_bi_blend(COEDGE* coedge, int& n_smooth, EDGE*& first_smooth, ENTITY_LIST& passed,
                    opt_ref<COEDGE*> new_start) {
   new_start.set(nullptr);
-  TRACE_ITEMS(blend1_module_header, 30, "find_bi_blend: at start of coedge ", coedge);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "find_bi_blend: at start of coedge ", coedge);
   ATTRIB_BLEND* exit_att = nullptr;
   COEDGE* exit = nullptr;
   if (!bi_blend_vertex(coedge, passed, n_smooth, first_smooth, exit_att, exit)) return false;
@@ -182,8 +184,8 @@ bool find_bi_blend(COEDGE* coedge, int& n_smooth, EDGE*& first_smooth, ENTITY_LI
   COEDGE* last = nullptr;
   while (at_bi_blend && exit && exit->edge() != coedge->edge() && between_same_loops(coedge, exit) &&
          adjacent_on_both_sides(last ? last : coedge, exit) && (!retest || att->identity() == exit_att->identity())) {
-    TRACE_ITEMS(blend1_module_header, 30, "exit coedge when prop bi-blend suspended is ", exit, " with tangent_att ",
-                exit_att);
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "exit coedge when prop bi-blend suspended is ", exit,
+                    " with tangent_att ", exit_att);
     last = std::exchange(exit, nullptr);
     ATTRIB_BLEND* const last_att = exit_att;
     if (last->end() != coedge->end()) {
@@ -197,10 +199,10 @@ bool find_bi_blend(COEDGE* coedge, int& n_smooth, EDGE*& first_smooth, ENTITY_LI
   }
   if (at_bi_blend) {
     ATTRIB_VBLEND const* joint = mark_bi_blend(retest && last ? last->end() : coedge->start());
-    TRACE_ITEMS(blend1_module_header, 10, "eval. list given bi-blend vertex ", joint->owner(), " att (",
-                graph_atts().lookup(joint), " in list is ) ", joint);
+    QEL_TRACE_ITEMS(blend1_module_header, 10, "eval. list given bi-blend vertex ", joint->owner(), " att (",
+                    graph_atts().lookup(joint), " in list is ) ", joint);
   }
-  TRACE_ITEMS(blend1_module_header, 20, "find_bi_blend returning coedge ", last);
+  QEL_TRACE_ITEMS(blend1_module_header, 20, "find_bi_blend returning coedge ", last);
   new_start.set(last ? last->partner() : coedge);
   return at_bi_blend;
 }
@@ -215,7 +217,7 @@ void make_single_bi_blend(COEDGE* coedge) {
 }
 
 void unsuspend_bl_atts(COEDGE* coedge, ENTITY_LIST const& atts) {
-  TRACE_ITEMS(blend1_module_header, 30, "Checking suspended attributes at start of coedge ", coedge);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "Checking suspended attributes at start of coedge ", coedge);
   ATTRIB_BLEND const* att = blended_in_list(coedge->edge(), atts);
   if (!att || num_smooth_edges_at_vertex(coedge->start()) == 0) return;
 
@@ -245,10 +247,12 @@ void find_var_blend_seq(ATTRIB_VAR_BLEND* att, ENTITY_LIST& chain, bool& first_f
   chain.reverse();
   last_forward = follow_variable_blends(att, false, chain, all_variable);
 
-  TRACE(blend1_module_header, 30, "\tfind_var_blend_seq returning sequence of %d var blends:", chain.count());
-  for (ENTITY const* member : chain) TRACE_ITEMS(blend1_module_header, 30, "\n\t\t", member);
-  TRACE_ITEMS(blend1_module_header, 30, "\t\tfirst_fwd is ", first_forward, "; last_fwd is ", last_forward,
-              "; all_vars is ", all_variable, ".");
+  QEL_TRACE(blend1_module_header, 30, "\tfind_var_blend_seq returning sequence of %d var blends:", chain.count());
+  for (ENTITY const* member : chain) QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\t\t", member);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\t\tfirst_fwd is ", first_forward, "; last_fwd is ", last_forward,
+                  "; all_vars is ", all_variable, ".");
 }
 
 void ENTITY_LIST__reverse(ENTITY_LIST& list) { list.reverse(); }
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 bool report_smooth(bl_ed_convexity kind, opt_ref<bl_ed_convexity> convexity) {
@@ -64,7 +66,7 @@ bool bl_edge_end_smooth(EDGE* edge, opt_ref<bl_ed_convexity> convexity) {
 }
 
 bool vertex_univex(VERTEX* vertex, opt_ref<bl_ed_convexity> convexity) {
-  TRACE_ITEMS(blend1_module_header, 40, "\nTesting convexity of vertex ", vertex);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nTesting convexity of vertex ", vertex);
   convexity.set(bl_ed_undefined);
   ENTITY_LIST edges;
   bool non_manifold = false;
@@ -77,15 +79,17 @@ bool vertex_univex(VERTEX* vertex, opt_ref<bl_ed_convexity> convexity) {
     bl_ed_convexity const kind = decisive_convexity(edge);
     if (kind == bl_ed_undefined) continue;
     bool const convex = kind == bl_ed_convex || kind == bl_ed_convex_smooth;
-    TRACE_ITEMS(blend1_module_header, 40, common == bl_ed_undefined ? "\n\tstart_convex con" : "\n\tthis_convex con",
-                convex ? "vex " : "cave ", edge);
+    QEL_TRACE_ITEMS(blend1_module_header, 40,
+                    common == bl_ed_undefined ? "\n\tstart_convex con" : "\n\tthis_convex con",
+                    convex ? "vex " : "cave ", edge);
     if (common == (convex ? bl_ed_concave : bl_ed_convex)) {
-      TRACE(blend1_module_header, 40, "\n\tresult: not univex (opp cvxty found)");
+      QEL_TRACE(blend1_module_header, 40, "\n\tresult: not univex (opp cvxty found)");
       return false;
     }
     common = convex ? bl_ed_convex : bl_ed_concave;
   }
-  TRACE(blend1_module_header, 40, common == bl_ed_undefined ? "\n\tresult F (no cvxty defined)" : "\n\tresult: univex");
+  QEL_TRACE(blend1_module_header, 40,
+            common == bl_ed_undefined ? "\n\tresult F (no cvxty defined)" : "\n\tresult: univex");
   convexity.set(common);
   return common != bl_ed_undefined;
 }
@@ -120,8 +124,8 @@ bool same_dir(COEDGE* first, COEDGE* second) {
   heading const arriving = heading_at(first, false);
   heading const leaving = heading_at(second, true);
   bool const same = same_heading(arriving, leaving);
-  TRACE_ITEMS(blend1_module_header, 40, "\nsame_dir for coedges ", first, " ", second, " curv ",
-              std::max(arriving.curvature, leaving.curvature), " result ", same);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nsame_dir for coedges ", first, " ", second, " curv ",
+                  std::max(arriving.curvature, leaving.curvature), " result ", same);
   return same;
 }
 
@@ -151,9 +155,9 @@ int gather_edges_at_vertex(VERTEX* vertex, ENTITY_LIST& edges, bool& non_manifol
     sheet_edge = sheet_edge || ring.size() == 1;
     non_manifold = non_manifold || ring.size() > 2;
   }
-  TRACE_ITEMS(blend1_module_header, 40, "\n\tgather_edges_at_vertex called for vertex ", vertex, "\n\t\t",
-              edges.count(), " edges found", sheet_edge ? " sheet_edge_met" : "",
-              non_manifold ? " non_man_edge_met" : "");
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tgather_edges_at_vertex called for vertex ", vertex, "\n\t\t",
+                  edges.count(), " edges found", sheet_edge ? " sheet_edge_met" : "",
+                  non_manifold ? " non_man_edge_met" : "");
   return edges.count();
 }
 
@@ -166,8 +170,8 @@ ATTRIB_BLEND* blended_in_list(ENTITY const* entity, opt_ref<ENTITY_LIST const> a
   ATTRIB_BLEND* att = find<ATTRIB_BLEND>(entity);
   bool const wanted = is_ATTRIB_CONC_BLEND(att) ||
                       ((is_ATTRIB_FFBLEND(att) || is_ATTRIB_VBLEND(att)) && (!atts || atts->contains(att)));
-  TRACE_ITEMS(blend1_module_header, 40, "\nblended_in_list ending for ", entity ? entity->type_name() : "null", " ",
-              entity, " result ", wanted);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nblended_in_list ending for ", entity ? entity->type_name() : "null", " ",
+                  entity, " result ", wanted);
   return wanted ? att : nullptr;
 }
 
@@ -195,3 +199,5 @@ bool bl_search_var_blend::visit_blend_edge(blend_edge const* edge) {
   none_variable = none_variable && !variable;
   return !variable || full_answer_;
 }
+
+}  // namespace qel

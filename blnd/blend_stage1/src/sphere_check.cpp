@@ -11,6 +11,8 @@
 #include "kernel/intersect/curve_curve.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 struct neighbour {
@@ -136,3 +138,5 @@ bool check_sphere_next_attrib(EDGE* edge, ffblend_geom* geometry) {
   if (!att || !(geometry->left_spring.is_point() || geometry->right_spring.is_point())) return false;
   return sphere_check(graph, att, edge, *geometry).may_be_made_now();
 }
+
+}  // namespace qel

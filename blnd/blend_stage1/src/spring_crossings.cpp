@@ -17,6 +17,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 bool has_width(leaving_blend const& blend, ENTITY_LIST const& atts) {
@@ -61,11 +63,11 @@ winged_blend blended_wing(leaving_blend const& neighbour, ffblend_geom_ptr geom,
 
 bool same_track(curve const& a, curve const& b) {
   if (a == b) {
-    TRACE(blend1_module_header, 30, "\n\tcurves the same - no intn.");
+    QEL_TRACE(blend1_module_header, 30, "\n\tcurves the same - no intn.");
     return true;
   }
   if (a.make_copy()->negate() == b) {
-    TRACE(blend1_module_header, 30, "\n\tcurves opposite - no intn.");
+    QEL_TRACE(blend1_module_header, 30, "\n\tcurves opposite - no intn.");
     return true;
   }
   return false;
@@ -120,8 +122,8 @@ curve_surf_int const* choose_crossing(curve_surf_list const& hits, COEDGE* coedg
     QELvector const offset = hit.int_point - coedge->start()->position();
     double const reach = offset.len();
     double const deviation = std::sqrt(std::fabs(0.5 * (1.0 - dot(normalise(offset), along))));
-    TRACE(blend1_module_header, 40, best ? "\n\t\tnew dist %g new ang %g" : "\n\t\tinit dist %g init ang %g", reach,
-          deviation);
+    QEL_TRACE(blend1_module_header, 40, best ? "\n\t\tnew dist %g new ang %g" : "\n\t\tinit dist %g init ang %g", reach,
+              deviation);
     if (!best || reach < best_distance - QELresabs ||
         (reach < best_distance + QELresabs && deviation < best_deviation)) {
       best = &hit;
@@ -156,7 +158,7 @@ void seek_crossing(leaving_blend const& blend, ffblend_geom& geom, winged_blend 
       cross_surface(*wing.spring, *support, opt_ref<pcurve const>::from_pointer(wing.on_face.get()));
   if (!wall) return;
 
-  TRACE(blend1_module_header, 40, "\nintersecting cc spring curves\n");
+  QEL_TRACE(blend1_module_header, 40, "\nintersecting cc spring curves\n");
   curve_surf_list const hits =
       ccs_int_cur_sur(*spring.cur(), *wall, {}, enlarge_box(search_box(wing, face), QELresabs));
   curve_surf_int const* const hit = beside_the_edges(hits, coedge) ? nullptr : choose_crossing(hits, coedge);
@@ -167,7 +169,7 @@ void seek_crossing(leaving_blend const& blend, ffblend_geom& geom, winged_blend 
   record.set_cc_x_info(hit->int_point, spine_param(geom, hit->int_point, blend.spring_param(hit->param, true)),
                        spine_param(*wing.geom, hit->int_point, wing.spine_guess),
                        opt_ref<QELpar_pos const>::from_pointer(uv ? &*uv : nullptr));
-  TRACE_ITEMS(blend1_module_header, 30, "\n\nSaving result from find_cc_spring_cur_int:", record);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\nSaving result from find_cc_spring_cur_int:", record);
 }
 
 ffblend_geom_ptr held_geometry(COEDGE* leaving) {
@@ -188,8 +190,8 @@ bool rb_surf(surface const* sf) { return sf && spl_sur_of<rb_blend_spl_sur>(*sf)
 ffblend_geom_ptr find_cc_spring_cur_int(COEDGE* coedge, ENTITY_LIST const& atts, ffblend_geom* given,
                                         ffblend_geom* winged_geom) {
   leaving_blend const blend(coedge);
-  TRACE_ITEMS(blend1_module_header, 30, "\n\nfind_cc_spring_cur_int: this_coedge (", blend.at_start() ? "fwd" : "rev",
-              ") ", coedge);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\nfind_cc_spring_cur_int: this_coedge (",
+                  blend.at_start() ? "fwd" : "rev", ") ", coedge);
   ffblend_geom_ptr geom = given;
   if (!winged_geom) geom = has_width(blend, atts) ? blend.geometry(atts) : make_no_ffblend_geometry(coedge->edge());
   if (!geom) return nullptr;
@@ -197,8 +199,8 @@ ffblend_geom_ptr find_cc_spring_cur_int(COEDGE* coedge, ENTITY_LIST const& atts,
   cc_x_info& record = geom->cc_x(blend.at_start());
   bool const alone = coedge->previous() == coedge;
   if (alone || record.cc_x_state != cc_x_not_set) {
-    TRACE(blend1_module_header, 30,
-          alone ? "\nno different prev coedge\n" : "\nspring curve intersection already stored\n");
+    QEL_TRACE(blend1_module_header, 30,
+              alone ? "\nno different prev coedge\n" : "\nspring curve intersection already stored\n");
     if (alone) record.cc_x_state = cc_x_empty;
     return geom;
   }
@@ -239,3 +241,5 @@ end_crossings find_end_crossings(COEDGE* coedge, ENTITY_LIST const& atts, ffblen
   if (cc_x_info const* far = clockwise.crossing(clockwise_geom.get())) found.far = {far->cc_x_pos, far->cc_param};
   return found;
 }
+
+}  // namespace qel

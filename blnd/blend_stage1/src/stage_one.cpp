@@ -20,30 +20,32 @@
 #include "kernel/base/debug_break.hpp"
 #include "kernel/base/kernel_options.hpp"
 
+namespace qel {
+
 namespace {
 
 debug_break const att_being_blended_break("Att Being Blended", "Blend");
 
 bool needs_making(ATTRIB_BLEND const* att) {
   if (!att || att->is_lost()) {
-    TRACE(blend1_module_header, 10, "\ntombstone met");
+    QEL_TRACE(blend1_module_header, 10, "\ntombstone met");
   } else if (att->n_sheet_faces() > 0 || att->accept_zero_face_attr()) {
-    TRACE_ITEMS(blend1_module_header, 10, "\nblend already evaluated (", att->n_sheet_faces(), ") first face ",
-                att->sheet_face(0));
+    QEL_TRACE_ITEMS(blend1_module_header, 10, "\nblend already evaluated (", att->n_sheet_faces(), ") first face ",
+                    att->sheet_face(0));
   } else if (att->suspended()) {
-    TRACE(blend1_module_header, 10, "\nblend suspended");
+    QEL_TRACE(blend1_module_header, 10, "\nblend suspended");
   } else {
-    TRACE_ITEMS(blend1_module_header, 10, att, "\n\tof type ", att->type_name(), "  and owner is a ",
-                att->owner() ? att->owner()->type_name() : "null", " ");
+    QEL_TRACE_ITEMS(blend1_module_header, 10, att, "\n\tof type ", att->type_name(), "  and owner is a ",
+                    att->owner() ? att->owner()->type_name() : "null", " ");
     return true;
   }
   return false;
 }
 
 bool switch_to_entity_blend(blend_seq const* seq, blend1_data& data) {
-  TRACE(blend1_module_header, 20, "\n\nAttempting to switch to entity-entity blend:  ");
+  QEL_TRACE(blend1_module_header, 20, "\n\nAttempting to switch to entity-entity blend:  ");
   ATTRIB_BLEND* replacement = try_rescue([&] { return data.make_ent_ent_blend(); });
-  TRACE(blend1_module_header, 20, "%s", replacement ? "Succeeded: Going for it.\n" : "Failed.\n");
+  QEL_TRACE(blend1_module_header, 20, "%s", replacement ? "Succeeded: Going for it.\n" : "Failed.\n");
   if (!replacement) return false;
 
   auto const* entity_blend = entity_cast<ATT_BL_ENT>(replacement);
@@ -55,8 +57,9 @@ bool switch_to_entity_blend(blend_seq const* seq, blend1_data& data) {
 }
 
 sheet_faces_result make_entry(ENTITY_LIST const& list, int index, blend_seq* seq, blend1_data& data, BODY* sheet) {
-  TRACE(blend1_module_header, 10,
-        "\n\n***************************************\ninspecting item %d in list of length %d ", index, list.count());
+  QEL_TRACE(blend1_module_header, 10,
+            "\n\n***************************************\ninspecting item %d in list of length %d ", index,
+            list.count());
   return process_one_blended_ent(list[index], seq, data, sheet, index);
 }
 
@@ -199,7 +202,7 @@ BODY* blend_stage_one(ENTITY_LIST& blend_atts, bool pre_process, int* n_failed) 
 
 sheet_faces_result process_one_blended_ent(ENTITY* entry, blend_seq* seq, blend1_data& data, BODY* sheet, int index) {
   if (!entry) {
-    TRACE(blend1_module_header, 10, "\nend of list reached");
+    QEL_TRACE(blend1_module_header, 10, "\nend of list reached");
     return sheet_faces_stop;
   }
   ATTRIB_BLEND* att = entity_cast<ATTRIB_BLEND>(entry);
@@ -217,3 +220,5 @@ sheet_faces_result do_one_blended_ent(blend1_data& data, int index, BODY* sheet)
   data.require_initialised();
   return make_entry(data.att_list, index, nullptr, data, sheet);
 }
+
+}  // namespace qel

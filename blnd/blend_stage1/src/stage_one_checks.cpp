@@ -20,6 +20,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/pcurves.hpp"
 
+namespace qel {
+
 namespace {
 
 int sides_to_reorder(ATTRIB_FFBLEND* blend) {
@@ -206,3 +208,5 @@ void show_sheet_body_and_ATT(RenderingObject* drawing, BODY* sheet, int index, A
                       message_level);
   }
 }
+
+}  // namespace qel

@@ -26,6 +26,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/pcurves.hpp"
 
+namespace qel {
+
 namespace {
 
 VERTEX* another_at(VERTEX const* vertex, ENTITY_LIST const& vertices) {
@@ -97,8 +99,8 @@ bool delete_collapsed_pair(FACE* face, ENTITY_LIST& del_list) {
 }
 
 void delete_marked_faces(ENTITY_LIST& del_list) {
-  TRACE(blend1_module_header, 10, "\n\nThese faces are to be deleted");
-  for (ENTITY const* face : del_list) TRACE_ITEMS(blend1_module_header, 10, "\n\t", face);
+  QEL_TRACE(blend1_module_header, 10, "\n\nThese faces are to be deleted");
+  for (ENTITY const* face : del_list) QEL_TRACE_ITEMS(blend1_module_header, 10, "\n\t", face);
 
   coincident_vertices vertices(del_list);
   for (ENTITY* entry : del_list) {
@@ -172,8 +174,9 @@ void settle_extended_faces(BODY const* blank, ENTITY_LIST& caps) {
   for (ENTITY const* cap : caps) {
     FACE* blank_face = cap_face_of(cap);
     if (!blank_face) {
-      TRACE(blend1_module_header, 20, "%s",
-            find_cap_att(cap) ? "\nCap attribute with NULL blank face\n" : "\nCapping face with no cap attribute\n");
+      QEL_TRACE(
+          blend1_module_header, 20, "%s",
+          find_cap_att(cap) ? "\nCap attribute with NULL blank face\n" : "\nCapping face with no cap attribute\n");
       continue;
     }
     used.add(blank_face);
@@ -206,7 +209,7 @@ BODY* conclude_blend_one(blend1_data& data, BODY* sheet) {
   data.require_initialised();
   delete_marked_faces(data.del_list);
   ENTITY_LIST caps = auto_trim.on() ? finish_sheet_faces(sheet, data) : ENTITY_LIST();
-  TRACE_ITEMS(
+  QEL_TRACE_ITEMS(
       blend1_module_header, 30, "\n!!!! Sheet body made:\n\n", [&](FILE* file) { debug_entity(sheet, file); },
       "\n!!!!\n\n");
   reject_empty_sheet(sheet, data);
@@ -231,3 +234,5 @@ void abandon_blend_one(blend1_data& data) {
   bl_edge_clear_cvxty_attribs();
   data.clear();
 }
+
+}  // namespace qel

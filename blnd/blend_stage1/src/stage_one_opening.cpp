@@ -26,6 +26,8 @@
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/euler.hpp"
 
+namespace qel {
+
 namespace {
 
 void trace_owners(ENTITY_LIST const& atts, unsigned level) {
@@ -43,7 +45,7 @@ void trace_owners(ENTITY_LIST const& atts, unsigned level) {
 }
 
 void trace_blank(char const* title, BODY const* blank) {
-  TRACE_ITEMS(
+  QEL_TRACE_ITEMS(
       blend1_module_header, 40, title, [&](FILE* file) { debug_entity(blank, file); }, "\n!!!!\n\n");
 }
 
@@ -85,7 +87,7 @@ void turn_over(FACE* face) {
   if (version_at_least(13, 0, 2) || version_between({12, 0, 8}, {13, 0, 0})) {
     for (EDGE* edge : edges_of(face)) edge->set_convexity(EDGE_cvty_unknown);
   }
-  TRACE_ITEMS(blend1_module_header, 40, "\n\tsheet face now reversed ", face);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tsheet face now reversed ", face);
 }
 
 bool runs_with_partner(COEDGE const* coedge) {
@@ -94,7 +96,7 @@ bool runs_with_partner(COEDGE const* coedge) {
 
 // Makes all the faces that are joined to the first blended edge agree on which side is the outside.
 bool orient_faces(blend1_data& data) {
-  TRACE(blend1_module_header, 30, "\n\norient_faces called");
+  QEL_TRACE(blend1_module_header, 30, "\n\norient_faces called");
   data.reversed_faces.clear();
   FACE* const seed = seed_face(data.att_list);
   // The faces of a solid always agree. Those of a sheet nearly always do, which is much quicker to see than to
@@ -104,7 +106,7 @@ bool orient_faces(blend1_data& data) {
     return true;
   ENTITY_LIST reached{seed};
   for (ENTITY const* face : reached) {
-    TRACE_ITEMS(blend1_module_header, 30, "\n\tchecking entity ", face);
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\tchecking entity ", face);
     for (COEDGE const* coedge : coedges_of(face)) {
       COEDGE const* partner = coedge->partner();
       if (!partner || partner->partner() != coedge || !partner->face()) continue;
@@ -237,17 +239,17 @@ BODY* initialise_blend_one(blend1_data& data, bool pre_process) {
   std::unique_ptr<blend_graph>& graph = blend_context().blseq.graph;
   bl_edge_clear_cvxty_attribs();
   graph.reset();
-  TRACE(blend1_module_header, 10, "\n\ninitialise_blend_one:");
+  QEL_TRACE(blend1_module_header, 10, "\n\ninitialise_blend_one:");
   trace_owners(data.att_list, 10);
   if (data.initialised) {
-    TRACE(blend1_module_header, 10, "\ncall to conclude_blend_one has not occurred\n\tcleanup and continue");
+    QEL_TRACE(blend1_module_header, 10, "\ncall to conclude_blend_one has not occurred\n\tcleanup and continue");
   }
   data.initialize();
 
   bring_to_working_form(data.att_list);
   data.num_initial_atts = data.att_list.count();
   if (data.num_initial_atts == 0) sys_error(BL_EMPTY_SEQUENCE);
-  TRACE(blend1_module_header, 30, "\nafter processing pre-1.6 blends:");
+  QEL_TRACE(blend1_module_header, 30, "\nafter processing pre-1.6 blends:");
   trace_owners(data.att_list, 30);
   for (ATTRIB_BLEND* att : data.att_list.array<ATTRIB_BLEND>()) {
     att->set_sheet_face(nullptr);
@@ -255,7 +257,7 @@ BODY* initialise_blend_one(blend1_data& data, bool pre_process) {
   }
 
   if (!orient_faces(data)) {
-    TRACE(blend1_module_header, 10, "\nUnable to orient double-sided sheet faces");
+    QEL_TRACE(blend1_module_header, 10, "\nUnable to orient double-sided sheet faces");
     return nullptr;
   }
   bl_merge(data.att_list);
@@ -276,3 +278,5 @@ BODY* initialise_blend_one(blend1_data& data, bool pre_process) {
   }
   return empty_sheet_for(blank);
 }
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 
+namespace qel {
+
 namespace {
 
 template <class Test>
@@ -54,7 +56,7 @@ void blend1_data::set_bbf_data(FACE const* face) {
 
 void blend1_data::require_initialised() const {
   if (initialised) return;
-  TRACE(blend1_module_header, 10, "\ncall to initialise_blend_one forgotten");
+  QEL_TRACE(blend1_module_header, 10, "\ncall to initialise_blend_one forgotten");
   sys_error(BL_NO_INIT);
 }
 
@@ -82,3 +84,5 @@ int blend1_data::get_error_msg(int default_code) const {
 }
 
 ATTRIB_BLEND* blend1_data::make_ent_ent_blend() { not_built_yet("blend1_data::make_ent_ent_blend"); }
+
+}  // namespace qel

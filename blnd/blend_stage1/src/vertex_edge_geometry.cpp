@@ -17,6 +17,8 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 // Of the largest blend at the vertex, where nothing else says where to stop.
@@ -72,7 +74,7 @@ class section_chooser {
     plan_.crossings_differ = !both_usable() || std::fabs(plan_.own.at_crossing.t - plan_.far.at_crossing.t) > tol;
     plan_.choice = through_both_crossings(distinguished);
     if (plan_.choice == section_choice::none) plan_.choice = farthest_candidate();
-    TRACE(blend1_module_header, 30, "\nFinal choice %s", name_of(plan_.choice));
+    QEL_TRACE(blend1_module_header, 30, "\nFinal choice %s", name_of(plan_.choice));
     return plan_;
   }
 
@@ -192,7 +194,7 @@ std::unique_ptr<segend> bl_vertedge_geom(ATTRIB_VBLEND* att, ENTITY_LIST const& 
   section_chooser chooser(blend, *geom, crossings);
   bool distinguished = false;
   if (rb_vtx_blnd_possible(coedge->start(), coedge, atts, distinguished) && att->bl_v_auto() == bl_v_auto_linear) {
-    TRACE(blend1_module_header, 30, "\nRolling ball vb will be made regardless of setbacks");
+    QEL_TRACE(blend1_module_header, 30, "\nRolling ball vb will be made regardless of setbacks");
   } else {
     chooser.take_requested_setback();
   }
@@ -204,7 +206,7 @@ double size_of_blend(COEDGE const* coedge, bool at_start) {
   if (ATTRIB_FFBLEND const* att = find_ffblend_attrib(coedge->edge())) {
     return att->blend_size((coedge->sense() == FORWARD) == at_start);
   }
-  TRACE(blend1_module_header, 30, "\nERROR: No ffblend att here: should not happen");
+  QEL_TRACE(blend1_module_header, 30, "\nERROR: No ffblend att here: should not happen");
   return 0.0;
 }
 
@@ -219,3 +221,5 @@ bool adjust_spine_param(point_cur const& spine, double tol, QELparameter& t) {
   if (period > 0.0 && range.finite()) t = reduce_to_range(enlarge_interval(range, tol), period, t);
   return range.contains(t, tol);
 }
+
+}  // namespace qel

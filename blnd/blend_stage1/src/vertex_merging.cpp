@@ -22,6 +22,8 @@
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/pcurves.hpp"
 
+namespace qel {
+
 namespace {
 
 REVBIT opposite(REVBIT sense) { return sense == FORWARD ? REVERSED : FORWARD; }
@@ -29,14 +31,14 @@ curve const& curve_of(EDGE const* edge) { return edge->geometry()->equation(); }
 bool has_explicit_pcurve(COEDGE const* coedge) { return coedge->geometry() && coedge->geometry()->index() == 0; }
 
 COEDGE* refuse(char const* reason) {
-  TRACE(blend1_module_header, 30, "%s", reason);
+  QEL_TRACE(blend1_module_header, 30, "%s", reason);
   return nullptr;
 }
 
 // The only other coedge that starts where `first` does; null if there is not just one, or the vertex must stay.
 COEDGE* second_spoke(COEDGE* first, bool blends_needed) {
   COEDGE* second = first->partner()->next();
-  TRACE_ITEMS(blend1_module_header, 30, "\tInspecting coedges ", first, " and ", second);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\tInspecting coedges ", first, " and ", second);
   if (!is_manifold(second)) return refuse("\tsecond edge with 0, 1, 3 or more coedges\n");
   if (second == first) return refuse("\tone-spoke vertex\n");
   if (second->partner()->next() != first) return refuse("\tmore than two spokes\n");
@@ -78,7 +80,7 @@ std::unique_ptr<curve> continued_intcurve(intcurve const& before, intcurve const
   intcurve matched = after;
   double const speed_ratio = after.eval_deriv_len(resumed, 1) / before.eval_deriv_len(joint, -1);
   matched.reparam(joint, joint + after.param_range().length() * speed_ratio);
-  TRACE_ITEMS(blend1_module_header, 30, "\n*** second intcurve reparameterised ***\n", matched);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\n*** second intcurve reparameterised ***\n", matched);
   return join_intcurves(before, matched);
 }
 
@@ -134,7 +136,7 @@ class edge_pair {
     }
     bool const explicit_pcurves =
         std::ranges::any_of(std::array{kept_, kept_->partner(), going_, going_->partner()}, has_explicit_pcurve);
-    if (explicit_pcurves) TRACE(blend1_module_header, 30, "\tcoedges have explicit pcurves\n");
+    if (explicit_pcurves) QEL_TRACE(blend1_module_header, 30, "\tcoedges have explicit pcurves\n");
     if (explicit_pcurves && !make_up_one_ellipse()) return merge_by_intersection();
 
     align();
@@ -144,7 +146,7 @@ class edge_pair {
         bl_list_ && !explicit_pcurves && bl_edge_mid_convex(kept()) != bl_edge_mid_convex(going());
     if ((!one_curve && !joined) || convexities_differ) return merge_by_intersection();
 
-    TRACE_ITEMS(blend1_module_header, 30, "\n\tmerging coedges ", kept_, " and ", going_);
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\tmerging coedges ", kept_, " and ", going_);
     EDGE* const removed = going();
     ATTRIB_BLEND* const kept_att = find<ATTRIB_BLEND>(kept());
     ATTRIB_BLEND* const removed_att = find<ATTRIB_BLEND>(removed);
@@ -174,8 +176,8 @@ class edge_pair {
     if ((going_->sense() == FORWARD) != first_survives_) reverse_with_blend(going());
     make_curve_forward(kept());
     make_curve_forward(going());
-    TRACE_ITEMS(blend1_module_header, 30, "\nAfter aligning senses, first_curve:\n", curve_of(kept()),
-                "\n\tsecond_curve:\n", curve_of(going()));
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nAfter aligning senses, first_curve:\n", curve_of(kept()),
+                    "\n\tsecond_curve:\n", curve_of(going()));
   }
 
   std::unique_ptr<curve> joined_curve() const {
@@ -293,11 +295,11 @@ void bl_merge(ENTITY_LIST& bl_list) {
 }
 
 bool bl_merge_vertex(VERTEX* vertex, opt_ref<ENTITY_LIST> bl_list, bool check_only) {
-  TRACE_ITEMS(blend1_module_header, 30, "\nbl_merge_vertex ", vertex);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nbl_merge_vertex ", vertex);
   if (vertex->count_edges() > 1) return refuse("\tnon-manifold\n");
   EDGE const* edge = vertex->edge();
   if (!edge) {
-    TRACE(blend1_module_header, 30, "\tisolated: delete\n");
+    QEL_TRACE(blend1_module_header, 30, "\tisolated: delete\n");
     if (!check_only) vertex->lose();
     return true;
   }
@@ -335,7 +337,7 @@ std::unique_ptr<intcurve> join_intcurves(intcurve const& first, intcurve const& 
 void update_blend_attributes(EDGE* kept, EDGE* removed, ATTRIB_BLEND* kept_att, ATTRIB_BLEND* removed_att,
                              opt_ref<ENTITY_LIST> bl_list) {
   if (!bl_list || !removed_att) return;
-  TRACE_ITEMS(blend1_module_header, 30, "\nremoving from bl_list mergeable entity ", removed_att);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nremoving from bl_list mergeable entity ", removed_att);
   bl_list->remove(removed_att);
   for (ENTITY* entry : *bl_list) {
     auto* blend = entity_cast<ATTRIB_VAR_BLEND>(entry);
@@ -360,3 +362,5 @@ bool bl_same_surfs(surface const& first, surface const& second) {
   return SUR_is_cone(first) && SUR_is_cone(second) &&
          same_cone(static_cast<cone const&>(first), static_cast<cone const&>(second));
 }
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 // A spring that is an intcurve lies on these.
@@ -183,3 +185,5 @@ slanted_curve make_slanted_curve(surface const& sf, QELposition const& from, QEL
   auto const line = [&] { return bs2_curve_make_line(start, end, QELinterval(0.0, 1.0)); };
   return {std::make_unique<intcurve>(make_handle<par_int_cur>(sf, line())), std::make_unique<pcurve>(line(), 0.0, sf)};
 }
+
+}  // namespace qel

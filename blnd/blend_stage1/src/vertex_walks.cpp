@@ -4,6 +4,8 @@
 
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 // A walk ends at any repeat, and not only at its own start, so that it ends on damaged topology too.
@@ -62,3 +64,5 @@ double edge_param_at_end(COEDGE const* coedge) {
 }
 
 double by_sense_of(COEDGE const* coedge, double t) { return coedge->sense() == FORWARD ? t : -t; }
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/boxes.hpp"
 
+namespace qel {
+
 namespace {
 
 class analytic_round {
@@ -245,9 +247,11 @@ class analytic_round {
 ffblend_geom_ptr find_ffblend_geometry_special_case(ATTRIB_CONST_ROUND& round, bool open_at_start, bool open_at_end,
                                                     segend* start, segend* end, opt_ref<QELbox const> region,
                                                     opt_ref<double> reduced_tol) {
-  TRACE(blending_module_header, 30, "\n\nfind_ffblend_geometry_special_case:");
+  QEL_TRACE(blending_module_header, 30, "\n\nfind_ffblend_geometry_special_case:");
   auto const usable = [](FACE const* face) { return face && face->geometry() && face->sides() == SINGLE_SIDED; };
   if (!round.blended_edge() || !usable(round.left_face()) || !usable(round.right_face())) return nullptr;
   QELbox const box = region ? *region : round.find_ffblend_region(open_at_start, open_at_end, start, end);
   return analytic_round(round, box).geometry(reduced_tol);
 }
+
+}  // namespace qel

@@ -12,6 +12,8 @@
 #include "kernel/splines/bs3_curve.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 
+namespace qel {
+
 bool straight_fits(curve const* cur, straight& line) {
   if (is_straight(cur)) {
     line = static_cast<straight const&>(*cur);
@@ -85,7 +87,7 @@ std::optional<bool> is_hollow(surface const* sf) {
 }
 
 std::unique_ptr<surface> refuse_torus(char const* why) {
-  TRACE(blend1_module_header, 40, "\nget_torus: %s", why);
+  QEL_TRACE(blend1_module_header, 40, "\nget_torus: %s", why);
   return nullptr;
 }
 
@@ -116,7 +118,7 @@ std::unique_ptr<surface> cone_fits(vsegend const* chain) {
     if (!side.ring() && !is_straight(side.cur)) return nullptr;
     (side.ring() ? rings : lines).push_back(side);
   }
-  TRACE(blend1_module_header, 40, "\nfitting cone: i %zu j %zu", rings.size(), lines.size());
+  QEL_TRACE(blend1_module_header, 40, "\nfitting cone: i %zu j %zu", rings.size(), lines.size());
   if (lines.size() != 2 || rings.empty() || rings.size() > 2 || !rings.front().ring()->circular()) return nullptr;
 
   // A circle of the cone, with parameter 0 on the first line.
@@ -164,7 +166,8 @@ std::unique_ptr<surface> sphere_fits(vsegend const* chain, VERTEX const* vertex)
 
 std::unique_ptr<surface> get_torus(surface const* neighbour, ellipse const* a, ellipse const* b, ellipse const* c,
                                    ellipse const* d) {
-  TRACE_ITEMS(blend1_module_header, 40, "\nget_torus:", "\n\tell_a ", *a, "\n\tell_b ", *b, "\n\tell_c ", or_null(c));
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nget_torus:", "\n\tell_a ", *a, "\n\tell_b ", *b, "\n\tell_c ",
+                  or_null(c));
   QELvector const apart = a->centre - b->centre;
   QELunit_vector const axis = normalise(cross(a->normal, b->normal));
   double const tube = b->major_axis_length();
@@ -190,7 +193,7 @@ std::unique_ptr<surface> torus_fits(vsegend const* chain) {
   if (!std::ranges::all_of(sides, [](boundary_side const& side) { return side.ring() && side.ring()->circular(); }))
     return nullptr;
   int const count = static_cast<int>(sides.size());
-  TRACE(blend1_module_header, 30, "\ntorus_fits: n_ells %d", count);
+  QEL_TRACE(blend1_module_header, 30, "\ntorus_fits: n_ells %d", count);
   if (count < 2 || count > 4) return nullptr;
 
   // The two circles round the tube are neighbours, unless there are four sides.
@@ -203,3 +206,5 @@ std::unique_ptr<surface> torus_fits(vsegend const* chain) {
   }
   return nullptr;
 }
+
+}  // namespace qel

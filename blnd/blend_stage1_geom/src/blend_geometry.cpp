@@ -6,6 +6,8 @@
 #include "blnd/blend_stage1_protoend_vblend/vertex_section_ends.hpp"
 #include "kernel/geometry/surface.hpp"
 
+namespace qel {
+
 void cc_x_info::set_cc_x_info(QELposition const& point, QELparameter own, QELparameter neighbours,
                               opt_ref<QELpar_pos const> face_pars) {
   *this = {cc_x_set, point, face_pars.value_or(QELpar_pos()), own, neighbours};
@@ -56,3 +58,5 @@ void vblend_geom::debug(FILE* file) const {
               "\n\tvseg_chain is", vseg_chain ? "\n" : " null");
   for (vsegend const* end = vseg_chain.get(); end; end = end->next.get()) end->debug(file);
 }
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 #include "kernel/base/debug.hpp"
 #include "kernel/model/entity.hpp"
 
+namespace qel {
+
 void spring_curve_info::debug(FILE* file) const {
   if (!file) return;
   orvo_fprintf(file, "\nspring_curve_info (");
@@ -37,3 +39,5 @@ void blend_info::debug(FILE* file) const {
   }
   debug_newline(file);
 }
+
+}  // namespace qel

@@ -15,6 +15,8 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double reach_into_face = 1.5;  // radii
@@ -309,3 +311,5 @@ void extend_open_ends(rb_blend_spl_sur& blend, ATTRIB_CONST_ROUND* round, round_
     }
   }
 }
+
+}  // namespace qel

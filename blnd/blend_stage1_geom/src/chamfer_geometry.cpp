@@ -15,6 +15,8 @@
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 template <class Surface>
@@ -181,3 +183,5 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_geometry(bool open_at_start,
   set_field(offsets_known_, false);
   return geom;
 }
+
+}  // namespace qel

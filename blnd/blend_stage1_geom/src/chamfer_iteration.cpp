@@ -11,6 +11,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int max_passes = 10;
@@ -104,12 +106,13 @@ bool iterate_to_chamfer_point(FACE*& face, std::unique_ptr<surface>& surf, QELpo
     QELvector const reach = point - root;
     double const residual = std::hypot(height, off_section, range - reach.len());
     QELunit_vector const across = normalise(is_left ? cross(foot.normal, dir) : cross(dir, foot.normal));
-    TRACE_ITEMS(blending_module_header, 30, "\nChamfer pt: ", pass, ", res ", 100 * residual / range, ", at ", point);
+    QEL_TRACE_ITEMS(blending_module_header, 30, "\nChamfer pt: ", pass, ", res ", 100 * residual / range, ", at ",
+                    point);
 
     if (pass == 0) found = {point + range * across, foot.normal, across};
     if (residual < tolerance) {
       found = {point, foot.normal, across};
-      TRACE_ITEMS(blending_module_header, 20, "\nChamfer pt: at ", point, " after ", pass, " iteration(s)");
+      QEL_TRACE_ITEMS(blending_module_header, 20, "\nChamfer pt: at ", point, " after ", pass, " iteration(s)");
       return true;
     }
 
@@ -127,7 +130,9 @@ bool iterate_to_chamfer_point(FACE*& face, std::unique_ptr<surface>& surf, QELpo
       step.reset();
     }
   }
-  TRACE_ITEMS(blending_module_header, 20, "\nWARNING: iterate_to_chamfer_point failed",
-              "\nReturning: ", found.position);
+  QEL_TRACE_ITEMS(blending_module_header, 20, "\nWARNING: iterate_to_chamfer_point failed",
+                  "\nReturning: ", found.position);
   return false;
 }
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include "kernel/intersect/surface_surface.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 // The plane moved onto the edge that the edited supports would make; as it is when they make none.
@@ -34,7 +36,7 @@ surf_surf_int* nearest_branch(surf_surf_list const& branches, plane const& secti
     if (!crossing) continue;
     double const found = distance(*crossing, section.root_point);
     if (nearest && found >= least) continue;
-    TRACE(blending_module_header, 40, nearest ? "\n\tdist %g" : "\n\tfirst dist %g", found);
+    QEL_TRACE(blending_module_header, 40, nearest ? "\n\tdist %g" : "\n\tfirst dist %g", found);
     nearest = &branch;
     least = found;
   }
@@ -45,7 +47,7 @@ point_cur spine_along(surf_surf_int& branch, QELposition const& root, QELbox con
   auto* ring = dynamic_cast<ellipse*>(branch.cur.get());
   if (ring && !branch.start_term && !branch.end_term && dot(ring->normal, root - ring->centre) < -QELresnor) {
     ring->normal = -ring->normal;
-    TRACE(blending_module_header, 30, "\n**** spine ellipse advanced\n");
+    QEL_TRACE(blending_module_header, 30, "\n**** spine ellipse advanced\n");
   }
   return spine_within(branch, root, box);
 }
@@ -99,11 +101,13 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_spine(bool open_at_start, bo
   QELbox const box = region    ? *region
                      : on_face ? QELbox::everywhere()
                                : find_ffblend_region(open_at_start, open_at_end, start, end);
-  TRACE_ITEMS(blending_module_header, 20, "\nWorking box is\n\t", box);
+  QEL_TRACE_ITEMS(blending_module_header, 20, "\nWorking box is\n\t", box);
 
   ffblend_geom_ptr const geom = make_handle<ffblend_geom>();
   point_cur& spine = geom->spine = meeting_of(left_moved, right_moved, section, box, owner());
   if (spine.is_curve() && dot(spine.cur()->point_direction(section.root_point), section.normal) < 0.0) spine.negate();
-  TRACE_ITEMS(blending_module_header, 20, "\n\tresult is ", *geom);
+  QEL_TRACE_ITEMS(blending_module_header, 20, "\n\tresult is ", *geom);
   return geom;
 }
+
+}  // namespace qel

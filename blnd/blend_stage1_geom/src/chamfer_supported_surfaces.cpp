@@ -5,6 +5,8 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 point_and_axis get_point_and_axis(surface const& sf) {
   switch (sf.type()) {
     case plane_type: return {std::nullopt, static_cast<plane const&>(sf).normal, true};
@@ -67,3 +69,5 @@ bool is_supported_ruled_surface(ATTRIB_CONST_CHAMFER* chamfer) {
          continues_straight_chamfer(edge, edge->start(), edge->start_deriv()) &&
          continues_straight_chamfer(edge, edge->end(), edge->end_deriv());
 }
+
+}  // namespace qel

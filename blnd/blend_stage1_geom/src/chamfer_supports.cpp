@@ -8,6 +8,8 @@
 #include "kernel/model/blend_edit.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 std::unique_ptr<surface> chamfer_support_surface(ATTRIB_CONST_CHAMFER const& chamfer, bool left) {
   FACE const* face = chamfer.side_face(left);
   if (!face) return nullptr;
@@ -24,9 +26,9 @@ chamfer_offsets offsets_to_spine(ATTRIB_CONST_CHAMFER const& chamfer, QELpositio
     return dot(other.position - own.position, other.across) / rate;
   };
   chamfer_offsets const offsets{offset(left, right), offset(right, left)};
-  TRACE_ITEMS(blending_module_header, 30, "\nPosition: ", root, "\nleft and right ranges: ", chamfer.left_range(), ", ",
-              chamfer.right_range(), "\nLeft_nor: ", left.normal, " Right_nor: ", right.normal, "\noffsets: left ",
-              offsets.left, " right ", offsets.right);
+  QEL_TRACE_ITEMS(blending_module_header, 30, "\nPosition: ", root, "\nleft and right ranges: ", chamfer.left_range(),
+                  ", ", chamfer.right_range(), "\nLeft_nor: ", left.normal, " Right_nor: ", right.normal,
+                  "\noffsets: left ", offsets.left, " right ", offsets.right);
   return offsets;
 }
 
@@ -53,3 +55,5 @@ bool ATTRIB_CONST_CHAMFER::find_chamfer_supports(FACE*& left_support, FACE*& rig
   right_support = on_right;
   return true;
 }
+
+}  // namespace qel

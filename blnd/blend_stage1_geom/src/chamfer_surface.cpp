@@ -9,6 +9,8 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 
+namespace qel {
+
 std::unique_ptr<surface> revolved_chamfer(ellipse const& base, QELvector const& generator, QELvector const& outward) {
   QELunit_vector const radial = normalise(base.major_axis);
   double const rise = dot(generator, base.normal);
@@ -67,7 +69,7 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_spring_curves(ffblend_geom* 
                                                                   opt_ref<QELbox const> region) {
   if (!geom) bl_sys_error(BL_CHAMFER_NOT_IMPL, owner());
   QELbox const box = region ? *region : find_ffblend_region(open_at_start, open_at_end, start, end);
-  TRACE_ITEMS(blending_module_header, 20, "\n\tintbox is\n\t", box);
+  QEL_TRACE_ITEMS(blending_module_header, 20, "\n\tintbox is\n\t", box);
 
   for (bool const left : {true, false}) {
     point_cur_surf const spring = project_pc(geom->spine, *chamfer_support_surface(*this, left), NULL_REF,
@@ -88,7 +90,7 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_surface(ffblend_geom* geom) 
   } else {
     bl_sys_error(BL_CHAMFER_NOT_IMPL, owner());
   }
-  TRACE_ITEMS(blending_module_header, 30, "\nchamfer surface made is ", *geom->blend_surf);
+  QEL_TRACE_ITEMS(blending_module_header, 30, "\nchamfer surface made is ", *geom->blend_surf);
   return geom;
 }
 
@@ -105,3 +107,5 @@ std::unique_ptr<curve> ATTRIB_CONST_CHAMFER::find_ffblend_cross_curve(
   if (distance(from, to) <= QELresabs) return nullptr;
   return std::make_unique<straight>(interpolate(0.5, from, to), to - from);
 }
+
+}  // namespace qel

@@ -20,6 +20,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int box_face_count = 6;
@@ -41,14 +43,14 @@ void insert_in_order(std::vector<arc_point>& points, arc_point const& point) {
   if (place != points.end() && same_point(place->position, point.position)) return;
   if (place != points.begin() && same_point(place[-1].position, point.position)) return;
   points.insert(place, point);
-  TRACE_ITEMS(blend1_module_header, 40, "\n\t\tpoint added: ", point.position);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\t\tpoint added: ", point.position);
 }
 
 std::vector<arc_point> box_crossings(ellipse const& cur, QELbox const& box) {
   std::vector<arc_point> points;
   for (int index = 0; index < box_face_count; ++index) {
     plane const side = box_face(box, index);
-    TRACE(blend1_module_header, 40, "\n\ttesting plane %d\n", index);
+    QEL_TRACE(blend1_module_header, 40, "\n\ttesting plane %d\n", index);
     if (biparallel(cur.normal, side.normal)) continue;
     curve_surf_list const hits = int_ell_pla(cur, side);
     for (curve_surf_int const& hit : records_of(hits)) {
@@ -56,7 +58,7 @@ std::vector<arc_point> box_crossings(ellipse const& cur, QELbox const& box) {
     }
   }
   for (std::size_t i = 0; i < points.size(); ++i) {
-    TRACE_ITEMS(blend1_module_header, 40, "\n\t", i, ": ", points[i].position);
+    QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\t", i, ": ", points[i].position);
   }
   return points;
 }
@@ -72,21 +74,21 @@ QELinterval nearest_arc_inside(ellipse const& cur, std::vector<arc_point> const&
     arc_point const& end = points[(i + 1) % points.size()];
     QELinterval const arc(start.t, end.t < start.t ? end.t + cur.param_range().length() : end.t);
     QELposition const middle = cur.eval_position(arc.mid_pt());
-    TRACE_ITEMS(blend1_module_header, 40, "\n\ti ", i, " mid_param ", arc.mid_pt(), "\n\tmid_pos ", middle,
-                "\n\tstart_par ", arc.start_pt(), " end_par ", arc.end_pt());
+    QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\ti ", i, " mid_param ", arc.mid_pt(), "\n\tmid_pos ", middle,
+                    "\n\tstart_par ", arc.start_pt(), " end_par ", arc.end_pt());
     if (!(box >> middle)) continue;
     ++inside;
     // The two flanks of a slender ellipse are closer to each other than either is to its own ends.
     QELposition const foot = cur.eval_position(arc.clamp(nearest_periodic(foot_param, QEL_TWO_PI, arc.mid_pt())));
     double const gap = std::min({distance(start.position, near_pos), distance(middle, near_pos),
                                  distance(end.position, near_pos), distance(foot, near_pos)});
-    TRACE_ITEMS(blend1_module_header, 40, "\n\t kept: dist ", gap, "\n\t interval ", arc);
+    QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\t kept: dist ", gap, "\n\t interval ", arc);
     if (gap < least) {
       least = gap;
       best = arc;
     }
   }
-  TRACE(blend1_module_header, 40, "\n\t%d hits found", inside);
+  QEL_TRACE(blend1_module_header, 40, "\n\t%d hits found", inside);
   return best;
 }
 
@@ -107,11 +109,11 @@ bool passes_through(surf_surf_int const& branch, QELposition const& p0, QELposit
   double t1 = 0.0;
   bool const on0 = branch.cur->test_point_tol(p0, 0.0, NULL_REF, t0);
   bool const on1 = branch.cur->test_point_tol(p1, 0.0, NULL_REF, t1);
-  TRACE_ITEMS(blend1_module_header, 30, "\n\tp0_on_cur ", on0, " p1_on_cur ", on1);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\tp0_on_cur ", on0, " p1_on_cur ", on1);
   if (!on0 || !on1) return false;
   if (!branch.start_term && !branch.end_term) return true;
-  TRACE(blend1_module_header, 30, "\n\tpar_0 %g par_1 %g period %g\n\tstart_p %g end_p %g", t0, t1,
-        branch.cur->param_period(), branch.start_param, branch.end_param);
+  QEL_TRACE(blend1_module_header, 30, "\n\tpar_0 %g par_1 %g period %g\n\tstart_p %g end_p %g", t0, t1,
+            branch.cur->param_period(), branch.start_param, branch.end_param);
   return within_terminators(branch, t0) && within_terminators(branch, t1);
 }
 
@@ -123,19 +125,19 @@ surf_surf_int const* choose_branch(surf_surf_list const& branches, QELposition c
   int tested = 0;
   int candidates = 0;
   for (surf_surf_int const& branch : records_of(branches)) {
-    TRACE(blend1_module_header, 30, "\n\ttest curve (%d of %d)\n", ++tested, records_of(branches).size());
+    QEL_TRACE(blend1_module_header, 30, "\n\ttest curve (%d of %d)\n", ++tested, records_of(branches).size());
     if (!passes_through(branch, p0, p1)) continue;
     ++candidates;
     double const d0 = dot(p0 - pnt, branch.cur->point_direction(p0));
     double const d1 = dot(p1 - pnt, branch.cur->point_direction(p1));
     double const score = d0 * d0 + d1 * d1;
-    TRACE_ITEMS(blend1_module_header, 40, "\n\td0 ", d0, " d1 ", d1, " d ", score, " for\n\t", *branch.cur);
+    QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\td0 ", d0, " d1 ", d1, " d ", score, " for\n\t", *branch.cur);
     if (score > best_score) {
       best_score = score;
       best = &branch;
     }
   }
-  TRACE(blend1_module_header, 30, "\n\tnumber of candidate curves %d", candidates);
+  QEL_TRACE(blend1_module_header, 30, "\n\tnumber of candidate curves %d", candidates);
   return best;
 }
 
@@ -181,13 +183,13 @@ double bring_to_range(double t, curve const* cur, opt_ref<bool const> at_start) 
     double const step = QELresabs / cur->eval_deriv_len(t);
     if (step > t - range.start_pt() || step > range.end_pt() - t) t = *at_start ? range.start_pt() : range.end_pt();
   }
-  TRACE(blend1_module_header, 40, "\n\t\tresult: param=%g", t);
+  QEL_TRACE(blend1_module_header, 40, "\n\t\tresult: param=%g", t);
   return t;
 }
 
 QELinterval box_ellipse(ellipse const& cur, QELbox const& box, QELposition const& near_pos) {
-  TRACE_ITEMS(blend1_module_header, 40, "\ntest ellipse against box:\n\t", cur, "\n\tbox\n\t", box, "\n\tnear pos ",
-              near_pos);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\ntest ellipse against box:\n\t", cur, "\n\tbox\n\t", box, "\n\tnear pos ",
+                  near_pos);
   // Crossings part the inside from the outside only if all are known, also those beyond the ellipse's limits.
   ellipse whole = cur;
   whole.unlimit();
@@ -198,29 +200,30 @@ QELinterval box_ellipse(ellipse const& cur, QELbox const& box, QELposition const
   } else if (box >> (points.empty() ? cur.centre + cur.major_axis : points.front().position)) {
     result = cur.param_range();
   }
-  TRACE_ITEMS(blend1_module_header, 40, "\n\tresult interval ", result);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tresult interval ", result);
   return result;
 }
 
 std::unique_ptr<surf_surf_int> find_cross_curve(surface const& first, surface const& second, QELposition const& p0,
                                                 QELposition const& p1, QELposition const& pnt, QELbox const& box) {
-  TRACE_ITEMS(blend1_module_header, 30, "\nfind_cross_curve:\n\tp0 ", p0, "\n\tp1 ", p1, "\n\tpnt ", pnt);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nfind_cross_curve:\n\tp0 ", p0, "\n\tp1 ", p1, "\n\tpnt ", pnt);
   surf_surf_list const branches = int_surf_surf(first, second, box | p0 | p1);
   surf_surf_int const* branch = choose_branch(branches, p0, p1, pnt);
   if (!branch) sys_error(BL_NO_X_CURVE);
-  TRACE_ITEMS(blend1_module_header, 30, "\nfind_cross_curve: result\n\t", *branch->cur);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nfind_cross_curve: result\n\t", *branch->cur);
   return std::make_unique<surf_surf_int>(*branch);
 }
 
 void make_cross_pcurve(segend* section, ffblend_geom* geom, bool rev) {
   section->cross_ffbl_geom = geom;
   section->cross_pcurve.reset();
-  TRACE_ITEMS(blend1_module_header, 40, "\nMaking pcurve for cross edge (rev ", rev, ") NEW\n and segend:", *section);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nMaking pcurve for cross edge (rev ", rev,
+                  ") NEW\n and segend:", *section);
   if (!geom || !geom->blend_surf) return;
   surface const& sf = *geom->blend_surf;
   if (!needs_cross_pcurve(*section, sf)) {
-    TRACE(blend1_module_header, 40,
-          "\n\tmake_cross_pcurve: none made\n\t\t(blend_surf is not a spline or end is pointy)");
+    QEL_TRACE(blend1_module_header, 40,
+              "\n\tmake_cross_pcurve: none made\n\t\t(blend_surf is not a spline or end is pointy)");
     return;
   }
 
@@ -240,7 +243,9 @@ void make_cross_pcurve(segend* section, ffblend_geom* geom, bool rev) {
 
   if (section->cross_sh_coed) {
     section->cross_sh_coed->set_geometry(new PCURVE(*section->cross_pcurve));
-    TRACE_ITEMS(blend1_module_header, 30, "\n\tpcurve reset for coedge ", section->cross_sh_coed);
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\tpcurve reset for coedge ", section->cross_sh_coed);
   }
-  TRACE_ITEMS(blend1_module_header, 40, "\n\tMaking pcurve for cross edge: result is\n", *section->cross_pcurve);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tMaking pcurve for cross edge: result is\n", *section->cross_pcurve);
 }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/geometry/curve.hpp"
 
+namespace qel {
+
 namespace {
 
 double respar(curve const* cur, double t) {
@@ -52,8 +54,8 @@ curve_interval overlap(curve_interval const& earlier, curve_interval const& late
 
 curve_interval intersect_finite(curve_interval const& a, curve_interval const& b) {
   end_tolerances const tol{respar(a.cur(), a.start_pt()), respar(a.cur(), a.end_pt())};
-  TRACE_ITEMS(blend1_module_header, 40, "\n&: a_inv ", a.wraps(), " b_inv ", b.wraps(), " respar_la ", tol.low,
-              " respar_ha ", tol.high);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n&: a_inv ", a.wraps(), " b_inv ", b.wraps(), " respar_la ", tol.low,
+                  " respar_ha ", tol.high);
   if (a.wraps() && b.wraps()) return {std::max(a.start_pt(), b.start_pt()), std::min(a.end_pt(), b.end_pt()), a.cur()};
   if (a.wraps()) return across_seam(a, b, tol, tol.high, tol.low);
   if (b.wraps()) return across_seam(b, a, tol, tol.low, tol.high);
@@ -88,7 +90,7 @@ curve_interval::curve_interval(QELparameter t0, QELparameter t1, curve const* cu
   end_ = primary_value(t1, cur->param_range());
   if (std::fabs(end_ - start_) < tol) {
     kind_ = ci_empty;
-    TRACE(blend1_module_header, 40, "\nmaking null interval on periodic curve\n");
+    QEL_TRACE(blend1_module_header, 40, "\nmaking null interval on periodic curve\n");
   }
 }
 
@@ -119,7 +121,7 @@ double curve_interval::mid_pt() const {
 bool curve_interval::small() const {
   if (kind_ != ci_finite) return false;
   double const tol = respar(cur_, mid_pt());
-  TRACE(blend1_module_header, 40, "\n\tsmall: len %.10g  respar %.10g", length(), tol);
+  QEL_TRACE(blend1_module_header, 40, "\n\tsmall: len %.10g  respar %.10g", length(), tol);
   return length() < tol;
 }
 
@@ -166,6 +168,8 @@ bool operator&&(curve_interval const& a, curve_interval const& b) {
 
 bool disjoint(curve_interval const& a, curve_interval const& b) {
   bool const apart = !(a && b) && !holds_an_end(b, a) && !holds_an_end(a, b);
-  TRACE_ITEMS(blend1_module_header, 40, "\ndisjoint for curve_intervals returning ", apart, "\n");
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\ndisjoint for curve_intervals returning ", apart, "\n");
   return apart;
 }
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/intersect/linear.hpp"
 
+namespace qel {
+
 namespace {
 
 point_cur line_onto_plane(straight const& line, plane const& target) {
@@ -125,7 +127,7 @@ point_cur ellipse_onto(ellipse const& ring, surface const& target) {
 }
 
 point_cur project_ellipse(ellipse const& ring, surface const& target) {
-  TRACE(blending_module_header, 30, "\nprojecting ellipse to surface");
+  QEL_TRACE(blending_module_header, 30, "\nprojecting ellipse to surface");
   point_cur feet = ellipse_onto(ring, target);
   if (!feet.is_curve() || !is_ellipse(feet.cur())) return feet;
 
@@ -141,7 +143,7 @@ point_cur project_ellipse(ellipse const& ring, surface const& target) {
 
 point_cur_surf project_curve_to_surface(curve const& cur, surface const& target, opt_ref<surface const> reference,
                                         double offset, QELinterval const& interval, double fit_tol) {
-  TRACE(blending_module_header, 30, "\nprojecting curve to surface");
+  QEL_TRACE(blending_module_header, 30, "\nprojecting curve to surface");
   point_cur feet;
   if (is_intcurve(&cur)) {
     return project_intcurve_to_surface(static_cast<intcurve const&>(cur), target, reference, offset, interval, fit_tol);
@@ -158,6 +160,8 @@ point_cur_surf project_curve_to_surface(curve const& cur, surface const& target,
   feet.set_range(interval);
   if (std::unique_ptr<surface> const aux = cross_surface(*feet.cur(), target)) feet.set_aux_surf(*aux);
   point_cur_surf result(std::move(feet));
-  TRACE_ITEMS(blending_module_header, 30, "\nnew result is ", result);
+  QEL_TRACE_ITEMS(blending_module_header, 30, "\nnew result is ", result);
   return result;
 }
+
+}  // namespace qel

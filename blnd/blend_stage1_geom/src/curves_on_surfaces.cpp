@@ -12,6 +12,8 @@
 #include "kernel/intersect/linear.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 using curve_ptr = std::unique_ptr<curve>;
@@ -66,7 +68,7 @@ class simple_curve_finder {
   }
 
   curve_ptr on_plane(plane const& flat) const {
-    TRACE(blend1_module_header, 40, "\n\tsurf is plane");
+    QEL_TRACE(blend1_module_header, 40, "\n\tsurf is plane");
     if (!ends_.directed()) return std::make_unique<straight>(middle_, chord_);
     QELunit_vector const leaving = normalise(ends_.dir_a), arriving = normalise(ends_.dir_b);
     QELvector const side_a = cross(leaving, flat.normal), side_b = cross(arriving, flat.normal);
@@ -84,9 +86,9 @@ class simple_curve_finder {
       constexpr double parabola = 0.5;
       double const clearance = 10.0 * QELresabs;
       int_2_lines_3d(a_, leaving, b_, arriving, s, t);
-      TRACE(blend1_module_header, 40, "\n\tpar_a %.10g par_b %.10g", s, t);
+      QEL_TRACE(blend1_module_header, 40, "\n\tpar_a %.10g par_b %.10g", s, t);
       if (s >= clearance && t <= -clearance) {
-        TRACE_ITEMS(blend1_module_header, 40, "\n\tpos_t ", a_ + s * leaving);
+        QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tpos_t ", a_ + s * leaving);
         shape = bs3_curve_make_rho_conic(a_, a_ + s * leaving, b_, parabola);
       }
     }
@@ -96,7 +98,7 @@ class simple_curve_finder {
   }
 
   curve_ptr on_cone(cone const& conic) const {
-    TRACE_ITEMS(blend1_module_header, 40, "\n\tsurf is cone", conic, "\n");
+    QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tsurf is cone", conic, "\n");
     ellipse const& base = conic.base;
     if (std::abs(dot(chord_, base.normal)) < QELresabs && directions_in_plane(base.normal, QELresnor)) {
       QELposition const centre = proj_pt_to_line(middle_, base.centre, base.normal);
@@ -119,7 +121,7 @@ class simple_curve_finder {
     } else if (normal.is_zero(QELresabs * std::abs(ball.radius))) {
       normal = any_perpendicular(chord_);
     }
-    TRACE(blend1_module_header, 30, "\n\tUse a great circle");
+    QEL_TRACE(blend1_module_header, 30, "\n\tUse a great circle");
     return arc_of(circle_about(ball.centre, normal),
                   biparallel(normal, ball.pole_dir) ? std::optional(v_direction) : std::nullopt);
   }
@@ -127,7 +129,7 @@ class simple_curve_finder {
   curve_ptr small_circle(sphere const& ball) const {
     QELunit_vector const normal = normalise(cross(ends_.dir_a, chord_));
     if (normal.is_zero() || std::abs(dot(ends_.dir_b, normal)) * chord_.len() >= QELresabs) return nullptr;
-    TRACE(blend1_module_header, 30, "\n\tUse a non great circle");
+    QEL_TRACE(blend1_module_header, 30, "\n\tUse a non great circle");
     return arc_of(circle_about(proj_pt_to_line(middle_, ball.centre, normal), normal));
   }
 
@@ -137,7 +139,7 @@ class simple_curve_finder {
     bool const level = std::abs(dot(chord_, ring.normal)) < QELresabs && std::abs(to_a.len() - to_b.len()) < QELresabs;
     if (level && directions_in_plane(ring.normal, angle) && std::abs(dot(ends_.dir_a, to_a)) < QELresabs &&
         std::abs(dot(ends_.dir_b, to_b)) < QELresabs) {
-      TRACE(blend1_module_header, 30, "\n\tMake a longitudinal circle");
+      QEL_TRACE(blend1_module_header, 30, "\n\tMake a longitudinal circle");
       return arc_of(circle_about(proj_pt_to_line(a_, ring.centre, ring.normal), ring.normal), v_direction);
     }
 
@@ -146,7 +148,7 @@ class simple_curve_finder {
     bool const one_meridian =
         std::abs(dot(chord_, normal)) < QELresabs && dot(to_a, radial) > 0.0 && dot(to_b, radial) > 0.0;
     if (!one_meridian || !directions_in_plane(normal, angle)) return nullptr;
-    TRACE(blend1_module_header, 30, "\n\tMake a latitudinal circle");
+    QEL_TRACE(blend1_module_header, 30, "\n\tMake a latitudinal circle");
     return arc_of(circle_about(ring.centre + ring.major_radius * radial, normal), u_direction);
   }
 
@@ -173,15 +175,17 @@ curve_on_surface make_simple_curve_on_surface(curve_ends const& ends, surface co
 
 curve_on_surface make_curve_on_surface(curve_ends const& ends, surface const& sf, bl_param_info u_info,
                                        bl_param_info v_info) {
-  TRACE_ITEMS(blend1_module_header, 30, "\nmake_curve_on_surface called for", "\n\tpos_a ", ends.pos_a, "\n\tpos_b ",
-              ends.pos_b, "\n\tdir_a ", ends.dir_a, "\n\tdir_b ", ends.dir_b, "\n\tpp_a_guess ",
-              or_null(ends.pp_a_guess), "\n\tpp_b_guess ", or_null(ends.pp_b_guess));
-  TRACE_ITEMS(blend1_module_header, 40, "\n\t on surface\n\t", sf);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nmake_curve_on_surface called for", "\n\tpos_a ", ends.pos_a,
+                  "\n\tpos_b ", ends.pos_b, "\n\tdir_a ", ends.dir_a, "\n\tdir_b ", ends.dir_b, "\n\tpp_a_guess ",
+                  or_null(ends.pp_a_guess), "\n\tpp_b_guess ", or_null(ends.pp_b_guess));
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\t on surface\n\t", sf);
   if (ends.pos_a == ends.pos_b) return {};
 
   curve_on_surface made = make_simple_curve_on_surface(ends, sf, u_info, v_info);
   if (!made) made = make_par_int_curve(ends, sf, u_info, v_info);
-  TRACE_ITEMS(blend1_module_header, 30, "\ncurve_on_surf made is ", *made.cur, "\n\taux_surf is\n",
-              or_null(made.aux_surf), "\n\tpcur_made\n", or_null(made.pcur));
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\ncurve_on_surf made is ", *made.cur, "\n\taux_surf is\n",
+                  or_null(made.aux_surf), "\n\tpcur_made\n", or_null(made.pcur));
   return made;
 }
+
+}  // namespace qel

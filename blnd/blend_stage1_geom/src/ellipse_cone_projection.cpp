@@ -3,10 +3,12 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 
+namespace qel {
+
 namespace {
 
 point_cur refuse(char const* why) {
-  TRACE(blending_module_header, 30, "%s", why);
+  QEL_TRACE(blending_module_header, 30, "%s", why);
   return {};
 }
 
@@ -45,7 +47,7 @@ point_cur cylinder_section(ellipse const& ring, cone const& cylinder) {
 }
 
 point_cur along_parallel_axis(ellipse const& ring, cone const& target) {
-  TRACE(blending_module_header, 30, "\naxes parallel\n");
+  QEL_TRACE(blending_module_header, 30, "\naxes parallel\n");
   double const apart = cross(target.base.centre - ring.centre, ring.normal).len();
   if (apart > QELresabs) {
     if (!target.cylinder()) return refuse("\ncone not cylindrical");
@@ -66,7 +68,7 @@ point_cur along_parallel_axis(ellipse const& ring, cone const& target) {
 }
 
 point_cur along_crossing_axis(ellipse const& ring, cone const& target) {
-  TRACE(blending_module_header, 30, "\naxes not parallel\n");
+  QEL_TRACE(blending_module_header, 30, "\naxes not parallel\n");
   ellipse const& base = target.base;
   QELvector const tilt = cross(ring.normal, base.normal);
   QELunit_vector const hinge = normalise(tilt);
@@ -84,8 +86,10 @@ point_cur along_crossing_axis(ellipse const& ring, cone const& target) {
 }  // namespace
 
 point_cur project_ellipse_to_cone(ellipse const& ring, cone const& target) {
-  TRACE(blending_module_header, 30, "\nprojecting ellipse to cone");
+  QEL_TRACE(blending_module_header, 30, "\nprojecting ellipse to cone");
   double const angle = std::max(QELresabs / (10.0 * ring.major_axis_length()), 10.0 * QELresnor);
   return biparallel(ring.normal, target.base.normal, angle) ? along_parallel_axis(ring, target)
                                                             : along_crossing_axis(ring, target);
 }
+
+}  // namespace qel

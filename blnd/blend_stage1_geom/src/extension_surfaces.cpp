@@ -3,6 +3,8 @@
 #include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 
+namespace qel {
+
 namespace {
 
 struct boundary_line {
@@ -49,7 +51,8 @@ void extension_surface::point_perp(QELposition const& pos, QELposition& foot, QE
 }
 
 void off_sfsf_pos::find_extension(int side, bool recurse) {
-  TRACE_ITEMS(blend1_module_header, 35, "off_sfsf_pos::find_extension( ", side, " )\n", "\tinitial guess ", pos, "\n");
+  QEL_TRACE_ITEMS(blend1_module_header, 35, "off_sfsf_pos::find_extension( ", side, " )\n", "\tinitial guess ", pos,
+                  "\n");
   boundary_line const edge = nearest_boundary(*sd[side].surf, pos);
   if (!edge.line) return;
 
@@ -67,5 +70,7 @@ void off_sfsf_pos::find_extension(int side, bool recurse) {
     sd[1 - side].ext = other.ext;
   }
   sd[side].ext = std::make_shared<extension_surface>(side, std::move(boundary));
-  TRACE_ITEMS(blend1_module_header, 35, "New extension surface ", side, ":\n\t", *sd[side].ext, "\n");
+  QEL_TRACE_ITEMS(blend1_module_header, 35, "New extension surface ", side, ":\n\t", *sd[side].ext, "\n");
 }
+
+}  // namespace qel

@@ -16,6 +16,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 bool has_creases(surface const& sf) {
@@ -61,10 +63,10 @@ class boundary_search {
       status =
           iterate_to_coed_intercept(boundary[i], start, *own_, *other_, guess_, offset_, offset_, own_uv, other_uv);
       if (status != (at_end_ ? iter_off_crv_end : iter_off_crv_start)) break;
-      TRACE(blending_module_header, 30, "\nLooping to next coedge");
+      QEL_TRACE(blending_module_header, 30, "\nLooping to next coedge");
       guess_ = other_uv;
     }
-    TRACE(blending_module_header, 30, "\nFinal return code is %s", iter_code_name[status]);
+    QEL_TRACE(blending_module_header, 30, "\nFinal return code is %s", iter_code_name[status]);
     return status;
   }
 
@@ -110,10 +112,10 @@ HELP_POINT* help_point_on_side(ATTRIB_CONST_ROUND* round, bool left, bool at_sta
   char const* const end_name = at_start ? "start" : "end";
   char const* const side_name = left ? "left" : "right";
   if (found) {
-    TRACE(blending_module_header, 30, "\nAdding %s %s help point at %g %g %g\n", end_name, side_name,
-          found->fval.P().x(), found->fval.P().y(), found->fval.P().z());
+    QEL_TRACE(blending_module_header, 30, "\nAdding %s %s help point at %g %g %g\n", end_name, side_name,
+              found->fval.P().x(), found->fval.P().y(), found->fval.P().z());
   } else {
-    TRACE(blending_module_header, 30, "\nNo %s %s help point found", end_name, side_name);
+    QEL_TRACE(blending_module_header, 30, "\nNo %s %s help point found", end_name, side_name);
   }
   return found;
 }
@@ -159,3 +161,5 @@ COEDGE* seq_coed_actual(COEDGE* coedge, bool at_end) {
   bool const against = (coedge->sense() == FORWARD) == (blended->sense == REVERSED);
   return blended->left_coedge_actual(against == at_end, coedge != blended->left_coedge(false));
 }
+
+}  // namespace qel

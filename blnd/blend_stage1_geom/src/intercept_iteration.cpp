@@ -11,6 +11,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/numerics/linear_solve.hpp"
 
+namespace qel {
+
 char const* const iter_code_name[6] = {"success",     "terminator", "off_crv_start",
                                        "off_crv_end", "off_srf",    "unknown_failure"};
 
@@ -24,7 +26,7 @@ constexpr double least_crossing = QEL_PI / 180.0;
 
 // Notes why the iteration ends.
 bool stop(char const* marker) {
-  TRACE(blending_module_header, 30, " [%s]", marker);
+  QEL_TRACE(blending_module_header, 30, " [%s]", marker);
   return false;
 }
 
@@ -77,14 +79,14 @@ class intercept_search {
     held_ = {t == range_.start_pt(), t == range_.end_pt()};
     int pass = 0;
     while (pass < max_passes && measure() && advance(pass == 0)) ++pass;
-    TRACE(blending_module_header, 30, "\nNumber of loops: %d", pass);
+    QEL_TRACE(blending_module_header, 30, "\nNumber of loops: %d", pass);
 
     if (pinched()) return iter_terminator;
     if (!(centres_apart_ < QELresabs / 100.0)) {
       if (off_surface_) return iter_off_srf;
       return held_[0] ? iter_off_crv_start : held_[1] ? iter_off_crv_end : iter_unknown_failure;
     }
-    TRACE(blending_module_header, 30, "\nQuality is: %g", crossing_);
+    QEL_TRACE(blending_module_header, 30, "\nQuality is: %g", crossing_);
     return crossing_ >= least_crossing ? iter_success : iter_unknown_failure;
   }
 
@@ -105,7 +107,7 @@ class intercept_search {
   // Evaluates everything at the present place. False if there is no going on from it.
   bool measure() {
     point_ = path_.evaluate(t, curve_derivs_);
-    TRACE(blending_module_header, 30, "\nt: %g S: %g %g %g", t, point_.x(), point_.y(), point_.z());
+    QEL_TRACE(blending_module_header, 30, "\nt: %g S: %g %g %g", t, point_.x(), point_.y(), point_.z());
     first_uv = with_sides(first_, on_first_ ? first_.param(point_, on_first_->eval_position(t)) : first_.param(point_),
                           curve_derivs_[0]);
     if (!own_.evaluate(first_, first_uv, first_uv.quad())) return stop("derivs");
@@ -194,7 +196,7 @@ class intercept_search {
     double longest = 0.25 * range_.length();
     if (turning > QELresnor) longest = std::min(longest, greatest_turn / turning);
     if (std::abs(next.t) <= longest) return;
-    TRACE(blending_module_header, 30, " [turn]");
+    QEL_TRACE(blending_module_header, 30, " [turn]");
     next.scale(longest / std::abs(next.t));
   }
 
@@ -203,7 +205,7 @@ class intercept_search {
     std::array const was_held = std::exchange(held_, {t + next.t<range_.start_pt(), t + next.t> range_.end_pt()});
     for (int end = 0; end < 2; ++end) {
       if (!held_[end]) continue;
-      TRACE(blending_module_header, 30, " [%s]", end == 0 ? "start" : "end");
+      QEL_TRACE(blending_module_header, 30, " [%s]", end == 0 ? "start" : "end");
       if (!was_held[end]) {
         next.scale((range_.interpolate(end) - t) / next.t);
       } else if (first_pass) {
@@ -293,3 +295,5 @@ iter_code iterate_to_coed_intercept(COEDGE* coedge, double start, surface const&
   t.set(reached);
   return status;
 }
+
+}  // namespace qel

@@ -6,8 +6,10 @@
 #include "kernel/geometry/cross_surface.hpp"
 #include "kernel/geometry/curve_interp.hpp"
 
+namespace qel {
+
 QELinterval interval_overlap(QELinterval a, QELinterval b, curve const& cur) {
-  TRACE_ITEMS(blending_module_header, 40, "\n\tinterval_overlap: a ", a, " and ", b, "\n");
+  QEL_TRACE_ITEMS(blending_module_header, 40, "\n\tinterval_overlap: a ", a, " and ", b, "\n");
   if (a.empty() || b.empty()) return {};
 
   QELinterval result = a;
@@ -17,7 +19,7 @@ QELinterval interval_overlap(QELinterval a, QELinterval b, curve const& cur) {
     if (cur.periodic() && end < start) b >> start ? end += cur.param_period() : start -= cur.param_period();
     result = {start, end};
   }
-  TRACE_ITEMS(blending_module_header, 40, "\n\tresult: ", result);
+  QEL_TRACE_ITEMS(blending_module_header, 40, "\n\tresult: ", result);
   return result;
 }
 
@@ -34,9 +36,9 @@ point_cur_surf project_intcurve_to_surface(intcurve const& cur, surface const& t
                                            double offset, QELinterval const& interval, double fit_tol) {
   QELinterval const range = interval_overlap(cur.param_range(), interval, cur);
   std::unique_ptr<pcurve> const guide = reference && target.parametric() ? pcurve_on(*reference, cur) : nullptr;
-  TRACE_ITEMS(blending_module_header, 30, "\nproject_intcurve_to_surface: tol ", fit_tol, "\n\ton_parametric ",
-              target.parametric(), " ", cur.reversed() ? "kerngeom/curve revd" : "", " offset ", offset, " range ",
-              range, "\n\tin interval: ", "\n\t\t", interval, "\n\tpcur is ", or_null(guide));
+  QEL_TRACE_ITEMS(blending_module_header, 30, "\nproject_intcurve_to_surface: tol ", fit_tol, "\n\ton_parametric ",
+                  target.parametric(), " ", cur.reversed() ? "kerngeom/curve revd" : "", " offset ", offset, " range ",
+                  range, "\n\tin interval: ", "\n\t\t", interval, "\n\tpcur is ", or_null(guide));
   if (range.empty()) return {};
 
   std::optional<QELpar_pos> first_foot;
@@ -48,7 +50,9 @@ point_cur_surf project_intcurve_to_surface(intcurve const& cur, surface const& t
   std::unique_ptr<pcurve> const on_target = guide ? feet.pcur(1) : nullptr;
   auto const other_pcur = opt_ref<pcurve const>::from_pointer(on_target.get());
   std::unique_ptr<surface> const aux = cross_surface(feet, target, other_pcur);
-  TRACE_ITEMS(blending_module_header, 30, "\n\tother_pcur ", on_target.get(), "\n\taux_surf ", aux.get());
+  QEL_TRACE_ITEMS(blending_module_header, 30, "\n\tother_pcur ", on_target.get(), "\n\taux_surf ", aux.get());
   return point_cur_surf(
       point_cur(feet, interval, opt_ref<surface const>::from_pointer(aux.get()), NULL_REF, NULL_REF, other_pcur));
 }
+
+}  // namespace qel

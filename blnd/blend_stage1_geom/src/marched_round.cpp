@@ -26,6 +26,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int least_intervals = 8;
@@ -64,8 +66,8 @@ int intervals_along(bs3_curve_def const* shape) {
     }
   }
   int const intervals = std::max(least_intervals, steps / steps_per_interval);
-  TRACE(blending_module_header, 30, "\nBs3_curve complexity: %i \t\t(Spans %i)\nUsing: %i", steps,
-        bs3_curve_nspans(shape), intervals);
+  QEL_TRACE(blending_module_header, 30, "\nBs3_curve complexity: %i \t\t(Spans %i)\nUsing: %i", steps,
+            bs3_curve_nspans(shape), intervals);
   return intervals;
 }
 
@@ -108,10 +110,10 @@ class round_marcher {
     closed_ = edge_ && edge_->start() == edge_->end();
     periodic_ = closed_ && guide_->periodic();
     range_ = edge_ ? edge_->param_range() : range_between_sections();
-    TRACE_ITEMS(blending_module_header, 30, "\n\nRange calculations:\n\tedge is ", edge_, "\n\tbeside_edge ",
-                edge_ != nullptr, " closed_edge ", closed_, " periodic_edge ", periodic_, "\n\tspine range: ", range_,
-                "\n\tworking curve: \t", *guide_, "\n\tleft surf is\n", *supports_[left_support], "\n\tright surf is\n",
-                *supports_[right_support]);
+    QEL_TRACE_ITEMS(blending_module_header, 30, "\n\nRange calculations:\n\tedge is ", edge_, "\n\tbeside_edge ",
+                    edge_ != nullptr, " closed_edge ", closed_, " periodic_edge ", periodic_,
+                    "\n\tspine range: ", range_, "\n\tworking curve: \t", *guide_, "\n\tleft surf is\n",
+                    *supports_[left_support], "\n\tright surf is\n", *supports_[right_support]);
   }
 
   // False when there are too few points to fit.
@@ -196,7 +198,7 @@ class round_marcher {
       ORVOExceptionCheck();
       int const i = backwards ? last - count : count;
       double const t = range_.interpolate(static_cast<double>(i) / intervals);
-      TRACE(blending_module_header, 30, "\ninitial data: i %d param %g", i, t);
+      QEL_TRACE(blending_module_header, 30, "\ninitial data: i %d param %g", i, t);
       off_sfsf_pos point = next_point();
       if (segend const* const section = i == 0 ? start_ : i == last ? closing : nullptr) {
         point.param = t;
@@ -358,7 +360,7 @@ class pipe_builder {
         marcher_(marcher),
         range_(marcher.range()),
         fit_(marcher.points(), marcher.periodic(), marcher.concave(), fit_tolerance(marcher.points(), round.radius())) {
-    TRACE(blending_module_header, 20, "\nstart tube spine interpolation\n");
+    QEL_TRACE(blending_module_header, 20, "\nstart tube spine interpolation\n");
     outcome const fitted = trap_errors([this] { fit_.fit(); });
     if (fitted.error_number() == CURVE_FIT_FAILED) bl_sys_error(BL_BLEND_TOO_BIG, round.owner());
     check_outcome(fitted);
@@ -367,15 +369,15 @@ class pipe_builder {
   ffblend_geom_ptr build() const {
     intcurve const spine = make_spine();
     std::array springs{make_spring(spine, left_support), make_spring(spine, right_support)};
-    TRACE_ITEMS(blending_module_header, 30, " - spine is\n", spine, " - left spring is\n", springs[left_support],
-                " - right spring is\n", springs[right_support]);
+    QEL_TRACE_ITEMS(blending_module_header, 30, " - spine is\n", spine, " - left spring is\n", springs[left_support],
+                    " - right spring is\n", springs[right_support]);
     check_curves(spine, springs);
 
-    TRACE(blending_module_header, 20, "construct pipe surface\n");
+    QEL_TRACE(blending_module_header, 20, "construct pipe surface\n");
     std::array<bs2_curve_ptr, 2> on_pipe;
     spline const pipe(new pipe_spl_sur(-offset(), spine, springs[left_support], springs[right_support],
                                        on_pipe[left_support], on_pipe[right_support]));
-    TRACE_ITEMS(blending_module_header, 30, " - tube is\n", pipe);
+    QEL_TRACE_ITEMS(blending_module_header, 30, " - tube is\n", pipe);
 
     auto const spring_record = [&](int side) {
       intcurve& spring = springs[side];
@@ -425,7 +427,7 @@ class pipe_builder {
     }
     auto const unfolded = [](curve const& each) { return quick_test_curve_ok(each, sharpest_control_turn); };
     if (bl_spine_check.on() && !(unfolded(spine) && std::ranges::all_of(springs, unfolded) && check_curve_ok(spine))) {
-      TRACE(blending_module_header, 20, "Spine or spring curve is illegal\n");
+      QEL_TRACE(blending_module_header, 20, "Spine or spring curve is illegal\n");
       bl_sys_error(BL_BLEND_TOO_BIG, round_.owner());
     }
   }
@@ -476,18 +478,20 @@ std::unique_ptr<curve> fit_curve(QELposition const& start, QELunit_vector const&
 ffblend_geom_ptr ATTRIB_CONST_ROUND::march_ffround_geometry(bool open_at_start, bool open_at_end, segend* start,
                                                             segend* end, ffblend_geom* spine) {
   if (bl_new_technology.count() != 0 && bl_new_technology.count() != 2) bl_sys_error(BL_NO_PIPES, owner());
-  TRACE_ITEMS(blending_module_header, 20, "\nffblend_geom_march starting\n", "\n\towner ", owner(), "\n\tleft face ",
-              left_face(), "\n\tright face ", right_face(), "\n\tconvexity ",
-              cvxty() == bl_ed_undefined ? "undefined"
-              : convex()                 ? "convex"
-                                         : "concave",
-              "\n\topen_at_start ", open_at_start, " open_at_end ", open_at_end, "\n\tstart_segend is ", or_null(start),
-              "\n\tend_segend is ", or_null(end));
-  if (spine) TRACE_ITEMS(blending_module_header, 20, "\n\tspine supplied\n", *spine);
+  QEL_TRACE_ITEMS(blending_module_header, 20, "\nffblend_geom_march starting\n", "\n\towner ", owner(),
+                  "\n\tleft face ", left_face(), "\n\tright face ", right_face(), "\n\tconvexity ",
+                  cvxty() == bl_ed_undefined ? "undefined"
+                  : convex()                 ? "convex"
+                                             : "concave",
+                  "\n\topen_at_start ", open_at_start, " open_at_end ", open_at_end, "\n\tstart_segend is ",
+                  or_null(start), "\n\tend_segend is ", or_null(end));
+  if (spine) QEL_TRACE_ITEMS(blending_module_header, 20, "\n\tspine supplied\n", *spine);
 
   if (radius() < least_radius * QELresabs) return nullptr;
   round_marcher marcher(*this, start, end);
   if (marcher.find_points(open_at_start, open_at_end)) return pipe_builder(*this, marcher).build();
-  TRACE(blending_module_header, 30, "\n\t blend_cur_rnd returning null (n_pnts %zu)", marcher.points().size());
+  QEL_TRACE(blending_module_header, 30, "\n\t blend_cur_rnd returning null (n_pnts %zu)", marcher.points().size());
   return nullptr;
 }
+
+}  // namespace qel

@@ -15,6 +15,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int most_continuation_steps = 16;
@@ -184,8 +186,8 @@ HELP_POINT* add_segend_help_point(ATTRIB_CONST_ROUND* round, segend* section, bo
   if (!complete_help_point(value)) return nullptr;
   rejected = rejects_section(round, section, value);
   if (rejected) return nullptr;
-  TRACE(blending_module_header, 30, "\nAdding segend entry/exit point at %g %g %g\n", value.P().x(), value.P().y(),
-        value.P().z());
+  QEL_TRACE(blending_module_header, 30, "\nAdding segend entry/exit point at %g %g %g\n", value.P().x(), value.P().y(),
+            value.P().z());
   return at_start ? ssi.add_entry_point(value) : ssi.add_exit_point(value);
 }
 
@@ -202,12 +204,12 @@ SSI_FVAL* complete_help_point(SSI_FVAL& value) {
     on_curve = spare.relax(spare.P(), spare.T());
     if (on_curve) keep_direction(value = spare, start);
     if (!bring_into_bounds(value, on_curve)) {
-      TRACE(blending_module_header, 40, "\n\tHelp point out of bounds");
+      QEL_TRACE(blending_module_header, 40, "\n\tHelp point out of bounds");
       return nullptr;
     }
     if (on_curve) return &value;
   }
-  TRACE(blending_module_header, 40, "\n\tCould not complete help point");
+  QEL_TRACE(blending_module_header, 40, "\n\tCould not complete help point");
   return nullptr;
 }
 
@@ -244,3 +246,5 @@ QELposition compute_lop_help_point(ATTRIB_CONST_ROUND* round) {
   round->lop()->adjust_help_point(chosen, position, chosen->edge()->param_range().mid_pt());
   return position;
 }
+
+}  // namespace qel

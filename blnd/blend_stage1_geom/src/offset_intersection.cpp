@@ -15,6 +15,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int most_unchecked_spans = 100;
@@ -241,3 +243,5 @@ bool test_sf_discontinuity(SVEC& probe, bool in_u, double t, double tol) {
   }
   return false;
 }
+
+}  // namespace qel

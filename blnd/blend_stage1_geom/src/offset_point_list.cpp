@@ -15,6 +15,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // An intercept lies along the spine from the last point if the cosine is above this.
@@ -96,8 +98,8 @@ std::optional<double> sharpest_mitre(COEDGE* coedge, QELunit_vector const& side)
 }  // namespace
 
 bool add_to_list(off_sfsf_pos const& point, off_sfsf_list& list, bool increasing, bool at_start, bool no_append) {
-  TRACE_ITEMS(blending_module_header, 30, "\nadd_to_list called: ", increasing ? "in" : "de", "creasing at ",
-              at_start ? "start" : "end", "\n\tnew_pos is\n\t", point);
+  QEL_TRACE_ITEMS(blending_module_header, 30, "\nadd_to_list called: ", increasing ? "in" : "de", "creasing at ",
+                  at_start ? "start" : "end", "\n\tnew_pos is\n\t", point);
   auto place = at_start ? list.begin() : list.end();
   while (place != (at_start ? list.end() : list.begin())) {
     off_sfsf_pos const& node = at_start ? *place : place[-1];
@@ -107,7 +109,7 @@ bool add_to_list(off_sfsf_pos const& point, off_sfsf_list& list, bool increasing
     place += at_start ? 1 : -1;
   }
   if (no_append && !list.empty() && place == list.end()) {
-    TRACE(blending_module_header, 40, "\nNot adding\n");
+    QEL_TRACE(blending_module_header, 40, "\nNot adding\n");
     return false;
   }
   list.insert(place, point);
@@ -117,9 +119,9 @@ bool add_to_list(off_sfsf_pos const& point, off_sfsf_list& list, bool increasing
 void set_values(off_sfsf_pos& point, segend const& section, bool at_start, bool convex, double s_rad, FACE* left_face,
                 FACE* right_face) {
   COEDGE const* const across = section.cross_sh_coed;
-  TRACE_ITEMS(blending_module_header, 40, "\n\tset_values: at ", at_start ? "start" : "end",
-              is_pointy(section) ? " pointy" : "", convex ? " convex" : " concave", " s_rad=", s_rad, " sheet_coedge ",
-              across, "\n\tleft_face ", left_face, "\n\tright_face ", right_face);
+  QEL_TRACE_ITEMS(blending_module_header, 40, "\n\tset_values: at ", at_start ? "start" : "end",
+                  is_pointy(section) ? " pointy" : "", convex ? " convex" : " concave", " s_rad=", s_rad,
+                  " sheet_coedge ", across, "\n\tleft_face ", left_face, "\n\tright_face ", right_face);
   if (across) {
     place_at_cross_coedge(point, section, at_start, convex);
   } else {
@@ -142,14 +144,14 @@ void set_values(off_sfsf_pos& point, segend const& section, bool at_start, bool 
     point.pos -= s_rad * normalise(point.sd[left_support].norm + point.sd[right_support].norm);
   }
   for (int const side : both_supports) point.project_dir(side);
-  TRACE_ITEMS(blending_module_header, 40, "\noff_pos after correcting dirs\n\t", point);
+  QEL_TRACE_ITEMS(blending_module_header, 40, "\noff_pos after correcting dirs\n\t", point);
 }
 
 std::optional<boundary_intercept> find_intercept(off_sfsf_pos const& init_pos, COEDGE* start_coedge,
                                                  extension_list& extensions, bool walk_next, int side, bool beyond,
                                                  double mid) {
-  TRACE_ITEMS(blending_module_header, 30, "\nfind_intercept:\n\tinit pos ", init_pos.pos, "\n\tstart_coedge ",
-              start_coedge);
+  QEL_TRACE_ITEMS(blending_module_header, 30, "\nfind_intercept:\n\tinit pos ", init_pos.pos, "\n\tstart_coedge ",
+                  start_coedge);
   std::vector<COEDGE*> candidates = ring_of(start_coedge);
   candidates.erase(candidates.begin());
   if (!walk_next) std::ranges::reverse(candidates);
@@ -168,18 +170,18 @@ std::optional<boundary_intercept> find_intercept(off_sfsf_pos const& init_pos, C
       continue;
     }
     if (has_no_direction(point)) {
-      TRACE(blending_module_header, 30, "\nfind_intercept returning null (surfs. parallel)");
+      QEL_TRACE(blending_module_header, 30, "\nfind_intercept returning null (surfs. parallel)");
       return std::nullopt;
     }
-    TRACE_ITEMS(blending_module_header, 30, "\nfind_intercept returning intercept_pos\n\t", point,
-                "\n\tand intercepted coedge ", coedge);
+    QEL_TRACE_ITEMS(blending_module_header, 30, "\nfind_intercept returning intercept_pos\n\t", point,
+                    "\n\tand intercepted coedge ", coedge);
     return boundary_intercept{point, coedge};
   }
   return std::nullopt;
 }
 
 bool make_mitre_extension(COEDGE* coedge, off_sfsf_list& list, bool increasing) {
-  TRACE_ITEMS(blending_module_header, 20, "\nmake_mitre_extension: coedge is  ", coedge);
+  QEL_TRACE_ITEMS(blending_module_header, 20, "\nmake_mitre_extension: coedge is  ", coedge);
   if (!coedge || list.empty()) return false;
   double const t = edge_param_at_start(coedge);
   off_sfsf_pos point =
@@ -192,7 +194,7 @@ bool make_mitre_extension(COEDGE* coedge, off_sfsf_list& list, bool increasing) 
   double const reach =
       mitre_margin * distance(point.pos, corner) * orvo_sqrt(1.0 - *cosine * *cosine) / (*cosine + 1.0);
   plane const pseudo_cap(corner - reach * leaving, leaving);
-  TRACE_ITEMS(blending_module_header, 30, "\nPseudo capping sf is: \n", pseudo_cap);
+  QEL_TRACE_ITEMS(blending_module_header, 30, "\nPseudo capping sf is: \n", pseudo_cap);
   return point.find_offset(pseudo_cap, coedge->sense() == FORWARD, 0.0) && add_to_list(point, list, increasing);
 }
 
@@ -206,7 +208,7 @@ bool curvature_ok(surf_data const& data) {
   QELunit_vector const across = normalise(cross(data.foot_dir, data.norm));
   bool const ok =
       across.is_zero() || 1.0 + data.surf->point_cross(data.foot, across, data.uv) * data.offset > QELresnor;
-  TRACE(blending_module_header, 40, "\ncurvature_ok returning %sok\n", ok ? "" : "not ");
+  QEL_TRACE(blending_module_header, 40, "\ncurvature_ok returning %sok\n", ok ? "" : "not ");
   return ok;
 }
 
@@ -249,3 +251,5 @@ void print_off_sfsf_list(off_sfsf_list const& list) {
   orvo_printf("\noff_sfsf_pos list:%s", list.empty() ? " empty" : "");
   for (std::size_t i = 0; i < list.size(); ++i) debug_items(debug_file_ptr, "\n", i, ": ", list[i]);
 }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "kernel/base/maths.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int max_steps = 100;
@@ -57,8 +59,8 @@ bool off_sfsf_pos::point_perp(int side) {
     data.uv = data.surf_uv;
     return true;
   }
-  TRACE(blend1_module_header, 35, "\tperp on boundary of surface %d - %s extension\n", side,
-        data.ext ? "use old" : "make new");
+  QEL_TRACE(blend1_module_header, 35, "\tperp on boundary of surface %d - %s extension\n", side,
+            data.ext ? "use old" : "make new");
   if (!data.ext) find_extension(side, true);
   if (data.ext) data.ext->point_perp(pos, data.foot, data.norm, data.uv);
   return data.ext != nullptr;
@@ -73,7 +75,7 @@ bool off_sfsf_pos::int_planes(QELposition const& root, QELunit_vector const& nor
     spine = normal - dot(mean, normal) * mean;
   }
   if (spine.len() < QELresnor) {
-    TRACE(blend1_module_header, 30, "\n\tint_planes returning FALSE");
+    QEL_TRACE(blend1_module_header, 30, "\n\tint_planes returning FALSE");
     return false;
   }
 
@@ -85,7 +87,7 @@ bool off_sfsf_pos::int_planes(QELposition const& root, QELunit_vector const& nor
   QELvector const step = on_line + dot(root - on_line, normal) / incidence * along - pos;
   double const sideways = cross(step, off_dir).len(), most = std::fabs(left.offset);
   pos += sideways <= most ? step : most / sideways * step;
-  TRACE_ITEMS(blend1_module_header, 35, "\tnext try ", pos, "\n");
+  QEL_TRACE_ITEMS(blend1_module_header, 35, "\tnext try ", pos, "\n");
   return true;
 }
 
@@ -100,8 +102,8 @@ bool off_sfsf_pos::project_dir(int side) {
     if (std::fabs(1.0 + height * curvature) < QELresnor) return false;
   }
   data.foot_dir = shape.foot_velocity(off_dir, height);
-  TRACE_ITEMS(blend1_module_header, 40, "\n\tproject_dir called index=", side, " r=", height, "\n\toff_dir is ",
-              off_dir, "\n\t\tdir found ", data.foot_dir);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tproject_dir called index=", side, " r=", height, "\n\toff_dir is ",
+                  off_dir, "\n\t\tdir found ", data.foot_dir);
   return true;
 }
 
@@ -116,7 +118,7 @@ bool off_sfsf_pos::set_param() {
     QELvector velocity;
     edge_cur->eval(param, on_edge, velocity);
     double const ahead = dot(pos - on_edge, off_dir), speed = dot(velocity, off_dir);
-    TRACE(blend1_module_header, 40, "\n\toff_sfsf_pos::set_param param=%g dist=%g denom=%g", param, ahead, speed);
+    QEL_TRACE(blend1_module_header, 40, "\n\toff_sfsf_pos::set_param param=%g dist=%g denom=%g", param, ahead, speed);
     if (std::fabs(ahead) < QELresabs) break;
     if (std::fabs(speed) < QELresabs) return false;
     double const next = param + ahead / speed, within = range ? range->clamp(next) : next;
@@ -125,7 +127,7 @@ bool off_sfsf_pos::set_param() {
     param = beyond ? next : within;
     if (beyond) break;
   }
-  TRACE_ITEMS(blend1_module_header, 30, "\nParam for ", pos, " is ", param, "\n");
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nParam for ", pos, " is ", param, "\n");
   return true;
 }
 
@@ -137,7 +139,7 @@ void off_sfsf_pos::begin_solve(point_source how) {
 bool off_sfsf_pos::find_offset(double t) {
   QELposition const root = pos;
   QELunit_vector const normal = off_dir;
-  TRACE_ITEMS(blend1_module_header, 35, "off_sfsf_pos::find_offset\n", "\tplane (", root, "), (", normal, ")\n");
+  QEL_TRACE_ITEMS(blend1_module_header, 35, "off_sfsf_pos::find_offset\n", "\tplane (", root, "), (", normal, ")\n");
   begin_solve(point_source::normal_plane);
   auto const finish = [&] {
     param = t;
@@ -157,9 +159,10 @@ bool off_sfsf_pos::find_offset(double t) {
       return finish();
     }
     if (!on_offsets && last_residue > 0.0 && residue > last_residue) {
-      TRACE(blend1_module_header, 30,
-            "Test for uniform convergence:\n\tresidue %.10g  last_residue %.10g\nPoint not converging as expected\n",
-            residue, last_residue);
+      QEL_TRACE(
+          blend1_module_header, 30,
+          "Test for uniform convergence:\n\tresidue %.10g  last_residue %.10g\nPoint not converging as expected\n",
+          residue, last_residue);
       return false;
     }
     if (!int_planes(root, normal)) return false;
@@ -170,7 +173,7 @@ bool off_sfsf_pos::find_offset(double t) {
 }
 
 bool off_sfsf_pos::find_offset(surface const& end_sf, bool backwards, double extra) {
-  TRACE_ITEMS(blend1_module_header, 35, "off_sfsf_pos::find_offset\n", "\tend surface: ", end_sf);
+  QEL_TRACE_ITEMS(blend1_module_header, 35, "off_sfsf_pos::find_offset\n", "\tend surface: ", end_sf);
   begin_solve(point_source::normal_plane);
   QELunit_vector const normal = off_dir;
   if (normal.is_zero()) return false;
@@ -193,7 +196,7 @@ bool off_sfsf_pos::find_offset(surface const& end_sf, bool backwards, double ext
 }
 
 bool off_sfsf_pos::find_offset(int side, curve const& cu) {
-  TRACE_ITEMS(blend1_module_header, 35, "off_sfsf_pos::find_offset( ", side, " )\n", "\tcurve: ", cu);
+  QEL_TRACE_ITEMS(blend1_module_header, 35, "off_sfsf_pos::find_offset( ", side, " )\n", "\tcurve: ", cu);
   surf_data& data = sd[side];
   data.on_ext = false;
   begin_solve(side == left_support ? point_source::left_curve : point_source::right_curve);
@@ -231,3 +234,5 @@ void off_sfsf_pos::debug(char const* leader, FILE* file) const {
     sd[side].debug(inner.c_str(), file);
   }
 }
+
+}  // namespace qel

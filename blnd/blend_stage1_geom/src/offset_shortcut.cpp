@@ -8,6 +8,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // The section of the offset surface by the plane of `base`; null unless the surface runs square to that plane.
@@ -46,7 +48,7 @@ surf_surf_list lines_along(cone const& cylinder, double offset, surface const& o
 
 surf_surf_list simple_offset_int(surface const& first, double first_offset, surface const& second, double second_offset,
                                  bool try_swapped) {
-  TRACE(blending_module_header, 20, "\n\nAttempting simple_offset_int()");
+  QEL_TRACE(blending_module_header, 20, "\n\nAttempting simple_offset_int()");
   surf_surf_list lines;
   if (is_cylinder(&first)) lines = lines_along(static_cast<cone const&>(first), first_offset, second, second_offset);
   if (lines || !try_swapped) return lines;
@@ -68,3 +70,5 @@ ffblend_geom_ptr check_terminator_along_edge(ATTRIB_CONST_ROUND const& round, cu
   }
   return nullptr;
 }
+
+}  // namespace qel

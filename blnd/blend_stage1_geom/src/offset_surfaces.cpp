@@ -7,6 +7,8 @@
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 
+namespace qel {
+
 // A radius is signed, negative where the normal points at the centre, so an offset always adds to it.
 
 namespace {
@@ -89,10 +91,12 @@ std::optional<tube> as_tube(surface const& sf) {
 }
 
 point_cur_surf offset_surface(surface const& sf, double distance, opt_ref<QELbox const> box) {
-  TRACE(blend1_module_header, 30, "\n\nfinding offset by %g ", distance);
-  if (box) TRACE_ITEMS(blend1_module_header, 30, "\n\tin box ", *box);
-  TRACE_ITEMS(blend1_module_header, 30, "\n\tof surface ", sf);
+  QEL_TRACE(blend1_module_header, 30, "\n\nfinding offset by %g ", distance);
+  if (box) QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\tin box ", *box);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\tof surface ", sf);
   point_cur_surf result = offset_by_kind(sf, distance, box);
-  TRACE_ITEMS(blend1_module_header, 20, "\noffset result is ", result, "\n");
+  QEL_TRACE_ITEMS(blend1_module_header, 20, "\noffset result is ", result, "\n");
   return result;
 }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 // A search that fails leaves the value where it was.
 SSI_FVAL* complete_terminator(SSI_FVAL& value, double* measure) {
   value.overwrite_svecs(value.svec(0).base_uv(), value.svec(1).base_uv());
@@ -52,3 +54,5 @@ HELP_POINT* add_completed_terminator(SSI& ssi) {
   SSI_FVAL const* const completed = complete_terminator(ssi.fval());
   return completed ? ssi.add_terminator(*completed) : nullptr;
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/geometry/procedural_curves.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 // The ends and their directions in the surface's parameters.
@@ -34,8 +36,8 @@ struct parameter_ends {
   }
 
   void trace(char const* heading) const {
-    TRACE_ITEMS(blend1_module_header, 40, heading, "\n\tpp_a is ", a, "\n\tpp_b is ", b, "\n\tpd_a is ", leaving,
-                "\n\tpd_b is ", arriving, "\nrespar ", respar);
+    QEL_TRACE_ITEMS(blend1_module_header, 40, heading, "\n\tpp_a is ", a, "\n\tpp_b is ", b, "\n\tpd_a is ", leaving,
+                    "\n\tpd_b is ", arriving, "\nrespar ", respar);
   }
 
   QELpar_pos a;
@@ -69,7 +71,7 @@ QELpar_vec best_crossing(surface const& sf, QELpar_vec const& chord, Score score
 // Large when the chord is short and both directions point along it.
 double sim_fn(QELpar_vec const& leaving, QELpar_vec const& arriving, QELpar_vec const& chord) {
   double const similarity = dot(leaving + arriving, chord) / chord.len_sq();
-  TRACE(blend1_module_header, 40, "\n\tsim_fn returning %g", similarity);
+  QEL_TRACE(blend1_module_header, 40, "\n\tsim_fn returning %g", similarity);
   return similarity;
 }
 
@@ -95,7 +97,7 @@ double approx_total_turn(parameter_ends const& ends, QELpar_pos const& target, s
     last_point = at.P;
     last_tangent = tangent;
   }
-  TRACE(blend1_module_header, 40, "\n\tTotal turn approximately: %g", turn);
+  QEL_TRACE(blend1_module_header, 40, "\n\tTotal turn approximately: %g", turn);
   return turn;
 }
 
@@ -107,7 +109,7 @@ bs2_curve_ptr parabola_between(parameter_ends const& ends) {
     return nullptr;
   }
   double const ahead = cross(ends.chord(), ends.arriving) / sine, behind = cross(ends.chord(), ends.leaving) / sine;
-  TRACE(blend1_module_header, 40, "\n\tpar_a %g par_b %g", ahead, behind);
+  QEL_TRACE(blend1_module_header, 40, "\n\tpar_a %g par_b %g", ahead, behind);
   if (ahead < clearance || behind > -clearance) return nullptr;
   return bs2_curve_make_rho_conic(ends.a, ends.a + ahead * ends.leaving, ends.b, 0.5);
 }
@@ -127,8 +129,8 @@ bs2_curve_ptr cubic_between(parameter_ends const& ends, surface const& sf) {
 
 curve_on_surface image_of(bs2_curve_ptr path, surface const& sf) {
   bs2_curve_reparam(0.0, 1.0, path.get());
-  TRACE_ITEMS(blend1_module_header, 30, "\nbs2_cur made ",
-              [&](FILE* file) { bs2_curve_debug(path.get(), "\t", file); });
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nbs2_cur made ",
+                  [&](FILE* file) { bs2_curve_debug(path.get(), "\t", file); });
   curve_on_surface made;
   made.cur = std::make_unique<intcurve>(intcurve(new par_int_cur(sf, bs2_curve_copy(path.get()))));
   made.pcur = std::make_unique<pcurve>(std::move(path), 0.0, sf);
@@ -169,3 +171,5 @@ curve_on_surface make_par_int_spring_curve(curve_ends const& given, surface cons
   bs2_curve_ptr path = ends.straight() ? bs2_curve_make_line(ends.a, ends.b) : parabola_between(ends);
   return image_of(path ? std::move(path) : cubic_between(ends, sf), sf);
 }
+
+}  // namespace qel

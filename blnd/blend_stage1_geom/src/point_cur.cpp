@@ -9,6 +9,8 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr char const* pc_type_name[] = {"pc_unset", "pc_curve", "pc_point", "pc_impossible"};
@@ -230,3 +232,5 @@ void point_cur_surf::debug(char const* prefix, FILE* file) const {
     case pcs_point_curve: return pc_.debug(prefix, file);
   }
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 
+namespace qel {
+
 namespace {
 
 straight const* line_of(point_cur const& pc) {
@@ -72,7 +74,7 @@ bool section_clears_centre(curve const& left, curve const& right, curve const& s
                            int sample, double t) {
   QELvector const bend = spine.eval_curvature(t);
   double const curvature = bend.len();
-  TRACE(blending_module_header, 40, "\n\n\ti=%d par %g cvtr %g", sample, t, curvature);
+  QEL_TRACE(blending_module_header, 40, "\n\n\ti=%d par %g cvtr %g", sample, t, curvature);
   if (curvature < QELresnor / QELresabs) return true;
 
   QELposition const centre = spine.eval_position(t);
@@ -81,20 +83,21 @@ bool section_clears_centre(curve const& left, curve const& right, curve const& s
   QELunit_vector const inward(bend);
   QELunit_vector const along = spine.eval_direction(t);
   double const reach = std::max(dot(to_left, inward), dot(to_right, inward));
-  TRACE_ITEMS(blending_module_header, 40, "\n\tspine_pnt ", centre, "\n\tleft_pnt ", centre + to_left, "\n\tright_pnt ",
-              centre + to_right, "\n\tleft_diff ", to_left, "\n\tright_diff ", to_right, "\n\tspine_dir ", along,
-              "\n\tcvtr_dir ", inward, "\n\tl_comp ", dot(to_left, inward), " r_comp ", dot(to_right, inward));
+  QEL_TRACE_ITEMS(blending_module_header, 40, "\n\tspine_pnt ", centre, "\n\tleft_pnt ", centre + to_left,
+                  "\n\tright_pnt ", centre + to_right, "\n\tleft_diff ", to_left, "\n\tright_diff ", to_right,
+                  "\n\tspine_dir ", along, "\n\tcvtr_dir ", inward, "\n\tl_comp ", dot(to_left, inward), " r_comp ",
+                  dot(to_right, inward));
   if ((to_left - to_right).len() < QELresabs || reach <= QELresnor) return true;
 
   double const turn = triple_product(to_left, to_right, along) > 0.0 ? 1.0 : -1.0;
   double const left_angle = triple_product(to_left, inward, along);
   double const right_angle = triple_product(to_right, inward, along);
   if (turn * left_angle > 0.0 && turn * right_angle < 0.0) {
-    TRACE(blending_module_header, 40, "\n\tl_ang %g\n\tr_ang %g\n\tequator cvtr %g", left_angle, right_angle,
-          curvature);
+    QEL_TRACE(blending_module_header, 40, "\n\tl_ang %g\n\tr_ang %g\n\tequator cvtr %g", left_angle, right_angle,
+              curvature);
     return curvature <= blend_curvature;
   }
-  TRACE(blending_module_header, 40, "\n\tinner comp %g", reach);
+  QEL_TRACE(blending_module_header, 40, "\n\tinner comp %g", reach);
   return curvature <= 1.0 / reach;
 }
 
@@ -131,16 +134,16 @@ bool out_in_req(bool out_in, curve_surf_rel relation) {
 
 std::unique_ptr<curve_surf_int> int_from_cur_sur(curve const* cur, surface const* sf, QELbox const& box,
                                                  opt_ref<QELposition const> near_pos, opt_ref<bool const> out_in) {
-  TRACE_ITEMS(blending_module_header, 40, "\nint_from_cur_sur for curve ", cur, " and surface ", sf);
-  if (sf) TRACE_ITEMS(blending_module_header, 40, "\n\tsurf is ", *sf);
-  if (near_pos) TRACE_ITEMS(blending_module_header, 40, "\n\tnear_pos ", *near_pos);
-  if (out_in) TRACE_ITEMS(blending_module_header, 40, "\n\tout_in ", *out_in);
+  QEL_TRACE_ITEMS(blending_module_header, 40, "\nint_from_cur_sur for curve ", cur, " and surface ", sf);
+  if (sf) QEL_TRACE_ITEMS(blending_module_header, 40, "\n\tsurf is ", *sf);
+  if (near_pos) QEL_TRACE_ITEMS(blending_module_header, 40, "\n\tnear_pos ", *near_pos);
+  if (out_in) QEL_TRACE_ITEMS(blending_module_header, 40, "\n\tout_in ", *out_in);
 
   curve_surf_list const hits = cur && sf ? int_cur_sur(*cur, *sf, {}, box) : nullptr;
   curve_surf_int const* hit = choose_hit(hits, near_pos, out_in);
-  TRACE_ITEMS(blending_module_header, 40, "\nint_from_cur_sur ending ", hit != nullptr, " ");
+  QEL_TRACE_ITEMS(blending_module_header, 40, "\nint_from_cur_sur ending ", hit != nullptr, " ");
   if (!hit) return nullptr;
-  TRACE_ITEMS(blending_module_header, 40, hit->int_point, " at ", hit->param);
+  QEL_TRACE_ITEMS(blending_module_header, 40, hit->int_point, " at ", hit->param);
   return std::make_unique<curve_surf_int>(*hit);
 }
 
@@ -155,34 +158,34 @@ bool pos_from_cur_sur(curve const* cur, surface const* sf, QELbox const& box, op
 
 bool find_spring_points(ffblend_geom const* geom, plane const& section, QELbox const& box, opt_ref<QELposition> left,
                         opt_ref<QELposition> right, opt_ref<QELposition> centre) {
-  TRACE_ITEMS(blending_module_header, 40, "\n\tfind_spring_points: on_plane at ", &section, "\n", section);
+  QEL_TRACE_ITEMS(blending_module_header, 40, "\n\tfind_spring_points: on_plane at ", &section, "\n", section);
   bool const left_ok = meet_plane(geom->left_spring, section, box, true, left);
   bool const right_ok = meet_plane(geom->right_spring, section, box, false, right);
   bool const centre_ok = meet_plane(geom->spine, section, box, false, centre);
 
   auto const verdict = [](bool ok) { return ok ? "ok" : "not ok"; };
-  TRACE(blending_module_header, 40, "\n\tfind_spring_points:\n\tleft %s right %s centre %s", verdict(left_ok),
-        verdict(right_ok), verdict(centre_ok));
-  if (left && left_ok) TRACE_ITEMS(blending_module_header, 40, "\n\t\tleft pos ", *left);
-  if (right && right_ok) TRACE_ITEMS(blending_module_header, 40, "\n\t\tright pos ", *right);
-  if (centre && centre_ok) TRACE_ITEMS(blending_module_header, 40, "\n\t\tcentre pos ", *centre);
+  QEL_TRACE(blending_module_header, 40, "\n\tfind_spring_points:\n\tleft %s right %s centre %s", verdict(left_ok),
+            verdict(right_ok), verdict(centre_ok));
+  if (left && left_ok) QEL_TRACE_ITEMS(blending_module_header, 40, "\n\t\tleft pos ", *left);
+  if (right && right_ok) QEL_TRACE_ITEMS(blending_module_header, 40, "\n\t\tright pos ", *right);
+  if (centre && centre_ok) QEL_TRACE_ITEMS(blending_module_header, 40, "\n\t\tcentre pos ", *centre);
   return left_ok && right_ok && centre_ok;
 }
 
 bool check_blgeom_cvtr_ok(curve const* left, curve const* right, curve const* spine, double radius, int samples,
                           double t0, double t1) {
   double const blend_curvature = 1.0 / radius;
-  TRACE(blending_module_header, 40, "\ntesting curvature: bl_cvtr %g at %d points", blend_curvature, samples);
+  QEL_TRACE(blending_module_header, 40, "\ntesting curvature: bl_cvtr %g at %d points", blend_curvature, samples);
   if (is_ellipse(spine)) {
     t0 = t1 = sharpest_param(spine, t0, t1);
     samples = 1;
-    TRACE(blending_module_header, 40, "\n\telliptical spine: just test at par=%g", t0);
+    QEL_TRACE(blending_module_header, 40, "\n\telliptical spine: just test at par=%g", t0);
   }
   bool ok = true;
   for (int i = 0; ok && i < samples; ++i) {
     ok = section_clears_centre(*left, *right, *spine, blend_curvature, i, t0 + i * (t1 - t0) / samples);
   }
-  TRACE(blending_module_header, 40, "\ntesting curvature: result %sok\n", ok ? "" : "not ");
+  QEL_TRACE(blending_module_header, 40, "\ntesting curvature: result %sok\n", ok ? "" : "not ");
   return ok;
 }
 
@@ -190,3 +193,5 @@ QELunit_vector perp(QELunit_vector const& v) {
   bool const along_z = std::fabs(v.z()) > std::fabs(v.x()) && std::fabs(v.z()) > std::fabs(v.y());
   return along_z ? QELunit_vector(v.z(), 0.0, -v.x()) : QELunit_vector(v.y(), -v.x(), 0.0);
 }
+
+}  // namespace qel

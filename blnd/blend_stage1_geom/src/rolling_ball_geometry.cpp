@@ -23,6 +23,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double open_margin = 2.0;    // round the faces, and past an open end, in radii
@@ -312,3 +314,5 @@ QELinterval bl_spring_param_range(point_cur const& spring, surface const& blend,
   }
   return {start, end};
 }
+
+}  // namespace qel

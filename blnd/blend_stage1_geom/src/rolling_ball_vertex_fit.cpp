@@ -18,6 +18,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 ellipse const* circle_across(vsegend const& section) {
@@ -101,8 +103,8 @@ void take_cross_pcurve(segend& section, ffblend_geom* rolled, bool at_end, vsege
 
 vertex_fit rolling_ball_fits(ATTRIB_VBLEND* att, vblend_geom* geom, COEDGE* rbvbl_spr_coed, COEDGE* sheet_coed,
                              ENTITY_LIST const& list, int n_segs, int n_coinc) {
-  TRACE_ITEMS(blend1_module_header, 30, "\n\trolling_ball_fits called: n_segs=", n_segs, " n_coinc=", n_coinc,
-              "\n\t\tspr_coed ", rbvbl_spr_coed, "\n\t\tsh_coed ", sheet_coed);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\trolling_ball_fits called: n_segs=", n_segs, " n_coinc=", n_coinc,
+                  "\n\t\tspr_coed ", rbvbl_spr_coed, "\n\t\tsh_coed ", sheet_coed);
   if (!v_blend_opt_rb.on() || n_segs != 3 || n_coinc != 2) return vertex_fit::not_made;
   std::optional<rolling_boundary> const sides = rolling_shape(geom->vseg_chain.get());
   if (!sides) return vertex_fit::not_made;
@@ -128,11 +130,11 @@ vertex_fit rolling_ball_fits(ATTRIB_VBLEND* att, vblend_geom* geom, COEDGE* rbvb
 
   ffblend_geom_ptr const rolled = ball->find_ffblend_geometry(false, false, start.get(), end.get(), NULL_REF, NULL_REF);
   if (!rolled || !rolled->blend_surf || !spine_joins(*rolled, from.centre, to.centre)) {
-    TRACE(blend1_module_header, 40, "\n\tfailed to find rb_vb geom (rb_possible T)");
+    QEL_TRACE(blend1_module_header, 40, "\n\tfailed to find rb_vb geom (rb_possible T)");
     return vertex_fit::not_made;
   }
 
-  TRACE_ITEMS(blend1_module_header, 40, "\n\trb_vb geom found is\n", *rolled);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\trb_vb geom found is\n", *rolled);
   vsegend &open = *sides->open, &last = *sides->end;
   take_spring(rolled->right_spring, open.cross_cur, open.cross_bl_pcur, open.cross_other_pcur, open.cross_aux_surf);
   take_spring(rolled->left_spring, last.spring_cur, last.spring_bl_pcur, last.spring_other_pcur, last.spring_aux_surf);
@@ -141,3 +143,5 @@ vertex_fit rolling_ball_fits(ATTRIB_VBLEND* att, vblend_geom* geom, COEDGE* rbvb
   take_cross_pcurve(*end, rolled.get(), true, last);
   return vertex_fit::made;
 }
+
+}  // namespace qel

@@ -16,6 +16,8 @@
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 offset_form degenerate_tube(surface const& sf, double offset) {
   double const radius = blend_surface_radius(sf);
   double const room = radius > 0.0 ? radius - offset : offset - radius;
@@ -153,13 +155,13 @@ class round_request {
   }
 
   void trace() const {
-    TRACE_ITEMS(blending_module_header, 30,
-                "\n\nATTRIB_CONST_ROUND::find_ffblend_geometry:", "\n\trecomputing blend geometry",
-                "\n\tradius=", round_.radius(), " open_at_start ", open_at_start_, " open_at_end ", open_at_end_,
-                "\n\tleft_face ", round_.left_face(), "  right_face ", round_.right_face(), "  owner ", round_.owner(),
-                "\n\tdef_plane ", round_.def_plane(), "\n\tstart_segend is ", or_null(start_), "\n\tend_segend is ",
-                or_null(end_), "\n\tregion: ", region_ ? "" : "not given");
-    if (region_) TRACE_ITEMS(blending_module_header, 30, *region_);
+    QEL_TRACE_ITEMS(blending_module_header, 30,
+                    "\n\nATTRIB_CONST_ROUND::find_ffblend_geometry:", "\n\trecomputing blend geometry",
+                    "\n\tradius=", round_.radius(), " open_at_start ", open_at_start_, " open_at_end ", open_at_end_,
+                    "\n\tleft_face ", round_.left_face(), "  right_face ", round_.right_face(), "  owner ",
+                    round_.owner(), "\n\tdef_plane ", round_.def_plane(), "\n\tstart_segend is ", or_null(start_),
+                    "\n\tend_segend is ", or_null(end_), "\n\tregion: ", region_ ? "" : "not given");
+    if (region_) QEL_TRACE_ITEMS(blending_module_header, 30, *region_);
   }
 
  private:
@@ -203,10 +205,10 @@ ffblend_geom_ptr zero_round(ATTRIB_CONST_ROUND const& round) {
     if (!path || round.setback_at(at_start) < 0.0) continue;
     double t = at_start ? edge->start_param() : edge->end_param();
     t += (at_start ? 1.0 : -1.0) * round.setback_at(at_start) / path->eval_deriv_len(t);
-    TRACE(blending_module_header, 30, "\n\tnew %s param %g", at_start ? "start" : "end", t);
+    QEL_TRACE(blending_module_header, 30, "\n\tnew %s param %g", at_start ? "start" : "end", t);
     geom->spring(at_start) = point_cur(path->eval_position(t), t);
   }
-  TRACE(blending_module_header, 30, "\nround with zero radius: no surface made");
+  QEL_TRACE(blending_module_header, 30, "\nround with zero radius: no surface made");
   return geom;
 }
 
@@ -222,18 +224,18 @@ void write_for_inspection(ffblend_geom const* geom) {
 }  // namespace
 
 offset_form simple_intersection(surface const& left, double left_offset, surface const& right, double right_offset) {
-  TRACE_ITEMS(blending_module_header, 40, "\nTest for simple_intersection: radii ", left_offset, " ", right_offset,
-              "\n\tsurf1 is ", left, "\n\tsurf2 is ", right);
+  QEL_TRACE_ITEMS(blending_module_header, 40, "\nTest for simple_intersection: radii ", left_offset, " ", right_offset,
+                  "\n\tsurf1 is ", left, "\n\tsurf2 is ", right);
   offset_form tube = degenerate_tube(left, left_offset);
   if (tube == offset_form::general) tube = degenerate_tube(right, right_offset);
   if (tube != offset_form::general) {
-    TRACE(
+    QEL_TRACE(
         blending_module_header, 40,
         tube == offset_form::simple ? "\nresult is definitely simple: degenerate tube" : "\nresult is: BLEND-TOO-BIG");
     return tube;
   }
   bool const simple = probably_simple(left, left_offset, right, right_offset);
-  TRACE(blending_module_header, 40, "\nresult is %s simple", simple ? "probably" : "definitely not");
+  QEL_TRACE(blending_module_header, 40, "\nresult is %s simple", simple ? "probably" : "definitely not");
   return simple ? offset_form::simple : offset_form::general;
 }
 
@@ -245,16 +247,16 @@ ffblend_geom_ptr ATTRIB_CONST_ROUND::find_ffblend_geometry(bool open_at_start, b
       geom->left_spring.negate();
       set_cached_geom(geom.get());
     }
-    TRACE_ITEMS(blending_module_header, 20, "\nspring curves and surface for const round: ", [&](FILE* file) {
+    QEL_TRACE_ITEMS(blending_module_header, 20, "\nspring curves and surface for const round: ", [&](FILE* file) {
       geom ? geom->debug(file) : debug_item(file, "none");
     });
     return geom;
   };
 
-  TRACE(blending_module_header, 30, "\n\nATTRIB_CONST_ROUND::find_ffblend_geometry:");
+  QEL_TRACE(blending_module_header, 30, "\n\nATTRIB_CONST_ROUND::find_ffblend_geometry:");
   if (is_zero() && (!cached_geom() || version_at_least(14, 0, 0))) return finish(zero_round(*this));
   if (cached_geom()) {
-    TRACE_ITEMS(blending_module_header, 30, "\n\treturning already-stored geometry", *cached_geom());
+    QEL_TRACE_ITEMS(blending_module_header, 30, "\n\treturning already-stored geometry", *cached_geom());
     return cached_geom();
   }
 
@@ -282,3 +284,5 @@ ffblend_geom_ptr ATTRIB_CONST_ROUND::find_ffblend_geometry(bool open_at_start, b
   if (output_tvk_vr_blend_geom.on()) write_for_inspection(geom.get());
   return finish(geom);
 }
+
+}  // namespace qel

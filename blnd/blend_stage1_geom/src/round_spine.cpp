@@ -19,6 +19,8 @@
 #include "kernel/model/blend_edit.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 bool round_is_set(ATTRIB_CONST_ROUND& round) {
   return round.left_face() && round.left_tw_surf() && round.right_face() && round.right_tw_surf() &&
          !round.def_plane().undefined();
@@ -101,10 +103,11 @@ class offset_supports {
       QELposition const on_a = a.root_point + s * a.direction, on_b = b.root_point + t * b.direction;
       return on_a == on_b ? std::optional(point_cur(interpolate(0.5, on_a, on_b), 0.0)) : std::nullopt;
     }
-    TRACE_ITEMS(blending_module_header, 30, "\nIntersecting offsets:", "\nLeft curve:", left, "\nRight curve:", right);
+    QEL_TRACE_ITEMS(blending_module_header, 30, "\nIntersecting offsets:", "\nLeft curve:", left,
+                    "\nRight curve:", right);
     std::optional<point_cur> found = nearest_hit(int_cur_cur(left, right, box), section_.root_point);
-    TRACE(blending_module_header, 30, found ? "\nFound spine point at " : "\nNo spine point found");
-    if (found) TRACE_ITEMS(blending_module_header, 30, found->pos());
+    QEL_TRACE(blending_module_header, 30, found ? "\nFound spine point at " : "\nNo spine point found");
+    if (found) QEL_TRACE_ITEMS(blending_module_header, 30, found->pos());
     return found;
   }
 
@@ -119,8 +122,8 @@ class offset_supports {
 
   surf_surf_list meeting_curves(QELbox const& box) const {
     surf_surf_list lines = simple_offset_int(*supports_[true], lift_, *supports_[false], lift_);
-    TRACE(blending_module_header, 30, "\n   simple_offset_int %s.", lines ? "succeeded" : "failed");
-    for (surf_surf_int const& line : records_of(lines)) TRACE_ITEMS(blending_module_header, 40, line);
+    QEL_TRACE(blending_module_header, 30, "\n   simple_offset_int %s.", lines ? "succeeded" : "failed");
+    for (surf_surf_int const& line : records_of(lines)) QEL_TRACE_ITEMS(blending_module_header, 40, line);
     if (lines || !offsets_[0].is_surface() || !offsets_[1].is_surface()) return lines;
     return int_surf_surf(*offsets_[true].surf(), *offsets_[false].surf(), box);
   }
@@ -140,7 +143,7 @@ void follow_local_operation(ATTRIB_CONST_ROUND& round) {
   plane section = round.def_plane();
   bool const moved = round.lop()->adjust_help_point(coedge, section.root_point, coedge->edge()->param_range().mid_pt());
   round.set_def_plane(section);
-  TRACE_ITEMS(blending_module_header, 30, "\ndef_plane ", moved ? "" : "not ", "adjusted in lop case now", section);
+  QEL_TRACE_ITEMS(blending_module_header, 30, "\ndef_plane ", moved ? "" : "not ", "adjusted in lop case now", section);
 }
 
 // The root must show which way round a point spine the blend lies, so it cannot be that point.
@@ -151,16 +154,16 @@ void move_root_off(ATTRIB_CONST_ROUND& round, QELposition const& centre) {
   section.root_point +=
       share * perpendicular_part(round.blended_edge()->mid_pos() - section.root_point, section.normal);
   round.set_def_plane(section);
-  TRACE_ITEMS(blending_module_header, 40, "\n*** def_plane root-point changed: new ", section);
+  QEL_TRACE_ITEMS(blending_module_header, 40, "\n*** def_plane root-point changed: new ", section);
 }
 
 }  // namespace
 
 ffblend_geom_ptr ATTRIB_CONST_ROUND::find_ffblend_spine(bool open_at_start, bool open_at_end, segend* start,
                                                         segend* end, opt_ref<QELbox const> region) {
-  TRACE_ITEMS(blending_module_header, 20, "\nfind_ffblend_spine: start_segend ", start ? "" : "null", " end_segend ",
-              end ? "" : "null", "\ndef_plane is", def_plane());
-  if (region) TRACE_ITEMS(blending_module_header, 20, "\nregion is ", *region);
+  QEL_TRACE_ITEMS(blending_module_header, 20, "\nfind_ffblend_spine: start_segend ", start ? "" : "null",
+                  " end_segend ", end ? "" : "null", "\ndef_plane is", def_plane());
+  if (region) QEL_TRACE_ITEMS(blending_module_header, 20, "\nregion is ", *region);
   if (!round_is_set(*this)) return nullptr;
   follow_local_operation(*this);
 
@@ -172,13 +175,15 @@ ffblend_geom_ptr ATTRIB_CONST_ROUND::find_ffblend_spine(bool open_at_start, bool
   QELbox const box = lop()    ? lop()->box()
                      : region ? *region
                               : find_ffblend_region(open_at_start, open_at_end, start, end);
-  TRACE_ITEMS(blending_module_header, 20, "\nfind_ffblend_spine: working box is", box, "\nd_plane: ", def_plane());
+  QEL_TRACE_ITEMS(blending_module_header, 20, "\nfind_ffblend_spine: working box is", box, "\nd_plane: ", def_plane());
   std::optional<point_cur> spine = offsets.spine(box, start, end);
   if (!spine) return nullptr;
   if (spine->is_point()) move_root_off(*this, spine->pos());
 
   ffblend_geom_ptr const geom = make_handle<ffblend_geom>();
   geom->spine = std::move(*spine);
-  TRACE_ITEMS(blending_module_header, 20, "\nresult is ", *geom);
+  QEL_TRACE_ITEMS(blending_module_header, 20, "\nresult is ", *geom);
   return geom;
 }
+
+}  // namespace qel

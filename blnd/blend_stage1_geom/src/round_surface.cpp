@@ -15,6 +15,8 @@
 #include "kernel/intersect/linear.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 double signed_radius(ATTRIB_CONST_ROUND const& round) { return round.convex() ? round.radius() : -round.radius(); }
@@ -71,7 +73,7 @@ ffblend_geom_ptr ATTRIB_CONST_ROUND::find_ffblend_spring_curves(ffblend_geom* ge
                                                                 opt_ref<QELbox const> region) {
   if (!round_is_set(*this)) return nullptr;
   QELbox const box = region ? *region : find_ffblend_region(open_at_start, open_at_end, start, end);
-  TRACE_ITEMS(blending_module_header, 20, "\n\tintbox is\n\t", box);
+  QEL_TRACE_ITEMS(blending_module_header, 20, "\n\tintbox is\n\t", box);
 
   for (bool const left : {true, false}) {
     if (geom->spring(left).kind() != pc_unset) continue;
@@ -80,7 +82,7 @@ ffblend_geom_ptr ATTRIB_CONST_ROUND::find_ffblend_spring_curves(ffblend_geom* ge
     if (geom->spine.is_point() && support->parametric()) {
       std::optional<QELpar_pos> const guess = contact_guess(*this, left, start, end);
       geom->spine.set_pos_uv(opt_ref<QELpar_pos const>::from_pointer(guess ? &*guess : nullptr));
-      TRACE_ITEMS(blending_module_header, 40, "\n\n", left ? "left" : "right", " uv_guess ", or_null(guess));
+      QEL_TRACE_ITEMS(blending_module_header, 40, "\n\n", left ? "left" : "right", " uv_guess ", or_null(guess));
     }
     if (geom->spine.is_point() && start && version_at_least(15, 0, 2)) {
       section = plane(start->side_pos(left, true), start->spine_direction());
@@ -110,7 +112,7 @@ ffblend_geom_ptr ATTRIB_CONST_ROUND::find_ffblend_surface(ffblend_geom* geom) {
     made = pipe_about(*this, *geom);
   }
   geom->blend_surf = std::move(made);
-  TRACE_ITEMS(blending_module_header, 30, "\nround surface made is ", or_null(geom->blend_surf));
+  QEL_TRACE_ITEMS(blending_module_header, 30, "\nround surface made is ", or_null(geom->blend_surf));
   return geom;
 }
 
@@ -132,6 +134,8 @@ std::unique_ptr<curve> ATTRIB_CONST_ROUND::find_ffblend_cross_curve(
 
   auto arc = std::make_unique<ellipse>(middle, normal, radius * normalise(interpolate(0.5, from, to) - middle));
   arc->limit({arc->param(from), arc->param(to)});
-  TRACE_ITEMS(blending_module_header, 30, "\ncross curve made (for round) is ", *arc);
+  QEL_TRACE_ITEMS(blending_module_header, 30, "\ncross curve made (for round) is ", *arc);
   return arc;
 }
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 std::optional<QELposition> nearest_crossing(surf_surf_int const& branch, plane const& section, QELbox const& box) {
   if (!branch.cur) return std::nullopt;
   curve_bounds const bounds =
@@ -20,7 +22,7 @@ std::optional<QELposition> nearest_crossing(surf_surf_int const& branch, plane c
   for (curve_surf_int const& hit : records_of(hits)) {
     double const found = distance(hit.int_point, section.root_point);
     if (nearest && found >= distance(*nearest, section.root_point)) continue;
-    TRACE(blending_module_header, 40, nearest ? "\n\tcs_dist %g" : "\n\tfirst cs_dist %g", found);
+    QEL_TRACE(blending_module_header, 40, nearest ? "\n\tcs_dist %g" : "\n\tfirst cs_dist %g", found);
     nearest = hit.int_point;
   }
   return nearest;
@@ -68,7 +70,7 @@ surf_surf_int* choose_branch(surf_surf_list const& branches, EDGE const* edge, p
     QELvector const reach = *crossing - section.root_point;
     bool const tie = std::abs(reach.len() - best.len()) <= QELresabs;
     if (chosen && !(tie ? dot(reach - best, inwards) > 0.0 : reach.len() < best.len())) continue;
-    TRACE(blending_module_header, 40, chosen ? "\nbest_dist %g" : "\nfirst best_dist %g", reach.len());
+    QEL_TRACE(blending_module_header, 40, chosen ? "\nbest_dist %g" : "\nfirst best_dist %g", reach.len());
     chosen = &branch;
     best = reach;
   }
@@ -96,8 +98,8 @@ void turn_towards(surf_surf_int& branch, QELposition const& root) {
   double const first = branch.start_term ? branch.start_param : ring.subsetted() ? ring.param_range().start_pt() : 0.0;
   shift = nearest_periodic(first + shift, QEL_TWO_PI, 0.0) - first;
   shift_parameters(branch, shift);
-  if (!ring.circular()) TRACE(blending_module_header, 30, "\n**** spine ellipse advanced by %g", shift);
-  TRACE_ITEMS(blending_module_header, 40, "\nspine_ss is now", branch);
+  if (!ring.circular()) QEL_TRACE(blending_module_header, 30, "\n**** spine ellipse advanced by %g", shift);
+  QEL_TRACE_ITEMS(blending_module_header, 40, "\nspine_ss is now", branch);
 }
 
 bool runs_backwards(curve const& spine, EDGE const* edge, plane const& section) {
@@ -107,7 +109,7 @@ bool runs_backwards(curve const& spine, EDGE const* edge, plane const& section) 
   QELposition foot;
   QELunit_vector tangent;
   spine.point_perp(section.root_point, foot, tangent);
-  TRACE_ITEMS(blending_module_header, 40, "\nspine_test_pt ", foot, "\nspine_test_dir ", tangent);
+  QEL_TRACE_ITEMS(blending_module_header, 40, "\nspine_test_pt ", foot, "\nspine_test_dir ", tangent);
   return dot(tangent, section.normal) < 0.0;
 }
 
@@ -115,10 +117,10 @@ void cut_to_sections(point_cur& spine, segend const* start, segend const* end) {
   curve& path = *spine.cur();
   double const from = path.param(pos_from_segend(start));
   double to = path.param(pos_from_segend(end));
-  TRACE(blending_module_header, 40, "\ninterval reduction: start_p %g end_p %g", from, to);
+  QEL_TRACE(blending_module_header, 40, "\ninterval reduction: start_p %g end_p %g", from, to);
   if (path.periodic() && to < from) to += path.param_period() * std::ceil((from - to) / path.param_period());
   if (same_point(path.eval_position(from), path.eval_position(to)) || to < from) return;
-  TRACE_ITEMS(blending_module_header, 30, "\ninterval given by segends ", QELinterval(from, to));
+  QEL_TRACE_ITEMS(blending_module_header, 30, "\ninterval given by segends ", QELinterval(from, to));
   if (limit_unless_whole(path, {from, to})) spine.set_range({from, to});
 }
 
@@ -134,7 +136,7 @@ point_cur spine_within(surf_surf_int& branch, QELposition const& root, QELbox co
     range = overlap_at_root(range, between, path, root);
   }
   limit_unless_whole(path, range);
-  TRACE_ITEMS(blending_module_header, 40, "\n\tinterval ends as ", range);
+  QEL_TRACE_ITEMS(blending_module_header, 40, "\n\tinterval ends as ", range);
   return {path, range};
 }
 
@@ -148,8 +150,10 @@ point_cur spine_from_offsets(surf_surf_list const& branches, EDGE const* edge, p
 
   if (runs_backwards(*spine.cur(), edge, section)) {
     spine.negate();
-    TRACE(blending_module_header, 30, "\nspine negated");
+    QEL_TRACE(blending_module_header, 30, "\nspine negated");
   }
   if (start && end) cut_to_sections(spine, start, end);
   return spine;
 }
+
+}  // namespace qel

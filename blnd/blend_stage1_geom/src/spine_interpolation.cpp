@@ -4,6 +4,8 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int max_steps = 200;
@@ -59,7 +61,7 @@ void spine_int_interp::true_point(double tol, point_data& point) const {
   QELposition centre = point.curves[spine_curve].position;
   QELunit_vector const estimate = point.curves[spine_curve].tangent;
   QELvector tangent = estimate;
-  TRACE_ITEMS(spine_interp_module_header, 35, "\t\t\tinitial point ", centre, "\n");
+  QEL_TRACE_ITEMS(spine_interp_module_header, 35, "\t\t\tinitial point ", centre, "\n");
 
   std::array<surface_foot, 2> feet;
   std::array<bool, 2> off{};  // The foot has stopped at the edge of its support.
@@ -75,11 +77,11 @@ void spine_int_interp::true_point(double tol, point_data& point) const {
         centre = offset_point(kept);
         tangent = perpendicular_part(tangent, feet[kept].normal);
       }
-      TRACE_ITEMS(spine_interp_module_header, 35, "\t\t\toff ",
-                  !off[right_support] ? "1"
-                  : off[left_support] ? "both"
-                                      : "2",
-                  ": next try ", centre, "\n");
+      QEL_TRACE_ITEMS(spine_interp_module_header, 35, "\t\t\toff ",
+                      !off[right_support] ? "1"
+                      : off[left_support] ? "both"
+                                          : "2",
+                      ": next try ", centre, "\n");
       break;
     }
 
@@ -95,7 +97,7 @@ void spine_int_interp::true_point(double tol, point_data& point) const {
       tangent = perpendicular_part(estimate, left_normal);
     }
     if (dot(normalise(tangent), estimate) < -QELresnor) tangent = -tangent;
-    TRACE_ITEMS(spine_interp_module_header, 35, "\t\t\tnext try ", centre, "\n");
+    QEL_TRACE_ITEMS(spine_interp_module_header, 35, "\t\t\tnext try ", centre, "\n");
     if (step >= max_steps) sys_error(BL_BAD_SPINE);
     if (distance(centre, before) <= tol) break;
   }
@@ -109,3 +111,5 @@ void spine_int_interp::true_point(double tol, point_data& point) const {
     point.surfaces[side].direction = supports_[side]->param_dir(normalise(velocity), feet[side].uv);
   }
 }
+
+}  // namespace qel

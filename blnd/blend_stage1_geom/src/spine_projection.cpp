@@ -12,6 +12,8 @@
 #include "kernel/intersect/linear.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 // A point on an axis or a spine of the target has a whole circle of feet.
@@ -32,7 +34,7 @@ class point_projection {
   point_cur single_foot() const {
     surface_foot const foot = target_.find_foot(point_, opt_ref<QELpar_pos const>::from_pointer(spine_.pos_uv()));
     point_cur found(foot.point, 0.0, foot.uv);
-    TRACE_ITEMS(blending_module_header, 40, "\nproject_point_to_surface ending: result is", found);
+    QEL_TRACE_ITEMS(blending_module_header, 40, "\nproject_point_to_surface ending: result is", found);
     return found;
   }
 
@@ -90,7 +92,7 @@ class point_projection {
       arc.negate();
       on_target.negate();
     }
-    TRACE_ITEMS(blending_module_header, 40, "\n\tother_pcur is ", on_target);
+    QEL_TRACE_ITEMS(blending_module_header, 40, "\n\tother_pcur is ", on_target);
     plane const aux(point_, target.radius < 0.0 ? arc.normal : -arc.normal);
     return {arc, box_, aux, target_, NULL_REF, on_target};
   }
@@ -106,21 +108,23 @@ class point_projection {
 
 point_cur_surf project_pc(point_cur const& pc, surface const& target, opt_ref<surface const> reference, double offset,
                           plane const& def_plane, opt_ref<QELbox const> box, double fit_tol) {
-  TRACE_ITEMS(blending_module_header, 30, "\n\nprojecting ", pc, "\non to surface ", target);
+  QEL_TRACE_ITEMS(blending_module_header, 30, "\n\nprojecting ", pc, "\non to surface ", target);
   if (reference)
-    TRACE_ITEMS(blending_module_header, 30, "\nwhich is offset by ", offset, " from this_surf ", *reference);
-  if (box) TRACE_ITEMS(blending_module_header, 30, "\nwithin box\n\t", *box);
+    QEL_TRACE_ITEMS(blending_module_header, 30, "\nwhich is offset by ", offset, " from this_surf ", *reference);
+  if (box) QEL_TRACE_ITEMS(blending_module_header, 30, "\nwithin box\n\t", *box);
 
   point_cur_surf result;
   if (pc.is_curve()) {
     curve const& spine = *pc.cur();
     QELinterval range = box ? spine.param_range(*box) : spine.param_range();
     if (!pc.range().empty()) range = interval_overlap(range, pc.range(), spine);
-    TRACE_ITEMS(blending_module_header, 30, "\n\tcur_intl ", range);
+    QEL_TRACE_ITEMS(blending_module_header, 30, "\n\tcur_intl ", range);
     result = project_curve_to_surface(spine, target, reference, offset, range, fit_tol);
   } else if (pc.is_point()) {
     result = point_projection(pc, target, def_plane, box).result();
   }
-  TRACE_ITEMS(blending_module_header, 30, "\nafter projecting, result is ", result);
+  QEL_TRACE_ITEMS(blending_module_header, 30, "\nafter projecting, result is ", result);
   return result;
 }
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/intersect/curve_curve.hpp"
 
+namespace qel {
+
 blend_repair_spine_self_int::blend_repair_spine_self_int(blend_spl_sur& blend)
     : blend_(blend), crossings_(find_self_intersections()) {}
 
@@ -47,7 +49,7 @@ void blend_repair_spine_self_int::do_one_pass(bool downwards, QELinterval& seed)
     if (downwards ? one.param > seed.start_pt() : one.param < seed.end_pt()) continue;
     std::vector<crossing> const partners = find_partner_intersections(one);
     if (partners.empty()) {
-      TRACE(blending_module_header, 40, "\n\tPartner curve_curve_int missing at self-intersection point");
+      QEL_TRACE(blending_module_header, 40, "\n\tPartner curve_curve_int missing at self-intersection point");
       return;
     }
     bool const closes_loop = std::ranges::any_of(partners, [&](crossing const& other) { return seed >> other.param; });
@@ -70,3 +72,5 @@ bool any_non_G1_disc(spline const& sf) {
                                [&](double t) { return test_sf_discontinuity(sf, direction == u_direction, t); });
   });
 }
+
+}  // namespace qel

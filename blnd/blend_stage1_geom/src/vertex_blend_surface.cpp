@@ -15,6 +15,8 @@
 #include "kernel/intersect/record_list.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 debug_break const vertex_blend_break("Vertex Blend Surface", "Blend");
@@ -50,7 +52,7 @@ void draw_parameter_lines(surface const& sf, RenderingObject& drawing) {
 }
 
 void make_patch(ATTRIB_VBLEND const& att, vblend_geom& geom) {
-  TRACE(blend1_module_header, 30, "\n\tBefore call to vertex_surface_fits");
+  QEL_TRACE(blend1_module_header, 30, "\n\tBefore call to vertex_surface_fits");
   if (v_blend_opt.on()) geom.blend_surf = make_vertex_spline_surface(geom.vseg_chain.get(), att.bulge());
   if (!geom.blend_surf) return;
   show_at_break(vertex_blend_break, [&](RenderingObject* drawing) {
@@ -69,12 +71,12 @@ vblend_geom_ptr make_vbl_surface(ATTRIB_VBLEND* att, vblend_geom* geom, COEDGE* 
     n_coinc += !section.spring_cur;
     if (section.rem_cross_cur) replaceable = &section;
   }
-  TRACE_ITEMS(blend1_module_header, 30, "\nmake_bl_surface called:", "\n\tn_segs ", n_segs, " n_coinc ", n_coinc,
-              " bulge ", att->bulge(), " ", continuity_map.string(att->continuity()), "\n\trbvbl_spr_coed ",
-              rbvbl_spr_coed, "\n\tsheet_coed ", sheet_coed, "\n\trem cross curve in vseg ", replaceable,
-              "\n\tvsegends are", [&](FILE* file) {
-                for (vsegend const& section : records_of(geom->vseg_chain)) section.debug(file);
-              });
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nmake_bl_surface called:", "\n\tn_segs ", n_segs, " n_coinc ", n_coinc,
+                  " bulge ", att->bulge(), " ", continuity_map.string(att->continuity()), "\n\trbvbl_spr_coed ",
+                  rbvbl_spr_coed, "\n\tsheet_coed ", sheet_coed, "\n\trem cross curve in vseg ", replaceable,
+                  "\n\tvsegends are", [&](FILE* file) {
+                    for (vsegend const& section : records_of(geom->vseg_chain)) section.debug(file);
+                  });
 
   geom->blend_surf = analytic_fit(geom->vseg_chain.get(), entity_cast<VERTEX>(att->owner()), n_segs, n_segs - n_coinc);
   if (!geom->blend_surf) {
@@ -82,11 +84,13 @@ vblend_geom_ptr make_vbl_surface(ATTRIB_VBLEND* att, vblend_geom* geom, COEDGE* 
     vertex_fit const rolled = rolling_ball_fits(att, geom, rbvbl_spr_coed, sheet_coed, list, n_segs, n_coinc);
     if (replaceable && rolled != vertex_fit::made) replaceable->cross_cur = std::move(aside);
     if (rolled == vertex_fit::failed) {
-      TRACE(blend1_module_header, 30, "\nFailed to make a possible rolling-ball vertex blend");
+      QEL_TRACE(blend1_module_header, 30, "\nFailed to make a possible rolling-ball vertex blend");
       return nullptr;
     }
     if (rolled == vertex_fit::not_made) make_patch(*att, *geom);
   }
-  TRACE_ITEMS(blend1_module_header, 30, "\nmake_bl_vertex_surface ending: surface is", or_null(geom->blend_surf));
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nmake_bl_vertex_surface ending: surface is", or_null(geom->blend_surf));
   return geom;
 }
+
+}  // namespace qel

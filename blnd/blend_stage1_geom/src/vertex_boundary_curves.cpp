@@ -11,13 +11,15 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 void make_vertex_spring_curve(vsegend& from, vsegend const& to) {
   curve_ends const ends{from.end_pos, to.start_pos, from.end_dir, to.start_dir};
   surface const& support = *from.spring_other_surf;
-  TRACE_ITEMS(blend1_module_header, 30, "\nmake_vertex_spring_curve called:", ends.pos_a, ends.dir_a, ends.pos_b,
-              ends.dir_b, "\n\tthis_vsegend ", from, "\n\tcommon_surface ", support);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nmake_vertex_spring_curve called:", ends.pos_a, ends.dir_a, ends.pos_b,
+                  ends.dir_b, "\n\tthis_vsegend ", from, "\n\tcommon_surface ", support);
 
   curve_on_surface made;
   if (is_plane(&support) || is_cone(&support)) made = make_simple_curve_on_surface(ends, support);
@@ -25,7 +27,7 @@ void make_vertex_spring_curve(vsegend& from, vsegend const& to) {
   from.spring_cur = std::move(made.cur);
   from.spring_aux_surf = std::move(made.aux_surf);
   if (made.pcur) from.spring_other_pcur = std::move(made.pcur);
-  TRACE_ITEMS(blend1_module_header, 30, "\nspring_pc made is ", *from.spring_cur);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nspring_pc made is ", *from.spring_cur);
 }
 
 // An edge blend that has overflowed its support ends on a cap, and no curve on the support reaches its corner.
@@ -47,8 +49,8 @@ vblend_geom_ptr make_vbl_curves(ATTRIB_VBLEND* att, vblend_geom* geom) {
     for (vsegend const& section : records_of(geom->vseg_chain)) section.debug(file);
   };
   auto* vertex = entity_cast<VERTEX>(att->owner());
-  TRACE_ITEMS(blend1_module_header, 30, "\nmake_vbl_curves called",
-              vertex && cuspate(vertex) ? " (for cuspate v blend)" : "", "\n\tat entry vsegends are", chain);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nmake_vbl_curves called",
+                  vertex && cuspate(vertex) ? " (for cuspate v blend)" : "", "\n\tat entry vsegends are", chain);
 
   for (vsegend& section : records_of(geom->vseg_chain)) {
     vsegend const& next = section.next ? *section.next : *geom->vseg_chain;
@@ -56,6 +58,8 @@ vblend_geom_ptr make_vbl_curves(ATTRIB_VBLEND* att, vblend_geom* geom) {
     if (!spans_support(section, next, vertex)) bl_sys_error(BL_BAD_VBL_BNDRY, vertex);
     make_vertex_spring_curve(section, next);
   }
-  TRACE_ITEMS(blend1_module_header, 30, "\n\n\tat exit vsegends are", chain);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\n\tat exit vsegends are", chain);
   return geom;
 }
+
+}  // namespace qel

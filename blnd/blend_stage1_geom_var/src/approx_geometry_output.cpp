@@ -2,5 +2,9 @@
 
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 void write_approx_geometry(surface const*) { not_built_yet("write_approx_geometry"); }
 void write_approx_geometry(curve const*) { not_built_yet("write_approx_geometry"); }
+
+}  // namespace qel

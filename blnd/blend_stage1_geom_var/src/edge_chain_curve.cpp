@@ -2,4 +2,8 @@
 
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 edge_chain_curve smooth_edges_to_curve(ENTITY_LIST const&) { not_built_yet("smooth_edges_to_curve"); }
+
+}  // namespace qel

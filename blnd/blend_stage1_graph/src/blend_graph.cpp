@@ -9,6 +9,8 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 namespace {
 
 // The last edge, going one way, that lies between the same two faces; null when they form a whole ring.
@@ -232,3 +234,5 @@ blend_seq* blend_graph::find_sequence(ATTRIB_BLEND* att) const {
   blend_edge const* edge = find_edge(att);
   return edge ? edge->seq : nullptr;
 }
+
+}  // namespace qel

@@ -15,6 +15,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double no_radius = -1.0;
@@ -64,11 +66,11 @@ bool same_legacy_size(ATTRIB_BLEND const* first, ATTRIB_BLEND const* second) {
 }
 
 bool same_legacy_blend(EDGE const* first, EDGE const* second) {
-  TRACE_ITEMS(blend1_module_header, 40, "\nsame_pre16_blend: testing entities ", first->type_name(), " ", first,
-              " and ", second->type_name(), " ", second);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nsame_pre16_blend: testing entities ", first->type_name(), " ", first,
+                  " and ", second->type_name(), " ", second);
   bool const same = same_legacy_size(find<ATTRIB_BLEND>(first), find<ATTRIB_BLEND>(second)) &&
                     bl_edge_mid_cvx(first) == bl_edge_mid_cvx(second);
-  if (same) TRACE(blend1_module_header, 40, "\nsame_pre16_blend returning true");
+  if (same) QEL_TRACE(blend1_module_header, 40, "\nsame_pre16_blend returning true");
   return same;
 }
 
@@ -140,8 +142,8 @@ bool add_blend_beyond(VERTEX* vertex, EDGE* edge, ENTITY_LIST& list) {
 
 // The older search, which crosses only the kinds of vertex that it knows.
 void grow_network(ENTITY* start, ENTITY_LIST& list) {
-  TRACE_ITEMS(blend1_module_header, 20, "\nfind_blend_graph starting (n_ents begins = ", list.count(), ") at ",
-              start->type_name(), " ", start);
+  QEL_TRACE_ITEMS(blend1_module_header, 20, "\nfind_blend_graph starting (n_ents begins = ", list.count(), ") at ",
+                  start->type_name(), " ", start);
   if (blended(start)) {
     list.add(start);
   } else if (VERTEX* vertex = entity_cast<VERTEX>(start)) {
@@ -151,18 +153,19 @@ void grow_network(ENTITY* start, ENTITY_LIST& list) {
   }
 
   for (ENTITY* entity : list) {
-    TRACE_ITEMS(blend1_module_header, 30, "\nexamining i = ", list.lookup(entity), " i.e. entity ", entity);
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nexamining i = ", list.lookup(entity), " i.e. entity ", entity);
     if (EDGE* edge = entity_cast<EDGE>(entity)) {
       for (bool const at_start : {true, false}) {
         VERTEX* vertex = at_start ? edge->start() : edge->end();
         if (!add_blend_beyond(vertex, edge, list)) continue;
-        TRACE_ITEMS(blend1_module_header, 30, "\nedge or vertex added at ", at_start ? "start_v " : "end_v ", vertex);
+        QEL_TRACE_ITEMS(blend1_module_header, 30, "\nedge or vertex added at ", at_start ? "start_v " : "end_v ",
+                        vertex);
       }
     } else if (is_VERTEX(entity) && add_bl_eds_of_vertex(static_cast<VERTEX*>(entity), list)) {
-      TRACE_ITEMS(blend1_module_header, 30, "\nedge(s) added at bl_v ", entity);
+      QEL_TRACE_ITEMS(blend1_module_header, 30, "\nedge(s) added at bl_v ", entity);
     }
   }
-  TRACE(blend1_module_header, 20, "\nfind_blend_graph ending with %d ents in graph ", list.count());
+  QEL_TRACE(blend1_module_header, 20, "\nfind_blend_graph ending with %d ents in graph ", list.count());
 }
 
 }  // namespace
@@ -189,8 +192,8 @@ double get_radius(ATTRIB_FFBLEND* att, bool at_end) {
 
 bool same_ed_blend(COEDGE* first, COEDGE* second) {
   bool const same = same_ffblend(first, second);
-  TRACE_ITEMS(blend1_module_header, 40, "\nsame_ffblend: testing coedges ", first, " and ", second, "\n\tresult ",
-              same);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nsame_ffblend: testing coedges ", first, " and ", second, "\n\tresult ",
+                  same);
   return same || same_legacy_blend(first->edge(), second->edge());
 }
 
@@ -205,14 +208,14 @@ bool add_bl_eds_of_vertex(VERTEX* vertex, ENTITY_LIST& list) {
   std::vector<EDGE*> edges = edges_around(vertex);
   std::erase_if(edges, [](EDGE const* edge) { return !blended(edge); });
   for (EDGE* edge : edges) {
-    TRACE_ITEMS(blend1_module_header, 30, "\nadd_bl_eds_of_vertex: adding edge ", edge);
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nadd_bl_eds_of_vertex: adding edge ", edge);
     list.add(edge);
   }
   return !edges.empty();
 }
 
 bool add_bl_ed_of_smooth_v(VERTEX* vertex, EDGE* edge, bool same_blend, ENTITY_LIST& list) {
-  TRACE_ITEMS(blend1_module_header, 40, "\nadd_bl_ed_of_smooth_v ", vertex, " and edge ", edge, "\n");
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nadd_bl_ed_of_smooth_v ", vertex, " and edge ", edge, "\n");
   if (sheet_v(vertex)) return false;
   COEDGE* own = coedge_leaving(edge, vertex);
   auto const continues = [&](COEDGE const* other) {
@@ -233,7 +236,7 @@ bool add_bl_ed_of_smooth_v(VERTEX* vertex, EDGE* edge, bool same_blend, ENTITY_L
     }
   }
   if (found && (same_blend || !smooth_edge(found))) {
-    TRACE_ITEMS(blend1_module_header, 40, "\nadd_bl_ed_of_smooth_v ", vertex, " adding edge ", found, "\n");
+    QEL_TRACE_ITEMS(blend1_module_header, 40, "\nadd_bl_ed_of_smooth_v ", vertex, " adding edge ", found, "\n");
     list.add(found);
   }
   return found != nullptr;
@@ -285,7 +288,9 @@ bool add_bl_ed_of_cuspate_v(VERTEX* vertex, EDGE* edge, ENTITY_LIST& list) {
       !antiparallel(coedge_start_dir(own), coedge_start_dir(other_blend))) {
     return false;
   }
-  TRACE_ITEMS(blend1_module_header, 40, "\nedge added at cuspate vertex is ", other_blend->edge());
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nedge added at cuspate vertex is ", other_blend->edge());
   list.add(other_blend->edge());
   return true;
 }
+
+}  // namespace qel

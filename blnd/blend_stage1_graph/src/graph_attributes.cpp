@@ -6,6 +6,8 @@
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 template <class Test>
@@ -83,3 +85,5 @@ graph_impl_atts* blend_graph::imp_atts(blend_node const* node) const {
 void blend_graph::clear_all_atts() const {
   for (ENTITY const* att : *all_imp_atts()) all_imp_atts()->remove(att);
 }
+
+}  // namespace qel

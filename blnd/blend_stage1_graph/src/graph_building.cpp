@@ -18,6 +18,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 bool takes_part(EDGE const* edge, ENTITY_LIST const& ents) { return ents.contains(edge) && blended(edge); }
@@ -80,8 +82,8 @@ void split_for_reordering(blend_seq* seq) {
     if (!att || att->needs_reorder() == previous) continue;
     previous = !previous;
     if (!edge->prev) continue;
-    TRACE_ITEMS(nblend_module_header, 30, "\nSplitting between\n", shown(bl_debug_blend_edge, edge->prev, 1), "\n",
-                shown(bl_debug_blend_edge, edge, 1));
+    QEL_TRACE_ITEMS(nblend_module_header, 30, "\nSplitting between\n", shown(bl_debug_blend_edge, edge->prev, 1), "\n",
+                    shown(bl_debug_blend_edge, edge, 1));
     seq->split(edge->prev);
   }
 }
@@ -104,7 +106,7 @@ void trace_entities(char const* title, ENTITY_LIST const& entities) {
 }  // namespace
 
 std::unique_ptr<blend_graph> parse_blend_attributes(ENTITY_LIST& att_list, int repeat_factor) {
-  TRACE(nblend_module_header, 20, "\nEntering parse_blend_attributes with list of %d attributes", att_list.count());
+  QEL_TRACE(nblend_module_header, 20, "\nEntering parse_blend_attributes with list of %d attributes", att_list.count());
   ENTITY_LIST ents;
   for (ENTITY const* att : att_list) ents.add(att->owner());
   trace_entities("\nBlended entities are: ", ents);
@@ -122,8 +124,8 @@ std::unique_ptr<blend_graph> parse_blend_attributes(ENTITY_LIST& att_list, int r
     if (!seq->first->prev) seq->last = add_edges(seed, ents, done, vblend_vertices, mitre_vertices, true);
   }
   if (graph->per_seq) share_out_attributes(*graph, att_list, repeat_factor);
-  TRACE_ITEMS(nblend_module_header, 30, "\nAfter making sequences, graph is:\n",
-              shown(bl_debug_blend_graph, graph.get(), nblend_module_header.at_least(40) ? 2 : 1));
+  QEL_TRACE_ITEMS(nblend_module_header, 30, "\nAfter making sequences, graph is:\n",
+                  shown(bl_debug_blend_graph, graph.get(), nblend_module_header.at_least(40) ? 2 : 1));
   trace_entities("\nPending vertex blends:", vblend_vertices);
   trace_entities("\nPending mitres:", mitre_vertices);
 
@@ -134,12 +136,12 @@ std::unique_ptr<blend_graph> parse_blend_attributes(ENTITY_LIST& att_list, int r
     }
   }
 
-  TRACE(nblend_module_header, 20, "\nEntering split_for_reordering");
+  QEL_TRACE(nblend_module_header, 20, "\nEntering split_for_reordering");
   for (blend_seq* seq = graph->seqs; seq; seq = seq->next) split_for_reordering(seq);
-  TRACE(nblend_module_header, 20, "\nLeaving split_for_reordering\n");
+  QEL_TRACE(nblend_module_header, 20, "\nLeaving split_for_reordering\n");
 
-  TRACE_ITEMS(nblend_module_header, 20, "\nLeaving parse_blend_attributes with graph:\n",
-              shown(bl_debug_blend_graph, graph.get(), nblend_module_header.at_least(30) ? 2 : 1), "\n");
+  QEL_TRACE_ITEMS(nblend_module_header, 20, "\nLeaving parse_blend_attributes with graph:\n",
+                  shown(bl_debug_blend_graph, graph.get(), nblend_module_header.at_least(30) ? 2 : 1), "\n");
   ORVOExceptionCheck();
   return graph;
 }
@@ -209,7 +211,9 @@ void adjust_end_for_reordering(blend_seq* seq, bool at_start) {
   if (!outer_att || !middle_att || !inner_att) return;
   if (!outer_att->needs_reorder() || middle_att->needs_reorder() || inner_att->needs_reorder()) return;
   if (outer->left_face(false) != middle->left_face(false) && outer->left_face(true) != middle->left_face(true)) return;
-  TRACE_ITEMS(nblend_module_header, 30, "\nAdjusting edge to need reordering:\n",
-              shown(bl_debug_blend_edge, middle, 3));
+  QEL_TRACE_ITEMS(nblend_module_header, 30, "\nAdjusting edge to need reordering:\n",
+                  shown(bl_debug_blend_edge, middle, 3));
   middle_att->set_needs_reorder(true);
 }
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int repeat_limit_after_split = 3;
@@ -164,3 +166,5 @@ CURVE* make_cal_crv_from_seq(blend_seq* seq, blend_edge* from, blend_edge* to, b
   if (chain.geometry && edges.count() > 1 && chain.first != from->edge) chain.geometry->equation_for_update().negate();
   return chain.geometry;
 }
+
+}  // namespace qel

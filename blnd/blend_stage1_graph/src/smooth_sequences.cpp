@@ -13,6 +13,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // Directions further apart than these allow are never tangent, whatever the curvature.
@@ -99,10 +101,10 @@ void find_blend_seq(EDGE* edge, bool smooth_only, ENTITY_LIST& list) {
 }
 
 void find_blend_seq_from_ent(ENTITY* start, bool smooth_only, bool blends_set, ENTITY_LIST& list) {
-  TRACE_ITEMS(blend1_module_header, 20, "\nfind_blend_seq: (", smooth_only ? "" : "not ", "smooth blends ",
-              blends_set ? "" : "not ", "set) from ", start ? start->type_name() : "null", " ", start);
+  QEL_TRACE_ITEMS(blend1_module_header, 20, "\nfind_blend_seq: (", smooth_only ? "" : "not ", "smooth blends ",
+                  blends_set ? "" : "not ", "set) from ", start ? start->type_name() : "null", " ", start);
   seed_blend_seq(start, blends_set, list);
-  if (list.empty()) TRACE(blend1_module_header, 20, "\n\tno ents in blend seq.");
+  if (list.empty()) QEL_TRACE(blend1_module_header, 20, "\n\tno ents in blend seq.");
 
   for (ENTITY* entity : list) {
     if (VERTEX* vertex = entity_cast<VERTEX>(entity)) {
@@ -117,7 +119,7 @@ void find_blend_seq_from_ent(ENTITY* start, bool smooth_only, bool blends_set, E
 }
 
 bool add_eds_at_smooth_bl_v(VERTEX* vertex, bool same_blend, ENTITY_LIST& list) {
-  TRACE_ITEMS(blend1_module_header, 40, "\nadd_eds_at_smooth_bl_v ", vertex, "\n");
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nadd_eds_at_smooth_bl_v ", vertex, "\n");
   if (sheet_v(vertex)) return false;
   COEDGE* arriving = nullptr;
   for (COEDGE* coedge : fan_from(coedge_leaving(vertex->edge(), vertex)).coedges) {
@@ -173,3 +175,5 @@ bool smooth_blnd_tan_edges(EDGE* edge, VERTEX* vertex, edge_tangency_cache& cach
   if (!cache.curvature) cache.curvature = curvature_at(edge, vertex);
   return same_dir(*cache.direction, leaving, std::max(*cache.curvature, curvature_at(other, vertex)));
 }
+
+}  // namespace qel

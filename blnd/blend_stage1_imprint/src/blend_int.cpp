@@ -11,6 +11,8 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 bool changes(bl_containment before, bl_containment after) {
@@ -207,3 +209,5 @@ void blend_int::full_size(SizeAccumulator& total, bool count_self) const {
   if (count_self) total += sizeof(*this);
   total += sizeof(bl_ent_list) * std::ranges::distance(option_store_);
 }
+
+}  // namespace qel

@@ -16,6 +16,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int address_only = 0;
@@ -295,3 +297,5 @@ void bl_issue_warning(char const* format, ...) {
   va_end(arguments);
   std::fputs("\n\n", stderr);
 }
+
+}  // namespace qel

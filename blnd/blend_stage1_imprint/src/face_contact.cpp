@@ -12,6 +12,8 @@
 #include "kernel/base/version.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 bl_containment from_kernel(containment value) {
@@ -198,3 +200,5 @@ bool is_dummy(blend_int_face const* contact) {
   return !record.entering ||
          (record.entering == record.leaving && (record.before == cont_on || record.after == cont_on));
 }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 namespace {
 
 struct relations {
@@ -191,3 +193,5 @@ void blend_int_face::attach_spring_ints(COEDGE* sheet_coedge, double t, bool coi
                  relation);
   }
 }
+
+}  // namespace qel

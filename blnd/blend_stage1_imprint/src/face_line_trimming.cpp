@@ -7,6 +7,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 
+namespace qel {
+
 namespace {
 
 QELbox box_in_face(curve const* path, FACE const* face) {
@@ -35,3 +37,5 @@ std::unique_ptr<ff_header> trim_face_line_to_face(FACE* face, surface const& sf,
   ORVOExceptionCheck();
   return header;
 }
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double no_tolerance = -1.0;
@@ -181,3 +183,5 @@ std::vector<bl_ent_list> blend_int_face::get_transitions(bool side, blend_int*, 
                      bl_option_rollon, roll_on_edge});
   return options;
 }
+
+}  // namespace qel

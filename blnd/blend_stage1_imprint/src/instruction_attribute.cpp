@@ -3,7 +3,9 @@
 #include "kernel/base/debug.hpp"
 #include "kernel/base/save_stream.hpp"
 
-ENTITY_DEFINE(ATT_BL_INST);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATT_BL_INST);
 
 namespace {
 
@@ -73,3 +75,5 @@ ATT_BL_INST* find_rollon_inst_attrib(ENTITY const* entity, QELposition const& po
 ATT_BL_INST* find_cap_inst_attrib(ENTITY const* entity, QELposition const& position) {
   return if_it_asks_for(blend_cap, find_inst_attrib(entity, position));
 }
+
+}  // namespace qel

@@ -12,6 +12,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // The step of the edge's parameter that moves QELresabs.
@@ -135,3 +137,5 @@ bl_sided_par_pos bl_get_face_pars(COEDGE* coedge, double t, opt_ref<QELposition 
   if (sf.left_handed_uv() != (face->sense() == REVERSED)) inward = -inward;
   return {uv, side_in(sf, u_direction, uv.u, inward.du), side_in(sf, v_direction, uv.v, inward.dv)};
 }
+
+}  // namespace qel

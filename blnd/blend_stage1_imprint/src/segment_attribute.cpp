@@ -7,7 +7,9 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"
 
-ENTITY_DEFINE(ATT_BL_SEG);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATT_BL_SEG);
 
 namespace {
 
@@ -175,3 +177,5 @@ ATT_BL_SEG* find_seg_attrib(VERTEX const* vertex, ATTRIB_BLEND const* att) {
 ATT_BL_SEG* find_seg_attrib(VERTEX const* vertex, support_entity const* support) {
   return first_segment(vertex, [&](support_entity const* own) { return !support || own == support; });
 }
+
+}  // namespace qel

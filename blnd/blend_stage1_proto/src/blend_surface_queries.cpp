@@ -13,6 +13,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 bl_blend_type get_blend_type(ATTRIB_BLEND const* att) {
   if (is_ATTRIB_CONST_ROUND(att)) return bl_type_round;
   if (is_ATTRIB_CONST_CHAMFER(att)) return bl_type_chamfer;
@@ -42,3 +44,5 @@ bool bl_intercept_univex(blend_int const* contact, bool convex, bool side) {
   int const convexity = cap_edge_convexity(coedge->edge());
   return (convexity & cvty_tangent) || ((convexity & cvty_convex) != 0) == convex;
 }
+
+}  // namespace qel

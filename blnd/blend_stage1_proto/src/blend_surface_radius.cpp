@@ -3,6 +3,8 @@
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 
+namespace qel {
+
 namespace {
 
 using spine_result = opt_ref<std::unique_ptr<curve>>;
@@ -46,3 +48,5 @@ double blend_surface_radius(surface const& sf, opt_ref<std::unique_ptr<curve>> s
   if (SUR_is_spline(sf)) return tube_radius(static_cast<spline const&>(sf), spine);
   return 0.0;
 }
+
+}  // namespace qel

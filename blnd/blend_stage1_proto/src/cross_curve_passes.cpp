@@ -23,6 +23,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/entity_drawing.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -63,8 +65,8 @@ class cross_curve_pass : cap_rf {
     prepare_options();
     for (int step = 0; step < max_pass_steps; ++step) {
       if (!pair_[0] || !pair_[1]) return;
-      TRACE_ITEMS(nblend_module_header, 30, "\n- - - - Analysing blend_ints:- - - - \n",
-                  shown(bl_debug_blend_int, pair_[0], 1), shown(bl_debug_blend_int, pair_[1], 1));
+      QEL_TRACE_ITEMS(nblend_module_header, 30, "\n- - - - Analysing blend_ints:- - - - \n",
+                      shown(bl_debug_blend_int, pair_[0], 1), shown(bl_debug_blend_int, pair_[1], 1));
       examine_pair();
       if (!advance(pair_, progress_, point_curve, proto_shell(body_), request_.single_face)) return;
     }
@@ -106,7 +108,7 @@ class cross_curve_pass : cap_rf {
 
   void examine_pair() {
     if (!at_change_point()) {
-      TRACE(nblend_module_header, 30, "\nContainments inappropriate");
+      QEL_TRACE(nblend_module_header, 30, "\nContainments inappropriate");
       return show({{{pair_[0]}, {pair_[1]}}}, "not a change point");
     }
     corner_pair const corners = corners_in(proto_shell(body_), pair_);
@@ -118,9 +120,9 @@ class cross_curve_pass : cap_rf {
       if (corners[side].out && is_end_cap(find_seg_attrib(corners[side].ahead(side)))) progress_.found[side] = true;
     }
     if (corners[0].in->face() != corners[1].in->face()) {
-      TRACE(nblend_module_header, 30, "\nBlend_ints not in same face");
+      QEL_TRACE(nblend_module_header, 30, "\nBlend_ints not in same face");
     } else if (joined_by_cross_curve(corners)) {
-      TRACE(nblend_module_header, 30, "\nAlready a cross curve here");
+      QEL_TRACE(nblend_module_header, 30, "\nAlready a cross curve here");
     } else if (either_leaves() || !roll_on_equivalent_face(corners)) {
       try_cross_curve(corners);
     }
@@ -190,12 +192,12 @@ class cross_curve_pass : cap_rf {
     std::optional<cross_transition> const transition = rationalise_transitions(
         corners, *this, surface_, request_.blend_sheet, cond_, att ? att->bl_how() : bl_how_default);
     if (!transition) {
-      TRACE(nblend_module_header, 30, "\nNOT making cross curve");
+      QEL_TRACE(nblend_module_header, 30, "\nNOT making cross curve");
       return show(corners, "not making cross curve");
     }
-    TRACE_ITEMS(nblend_module_header, 30, "\nMAKING cross curve, next entities:\n",
-                shown(bl_debug_bl_ent_list, transition->options[0], 1),
-                shown(bl_debug_bl_ent_list, transition->options[1], 1));
+    QEL_TRACE_ITEMS(nblend_module_header, 30, "\nMAKING cross curve, next entities:\n",
+                    shown(bl_debug_bl_ent_list, transition->options[0], 1),
+                    shown(bl_debug_bl_ent_list, transition->options[1], 1));
     show(corners, "making_cross_curve");
 
     auto const& [to, from] = corners;
@@ -213,7 +215,7 @@ class cross_curve_pass : cap_rf {
   }
 
   void try_incomplete_joint(corner_pair const& corners) const {
-    TRACE(nblend_module_header, 30, "\nNeither blend_int found");
+    QEL_TRACE(nblend_module_header, 30, "\nNeither blend_int found");
     blend_rail const rail{{blend_incidence(corners[0], false), blend_incidence(corners[1], true)},
                           surface_,
                           point_curve,
@@ -244,10 +246,10 @@ class cross_curve_pass : cap_rf {
 
 void do_one_cross_curve_pass(BODY* proto_body, contact_pair& pair, cap_rf const& context,
                              proto_face_request const& request, bl_end_condition cond) {
-  TRACE_ITEMS(nblend_module_header, 20, "\nEntering do_one_cross_curve_pass\n",
-              "Terminating condition: ", shown(bl_debug_bl_end_cond, cond, 1));
+  QEL_TRACE_ITEMS(nblend_module_header, 20, "\nEntering do_one_cross_curve_pass\n",
+                  "Terminating condition: ", shown(bl_debug_bl_end_cond, cond, 1));
   cross_curve_pass(proto_body, pair, context, request, cond).execute();
-  TRACE(nblend_module_header, 20, "\nLeaving do_one_cross_curve_pass\n");
+  QEL_TRACE(nblend_module_header, 20, "\nLeaving do_one_cross_curve_pass\n");
 }
 
 bool blend_int_at_scar(blend_int const* contact) {
@@ -273,3 +275,5 @@ void show_transition(corner_pair const& corners, surface const& blend_surface, R
   drawing->draw_label(first, std::string("b0 ") + (text ? text : ""));
   drawing->draw_label(second, "b1");
 }
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/pcurves.hpp"
 
+namespace qel {
+
 namespace {
 
 bool in_loop_of_two(COEDGE const* coedge) { return coedge->previous() == coedge->next(); }
@@ -115,3 +117,5 @@ int add_straight_cross_curves(FACE* face) {
   }
   return 0;
 }
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -24,8 +26,8 @@ class endcap_pass_rf : cap_rf {
     if (!pair_[0] || !pair_[1]) return {};
     local_blend_ = test_local_blend();
     for (int step = 0; step < max_pass_steps; ++step) {
-      TRACE_ITEMS(nblend_module_header, 30, "\n- - - - Analysing blend_ints:- - - - \n",
-                  shown(bl_debug_blend_int, pair_[0], 1), shown(bl_debug_blend_int, pair_[1], 1));
+      QEL_TRACE_ITEMS(nblend_module_header, 30, "\n- - - - Analysing blend_ints:- - - - \n",
+                      shown(bl_debug_blend_int, pair_[0], 1), shown(bl_debug_blend_int, pair_[1], 1));
       note_passing();
       attempt_endcap(corners_in(shell, pair_));
       if (!advance(pair_, progress_, point_curve, shell, true)) return ends_;
@@ -54,7 +56,7 @@ class endcap_pass_rf : cap_rf {
 
   void attempt_endcap(corner_pair const& corners) {
     if (!corners[0].in && !corners[1].in) {
-      TRACE(nblend_module_header, 30, "\nNeither blend_int found");
+      QEL_TRACE(nblend_module_header, 30, "\nNeither blend_int found");
       return;
     }
     bool const by_first = completes_endcap(corners[0], false);
@@ -67,13 +69,13 @@ class endcap_pass_rf : cap_rf {
     if (!corner.contact) return false;
     if (!side && corner.in && !find_seg_attrib(corner.in)) sys_error(BL_GEOM_TOO_CMPLX);
     if (progress_.must_pass[side]) {
-      TRACE(nblend_module_header, 30, "\nHave not passed must_pass%d", side);
+      QEL_TRACE(nblend_module_header, 30, "\nHave not passed must_pass%d", side);
       return false;
     }
 
     bool const had_end = ends_[side] != nullptr;
     if (!had_end && at_wing(corner.contact, side)) {
-      TRACE(nblend_module_header, 30, "\nwinged_coed has found end%d", side);
+      QEL_TRACE(nblend_module_header, 30, "\nwinged_coed has found end%d", side);
     } else if (situation_1(corner, side)) {
       bool const found = !had_end && find_end(corner, side);
       if (found) ends_[side] = corner.contact;
@@ -81,7 +83,7 @@ class endcap_pass_rf : cap_rf {
       if (!found) return disguised;
     } else if (!had_end && corner.in && situation_2(corner.contact, side) &&
                corner.contact->find_sequence(side, sequence, edge, sense_mismatch())) {
-      TRACE(nblend_module_header, 30, "\ninterior containments have given end%d", side);
+      QEL_TRACE(nblend_module_header, 30, "\ninterior containments have given end%d", side);
     } else {
       return false;
     }
@@ -118,11 +120,11 @@ class endcap_pass_rf : cap_rf {
     if (COEDGE* coedge = corner.contact->find_sequence(side, sequence, edge, sense_mismatch())) {
       ATT_BL_SEG* behind = segment_of(corner.behind(side));
       side ? behind->set_end_seq_coed(coedge) : behind->set_start_seq_coed(coedge);
-      TRACE(nblend_module_header, 30, "\nfind_sequence has found end%d", side);
+      QEL_TRACE(nblend_module_header, 30, "\nfind_sequence has found end%d", side);
       return true;
     }
     if (!check_sheet_endcap(corner.ahead(side), side)) return false;
-    TRACE(nblend_module_header, 30, "\ncheck_sheet_endcap has found end%d", side);
+    QEL_TRACE(nblend_module_header, 30, "\ncheck_sheet_endcap has found end%d", side);
     return true;
   }
 
@@ -131,26 +133,26 @@ class endcap_pass_rf : cap_rf {
     if (!arrival) return false;
     if (!ends_[side]) ends_[side] = corner.contact;
     if (!ends_[!side]) ends_[!side] = arrival;
-    TRACE(nblend_module_header, 30, "\ntry_for_endcap has found end%d and end%d", side, !side);
+    QEL_TRACE(nblend_module_header, 30, "\ntry_for_endcap has found end%d and end%d", side, !side);
     return true;
   }
 
   void make_the_endcap(corner_pair corners) const {
-    TRACE_ITEMS(nblend_module_header, 30, "\nDiscovered endcap from\n", shown(bl_debug_blend_int, ends_[1], 1),
-                "    to\n", shown(bl_debug_blend_int, ends_[0], 1));
+    QEL_TRACE_ITEMS(nblend_module_header, 30, "\nDiscovered endcap from\n", shown(bl_debug_blend_int, ends_[1], 1),
+                    "    to\n", shown(bl_debug_blend_int, ends_[0], 1));
     FACE const* face = (corners[0].in ? corners[0].in : corners[1].in)->face();
     for (bool const side : {false, true}) {
       if (ends_[side] != corners[side].contact) corners[side] = corner_in(face, ends_[side]);
     }
     if (corners[0].in == corners[1].in) {
-      TRACE(nblend_module_header, 30, "\nAlready a pointy end here");
+      QEL_TRACE(nblend_module_header, 30, "\nAlready a pointy end here");
     } else if (corners[0].in == corners[1].out) {
-      TRACE(nblend_module_header, 30, "\nEndcap already found");
+      QEL_TRACE(nblend_module_header, 30, "\nEndcap already found");
     } else if (corners[0].in && corners[1].in) {
-      TRACE(nblend_module_header, 30, "\nMaking new endcap");
+      QEL_TRACE(nblend_module_header, 30, "\nMaking new endcap");
       disconnect_face_atts(cut_and_discard(corners[1], corners[0], convex));
     } else {
-      TRACE(nblend_module_header, 30, "\nFace already shorter than endcap?");
+      QEL_TRACE(nblend_module_header, 30, "\nFace already shorter than endcap?");
     }
   }
 
@@ -200,9 +202,9 @@ blend_int* beyond_seam(blend_int const* contact, bool side) {
 
 contact_pair do_one_endcap_pass(BODY* proto_body, contact_pair& pair, cap_rf const& context,
                                 contact_pair const& must_pass) {
-  TRACE(nblend_module_header, 20, "\nEntering do_one_endcap_pass\n");
+  QEL_TRACE(nblend_module_header, 20, "\nEntering do_one_endcap_pass\n");
   contact_pair const ends = endcap_pass_rf(context, pair, must_pass).execute(proto_shell(proto_body));
-  TRACE(nblend_module_header, 20, "\nLeaving do_one_endcap_pass\n");
+  QEL_TRACE(nblend_module_header, 20, "\nLeaving do_one_endcap_pass\n");
   return ends;
 }
 
@@ -231,3 +233,5 @@ bool advance(contact_pair& pair, pass_progress& progress, bl_point_curve const* 
   if (periodic && pair[0] && progress.last_passed && *pair[0] == *progress.last_passed) return false;
   return (pair[0] && pair[1]) || !version_at_least(12, 0, 5);
 }
+
+}  // namespace qel

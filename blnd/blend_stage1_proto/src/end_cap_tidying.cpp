@@ -11,6 +11,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/src/linking.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -217,3 +219,5 @@ COEDGE* cap_reinstate_endcap(COEDGE* coedge, blend_int* contact, bool keep_curve
   }
   return second_half;
 }
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/euler.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -104,17 +106,17 @@ verdict judge_ends(LOOP const* loop) {
     if (runs_along(segment) && springs_meet_at(coedge->start())) (starts_on_left(segment) ? end : start).pointy = true;
   }
   if (!start.found() || !end.found()) {
-    TRACE(nblend_module_header, 40, "\nFailed to find both ends of face - error?");
+    QEL_TRACE(nblend_module_header, 40, "\nFailed to find both ends of face - error?");
     return verdict::bad_ends;
   }
   if (start.cross && end.cross && start.lost() != end.lost()) {
     bool const one_edge = start.cross->coedge()->edge() == end.cross->coedge()->edge();
-    TRACE(nblend_module_header, 30, "\n%s",
-          one_edge ? "Periodic case with 1 cross curve" : "Mismatch in coedge types - error?");
+    QEL_TRACE(nblend_module_header, 30, "\n%s",
+              one_edge ? "Periodic case with 1 cross curve" : "Mismatch in coedge types - error?");
     return one_edge ? verdict::keep : verdict::bad_ends;
   }
   bool const lost = start.lost() || end.lost();
-  TRACE(nblend_module_header, 30, "\nFace contains %s", lost ? "\"lose\" coedges - delete" : "\"keep\" coedges");
+  QEL_TRACE(nblend_module_header, 30, "\nFace contains %s", lost ? "\"lose\" coedges - delete" : "\"keep\" coedges");
   return lost ? verdict::discard : verdict::keep;
 }
 
@@ -132,7 +134,7 @@ bool remote_on_one_side(LOOP const* loop) {
 }
 
 verdict discard_because(char const* reason) {
-  TRACE(nblend_module_header, 30, "\n%s - delete", reason);
+  QEL_TRACE(nblend_module_header, 30, "\n%s - delete", reason);
   return verdict::discard;
 }
 
@@ -146,7 +148,7 @@ struct face_judge {
     LOOP const* loop = face->loop();
     ATT_BL_SEG const* first = loop ? find_seg_attrib(loop->start()) : nullptr;
     if (!first) {
-      TRACE(nblend_module_header, 30, "\nNot a blend face");
+      QEL_TRACE(nblend_module_header, 30, "\nNot a blend face");
       return verdict::keep;
     }
     bool const ring = loop->next() != nullptr;
@@ -177,8 +179,8 @@ struct face_judge {
     if (is_free(start_cond) && is_free(end_cond)) return true;
     if (!edge) return false;
     bool const allowed = version_at_least(14, 0, 0) && one_face_serves_ring(*edge->seq);
-    TRACE(nblend_module_header, 40, "\nsingle periodic face %s for this sequence\n",
-          allowed ? "allowed" : "not allowed");
+    QEL_TRACE(nblend_module_header, 40, "\nsingle periodic face %s for this sequence\n",
+              allowed ? "allowed" : "not allowed");
     if (allowed) suspend_rest_of_ring(edge);
     return allowed || between_same_faces(*edge->seq);
   }
@@ -205,20 +207,22 @@ discard_result delete_with_back_loops(FACE* face) {
 
 discard_result discard_faces(BODY* proto_body, blend_edge* edge, bl_end_condition start_cond, bl_end_condition end_cond,
                              bool start_definite) {
-  TRACE(nblend_module_header, 20, "\nEntering discard_faces\n");
+  QEL_TRACE(nblend_module_header, 20, "\nEntering discard_faces\n");
   face_judge const judge{edge, start_cond, end_cond, start_definite};
   discard_result result = discard_ok;
   for (FACE* face : faces_of(proto_shell(proto_body))) {
     if (face->is_lost()) continue;
-    TRACE_ITEMS(nblend_module_header, 30, "\n- - - - Examining face:- - - - \n", shown(bl_debug_face, face, 2));
+    QEL_TRACE_ITEMS(nblend_module_header, 30, "\n- - - - Examining face:- - - - \n", shown(bl_debug_face, face, 2));
     verdict const fate = judge(face);
-    TRACE(nblend_module_header, 30, "\nVerdict is %s face (%s occurred)",
-          fate == verdict::keep ? "NOT to kill" : "to KILL",
-          fate == verdict::bad_ends ? "fatal error 100" : "no fatal errors");
+    QEL_TRACE(nblend_module_header, 30, "\nVerdict is %s face (%s occurred)",
+              fate == verdict::keep ? "NOT to kill" : "to KILL",
+              fate == verdict::bad_ends ? "fatal error 100" : "no fatal errors");
     if (fate == verdict::keep) continue;
     discard_result const deletion = delete_with_back_loops(face);
     if (result == discard_ok) result = fate == verdict::bad_ends ? discard_bad_ends : deletion;
   }
-  TRACE(nblend_module_header, 20, "\nLeaving discard_faces with %d\n", result);
+  QEL_TRACE(nblend_module_header, 20, "\nLeaving discard_faces with %d\n", result);
   return result;
 }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "kernel/base/version.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 bool in_self_mitred_sequence(ATTRIB_BLEND* att) {
@@ -37,3 +39,5 @@ blend_joint::type blend_single_rationaliser::rationalise(cross_transition& trans
   transition.options[*side] = chosen;
   return blend_joint::incomplete_cross;
 }
+
+}  // namespace qel

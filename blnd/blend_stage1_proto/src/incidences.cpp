@@ -14,6 +14,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -162,3 +164,5 @@ bool bl_disjoint(blend_int* contact, support_entity* support, bl_point_curve con
   blend_int const* match = find_matching_blend_int(contact, support, spine);
   return !match || !in_or_on(before != support->reversed ? match->global_before() : match->global_after());
 }
+
+}  // namespace qel

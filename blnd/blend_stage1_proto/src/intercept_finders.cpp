@@ -6,6 +6,8 @@
 #include "kernel/model/search.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 bool kept(ATT_BL_SEG const* segment) { return segment && !segment->lose_flag; }
@@ -163,3 +165,5 @@ bool find_blend_int_pair(QELposition const& first_pos, support_entity* first_sup
   }
   return first && second;
 }
+
+}  // namespace qel

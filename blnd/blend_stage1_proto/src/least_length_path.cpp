@@ -4,6 +4,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -137,3 +139,5 @@ blend_int* try_for_endcap(COEDGE const* coedge, bool side) {
   blend_int* candidate = nearest_arrival(coedge->face(), near, side);
   return candidate && is_an_endcap(near, candidate, far, side) == endcap_yes ? candidate : nullptr;
 }
+
+}  // namespace qel

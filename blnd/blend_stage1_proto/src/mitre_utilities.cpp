@@ -21,6 +21,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -309,3 +311,5 @@ bi_spring_curve::bi_spring_curve(bl_bi_supports const& blends, int index, bool l
 }
 
 bi_spring_curve::~bi_spring_curve() = default;
+
+}  // namespace qel

@@ -15,6 +15,8 @@
 #include "kernel/base/version.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -172,3 +174,5 @@ bool bl_valid_rollon_attribute(blend_edge* edge, support_entity const* narrow, A
   ENTITY* substitute = entity_on(candidate->support_chain(), left);
   return is_FACE(substitute) || (is_EDGE(substitute) && !bl_edge_mid_smooth(static_cast<EDGE*>(substitute)));
 }
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/boxes.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double search_box_scale = 1.5;
@@ -149,3 +151,5 @@ void handle_periodic_blfaces_for_nonperiodic_edges(blend_edge* edge, support_fac
     edge->set_endcap(at_end != (edge->sense == REVERSED), bl_endcap_no_intercept, along);
   }
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -113,3 +115,5 @@ void make_tolerant_pointy_ends(BODY* proto_body, ATTRIB_BLEND* att) {
     }
   }
 }
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -279,3 +281,5 @@ interval_list make_interval_list(support_entity const* support, bool inside) {
   if (!stretches.empty()) return stretches;
   return {inside == (first->global_after() == bl_cont_out) ? QELinterval() : QELinterval(interval_infinite)};
 }
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/euler.hpp"
 
+namespace qel {
+
 namespace {
 
 bool has_enough_contacts(support_entity const* supports) {
@@ -272,3 +274,5 @@ double get_imprint_tolerance(blend_int const* contact, ENTITY const* entity) {
   if (angle < QEL_HALF_PI) angle += QEL_HALF_PI;
   return tolerance * std::sin(angle) / std::sin(0.5 * (QEL_PI - angle));
 }
+
+}  // namespace qel

@@ -1,3 +1,7 @@
 #include "blnd/blend_stage1_proto/proto_options.hpp"
 
+namespace qel {
+
 debug_break const blend_transitions_break("Blend-Transitions", "Blend");
+
+}  // namespace qel

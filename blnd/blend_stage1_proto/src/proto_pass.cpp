@@ -7,6 +7,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 cap_rf::cap_rf(blend_edge* blended, blend_seq* seq, bl_point_curve const* spine, bool is_convex, bool forward)
     : edge(blended),
       fwd_wrt_edge(forward),
@@ -46,3 +48,5 @@ SHELL* proto_shell(BODY const* proto_body) { return proto_body->lump() ? proto_b
 bool consistent_capping() { return bl_consistent_cap.on() && version_at_least(16, 0, 0); }
 
 int trace_detail() { return nblend_module_header.at_least(40) ? 3 : 2; }
+
+}  // namespace qel

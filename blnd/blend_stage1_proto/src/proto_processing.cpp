@@ -13,6 +13,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -58,21 +60,22 @@ class proto_blend_face_rf : cap_rf {
 
     discard_result const result =
         discard_faces(body_, edge, request_.start_cond, request_.end_cond, request_.start_definite);
-    TRACE(nblend_module_header, 20, "\nLeaving process_proto_blend_face with result %d", result);
+    QEL_TRACE(nblend_module_header, 20, "\nLeaving process_proto_blend_face with result %d", result);
     debug_body_1(30, "\nand body:\n");
     return result;
   }
 
   void debug_flow_1() const {
     auto const text = [](bool flag) { return flag ? "TRUE" : "FALSE"; };
-    TRACE_ITEMS(nblend_module_header, 20, "\nEntering process_proto_blend_face for edge\n",
-                shown(bl_debug_blend_edge, edge, 1));
-    TRACE_ITEMS(nblend_module_header, 30, "\nand sequence\n", shown(bl_debug_blend_seq, sequence, 1));
-    TRACE_ITEMS(nblend_module_header, 20, "\nfwd_wrt_edge: ", fwd_wrt_edge == supports_[0]->reversed ? "Yes" : "No",
-                "\nstart_definite: ", text(request_.start_definite), ", end_definite: ", text(request_.end_definite),
-                ", single_face: ", text(request_.single_face), ", obey_insts: ", text(request_.obey_insts),
-                "\nStart condition: ", shown(bl_debug_bl_end_cond, request_.start_cond, 1),
-                "   end condition: ", shown(bl_debug_bl_end_cond, request_.end_cond, 1));
+    QEL_TRACE_ITEMS(nblend_module_header, 20, "\nEntering process_proto_blend_face for edge\n",
+                    shown(bl_debug_blend_edge, edge, 1));
+    QEL_TRACE_ITEMS(nblend_module_header, 30, "\nand sequence\n", shown(bl_debug_blend_seq, sequence, 1));
+    QEL_TRACE_ITEMS(nblend_module_header, 20, "\nfwd_wrt_edge: ", fwd_wrt_edge == supports_[0]->reversed ? "Yes" : "No",
+                    "\nstart_definite: ", text(request_.start_definite),
+                    ", end_definite: ", text(request_.end_definite), ", single_face: ", text(request_.single_face),
+                    ", obey_insts: ", text(request_.obey_insts),
+                    "\nStart condition: ", shown(bl_debug_bl_end_cond, request_.start_cond, 1),
+                    "   end condition: ", shown(bl_debug_bl_end_cond, request_.end_cond, 1));
     debug_body_1(30, "\nBlend body before cross curves or endcaps added:\n");
     trace_pair(30, "\nGiven blend_ints:\n", given_);
   }
@@ -169,12 +172,12 @@ class proto_blend_face_rf : cap_rf {
   }
 
   void debug_body_1(unsigned level, char const* title) const {
-    TRACE_ITEMS(nblend_module_header, level, title, shown(bl_debug_body, body_, trace_detail()));
+    QEL_TRACE_ITEMS(nblend_module_header, level, title, shown(bl_debug_body, body_, trace_detail()));
   }
 
   static void trace_pair(unsigned level, char const* title, contact_pair const& pair) {
-    TRACE_ITEMS(nblend_module_header, level, title, shown(bl_debug_blend_int, pair[0], 1),
-                shown(bl_debug_blend_int, pair[1], 1));
+    QEL_TRACE_ITEMS(nblend_module_header, level, title, shown(bl_debug_blend_int, pair[0], 1),
+                    shown(bl_debug_blend_int, pair[1], 1));
   }
 
   FACE* face_;
@@ -244,3 +247,5 @@ bool mark_remote_coedges(blend_int* from, blend_int* to, FACE* face, bool forwar
   }
   return false;
 }
+
+}  // namespace qel

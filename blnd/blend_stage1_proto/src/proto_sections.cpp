@@ -10,6 +10,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -141,3 +143,5 @@ std::unique_ptr<segside> make_segside(support_entity const* support, FACE* face,
   }
   return side.intercepts.empty() ? nullptr : std::make_unique<segside>(std::move(side));
 }
+
+}  // namespace qel

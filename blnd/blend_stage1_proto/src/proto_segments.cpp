@@ -31,6 +31,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 // An edge shorter than this fraction of its curve's period does not go right round.
@@ -131,7 +133,7 @@ class proto_segmenter {
                                   graph_edge_);
     body_.reset(face_->shell()->lump()->body());
     if (!face_->shell()->face()->next()) {
-      TRACE(nblend_module_header, 20, "\nOnly one face in body");
+      QEL_TRACE(nblend_module_header, 20, "\nOnly one face in body");
       return false;
     }
     find_expblend_attrib(face_)->set_ffbl_geom(geom_);
@@ -250,20 +252,20 @@ class proto_segmenter {
     double t = 0.0;
     prop_result const prop =
         add_prop_to_face(body_.get(), left_, right_, surface_, spine_.get(), blend_type_, convex_, true, t, true);
-    if (prop == prop_failed) TRACE(nblend_module_header, 20, "\nProblem adding prop");
-    if (prop == prop_added) TRACE(nblend_module_header, 40, "\nProp added at %g", t);
+    if (prop == prop_failed) QEL_TRACE(nblend_module_header, 20, "\nProblem adding prop");
+    if (prop == prop_added) QEL_TRACE(nblend_module_header, 40, "\nProp added at %g", t);
     trace_imprints(30, "\nImprints finally are:");
     trace_faces(20, "\nBlend faces finally are:\n");
   }
 
   void trace_imprints(unsigned level, char const* title) const {
-    TRACE_ITEMS(nblend_module_header, level, title, "\nLeft support:\n",
-                shown(bl_debug_support_entity, left_, trace_detail()), "\nRight support:\n",
-                shown(bl_debug_support_entity, right_, trace_detail()));
+    QEL_TRACE_ITEMS(nblend_module_header, level, title, "\nLeft support:\n",
+                    shown(bl_debug_support_entity, left_, trace_detail()), "\nRight support:\n",
+                    shown(bl_debug_support_entity, right_, trace_detail()));
   }
 
   void trace_faces(unsigned level, char const* title) const {
-    TRACE_ITEMS(nblend_module_header, level, title, shown(bl_debug_body, body_.get(), trace_detail()));
+    QEL_TRACE_ITEMS(nblend_module_header, level, title, shown(bl_debug_body, body_.get(), trace_detail()));
   }
 
   ffblend_geom* geom_;
@@ -298,15 +300,16 @@ ffsegment_chain new_edge_ffblend_segments(ffblend_geom* geom, ATTRIB_FFBLEND* at
                                           blend_seq* seq, ffblend_end_flags const& ends, bool keep_faces,
                                           bool check_faces) {
   int const detail = trace_detail() - 1;
-  TRACE_ITEMS(nblend_module_header, 20, "\n**************************************************",
-              "\nEntering new_edge_ffblend_segments for ", shown(bl_debug_attrib, att, detail), "\nOwning entity:\n",
-              shown(bl_debug_entity, att->owner(), detail), "\nStart segend: ", shown(bl_debug_segend, start, detail),
-              "\nEnd segend: ", shown(bl_debug_segend, end, detail), "\nGeometry:\n",
-              shown(bl_debug_ffblend_geom, geom, detail));
+  QEL_TRACE_ITEMS(nblend_module_header, 20, "\n**************************************************",
+                  "\nEntering new_edge_ffblend_segments for ", shown(bl_debug_attrib, att, detail),
+                  "\nOwning entity:\n", shown(bl_debug_entity, att->owner(), detail),
+                  "\nStart segend: ", shown(bl_debug_segend, start, detail),
+                  "\nEnd segend: ", shown(bl_debug_segend, end, detail), "\nGeometry:\n",
+                  shown(bl_debug_ffblend_geom, geom, detail));
 
   std::unique_ptr<support_face> supports = geom->blend_surf ? make_support_faces(att, geom, start, end) : nullptr;
   if (!supports) {
-    TRACE(nblend_module_header, 20, "\nNo supports made");
+    QEL_TRACE(nblend_module_header, 20, "\nNo supports made");
     return {};
   }
   support_face* left = supports.get();
@@ -314,6 +317,8 @@ ffsegment_chain new_edge_ffblend_segments(ffblend_geom* geom, ATTRIB_FFBLEND* at
 
   ffsegment_chain segments = proto_segmenter(geom, att, start, end, left, check_faces)
                                  .run(seq, ends.open_at_start || ends.open_at_end, keep_faces);
-  TRACE_ITEMS(nblend_module_header, 20, "\nLeaving new_edge_ffblend_segments for ", shown(bl_debug_attrib, att, 1));
+  QEL_TRACE_ITEMS(nblend_module_header, 20, "\nLeaving new_edge_ffblend_segments for ", shown(bl_debug_attrib, att, 1));
   return segments;
 }
+
+}  // namespace qel

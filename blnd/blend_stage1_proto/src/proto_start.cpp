@@ -10,6 +10,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -105,3 +107,5 @@ stopped_endcap_result make_stopped_endcap(EDGE const* edge, bool at_start, doubl
   segment->set_stop_angle(stop_angle);
   return stopped_endcap_made;
 }
+
+}  // namespace qel

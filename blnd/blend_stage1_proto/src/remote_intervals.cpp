@@ -12,6 +12,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 // A lone stretch of a periodic spring is kept if it misses the edge by less than this fraction of its length.
@@ -89,7 +91,7 @@ void discard_remote_intervals(curve const* spring, EDGE const* edge, bool remote
   std::optional<curve_interval> const wanted = variable_radius ? curve_interval(left ? -v_range : v_range, spring)
                                                                : stretch_beside_edge(*spring, *edge, remote, left);
   if (!wanted) {
-    TRACE(blend1_module_header, 30, "\ncurve_interval not found");
+    QEL_TRACE(blend1_module_header, 30, "\ncurve_interval not found");
     return;
   }
 
@@ -108,7 +110,7 @@ void discard_remote_intervals(curve const* spring, EDGE const* edge, bool remote
       keep = ((first != left ? start_open : end_open) && cuts_off_edge(*entry, *exit, edge)) ||
              (first && !exit->next && spring->periodic() && nearly_meets(*wanted, {entry->param, exit->param}));
     }
-    TRACE(blend1_module_header, 40, "\ninterval from %g %s removed", (*link)->param, keep ? "was NOT" : "WAS");
+    QEL_TRACE(blend1_module_header, 40, "\ninterval from %g %s removed", (*link)->param, keep ? "was NOT" : "WAS");
     if (!keep) {
       *link = exit ? std::move(exit->next) : nullptr;
     } else if (exit) {
@@ -140,7 +142,7 @@ bool is_mergeable(EDGE const* edge) {
 
 bool simple(COEDGE* coedge, ENTITY_LIST const& blended) {
   bool const answer = stops_at_start(coedge, blended);
-  TRACE(blend1_module_header, 30, "\n\tsimple returning %s", answer ? "T" : "F");
+  QEL_TRACE(blend1_module_header, 30, "\n\tsimple returning %s", answer ? "T" : "F");
   return answer;
 }
 
@@ -153,3 +155,5 @@ std::unique_ptr<spline> blend_new_extend_spline(spline const& original, QELposit
   }
   return nullptr;
 }
+
+}  // namespace qel

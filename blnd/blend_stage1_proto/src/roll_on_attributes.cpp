@@ -27,6 +27,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/euler.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -155,7 +157,7 @@ class open_cross_curve {
   ATTRIB_FFBLEND* onward_blend() const { return onward_edge() ? find_ffblend_attrib(onward_edge()->edge) : nullptr; }
 
   void make(int reason, bl_end_condition condition, blend_edge* neighbour = nullptr) const {
-    TRACE(nblend_module_header, 30, "\nmake_new_attribute case %d", reason);
+    QEL_TRACE(nblend_module_header, 30, "\nmake_new_attribute case %d", reason);
     make_new_att(segment_, edge_, true, condition, att_, get_owning_body(edge_->edge), neighbour);
   }
 
@@ -164,8 +166,8 @@ class open_cross_curve {
       if (!rolls_onto<EDGE>(at_end) || !illegal_blend_transition(segment_, !at_end, edge_, edge_before_, edge_after_)) {
         continue;
       }
-      TRACE(nblend_module_header, 30,
-            "\nSkipping creation of blend attribute,\nIllegal cross-curve created for open end.\n");
+      QEL_TRACE(nblend_module_header, 30,
+                "\nSkipping creation of blend attribute,\nIllegal cross-curve created for open end.\n");
       return true;
     }
     return false;
@@ -236,7 +238,7 @@ class open_cross_curve {
   }
 
   void remove_face() const {
-    TRACE(nblend_module_header, 30, "\nmake_new_attribute case 3");
+    QEL_TRACE(nblend_module_header, 30, "\nmake_new_attribute case 3");
     COEDGE* neighbour = coedge_of_neighbouring_blend(coedge_);
     if (ATT_BL_SEG const* joint = find_seg_attrib(neighbour ? neighbour : coedge_); runs_across(joint)) {
       postpone_blends_behind(joint->end()->sequence_coed(true), joint->start()->sequence_coed(false));
@@ -318,8 +320,8 @@ double largest_radius(ATTRIB_FFBLEND* att, bool left) {
 }  // namespace
 
 void maybe_make_new_attributes(FACE*& face, ATTRIB_FFBLEND* att, bool remove) {
-  TRACE_ITEMS(nblend_module_header, 30, "\nCalled maybe_make_new_attribute for blend face :\n",
-              shown(bl_debug_face, face, 3));
+  QEL_TRACE_ITEMS(nblend_module_header, 30, "\nCalled maybe_make_new_attribute for blend face :\n",
+                  shown(bl_debug_face, face, 3));
   blend_graph const* graph = current_blend_graph();
   blend_edge* edge = graph && att->blended_edge() ? graph->find_edge(att->blended_edge()) : nullptr;
   if (!edge || !face->loop() || face->loop()->next()) return;
@@ -356,8 +358,8 @@ void make_new_att(ATT_BL_SEG* segment, blend_edge* edge, bool left, bl_end_condi
   parent->seq->graph->imp_atts(parent->seq)->add_imp_att(successor);
   successor->set_primary(false);
   segment->set_new_att(successor);
-  TRACE_ITEMS(nblend_module_header, 30, "\nNew attribute has been made for coedge\n",
-              shown(bl_debug_coedge, segment->coedge(), 2));
+  QEL_TRACE_ITEMS(nblend_module_header, 30, "\nNew attribute has been made for coedge\n",
+                  shown(bl_debug_coedge, segment->coedge(), 2));
 }
 
 bool supported_rollon_att(ATTRIB_FFBLEND* att) {
@@ -414,3 +416,5 @@ bool allow_case_2(ATT_BL_SEG const* segment, COEDGE* coedge) {
   };
   return face_at(false) && face_at(true) && !faces_have_edge_at_coedge(face_at(false), face_at(true), coedge);
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "kernel/base/version.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -124,3 +126,5 @@ bl_ffblend_rollon_info bl_complete_rollon_blend_region(ATTRIB_FFBLEND* att, blen
 bl_ffblend_end_rollon_info bl_rollon_blend_region_at_end(COEDGE* coedge, bool at_start, blend_seq const* seq) {
   return region_walk(at_start, seq).from(coedge);
 }
+
+}  // namespace qel

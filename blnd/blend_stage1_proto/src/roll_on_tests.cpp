@@ -7,6 +7,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 std::unique_ptr<surface> oriented_surface(FACE const* face) { return outward_surface(face); }
@@ -64,3 +66,5 @@ bool trans_scar_int(blend_int const* contact, blend_edge const* edge, bool next)
   ATTRIB_FFBLEND const* other = find_ffblend_attrib(edge->neighbour(next)->edge);
   return own && other && own->identity() != other->identity();
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 char const* name_of(bl_ed_convexity convexity) {
@@ -29,8 +31,8 @@ bool reflex(COEDGE const* a, COEDGE const* b, bool at_a_end) {
   QELunit_vector const normal = at_a_end ? coedge_end_norm(a) : coedge_start_norm(b);
   // Between tangent coedges the product is only rounding error.
   bool const turns_right = triple_product(arriving, leaving, normal) < -QELresnor;
-  TRACE_ITEMS(blend1_module_header, 40, "\nreflex ", turns_right, "\n\ta_dir ", arriving, "\n\tb_dir ", leaving,
-              "\n\tnor ", normal);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nreflex ", turns_right, "\n\ta_dir ", arriving, "\n\tb_dir ", leaving,
+                  "\n\tnor ", normal);
   return turns_right;
 }
 
@@ -54,7 +56,7 @@ bool check_enough_geometry(face_face_int const* left_list, curve const* left_cur
 bool smooth_int(face_face_int const* crossing, bl_ed_convexity& convexity) {
   convexity = bl_ed_undefined;
   if (!crossing->entering) {
-    TRACE(blend1_module_header, 40, "\n\tno result found");
+    QEL_TRACE(blend1_module_header, 40, "\n\tno result found");
     return false;
   }
   EDGE* edge = crossing->entering->edge();
@@ -62,8 +64,8 @@ bool smooth_int(face_face_int const* crossing, bl_ed_convexity& convexity) {
   bool const smooth = t == edge->start_param() ? bl_edge_start_smooth(edge, convexity)
                       : t == edge->end_param() ? bl_edge_end_smooth(edge, convexity)
                                                : bl_edge_mid_smooth(edge, convexity);
-  TRACE_ITEMS(blend1_module_header, 40, "\nsmooth_int: param ", t, "\n\tent_coed ", crossing->entering,
-              "\nsmooth_int: ent_smooth ", smooth, "\n\t(convexity is ", name_of(convexity), ")");
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nsmooth_int: param ", t, "\n\tent_coed ", crossing->entering,
+                  "\nsmooth_int: ent_smooth ", smooth, "\n\t(convexity is ", name_of(convexity), ")");
   return smooth;
 }
 
@@ -73,7 +75,9 @@ bool capping_impossible(face_face_int const* crossing, bool convex) {
   double const t = crossing->entering_param;
   double const excess = curvature_across(coedge, t) - curvature_across(coedge->partner(), t);
   bool const impossible = (convex ? excess : -excess) > QELresnor / QELresabs;
-  TRACE_ITEMS(blend1_module_header, 30, "\ncapping_impossible at ", edge_param_pos(coedge->edge(), t), " returns ",
-              impossible ? "TRUE" : "FALSE", "\n");
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\ncapping_impossible at ", edge_param_pos(coedge->edge(), t), " returns ",
+                  impossible ? "TRUE" : "FALSE", "\n");
   return impossible;
 }
+
+}  // namespace qel

@@ -19,6 +19,8 @@
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 curve const* curve_of(point_cur const& pc) { return pc.is_curve() ? pc.cur() : nullptr; }
@@ -147,11 +149,11 @@ class segment_method {
       point = spring.pos();
     }
     if (point_on_boundary(point, side.face, side.boundary_coedge, side.boundary_param)) {
-      TRACE(blend1_module_header, 30, "\nspring is ON");
+      QEL_TRACE(blend1_module_header, 30, "\nspring is ON");
       return true;
     }
     bool const inside = point_in_face(point, side.face) != point_outside_face;
-    TRACE(blend1_module_header, 30, "\nspring is %s", inside ? "INSIDE" : "OUTSIDE");
+    QEL_TRACE(blend1_module_header, 30, "\nspring is %s", inside ? "INSIDE" : "OUTSIDE");
     return inside;
   }
 
@@ -182,7 +184,7 @@ class segment_method {
     projection_ = spine_ ? spine_ : right_.spring ? right_.spring : left_.spring;
     if (!projection_ && edge_ && edge_->geometry()) projection_ = &edge_->geometry()->equation();
     if (!projection_) bl_sys_error(BL_NO_PROJ_CUR, edge_);
-    TRACE_ITEMS(blend1_module_header, 30, "\nprojection curve ", *projection_);
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nprojection curve ", *projection_);
 
     for (spring_side* side : sides()) {
       add_dummy_ffis(side->list, side->spring);
@@ -219,13 +221,13 @@ class segment_method {
     ffsegment_chain chain;
     while (advance_intervals()) {
       curve_interval const common = left_.interval & right_.interval;
-      TRACE_ITEMS(blend1_module_header, 18, "\n\nfind next interval pair ----------\n", "left ", left_.interval,
-                  "\nright ", right_.interval, "\ncommon ", common);
+      QEL_TRACE_ITEMS(blend1_module_header, 18, "\n\nfind next interval pair ----------\n", "left ", left_.interval,
+                      "\nright ", right_.interval, "\ncommon ", common);
       if (common.kind() == ci_empty || common.small()) continue;
       if (common.kind() != ci_finite && common.kind() != ci_universal) return {};
       std::unique_ptr<ffsegment> segment = make_segment(common, chain.last());
       if (!segment) return {};
-      TRACE_ITEMS(blend1_module_header, 18, "\nsegment made ", *segment);
+      QEL_TRACE_ITEMS(blend1_module_header, 18, "\nsegment made ", *segment);
       chain.append(std::move(segment));
       if (common.kind() == ci_universal) break;
     }
@@ -371,14 +373,16 @@ class segment_method {
 
 ffsegment_chain segments_from_spring_intervals(ffblend_geom* geom, ATTRIB_FFBLEND* att, segend* start, segend* end,
                                                ffblend_end_flags const& ends) {
-  TRACE(blend1_module_header, 18, "\n\nedge_blend_ffsegment starting (quick_trim on)");
+  QEL_TRACE(blend1_module_header, 18, "\n\nedge_blend_ffsegment starting (quick_trim on)");
   if (!geom || (geom->spine.kind() == pc_unset && geom->left_spring.kind() == pc_unset &&
                 geom->right_spring.kind() == pc_unset)) {
-    TRACE(blend1_module_header, 18, "\n\tbl_geom empty null result");
+    QEL_TRACE(blend1_module_header, 18, "\n\tbl_geom empty null result");
     return {};
   }
-  TRACE_ITEMS(blend1_module_header, 40, "\n", *geom);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n", *geom);
   ffsegment_chain chain = segment_method(*geom, att, ends).run(start, end);
-  TRACE_ITEMS(blend1_module_header, 18, "\nedge_ffblend_segments returning seg_chain ", chain.first);
+  QEL_TRACE_ITEMS(blend1_module_header, 18, "\nedge_ffblend_segments returning seg_chain ", chain.first);
   return chain;
 }
+
+}  // namespace qel

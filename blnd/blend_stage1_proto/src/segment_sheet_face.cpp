@@ -34,6 +34,8 @@
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 struct segment_end {
@@ -70,8 +72,8 @@ class segment_face {
     lay_out();
     FACE* face = build_new_face(sides_, surface_, sheet, del_list);
     if (!face) return nullptr;
-    TRACE_ITEMS(blend1_module_header, 30, "\n\n!!!! Sheet after call to build_new_face:\n\n",
-                shown(bl_debug_body, sheet, 3), "\n!!!!\n\n");
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\n!!!! Sheet after call to build_new_face:\n\n",
+                    shown(bl_debug_body, sheet, 3), "\n!!!!\n\n");
 
     for (bool at_start : {true, false}) make_cross_edge_tolerant(at_start);
     for (bool at_start : {true, false}) finish_chain_end(at_start);
@@ -83,8 +85,8 @@ class segment_face {
     remove_seams(face);
     new ATTRIB_EXPBLEND(face, att_, convexity_);
     if (bl_new_capping.on()) face = cap(face, sheet, del_list);
-    TRACE_ITEMS(blend1_module_header, 30, "\nsheet face made (for edge or face pair) ", face, "\nupdated segment is",
-                *segment_);
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nsheet face made (for edge or face pair) ", face,
+                    "\nupdated segment is", *segment_);
     return face;
   }
 
@@ -113,8 +115,8 @@ class segment_face {
   void lay_out() {
     for (bool left : {false, true}) drop_crossings_at_vertex_blend(left);
     sides_.resize(4 + crossing_count(false) + crossing_count(true));
-    TRACE(blend1_module_header, 30, "\n\ti2=%zu i3=%zu n_items=%zu", cross_index(false), spring_index(true),
-          sides_.size());
+    QEL_TRACE(blend1_module_header, 30, "\n\ti2=%zu i3=%zu n_items=%zu", cross_index(false), spring_index(true),
+              sides_.size());
     for (bool left : {false, true}) make_side_entries(left);
     for (bool at_start : {true, false}) make_end_entries(at_start);
   }
@@ -227,7 +229,7 @@ class segment_face {
     for (COEDGE const* coedge : edge_ends_at(side_coedge(edge_, !at_start))) {
       EDGE* edge = coedge->edge();
       if (edge == edge_ || blended_in_list(edge, opt_ref<ENTITY_LIST const>::from_pointer(atts))) continue;
-      TRACE_ITEMS(blend1_module_header, 30, "\n4adjedge attrib on ", vertex, "\nrel ent is ", edge);
+      QEL_TRACE_ITEMS(blend1_module_header, 30, "\n4adjedge attrib on ", vertex, "\nrel ent is ", edge);
       set_adjedge(vertex, edge, coedge->end() == corner ? edge_param_at_end(coedge) : edge_param_at_start(coedge));
     }
   }
@@ -415,11 +417,13 @@ ENTITY_LIST build_sheet_face_from_ffsegment(ffsegment* segment, BODY* sheet, COE
     return new_build_sheet_face_from_ffsegment(segment, sheet, start_rel_coedge, end_rel_coedge, convexity,
                                                open_at_start, open_at_end, mitre_at_start, mitre_at_end, del_list);
   }
-  TRACE_ITEMS(blend1_module_header, 30, "\n\nbuild_sheet_face_from_segment", "\nfirst ", !segment->prev, " last ",
-              !segment->next, " open_at_start ", open_at_start, " open_at_end ", open_at_end, "\nstart_rel_coedge ",
-              start_rel_coedge, "\nend_rel_coedge ", end_rel_coedge, "\nsegment is", *segment);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\nbuild_sheet_face_from_segment", "\nfirst ", !segment->prev, " last ",
+                  !segment->next, " open_at_start ", open_at_start, " open_at_end ", open_at_end, "\nstart_rel_coedge ",
+                  start_rel_coedge, "\nend_rel_coedge ", end_rel_coedge, "\nsegment is", *segment);
   if (!segment->start || !segment->end) bl_sys_error(BL_INCONS_SHEET, segment->ffbl_attrib->owner());
   segment_face face(segment, convexity, {start_rel_coedge, open_at_start, mitre_at_start},
                     {end_rel_coedge, open_at_end, mitre_at_end});
   return {face.build(sheet, del_list)};
 }
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/loop_kinds.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -66,7 +68,8 @@ blend_int const* next_boundary_contact(boundary_place const& from) {
 std::optional<QELpar_vec> spring_travel(support_entity const& support, surface const& sf) {
   curve const* spring = support.point_curve->cur();
   if (!spring || !spring->param_range().finite()) {
-    TRACE(nblend_module_header, 10, "\n\n!!!*** ERROR : Could not find support face spring curve or pcurve ***!!!\n\n");
+    QEL_TRACE(nblend_module_header, 10,
+              "\n\n!!!*** ERROR : Could not find support face spring curve or pcurve ***!!!\n\n");
     return std::nullopt;
   }
   std::unique_ptr<pcurve> const image = support.pp_pcur ? support.pp_pcur->pcur() : nullptr;
@@ -112,7 +115,7 @@ bool goes_the_long_way(COEDGE const* side_cap, boundary_place const& start, boun
   ATT_BL_SEG const& segment = *segment_of(side_cap);
   auto const* face = entity_cast<FACE>(segment.support()->entity);
   if (!face) {
-    TRACE(nblend_module_header, 10, "\n\n!!!*** ERROR : Support entity is not a FACE, as expected ***!!!\n\n");
+    QEL_TRACE(nblend_module_header, 10, "\n\n!!!*** ERROR : Support entity is not a FACE, as expected ***!!!\n\n");
     return false;
   }
   surface const& sf = face->geometry()->equation();
@@ -140,8 +143,10 @@ bool check_sheet_endcap(COEDGE* side_cap, bool side) {
 
   blend_int const* next = next_boundary_contact(start);
   if (!next) {
-    TRACE(nblend_module_header, 10, "\n\n!!!*** ERROR : Failed to find end blend_int on support face ***!!!\n\n");
+    QEL_TRACE(nblend_module_header, 10, "\n\n!!!*** ERROR : Failed to find end blend_int on support face ***!!!\n\n");
     return false;
   }
   return next != end.contact || goes_the_long_way(side_cap, start, end);
 }
+
+}  // namespace qel

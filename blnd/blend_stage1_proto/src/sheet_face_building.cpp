@@ -22,6 +22,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/src/linking.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -162,12 +164,12 @@ ENTITY_LIST new_build_sheet_face_from_ffsegment(ffsegment* segment, BODY* sheet,
                                                 ENTITY_LIST& del_list) {
   FACE* face = segment->sheet_face;
   if (!face) sys_error(BL_INTERNAL_ERR);
-  TRACE_ITEMS(nblend_module_header, 20, "\nEntering new_build_sheet_face_from_ffsegment for:\n",
-              shown(bl_debug_face, face, 1), "\n");
+  QEL_TRACE_ITEMS(nblend_module_header, 20, "\nEntering new_build_sheet_face_from_ffsegment for:\n",
+                  shown(bl_debug_face, face, 1), "\n");
 
   for (bool at_start : {true, false}) register_end_mate(segment, at_start);
   hunt_for_mates(nullptr, sheet, segment->ffbl_attrib, face);
-  TRACE_ITEMS(nblend_module_header, 30, "\nBefore stitching blend face is:\n", shown(bl_debug_face, face, 3), "\n");
+  QEL_TRACE_ITEMS(nblend_module_header, 30, "\nBefore stitching blend face is:\n", shown(bl_debug_face, face, 3), "\n");
 
   BODY* proto = face->shell()->lump()->body();
   stitch_blend_face_to_sheet(face, sheet);
@@ -221,3 +223,5 @@ void reset_segend_coedges(ffsegment* segment, FACE* face) {
     }
   }
 }
+
+}  // namespace qel

@@ -15,6 +15,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/src/linking.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -324,3 +326,5 @@ void cleanup_isol_vertex_coed(COEDGE* coedge, bool whole_face) {
   }
   edge->lose();
 }
+
+}  // namespace qel

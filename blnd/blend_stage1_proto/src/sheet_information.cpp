@@ -21,6 +21,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -354,3 +356,5 @@ double loop_distance(QELposition const& point, COEDGE const* from, COEDGE const*
   }
   sys_error(BL_INTERNAL_ERR);
 }
+
+}  // namespace qel

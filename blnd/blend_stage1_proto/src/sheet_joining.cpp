@@ -21,6 +21,8 @@
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 double chord_of(COEDGE const* coedge) { return distance(coedge->start()->position(), coedge->end()->position()); }
@@ -34,8 +36,8 @@ bool match_lengths(COEDGE* first, COEDGE* second) {
   COEDGE *longer = first, *shorter = second;
   if (chord_of(shorter) > chord_of(longer)) std::swap(longer, shorter);
   if (!same_point(shorter->previous()->start()->position(), longer->end()->position())) return false;
-  TRACE_ITEMS(blend1_module_header, 40, "\nbl_split_edge called for edge ", longer->edge(), "\n\tat pos ",
-              shorter->start()->position());
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nbl_split_edge called for edge ", longer->edge(), "\n\tat pos ",
+                  shorter->start()->position());
   cap_split_coedge(longer, shorter->start()->position(), false, false);
   return true;
 }
@@ -103,7 +105,7 @@ bool split_where_convexity_changes(COEDGE const* coedge) {
       int_surf_surf(*outward_surface(face), *outward_surface(coedge->partner()->face()), get_edge_box(edge));
   surf_surf_int const *first = nullptr, *last = nullptr;
   for (surf_surf_int& branch : records_of(branches)) {
-    TRACE_ITEMS(blend1_module_header, 40, "\n\ttesting curve ", or_null(branch.cur));
+    QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\ttesting curve ", or_null(branch.cur));
     if (!branch.cur) continue;
     if (!first && align_with_end(branch, edge, true)) {
       first = &branch;
@@ -114,8 +116,8 @@ bool split_where_convexity_changes(COEDGE const* coedge) {
   if (!first || !last || !first->end_term) return branches != nullptr;
 
   QELposition const& point = first->end_term->term_pos;
-  TRACE_ITEMS(blend1_module_header, 40, "\nbl_split_edge called for edge and ssi's: edge ", edge, "\n\tstart_ssi ",
-              *first, "\n\tend_ssi ", *last, "\n\tat ", point);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nbl_split_edge called for edge and ssi's: edge ", edge, "\n\tstart_ssi ",
+                  *first, "\n\tend_ssi ", *last, "\n\tat ", point);
   COEDGE* forward = edge->coedge()->sense() == FORWARD ? edge->coedge() : edge->coedge()->partner();
   EDGE* rest = cap_split_coedge(forward, point, false, false)->edge();
   rest->set_geometry(make_curve(*last->cur));
@@ -128,11 +130,11 @@ bool split_where_convexity_changes(COEDGE const* coedge) {
 }  // namespace
 
 bool join_sheet_faces(segend* first, segend* second, ENTITY_LIST& del_list) {
-  TRACE(blend1_module_header, 20, "\njoin_sheet_faces called");
+  QEL_TRACE(blend1_module_header, 20, "\njoin_sheet_faces called");
   COEDGE *kept = first->cross_sh_coed, *going = second->cross_sh_coed;
   if (!kept || !going) return false;
   if (kept->edge() == going->edge()) {
-    TRACE(blend1_module_header, 20, " - faces already joined");
+    QEL_TRACE(blend1_module_header, 20, " - faces already joined");
   } else if (!join_sheet_faces_w_coeds(kept, going, del_list)) {
     return false;
   }
@@ -145,16 +147,16 @@ bool join_sheet_faces_on_sphere(segend* first, segend* second, ENTITY_LIST& del_
   COEDGE* stitched = nullptr;
   for (COEDGE* coedge : ring_of(on_sphere)) {
     if (!coedge->partner() || !coedge->partner()->face()->geometry()) continue;
-    if (stitched) TRACE(blend1_module_header, 30, "\nERROR: other_face_coed already set!");
+    if (stitched) QEL_TRACE(blend1_module_header, 30, "\nERROR: other_face_coed already set!");
     if (!stitched) stitched = coedge;
   }
-  TRACE_ITEMS(blend1_module_header, 30, "\nOther coed is ", stitched ? stitched->partner() : nullptr,
-              "\nFace to delete is ", on_sphere->face());
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nOther coed is ", stitched ? stitched->partner() : nullptr,
+                  "\nFace to delete is ", on_sphere->face());
   if (stitched) {
-    TRACE_ITEMS(blend1_module_header, 30, "\nThen will join ", stitched->partner()->face(), " and ",
-                first->cross_sh_coed->partner()->face());
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nThen will join ", stitched->partner()->face(), " and ",
+                    first->cross_sh_coed->partner()->face());
   } else {
-    TRACE(blend1_module_header, 30, "\nNothing to join");
+    QEL_TRACE(blend1_module_header, 30, "\nNothing to join");
   }
 
   kefl(on_sphere);
@@ -176,31 +178,31 @@ bool join_sheet_faces_w_coeds(COEDGE* first, COEDGE* second, ENTITY_LIST& del_li
 }
 
 bool join_sheet_faces_w_coeds_different_loops(COEDGE* first, COEDGE* second, ENTITY_LIST& del_list) {
-  TRACE_ITEMS(blend1_module_header, 20, "\njoin_sheet_faces_w_coeds called", "\n\tstart_coed ", first, "\n\tend_coed ",
-              second);
+  QEL_TRACE_ITEMS(blend1_module_header, 20, "\njoin_sheet_faces_w_coeds called", "\n\tstart_coed ", first,
+                  "\n\tend_coed ", second);
   if (same_vertex_position(first->start(), second->start()) && !same_vertex_position(first->end(), second->end()) &&
       same_vertex_position(first->end(), second->previous()->start())) {
     second = second->previous();
-    TRACE_ITEMS(blend1_module_header, 20, "\n\tend_coed now ", second);
+    QEL_TRACE_ITEMS(blend1_module_header, 20, "\n\tend_coed now ", second);
   }
   if (!match_lengths(first, second)) return false;
   if (!coinc(first, second)) {
-    TRACE_ITEMS(blend1_module_header, 30, "\nSegends do not match", "\nSurfaces are:", first->face(),
-                "\nand:", second->face());
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nSegends do not match", "\nSurfaces are:", first->face(),
+                    "\nand:", second->face());
     return false;
   }
 
   COEDGE *const before_first = first->previous(), *const after_first = first->next();
   COEDGE *const before_second = second->previous(), *const after_second = second->next();
   if (first->loop() == second->loop()) {
-    TRACE_ITEMS(blend1_module_header, 20, "\n\tnote for deletion, face ", first->face());
+    QEL_TRACE_ITEMS(blend1_module_header, 20, "\n\tnote for deletion, face ", first->face());
     add_del_att(first->face(), &del_list);
   } else if (first->face() != second->face()) {
-    TRACE_ITEMS(blend1_module_header, 40, "\n\taded about to delete face ", second->face());
+    QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\taded about to delete face ", second->face());
     remove_del_att(second->face(), &del_list);
   }
   bridge(first, second);
-  TRACE_ITEMS(blend1_module_header, 20, "\n\tnoted for deletion, outer face ", first->face());
+  QEL_TRACE_ITEMS(blend1_module_header, 20, "\n\tnoted for deletion, outer face ", first->face());
   add_del_att(first->face(), &del_list);
   bridge(second, first);
   collapse_onto(first, second);
@@ -214,3 +216,5 @@ bool join_sheet_faces_w_coeds_different_loops(COEDGE* first, COEDGE* second, ENT
   }
   return split_where_convexity_changes(first);
 }
+
+}  // namespace qel

@@ -24,6 +24,8 @@
 #include "kernel/topology/src/linking.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 // In fit tolerances: how far the image of a pcurve may lie from its edge before it counts as another curve's.
@@ -84,8 +86,8 @@ class face_builder {
       return same_point(position_of(side), position_of(sides_[0]));
     });
     for (std::size_t i = start; i < start + sides_.size(); ++i) {
-      TRACE_ITEMS(blend1_module_header, 20, "\n\tthis_ent is ", i % sides_.size(), " coed[this_ent] is ",
-                  side(i).side_coedge);
+      QEL_TRACE_ITEMS(blend1_module_header, 20, "\n\tthis_ent is ", i % sides_.size(), " coed[this_ent] is ",
+                      side(i).side_coedge);
       side(i).side_coedge ? take_over(side(i)) : draw_side(i, i == start);
     }
     return finish();
@@ -110,7 +112,7 @@ class face_builder {
     FACE* face = minlump(sides_[0].corner, sheet)->shell()->face();
     current_ = sides_[0].vertex_coedge = face->loop()->start();
     made_.add(face);
-    TRACE_ITEMS(blend1_module_header, 20, "\n\tminlump made: prev_coed ", current_, " first face made ", face);
+    QEL_TRACE_ITEMS(blend1_module_header, 20, "\n\tminlump made: prev_coed ", current_, " first face made ", face);
     return 0;
   }
 
@@ -126,12 +128,12 @@ class face_builder {
     COEDGE* target = next.side_coedge ? next.side_coedge : next.vertex_coedge;
     QELposition const from = current_->end()->position(), to = target ? target->start()->position() : next.corner;
     bool const same_vertex = target && target->start() == current_->end();
-    TRACE_ITEMS(blend1_module_header, 20, "\n\tnext_coed ", next.side_coedge, "\tnext_vert ", next.vertex_coedge,
-                "\n\tsame_vertex ", same_vertex, "  same_pos ", same_point(from, to), " single_cl ", has_seam_,
-                "\n\tthis_pos ", from, "\n\tnext_pos ", to);
+    QEL_TRACE_ITEMS(blend1_module_header, 20, "\n\tnext_coed ", next.side_coedge, "\tnext_vert ", next.vertex_coedge,
+                    "\n\tsame_vertex ", same_vertex, "  same_pos ", same_point(from, to), " single_cl ", has_seam_,
+                    "\n\tthis_pos ", from, "\n\tnext_pos ", to);
 
     if (same_vertex && !(own.cur && (has_seam_ || all_in_one_place_))) {
-      TRACE_ITEMS(blend1_module_header, 20, "\n\tside ", index % sides_.size(), " (v to v) zero length");
+      QEL_TRACE_ITEMS(blend1_module_header, 20, "\n\tside ", index % sides_.size(), " (v to v) zero length");
       return;
     }
     if (target) {
@@ -141,7 +143,7 @@ class face_builder {
       }
       draw_to_vertex(index, target);
     } else if (same_point(from, to)) {
-      TRACE_ITEMS(blend1_module_header, 20, "\n\tside ", index % sides_.size(), " (v to p) zero length");
+      QEL_TRACE_ITEMS(blend1_module_header, 20, "\n\tside ", index % sides_.size(), " (v to p) zero length");
       next.vertex_coedge = own.vertex_coedge;
     } else {
       CURVE* geometry = geometry_for(own);
@@ -149,7 +151,7 @@ class face_builder {
       next.vertex_coedge = current_->partner();
       if (first) look_for_seam(index, from, to);
     }
-    TRACE_ITEMS(blend1_module_header, 20, "\n\tafter adev/aded, prev_coed ", current_);
+    QEL_TRACE_ITEMS(blend1_module_header, 20, "\n\tafter adev/aded, prev_coed ", current_);
   }
 
   static CURVE* geometry_for(sheet_face_side const& side) { return side.cur ? make_curve(*side.cur) : nullptr; }
@@ -163,7 +165,7 @@ class face_builder {
     sheet_face_side const& own = side(index);
     FACE* const old_face = current_->face();
     if (FACE* going = target->face(); going != old_face) {
-      TRACE_ITEMS(blend1_module_header, 40, "\n\taded about to delete face ", going);
+      QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\taded about to delete face ", going);
       made_.remove(going);
       remove_del_att(going, &del_list_);
     }
@@ -174,7 +176,8 @@ class face_builder {
     // Two vertices in one place are fused without an edge.
     if (coedge != current_ || from_point) record(index, coedge);
     if (coedge->face() != old_face) made_.add(coedge->face());
-    TRACE(blend1_module_header, 40, "\n\tafter call to aded, %sface made ", coedge->face() != old_face ? "" : "no ");
+    QEL_TRACE(blend1_module_header, 40, "\n\tafter call to aded, %sface made ",
+              coedge->face() != old_face ? "" : "no ");
   }
 
   void record(std::size_t index, COEDGE* coedge) {
@@ -212,10 +215,10 @@ class face_builder {
     FACE* face = face_bounded_by_sides();
     if (!face && !made_.empty()) face = made_.array<FACE>().back();
     int const count = made_.iteration_count();
-    TRACE(blend1_module_header, 20, "\n\n\tbuild_new_face ending:%d face%s made", count, count == 1 ? "" : "s");
+    QEL_TRACE(blend1_module_header, 20, "\n\n\tbuild_new_face ending:%d face%s made", count, count == 1 ? "" : "s");
     for (ENTITY* made : made_) {
       if (made != face) add_del_att(made, &del_list_);
-      TRACE_ITEMS(blend1_module_header, 20, "\n\t", made, made == face ? " (kept)" : " (noted for deletion)");
+      QEL_TRACE_ITEMS(blend1_module_header, 20, "\n\t", made, made == face ? " (kept)" : " (noted for deletion)");
     }
     if (!face) return nullptr;
 
@@ -277,7 +280,7 @@ bool run_together(COEDGE const* a, COEDGE const* b) {
   double const t = other_path->point_perp(middle, foot, NULL_REF, b->param_range().mid_pt());
   if (same_point(foot, middle) && (!distinguish_arcs || b->param_range() >> t)) return true;
   if (*own_path == other_path->negate() && !(distinguish_arcs && own_path->periodic())) return true;
-  TRACE_ITEMS(blend1_module_header, 40, "\n\tthat_curve ", *other_path, "\n\tthis_curve ", *own_path);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tthat_curve ", *other_path, "\n\tthis_curve ", *own_path);
   return false;
 }
 
@@ -286,7 +289,8 @@ bool lies_in_closed_range(surf_surf_int const* intersection, double t) {
   double const low = intersection->start_term ? intersection->start_param : path.param_range().start_pt();
   double const high = intersection->end_term ? intersection->end_param : path.param_range().end_pt();
   if (double const period = path.param_period(); period > 0.0) t -= period * std::floor((t - low) / period);
-  TRACE(blend1_module_header, 40, "\n\t\tlow %g high %g par %g %s", low, high, t, path.periodic() ? "periodic" : "");
+  QEL_TRACE(blend1_module_header, 40, "\n\t\tlow %g high %g par %g %s", low, high, t,
+            path.periodic() ? "periodic" : "");
   return low <= t && t < high;
 }
 
@@ -302,7 +306,7 @@ FACE* build_new_face(std::span<sheet_face_side> sides, surface const* blend_surf
   }
   if (sides.empty()) return nullptr;
   if (collapses_to_curve(sides)) {
-    TRACE(blend1_module_header, 10, "\nmake no sheet face (degenerates to a curve)");
+    QEL_TRACE(blend1_module_header, 10, "\nmake no sheet face (degenerates to a curve)");
     return nullptr;
   }
   return face_builder(sides, blend_surface, del_list).build(sheet);
@@ -351,7 +355,7 @@ bool coinc(COEDGE const* a, COEDGE const* b) {
   bool const coincident = a->edge()->geometry() && b->edge()->geometry() &&
                           same_vertex_position(a->start(), b->end()) && same_vertex_position(a->end(), b->start()) &&
                           run_together(a, b);
-  TRACE_ITEMS(blend1_module_header, 40, "\ncoedge ", a, coincident ? "" : " not", " coincident with coedge ", b);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\ncoedge ", a, coincident ? "" : " not", " coincident with coedge ", b);
   return coincident;
 }
 
@@ -364,15 +368,15 @@ bool same_vertex_position(VERTEX const* a, VERTEX const* b) {
 }
 
 bool in_range(surf_surf_int const* intersection, QELposition const& pos, QELparameter t) {
-  TRACE_ITEMS(blend1_module_header, 40, "\n\tin_range called for par ", t, " and pos ", pos);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tin_range called for par ", t, " and pos ", pos);
   auto const at = [&](surf_surf_term_ptr const& term, char const* name) {
     if (!term || !same_point(term->term_pos, pos)) return false;
-    TRACE(blend1_module_header, 40, "\n\t\tat %s term.", name);
+    QEL_TRACE(blend1_module_header, 40, "\n\t\tat %s term.", name);
     return true;
   };
   bool const inside = at(intersection->start_term, "start") || at(intersection->end_term, "end") ||
                       !intersection->cur->closed() || lies_in_closed_range(intersection, t);
-  TRACE_ITEMS(blend1_module_header, 40, "\n\tin_range returning ", inside);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tin_range returning ", inside);
   return inside;
 }
 
@@ -412,3 +416,5 @@ void refit_stray_pcurve(COEDGE* coedge) {
   coedge->set_geometry(nullptr);
   sg_add_pcurve_to_coedge(coedge);
 }
+
+}  // namespace qel

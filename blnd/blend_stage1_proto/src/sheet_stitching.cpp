@@ -21,6 +21,8 @@
 #include "kernel/topology/src/linking.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -323,3 +325,5 @@ void add_pcurve_to_coedge(ATT_BL_SEG const* segment) {
   }
   coedge->set_geometry(new PCURVE(pcurve(bs2_curve_make_line(start, end, coedge->param_range()), 0.0, sf)));
 }
+
+}  // namespace qel

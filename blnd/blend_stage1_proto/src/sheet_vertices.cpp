@@ -12,6 +12,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr std::size_t max_edges_at_vertex = 10'000;
@@ -39,8 +41,8 @@ void set_adjent(VERTEX* sheet_vertex, intercept const& icpt) {
 }
 
 void set_blvertvert(VERTEX* sheet_vertex, VERTEX* body_vertex) {
-  TRACE_ITEMS(blend1_module_header, 40, "\nset_blvertvert on sheet vertex ", sheet_vertex, " for bb vertex ",
-              body_vertex);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nset_blvertvert on sheet vertex ", sheet_vertex, " for bb vertex ",
+                  body_vertex);
   if (has_marker<ATTRIB_XVERT>(sheet_vertex, [&](auto const* marker) { return marker->vertex() == body_vertex; }))
     return;
   new ATTRIB_XVERT(sheet_vertex, body_vertex);
@@ -71,7 +73,7 @@ bool check_vertex_consistent(VERTEX const* vertex) {
     QELinterval const range = edge->curve_range();
     double const guess = (edge->start() == vertex) == (edge->sense() == FORWARD) ? range.start_pt() : range.end_pt();
     if (edge->geometry()->equation().test_point_tol(vertex->position(), 0.0, guess)) continue;
-    TRACE_ITEMS(blend1_module_header, 30, "\nTopological inconsistency at vertex: ", vertex->position());
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nTopological inconsistency at vertex: ", vertex->position());
     return false;
   }
   return true;
@@ -81,3 +83,5 @@ bool bl_check_vertices_consistent(EDGE const* edge) {
   if (!bl_smooth_check.on() || is_TEDGE(edge)) return true;
   return check_vertex_consistent(edge->start()) && check_vertex_consistent(edge->end());
 }
+
+}  // namespace qel

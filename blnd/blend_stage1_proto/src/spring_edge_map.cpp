@@ -2,6 +2,10 @@
 
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 bool bl_suggest_rollon_entity_search_param(FACE*, QELinterval const&, double&) {
   not_built_yet("bl_suggest_rollon_entity_search_param");
 }
+
+}  // namespace qel

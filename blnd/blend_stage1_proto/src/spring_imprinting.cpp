@@ -13,6 +13,8 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 FACE* support_face_for(ATTRIB_FFBLEND* att, segend const* start, segend const* end, bool left) {
@@ -118,3 +120,5 @@ std::unique_ptr<bl_point_curve> make_spine_point_curve(ffblend_geom const* geom)
   return std::make_unique<bl_point_curve>(geom->spine.pos(), QELinterval(whole_turn ? -QEL_PI : 0.0, QEL_PI),
                                           whole_turn, QELresabs);
 }
+
+}  // namespace qel

@@ -19,6 +19,8 @@
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
 
+namespace qel {
+
 namespace {
 
 // How far beyond its vertex, in QELresabs, a crossing with the extension of an edge is said to lie.
@@ -337,7 +339,7 @@ void trace_lists(char const* title, spring_crossings const& left, spring_crossin
   auto const list = [](spring_crossings const& side) {
     return [&side](FILE* file) { print_ff_int_list(side.list.get(), file); };
   };
-  TRACE_ITEMS(blend1_module_header, 18, title, "\nleft:\n", list(left), "\nright:\n", list(right));
+  QEL_TRACE_ITEMS(blend1_module_header, 18, title, "\nleft:\n", list(left), "\nright:\n", list(right));
 }
 
 }  // namespace
@@ -349,7 +351,7 @@ bool do_mixed_ffints(curve const* spring, surface const& sf, COEDGE const* blend
   bool const enters = corner != winged_coedge->end();
   curve_surf_list const hits = int_cur_sur(*spring, sf, {}, get_face_box(winged_coedge->face()));
   curve_surf_int const* const hit = choose_hit(hits, enters == convex, corner->position());
-  TRACE(blend1_module_header, 30, "\ndo_mixed_ffints: %s crossing", hit ? "found a" : "no");
+  QEL_TRACE(blend1_module_header, 30, "\ndo_mixed_ffints: %s crossing", hit ? "found a" : "no");
   if (!hit) return false;
 
   face_face_int added = make_crossing(hit->int_point, hit->param, enters);
@@ -443,3 +445,5 @@ void process_ffints(ATTRIB_FFBLEND* att, segend const* start, segend const* end,
   }
   trace_lists("\nafter adjusting lists in periodic case:", left, right);
 }
+
+}  // namespace qel

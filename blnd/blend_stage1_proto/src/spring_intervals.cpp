@@ -9,6 +9,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 
+namespace qel {
+
 namespace {
 
 face_face_list dummy_at(curve const& spring, double t, containment before, containment after) {
@@ -268,3 +270,5 @@ bool point_on_boundary(QELposition const& point, FACE const* face, COEDGE*& coed
   }
   return false;
 }
+
+}  // namespace qel

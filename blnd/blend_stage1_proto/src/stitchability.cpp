@@ -14,6 +14,8 @@
 #include "kernel/base/version.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -125,3 +127,5 @@ bool near_tangent_biblend(ATT_BL_SEG const* a, ATT_BL_SEG const* b, bool known_s
 bool near_tangent_junction(ATT_BL_SEG const* segment) {
   return runs_across(segment) && (near_tangent_at(segment, false) || near_tangent_at(segment, true));
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // How closely the edge must follow the spring: to about 81 degrees for a roll-on, and 70 at an open end.
@@ -72,3 +74,5 @@ bool blend_transition_possible(bl_ent_list const* option, blend_int const* conta
   COEDGE const* coedge = edge->coedge()->face() == support->entity ? edge->coedge() : edge->coedge()->partner();
   return coedge && edge_blend_transition_possible(*option, *contact, coedge, min_cosine);
 }
+
+}  // namespace qel

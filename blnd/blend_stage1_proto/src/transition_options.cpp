@@ -1,5 +1,7 @@
 #include "blnd/blend_stage1_proto/transition_options.hpp"
 
+namespace qel {
+
 bl_ent_list* bl_ent_list::add(bl_ent_list* list, bl_ent_list* other) {
   bl_ent_list** link = &list;
   while (*link) link = &(*link)->next;
@@ -23,3 +25,5 @@ bl_ent_list* find_cap_option(std::span<bl_ent_list* const> options) {
   }
   return nullptr;
 }
+
+}  // namespace qel

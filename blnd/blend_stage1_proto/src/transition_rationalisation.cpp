@@ -15,6 +15,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -47,12 +49,12 @@ struct pair_member : contact_corner {
 using decision = std::optional<cross_transition>;
 
 decision no_cross_curve(char const* reason) {
-  TRACE(nblend_module_header, 30, "\n%s", reason);
+  QEL_TRACE(nblend_module_header, 30, "\n%s", reason);
   return std::nullopt;
 }
 
 decision cross_curve(char const* reason, cross_transition const& transition) {
-  TRACE(nblend_module_header, 30, "\n%s", reason);
+  QEL_TRACE(nblend_module_header, 30, "\n%s", reason);
   return transition;
 }
 
@@ -321,7 +323,7 @@ class transition_table : cap_rf {
   void trace_options() const {
     for (bool const side : {false, true}) {
       pair_member const& b = b_[side];
-      TRACE(nblend_module_header, 30, "\nb%d %s", side, b.real ? "options:\n" : b.remains ? "remains" : "leaves");
+      QEL_TRACE(nblend_module_header, 30, "\nb%d %s", side, b.real ? "options:\n" : b.remains ? "remains" : "leaves");
       if (b.real && nblend_module_header.at_least(30)) bl_debug_bl_ent_lists(b.options, trace_detail() - 1);
     }
   }
@@ -340,3 +342,5 @@ std::optional<cross_transition> rationalise_transitions(corner_pair const& corne
                                                         bl_end_condition end, blend_how how) {
   return transition_table(corners, context, blend_surface, sheet, end, how).decide();
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -213,3 +215,5 @@ bool edges_possible(ATT_BL_SEG* segment, blend_seq const* seq, bl_point_curve co
     piece->set_edges_possible(possible ? bl_edges_are_possible : bl_edges_impossible);
   return possible;
 }
+
+}  // namespace qel

@@ -20,6 +20,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/split_merge.hpp"
 
+namespace qel {
+
 namespace {
 
 // What the spring does at a contact, by rising parameter.
@@ -326,3 +328,5 @@ void modify_blface_for_twofacecap(ffblend_geom const* geom, blend_edge* edge, su
   for (bool const at_end : {false, true}) capper.cap_before_short_neighbour(at_end);
   for (bool const at_end : {false, true}) capper.cap_open_end(at_end);
 }
+
+}  // namespace qel

@@ -23,6 +23,8 @@
 #include "kernel/geometry/spline.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -353,3 +355,5 @@ curve_surf_list find_winged_csi(curve const& spring, surface const& far_surface,
   }
   return best;
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 bool compute_capping_box(ENTITY_LIST const& coedges, bool /*convex*/, QELbox& box) {
   for (COEDGE* coedge : coedges.array<COEDGE>()) {
     ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
@@ -23,3 +25,5 @@ bool compute_capping_box(ENTITY_LIST const& coedges, bool /*convex*/, QELbox& bo
   }
   return true;
 }
+
+}  // namespace qel

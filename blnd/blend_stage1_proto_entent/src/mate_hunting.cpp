@@ -15,6 +15,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // How many pieces a loop may be cut into, for each coedge of its own and each face that may hold mates.
@@ -288,3 +290,5 @@ void mate_info::update_mate(bool of_hunted, COEDGE* before, COEDGE* middle, COED
   auto const holds = [&](COEDGE const* piece) { return piece && piece->param_range() >> own.range; };
   own.coedge = holds(before) ? before : holds(middle) ? middle : after;
 }
+
+}  // namespace qel

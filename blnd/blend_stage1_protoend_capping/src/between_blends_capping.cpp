@@ -16,6 +16,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 // The free end of the sequence, with the two other edges there.
@@ -157,3 +159,5 @@ bool cap_two_blend_faces(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*
   far_rim->match_tolerance(far_wing);
   return true;
 }
+
+}  // namespace qel

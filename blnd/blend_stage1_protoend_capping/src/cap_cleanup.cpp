@@ -11,6 +11,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/euler.hpp"
 
+namespace qel {
+
 namespace {
 
 // No cap has anything like this many vertices at which loops cross.
@@ -268,3 +270,5 @@ bool cap_close_open_face(BODY* sheet) {
   bridge_tips(in_tip, out_tip);
   return true;
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 
+namespace qel {
+
 using namespace cap_walks;
 
 namespace {
@@ -187,3 +189,5 @@ bool cap_adjust_for_bad_cont(std::span<face_face_int*> slots, int index, cap_dir
   std::ranges::fill(slots, nullptr);
   return true;
 }
+
+}  // namespace qel

@@ -19,6 +19,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/src/linking.hpp"
 
+namespace qel {
+
 namespace {
 
 // The coedges of a cap that lie on blend faces.
@@ -242,3 +244,5 @@ COEDGE* find_joined_coedge(COEDGE* coedge, bool concave, bool backwards) {
   }
   return nullptr;
 }
+
+}  // namespace qel

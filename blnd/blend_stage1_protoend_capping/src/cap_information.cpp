@@ -5,6 +5,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 // The boundary coedge along which the curve runs on one side of the crossing, if it does.
@@ -18,7 +20,7 @@ char const* yes_or_no(bool value) { return value ? "Yes" : "No"; }
 
 }  // namespace
 
-ENTITY_DEFINE(ATT_CAP_INFO);
+QEL_ENTITY_DEFINE(ATT_CAP_INFO);
 
 ATT_CAP_INFO::ATT_CAP_INFO(ENTITY* owner, FACE* face, bool univex, bool external, std::unique_ptr<pcurve> pcur,
                            int pcur_index, face_face_list start_ffi, face_face_list end_ffi, bool sense, bool make_pcur,
@@ -123,3 +125,5 @@ face_face_list make_coi_ffi(COEDGE const* coedge, COEDGE* coincident, tangency d
   }
   return crossing;
 }
+
+}  // namespace qel

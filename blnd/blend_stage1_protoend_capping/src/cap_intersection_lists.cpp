@@ -12,6 +12,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // An edge of the blend face that is still to be capped, as against one that capping has made.
@@ -231,3 +233,5 @@ cap_dir_containment cap_dir_compute_face_containment(QELunit_vector const& direc
   if (parallel(level, behind, tol)) return cap_dir_along_previous;
   return angle_between(ahead, level, normal) > angle_between(ahead, behind, normal) ? cap_dir_out : cap_dir_in;
 }
+
+}  // namespace qel

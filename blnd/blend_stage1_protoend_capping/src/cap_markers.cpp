@@ -3,11 +3,14 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/model/entity_list.hpp"
 
-ENTITY_DEFINE(ATT_COPY_MARKER);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATT_COPY_MARKER);
 
 void ATT_COPY_MARKER::make_copy_of(ATT_COPY_MARKER* original) {
   if (original_) {
-    TRACE(blending_module_header, 20, "Bad mk_copy (orig. side) for node : %d\n", static_cast<int>(serial_number()));
+    QEL_TRACE(blending_module_header, 20, "Bad mk_copy (orig. side) for node : %d\n",
+              static_cast<int>(serial_number()));
     original_->eliminate_matching_duplicates(this);
   }
   set_field(original_, original);
@@ -25,7 +28,7 @@ void ATT_COPY_MARKER::delete_dup_list() {
     if (duplicate->original_ == this) {
       duplicate->set_field(duplicate->original_, nullptr);
     } else {
-      TRACE(blending_module_header, 20, "Error : Original doesn't match.\n");
+      QEL_TRACE(blending_module_header, 20, "Error : Original doesn't match.\n");
     }
   }
   duplicates_.clear();
@@ -35,7 +38,7 @@ void ATT_COPY_MARKER::eliminate_matching_duplicates(ATT_COPY_MARKER* duplicate) 
   backup();
   int const found = static_cast<int>(std::erase(duplicates_, duplicate));
   duplicate->set_field(duplicate->original_, nullptr);
-  if (found != 1) TRACE(blending_module_header, 20, "Error: Found %d\n", found);
+  if (found != 1) QEL_TRACE(blending_module_header, 20, "Error: Found %d\n", found);
 }
 
 void ATT_COPY_MARKER::lose() {
@@ -60,7 +63,7 @@ void ATT_COPY_MARKER::debug_ent(FILE* file) const {
     debug_old_pointer("Duplicate(s)", *latest, file);
 }
 
-ENTITY_DEFINE(ATTRIB_DEL);
+QEL_ENTITY_DEFINE(ATTRIB_DEL);
 
 ATTRIB_DEL::ATTRIB_DEL(ENTITY* owner, ENTITY_LIST* del_list) : ATTRIB_SYS(owner), del_list_(del_list) {
   if (del_list_) del_list_->add(owner);
@@ -100,3 +103,5 @@ bool remove_del_att(ENTITY* entity, ENTITY_LIST const* list) {
 }
 
 bool marked_for_deletion(ENTITY const* entity) { return find_del_att(entity) != nullptr; }
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 namespace {
 
 // The first run of a cap's coedges across one blend face. The cap sets out at `first`, and comes back at `last`.
@@ -179,3 +181,5 @@ double tvx_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, 
   if (arrival.support != departure.support || side_cap_ends == 2) return cap_right;
   return side_cap_ends == 1 ? cap_usable : score_returning_endcap(open_, arrival, at_start);
 }
+
+}  // namespace qel

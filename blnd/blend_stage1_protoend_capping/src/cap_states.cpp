@@ -10,6 +10,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 blend_seq* find_sequence(blend_graph const* graph, FACE const* face) {
   ATTRIB_EXPBLEND const* made = find_expblend_attrib(face);
   return graph && made && made->imp_blend() ? graph->find_sequence(made->imp_blend()) : nullptr;
@@ -79,3 +81,5 @@ dfs_state_ptr cap_state::get_child() {
   if (next) pending_.pop_back();
   return next;
 }
+
+}  // namespace qel

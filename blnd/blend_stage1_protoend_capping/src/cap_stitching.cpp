@@ -12,6 +12,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/src/linking.hpp"
 
+namespace qel {
+
 namespace {
 
 // The two coedges that a cap coedge cuts in the face on which it lies: one runs with it, one against it.
@@ -257,3 +259,5 @@ bool stitch_tool_and_blank(ENTITY_LIST& along, bool concave, BODY* sheet, cap_op
   }
   return true;
 }
+
+}  // namespace qel

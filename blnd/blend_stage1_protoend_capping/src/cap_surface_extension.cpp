@@ -8,6 +8,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // Allows for the surface's bending away from its tangent plane.
@@ -119,3 +121,5 @@ bool cap_periodic_face_unbounded(FACE const* face) {
   return (u_period > 0.0 && std::fabs(last.u - first.u) > 0.5 * u_period) ||
          (v_period > 0.0 && std::fabs(last.v - first.v) > 0.5 * v_period);
 }
+
+}  // namespace qel

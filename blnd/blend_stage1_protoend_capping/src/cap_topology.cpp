@@ -14,6 +14,8 @@
 #include "kernel/topology/src/linking.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 // Adds the edges of the fan in which the coedge lies, at its start or at its end.
@@ -260,3 +262,5 @@ void cap_complete_coedge(COEDGE* coedge) {
   }
   info->lose();
 }
+
+}  // namespace qel

@@ -12,6 +12,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // The room left round the end of the blended edge, in units of QELresabs.
@@ -147,3 +149,5 @@ void amend_capping_box(double t, point_cur const& spine, point_cur const& near_s
 }
 
 QELunit_vector get_normal(FACE const* face, QELposition const& position) { return sg_get_face_normal(face, position); }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr unsigned every_step = 40;
@@ -29,7 +31,7 @@ bool in_range(surf_surf_int const& line, QELposition const& position, double t) 
       t -= period * std::floor((t - range.start_pt()) / period);
     inside = range >> t;
   }
-  TRACE(blend1_module_header, every_step, "\n\tin_range returning %s", inside ? "TRUE" : "FALSE");
+  QEL_TRACE(blend1_module_header, every_step, "\n\tin_range returning %s", inside ? "TRUE" : "FALSE");
   return inside;
 }
 
@@ -53,7 +55,7 @@ struct stretch {
     double const check = closed_with_corner(*line.cur) && at_terminator(line.start_term, start) ? to : from;
     if (chord % line.cur->eval_direction(check) >= 0.0) return;
     reverse();
-    TRACE(blend1_module_header, every_step, "\n\tcurve negated (check_par was %g)", check);
+    QEL_TRACE(blend1_module_header, every_step, "\n\tcurve negated (check_par was %g)", check);
   }
 
   void make_ascending(curve const& path) {
@@ -64,7 +66,7 @@ struct stretch {
       to = (reversed ? -path.param_range() : path.param_range()).end_pt();
     } else {
       reverse();
-      TRACE(blend1_module_header, every_step, "\n\tcurve negated anyway");
+      QEL_TRACE(blend1_module_header, every_step, "\n\tcurve negated anyway");
     }
   }
 };
@@ -76,8 +78,8 @@ struct best_line {
   double miss = d3_large_value;
 
   bool offer(surf_surf_list& candidate, stretch const& candidate_part, double candidate_miss) {
-    TRACE(blend1_module_header, every_step, "\n\tpar1 %g par2 %g dist %g", candidate_part.from, candidate_part.to,
-          candidate_miss);
+    QEL_TRACE(blend1_module_header, every_step, "\n\tpar1 %g par2 %g dist %g", candidate_part.from, candidate_part.to,
+              candidate_miss);
     if (candidate_miss >= miss) return false;
     line = std::move(candidate);
     part = candidate_part;
@@ -150,7 +152,7 @@ bool pos_from_edge_sur(EDGE const* edge, surface const* surf, QELbox const& box,
     on_edge = range >> edge_param;
   }
   off_edge.set(hit && !on_edge);
-  TRACE(blend1_module_header, every_step, "\npos_from_edge_sur ending with result %s", on_edge ? "TRUE" : "FALSE");
+  QEL_TRACE(blend1_module_header, every_step, "\npos_from_edge_sur ending with result %s", on_edge ? "TRUE" : "FALSE");
   return on_edge;
 }
 
@@ -278,7 +280,7 @@ surf_surf_list bl_mitre_find_sidecap_curve(surface const* furthest_blend_surf, s
     stretch part{*start, end->param1};
     if (!forward) {
       part.reverse();
-      TRACE(blend1_module_header, every_step, "\n\tcapping curve negated (best parameter was %g)", end->param1);
+      QEL_TRACE(blend1_module_header, every_step, "\n\tcapping curve negated (best parameter was %g)", end->param1);
     }
     if (!best.offer(line, part, distance(end->int_point, target))) continue;
     near_pos = end->int_point;
@@ -286,3 +288,5 @@ surf_surf_list bl_mitre_find_sidecap_curve(surface const* furthest_blend_surf, s
   }
   return best.take(param1, param2);
 }
+
+}  // namespace qel

@@ -33,6 +33,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
 
+namespace qel {
+
 namespace {
 
 debug_break const capping_break("Capping", "Blend");
@@ -351,3 +353,5 @@ void show_capping_state(RenderingObject* drawing, COEDGE* open, BODY* sheet) {
   auto const at = [&](double dash) { return surf.eval_position(interpolate(dash / dashes_in_drawing, from, to)); };
   for (int dash = 0; dash < dashes_in_drawing; ++dash) drawing->draw_polyline(std::array{at(dash), at(dash + 0.5)});
 }
+
+}  // namespace qel

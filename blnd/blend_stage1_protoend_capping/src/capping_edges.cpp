@@ -9,6 +9,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 using namespace cap_walks;
 
 namespace {
@@ -318,3 +320,5 @@ void mark_for_copying(COEDGE const* coedge) {
     if (!find_copy_att(entity)) new ATT_COPY_MARKER(entity);
   }
 }
+
+}  // namespace qel

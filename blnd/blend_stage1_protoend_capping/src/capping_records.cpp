@@ -4,6 +4,8 @@
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 void debug_box(char const* title, QELbox const& box, FILE* file) {
@@ -14,7 +16,7 @@ void debug_box(char const* title, QELbox const& box, FILE* file) {
 
 }  // namespace
 
-ENTITY_DEFINE(ATTRIB_BOX);
+QEL_ENTITY_DEFINE(ATTRIB_BOX);
 
 void ATTRIB_BOX::set_box(QELbox const& box) {
   backup();
@@ -54,7 +56,7 @@ ATTRIB_BOX* set_box_att(ENTITY* entity, QELbox const& box) {
   return existing;
 }
 
-ENTITY_DEFINE(ATT_CAP_RECORD);
+QEL_ENTITY_DEFINE(ATT_CAP_RECORD);
 
 void ATT_CAP_RECORD::split_owner(ENTITY* piece) { new ATT_CAP_RECORD(piece, start_flag_, end_flag_); }
 
@@ -70,14 +72,14 @@ void ATT_CAP_RECORD::debug_ent(FILE* file) const {
   debug_string("End flag", end_flag_ ? "Yes" : "No", file);
 }
 
-ENTITY_DEFINE(ATT_CAP_EXTRAPOLATION);
+QEL_ENTITY_DEFINE(ATT_CAP_EXTRAPOLATION);
 
 void ATT_CAP_EXTRAPOLATION::copy_common(ATT_CAP_EXTRAPOLATION const& source, entity_map const& copies) {
   ATT_CAP_RECORD::copy_common(source, copies);
   surf_ = source.surf_;
 }
 
-ENTITY_DEFINE(ATT_CAP_EXT);
+QEL_ENTITY_DEFINE(ATT_CAP_EXT);
 
 void ATT_CAP_EXT::include(QELbox const& more) {
   backup();
@@ -107,3 +109,5 @@ ATT_CAP_EXT* get_cap_ext(ENTITY* entity, surface const& surf, QELbox const& box)
   ATT_CAP_EXT* const existing = find_cap_ext(entity);
   return existing ? existing : new ATT_CAP_EXT(entity, surf.copy_surf(), box);
 }
+
+}  // namespace qel

@@ -16,6 +16,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 // The cap is sought within this many widths of the blend from its end.
@@ -177,3 +179,5 @@ bool cap_special_case(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& c
   capped_face = face;
   return true;
 }
+
+}  // namespace qel

@@ -2,6 +2,8 @@
 
 #include "kernel/base/errors.hpp"
 
+namespace qel {
+
 dfs_state_ptr dfs_state::child() {
   dfs_state_ptr next = get_child();
   if (next) next->parent_use_ = this;
@@ -17,3 +19,5 @@ dfs_state_ptr perform_depth_first_search(dfs_state_ptr start) {
   }
   return current;
 }
+
+}  // namespace qel

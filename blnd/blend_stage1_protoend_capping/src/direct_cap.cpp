@@ -19,6 +19,8 @@
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 bool runs_along_normals(surf_surf_int const& line) { return line.left_surf_rel[0] == surf_inside; }
@@ -229,3 +231,5 @@ COEDGE* coedge_facing_away(EDGE const* edge, EDGE const* blended) {
   if (!first->partner()) return nullptr;
   return first->next()->edge() == blended || first->previous()->edge() == blended ? first->partner() : first;
 }
+
+}  // namespace qel

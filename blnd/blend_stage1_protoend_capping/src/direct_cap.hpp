@@ -11,6 +11,8 @@
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 // A copy whose normal is the face's.
 std::unique_ptr<surface> working_surface(FACE const* face);
 
@@ -93,3 +95,5 @@ FACE* add_cap_face(BODY* sheet, FACE* base, std::vector<COEDGE*> const& taken, s
 COEDGE* leaving_on_far_support(COEDGE const* along, bool ends_at_vertex);
 // The edge's coedge on the face that does not hold the blended edge next to it; may be null.
 COEDGE* coedge_facing_away(EDGE const* edge, EDGE const* blended);
+
+}  // namespace qel

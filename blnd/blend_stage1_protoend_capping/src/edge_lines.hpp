@@ -5,6 +5,8 @@
 #include "kernel/intersect/surface_surface.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 // `along_normals`: the curve runs along the first surface's normal crossed with the second's.
 inline void set_crossing_relations(surf_surf_int& line, bool along_normals) {
   surf_surf_rel const first = along_normals ? surf_inside : surf_outside;
@@ -29,3 +31,5 @@ inline void terminate_at(surf_surf_int& line, EDGE const* edge, bool at_start) {
       make_handle<surf_surf_term>(at_start ? edge->start_pos() : edge->end_pos());
   (at_start ? line.start_param : line.end_param) = at_start ? edge->start_param() : edge->end_param();
 }
+
+}  // namespace qel

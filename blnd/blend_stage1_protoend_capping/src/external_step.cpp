@@ -14,6 +14,8 @@
 #include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/euler.hpp"
 
+namespace qel {
+
 using namespace cap_walks;
 
 namespace {
@@ -191,3 +193,5 @@ std::vector<cap_state_ptr> external_cap_state::get_children() {
   mark_solution(crosses_blend(coedge(), next_outer, *info()) && process_solution_loops());
   return {};
 }
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace cap_walks {
 
 // Counts the steps of a walk round one vertex or loop, and fails one that never comes back.
@@ -25,3 +27,5 @@ inline COEDGE* along_loop(COEDGE const* coedge, bool forwards) {
 inline VERTEX* vertex_at(COEDGE const* coedge, bool at_start) { return at_start ? coedge->start() : coedge->end(); }
 
 }  // namespace cap_walks
+
+}  // namespace qel

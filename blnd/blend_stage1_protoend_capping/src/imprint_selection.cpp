@@ -18,6 +18,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/euler.hpp"
 
+namespace qel {
+
 using namespace cap_walks;
 
 namespace {
@@ -345,3 +347,5 @@ std::unique_ptr<ff_header> cap_compute_extra_imprints(FACE* face, BODY* body, FA
   }
   return headers;
 }
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/euler.hpp"
 
+namespace qel {
+
 using namespace cap_walks;
 
 namespace {
@@ -147,3 +149,5 @@ void cap_coedge_point(COEDGE*& coedge, COEDGE*& other) {
   if (other == going) other = before;
   coedge = before;
 }
+
+}  // namespace qel

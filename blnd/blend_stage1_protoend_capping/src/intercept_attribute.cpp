@@ -8,6 +8,8 @@
 #include "kernel/base/version.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 VERTEX* vertex_of(ENTITY const* owner, bool at_start) {
@@ -32,7 +34,7 @@ COEDGE* onward_from(COEDGE const* coedge, bool backwards) {
 
 }  // namespace
 
-ENTITY_DEFINE(ATTRIB_INTERCEPT);
+QEL_ENTITY_DEFINE(ATTRIB_INTERCEPT);
 
 ATTRIB_INTERCEPT::ATTRIB_INTERCEPT(ENTITY* owner, intercept const& start, intercept const& end, bool endcap_expected,
                                    cap_preferred_end preferred, VERTEX* vertex, endcap_nature start_nature,
@@ -154,3 +156,5 @@ COEDGE* get_exp_coedge(EDGE const* edge) {
   }
   return nullptr;
 }
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 // The edge along which the graph says that the cap at this vertex runs; or null.
@@ -69,3 +71,5 @@ bool cap_nointercepts_springs(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, 
   beyond.match_tolerance(wing);
   return true;
 }
+
+}  // namespace qel

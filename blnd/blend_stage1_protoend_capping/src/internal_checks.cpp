@@ -14,6 +14,8 @@
 #include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 using namespace cap_walks;
 
 namespace {
@@ -217,3 +219,5 @@ face_face_list cap_compute_isol_vert_imprints(FACE const* face, BODY const* body
   }
   return crossings;
 }
+
+}  // namespace qel

@@ -12,6 +12,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 using namespace cap_walks;
 
 namespace {
@@ -302,3 +304,5 @@ capping_curve cap_choose_capping_curve(int_state const* state, cap_step_face& fi
   }
   return {.ambiguous = trial.ambiguous, .tolerance = trial.tolerance};
 }
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/euler.hpp"
 
+namespace qel {
+
 using namespace cap_walks;
 using segment_kinds::segment_of;
 
@@ -198,3 +200,5 @@ BODY* cut_cap_face(external_cap_state* state) {
 BODY* make_int_sheet(external_cap_state* state) {
   return state->info()->open_faces->is_blend_face(state->face2()) ? trim_blend_face(state) : cut_cap_face(state);
 }
+
+}  // namespace qel

@@ -12,6 +12,8 @@
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 
+namespace qel {
+
 namespace {
 
 // For a curve that has no range of its own.
@@ -121,3 +123,5 @@ bool bl_extend_cu_to_box(curve& extended, QELbox const& box, bool at_start) {
   if (step > QELresnor) extend_curve(extended, range | (at_start ? end - step : end + step));
   return true;
 }
+
+}  // namespace qel

@@ -22,6 +22,8 @@
 #include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/entity_drawing.hpp"
 
+namespace qel {
+
 namespace {
 
 debug_break const internal_state_break("Internal cap state", "Blend");
@@ -430,3 +432,5 @@ std::vector<cap_state_ptr> take_internal_step(int_state* state) {
   show_at_break(internal_state_break, [state](RenderingObject* drawing) { show_state(state, drawing); });
   return internal_step(state).run();
 }
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/queries.hpp"
 
+namespace qel {
+
 using namespace cap_walks;
 
 namespace {
@@ -161,3 +163,5 @@ std::vector<cap_state_ptr> cap_make_new_states(int_state* state, ENTITY_LIST con
   }
   return children;
 }
+
+}  // namespace qel

@@ -22,6 +22,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/pcurves.hpp"
 
+namespace qel {
+
 using namespace cap_walks;
 
 namespace {
@@ -133,7 +135,7 @@ class mixed_end_walk {
   bool run() {
     reached_ = start_coedge_;
     for (int faces = 0; faces < max_cap_faces && !met_blend_; ++faces) {
-      TRACE(blend1_module_header, 30, "\n\n\tstart new capping face (or edge):");
+      QEL_TRACE(blend1_module_header, 30, "\n\n\tstart new capping face (or edge):");
       COEDGE* const base = shared_ ? shared_ : start_open_;
       tip_ = anticlockwise_ ? base : base->previous();
       face_ = reached_->face();
@@ -199,7 +201,7 @@ class mixed_end_walk {
     COEDGE* const corner = into_corner(reached_);
     bool const over =
         reached_ == start_coedge_ && same_dir(corner, corner->next()) && num_edges_at_vertex(corner->end()) > 3;
-    TRACE(blend1_module_header, 30, "\n\n*** STEP %s ***", over ? "OVER" : "ON");
+    QEL_TRACE(blend1_module_header, 30, "\n\n*** STEP %s ***", over ? "OVER" : "ON");
     stepped_over_ = over ? start_coedge_ : nullptr;
     reached_ = over ? onwards(across(onwards(reached_))) : onwards(reached_);
     face_ = reached_->face();
@@ -256,7 +258,7 @@ class mixed_end_walk {
 
   // The edge reached becomes the border with the next cap face.
   bool prolong_to_blend(curve& path) {
-    TRACE(blend1_module_header, 20, "\n\n*** STEPPING OVER ***");
+    QEL_TRACE(blend1_module_header, 20, "\n\n*** STEPPING OVER ***");
     reached_ = onwards(across(reached_));
     QELposition point = end_.pos;
     bool const out_in = anticlockwise_ == convex_;
@@ -331,7 +333,7 @@ class mixed_end_walk {
     add_missing_pcurves(closing->face());
     if (carried_) carried_->copy()->move(closing->edge());
     shared_ = anticlockwise_ ? closing->partner()->next() : closing->next()->partner();
-    TRACE(blend1_module_header, 30, "\n\tcapping face made");
+    QEL_TRACE(blend1_module_header, 30, "\n\tcapping face made");
   }
 
   ffsegment* segment_;
@@ -384,7 +386,7 @@ bool process_open_end(COEDGE* a, COEDGE* b, ffsegment* segment, bool at_start, b
   spring_end const left(segment, section.left_intercept, convex);
   spring_end const right(segment, section.right_intercept, convex);
   if ((left.agrees || right.agrees) && (left.agrees || left.soft) && (right.agrees || right.soft)) {
-    TRACE(blend1_module_header, 30, "\ndo_mixed_end: not mixed cvxty\n");
+    QEL_TRACE(blend1_module_header, 30, "\ndo_mixed_end: not mixed cvxty\n");
     process_univex_open_end(a, (at_start ? left : right).face, (at_start ? right : left).face, segment, at_start);
     return true;
   }
@@ -403,3 +405,5 @@ bool process_open_end(COEDGE* a, COEDGE* b, ffsegment* segment, bool at_start, b
   add_missing_pcurves(blend_face);
   return true;
 }
+
+}  // namespace qel

@@ -16,6 +16,8 @@
 #include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 enum class cap_route {
@@ -213,3 +215,5 @@ void check_replace_tolerant(COEDGE*& coedge, ENTITY_LIST& list) {
     if (!is_TVERTEX(vertex) && calculate_vertex_tolerance(vertex) > QELresabs) replace_vertex_with_tvertex(vertex);
   }
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 
+namespace qel {
+
 namespace {
 
 // The estimate is only of first order.
@@ -109,3 +111,5 @@ void cap_raise_vertex_tolerances(FACE const* face, QELposition const& point, dou
       tolerant->set_tolerance(tolerance);
   }
 }
+
+}  // namespace qel

@@ -18,6 +18,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr std::size_t wings_at_vertex = 3;
@@ -130,3 +132,5 @@ bool cap_runaway_spring(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*&
   along.match_tolerance(wing);
   return true;
 }
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/model/copy.hpp"
 #include "kernel/model/queries.hpp"
 
+namespace qel {
+
 external_cap_state::~external_cap_state() {
   if (sheet_) clean_up_model([this] { cap_delete_body(sheet_); });
 }
@@ -54,3 +56,5 @@ int_state_type int_state::type() const {
 }
 
 std::vector<cap_state_ptr> int_state::get_children() { return take_internal_step(this); }
+
+}  // namespace qel

@@ -21,6 +21,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 // Of the longest side of the box in which a plane section is sought.
@@ -223,3 +225,5 @@ QELvector get_boundary_dir(COEDGE* boundary, COEDGE* open, bool at_start) {
   QELvector const along = (at_start ? coedge_end_norm(boundary) : coedge_start_norm(boundary)) * outward;
   return along.is_zero(QELresnor) ? QELvector() : along;
 }
+
+}  // namespace qel

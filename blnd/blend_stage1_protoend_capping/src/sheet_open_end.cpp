@@ -11,6 +11,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // That of the free boundary, where it has one; else the null direction.
@@ -33,7 +35,7 @@ CONTBIT containment_at(intercept const& corner) {
 }  // namespace
 
 bool do_sheet_open_end(segend const* section, bool at_start, ATTRIB_FFBLEND const* att, COEDGE* a, COEDGE* b) {
-  TRACE(blend1_module_header, 30, "\ndo_sheet_open_end called for %s of segend\n", at_start ? "start" : "end");
+  QEL_TRACE(blend1_module_header, 30, "\ndo_sheet_open_end called for %s of segend\n", at_start ? "start" : "end");
   if (a != b) return false;
   surface const& shape = a->face()->geometry()->equation();
   intercept const& first = section->side_intercept(at_start);
@@ -51,3 +53,5 @@ bool do_sheet_open_end(segend const* section, bool at_start, ATTRIB_FFBLEND cons
   if (made.pcur && shape.parametric()) a->set_geometry(new PCURVE(*made.pcur));
   return on_double_sided_edge(first) == on_double_sided_edge(second) && containment_at(first) == containment_at(second);
 }
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 using namespace cap_walks;
 
 namespace {
@@ -179,3 +181,5 @@ cap_state_ptr cap_continue_over_smooth_edge(int_state* state, face_face_int cons
   record_sides(there, beyond, state->face2(), *path, direction);
   return make_handle<int_state>(end_point, following->face(), beyond, info, end_tolerance, state);
 }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 bool coincident_between(edge_face_int const* low, edge_face_int const* high) {
@@ -150,3 +152,5 @@ void fix_up_vfints(VERTEX* vertex, FACE const* face, EDGE const* first, EDGE con
     }
   }
 }
+
+}  // namespace qel

@@ -12,6 +12,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 using namespace cap_walks;
 
 namespace {
@@ -164,7 +166,7 @@ void process_univex_open_end(COEDGE* open, FACE* first_lateral, FACE* second_lat
     if (cross_next_faces(open, from_start, from_end)) return;
     if (!from_start.on_free_edge() || !from_end.on_free_edge()) continue;
 
-    TRACE(blend1_module_header, 30, "close with a sheet edge\n");
+    QEL_TRACE(blend1_module_header, 30, "close with a sheet edge\n");
     segend gap;
     gap.side_intercept(at_start) = from_start.as_intercept();
     gap.side_intercept(!at_start) = from_end.as_intercept();
@@ -173,3 +175,5 @@ void process_univex_open_end(COEDGE* open, FACE* first_lateral, FACE* second_lat
   }
   sys_error(BL_NO_CAP);
 }
+
+}  // namespace qel

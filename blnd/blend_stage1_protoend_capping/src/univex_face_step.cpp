@@ -12,6 +12,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/pcurves.hpp"
 
+namespace qel {
+
 using namespace cap_walks;
 
 namespace {
@@ -122,7 +124,7 @@ ATTRIB_FACEINT* intersection_of(FACE* sheet_face, surface const& sheet_surface, 
 
 void sheet_face_face(FACE* sheet_face, FACE* body_face, COEDGE* open, edge_face_int*& start, edge_face_int*& end) {
   if (!body_face) return;
-  TRACE(blend1_module_header, 20, "sheet_face_face starting:\n");
+  QEL_TRACE(blend1_module_header, 20, "sheet_face_face starting:\n");
   auto const sheet_surface = outward_surface(sheet_face);
   QELbox const box = get_face_box(body_face);
   int_edges_surf(body_face, *sheet_surface, sheet_face, box);
@@ -147,7 +149,7 @@ void sheet_face_face(FACE* sheet_face, FACE* body_face, COEDGE* open, edge_face_
   }
   if (start_way) start = start_way->record;
   if (end_way) end = end_way->record;
-  TRACE(blend1_module_header, 20, "sheet_face_face ending:%s\n", start || end ? "" : " closed");
+  QEL_TRACE(blend1_module_header, 20, "sheet_face_face ending:%s\n", start || end ? "" : " closed");
 }
 
 std::vector<int_descriptor> find_preferred_ints(COEDGE const* open, edge_face_int* at, bool start_side,
@@ -237,3 +239,5 @@ void set_edge_geometry(EDGE* edge, COEDGE* coedge, surf_surf_int const* line, fa
     sg_add_pcurve_to_coedge(coedge);
   }
 }
+
+}  // namespace qel

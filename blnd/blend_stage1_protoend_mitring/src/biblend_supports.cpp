@@ -13,6 +13,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 intercept_order order_on_one_edge(intercept const& a, intercept const& b, bool left) {
@@ -126,3 +128,5 @@ bool bl_bi_supports::intercepts_adjacent(intercept const& a, intercept const& b,
   }
   return true;
 }
+
+}  // namespace qel

@@ -18,6 +18,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double no_edge_distance = 1.0e20;
@@ -149,3 +151,5 @@ std::vector<COEDGE*> coedges_after(COEDGE const* coedge, bool forward) {
   if (!forward) std::ranges::reverse(others);
   return others;
 }
+
+}  // namespace qel

@@ -24,6 +24,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/pcurves.hpp"
 
+namespace qel {
+
 namespace {
 
 // Where the two faces cross. The curve runs from start to end.
@@ -251,3 +253,5 @@ bool handle_mitre_intersection(FACE* other_face, FACE* this_face, bool edge_star
   process_matches(crossing->start, crossing->end, this_face, this_starts_here, these_tools);
   return handle_mitre_intersection_comp(other_tools, these_tools, *crossing, other_face, this_face, del_list);
 }
+
+}  // namespace qel

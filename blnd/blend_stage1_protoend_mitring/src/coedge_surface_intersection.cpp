@@ -8,6 +8,8 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 double param_tolerance_at(VERTEX const* vertex, curve const& path, double t, double fallback) {
@@ -29,7 +31,8 @@ void shift_towards(QELinterval const& range, double period, curve_surf_int& hit)
 
 curve_surf_list int_from_coedge_sur(COEDGE const* coedge, surface const* sur, coedge_stretch wanted,
                                     opt_ref<QELposition const> near_pos, opt_ref<bool> is_on_coedge) {
-  TRACE_ITEMS(blend1_module_header, 40, "\nint_from_coedge_sur for coedge ", coedge, " stretch ", wanted, "\n", *sur);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nint_from_coedge_sur for coedge ", coedge, " stretch ", wanted, "\n",
+                  *sur);
   std::unique_ptr<curve> const path = coedge->oriented_curve();
   if (!path) return nullptr;
   QELinterval const range =
@@ -54,7 +57,7 @@ curve_surf_list int_from_coedge_sur(COEDGE const* coedge, surface const* sur, co
                     : path->periodic()                  ? before || after
                     : before_wanted                     ? before
                                                         : after;
-  TRACE_ITEMS(blend1_module_header, 40, "\n\tresult ", fits, " is_on_coedge ", within, " at ", hit->int_point);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tresult ", fits, " is_on_coedge ", within, " at ", hit->int_point);
   return fits ? std::move(hit) : nullptr;
 }
 
@@ -71,3 +74,5 @@ bool pos_from_coedge_sur(COEDGE const* coedge, surface const* sur, coedge_stretc
 coedge_stretch stretch_beyond(COEDGE const* coedge, bool at_start) {
   return at_start == (coedge->sense() == FORWARD) ? coedge_stretch::before_edge_start : coedge_stretch::after_edge_end;
 }
+
+}  // namespace qel

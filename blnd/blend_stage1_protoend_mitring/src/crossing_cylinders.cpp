@@ -6,6 +6,8 @@
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 
+namespace qel {
+
 namespace {
 
 bool is_circular_cylinder(surface const* shape) {
@@ -83,3 +85,5 @@ surf_surf_list crossing_cylinder_arcs(cone const& a, cone const& b, QELposition 
   arc->next = std::make_unique<surf_surf_int>(std::unique_ptr<curve>());
   return arc;
 }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/intersect/curve_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 // Null where a surface has no normal.
@@ -46,14 +48,14 @@ mitre_seed seed_end(SSI& ssi, mitre_curve_end& end, bool at_start, mitre_curve_s
 
   if (end.terminator || is_turning(*value)) {
     if (!ssi.turning_point(*value)) return {};
-    TRACE_ITEMS(blend1_module_header, 30, "\n\tterminator at ", value->P());
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\tterminator at ", value->P());
     end.terminator = true;
     return {ssi.add_terminator(*value)};
   }
   if (!ssi.nearpoint(*value)) return {};
   if (!reversed) reversed = sense.by_convexity ? sense.convex != end.univex : dot(value->T(), end.dir) < 0.0;
   bool const entry = at_start != *reversed;
-  TRACE_ITEMS(blend1_module_header, 30, entry ? "\n\tentry point at " : "\n\texit point at ", value->P());
+  QEL_TRACE_ITEMS(blend1_module_header, 30, entry ? "\n\tentry point at " : "\n\texit point at ", value->P());
   return {entry ? ssi.add_entry_point(*value) : ssi.add_exit_point(*value), *reversed};
 }
 
@@ -100,7 +102,7 @@ surf_surf_list pick_through(surf_surf_list list, QELposition const& first, QELpo
     if (!record.cur) continue;
     double t1 = 0.0, t2 = 0.0;
     bool const has_first = passes_through(record, first, t1), has_second = passes_through(record, second, t2);
-    TRACE_ITEMS(blend1_module_header, 40, "\n\tcandidate ", *record.cur, "\n\tholds ", has_first, " ", has_second);
+    QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tcandidate ", *record.cur, "\n\tholds ", has_first, " ", has_second);
     if (has_first) with_first = {&record, t1};
     if (has_second) with_second = {&record, t2};
     if (!has_first || !has_second) continue;
@@ -185,7 +187,7 @@ mitre_seeds add_help_points_to_ssi(SSI& ssi, mitre_curve_end& start, mitre_curve
 bool correct_curve_sense(surf_surf_int* line, opt_ref<QELposition const> first, opt_ref<QELposition const> second,
                          opt_ref<QELposition const> third, QELparameter& first_param, QELparameter& second_param) {
   if (!first || !second) return false;
-  TRACE_ITEMS(blend1_module_header, 30, "\ncorrect_curve_sense from ", *first, " to ", *second);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\ncorrect_curve_sense from ", *first, " to ", *second);
   curve const& path = *line->cur;
   // At the seam of a closed curve the direction is ambiguous.
   bool const first_on_seam =
@@ -224,7 +226,7 @@ bool nearest_crossing_of(curve const& a, curve const& b, QELbox const& box, QELp
 surf_surf_list curs_from_sur_sur_thru_pnt(surface const* a, surface const* b, opt_ref<QELposition const> first,
                                           opt_ref<QELposition const> second, opt_ref<QELposition const> near_pos,
                                           QELbox const& box, QELparameter& first_param, QELparameter& second_param) {
-  TRACE_ITEMS(blend1_module_header, 40, "\ncurs_from_sur_sur_thru_pnt for surfaces\n", *a, "\n", *b);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\ncurs_from_sur_sur_thru_pnt for surfaces\n", *a, "\n", *b);
   surf_surf_list whole = int_surf_surf(*a, *b, box);
   if (!first || !second) {
     erase_records_if(whole, [](surf_surf_int const& record) { return !record.cur; });
@@ -250,7 +252,7 @@ surf_surf_list single_cur_from_sur_sur_thru_pnt(surface const* a, surface const*
                                                 double tol) {
   QELposition const& known = first_known ? first : second;
   QELposition& sought = first_known ? second : first;
-  TRACE_ITEMS(blend1_module_header, 40, "\nsingle_cur_from_sur_sur_thru_pnt from ", known, "\n", *a, "\n", *b);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nsingle_cur_from_sur_sur_thru_pnt from ", known, "\n", *a, "\n", *b);
 
   terminated_stretch stretch = pick_terminated(int_surf_surf(*a, *b, box), known, tol, near_pos, [&](auto const& pos) {
     return end_curve1->test_point_tol(pos, tol) && end_curve2->test_point_tol(pos, tol);
@@ -268,3 +270,5 @@ surf_surf_list single_cur_from_sur_sur_thru_pnt(surface const* a, surface const*
   correct_curve_sense(stretch.record.get(), first, second, near_pos, first_param, second_param);
   return std::move(stretch.record);
 }
+
+}  // namespace qel

@@ -18,6 +18,8 @@
 #include "kernel/splines/bs3_curve.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int edges_at_mixed_vertex = 4;
@@ -60,7 +62,7 @@ class lateral_edge_end {
   lateral_edge_end(mitre_site const& site, mitre_side& side) : site_(site), side_(side), univex_(side.same_cvxty) {}
 
   bool find() {
-    TRACE(blend1_module_header, 30, "\nFinding intersection of spring curves with intervening edge.");
+    QEL_TRACE(blend1_module_header, 30, "\nFinding intersection of spring curves with intervening edge.");
     side_.tol = QELresabs;
     find_lateral_edge();
     if (!lateral_->edge()->geometry()) return false;
@@ -69,7 +71,7 @@ class lateral_edge_end {
 
     int refusal = 0;
     if (site_.four_edge_mixed || site_.smooth_lateral) {
-      TRACE(blend1_module_header, 30, "\nFour-edge mixed cvxty mitre. Too complex.");
+      QEL_TRACE(blend1_module_header, 30, "\nFour-edge mixed cvxty mitre. Too complex.");
       refusal = four_edge_error(site_);
       if (!site_.smooth_lateral) raise_four_edge_error(refusal);
     }
@@ -77,8 +79,8 @@ class lateral_edge_end {
       if (tolerant_corners_) return end_between_tolerant_corners();
       if (make_records()) return true;
     }
-    TRACE(blend1_module_header, 10,
-          "\nFailed to find intersection of closest blend spring curve with furthest blend face.");
+    QEL_TRACE(blend1_module_header, 10,
+              "\nFailed to find intersection of closest blend spring curve with furthest blend face.");
     if (refusal) raise_four_edge_error(refusal);
     return false;
   }
@@ -132,10 +134,10 @@ class lateral_edge_end {
     double const speed = lateral_curve().eval_deriv_len(lateral_curve_param(this_blend));
     bool const same =
         std::fabs(this_par - other_par) < QELresabs / (speed > QELresnor ? speed : 1.0) || gap < QELresabs;
-    TRACE_ITEMS(blend1_module_header, 30, "\nSpring curves intersect intervening edge at ",
-                same ? "same point." : "different points.", "\nthis_par : ", this_par, " other_par : ", other_par, "\n",
-                own->position(), " ", other->position(), side_.nearer == this_blend ? "\nThis" : "\nOther",
-                " spring curve is nearer to vertex");
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nSpring curves intersect intervening edge at ",
+                    same ? "same point." : "different points.", "\nthis_par : ", this_par, " other_par : ", other_par,
+                    "\n", own->position(), " ", other->position(), side_.nearer == this_blend ? "\nThis" : "\nOther",
+                    " spring curve is nearer to vertex");
     return same;
   }
 
@@ -153,7 +155,7 @@ class lateral_edge_end {
 
   bool end_at_common_corner() {
     side_.pos = nearer().corner_at_start ? nearer().spring->start_pos() : nearer().spring->end_pos();
-    TRACE_ITEMS(blend1_module_header, 30, "\nposition is ", side_.pos);
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nposition is ", side_.pos);
     QELposition foot;
     lateral_curve().point_perp(side_.pos, foot);
     if (distance(foot, side_.pos) > std::max(QELresabs, lateral_->get_tolerance())) return false;
@@ -166,9 +168,9 @@ class lateral_edge_end {
   bool cross_further_blend() {
     nearer().cap_pos = further().corner()->position();
     further().cap_pos = nearer().corner()->position();
-    TRACE_ITEMS(blend1_module_header, 30, "\nClosest outer position set to ", nearer_corner(),
-                "\nFurthest outer position set to ", further_corner(),
-                "\nIntersecting spring curve of closest blend face with furthest blend face.");
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nClosest outer position set to ", nearer_corner(),
+                    "\nFurthest outer position set to ", further_corner(),
+                    "\nIntersecting spring curve of closest blend face with furthest blend face.");
     if (version_at_least(13, 0, 2) && is_TEDGE(lateral_->edge())) univex_ = false;
 
     COEDGE const* spring = nearer().spring;
@@ -181,7 +183,7 @@ class lateral_edge_end {
   }
 
   bool end_between_tolerant_corners() {
-    TRACE(blend1_module_header, 30, " tolerant mitring case");
+    QEL_TRACE(blend1_module_header, 30, " tolerant mitring case");
     if (crossing_->fuzzy) {
       QELinterval const band(crossing_->low_param, crossing_->high_param);
       QELposition foot;
@@ -193,7 +195,7 @@ class lateral_edge_end {
       VERTEX const* corner = flank.corner();
       if (!same_point(side_.pos, corner->position(), corner->get_tolerance() + QELresmch)) return false;
     }
-    TRACE_ITEMS(blend1_module_header, 30, "\nFound intersection at position ", side_.pos);
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nFound intersection at position ", side_.pos);
     nearer().cap_pos = further().cap_pos = side_.pos;
     return true;
   }
@@ -203,7 +205,7 @@ class lateral_edge_end {
   enum class lateral_contact { clear, within_tolerance, exact };
 
   bool make_records() {
-    TRACE_ITEMS(blend1_module_header, 30, "\nFound intersection at position ", side_.pos);
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nFound intersection at position ", side_.pos);
     double tol = QELresabs;
     lateral_contact const contact = version_at_least(13, 0, 0) ? meet_lateral_edge(tol) : lateral_contact::clear;
     surf_surf_list capping = contact == lateral_contact::exact ? capping_on_lateral_edge() : capping_on_support();
@@ -214,12 +216,12 @@ class lateral_edge_end {
     further().tsi = std::make_unique<tolerant_surf_surf_int>(std::move(capping), copy_curve(true_path.get()),
                                                              copy_curve(true_path.get()), tol, tolerant);
     if (!univex_ || !side_.move_corner) {
-      TRACE(blend1_module_header, 30, "\nMixed convexity blend.");
+      QEL_TRACE(blend1_module_header, 30, "\nMixed convexity blend.");
       if (contact == lateral_contact::clear) continue_nearer_spring();
     } else if (!mitre_corners_move_late()) {
       cut_back_nearer_spring();
     }
-    TRACE(blend1_module_header, 30, "\nFound intersection curve.");
+    QEL_TRACE(blend1_module_header, 30, "\nFound intersection curve.");
     return true;
   }
 
@@ -260,9 +262,9 @@ class lateral_edge_end {
   }
 
   surf_surf_list capping_on_lateral_edge() {
-    TRACE(blend1_module_header, 30,
-          "\nNear-tangent case. Capping edge/face is within resabs of intervening edge."
-          "Making up curve from part of intervening edge for capping edge or face");
+    QEL_TRACE(blend1_module_header, 30,
+              "\nNear-tangent case. Capping edge/face is within resabs of intervening edge."
+              "Making up curve from part of intervening edge for capping edge or face");
     auto record = std::make_unique<surf_surf_int>(lateral_stretch());
     fit_pcurves(*record, *record->cur);
     side_.move_corner = true;
@@ -283,14 +285,14 @@ class lateral_edge_end {
   }
 
   surf_surf_list capping_on_support() {
-    TRACE(blend1_module_header, 30,
-          "\nIntersecting furthest blend face with closest support face to find capping curve.");
+    QEL_TRACE(blend1_module_header, 30,
+              "\nIntersecting furthest blend face with closest support face to find capping curve.");
     FACE* const face = nearer_support();
     std::unique_ptr<surface> const support = outward_surface(face);
     surf_surf_list found = capping_on(*support);
     if (found || !is_spline(support.get())) return found;
 
-    TRACE(blend1_module_header, 30, "\nFailed to find intersection. Extending support face and re-intersecting.");
+    QEL_TRACE(blend1_module_header, 30, "\nFailed to find intersection. Extending support face and re-intersecting.");
     QELbox const around = enlarge_box(QELbox(further_corner()), 2.0 * distance(further_corner(), side_.pos));
     auto const extended = blend_new_extend_spline(static_cast<spline const&>(*support), further_corner(), around);
     found = extended ? capping_on(*extended) : nullptr;
@@ -327,7 +329,7 @@ class lateral_edge_end {
   }
 
   void cut_back_nearer_spring() {
-    TRACE(blend1_module_header, 30, "\nMoving segend sheet corner for same convexity blend.");
+    QEL_TRACE(blend1_module_header, 30, "\nMoving segend sheet corner for same convexity blend.");
     if (distance(nearer().corner()->position(), side_.pos) <= QELresabs) return;
     corner_move const moved = move_sheet_corner(site_.blends[side_.nearer].section, nearer().corner_at_start,
                                                 site_.section_left(side_.nearer, side_), side_.pos);
@@ -335,7 +337,7 @@ class lateral_edge_end {
   }
 
   void continue_nearer_spring() {
-    TRACE(blend1_module_header, 30, "\nUsing spring curve to make up curve for capping face.");
+    QEL_TRACE(blend1_module_header, 30, "\nUsing spring curve to make up curve for capping face.");
     mitre_flank& flank = nearer();
     std::unique_ptr<curve> path = flank.spring->oriented_curve();
     path->unlimit();
@@ -362,3 +364,5 @@ class lateral_edge_end {
 bool mitre_corners_move_late() { return version_at_least(16, 0, 3); }
 
 bool find_int_edge_pos(mitre_site const& site, mitre_side& side) { return lateral_edge_end(site, side).find(); }
+
+}  // namespace qel

@@ -16,6 +16,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 
+namespace qel {
+
 namespace {
 
 // Whether, in the loops on that side, the blend's coedges run towards the vertex. Its spring then starts at the corner.
@@ -62,13 +64,13 @@ void find_spring(mitre_site const& site, mitre_role role, mitre_side& side) {
   if (!site.blends[role].face->geometry()) site.fail(BL_MITRE_AWRY);
   flank.spring = spring_beside_end(site, role, side);
   if (is_valid_mitre_spring(flank.spring, flank.use_support)) return;
-  TRACE(blend1_module_header, 10, "\n\nDegenerate spring curve. Too complex for mitreing.");
+  QEL_TRACE(blend1_module_header, 10, "\n\nDegenerate spring curve. Too complex for mitreing.");
   site.fail(BL_MITRE_TOO_CMPLX);
 }
 
 void refuse_mated_spring(mitre_site const& site, COEDGE const* spring) {
   if (!spring->partner() || !find_expblend_attrib(spring->partner()->face())) return;
-  TRACE(blend1_module_header, 10, "\nMating blend surface all along one coedge. Too complex for mitreing.");
+  QEL_TRACE(blend1_module_header, 10, "\nMating blend surface all along one coedge. Too complex for mitreing.");
   site.fail(BL_MITRE_AWRY);
 }
 
@@ -128,10 +130,10 @@ bool classify_mitre_vertex(mitre_site& site, segend* this_segend, segend* other_
   bool const mixed = !left.same_face && !right.same_face && left.same_cvxty != right.same_cvxty;
   site.smooth_lateral = mixed && version_at_least(11, 0, 0) && (left.lateral_smooth || right.lateral_smooth);
   site.four_edge_mixed = mixed && !site.smooth_lateral;
-  TRACE_ITEMS(blend1_module_header, 30, "\nthis_fwd ", site.blends[this_blend].forward, " other_fwd ",
-              site.blends[other_blend].forward, "\nbl_convex ", site.convex, "\nsame_left ", left.same_face,
-              " same_right ", right.same_face, "\nsame_left_cvxty ", left.same_cvxty, " same_right_cvxty ",
-              right.same_cvxty, "\nfour_edge_mixed ", site.four_edge_mixed);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nthis_fwd ", site.blends[this_blend].forward, " other_fwd ",
+                  site.blends[other_blend].forward, "\nbl_convex ", site.convex, "\nsame_left ", left.same_face,
+                  " same_right ", right.same_face, "\nsame_left_cvxty ", left.same_cvxty, " same_right_cvxty ",
+                  right.same_cvxty, "\nfour_edge_mixed ", site.four_edge_mixed);
   return true;
 }
 
@@ -145,8 +147,8 @@ void classify_mitre_sheets(mitre_site& site) {
     for (mitre_side* side : {&left, &right}) find_spring(site, role, *side);
     mitred_blend& blend = site.blends[role];
     blend.surf = outward_surface(blend.face);
-    TRACE_ITEMS(blend1_module_header, 30, role == this_blend ? "\nthis" : "\nother",
-                " blend face :", shown(bl_debug_face, blend.face, 3));
+    QEL_TRACE_ITEMS(blend1_module_header, 30, role == this_blend ? "\nthis" : "\nother",
+                    " blend face :", shown(bl_debug_face, blend.face, 3));
   }
   if (!version_at_least(14, 0, 0)) {
     for (mitre_side const* side : {&left, &right}) refuse_mated_spring(site, side->flanks[this_blend].spring);
@@ -167,3 +169,5 @@ bool one_intervening_edge(mitre_site const& site, mitre_side const& side) {
   return adjoin(own.edge_coedge, other.edge_coedge) ||
          adjoin(coedge_on_support(site, this_blend, own), coedge_on_support(site, other_blend, other));
 }
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 namespace {
 
 COEDGE* cross_coedge_at(ATTRIB_FFBLEND* att, COEDGE const* blend_coedge) {
@@ -74,29 +76,29 @@ void fuzzy_mitre_cross_info::update_attributes(COEDGE* cross, bool at_start, ble
 }
 
 std::unique_ptr<fuzzy_mitre_cross_info> extend_non_transition_end(ATTRIB_FFBLEND* att, COEDGE* coedge) {
-  TRACE(blend1_module_header, 20, "\nEntering extend_non_transition_end ");
+  QEL_TRACE(blend1_module_header, 20, "\nEntering extend_non_transition_end ");
   COEDGE* const cross = cross_coedge_at(att, coedge);
   ATT_BL_SEG const* segment = find_seg_attrib(cross);
   bool const at_start = segment && segment->end()->change();
   blend_int* const target = segment ? contact_beyond(cross, at_start) : nullptr;
   if (!target) {
-    TRACE(blend1_module_header, 20, "\nLeaving extend_non_transition_end, extension failed ");
+    QEL_TRACE(blend1_module_header, 20, "\nLeaving extend_non_transition_end, extension failed ");
     return nullptr;
   }
   auto info = std::make_unique<fuzzy_mitre_cross_info>(att, coedge);
   info->save_info(cross, at_start);
   move_corner(cross, at_start, target, nullptr, nullptr);
-  TRACE(blend1_module_header, 20, "\nLeaving extend_non_transition_end, extension succeeded ");
+  QEL_TRACE(blend1_module_header, 20, "\nLeaving extend_non_transition_end, extension succeeded ");
   return info;
 }
 
 void restore_non_transition_end(fuzzy_mitre_cross_info const* info) {
-  TRACE(blend1_module_header, 20, "\nEntering restore_non_transition_end ");
+  QEL_TRACE(blend1_module_header, 20, "\nEntering restore_non_transition_end ");
   COEDGE* const cross = info->at_end ? info->spring->previous() : info->spring->next();
   if (find_seg_attrib(cross) && find_seg_attrib(info->spring)) {
     move_corner(cross, !info->at_end, info->contact, info->cross_curve->get(), info->cross_pcurve->get());
   }
-  TRACE(blend1_module_header, 20, "\nLeaving restore_non_transition_end ");
+  QEL_TRACE(blend1_module_header, 20, "\nLeaving restore_non_transition_end ");
 }
 
 void form_fuzzy_biblend_mitre(VERTEX* vertex, ENTITY_LIST& del_list) {
@@ -104,12 +106,12 @@ void form_fuzzy_biblend_mitre(VERTEX* vertex, ENTITY_LIST& del_list) {
   ATTRIB_FFBLEND* blends[2] = {};
   find_mitre_atts(vertex, *current_blend_graph()->all_imp_atts(), &coedges[0], &coedges[1], &blends[0], &blends[1]);
   if (!coedges[1]) {
-    TRACE(blend1_module_header, 30, "\nblended edges absent or unevaluated");
+    QEL_TRACE(blend1_module_header, 30, "\nblended edges absent or unevaluated");
     return;
   }
-  TRACE_ITEMS(blend1_module_header, 20, "\n**************************************************",
-              "\nEntering form_fuzzy_biblend_mitre for ", shown(bl_debug_attrib, blends[0], 1), "\n",
-              shown(bl_debug_attrib, blends[1], 1), "\n");
+  QEL_TRACE_ITEMS(blend1_module_header, 20, "\n**************************************************",
+                  "\nEntering form_fuzzy_biblend_mitre for ", shown(bl_debug_attrib, blends[0], 1), "\n",
+                  shown(bl_debug_attrib, blends[1], 1), "\n");
 
   std::unique_ptr<fuzzy_mitre_cross_info> opened[2];
   outcome const opening = trap_errors([&] {
@@ -121,5 +123,7 @@ void form_fuzzy_biblend_mitre(VERTEX* vertex, ENTITY_LIST& del_list) {
     }
   }
   check_outcome(opening);
-  TRACE(blend1_module_header, 20, "\nLeaving form_fuzzy_biblend_mitre ");
+  QEL_TRACE(blend1_module_header, 20, "\nLeaving form_fuzzy_biblend_mitre ");
 }
+
+}  // namespace qel

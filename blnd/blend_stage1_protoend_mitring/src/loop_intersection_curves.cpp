@@ -16,6 +16,8 @@
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/split_merge.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -224,3 +226,5 @@ bool position_on_rel(QELposition const& position, EDGE const* edge) {
   tolerance_to_edge(position, edge, true, &t);
   return within_edge(edge, t, std::max(range_margin * edge->param_range().length(), QELresnor));
 }
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 
+namespace qel {
+
 namespace {
 
 QELunit_vector direction_at(ellipse const& circle, QELposition const& point) {
@@ -19,7 +21,7 @@ double offset_radius(ellipse const& circle, QELposition const& point, QELunit_ve
 }
 
 bool traced(bool found, QELposition const& pos, QELunit_vector const& dir) {
-  TRACE_ITEMS(blend1_module_header, 30, "\n\tmedial point ", found, " pos ", pos, " dir ", dir);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\tmedial point ", found, " pos ", pos, " dir ", dir);
   return found;
 }
 
@@ -27,8 +29,8 @@ bool traced(bool found, QELposition const& pos, QELunit_vector const& dir) {
 
 bool get_pos_and_dir_for_strcir(straight const& str, ellipse const& circ, bool this_str, double offset,
                                 QELposition& pos, QELunit_vector& dir) {
-  TRACE_ITEMS(blend1_module_header, 30, "\nget_pos_and_dir_for_strcir: offset ", offset, " pos ", pos,
-              this_str ? " this_str" : "");
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nget_pos_and_dir_for_strcir: offset ", offset, " pos ", pos,
+                  this_str ? " this_str" : "");
   QELunit_vector const& along = str.direction;
   double const radius = circ.major_axis_length();
   auto const medial_direction = [&](QELunit_vector const& round) {
@@ -53,7 +55,7 @@ bool get_pos_and_dir_for_strcir(straight const& str, ellipse const& circ, bool t
 
 bool get_pos_and_dir_for_circir(ellipse const& circ1, ellipse const& circ2, double offset, QELposition& pos,
                                 QELunit_vector& dir) {
-  TRACE_ITEMS(blend1_module_header, 30, "\nget_pos_and_dir_for_circir: offset ", offset, " pos ", pos);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nget_pos_and_dir_for_circir: offset ", offset, " pos ", pos);
   QELunit_vector const& normal = circ1.normal;
   QELunit_vector const round1 = direction_at(circ1, pos), round2 = direction_at(circ2, pos);
   if (opposed(round1, round2, 0.5 * (circ1.major_axis_length() + circ2.major_axis_length()))) {
@@ -82,3 +84,5 @@ bool get_pos_and_dir_for_circir(ellipse const& circ1, ellipse const& circ2, doub
   dir = normalise(dot(moved1, moved2) > 0.0 ? cross(normal, moved1 + moved2) : moved1 - moved2);
   return traced(true, pos, dir);
 }
+
+}  // namespace qel

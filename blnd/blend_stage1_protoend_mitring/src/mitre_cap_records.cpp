@@ -10,6 +10,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 void fill_chain(COEDGE* coedge, ENTITY_LIST& chain) {
@@ -70,3 +72,5 @@ bool bl_merge_mitre_cap_info(std::span<bl_mitre_cap_info* const> records, std::v
   }
   return true;
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/pcurve.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double old_vertex_tolerances = 3.0;
@@ -50,9 +52,9 @@ surf_surf_list trace_cross_curve(mitre_site& site) {
   bool const both_known = left.known && right.known, by_mitre_surface = cuts_by_mitre_surface(site);
   mitre_side const& open_side = (both_known ? left.same_face : !left.known) ? left : right;
   if (both_known) {
-    TRACE(blend1_module_header, 30, "\nBoth positions at the ends of the cross curve are known.");
+    QEL_TRACE(blend1_module_header, 30, "\nBoth positions at the ends of the cross curve are known.");
   } else {
-    TRACE(blend1_module_header, 30, "\nPosition on %s of cross curve is known.", open_side.left ? "right" : "left");
+    QEL_TRACE(blend1_module_header, 30, "\nPosition on %s of cross curve is known.", open_side.left ? "right" : "left");
   }
 
   mitre_curve_request request;
@@ -77,7 +79,7 @@ surf_surf_list trace_cross_curve(mitre_site& site) {
 
   surface const* second = by_mitre_surface ? site.mitre_surface.get() : site.blends[other_blend].surf.get();
   surf_surf_list found = new_curs_from_sur_sur_thru_pnt(site.blends[this_blend].surf.get(), second, request);
-  if (!found) TRACE(blend1_module_header, 10, "\nFailed to find a mitre cross curve.");
+  if (!found) QEL_TRACE(blend1_module_header, 10, "\nFailed to find a mitre cross curve.");
   right.pos = request.start.pos;
   left.pos = request.end.pos;
   if (by_mitre_surface) {
@@ -101,8 +103,8 @@ void move_corner_off_lateral_edge(mitre_site const& site, mitre_side const& side
 }
 
 void move_corners_on_shared_face(mitre_site& site, mitre_side& side) {
-  TRACE_ITEMS(blend1_module_header, 30, "\nMoving segend sheet corners on ", side.left ? "left" : "right",
-              " side of mitre to position ", side.pos);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nMoving segend sheet corners on ", side.left ? "left" : "right",
+                  " side of mitre to position ", side.pos);
   for (mitre_role const role : mitre_roles) {
     mitre_flank& flank = side.flanks[role];
     flank.cap_pos = side.pos;
@@ -136,13 +138,15 @@ bool all_have_curves(surf_surf_list const& list) {
 bool find_mitre_cross_curve(mitre_site& site) {
   site.cross_ssi = trace_cross_curve(site);
   if (has_usable_shape(site)) {
-    TRACE(blend1_module_header, 30, "\nCross curve found :");
+    QEL_TRACE(blend1_module_header, 30, "\nCross curve found :");
     move_corners(site);
     if (all_have_curves(site.cross_ssi)) {
-      TRACE_ITEMS(blend1_module_header, 30, "\nCross curve OK :\n", *site.cross_ssi->cur);
+      QEL_TRACE_ITEMS(blend1_module_header, 30, "\nCross curve OK :\n", *site.cross_ssi->cur);
       return true;
     }
   }
-  TRACE(blend1_module_header, 20, "\nFailed to find mitre cross curve.");
+  QEL_TRACE(blend1_module_header, 20, "\nFailed to find mitre cross curve.");
   return false;
 }
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 
+namespace qel {
+
 namespace {
 
 bool has_on_curves(mitre_curve_request const& request) { return request.on_curve_1 && request.on_curve_2; }
@@ -117,3 +119,5 @@ surf_surf_list new_curs_from_sur_sur_thru_pnt(surface const* surf_a, surface con
   request.end.pos = working.end.pos;
   return found;
 }
+
+}  // namespace qel

@@ -19,6 +19,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 void set_coedge_start(COEDGE const* coedge, VERTEX* vertex) {
@@ -83,7 +85,7 @@ void give_own_curve(COEDGE* coedge, curve const* path, bool reversed) {
 
 bool is_spring_edge(EDGE const* edge) {
   bool const spring = find_spring_attrib(edge) != nullptr;
-  TRACE_ITEMS(blend1_module_header, 40, "\n\tis_spring_edge returning ", spring, " for edge ", edge);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tis_spring_edge returning ", spring, " for edge ", edge);
   return spring;
 }
 
@@ -161,18 +163,18 @@ bool delete_sheet_coedge(COEDGE* coedge) {
 
 bool mitre_pointy_ends(segend* this_segend, segend* other_segend) {
   if (other_segend->left_intercept.sheet_coed != other_segend->right_intercept.sheet_coed) {
-    TRACE(blend1_module_header, 30, "\nOnly one end pointy in mitre_sheet_end - bad news");
+    QEL_TRACE(blend1_module_header, 30, "\nOnly one end pointy in mitre_sheet_end - bad news");
     return false;
   }
   COEDGE *const own = this_segend->left_intercept.sheet_coed, *const other = other_segend->left_intercept.sheet_coed;
   if (!own || !other) return false;
   VERTEX *const kept = own->start(), *const going = other->start();
   if (kept == going) {
-    TRACE(blend1_module_header, 30, "\nPointy ends already share vertex - nothing more to do");
+    QEL_TRACE(blend1_module_header, 30, "\nPointy ends already share vertex - nothing more to do");
     return true;
   }
 
-  TRACE(blend1_module_header, 30, "\nPointy ends must be coalesced");
+  QEL_TRACE(blend1_module_header, 30, "\nPointy ends must be coalesced");
   COEDGE *const before_own = own->previous(), *const before_other = other->previous();
   cap_link(before_own, other);
   cap_link(before_other, own);
@@ -183,20 +185,20 @@ bool mitre_pointy_ends(segend* this_segend, segend* other_segend) {
 
   if (before_own->loop() == other->loop()) {
     cap_split_face(before_own, own, false);
-    TRACE(blend1_module_header, 30, "\nLoops have been split");
+    QEL_TRACE(blend1_module_header, 30, "\nLoops have been split");
     return true;
   }
   FACE* const face = other->face();
   cap_join_loops(before_own, other, false);
   if (!face->loop()) remove_face(face);
-  TRACE(blend1_module_header, 30, "\nLoops have been joined");
+  QEL_TRACE(blend1_module_header, 30, "\nLoops have been joined");
   return true;
 }
 
 void bl_split_edge(COEDGE* coedge, COEDGE const* other) {
   QELposition const point = other->start()->position();
-  TRACE_ITEMS(blend1_module_header, 40, "\nbl_split_edge called for coedge ", coedge, " and other coedge ", other,
-              "\n\tat pos ", point);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nbl_split_edge called for coedge ", coedge, " and other coedge ", other,
+                  "\n\tat pos ", point);
   EDGE* const edge = coedge->edge();
   COEDGE* const forward = coedge->sense() == FORWARD ? coedge : coedge->partner();
   COEDGE* const backward = forward->partner();
@@ -205,7 +207,7 @@ void bl_split_edge(COEDGE* coedge, COEDGE const* other) {
   auto* piece = new EDGE(vertex, edge->end(), edge->geometry(), edge->sense());
   edge->set_end(vertex);
   vertex->set_edge(edge);
-  TRACE_ITEMS(blend1_module_header, 40, "\nnew_v ", vertex, "\nnew_e ", piece);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nnew_v ", vertex, "\nnew_e ", piece);
 
   auto* new_forward = new COEDGE(piece, FORWARD, forward, forward->next());
   auto* new_backward = new COEDGE(piece, REVERSED, backward->previous(), backward);
@@ -215,7 +217,7 @@ void bl_split_edge(COEDGE* coedge, COEDGE const* other) {
   new_backward->set_geometry(other->partner()->geometry());
   forward->set_geometry(other->previous()->geometry());
   backward->set_geometry(other->partner()->next()->geometry());
-  TRACE(blend1_module_header, 40, "\nbl_split_edge ending:");
+  QEL_TRACE(blend1_module_header, 40, "\nbl_split_edge ending:");
 }
 
 void move_adjedge_param(VERTEX* vertex) {
@@ -255,3 +257,5 @@ void adopt_extended_surface(FACE* face, surface const& extended, FACE const* she
   face->set_geometry(replacement);
   face->set_sense(FORWARD);
 }
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 // The geometry of an edge to be made. What the edge does not take is lost.
@@ -95,7 +97,7 @@ class face_end_builder {
   void build_right_side() {
     mitre_face_side const& side = end_.right;
     if (has_capping_edge(side)) {
-      TRACE(blend1_module_header, 30, "\nMaking up capping edge on right side of blend face.");
+      QEL_TRACE(blend1_module_header, 30, "\nMaking up capping edge on right side of blend face.");
       last_ = capping_geometry(side).add_spur(last_, side.pos);
       if (side.tssi->tolerant()) last_ = bl_replace_edge_with_tedge(last_, side.tssi);
     } else {
@@ -110,7 +112,7 @@ class face_end_builder {
 
   void build_left_side() {
     mitre_face_side const& side = end_.left;
-    TRACE(blend1_module_header, 30, "\nMaking up capping edge on left side of blend face.");
+    QEL_TRACE(blend1_module_header, 30, "\nMaking up capping edge on left side of blend face.");
     if (has_capping_edge(side)) {
       edge_geometry const geometry = capping_geometry(side);
       QELposition const corner = end_.old_cross_coedge->start()->position();
@@ -130,11 +132,11 @@ class face_end_builder {
   }
 
   COEDGE* build_cross_edges() {
-    TRACE(blend1_module_header, 30, "\nMaking up edge for cross curve.");
+    QEL_TRACE(blend1_module_header, 30, "\nMaking up edge for cross curve.");
     COEDGE* const first = add_cross_edge(*end_.cross_ssi);
     if (!end_.right.tssi) make_tolerant_corner(first->start(), end_.right.other_tssi);
     if (end_.cross_ssi->next) {
-      TRACE(blend1_module_header, 30, "\nMaking up second edge for second part of cross curve.");
+      QEL_TRACE(blend1_module_header, 30, "\nMaking up second edge for second part of cross curve.");
       add_cross_edge(*end_.cross_ssi->next);
     }
     return first;
@@ -169,7 +171,7 @@ class face_end_builder {
   }
 
   void build_right_face() {
-    TRACE(blend1_module_header, 30, "\nMaking right capping face");
+    QEL_TRACE(blend1_module_header, 30, "\nMaking right capping face");
     mitre_face_side const& side = end_.right;
     COEDGE* const lateral = lateral_coedge(false);
     FACE const* support = lateral->partner()->face();
@@ -182,7 +184,7 @@ class face_end_builder {
   }
 
   void build_left_face() {
-    TRACE(blend1_module_header, 30, "\nMaking left capping face");
+    QEL_TRACE(blend1_module_header, 30, "\nMaking left capping face");
     mitre_face_side const& side = end_.left;
     COEDGE* const lateral = lateral_coedge(true);
     FACE const* support = lateral->partner()->face();
@@ -241,3 +243,5 @@ COEDGE* add_edges_to_blend_face(mitre_face_end const& end) {
   if (end.cross_ssi && end.cross_ssi->next && !end.cross_ssi->next->start_term) return nullptr;
   return face_end_builder(end).build();
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "blnd/blend_stage1_protoend_mitring/capped_mitre_attributes.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 namespace {
@@ -135,3 +137,5 @@ ATT_BL_SEG* mitre_open_end::find_shadowed_segment(side_cap const& side) const {
   }
   return nullptr;
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 surf_surf_list record_along(COEDGE const* coedge, bool with_coedge, curve const* crv) {
@@ -50,19 +52,19 @@ bool on_parametric_surface(pcurve const* image) { return image && !image->undefi
 
 void attach_faceint(FACE* sheet_face, FACE* bl_face, COEDGE const* sh_coedge, bool convex, bool tangent,
                     curve const* crv, VERTEX const* vtx) {
-  TRACE_ITEMS(blend1_module_header, 30, "attach_faceint: sheet face ", sheet_face, " bl_face ", bl_face, " sh_coedge ",
-              sh_coedge, convex ? " convex\n" : " concave\n");
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "attach_faceint: sheet face ", sheet_face, " bl_face ", bl_face,
+                  " sh_coedge ", sh_coedge, convex ? " convex\n" : " concave\n");
   surf_surf_list record = record_along(sh_coedge, convex, crv);
   if (!record && vtx) record = std::make_unique<surf_surf_int>(vtx->position());
   if (!record) return;
 
   if (ATTRIB_FACEINT* known = find_faceint(sheet_face, bl_face)) {
-    TRACE_ITEMS(blend1_module_header, 30, "\tsurf_surf_int appended:\n", *record, "\n");
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\tsurf_surf_int appended:\n", *record, "\n");
     insert_records(known->edit_intersect(), std::move(record));
     return;
   }
   set_relations(*record, convex, tangent);
-  TRACE_ITEMS(blend1_module_header, 30, "\tsurf_surf_int made:\n", *record, "\n");
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\tsurf_surf_int made:\n", *record, "\n");
   new ATTRIB_FACEINT(sheet_face, bl_face, std::move(record));
 }
 
@@ -94,3 +96,5 @@ edge_pcurves extract_ssi_pcurves(PCURVE* given, surf_surf_int const& ssi, CURVE*
   }
   return found;
 }
+
+}  // namespace qel

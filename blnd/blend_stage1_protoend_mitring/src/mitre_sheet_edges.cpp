@@ -11,6 +11,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/topology/slivers.hpp"
 
+namespace qel {
+
 namespace {
 
 QELposition end_position(mitre_side const& side) {
@@ -36,7 +38,7 @@ mitre_face_side face_side(mitre_side const& side, mitre_role role) {
 // The other blend is seen running into the vertex too, so that its sides change places.
 COEDGE* add_edges(mitre_site const& site, mitre_role role) {
   bool const first = role == this_blend;
-  TRACE(blend1_module_header, 30, "\nMaking up new edges on %s mitre sheet", first ? "this" : "other");
+  QEL_TRACE(blend1_module_header, 30, "\nMaking up new edges on %s mitre sheet", first ? "this" : "other");
   COEDGE* const made = add_edges_to_blend_face({.old_cross_coedge = site.blends[role].section->cross_sh_coed,
                                                 .other_blend_face = site.blends[opposite(role)].face,
                                                 .cross_ssi = site.cross_ssi.get(),
@@ -73,17 +75,17 @@ void make_mitre_sheet_edges(mitre_site& site) {
 }
 
 void fall_back_on_tolerant_mitre(mitre_site const& site) {
-  TRACE(blend1_module_header, 20,
-        "\nProblems finding mitre intersections. Attempting to find non-tolerant solution using tolerant code.");
+  QEL_TRACE(blend1_module_header, 20,
+            "\nProblems finding mitre intersections. Attempting to find non-tolerant solution using tolerant code.");
   COEDGE const* const joint = [&] {
     option_scope const tolerant(bl_tol_hot, 1, bl_tol_hot.is_default());
     return do_tolerant_mitre(site.blends[this_blend].section, site.blends[other_blend].section);
   }();
   if (!joint || (!bl_tol_hot.on() && is_TCOEDGE(joint))) {
-    TRACE(blend1_module_header, 10, "\nFailed to find mitre intersections using exact or tolerant algorithm.");
+    QEL_TRACE(blend1_module_header, 10, "\nFailed to find mitre intersections using exact or tolerant algorithm.");
     site.fail(BL_MITRE_AWRY);
   }
-  TRACE(blend1_module_header, 20, "\nFound mitre curves from tolerant modeling algorithm");
+  QEL_TRACE(blend1_module_header, 20, "\nFound mitre curves from tolerant modeling algorithm");
 }
 
 bool replace_mitre_slivers(mitre_site const& site) {
@@ -101,3 +103,5 @@ bool replace_mitre_slivers(mitre_site const& site) {
   for (FACE* sliver : slivers.array<FACE>()) replaced = replace_face_with_tedge(sliver) != nullptr;
   return replaced;
 }
+
+}  // namespace qel

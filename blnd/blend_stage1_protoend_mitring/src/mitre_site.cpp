@@ -3,6 +3,8 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/geometry/curve.hpp"
 
+namespace qel {
+
 void mitre_site::fail(int code) const { bl_sys_error(code, blended_edge(), vertex); }
 
 QELinterval limit_between(curve& path, double from, double to) {
@@ -12,3 +14,5 @@ QELinterval limit_between(curve& path, double from, double to) {
   path.limit({from, to});
   return {from, to};
 }
+
+}  // namespace qel

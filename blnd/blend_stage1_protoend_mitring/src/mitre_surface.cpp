@@ -18,6 +18,8 @@
 #include "kernel/splines/bs3_surface.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double parabolic_rho = 0.5;
@@ -51,8 +53,8 @@ std::optional<double> rho_between_circles(medial_chord const& chord, ellipse con
   QELposition const middle = interpolate(0.5, chord.a.pos, chord.b.pos);
   QELvector const rise = chord.apex() - middle, from1 = middle - first.centre, from2 = middle - second.centre;
   bool const elliptic = dot(first.normal, second.normal) < 0.0;
-  TRACE_ITEMS(blend1_module_header, 30, "\n\t", elliptic ? "elliptic" : "hyperbolic", " chord_mid ", middle,
-              " tan_pos ", chord.apex());
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\t", elliptic ? "elliptic" : "hyperbolic", " chord_mid ", middle,
+                  " tan_pos ", chord.apex());
   if (rise.len_sq() < QELresnor) return parabolic_rho;
 
   double const radius1 = first.major_axis_length();
@@ -108,7 +110,7 @@ struct planar_corner {
     if (version_at_least(12, 0, 5) && dot(chord.a.dir, chord.b.dir) > 1.0 - QELresnor) return nullptr;
 
     std::optional<double> const rho = rho_between_circles(chord, first, second);
-    TRACE_ITEMS(blend1_module_header, 30, "\n\trho ", rho.value_or(QELnull));
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\trho ", rho.value_or(QELnull));
     return rho && QELinterval(0.0, 1.0) >> *rho ? chord.conic(*rho) : nullptr;
   }
 };
@@ -175,10 +177,10 @@ std::unique_ptr<surface> find_mitre_surface(curve const& this_cur, curve const& 
                                             QELparameter other_param, double section_size) {
   planar_corner const corner{pos, common_norm, this_cur.eval_direction(this_param),
                              other_cur.eval_direction(other_param), 2.0 * section_size};
-  TRACE_ITEMS(blend1_module_header, 30, "\nfind_mitre_surface at ", pos, " directions ", corner.in, " ", corner.out,
-              " common normal ", common_norm, "\n", this_cur, "\n", other_cur);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nfind_mitre_surface at ", pos, " directions ", corner.in, " ", corner.out,
+                  " common normal ", common_norm, "\n", this_cur, "\n", other_cur);
   std::unique_ptr<curve> const medial = find_medial_curve(this_cur, other_cur, corner);
-  TRACE_ITEMS(blend1_module_header, 30, "\n\tmedial curve ", or_null(medial));
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\tmedial curve ", or_null(medial));
   if (!medial || medial->undefined()) return nullptr;
   if (is_intcurve(medial.get())) return sweep_conic(static_cast<intcurve const&>(*medial), corner, section_size);
 
@@ -187,7 +189,7 @@ std::unique_ptr<surface> find_mitre_surface(curve const& this_cur, curve const& 
 }
 
 std::unique_ptr<surface> find_bl_mitre_surface(COEDGE* this_coedge, COEDGE* other_coedge) {
-  TRACE_ITEMS(blend1_module_header, 20, "\nfind_bl_mitre_surface for coedges ", this_coedge, " and ", other_coedge);
+  QEL_TRACE_ITEMS(blend1_module_header, 20, "\nfind_bl_mitre_surface for coedges ", this_coedge, " and ", other_coedge);
   if (this_coedge->end() != other_coedge->start()) return nullptr;
   ATTRIB_FFBLEND *const this_att = constant_blend_of(this_coedge), *const other_att = constant_blend_of(other_coedge);
   if (!this_att || !other_att || !same_along_coedges(this_att, this_coedge, other_att, other_coedge)) return nullptr;
@@ -204,3 +206,5 @@ std::unique_ptr<surface> find_bl_mitre_surface(COEDGE* this_coedge, COEDGE* othe
   return find_mitre_surface(*this_cur, *other_cur, this_coedge->end()->position(), common_norm,
                             this_coedge->end_param(), other_coedge->start_param(), size);
 }
+
+}  // namespace qel

@@ -18,6 +18,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 // Before version 15, a sheet that falls this much further short of the corner than the other is capped alone.
@@ -137,3 +139,5 @@ bool attempt_cap_mitre(ATTRIB_FFBLEND* blend, COEDGE* first, COEDGE* second, boo
     return !end.other_face || handle_mitre_intersection(end.other_face, face, end.coedge->sense() == FORWARD, del_list);
   });
 }
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 namespace {
 
 bool cap_and_intersect(COEDGE* blended, ENTITY_LIST& del_list) {
@@ -26,7 +28,7 @@ bool mitre_by_capping(VERTEX* vertex, ENTITY_LIST const& atts, ENTITY_LIST& del_
   COEDGE *first = nullptr, *second = nullptr;
   find_mitre_atts(vertex, atts, &first, &second);
   if (!first || !second) {
-    TRACE(blend1_module_header, 30, "blended edges absent or unevaluated");
+    QEL_TRACE(blend1_module_header, 30, "blended edges absent or unevaluated");
     return false;
   }
   ENTITY_LIST const marked_before = del_list;
@@ -87,3 +89,5 @@ COEDGE* find_delayed_cap_coedge(BODY const* sheet) {
   }
   return nullptr;
 }
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 
+namespace qel {
+
 namespace {
 
 void classify_vertex(old_mitre_site& site) {
@@ -24,17 +26,17 @@ void classify_vertex(old_mitre_site& site) {
   }
   site.other_evald = site.cross_coedge(other_blend)->edge()->geometry() != nullptr;
   site.four_edge_mixed = !left.same_face && !right.same_face && left.same_cvxty != right.same_cvxty;
-  TRACE_ITEMS(blend1_module_header, 30, "\nthis_fwd ", site.blends[this_blend].forward, " other_fwd ",
-              site.blends[other_blend].forward, " other_evald ", site.other_evald, "\nthis_convex ", site.convex,
-              " other_convex ", site.convex, "\nsame_left ", left.same_face, " same_right ", right.same_face,
-              "\nsame_left_cvxty ", left.same_cvxty, " same_right_cvxty ", right.same_cvxty, "\nfour_edge_mixed ",
-              site.four_edge_mixed);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nthis_fwd ", site.blends[this_blend].forward, " other_fwd ",
+                  site.blends[other_blend].forward, " other_evald ", site.other_evald, "\nthis_convex ", site.convex,
+                  " other_convex ", site.convex, "\nsame_left ", left.same_face, " same_right ", right.same_face,
+                  "\nsame_left_cvxty ", left.same_cvxty, " same_right_cvxty ", right.same_cvxty, "\nfour_edge_mixed ",
+                  site.four_edge_mixed);
 }
 
 void find_springs(old_mitre_site& site) {
   mitre_side* const sides[] = {&site.left, &site.right};
   site.other_was_split = site.four_edge_mixed && !is_spring_edge(site.cross_coedge(other_blend)->previous()->edge());
-  TRACE_ITEMS(blend1_module_header, 30, "\nother_was_split ", site.other_was_split);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nother_was_split ", site.other_was_split);
   for (mitre_side* side : sides) {
     for (mitre_role const role : mitre_roles) side->flanks[role].spring = spring_beside_end(site, role, *side);
     if (!side->flanks[this_blend].spring->edge()->geometry()) site.fail(BL_MITRE_TOO_CMPLX);
@@ -42,7 +44,7 @@ void find_springs(old_mitre_site& site) {
   for (mitre_side const* side : sides) {
     if (find_expblend_attrib(side->flanks[this_blend].spring->partner()->face())) site.fail(BL_MITRE_AWRY);
     if (is_valid_edge_curve(side->flanks[other_blend].spring->edge())) continue;
-    TRACE(blend1_module_header, 30, "\nInvalid curve found");
+    QEL_TRACE(blend1_module_header, 30, "\nInvalid curve found");
     site.fail(BL_MITRE_AWRY);
   }
 }
@@ -50,11 +52,11 @@ void find_springs(old_mitre_site& site) {
 }  // namespace
 
 bool mitre_sheet_end(segend* this_segend, segend* other_segend, bool& joined) {
-  TRACE_ITEMS(blend1_module_header, 30, "\nmitre_sheet_end starting\nthis_segend ", *this_segend, "\nother_segend ",
-              *other_segend);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nmitre_sheet_end starting\nthis_segend ", *this_segend, "\nother_segend ",
+                  *other_segend);
   joined = false;
   if (zero_width_segend(this_segend)) {
-    TRACE(blend1_module_header, 30, "\nsheet end is pointy");
+    QEL_TRACE(blend1_module_header, 30, "\nsheet end is pointy");
     return mitre_pointy_ends(this_segend, other_segend);
   }
   if (this_segend->blend_vertex != other_segend->blend_vertex || !other_segend->cross_sh_coed) return false;
@@ -63,7 +65,7 @@ bool mitre_sheet_end(segend* this_segend, segend* other_segend, bool& joined) {
   read_mitred_blends(site, this_segend, other_segend);
   classify_vertex(site);
   if (bl_tol_hot.count() == 1 && do_tolerant_mitre(this_segend, other_segend)) {
-    TRACE(blend1_module_header, 30, "\nDone mitre with tolerant modeling");
+    QEL_TRACE(blend1_module_header, 30, "\nDone mitre with tolerant modeling");
     joined = true;
     return true;
   }
@@ -75,6 +77,9 @@ bool mitre_sheet_end(segend* this_segend, segend* other_segend, bool& joined) {
   }
   if (!find_old_mitre_corner(site, site.left) || !find_old_mitre_corner(site, site.right)) return false;
   make_old_mitre_edges(site);
-  TRACE_ITEMS(blend1_module_header, 30, "\nmitre_sheet_end ending with new sheet coedge ", this_segend->cross_sh_coed);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nmitre_sheet_end ending with new sheet coedge ",
+                  this_segend->cross_sh_coed);
   return true;
 }
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/spline.hpp"
 
+namespace qel {
+
 using namespace old_mitre_steps;
 
 namespace {
@@ -21,7 +23,7 @@ void set_lateral_curve(mitre_side& side, surf_surf_list record) {
 }
 
 bool corner_on_shared_face(old_mitre_site const& site, mitre_side& side) {
-  TRACE(blend1_module_header, 30, "\nsame lateral face on %s", side.left ? "left" : "right");
+  QEL_TRACE(blend1_module_header, 30, "\nsame lateral face on %s", side.left ? "left" : "right");
   if (site.other_evald) {
     side.pos = side.flanks[other_blend].corner()->position();
   } else if (!find_nearest_spring_crossing(side.flanks[this_blend], side.flanks[other_blend], site.vertex->position(),
@@ -41,13 +43,13 @@ bool order_springs(old_mitre_site const& site, mitre_side& side) {
   std::unique_ptr<curve> const path = lateral->edge()->oriented_curve();
   if (!path) site.fail(BL_MITRE_AWRY);
   if (std::fabs(this_par - other_par) * path->eval_deriv_len(this_par) < QELresabs) {
-    TRACE(blend1_module_header, 40, "\npars are equal at %g", this_par);
+    QEL_TRACE(blend1_module_header, 40, "\npars are equal at %g", this_par);
     return false;
   }
   bool const rises_from_vertex = (lateral->sense() == FORWARD) == side.left;
   side.nearer = (this_par < other_par) == rises_from_vertex ? this_blend : other_blend;
-  TRACE_ITEMS(blend1_module_header, 40, "\nthis_par ", this_par, " other_par ", other_par, "\nthis_nearer ",
-              side.nearer == this_blend);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nthis_par ", this_par, " other_par ", other_par, "\nthis_nearer ",
+                  side.nearer == this_blend);
   return true;
 }
 
@@ -79,7 +81,7 @@ void corner_on_lateral_edge(old_mitre_site& site, mitre_side& side) {
   QELposition const corner = side.pos = side.flanks[this_blend].corner()->position();
   if (!order_springs(site, side)) return;
   if (site.four_edge_mixed) {
-    TRACE(blend1_module_header, 30, "\nfour-edge mixed cvxty mitre too complex");
+    QEL_TRACE(blend1_module_header, 30, "\nfour-edge mixed cvxty mitre too complex");
     site.fail(BL_FOUR_ED_MXD);
   }
   cross_further_blend(site, side);
@@ -126,7 +128,9 @@ bool find_old_mitre_corner(old_mitre_site& site, mitre_side& side) {
   COEDGE const* other = side.flanks[other_blend].edge_coedge;
   if (side.lateral_coedge()->partner() != (side.left ? other->previous() : other->next()))
     site.fail(BL_MITRE_TOO_CMPLX);
-  TRACE(blend1_module_header, 30, "\ndifferent lateral faces on %s", side.left ? "left" : "right");
+  QEL_TRACE(blend1_module_header, 30, "\ndifferent lateral faces on %s", side.left ? "left" : "right");
   site.other_evald ? reach_evaluated_corner(site, side) : corner_on_lateral_edge(site, side);
   return true;
 }
+
+}  // namespace qel

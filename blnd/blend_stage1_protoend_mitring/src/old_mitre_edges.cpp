@@ -11,6 +11,8 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/geometry/pcurve.hpp"
 
+namespace qel {
+
 namespace {
 
 surf_surf_list intersect_blends(old_mitre_site const& site) {
@@ -68,7 +70,7 @@ void record_lateral_edge(old_mitre_site const& site, mitre_side const& side, COE
 void make_old_mitre_edges(old_mitre_site& site) {
   site.cross_ssi = site.other_evald ? copy_other_cross_curve(site) : intersect_blends(site);
   if (!site.cross_ssi) site.fail(BL_MITRE_AWRY);
-  TRACE_ITEMS(blend1_module_header, 40, "\ncross_curve is ", or_null(site.cross_ssi->cur));
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\ncross_curve is ", or_null(site.cross_ssi->cur));
 
   COEDGE* const first = add_edges_to_blend_face({.old_cross_coedge = site.cross_coedge(this_blend),
                                                  .other_blend_face = site.blends[other_blend].face,
@@ -85,3 +87,5 @@ void make_old_mitre_edges(old_mitre_site& site) {
   site.blends[this_blend].section->cross_sh_coed = first->partner();
   site.intercept_of(this_blend, site.left).sheet_coed = first->partner();
 }
+
+}  // namespace qel

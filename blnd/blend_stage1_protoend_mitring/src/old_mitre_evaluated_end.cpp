@@ -9,6 +9,8 @@
 #include "kernel/geometry/spline.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 using namespace old_mitre_steps;
 
 namespace {
@@ -17,7 +19,7 @@ namespace {
 void split_cross_edge(old_mitre_site const& site) {
   COEDGE*& across = site.blends[this_blend].section->cross_sh_coed;
   if (!site.other_was_split || is_spring_edge(across->next()->edge())) return;
-  TRACE(blend1_module_header, 40, "\nSplit edge at start of other_sheet_coed");
+  QEL_TRACE(blend1_module_header, 40, "\nSplit edge at start of other_sheet_coed");
   bl_split_edge(across, site.cross_coedge(other_blend));
   across = across->previous();
 }
@@ -52,7 +54,7 @@ void reach_across_support(old_mitre_site& site, mitre_side& side) {
   COEDGE const* other_spring = side.flanks[other_blend].spring;
   QELunit_vector const into_other = side.left ? -coedge_end_dir(other_spring) : coedge_start_dir(other_spring);
   bool const mixed_gap = dot(corner - side.pos, into_other) > 0.0;
-  TRACE_ITEMS(blend1_module_header, 40, "\nmxd_", side.left ? "left" : "right", "_gap_exists ", mixed_gap);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nmxd_", side.left ? "left" : "right", "_gap_exists ", mixed_gap);
   site.capping[side.left] = !side.same_cvxty && (!site.four_edge_mixed || mixed_gap);
   side.flanks[this_blend].cap_pos = side.left ? other_spring->start_pos() : other_spring->end_pos();
 }
@@ -62,7 +64,7 @@ void reach_across_support(old_mitre_site& site, mitre_side& side) {
 void reach_evaluated_corner(old_mitre_site& site, mitre_side& side) {
   mitre_flank const& own = side.flanks[this_blend];
   side.pos = side.flanks[other_blend].corner()->position();
-  TRACE_ITEMS(blend1_module_header, 40, "\nthis corner ", own.corner()->position(), "\nother corner ", side.pos);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nthis corner ", own.corner()->position(), "\nother corner ", side.pos);
   if (side.pos == own.corner()->position()) return split_cross_edge(site);
 
   double t = 0.0;
@@ -72,3 +74,5 @@ void reach_evaluated_corner(old_mitre_site& site, mitre_side& side) {
     reach_across_support(site, side);
   }
 }
+
+}  // namespace qel

@@ -20,6 +20,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 void require(bool condition) {
@@ -168,3 +170,5 @@ bool do_cap_mitre(mitre_open_end& end, bool left, cap_open_faces& other_faces, B
   cap_open_coedge(open, coedge_beyond(primary), coedge_beyond(secondary), info.get(), &any_cap, bounding, imprinted);
   return imprinted;
 }
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 double widest_gap(segend const& a, segend const& b) {
@@ -110,3 +112,5 @@ bool check_incpt(intercept const& icpt, double& largest_angle, double& largest_g
   }
   return true;
 }
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/topology/boxes.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double line_reach = 10.0;  // In sizes of the body.
@@ -131,7 +133,7 @@ class spring_crossing_search {
     double t = 0.0;
     QELposition at_gate;
     if (gated() && !pos_from_edge_sur(a.edge(), gate_, box, vertex_pos_, t, at_gate)) {
-      TRACE(blend1_module_header, 30, "\nFailed to find intersection.");
+      QEL_TRACE(blend1_module_header, 30, "\nFailed to find intersection.");
       return std::nullopt;
     }
     std::optional<QELposition> inside;
@@ -148,10 +150,10 @@ class spring_crossing_search {
       return a.corner() == b.corner() ? std::make_unique<curve_curve_int>(nullptr, a.corner(), 0.0, 0.0) : nullptr;
     }
     if (!a.lateral_pcurve() || !b.lateral_pcurve()) {
-      TRACE(blend1_module_header, 30, "\nUsing cci to intersect spring curves.");
+      QEL_TRACE(blend1_module_header, 30, "\nUsing cci to intersect spring curves.");
       return int_cur_cur(*a.path(), *b.path(), box);
     }
-    TRACE(blend1_module_header, 30, "\nUsing ccs to intersect spring curves.");
+    QEL_TRACE(blend1_module_header, 30, "\nUsing ccs to intersect spring curves.");
     surface const& support = own_.edge_coedge->face()->geometry()->equation();
     return d3_cu_cu_on_sf_int(*a.path(), a.edge()->curve_range(), a.lateral_pcurve(), *b.path(),
                               b.edge()->curve_range(), b.lateral_pcurve(), support, support.param_range(box));
@@ -167,16 +169,16 @@ class spring_crossing_search {
 
 bool find_same_face_pos(mitre_flank& this_flank, mitre_flank& other_flank, QELposition const& vertex_pos,
                         bool within_springs, surface const* mitre_surface, QELposition& result_pos) {
-  TRACE(blend1_module_header, 30, "\nFinding intersection of spring curves on shared face.");
-  if (mitre_surface) TRACE(blend1_module_header, 30, "\nIntersecting spring curve with mitre surface.");
+  QEL_TRACE(blend1_module_header, 30, "\nFinding intersection of spring curves on shared face.");
+  if (mitre_surface) QEL_TRACE(blend1_module_header, 30, "\nIntersecting spring curve with mitre surface.");
   spring_crossing_search search(this_flank, other_flank, vertex_pos, mitre_surface);
   std::optional<QELposition> const found = within_springs ? search.within_springs() : search.anywhere();
   if (!found) {
-    TRACE(blend1_module_header, 10, "\nFailed to find intersection. Returning FALSE.");
+    QEL_TRACE(blend1_module_header, 10, "\nFailed to find intersection. Returning FALSE.");
     return false;
   }
   result_pos = *found;
-  TRACE_ITEMS(blend1_module_header, 30, "\nFound intersection at position ", result_pos);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nFound intersection at position ", result_pos);
   return true;
 }
 
@@ -187,3 +189,5 @@ bool find_nearest_spring_crossing(mitre_flank& this_flank, mitre_flank& other_fl
   if (found) result_pos = *found;
   return found.has_value();
 }
+
+}  // namespace qel

@@ -23,6 +23,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/split_merge.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double nearly_full_turn = 1.9 * QEL_PI;
@@ -257,8 +259,8 @@ corner_move move_sheet_corner_actual(EDGE* edge, VERTEX* corner, VERTEX* far_ver
 corner_move move_sheet_corner(segend* section, bool pair, bool left, QELposition const& target,
                               opt_ref<FACE*> shrunk_face, opt_ref<bool> unhandled) {
   intercept& icpt = section->side_intercept(left);
-  TRACE_ITEMS(blend1_module_header, 40, "\nmove_sheet_corner: pair ", pair ? "left" : "right", " seg ",
-              left ? "left" : "right", " from ", icpt.sheet_pos(), " to ", target);
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nmove_sheet_corner: pair ", pair ? "left" : "right", " seg ",
+                  left ? "left" : "right", " from ", icpt.sheet_pos(), " to ", target);
   icpt.pos = target;
   return corner_mover(*section, pair, target, unhandled).move(shrunk_face);
 }
@@ -271,3 +273,5 @@ void call_move_sheet_corner(segend* first, segend* second, COEDGE const* first_s
   bool const forward = first->blend_vertex == (move_first ? first->blend_edge->end() : second->blend_edge->start());
   move_sheet_corner(move_first ? first : second, at_start, forward == left, target);
 }
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 
+namespace qel {
+
 namespace {
 
 // Answers whether the sheets are joined already.
@@ -30,12 +32,12 @@ bool cut_sheet_ends(mitre_site& site) {
 
 bool new_mitre_sheet_end(segend* this_segend, segend* other_segend, bool& joined, ENTITY_LIST& /*del_list*/,
                          opt_ref<bool> unhandled) {
-  TRACE(blend1_module_header, 10, "\nnew_mitre_sheet_end called.");
-  TRACE_ITEMS(blend1_module_header, 30, "\nMitre between segends :\nthis_segend ", *this_segend, "\nother_segend ",
-              *other_segend);
+  QEL_TRACE(blend1_module_header, 10, "\nnew_mitre_sheet_end called.");
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nMitre between segends :\nthis_segend ", *this_segend, "\nother_segend ",
+                  *other_segend);
   joined = false;
   if (zero_width_segend(this_segend)) {
-    TRACE(blend1_module_header, 30, "\nsheet end is pointy");
+    QEL_TRACE(blend1_module_header, 30, "\nsheet end is pointy");
     return mitre_pointy_ends(this_segend, other_segend);
   }
   if (this_segend->blend_vertex != other_segend->blend_vertex || !other_segend->cross_sh_coed) return false;
@@ -44,13 +46,13 @@ bool new_mitre_sheet_end(segend* this_segend, segend* other_segend, bool& joined
   site.unhandled = unhandled;
   bool const may_defer = unhandled && version_at_least(15, 0, 0);
   if (!classify_mitre_vertex(site, this_segend, other_segend)) {
-    TRACE(blend1_module_header, 10, "\nIntercepts not at boundary of adjacent faces. Too complex for mitreing.");
+    QEL_TRACE(blend1_module_header, 10, "\nIntercepts not at boundary of adjacent faces. Too complex for mitreing.");
     if (!may_defer) site.fail(BL_MITRE_AWRY);
     *unhandled = true;
     return false;
   }
   if (bl_tol_hot.count() == 1 && do_tolerant_mitre(this_segend, other_segend)) {
-    TRACE(blend1_module_header, 30, "\nDone mitre with tolerant modeling");
+    QEL_TRACE(blend1_module_header, 30, "\nDone mitre with tolerant modeling");
     joined = true;
     return true;
   }
@@ -61,3 +63,5 @@ bool new_mitre_sheet_end(segend* this_segend, segend* other_segend, bool& joined
   if (version_at_least(15, 0, 0) || site.shrunk_face) joined = replace_mitre_slivers(site);
   return true;
 }
+
+}  // namespace qel

@@ -20,6 +20,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 bool made_by_entity_blend(EDGE const* edge, ENTITY_LIST const& candidates) {
@@ -58,7 +60,7 @@ void find_mitre_atts(VERTEX* vertex, ENTITY_LIST const& candidates, COEDGE** fir
   ATTRIB_FFBLEND* blends[2] = {};
   int found = 0;
   for (COEDGE* coedge : fan_from(coedge_leaving(vertex->edge(), vertex)).coedges) {
-    TRACE_ITEMS(blend1_module_header, 30, "\nfind_mitre_atts: testing coedge ", coedge);
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nfind_mitre_atts: testing coedge ", coedge);
     auto* blend = entity_cast<ATTRIB_FFBLEND>(blended_in_list(coedge->edge(), candidates));
     if (!blend || !is_evaluated(blend, coedge->edge(), candidates)) continue;
     if (found == 2) bl_sys_error(BL_MITRE_TOO_CMPLX, blend->owner(), vertex);
@@ -81,16 +83,16 @@ bool form_standard_mitre(VERTEX* vertex, ENTITY_LIST& del_list, opt_ref<bool> un
   find_mitre_atts(vertex, *current_blend_graph()->all_imp_atts(), &first_coedge, &second_coedge, &first_blend,
                   &second_blend);
   if (!second_coedge) {
-    TRACE(blend1_module_header, 30, "\nblended edges absent or unevaluated");
+    QEL_TRACE(blend1_module_header, 30, "\nblended edges absent or unevaluated");
     return false;
   }
 
   std::unique_ptr<segend> const first = ext_segend_of_eval_bl_edge(first_blend, first_coedge, true);
   std::unique_ptr<segend> const second = ext_segend_of_eval_bl_edge(second_blend, second_coedge, true);
-  TRACE_ITEMS(blend1_module_header, 18, "\n\tmate_at_start ", first != nullptr, " mate_at_end ", second != nullptr,
-              "\n\tfirst_fwd ", first_coedge->sense() == REVERSED, " last_fwd ", second_coedge->sense() == FORWARD);
+  QEL_TRACE_ITEMS(blend1_module_header, 18, "\n\tmate_at_start ", first != nullptr, " mate_at_end ", second != nullptr,
+                  "\n\tfirst_fwd ", first_coedge->sense() == REVERSED, " last_fwd ", second_coedge->sense() == FORWARD);
   if (!first || !second) {
-    TRACE(blend1_module_header, 20, "\nstart or end mate missing for mitre vertex");
+    QEL_TRACE(blend1_module_header, 20, "\nstart or end mate missing for mitre vertex");
     return false;
   }
   if (already_mitred(*first, *second)) return true;
@@ -98,16 +100,19 @@ bool form_standard_mitre(VERTEX* vertex, ENTITY_LIST& del_list, opt_ref<bool> un
   bool joined = false;
   bool const mitred = cut_both_ends(first.get(), second.get(), joined, del_list, unhandled);
   if (unhandled.value_or(false)) {
-    TRACE(blend1_module_header, 18, "\nUnhandled mitre\n");
+    QEL_TRACE(blend1_module_header, 18, "\nUnhandled mitre\n");
     return false;
   }
   if (!mitred) bl_sys_error(BL_MITRE_AWRY, first->blend_edge, first->blend_vertex);
 
-  TRACE_ITEMS(blend1_module_header, 18, "\nafter mitre, segends are:\nStart segend:", *first, "\nEnd segend:", *second,
-              "\n\nBlend sheet after mitre:\n\n", shown(bl_debug_body, get_owning_body(first->cross_sh_coed), 3));
+  QEL_TRACE_ITEMS(blend1_module_header, 18, "\nafter mitre, segends are:\nStart segend:", *first,
+                  "\nEnd segend:", *second, "\n\nBlend sheet after mitre:\n\n",
+                  shown(bl_debug_body, get_owning_body(first->cross_sh_coed), 3));
   // Pointy ends have no edge to join along. Any others that stayed apart would leave the corner open.
   if (!joined && !zero_width_segend(first.get()) && !join_sheet_faces(first.get(), second.get(), del_list)) {
     bl_sys_error(BL_MITRE_AWRY, first->blend_edge, first->blend_vertex);
   }
   return true;
 }
+
+}  // namespace qel

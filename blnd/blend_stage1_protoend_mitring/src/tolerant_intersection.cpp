@@ -3,6 +3,8 @@
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 
+namespace qel {
+
 tolerant_surf_surf_int::tolerant_surf_surf_int() = default;
 tolerant_surf_surf_int::~tolerant_surf_surf_int() = default;
 
@@ -39,3 +41,5 @@ void tolerant_surf_surf_int::classify() {
   first_curve_.reset();
   second_curve_.reset();
 }
+
+}  // namespace qel

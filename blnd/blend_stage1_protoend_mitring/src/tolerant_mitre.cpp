@@ -22,6 +22,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double radius_mismatch = 0.005;  // The fraction by which two blends may differ.
@@ -107,9 +109,9 @@ class tolerant_joint {
   }
 
   COEDGE* join() const {
-    TRACE_ITEMS(nblend_module_header, 30, "\nBlend_ints found:\n", shown(bl_debug_blend_int, left_.own, 1), "\n",
-                shown(bl_debug_blend_int, right_.own, 1), "\n", shown(bl_debug_blend_int, left_.other, 1), "\n",
-                shown(bl_debug_blend_int, right_.other, 1));
+    QEL_TRACE_ITEMS(nblend_module_header, 30, "\nBlend_ints found:\n", shown(bl_debug_blend_int, left_.own, 1), "\n",
+                    shown(bl_debug_blend_int, right_.own, 1), "\n", shown(bl_debug_blend_int, left_.other, 1), "\n",
+                    shown(bl_debug_blend_int, right_.other, 1));
     COEDGE* const own_cut = own_.cut(right_.own, left_.own);
     COEDGE* const other_cut = other_.cut(left_.other, right_.other);
     COEDGE const* const before = own_cut->previous();
@@ -147,7 +149,7 @@ class tolerant_joint {
   char const* choose_contacts() {
     bool const shares_left = in_->next() == out_;
     bool const three_edge = shares_left != (in_->partner()->previous() == out_->partner());
-    if (!three_edge) TRACE(nblend_module_header, 30, "\nNot 3-edge vertex");
+    if (!three_edge) QEL_TRACE(nblend_module_header, 30, "\nNot 3-edge vertex");
     contact_pair const& near = shares_left ? right_ : left_;
     contact_pair& far = shares_left ? left_ : right_;
     if (three_edge && !far.on_one_support()) return "faces not the same";
@@ -166,11 +168,11 @@ class tolerant_joint {
 
   static bool nearly_tangent(contact_pair const& pair) {
     if (pair.own->sequence_coed(pair.right)->edge()->get_convexity() == EDGE_cvty_tangent) {
-      TRACE(nblend_module_header, 30, "\nMarked as tangent");
+      QEL_TRACE(nblend_module_header, 30, "\nMarked as tangent");
       return true;
     }
     double const a = pair.own->pt_cvty(pair.right).angle(), b = pair.other->pt_cvty(!pair.right).angle();
-    TRACE(nblend_module_header, 30, "\nAngles: %.14g and %.14g  (tol: %.14g)", a, b, res_near_tangent.value());
+    QEL_TRACE(nblend_module_header, 30, "\nAngles: %.14g and %.14g  (tol: %.14g)", a, b, res_near_tangent.value());
     return std::max(std::fabs(a), std::fabs(b)) <= 2.0 * res_near_tangent.value();
   }
 
@@ -199,11 +201,13 @@ class tolerant_joint {
 }  // namespace
 
 COEDGE* do_tolerant_mitre(segend* this_segend, segend* other_segend) {
-  TRACE(nblend_module_header, 20, "\nEntering do_tolerant_mitre");
+  QEL_TRACE(nblend_module_header, 20, "\nEntering do_tolerant_mitre");
   if (!this_segend->cross_sh_coed || !other_segend->cross_sh_coed) return nullptr;
   tolerant_joint joint(this_segend, other_segend);
   char const* const refusal = joint.plan();
   COEDGE* const joined = refusal ? nullptr : joint.join();
-  TRACE(nblend_module_header, 20, "\nLeaving do_tolerant_mitre: %s", refusal ? refusal : "joined");
+  QEL_TRACE(nblend_module_header, 20, "\nLeaving do_tolerant_mitre: %s", refusal ? refusal : "joined");
   return joined;
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 closed_reorder::side side_of_sequence(blend_edge const* edge, ATTRIB_FFBLEND* att, bool left) {
@@ -30,10 +32,10 @@ bool neighbours_agree(closed_reorder const& blend, bool left) {
   if (side.reordered) {
     LOOP const* const loop = loop_beyond(before->sequence_coed(!left));
     if (loop && loop == loop_beyond(after->sequence_coed(left)) && loop->face() == side.face) return true;
-    TRACE(nblend_module_header, 30, "Problem with intercepts on %s side - returning\n", name);
+    QEL_TRACE(nblend_module_header, 30, "Problem with intercepts on %s side - returning\n", name);
   } else {
     if (before->support()->entity == after->support()->entity) return true;
-    TRACE(nblend_module_header, 30, "Different faces on %s side - returning\n", name);
+    QEL_TRACE(nblend_module_header, 30, "Different faces on %s side - returning\n", name);
   }
   return false;
 }
@@ -43,7 +45,7 @@ bool settle_radius(closed_reorder& blend) {
   double const right = blend.right.reordered ? reorder_radius(blend.right.face) : 0.0;
   blend.radius = blend.left.reordered ? left : right;
   if (!blend.right.reordered || std::fabs(blend.radius - right) <= QELresabs / 3.0) return true;
-  TRACE(nblend_module_header, 20, "Blend radii do not agree - returning\n");
+  QEL_TRACE(nblend_module_header, 20, "Blend radii do not agree - returning\n");
   return false;
 }
 
@@ -51,7 +53,8 @@ bool settle_radius(closed_reorder& blend) {
 
 bool compute_closed_reordered_blend_faces(blend_edge const* edge, ATTRIB_FFBLEND* att, ATT_BL_SEG* start_seg,
                                           ATT_BL_SEG* end_seg) {
-  TRACE_ITEMS(nblend_module_header, 20, "\nReordering blend ", att, " of ", att->owner(), " between its neighbours\n");
+  QEL_TRACE_ITEMS(nblend_module_header, 20, "\nReordering blend ", att, " of ", att->owner(),
+                  " between its neighbours\n");
   closed_reorder blend{edge,
                        att,
                        start_seg,
@@ -64,3 +67,5 @@ bool compute_closed_reordered_blend_faces(blend_edge const* edge, ATTRIB_FFBLEND
   return neighbours_agree(blend, true) && neighbours_agree(blend, false) && settle_radius(blend) &&
          make_closed_reorder_faces(blend) && join_closed_reorder_faces(blend) && make_closed_reorder_supports(blend);
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 struct planned_piece {
@@ -57,7 +59,7 @@ bool make_outer_piece(closed_reorder& blend, planned_piece const& plan, bool rig
 }
 
 bool give_up(char const* reason) {
-  TRACE(nblend_module_header, 20, "%s - returning\n", reason);
+  QEL_TRACE(nblend_module_header, 20, "%s - returning\n", reason);
   return false;
 }
 
@@ -70,18 +72,20 @@ bool make_closed_reorder_faces(closed_reorder& blend) {
                      section_on_faces(left.sections.first.get(), blend.start_face, blend.end_face)},
                     nullptr};
   if (!mid.wanted()) return give_up("Segends no good");
-  TRACE_ITEMS(nblend_module_header, 30, "right_right: ", or_null(right.sections.first),
-              "\nmid_right: ", or_null(mid.sections.first), "\nmid_left: ", or_null(mid.sections.second),
-              "\nleft_left: ", or_null(left.sections.second), "\n");
+  QEL_TRACE_ITEMS(nblend_module_header, 30, "right_right: ", or_null(right.sections.first),
+                  "\nmid_right: ", or_null(mid.sections.first), "\nmid_left: ", or_null(mid.sections.second),
+                  "\nleft_left: ", or_null(left.sections.second), "\n");
 
   for (planned_piece* plan : {&right, &mid, &left}) {
     if (!plan->find_geometry(blend.radius)) return give_up("Geometry no good");
   }
-  TRACE_ITEMS(nblend_module_header, 30, "Right geometry:", or_null(right.geom), "\nMid geometry:", or_null(mid.geom),
-              "\nLeft geometry:", or_null(left.geom), "\n");
+  QEL_TRACE_ITEMS(nblend_module_header, 30, "Right geometry:", or_null(right.geom),
+                  "\nMid geometry:", or_null(mid.geom), "\nLeft geometry:", or_null(left.geom), "\n");
 
   blend.mid = mid.make(blend.att, nullptr, nullptr);
   if (blend.mid && make_outer_piece(blend, right, true) && make_outer_piece(blend, left, false)) return true;
   if (blend.mid) delete_body(get_owning_body(blend.mid.face()));
   return give_up("Faces not ok");
 }
+
+}  // namespace qel

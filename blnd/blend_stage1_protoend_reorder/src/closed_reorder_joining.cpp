@@ -7,6 +7,8 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 // The springs of the pieces that lie on one neighbour, in the direction of that neighbour's open end.
@@ -50,11 +52,13 @@ bool join_closed_reorder_faces(closed_reorder& blend) {
   COEDGE* const start_cut = cut_back_to(blend.start_seg, on_start);
   COEDGE* const end_cut = cut_back_to(blend.end_seg, on_end);
   if (!start_cut || !end_cut) {
-    TRACE(nblend_module_header, 30, "Failed to trim existing faces\n");
-    TRACE(nblend_module_header, 20, "Failed to stitch faces - returning\n");
+    QEL_TRACE(nblend_module_header, 30, "Failed to trim existing faces\n");
+    QEL_TRACE(nblend_module_header, 20, "Failed to stitch faces - returning\n");
     return false;
   }
   stitch_along(start_cut, on_start);
   stitch_along(end_cut, on_end);
   return true;
 }
+
+}  // namespace qel

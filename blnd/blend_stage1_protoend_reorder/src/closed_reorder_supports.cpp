@@ -8,6 +8,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 bool make_closed_reorder_supports(closed_reorder const& blend) {
   BODY const* const blank = get_owning_body(blend.left.face);
   for (reordered_piece const& piece : {blend.right.piece, blend.mid, blend.left.piece}) {
@@ -20,12 +22,14 @@ bool make_closed_reorder_supports(closed_reorder const& blend) {
     reordered_piece const& piece = outer ? outer : blend.mid;
     if (!add_geometry_and_atts(left ? supports : static_cast<support_face*>(supports->next()), left, blend.edge->sense,
                                piece.first, piece.second, blend.att->convex() ? bl_convex : bl_concave)) {
-      TRACE(nblend_module_header, 30, "Failed to add geometry and attributes to %s side of blend\n",
-            left ? "left" : "right");
-      TRACE(nblend_module_header, 20, "Failed to munge attributes - returning\n");
+      QEL_TRACE(nblend_module_header, 30, "Failed to add geometry and attributes to %s side of blend\n",
+                left ? "left" : "right");
+      QEL_TRACE(nblend_module_header, 20, "Failed to munge attributes - returning\n");
       return false;
     }
   }
   adopt_reordered_faces(blend.att, blend.edge, {blend.mid.face(), blend.right.piece.face(), blend.left.piece.face()});
   return true;
 }
+
+}  // namespace qel

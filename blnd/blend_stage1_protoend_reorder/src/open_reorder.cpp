@@ -18,10 +18,12 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 bool give_up(char const* reason) {
-  TRACE(nblend_module_header, 20, "%s - returning\n", reason);
+  QEL_TRACE(nblend_module_header, 20, "%s - returning\n", reason);
   return false;
 }
 
@@ -72,7 +74,7 @@ class open_reorder_builder {
   bool make_piece(bool left, double radius, section_pair const& sections, section_boundaries at_first,
                   section_boundaries at_second) {
     if (!sections.first || !sections.second) return give_up("Could not find segends");
-    TRACE_ITEMS(nblend_module_header, 30, "Segends found are:", *sections.first, *sections.second, "\n");
+    QEL_TRACE_ITEMS(nblend_module_header, 30, "Segends found are:", *sections.first, *sections.second, "\n");
     ffblend_geom_ptr const geom = build_one_reordered_geom(radius, sections.first.get(), sections.second.get());
     if (!geom) return give_up("Geometry no good");
     pieces_[left] = create_face(att_, geom.get(), sections.first.get(), sections.second.get(), at_first, at_second);
@@ -159,7 +161,7 @@ class open_reorder_builder {
     COEDGE* cut =
         cut_back(blend_.neighbour, near_spring(first)->end()->position(), near_spring(last)->start()->position());
     if (!cut) {
-      TRACE(nblend_module_header, 30, "Failed to trim existing face\n");
+      QEL_TRACE(nblend_module_header, 30, "Failed to trim existing face\n");
       return give_up("Failed to stitch faces");
     }
     if (both_touch) {
@@ -182,8 +184,8 @@ class open_reorder_builder {
       if (!add_geometry_and_atts(left ? supports : static_cast<support_face*>(supports->next()), left, edge_->sense,
                                  outermost(left).second, outermost(left).first,
                                  att_->convex() ? bl_convex : bl_concave)) {
-        TRACE(nblend_module_header, 30, "Failed to add geometry and attributes to %s side of blend\n",
-              left ? "left" : "right");
+        QEL_TRACE(nblend_module_header, 30, "Failed to add geometry and attributes to %s side of blend\n",
+                  left ? "left" : "right");
         return false;
       }
     }
@@ -201,6 +203,8 @@ class open_reorder_builder {
 
 bool compute_open_reordered_blend_faces(blend_edge const* edge, ATTRIB_FFBLEND* att, ATT_BL_SEG* start_seg,
                                         ATT_BL_SEG* end_seg) {
-  TRACE_ITEMS(nblend_module_header, 20, "\nReordering blend ", att, " of ", att->owner(), " at an open end\n");
+  QEL_TRACE_ITEMS(nblend_module_header, 20, "\nReordering blend ", att, " of ", att->owner(), " at an open end\n");
   return open_reorder_builder(edge, att, end_seg ? end_seg : start_seg, end_seg != nullptr).build();
 }
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 std::unique_ptr<segend> section_between(QELposition const& centre, FACE* first, FACE* second, bool in_order) {
@@ -65,3 +67,5 @@ section_pair make_non_term_segends(open_reorder const& blend, bool small_left, b
   if (!small_left) std::swap(sections.first, sections.second);
   return sections;
 }
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 using namespace segment_kinds;
 
 ATT_BL_SEG* find_reorder_seg_att(blend_edge const* neighbour, bool right) {
@@ -43,7 +45,7 @@ void clean_non_blank_atts(COEDGE* coedge, BODY const* blank) {
   };
   for (COEDGE const* side : ring_of(coedge)) {
     if (ATT_BL_SEG* const segment = find_seg_attrib(side); segment && (segment->cross() || !on_blank(segment))) {
-      TRACE_ITEMS(nblend_module_header, 30, "Removing seg_attrib from coedge: ", side, "\n");
+      QEL_TRACE_ITEMS(nblend_module_header, 30, "Removing seg_attrib from coedge: ", side, "\n");
       segment->lose();
     }
     for (ATT_BL_SEG* segment : attribs_of<ATT_BL_SEG>(side->start())) {
@@ -51,3 +53,5 @@ void clean_non_blank_atts(COEDGE* coedge, BODY const* blank) {
     }
   }
 }
+
+}  // namespace qel

@@ -18,6 +18,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // One corner of a neighbour's open end.
@@ -195,3 +197,5 @@ std::optional<QELposition> ball_track::roll_up_to(surface const& second, QELpar_
 std::unique_ptr<pcurve> spring_on_support(support_entity const* support) {
   return support->pp_pcur ? support->pp_pcur->pcur() : nullptr;
 }
+
+}  // namespace qel

@@ -27,6 +27,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 // A point at the coedge's end is left for the next coedge.
@@ -104,7 +106,7 @@ reordered_piece create_and_trim_face(ATTRIB_FFBLEND const* att, ffblend_geom con
   COEDGE const* const start = cutter.cut_at(first, true);
   COEDGE const* const end = cutter.cut_at(second, false);
   if ((!start && !end) || (!start && has_width(first)) || (!end && has_width(second))) {
-    TRACE(nblend_module_header, 30, "Failed to make proper face\n");
+    QEL_TRACE(nblend_module_header, 30, "Failed to make proper face\n");
     delete_body(get_owning_body(cutter.face));
     return {};
   }
@@ -115,7 +117,7 @@ bool add_boundary_contacts(support_face* left, segend const* section, section_bo
   for (COEDGE* coedge : boundaries) {
     if (!coedge || (coedge->partner() && add_coedge_blend_int(left, section, coedge, coedge->partner()->face())))
       continue;
-    TRACE(nblend_module_header, 30, "Failed to make %s intercept blend_int\n", side);
+    QEL_TRACE(nblend_module_header, 30, "Failed to make %s intercept blend_int\n", side);
     return false;
   }
   return true;
@@ -156,7 +158,7 @@ reordered_piece create_face(ATTRIB_FFBLEND* att, ffblend_geom* geom, segend cons
   std::unique_ptr<support_face> supports = make_support_faces(att, geom, first, second);
   support_face* const left = supports.get();
   if (!left || !left->next()) {
-    TRACE(nblend_module_header, 30, "Failed to make support stack\n");
+    QEL_TRACE(nblend_module_header, 30, "Failed to make support stack\n");
     return {};
   }
   att->push_supports(std::move(supports));
@@ -216,3 +218,5 @@ COEDGE* cut_back(ATT_BL_SEG const* open_end, QELposition const& from, QELpositio
   }
   return find_split_and_discard(open_end->coedge()->face(), first, second, false);
 }
+
+}  // namespace qel

@@ -21,6 +21,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 void make_point_spring(support_face* support, VERTEX* vertex, bl_convexity convexity) {
@@ -86,7 +88,7 @@ blend_int* add_end_contact(support_face* support, COEDGE const* spring, bool at_
 void mark_spring(COEDGE const* spring, support_entity const* support, COEDGE* blend_coedge) {
   std::unique_ptr<pcurve> const image = spring_on_support(support);
   if (image && support->reversed) image->negate();
-  TRACE_ITEMS(nblend_module_header, 30, "Adding ATTRIB_SPRING to edge: ", spring->edge(), "\n");
+  QEL_TRACE_ITEMS(nblend_module_header, 30, "Adding ATTRIB_SPRING to edge: ", spring->edge(), "\n");
   new ATTRIB_SPRING(slope_continuous, spring->edge(), support->lateral_face(), nullptr, image.get(), nullptr,
                     blend_coedge);
 }
@@ -151,3 +153,5 @@ void adopt_reordered_faces(ATTRIB_FFBLEND* att, blend_edge const* edge, std::vec
   }
   att->set_sheet_face_list(std::move(faces));
 }
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double degrees_per_radian = 180.0 / QEL_PI;
@@ -143,3 +145,5 @@ void analyze_fix_boundaries(COEDGE* coedge) {
     open_sharp_corner(coedge);
   }
 }
+
+}  // namespace qel

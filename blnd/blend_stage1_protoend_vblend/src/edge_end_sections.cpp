@@ -16,6 +16,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double zero_radius_setback_ratio = 1.5;  // To the larger neighbour.
@@ -98,3 +100,5 @@ void spclcase_zerorad_setback(COEDGE* coedge) {
     leaving_blend(coedge).set_setback(find_zero_rad_blnd_setback(coedge));
   }
 }
+
+}  // namespace qel

@@ -16,6 +16,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/pcurves.hpp"
 
+namespace qel {
+
 namespace {
 
 bool runs_against_curve(COEDGE const* coedge) { return coedge->sense() != coedge->edge()->sense(); }
@@ -131,3 +133,5 @@ FACE* make_extra_vertex_face(COEDGE* spring, COEDGE* leaving, segend const& sect
   new ATTRIB_SPRING(continuity, rest->edge(), support, section.spring_aux_surf.get(), section.spring_pcurve.get());
   return face;
 }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // A section at the vertex keeps clear of the crossings by these: of their distance apart, and in resolutions.
@@ -103,3 +105,5 @@ std::unique_ptr<segend> build_oblq_cross_curve(COEDGE* coedge, ENTITY_LIST const
   if (output_tvk_vr_blend_geom.on()) write_approx_geometry(section->cross_curve.get());
   return section;
 }
+
+}  // namespace qel

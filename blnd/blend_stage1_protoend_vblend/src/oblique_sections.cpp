@@ -8,6 +8,8 @@
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double edge_setback_fraction = 0.2;
@@ -82,3 +84,5 @@ double get_edge_based_setback(EDGE const* edge) {
 }
 
 bool blnd_zero_rad(COEDGE* coedge) { return leaving_blend(coedge).is_zero(); }
+
+}  // namespace qel

@@ -26,6 +26,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/euler.hpp"
 
+namespace qel {
+
 namespace {
 
 ATTRIB_BLEND* blend_on(COEDGE const* coedge) { return find<ATTRIB_BLEND>(coedge->edge()); }
@@ -74,7 +76,7 @@ class vertex_face_builder {
 
   std::vector<FACE*> build() {
     int const ring_size = drop_degenerate_sections();
-    TRACE(blend1_module_header, 20, "\nn_sides is %d", count());
+    QEL_TRACE(blend1_module_header, 20, "\nn_sides is %d", count());
     sides_.resize(2 * ends_.size());
     for (int i = 0; i < count(); ++i) {
       locate_on_body(i);
@@ -92,7 +94,7 @@ class vertex_face_builder {
     std::vector<FACE*> faces{face};
     if (ring_size == 3 && edges_around(vertex_).size() == 3 && extra_vertex_faces_enabled()) add_extra_faces(faces);
     mark_scaffolding(face);
-    TRACE_ITEMS(blend1_module_header, 10, "\nnew face made for vertex blend is ", face);
+    QEL_TRACE_ITEMS(blend1_module_header, 10, "\nnew face made for vertex blend is ", face);
     for (int i = 0; i < count(); ++i) {
       cross_side(i).side_coedge ? mark_cross_edge(i) : mark_zero_radius_end(i);
       mark_spring(i);
@@ -174,8 +176,8 @@ class vertex_face_builder {
     edge->set_sense(coedge->sense());
     if (section.vbl_cross_pcurve) coedge->set_geometry(new PCURVE(*section.vbl_cross_pcurve));
     if (section.cross_pcurve) coedge->partner()->set_geometry(new PCURVE(*section.cross_pcurve));
-    TRACE(blend1_module_header, 40, "\nsetting cross geometry into edge & coeds %g %g", edge->start_param(),
-          edge->end_param());
+    QEL_TRACE(blend1_module_header, 40, "\nsetting cross geometry into edge & coeds %g %g", edge->start_param(),
+              edge->end_param());
     return true;
   }
 
@@ -238,7 +240,7 @@ class vertex_face_builder {
     QELpar_pos uv;
     if (side || sf) uv = side ? side->eval_position(side->param_range().mid_pt()) : sf->param(next->start_pos());
     new ATTRIB_XVERTED(next->start(), section.blend_edge, section.left_intercept.edge_par, uv);
-    TRACE_ITEMS(blend1_module_header, 30, "\nRecording zero radius blend on edge ", section.blend_edge);
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nRecording zero radius blend on edge ", section.blend_edge);
   }
 
   void mark_cross_edge(int i) {
@@ -247,7 +249,7 @@ class vertex_face_builder {
     EDGE* const edge = across->edge();
     if (!find_xedge_attrib(edge, end.leaving)) {
       if (end.cusp_face) {
-        TRACE(blend1_module_header, 40, "\nadding tan_x att to smooth x edge");
+        QEL_TRACE(blend1_module_header, 40, "\nadding tan_x att to smooth x edge");
         std::unique_ptr<surface> const wall =
             cross_surface(edge->geometry()->equation(), end.cusp_face->geometry()->equation());
         if (wall && end.cusp_face->sense() == REVERSED) wall->negate();
@@ -284,6 +286,8 @@ class vertex_face_builder {
 }  // namespace
 
 std::vector<FACE*> build_sheet_faces_from_vsegment(vsegment& ring, BODY* sheet, ENTITY_LIST& del_list) {
-  TRACE_ITEMS(blend1_module_header, 20, "\nbuild_sheet_faces_from_vsegment called", ring);
+  QEL_TRACE_ITEMS(blend1_module_header, 20, "\nbuild_sheet_faces_from_vsegment called", ring);
   return vertex_face_builder(ring, sheet, del_list).build();
 }
+
+}  // namespace qel

@@ -33,6 +33,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // One of the two blended edges, by its coedge that leaves the vertex.
@@ -125,9 +127,9 @@ class two_blend_vertex {
     if (!had_start && !had_end) wait_for_mates();
     if (att_->bl_v_prop() == bl_v_roll_on || !(had_start || had_end)) return 0;
 
-    TRACE_ITEMS(blend1_module_header, 20, "\n\nmake_sheet face for bi_blend vertex:", "\n\tmate_at_start ", had_start,
-                " mate_at_end ", had_end, "\n\tfirst_fwd ", first_fwd_, " last_fwd ", last_fwd_, "\n\tfirst_coedge ",
-                first_.coedge, "\tlast_coedge ", last_.coedge);
+    QEL_TRACE_ITEMS(blend1_module_header, 20, "\n\nmake_sheet face for bi_blend vertex:", "\n\tmate_at_start ",
+                    had_start, " mate_at_end ", had_end, "\n\tfirst_fwd ", first_fwd_, " last_fwd ", last_fwd_,
+                    "\n\tfirst_coedge ", first_.coedge, "\tlast_coedge ", last_.coedge);
     if (!(had_start ? carry_forward() : carry_backward())) return 0;
     bool const complete = !(had_start && had_end) || reach_end_mate();
     if (!had_end) look_beyond_vertex(true);
@@ -137,7 +139,7 @@ class two_blend_vertex {
     bool const handed_over = !faces.empty() && hand_over_z(faces);
     clear_supports(first_.blend, !last_fwd_);
     int const count = static_cast<int>(faces.size());
-    TRACE(blend1_module_header, 20, "\ndo_rollon_or_bi_blend_vertex returning with %d faces\n", count);
+    QEL_TRACE(blend1_module_header, 20, "\ndo_rollon_or_bi_blend_vertex returning with %d faces\n", count);
     return handed_over ? -count : count;
   }
 
@@ -156,7 +158,7 @@ class two_blend_vertex {
     }
     orient(start_mate_.get(), last_, last_fwd_);
     orient(end_mate_.get(), first_, first_fwd_);
-    TRACE_ITEMS(blend1_module_header, 40, "\nafter reversals:", or_null(start_mate_), or_null(end_mate_));
+    QEL_TRACE_ITEMS(blend1_module_header, 40, "\nafter reversals:", or_null(start_mate_), or_null(end_mate_));
   }
 
   static void orient(segend* mate, blended_end const& end, bool forward) {
@@ -181,7 +183,7 @@ class two_blend_vertex {
                                (third->partner() && crossed->edge() == third->partner()->previous()->edge()));
     bool const aside =
         beyond_third || edge_concave_at_vertex(third->edge(), vertex_) == edge_concave_at_vertex(second_edge_, vertex_);
-    if (aside) TRACE(blend1_module_header, 30, "\nIgnoring bi-blend at 3-edge vertex");
+    if (aside) QEL_TRACE(blend1_module_header, 30, "\nIgnoring bi-blend at 3-edge vertex");
     return aside;
   }
 
@@ -196,7 +198,7 @@ class two_blend_vertex {
     sphere const* const before = sphere_beyond(*start_mate_);
     sphere const* const after = sphere_beyond(*end_mate_);
     bool const one_sphere = before && after && same_point(before->centre, after->centre);
-    TRACE(blend1_module_header, 30, one_sphere ? "\nIS a sphere join " : "\nIs NOT a sphere join ");
+    QEL_TRACE(blend1_module_header, 30, one_sphere ? "\nIS a sphere join " : "\nIs NOT a sphere join ");
     if (one_sphere) join_on_sphere();
     return one_sphere;
   }
@@ -206,7 +208,7 @@ class two_blend_vertex {
     ATTRIB_FFBLEND* vanished = last_.blend;
     ffblend_geom_ptr const geom = get_ffblend_geometry(last_.blend);
     if (geom && geom->left_spring.is_curve() && geom->right_spring.is_curve()) {
-      TRACE(blend1_module_header, 30, "\nSwapping sphere attributes\n");
+      QEL_TRACE(blend1_module_header, 30, "\nSwapping sphere attributes\n");
       std::swap(start_mate_, end_mate_);
       vanished = first_.blend;
     }
@@ -215,7 +217,7 @@ class two_blend_vertex {
   }
 
   void wait_for_mates() const {
-    TRACE(blend1_module_header, 10, "\nstart and end mate missing for bi-blend vertex");
+    QEL_TRACE(blend1_module_header, 10, "\nstart and end mate missing for bi-blend vertex");
     if (att_->bl_v_prop() != bl_v_roll_on || blnd_process_graphs.on()) return;
     graph_impl_atts* const pending = current_blend_graph()->imp_atts();
     pending->remove_imp_att(att_);
@@ -267,7 +269,7 @@ class two_blend_vertex {
       abandon(first_.blend, !last_fwd_);
       return false;
     }
-    TRACE(blend1_module_header, 20, "\n\nreplacing segend with mate at start");
+    QEL_TRACE(blend1_module_header, 20, "\n\nreplacing segend with mate at start");
     adopt_mate(start_mate_, chain_.first->start, chain_.first, false);
     return true;
   }
@@ -297,7 +299,7 @@ class two_blend_vertex {
     for (ffsegment* segment : chain_.segments()) {
       if (segment->next == terminal) segment->next = nullptr;
     }
-    TRACE_ITEMS(blend1_module_header, 30, "\n\nreplacing segend with mate at end (last_fwd ", last_fwd_, ")");
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\nreplacing segend with mate at end (last_fwd ", last_fwd_, ")");
     adopt_mate(end_mate_, chain_.last()->end, chain_.last(), false);
     return filled;
   }
@@ -329,13 +331,13 @@ class two_blend_vertex {
     ffsegment* const segment = at_end ? chain_.last() : chain_.first;
     std::unique_ptr<segend>& place = segment->section(!at_end);
     std::unique_ptr<segend> mate = mate_ahead(at_end, place.get(), segment);
-    if (mate) TRACE(blend1_module_header, 20, "\n\nafter look_ahead, replacing segend with new mate");
+    if (mate) QEL_TRACE(blend1_module_header, 20, "\n\nafter look_ahead, replacing segend with new mate");
     adopt_mate(mate, place, segment, !version_at_least(15, 0, 0));
   }
 
   std::vector<FACE*> build_faces(BODY* sheet) {
     std::vector<ffsegment*> const segments = chain_.segments();
-    TRACE(blend1_module_header, 20, "\nbefore making faces, %zu segs in bi-blend chain\n", segments.size());
+    QEL_TRACE(blend1_module_header, 20, "\nbefore making faces, %zu segs in bi-blend chain\n", segments.size());
     bl_ed_convexity const convexity = first_.blend->cvxty();
     ENTITY_LIST faces;
     for (ffsegment* segment : segments) {
@@ -401,15 +403,15 @@ int do_rollon_or_bi_blend_vertex(ATTRIB_VBLEND* att, BODY* sheet, ENTITY_LIST& d
   auto* const vertex = static_cast<VERTEX*>(att->owner());
   std::vector<blended_end> const ends = first_two_blends(vertex);
   if (ends.size() < 2) {
-    TRACE(blend1_module_header, 30, "\nblended edges of bi-blend vertex absent");
+    QEL_TRACE(blend1_module_header, 30, "\nblended edges of bi-blend vertex absent");
     return 0;
   }
   if (ends[0].blend->is_zero() || ends[1].blend->is_zero()) {
-    TRACE(blend1_module_header, 30, "\nzero-blended edge at bi-blend vertex");
+    QEL_TRACE(blend1_module_header, 30, "\nzero-blended edge at bi-blend vertex");
     bl_sys_error(BL_BAD_ZERO_BL_ED, vertex);
   }
   if (blend_will_propagate(vertex, ends[0], ends[1])) {
-    TRACE(blend1_module_header, 30, "\nIgnoring prop bi-blend vertex");
+    QEL_TRACE(blend1_module_header, 30, "\nIgnoring prop bi-blend vertex");
     return 0;
   }
   return two_blend_vertex(att, ends[0], ends[1], del_list).make(sheet, faces);
@@ -419,3 +421,5 @@ bool edge_concave_at_vertex(EDGE const* edge, VERTEX const* vertex) {
   bl_ed_convexity const kind = vertex == edge->start() ? bl_edge_start_convex(edge) : bl_edge_end_convex(edge);
   return kind == bl_ed_concave || kind == bl_ed_concave_smooth;
 }
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 
+namespace qel {
+
 namespace {
 
 using section_link = std::unique_ptr<segend>;
@@ -50,3 +52,5 @@ void modify_cache_segend(ATTRIB_BLEND* att, segend const* old_section, std::uniq
 void add_cache_segend(ATTRIB_BLEND* att, std::unique_ptr<segend> section) {
   if (section_link* const cache = cache_of(att)) (*cache ? (*cache)->next : *cache) = std::move(section);
 }
+
+}  // namespace qel

@@ -26,6 +26,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 template <class T>
@@ -122,13 +124,13 @@ class ring_builder {
                                                           : null_section(i);
       if (!section) bl_sys_error(BL_NO_MATE, vertex_);
       section->next.reset();
-      TRACE_ITEMS(blend1_module_header, 30, "\ncoedge ", walk_[i], *section);
+      QEL_TRACE_ITEMS(blend1_module_header, 30, "\ncoedge ", walk_[i], *section);
       sections_.push_back(std::move(section));
     }
   }
 
   std::unique_ptr<segend> null_section(int i) {
-    TRACE(blend1_module_header, 30, "\nnull seg made (edge not blended)");
+    QEL_TRACE(blend1_module_header, 30, "\nnull seg made (edge not blended)");
     auto section = std::make_unique<segend>();
     section->blend_edge = walk_[i]->edge();
     section->blend_vertex = vertex_;
@@ -142,10 +144,10 @@ class ring_builder {
     COEDGE* const after = walk(i, 1);
     if (att_->concurrent() || !blended(before)) return nullptr;
     if (!blended(after)) {
-      TRACE(blend1_module_header, 30, "\ncuspate vtx with 2 unbl edges");
+      QEL_TRACE(blend1_module_header, 30, "\ncuspate vtx with 2 unbl edges");
       return find_cuspate_vertex_mate(att_, atts_, coedge, after);
     }
-    TRACE(blend1_module_header, 30, "\ncuspate vtx with 1 unbl edge");
+    QEL_TRACE(blend1_module_header, 30, "\ncuspate vtx with 1 unbl edge");
     if (!reflex(after->partner(), coedge, true) && !reflex(coedge->partner(), before, true)) return nullptr;
     return find_cuspate_vertex_mate(att_, atts_, coedge);
   }
@@ -275,7 +277,7 @@ class ring_builder {
     std::unique_ptr<vsegend> chain;
     for (int i = count() - 1; i >= 0; --i) {
       vsegend& end = *ends[i];
-      TRACE_ITEMS(blend1_module_header, 40, end);
+      QEL_TRACE_ITEMS(blend1_module_header, 40, end);
       if (!end.cross_cur && distance(end.start_pos, end.end_pos) > QELresabs) bl_sys_error(BL_BAD_VBL_BNDRY, vertex_);
       end.next = std::move(chain);
       chain = std::move(ends[i]);
@@ -288,7 +290,7 @@ class ring_builder {
     geom = att_->find_vblend_geometry(geom.get(), gap_coedge_, rolled_on_coedge_, atts_);
     if (!geom || (!geom->blend_surf && v_blend_opt.on())) bl_sys_error(BL_NO_VTX_GEOM, vertex_);
     if (!geom->blend_surf) sys_warning(BL_NO_VTX_GEOM);
-    TRACE_ITEMS(blend1_module_header, 30, *geom);
+    QEL_TRACE_ITEMS(blend1_module_header, 30, *geom);
     return geom;
   }
 
@@ -323,7 +325,7 @@ class ring_builder {
 
 std::unique_ptr<vsegment> vertex_blend_vsegment(ATTRIB_VBLEND* att, std::span<std::unique_ptr<segend>> mates) {
   EDGE const* const edge = static_cast<VERTEX*>(att->owner())->edge();
-  TRACE_ITEMS(blend1_module_header, 30, "\nvertex_blend_vsegment called for ", att, " at ", att->owner());
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nvertex_blend_vsegment called for ", att, " at ", att->owner());
   if (!edge || (!edge->coedge()->partner() && !edge->geometry())) return nullptr;
   if (!current_blend_graph()) sys_error(BL_NO_INIT);
   return ring_builder(att, mates).build();
@@ -350,3 +352,5 @@ COEDGE* section_coedge(segend const& section, segend const& next, VERTEX const* 
   bool const next_is_other_edge = next.blend_edge != section.blend_edge;
   return next_is_other_edge == (coedge->next() != coedge) ? coedge : coedge->partner();
 }
+
+}  // namespace qel

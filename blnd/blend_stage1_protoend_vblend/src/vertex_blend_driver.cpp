@@ -18,6 +18,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 // A ball that rolls round one blend of three needs the faces of those blends.
@@ -40,8 +42,8 @@ bool waits_for_edge_blends(VERTEX* vertex, ENTITY_LIST const& atts) {
     if (largest_unique) largest = size;
   }
   bool const waits = largest_unique && !all_made && !all_variable;
-  TRACE_ITEMS(blend1_module_header, 20, "\nrb_vertex_blend_defer returns ", waits, "\n\t(lbu ", largest_unique,
-              " all_ev ", all_made, " all_var ", all_variable, ")");
+  QEL_TRACE_ITEMS(blend1_module_header, 20, "\nrb_vertex_blend_defer returns ", waits, "\n\t(lbu ", largest_unique,
+                  " all_ev ", all_made, " all_var ", all_variable, ")");
   return waits;
 }
 
@@ -50,7 +52,7 @@ bool defer(ATTRIB_VBLEND* att, VERTEX* vertex) {
   if (!graph || !waits_for_edge_blends(vertex, *graph->all_imp_atts())) return false;
   graph_impl_atts& pending = *graph->imp_atts();
   if (pending.too_many_repeats(att, 0)) return false;
-  TRACE(blend1_module_header, 20, "\n\n****deferring vertex blend****\n");
+  QEL_TRACE(blend1_module_header, 20, "\n\n****deferring vertex blend****\n");
   move_bl_attrib_to_list_end(att, pending, nullptr);
   return true;
 }
@@ -58,7 +60,7 @@ bool defer(ATTRIB_VBLEND* att, VERTEX* vertex) {
 void make_patch(ATTRIB_VBLEND* att, VERTEX* vertex, BODY* sheet, ENTITY_LIST& del_list) {
   if (num_edges_at_vertex(vertex) == 2) bl_sys_error(BL_BAD_VBL_BNDRY, vertex);
   att->set_sheet_face_list(make_vertex_blend_faces(att, sheet, del_list));
-  TRACE(blend1_module_header, 30, "\n%d faces made", att->n_sheet_faces());
+  QEL_TRACE(blend1_module_header, 30, "\n%d faces made", att->n_sheet_faces());
   if (!annotations.on()) return;
   BLEND_ANNO_VERTEX* const annotation = new BLEND_ANNO_VERTEX(vertex);
   for (FACE* face : att->sheet_faces()) annotation->add_face(face);
@@ -74,7 +76,7 @@ void join_two_blends(ATTRIB_VBLEND* att, BODY* sheet, ENTITY_LIST& del_list) {
 }  // namespace
 
 void make_sheet_faces_for_vertex(VERTEX* vertex, BODY* sheet, blend1_data& data) {
-  TRACE_ITEMS(blend1_module_header, 16, "\n\nmake_sheet_faces_for_vertex ", vertex);
+  QEL_TRACE_ITEMS(blend1_module_header, 16, "\n\nmake_sheet_faces_for_vertex ", vertex);
   ATTRIB_VBLEND* const att = find_vblend_attrib(vertex);
   if (!att) return;
   switch (att->bl_v_prop()) {
@@ -87,3 +89,5 @@ void make_sheet_faces_for_vertex(VERTEX* vertex, BODY* sheet, blend1_data& data)
     default: return att->suspend();
   }
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 std::vector<FACE*> make_vertex_blend_faces(ATTRIB_VBLEND* att, BODY* sheet, ENTITY_LIST& del_list,
                                            std::span<std::unique_ptr<segend>> mates) {
   VERTEX* const vertex = static_cast<VERTEX*>(att->owner());
@@ -22,3 +24,5 @@ std::vector<FACE*> make_vertex_blend_faces(ATTRIB_VBLEND* att, BODY* sheet, ENTI
   }
   return faces;
 }
+
+}  // namespace qel

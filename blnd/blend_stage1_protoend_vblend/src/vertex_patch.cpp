@@ -16,6 +16,8 @@
 #include "kernel/geometry/spline.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 struct side_range {
@@ -60,14 +62,14 @@ class patch_builder {
 
   std::unique_ptr<surface> build() {
     auto const [sides, shortest] = count_sides();
-    TRACE(vblend_module_header, 40, "\nvblend_surf: nsides %d shortest %d", sides, shortest);
+    QEL_TRACE(vblend_module_header, 40, "\nvblend_surf: nsides %d shortest %d", sides, shortest);
     if (sides < 3 || sides > VBL_SURF::max_sides || is_speck()) return nullptr;
     patch_ = make_handle<VBL_SURF>(sides);
     surface_ = std::make_unique<spline>(patch_);
     side_ = (sides - shortest) % sides;
 
-    TRACE(vblend_module_header, 40, "\n\nsetting vbl boundaries: n %d fullness %g shortest %d\n", sides, fullness_,
-          shortest);
+    QEL_TRACE(vblend_module_header, 40, "\n\nsetting vbl boundaries: n %d fullness %g shortest %d\n", sides, fullness_,
+              shortest);
     for (int i = 0; i < static_cast<int>(ends_.size()); ++i) {
       if (!set_cross_side(at(i - 1), at(i), at(i + 1))) return nullptr;
       if (at(i).spring_cur && !set_spring_side(at(i), at(i + 1))) return nullptr;
@@ -124,7 +126,7 @@ class patch_builder {
                            end.spring_other_surf->point_normal(end.start_pos), style);
     }
     end.cross_bl_pcur = finish_side(range);
-    TRACE_ITEMS(vblend_module_header, 40, "\nsetting cross bl pcurve ", *end.cross_bl_pcur);
+    QEL_TRACE_ITEMS(vblend_module_header, 40, "\nsetting cross bl pcurve ", *end.cross_bl_pcur);
     return true;
   }
 
@@ -160,7 +162,7 @@ class patch_builder {
       return false;
     }
     end.spring_bl_pcur = finish_side(range);
-    TRACE_ITEMS(vblend_module_header, 40, "\nsetting spring bl pcurve ", *end.spring_bl_pcur);
+    QEL_TRACE_ITEMS(vblend_module_header, 40, "\nsetting spring bl pcurve ", *end.spring_bl_pcur);
     return true;
   }
 
@@ -178,8 +180,10 @@ std::unique_ptr<surface> make_vertex_spline_surface(vsegend* chain, double fulln
 }
 
 std::unique_ptr<pcurve> make_vbl_pcurve(int side, VBL_SURF const& patch, spline const& sf, double t0, double t1) {
-  TRACE(vblend_module_header, 40, "\n\n\tabout to make pcurve for i=%d", side);
+  QEL_TRACE(vblend_module_header, 40, "\n\n\tabout to make pcurve for i=%d", side);
   QELinterval const range = t1 < t0 ? QELinterval(-t0, -t1) : QELinterval(t0, t1);
   return std::make_unique<pcurve>(bs2_curve_make_line(patch.corner(side), patch.corner((side + 1) % patch.n()), range),
                                   0.0, sf);
 }
+
+}  // namespace qel

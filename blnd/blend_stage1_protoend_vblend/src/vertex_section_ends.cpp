@@ -5,6 +5,8 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
 
+namespace qel {
+
 vsegend::vsegend() = default;
 
 vsegend::vsegend(QELposition const& start, QELposition const& end, QELunit_vector const& start_direction,
@@ -39,3 +41,5 @@ void vsegend::debug(FILE* file) const {
               "\n\tspring_other_surf: ", or_null(spring_other_surf), "\n\tspring_bl_pcur: ", or_null(spring_bl_pcur),
               "\n\tspring_aux_surf: ", or_null(spring_aux_surf), "\n\trem_cross_cur ", rem_cross_cur);
 }
+
+}  // namespace qel

@@ -19,6 +19,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 // Whether the section runs from the face beyond the side edge at the far vertex to an edge of the loop beyond the side
@@ -29,8 +31,8 @@ bool spans_the_z(COEDGE const* coedge, segend const& section, ENTITY_LIST const&
   COEDGE const* const in_near = (other_side ? coedge->next() : coedge->partner()->previous())->partner();
   COEDGE const* const in_far = (other_side ? coedge->partner()->next() : coedge->previous())->partner();
   if (!in_near || !in_far) return false;
-  TRACE_ITEMS(blend1_module_header, 40, "\n\topp_zee ", !other_side, " near_face ", in_near->face(), "\n\tfar_loop ",
-              in_far->loop());
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\topp_zee ", !other_side, " near_face ", in_near->face(),
+                  "\n\tfar_loop ", in_far->loop());
 
   for (bool left : {true, false}) {
     intercept const& on_edge = section.side_intercept(left);
@@ -76,8 +78,8 @@ bool check_z_config(COEDGE* coedge, ATTRIB_VBLEND* vertex_blend, ATTRIB_FFBLEND*
                     ENTITY_LIST const& atts, std::span<FACE* const> faces, ATTRIB_FFBLEND* segment_blend) {
   auto const* const vertex = static_cast<VERTEX const*>(vertex_blend->owner());
   EDGE const* const edge = edge_blend->blended_edge();
-  TRACE_ITEMS(blend1_module_header, 30, "\ncheck_z_config called for bi-blend vertex ", vertex,
-              "\n\tn_faces_made=", faces.size(), " this_coedge ", coedge, " and segend ", section);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\ncheck_z_config called for bi-blend vertex ", vertex,
+                  "\n\tn_faces_made=", faces.size(), " this_coedge ", coedge, " and segend ", section);
   if (vertex_blend->suspended() || !edge || !section) return false;
 
   // With a side edge on both sides the far vertex has a face of its own to make, so it must not be suspended.
@@ -85,7 +87,7 @@ bool check_z_config(COEDGE* coedge, ATTRIB_VBLEND* vertex_blend, ATTRIB_FFBLEND*
   auto* const far_blend = entity_cast<ATTRIB_VBLEND>(blended_in_list(far, atts));
   if (faces.size() != 1 || !vertex_blend->bi_blend() || !far_blend || !far_blend->bi_blend() ||
       num_smooth_edges_at_vertex(far) > 1) {
-    TRACE(blend1_module_header, 30, "\n\tone or both bi-blends not simple");
+    QEL_TRACE(blend1_module_header, 30, "\n\tone or both bi-blends not simple");
     return false;
   }
   if (!spans_the_z(coedge, *section, atts)) return false;
@@ -97,7 +99,9 @@ bool check_z_config(COEDGE* coedge, ATTRIB_VBLEND* vertex_blend, ATTRIB_FFBLEND*
   redirect_markers(face, edge, segment_blend ? segment_blend->blended_edge() : nullptr);
   vertex_blend->suspend();
   far_blend->suspend();
-  TRACE(blend1_module_header, 40, "\nz_config bi_blend found: removed att %d (e) %d (v)", atts.lookup(edge_blend),
-        atts.lookup(far_blend));
+  QEL_TRACE(blend1_module_header, 40, "\nz_config bi_blend found: removed att %d (e) %d (v)", atts.lookup(edge_blend),
+            atts.lookup(far_blend));
   return true;
 }
+
+}  // namespace qel

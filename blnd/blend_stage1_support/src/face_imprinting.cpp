@@ -14,6 +14,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/entity_drawing.hpp"
 
+namespace qel {
+
 namespace {
 
 debug_break const imprint_break("support_face::imprint", "Blend");
@@ -162,3 +164,5 @@ void fix_up_end_cont(support_face* support, bool at_start) {
     next->ffi().before = cont_in;
   }
 }
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 class holdline_imprinter {
@@ -129,3 +131,5 @@ bool support_face::imprint_holdline(support_face* holdline) {
   clear_ints();
   return false;
 }
+
+}  // namespace qel

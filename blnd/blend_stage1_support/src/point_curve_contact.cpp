@@ -7,6 +7,8 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 
+namespace qel {
+
 bl_pp_pcur::bl_pp_pcur() = default;
 
 bl_pp_pcur::bl_pp_pcur(QELpar_pos const& position, surface const* on) : uv(position), sf(on) {}
@@ -109,3 +111,5 @@ void bl_point_curve::full_size(SizeAccumulator& total, bool count_self) const {
   total += (count_self ? sizeof(*this) : 0) + (cur_ ? cur_->size() : 0);
   companion_.full_size(total, false);
 }
+
+}  // namespace qel

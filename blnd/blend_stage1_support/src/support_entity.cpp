@@ -6,6 +6,8 @@
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/geometry/curve.hpp"
 
+namespace qel {
+
 namespace {
 
 // The seam of a periodic spring is one place, so a contact there must be listed at both ends of the range.
@@ -160,3 +162,5 @@ double param_res(curve const* cur) {
 bool closed_blend(support_entity const* support) { return both_springs(support, &bl_point_curve::closed); }
 
 bool periodic_blend(support_entity const* support) { return both_springs(support, &bl_point_curve::periodic); }
+
+}  // namespace qel

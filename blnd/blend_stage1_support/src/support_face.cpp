@@ -13,6 +13,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/boxes.hpp"
 
+namespace qel {
+
 namespace {
 
 // The coedge along which the spring runs beyond the crossing, or before it.
@@ -239,3 +241,5 @@ void wholly_in_or_out(support_face* support) {
   start.before = start.after = cont_in;
   support->request_int(range.end_pt());
 }
+
+}  // namespace qel

@@ -17,6 +17,8 @@
 #include "kernel/model/save_restore.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // Marched blend surfaces have normals that are good to this fraction of QELresabs only.
@@ -47,7 +49,7 @@ COEDGE* real_coedge(COEDGE const* graph_coedge) {
 }
 
 void confirm(COEDGE const* graph_coedge, face_body_rel relation) {
-  TRACE_ITEMS(blend2_module_header, 30, "\tcoedge ", graph_coedge, " ", face_body_rel_name(relation), "\n");
+  QEL_TRACE_ITEMS(blend2_module_header, 30, "\tcoedge ", graph_coedge, " ", face_body_rel_name(relation), "\n");
   find<ATTRIB_INTCOED>(graph_coedge)->set_face_rel(relation, face_body_confirmed);
 }
 
@@ -88,8 +90,8 @@ bool is_on_wrong_side(COEDGE const* spring, COEDGE const* blank, COEDGE const* b
   bool const is_marched = spl_sur_of<blend_spl_sur>(spring->face()->geometry()->equation()) != nullptr;
   bool const tangent = twist.len() < (is_marched ? blend_normal_accuracy * QELresabs : QELresnor);
   bool const rises = tangent ? coedge_mid_cross(spring) < coedge_param_cross(blank, t) : dot(twist, direction) > 0.0;
-  TRACE_ITEMS(blend2_module_header, 40, "\n\tcross product ", twist, " tangent ", tangent, " convex ", convex);
-  TRACE(blend2_module_header, 30, "\n\tresult: %s\n", rises == convex ? "discard" : "keep");
+  QEL_TRACE_ITEMS(blend2_module_header, 40, "\n\tcross product ", twist, " tangent ", tangent, " convex ", convex);
+  QEL_TRACE(blend2_module_header, 30, "\n\tresult: %s\n", rises == convex ? "discard" : "keep");
   return rises == convex;
 }
 
@@ -109,11 +111,11 @@ spring_relations relations_along(EDGE const* graph_edge) {
 COEDGE* step_from(COEDGE const* coedge, bool forwards) {
   COEDGE* const onward = forwards ? coedge->next() : coedge->previous();
   if (onward->edge() == coedge->edge() && onward != coedge) {
-    TRACE(blend2_module_header, 30, "\topen end met\n\n");
+    QEL_TRACE(blend2_module_header, 30, "\topen end met\n\n");
     return nullptr;
   }
   if ((forwards ? coedge->partner()->previous() : coedge->partner()->next()) == onward->partner()) return onward;
-  TRACE(blend2_module_header, 30, "\tnot a 2-edge vertex\n");
+  QEL_TRACE(blend2_module_header, 30, "\tnot a 2-edge vertex\n");
   return nullptr;
 }
 
@@ -128,7 +130,7 @@ void spread(COEDGE* start, relation_pair const& relations, ENTITY_LIST& unreache
     COEDGE* coedge = step_from(start, forwards);
     for (int steps = 0; coedge; coedge = step_from(coedge, forwards)) {
       if (coedge->edge() == start->edge()) {
-        TRACE(blend2_module_header, 30, "\tall edges done (start met)\n\n");
+        QEL_TRACE(blend2_module_header, 30, "\tall edges done (start met)\n\n");
         return;
       }
       if (++steps > unreached.count()) sys_error(BL_GEOM_TOO_CMPLX);
@@ -151,7 +153,7 @@ bool fix_wire(WIRE const* wire) {
 
   for (EDGE const* spring : springs) {
     if (!unreached.contains(spring)) continue;
-    TRACE_ITEMS(blend2_module_header, 30, "\nspring graph edge ", spring, "\n");
+    QEL_TRACE_ITEMS(blend2_module_header, 30, "\nspring graph edge ", spring, "\n");
     spring_relations const relations = relations_along(spring);
     spread(spring->coedge(), relations.body, unreached);
     spread(find<ATTRIB_INTEDGE>(spring)->tool_coedge(), relations.tool, unreached);
@@ -187,7 +189,7 @@ void fix_blend_containments(BODY* graph) {
       kept = wire;
       continue;
     }
-    TRACE_ITEMS(blend2_module_header, 30, "Discard wire ", wire, " with no spring edges\n");
+    QEL_TRACE_ITEMS(blend2_module_header, 30, "Discard wire ", wire, " with no spring edges\n");
     kept ? kept->set_next(wire->next()) : graph->set_wire(wire->next());
     delete_clean_wire(wire);
   }
@@ -216,7 +218,7 @@ bool fix_containments_for_edges(ENTITY_LIST& edges) {
 }
 
 void delete_clean_wire(WIRE* wire) {
-  TRACE_ITEMS(blend2_module_header, 30, "kernbool/delete_clean_wire ", wire, "\n");
+  QEL_TRACE_ITEMS(blend2_module_header, 30, "kernbool/delete_clean_wire ", wire, "\n");
   ENTITY_LIST vertices;
   for (EDGE* edge : graph_edges_of(wire)) {
     vertices.add(edge->start());
@@ -229,7 +231,7 @@ void delete_clean_wire(WIRE* wire) {
     edge->lose();
   }
   for (VERTEX* vertex : vertices.array<VERTEX>()) {
-    TRACE_ITEMS(blend2_module_header, 35, "Deleting graph vertex ", vertex, "\n");
+    QEL_TRACE_ITEMS(blend2_module_header, 35, "Deleting graph vertex ", vertex, "\n");
     if (ATTRIB_INTVERT const* const record = find<ATTRIB_INTVERT>(vertex)) {
       for (ENTITY const* entity : {record->body_entity(), record->tool_entity()})
         clear_references<VERTEX>(entity, &edge_face_int::graph_vertex, vertex);
@@ -238,3 +240,5 @@ void delete_clean_wire(WIRE* wire) {
   }
   wire->lose();
 }
+
+}  // namespace qel

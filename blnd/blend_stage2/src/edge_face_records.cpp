@@ -17,6 +17,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 struct meeting {
@@ -100,15 +102,15 @@ edge_face_int* put_on_edge(meeting const& at, edge_face_ptr const& record, curve
 
 void record_meeting(meeting const& at) {
   bool const dummy = is_beyond_face(at.face, at.point);
-  TRACE_ITEMS(blend2_module_header, 40, "\nset_efint: face ", at.face, " edge ", at.edge, " param ", at.t, " point ",
-              at.point, " box ", get_face_box(at.face));
+  QEL_TRACE_ITEMS(blend2_module_header, 40, "\nset_efint: face ", at.face, " edge ", at.edge, " param ", at.t,
+                  " point ", at.point, " box ", get_face_box(at.face));
   if (dummy && at.rel != curve_coin) {
-    TRACE(blend2_module_header, 40, "\nset_efint: not in face box - give up");
+    QEL_TRACE(blend2_module_header, 40, "\nset_efint: not in face box - give up");
     return;
   }
   edge_face_ptr const record = make_record(at, dummy);
   attach_vfint(at.face, put_on_edge(at, record, dummy ? curve_dummy_coin : at.rel), at.side);
-  TRACE_ITEMS(blend2_module_header, 30, "\n\tefint of edge ", at.edge, " with face ", at.face, " at ", at.t);
+  QEL_TRACE_ITEMS(blend2_module_header, 30, "\n\tefint of edge ", at.edge, " with face ", at.face, " at ", at.t);
 }
 
 bool is_convex_edge(EDGE* edge) { return (cap_edge_convexity(edge) & cvty_convex) != 0; }
@@ -171,3 +173,5 @@ bool same_point(VERTEX const* first, VERTEX const* second) {
   };
   return same_point(first->position(), second->position(), reach(first) + reach(second));
 }
+
+}  // namespace qel

@@ -22,6 +22,8 @@
 #include "kernel/topology/box_tree.hpp"
 #include "kernel/topology/boxes.hpp"
 
+namespace qel {
+
 namespace {
 
 ATTRIB_SPRING* spring_of(COEDGE const* coedge) { return coedge ? find<ATTRIB_SPRING>(coedge->edge()) : nullptr; }
@@ -128,7 +130,7 @@ void record_loop(LOOP const* loop, ATTRIB_BLEND const* blend, ENTITY_LIST& later
   bool const slope = is_slope_continuous(blend);
   bool after_spring = spring_of(loop->start()->previous()) != nullptr;
   for (COEDGE* coedge : coedges_of(loop)) {
-    TRACE_ITEMS(blend2_module_header, 40, "\n\tcoedge ", coedge);
+    QEL_TRACE_ITEMS(blend2_module_header, 40, "\n\tcoedge ", coedge);
     ATTRIB_SPRING* const spring = find_spring_attrib(coedge->edge(), entity_cast<EDGE>(blend->owner()));
     ATTRIB_TAN_XEDGE* const tan_x = find<ATTRIB_TAN_XEDGE>(coedge->edge());
     ATTRIB_BLINFO* const info = tan_x ? static_cast<ATTRIB_BLINFO*>(tan_x) : spring;
@@ -161,7 +163,7 @@ void record_loop(LOOP const* loop, ATTRIB_BLEND const* blend, ENTITY_LIST& later
 void record_apart(FACE* sheet_face, FACE* blank_face) {
   if (!blank_face || find_faceint(sheet_face, blank_face)) return;
   new ATTRIB_FACEINT(sheet_face, blank_face);
-  TRACE(blend2_module_header, 40, "\n\tempty faceint made");
+  QEL_TRACE(blend2_module_header, 40, "\n\tempty faceint made");
 }
 
 bool boxes_meet(FACE const* first, FACE const* second) { return get_face_box(first) && get_face_box(second); }
@@ -263,17 +265,17 @@ void attach_faceints(BODY* sheet, BODY* blank) {
     if (!find_expblend_attrib(face) && find_cap_att(face)) capping_faces.add(face);
     ATTRIB_BLEND const* const blend = blend_of_face(face);
     if (!blend) continue;
-    TRACE_ITEMS(blend2_module_header, 30, "attach_faceints: sheet face ", face, "\n\tfor blend of ",
-                blend->owner()->type_name(), " (cvxty ", find_expblend_attrib(face)->cvxty(), " ",
-                is_slope_continuous(blend) ? "" : "not ", "slope continuous)\n");
+    QEL_TRACE_ITEMS(blend2_module_header, 30, "attach_faceints: sheet face ", face, "\n\tfor blend of ",
+                    blend->owner()->type_name(), " (cvxty ", find_expblend_attrib(face)->cvxty(), " ",
+                    is_slope_continuous(blend) ? "" : "not ", "slope continuous)\n");
     blend_faces.add(face);
     for (LOOP const* loop : loops_of(face)) record_loop(loop, blend, lateral_faces);
   }
 
   record_rest_apart(blend_faces, faces_sharing_surfaces(blank, blend_faces, lateral_faces));
   do_capping_faceints(capping_faces, blend_faces);
-  TRACE(blend2_module_header, 40, "\n in lists, %d blend faces %d lateral faces", blend_faces.count(),
-        lateral_faces.count());
+  QEL_TRACE(blend2_module_header, 40, "\n in lists, %d blend faces %d lateral faces", blend_faces.count(),
+            lateral_faces.count());
   record_rest_apart(blend_faces, lateral_faces.array<FACE>());
   if (!remote_ints.on() && !lateral_faces.empty())
     record_rest_apart(blend_faces, faces_within_reach(get_owning_body(lateral_faces.first()), blend_faces));
@@ -294,7 +296,7 @@ void set_faceint(FACE* body_face, FACE* sheet_face, COEDGE* coedge, bool tan_x, 
       copy_marker_geometry(*line, *cross, body_face, coedge, slope);
     if (coedge->geometry()) line->pcur1 = coedge->geometry()->trans_pcurve();
   }
-  TRACE_ITEMS(blend2_module_header, 30, "\n\tfaceint with face ", body_face, "\n", *line);
+  QEL_TRACE_ITEMS(blend2_module_header, 30, "\n\tfaceint with face ", body_face, "\n", *line);
 
   if (ATTRIB_FACEINT* const record = find_faceint(sheet_face, body_face)) {
     insert_records(record->edit_intersect(), std::move(line));
@@ -311,3 +313,5 @@ void do_capping_faceints(ENTITY_LIST const& capping_faces, ENTITY_LIST& blend_fa
     part_from_neighbours_of_support(cap_face);
   }
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 bool has_sided_records(ENTITY const* entity) {
   return !intr_tol_intersection_control() && (is_TEDGE(entity) || is_TVERTEX(entity) || is_TCOEDGE(entity));
 }
@@ -79,3 +81,5 @@ void record_missing(EDGE* edge, FACE* face, bool sided) {
   if (!sided) return;
   for (FACE* side : faces_of(edge)) new ATTRIB_EFINT(edge, face, nullptr, edge->start_param(), edge->end_param(), side);
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 
+namespace qel {
+
 class ATTRIB_BLEND;
 
 // Whether the entity keeps a list of records for each of its sides.
@@ -42,3 +44,5 @@ inline curve_surf_rel touching(bool convex) { return convex ? curve_out_tangent 
 void record_lying_on(FACE* face, COEDGE* coedge, BODY* body, bool sided = false);
 // The edge meets the face nowhere, unless something else is recorded; with `sided`, on neither side either.
 void record_missing(EDGE* edge, FACE* face, bool sided = false);
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/model/named_attrib.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 namespace {
 
 // The blends that the sheet's faces were made for, and those at the ends of their edges.
@@ -79,3 +81,5 @@ void cleanup_implicit_attrib_list(ENTITY_LIST& attributes) {
   }
   attributes.clear();
 }
+
+}  // namespace qel

@@ -21,6 +21,8 @@
 #include "kernel/topology/box_tree.hpp"
 #include "kernel/topology/boxes.hpp"
 
+namespace qel {
+
 namespace {
 
 struct edge_blend {
@@ -77,7 +79,7 @@ void record_zero_radius_end(FACE* face, EDGE* edge, bool convex, BODY* blank) {
 
 void record_edges_at_vertex(FACE* face, VERTEX* vertex, BODY* blank) {
   bool const is_cuspate = cuspate(vertex);
-  TRACE_ITEMS(blend2_module_header, 30, "\n\tblended vertex ", vertex, is_cuspate ? " (cuspate)" : "");
+  QEL_TRACE_ITEMS(blend2_module_header, 30, "\n\tblended vertex ", vertex, is_cuspate ? " (cuspate)" : "");
   COEDGE* const first = coedge_leaving(vertex->edge(), vertex);
   std::vector<COEDGE*> const fan = first ? fan_from(first).coedges : std::vector<COEDGE*>();
   if (version_at_least(12, 0, 3) || version_between({11, 0, 8}, {12, 0, 0}))
@@ -119,7 +121,7 @@ void attach_efints(BODY* sheet, BODY* blank) {
   if (!sheet || !sheet->lump() || !sheet->lump()->shell()) return;
   std::vector<FACE*> const faces = leading_faces(sheet);
   if (std::ranges::any_of(faces, [](FACE const* face) { return !face->geometry(); })) sys_error(BL_NO_SHEET_SURF);
-  TRACE(blend2_module_header, 30, "\nattach_efints: start");
+  QEL_TRACE(blend2_module_header, 30, "\nattach_efints: start");
 
   ENTITY_LIST blended_edges;
   std::vector<FACE*> blend_faces;
@@ -131,7 +133,7 @@ void attach_efints(BODY* sheet, BODY* blank) {
     ATTRIB_BLEND* const blend = blend_of_face(face);
     if (!blend) continue;
     if (auto* const edge = entity_cast<EDGE>(blend->owner())) {
-      TRACE_ITEMS(blend2_module_header, 30, "\n\tblended edge ", edge);
+      QEL_TRACE_ITEMS(blend2_module_header, 30, "\n\tblended edge ", edge);
       blended_edges.add(edge);
       record_missing(edge, face);
     } else if (auto* const vertex = entity_cast<VERTEX>(blend->owner())) {
@@ -143,7 +145,7 @@ void attach_efints(BODY* sheet, BODY* blank) {
     attach_efints_do_shf(sheet, blank, face, blend, is_slope_continuous(blend), false);
   }
   record_all_pairs(blended_edges, blend_faces);
-  TRACE(blend2_module_header, 30, "\nattach_efints: end\n");
+  QEL_TRACE(blend2_module_header, 30, "\nattach_efints: end\n");
 }
 
 void attach_efints_capping_f(FACE* cap_face, BODY* sheet, BODY* blank) {
@@ -160,3 +162,5 @@ void attach_efints_capping_f(FACE* cap_face, BODY* sheet, BODY* blank) {
     record_lying_on(cap_face, along, blank, true);
   }
 }
+
+}  // namespace qel

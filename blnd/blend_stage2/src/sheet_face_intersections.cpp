@@ -22,6 +22,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 std::optional<bool> convexity_of(ATTRIB_BLEND* blend) {
@@ -76,7 +78,7 @@ class face_recorder {
 
  private:
   bool record_coedge(COEDGE* coedge) {
-    TRACE_ITEMS(blend2_module_header, 30, "\nattach_efints: testing sheet coedge ", coedge);
+    QEL_TRACE_ITEMS(blend2_module_header, 30, "\nattach_efints: testing sheet coedge ", coedge);
     EDGE* const edge = coedge->edge();
     ATTRIB_SPRING const* const spring = find<ATTRIB_SPRING>(edge);
     if (spring) springs_.add(edge);
@@ -105,7 +107,7 @@ class face_recorder {
   }
 
   void record_spring(COEDGE* coedge, ATTRIB_SPRING const& spring) {
-    TRACE_ITEMS(blend2_module_header, 30, "\n\tprocess sheet spring edge ", coedge->edge());
+    QEL_TRACE_ITEMS(blend2_module_header, 30, "\n\tprocess sheet spring edge ", coedge->edge());
     FACE* const lateral = spring.lateral_face();
     if (!lateral) return;
     lateral_faces_.add(lateral);
@@ -179,7 +181,7 @@ class face_recorder {
   }
 
   void record_tangent_cross_edge(EDGE* edge, ATTRIB_TAN_XEDGE const& marker) const {
-    TRACE_ITEMS(blend2_module_header, 30, "\tprocess sheet tangent cross edge ", edge);
+    QEL_TRACE_ITEMS(blend2_module_header, 30, "\tprocess sheet tangent cross edge ", edge);
     FACE* const lateral = marker.lateral_face();
     FACE* const other = marker.coedge()->face() == lateral ? face_across(marker.coedge()) : marker.coedge()->face();
     for (bool const at_start : {true, false}) {
@@ -202,7 +204,7 @@ class face_recorder {
             find_vfint(edge->end(), context_.face))
           continue;
         new ATTRIB_EFINT(edge, context_.face);
-        TRACE_ITEMS(blend2_module_header, 40, "\n\tnew efint for edge made: ", edge);
+        QEL_TRACE_ITEMS(blend2_module_header, 40, "\n\tnew efint for edge made: ", edge);
       }
     }
   }
@@ -219,10 +221,12 @@ void attach_efints_do_shf(BODY* sheet, BODY* blank, FACE* sheet_face, ATTRIB_BLE
   if (!supported_impl_attrib(blend)) return;
   ENTITY* const owner = blend->owner();
   std::optional<bool> const convex = convexity_of(blend);
-  TRACE_ITEMS(blend2_module_header, 30, "\nattach_efints_do_shf called for blended ", owner ? owner->type_name() : "",
-              " ", owner, "\n\tconvex ",
-              !convex   ? "not set"
-              : *convex ? "T"
-                        : "F");
+  QEL_TRACE_ITEMS(blend2_module_header, 30, "\nattach_efints_do_shf called for blended ",
+                  owner ? owner->type_name() : "", " ", owner, "\n\tconvex ",
+                  !convex   ? "not set"
+                  : *convex ? "T"
+                            : "F");
   face_recorder({sheet, blank, sheet_face, entity_cast<EDGE>(owner), convex, slope, capping}).record(blend);
 }
+
+}  // namespace qel

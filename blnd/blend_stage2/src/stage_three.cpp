@@ -25,6 +25,8 @@
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/split_merge.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int merge_all_edges = 1;
@@ -117,7 +119,7 @@ void merge_new_edges(ENTITY_LIST& new_edges, ENTITY_LIST const& blend_faces) {
   option_scope const always_merge(auto_merge, merge_all_edges, !version_at_least(11, 0, 0));
   if (auto_merge.count() < merge_all_edges) return;
   if (blend3_module_header.at_least(10)) debug_time("", debug_file_ptr);
-  TRACE(blend3_module_header, 10, "\nMerge edges\n");
+  QEL_TRACE(blend3_module_header, 10, "\nMerge edges\n");
 
   ENTITY_LIST edges;
   for (ENTITY* edge : new_edges) {
@@ -153,14 +155,14 @@ ENTITY_LIST cap_faces_of(BODY const* sheet) {
 }  // namespace
 
 bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIST> attributes) {
-  TRACE(blend3_module_header, 10, "blend_stage_three: \n");
+  QEL_TRACE(blend3_module_header, 10, "blend_stage_three: \n");
   if (!graph || !graph->wire() || !graph->wire()->coedge()) sys_error(BL_EMPTY_INT_GRAPH);
   ENTITY_LIST const cap_faces = cap_faces_of(sheet);
   cleanup_blend_sheet(sheet, false, attributes);
   if (tvx_husk_cleanup_function) tvx_husk_cleanup_function(blank);
   change_body_trans(sheet, blank ? blank->transform() : nullptr);
 
-  TRACE(blend3_module_header, 10, "Stage 2\n");
+  QEL_TRACE(blend3_module_header, 10, "Stage 2\n");
   ENTITY_LIST new_edges = bool_stage_two(graph);
   smooth_edges const smooth(new_edges);
   cleanup_blend_sheet(sheet, true, attributes);
@@ -169,12 +171,12 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
   if (wants_to_stop("Stop after stage 2 ? ")) return false;
 
   ATTRIB_INTGRAPH const* const shells = find<ATTRIB_INTGRAPH>(graph);
-  TRACE(blend3_module_header, 10, "Stage 3\ntestbed/graph_att %s found\n", shells ? "" : "not");
+  QEL_TRACE(blend3_module_header, 10, "Stage 3\ntestbed/graph_att %s found\n", shells ? "" : "not");
   bool_stage_three(sheet, blank, new_edges, shells ? shells->sl_list() : nullptr, UNION);
   graph->lose();
   if (wants_to_stop("Stop after stage 3 ? ")) return false;
 
-  TRACE(blend3_module_header, 10, "Stage 4\n");
+  QEL_TRACE(blend3_module_header, 10, "Stage 4\n");
   bool_stage_four(new_edges, blank);
   smooth.mark(new_edges);
   merge_new_edges(new_edges, blend_faces);
@@ -197,3 +199,5 @@ bool check_not_edge_class(EDGE const* edge) {
   COEDGE const* const first = edge ? edge->coedge() : nullptr;
   return first && (check_not_edge_class(first) || check_not_edge_class(first->partner()));
 }
+
+}  // namespace qel

@@ -12,6 +12,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 
+namespace qel {
+
 namespace {
 
 // No convexity that was measured before the stage is used in it, and none that it measured is used afterwards.
@@ -77,3 +79,5 @@ BODY* blend_stage_two(BODY* sheet, BODY* blank) {
   ORVOExceptionCheck();
   return graph;
 }
+
+}  // namespace qel

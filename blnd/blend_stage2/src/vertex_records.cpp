@@ -24,6 +24,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // One of the two coedges at the vertex, with its end there.
@@ -62,7 +64,7 @@ class corner_recorder {
 
   bool record() {
     uv_ = sheet_params();
-    TRACE_ITEMS(blend2_module_header, 30, "\n\tlooking for adjedge att on vtx ", vertex_);
+    QEL_TRACE_ITEMS(blend2_module_header, 30, "\n\tlooking for adjedge att on vtx ", vertex_);
     for (ATTRIB_ADJEDGE const* adjacent : attribs_of<ATTRIB_ADJEDGE>(vertex_)) record_adjacent_edge(*adjacent);
     if (ahead_.spring() && context_.convex) {
       for (bool const at_start : {true, false})
@@ -76,8 +78,8 @@ class corner_recorder {
     if (!context_.face->geometry()->equation().parametric()) return {};
     std::optional<QELpar_pos> guess = pcurve_guess(ahead_.coedge, ahead_.near_param());
     if (!guess) guess = pcurve_guess(behind_.coedge, behind_.near_param());
-    TRACE_ITEMS(blend2_module_header, 40, "\ncalling param for start of coedge ", ahead_.coedge, "\n\tstart_pos ",
-                ahead_.near_point(), "\n\tapprox_par_pos ", guess.value_or(QELpar_pos()));
+    QEL_TRACE_ITEMS(blend2_module_header, 40, "\ncalling param for start of coedge ", ahead_.coedge, "\n\tstart_pos ",
+                    ahead_.near_point(), "\n\tapprox_par_pos ", guess.value_or(QELpar_pos()));
     return params_on(context_.face, ahead_.near_point(), guess);
   }
 
@@ -273,13 +275,13 @@ void record_pointy_vertex(sheet_face_context const& context, COEDGE* coedge) {
   arm const behind{coedge->previous(), false};
   EDGE* const blended = context.blended_edge;
   if (!blended || behind.coedge == coedge || !behind.spring()) return;
-  TRACE_ITEMS(blend2_module_header, 30, "\n\npointy sheet face at vertex ", coedge->start());
+  QEL_TRACE_ITEMS(blend2_module_header, 30, "\n\npointy sheet face at vertex ", coedge->start());
 
   QELpar_pos uv;
   if (std::optional<QELpar_pos> const guess = pcurve_guess(coedge, ahead.near_param())) {
     if (context.face->geometry()->equation().undefined()) sys_error(BL_NO_SHEET_SURF);
     uv = params_on(context.face, ahead.near_point(), guess);
-    TRACE_ITEMS(blend2_module_header, 40, "\n\tsheet_par guess: ", *guess, "\n\tsheet_par: ", uv);
+    QEL_TRACE_ITEMS(blend2_module_header, 40, "\n\tsheet_par guess: ", *guess, "\n\tsheet_par: ", uv);
   }
   COEDGE const* const leaving = blended_coedge_at(blended, coedge);
   if (!leaving) return;
@@ -294,3 +296,5 @@ void record_pointy_vertex(sheet_face_context const& context, COEDGE* coedge) {
 bool record_start_vertex(sheet_face_context const& context, COEDGE* coedge) {
   return corner_recorder(context, coedge).record();
 }
+
+}  // namespace qel

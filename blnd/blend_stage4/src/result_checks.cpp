@@ -17,6 +17,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_clashes.hpp"
 
+namespace qel {
+
 namespace {
 
 // All the edges that the blend has made, lengthened or shortened.
@@ -161,3 +163,5 @@ void blend_site::reject_damage(BODY const* blank, ENTITY_LIST const& blend_faces
   for (FACE const* face : blend_faces.array<FACE>()) region |= get_face_box(face);
   if (strands_a_shell(static_cast<FACE const*>(blend_faces.first()), region)) sys_error(BOOL_INCONSISTENT_RELATIONS);
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 namespace {
 
 // Of the faces on either side of an edge, the first that is a blend face, or the first that is not.
@@ -53,3 +55,5 @@ bool blend_rbi(int& count, ENTITY_LIST const& intersecting, BODY* body) {
   ENTITY_LIST changed;
   return bulletin_block([&] { repair_body_self_ints_callback(body, faces, changed); }).ok();
 }
+
+}  // namespace qel

@@ -19,6 +19,8 @@
 #include "kernel/model/search.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr char const* blend_mark = "ORIG_FFBLEND";
@@ -144,7 +146,7 @@ void reject_unmade_rounds(BODY const* blank) {
 }  // namespace
 
 void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_changed, double tol) {
-  TRACE(blend4_module_header, 10, "blend_stage_four: \n");
+  QEL_TRACE(blend4_module_header, 10, "blend_stage_four: \n");
   if (tolerance_changed) collapse_short_edges(blank);
   fix_up_blend_faces_list(blank, blend_faces);
   repair_self_intersections(blank, blend_faces);
@@ -166,3 +168,5 @@ void add_ffblend_mark(ENTITY_LIST const& ents) {
 void remove_ffblend_mark(BODY* body) {
   for (ENTITY* edge : marked_edges(body)) remove_generic_named_attribute(edge, blend_mark);
 }
+
+}  // namespace qel

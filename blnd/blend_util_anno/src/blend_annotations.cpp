@@ -3,11 +3,13 @@
 #include "kernel/base/version.hpp"
 #include "kernel/model/topology.hpp"
 
-ENTITY_DEFINE(BLEND_ANNOTATION);
-ENTITY_DEFINE(BLEND_ANNO_ENTITY);
-ENTITY_DEFINE(BLEND_ANNO_EDGE);
-ENTITY_DEFINE(BLEND_ANNO_VERTEX);
-ENTITY_DEFINE(BLEND_ANNO_VERTEX_CHAMFER);
+namespace qel {
+
+QEL_ENTITY_DEFINE(BLEND_ANNOTATION);
+QEL_ENTITY_DEFINE(BLEND_ANNO_ENTITY);
+QEL_ENTITY_DEFINE(BLEND_ANNO_EDGE);
+QEL_ENTITY_DEFINE(BLEND_ANNO_VERTEX);
+QEL_ENTITY_DEFINE(BLEND_ANNO_VERTEX_CHAMFER);
 
 namespace {
 
@@ -79,3 +81,5 @@ void BLEND_ANNO_VERTEX::split_member(ENTITY* old_entity, ENTITY* piece) {
 void BLEND_ANNO_VERTEX_CHAMFER::merge_member(ENTITY* entity, ENTITY* other, bool entity_goes) {
   if (entity_goes && contains_this_entity(faces, entity)) merge_output(faces, vertices, entity, other);
 }
+
+}  // namespace qel

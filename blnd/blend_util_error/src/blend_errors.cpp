@@ -4,6 +4,8 @@
 
 #include "kernel/model/entity.hpp"
 
+namespace qel {
+
 namespace {
 
 ENTITY* unless_just_made(ENTITY const* entity) {
@@ -44,3 +46,5 @@ blend_error_info* blend_error_of(outcome const& result) {
 void bl_sys_error(int code, ENTITY const* entity0, ENTITY const* entity1, opt_ref<QELposition const> position) {
   sys_error(code, new blend_error_info(unless_just_made(entity0), unless_just_made(entity1), position));
 }
+
+}  // namespace qel

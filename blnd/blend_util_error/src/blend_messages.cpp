@@ -1,5 +1,7 @@
 #include "blnd/blend_util_error/blend_messages.hpp"
 
+namespace qel {
+
 namespace {
 
 // A message's place in its list is its code: add new ones at the end.
@@ -173,3 +175,5 @@ constexpr message_list qeltovmix_tvx_msglst[] = {
 
 message_module qeltovmix_blending_errmod("qeltovmix/src", qeltovmix_blending_msglst);
 message_module qeltovmix_tvx_errmod("qeltovmix/src", qeltovmix_tvx_msglst);
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/primitives.hpp"
 
+namespace qel {
+
 namespace {
 
 // The plane that best fits the curves in which a sphere about the vertex meets the surfaces there.
@@ -163,3 +165,5 @@ FACE* find_chamf_face(BODY const* body, plane const* flat, FACE const* face) {
   }
   return found == faces.end() ? nullptr : *found;
 }
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/primitives.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double disk_radius_per_diagonal = 50.0;
@@ -84,3 +86,5 @@ outcome make_flat_on_faces(QELposition const& point, double offset, QELunit_vect
   cut.tool_faces.assign(cut.blank_faces.size(), disk);
   return cut_with_plane(cut);
 }
+
+}  // namespace qel

@@ -15,6 +15,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/containment.hpp"
 
+namespace qel {
+
 namespace {
 
 struct neighbour_blend {
@@ -145,3 +147,5 @@ void annotate_mixed_convexity_vertices(ENTITY const* body, std::span<QELmixed_co
     }
   }
 }
+
+}  // namespace qel

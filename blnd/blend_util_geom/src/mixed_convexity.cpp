@@ -26,6 +26,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr std::string_view to_be_made = "BLENDENT";
@@ -402,3 +404,5 @@ void fix_mix_blends(ENTITY_LIST const& ents, int& stage) {
   if (version_at_least(14, 0, 0) && mix_blend_fix_graphs(remaining, stage)) return;
   mix_blend_fix_edges(remaining, stage);
 }
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/topology/checker.hpp"
 #include "kernel/topology/primitives.hpp"
 
+namespace qel {
+
 namespace {
 
 void annotate(VERTEX* vertex, ENTITY_LIST const& faces) {
@@ -83,3 +85,5 @@ std::vector<FACE*> faces_of_corner(VERTEX const* vertex) {
   auto const in_face = [](COEDGE const* coedge) { return coedge->face() != nullptr; };
   return std::ranges::all_of(coedges_leaving(vertex), in_face) ? faces_around(vertex) : std::vector<FACE*>();
 }
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 
+namespace qel {
+
 class BODY;
 class ENTITY;
 class FACE;
@@ -39,3 +41,5 @@ FACE* make_unbounded_face(plane const& flat);
 
 // The faces of the coedges that leave the vertex; empty if one belongs to a wire.
 std::vector<FACE*> faces_of_corner(VERTEX const* vertex);
+
+}  // namespace qel

@@ -15,6 +15,8 @@
 #include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 struct measured_edge {
@@ -134,3 +136,5 @@ outcome chamfer_vertex_with_edges(VERTEX* vertex, double offset1, EDGE* edge1, d
   cut.prune = [&](BODY* graph) { return keep_ring_round_vertex(graph, vertex, legs); };
   return cut_with_plane(cut);
 }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/debug.hpp"
 
+namespace qel {
+
 blend_thread_ctx* blend_thread_ctx_ptr = nullptr;
 
 blend_thread_ctx& blend_context() {
@@ -38,3 +40,5 @@ void blend_thread_ctx::print_access() {
   print("xspring", xspring);
   orvo_printf("Total for blend_thread_ctx %d\n", total_access_count);
 }
+
+}  // namespace qel

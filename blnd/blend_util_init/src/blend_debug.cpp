@@ -1,5 +1,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 
+namespace qel {
+
 module_debug blending_module_header("blending");
 module_debug blendmix_module_header("blendmix");
 module_debug blend1_module_header("blend1");
@@ -11,3 +13,5 @@ module_debug vblend_module_header("vblend");
 module_debug blend2_module_header("blend2");
 module_debug blend3_module_header("blend3");
 module_debug blend4_module_header("blend4");
+
+}  // namespace qel

@@ -1,5 +1,7 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 
+namespace qel {
+
 option_header blend_mix_convexity("blend_mix_convexity", 1);
 option_header bl_split_miter_seq("bl_split_miter_seq", 0);
 option_header bl_3curve_evaluator("bl_3curve_eval#uator", 1);
@@ -70,3 +72,5 @@ bool bl_feature::multiple_miter_version() const {
 }
 
 bool bl_feature::detect_bl_retry_success(int /*code*/) const { return false; }
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 
+namespace qel {
+
 namespace {
 
 int init_count = 0;
@@ -69,3 +71,5 @@ bool terminate_blending() {
   term_reblend_function_pointers();
   return stopped;
 }
+
+}  // namespace qel

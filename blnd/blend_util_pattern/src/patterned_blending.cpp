@@ -9,6 +9,8 @@
 #include "kernel/model/pattern.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 bool can_be_repeated(ATTRIB_BLEND const* blend) {
@@ -80,3 +82,5 @@ void cleanup_blend_pattern(VOID_LIST& patterns, std::vector<ENTITY_LIST>& seed_l
   while (void* entry = patterns.next()) static_cast<pattern*>(entry)->remove();
   seed_lists.clear();
 }
+
+}  // namespace qel

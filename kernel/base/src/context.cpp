@@ -2,6 +2,8 @@
 
 #include "kernel/base/src/registry.hpp"
 
+namespace qel {
+
 namespace {
 
 class start_count {
@@ -52,3 +54,5 @@ bool initialize_booleans() { return booleans.start(); }
 bool terminate_booleans() { return booleans.stop(); }
 bool initialize_offsetting() { return offsetting.start(); }
 bool terminate_offsetting() { return offsetting.stop(); }
+
+}  // namespace qel

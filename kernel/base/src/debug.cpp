@@ -8,6 +8,8 @@
 
 #include "kernel/base/src/registry.hpp"
 
+namespace qel {
+
 FILE* debug_file_ptr = stdout;
 
 namespace {
@@ -119,3 +121,5 @@ void debug_time(char const* title, FILE* file) {
   debug_real(title, (now - previous).seconds(), file);
   previous = now;
 }
+
+}  // namespace qel

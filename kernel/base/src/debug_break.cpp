@@ -5,6 +5,8 @@
 
 #include "kernel/base/src/registry.hpp"
 
+namespace qel {
+
 namespace {
 
 breakpoint_callback* installed_callback = nullptr;
@@ -51,3 +53,5 @@ void show_box(QELbox const& box, int color, RenderingObject* drawing) {
     }
   }
 }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "kernel/base/debug.hpp"
 #include "kernel/base/messages/base.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr std::size_t max_warnings = 100;
@@ -25,20 +27,20 @@ int assign_error_type_no() {
 void sys_error(int code, error_info* info) {
   if (code == 0) code = BASE_INTERRUPTED;
   if (info && info->error_number() == 0) info->set_error_number(code);
-  TRACE(error_debug, 10, "error %s: %s\n", find_err_ident(code), find_err_mess(code));
+  QEL_TRACE(error_debug, 10, "error %s: %s\n", find_err_ident(code), find_err_mess(code));
   throw orvo_exception(code, info);
 }
 
 void not_built_yet(char const* name) {
   last_missing_feature = name;
-  TRACE(error_debug, 10, "not implemented: %s\n", name);
+  QEL_TRACE(error_debug, 10, "not implemented: %s\n", name);
   sys_error(BASE_NOT_IMPLEMENTED);
 }
 
 char const* missing_feature() { return last_missing_feature.c_str(); }
 
 void sys_warning(int code) {
-  TRACE(error_debug, 10, "warning %s: %s\n", find_err_ident(code), find_err_mess(code));
+  QEL_TRACE(error_debug, 10, "warning %s: %s\n", find_err_ident(code), find_err_mess(code));
   if (warnings.size() < max_warnings) warnings.push_back(code);
 }
 
@@ -54,6 +56,8 @@ void clear_interrupt() { interrupt_pending = false; }
 
 void ORVOExceptionCheck(char const* where) {
   if (!interrupt_pending) return;
-  if (where) TRACE(error_debug, 10, "interrupted in %s\n", where);
+  if (where) QEL_TRACE(error_debug, 10, "interrupted in %s\n", where);
   sys_error(BASE_INTERRUPTED);
 }
+
+}  // namespace qel

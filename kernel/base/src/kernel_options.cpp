@@ -2,6 +2,8 @@
 
 #include "kernel/base/maths.hpp"
 
+namespace qel {
+
 option_header annotations("annotations", false);
 option_header auto_merge("auto_merge", 1);
 option_header auto_trim("auto_trim", 1);
@@ -15,3 +17,5 @@ option_header split_periodic_splines("split_periodic_splines", 0);
 option_header tight_sphere_box_obsolete("tight_sphere_box_obsolete", 1);
 option_header tight_torus_box_obsolete("tight_torus_box_obsolete", 1);
 option_header timing_option("timing", false);
+
+}  // namespace qel

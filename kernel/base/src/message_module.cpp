@@ -4,6 +4,8 @@
 #include <map>
 #include <string_view>
 
+namespace qel {
+
 namespace {
 
 constexpr int block_count = 9000;
@@ -44,3 +46,5 @@ bool register_message(int code, message_list message) { return messages().emplac
 char const* find_err_ident(int code) { return find_message(code).ident; }
 
 char const* find_err_mess(int code) { return find_message(code).text; }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "kernel/base/messages/base.hpp"
 #include "kernel/base/src/registry.hpp"
 
+namespace qel {
+
 option_header::option_header(std::string_view name, option_type type, stored_value value)
     : name_(name),
       shortest_(std::min(name.find('#'), name.size())),
@@ -71,3 +73,5 @@ std::vector<option_header*> all_options() {
   std::ranges::stable_sort(options, {}, &option_header::name);
   return options;
 }
+
+}  // namespace qel

@@ -4,8 +4,12 @@
 
 #include <vector>
 
+namespace qel {
+
 template <class T>
 std::vector<T*>& registry() {
   static std::vector<T*> members;
   return members;
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/base/text_error_info.hpp"
 #include "kernel/base/values.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int max_nesting = 64;
@@ -273,3 +275,5 @@ use_counted* read_shared_reference() {
 }
 
 void note_shared_read(use_counted* object) { input().shared.emplace_back(object); }
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "kernel/base/debug.hpp"
 #include "kernel/base/messages/base.hpp"
 
+namespace qel {
+
 namespace {
 
 template <class Map>
@@ -82,3 +84,5 @@ QELtransf coordinate_transf(QELposition const& origin, QELvector const& x_axis, 
   QELunit_vector const y = required_direction(perpendicular_part(y_axis, x));
   return {x, y, cross(x, y), 1.0, origin.from_origin()};
 }
+
+}  // namespace qel

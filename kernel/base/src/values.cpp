@@ -5,6 +5,8 @@
 #include "kernel/base/debug.hpp"
 #include "kernel/base/messages/base.hpp"
 
+namespace qel {
+
 double QELresabs = 1e-6;
 double QELresnor = 1e-10;
 double QELresfit = 1e-3;
@@ -72,3 +74,5 @@ void QELbox::debug(FILE* file) const {
     range_[axis].debug(file);
   }
 }
+
+}  // namespace qel

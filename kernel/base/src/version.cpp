@@ -1,5 +1,7 @@
 #include "kernel/base/version.hpp"
 
+namespace qel {
+
 namespace {
 
 constinit OrvoVersion version_in_force;
@@ -13,3 +15,5 @@ orvo_version_span::orvo_version_span(OrvoVersion const* version) : outer_(versio
 }
 
 orvo_version_span::~orvo_version_span() { version_in_force = outer_; }
+
+}  // namespace qel

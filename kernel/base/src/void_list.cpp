@@ -1,5 +1,7 @@
 #include "kernel/base/void_list.hpp"
 
+namespace qel {
+
 void* VOID_LIST::tombstone() {
   static char marker;
   return &marker;
@@ -33,3 +35,5 @@ void* VOID_LIST::next() const {
   }
   return nullptr;
 }
+
+}  // namespace qel

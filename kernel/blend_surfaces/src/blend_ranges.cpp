@@ -9,6 +9,8 @@
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int least_steps = 8;
@@ -279,3 +281,5 @@ void blend_spl_sur::extend(QELpar_box const& wanted) {
   }
   extend_across(wanted.u_range());
 }
+
+}  // namespace qel

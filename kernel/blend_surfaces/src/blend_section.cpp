@@ -9,6 +9,8 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double least_stiffness = 1e-14;  // of the foot's equations, for the size of the metric
@@ -185,3 +187,5 @@ void blend_support::debug(char const* leader, FILE* file) const {
     point_.debug(file);
   }
 }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double coarsest_fit = 0.01;          // of the radius
@@ -231,3 +233,5 @@ void blend_spl_sur::debug(char const* leader, FILE* file) const {
   orvo_fprintf(file, "\n%sdefining curve ", leader);
   def_curve().debug(leader, file);
 }
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 subtype_registration const registration("pipesur", &pipe_spl_sur::restore);
@@ -224,3 +226,5 @@ std::unique_ptr<surface> offset_curve_into_surface(curve const* spine, double ra
   }
   return std::make_unique<spline>(spline(new pipe_spl_sur(radius, *spine)));
 }
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/transf.hpp"
 
+namespace qel {
+
 namespace {
 
 subtype_registration const registration("rbblnsur", &rb_blend_spl_sur::restore);
@@ -93,3 +95,5 @@ void rb_blend_spl_sur::debug(char const* leader, FILE* file) const {
   blend_spl_sur::debug(leader, file);
   orvo_fprintf(file, "\n%soffsets %g %g", leader, offsets_[blend_left], offsets_[blend_right]);
 }
+
+}  // namespace qel

@@ -2,6 +2,8 @@
 
 #include "kernel/base/maths.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double least_half_angle = 1e-6;
@@ -70,3 +72,5 @@ double section_arc::u_towards(QELposition const& target, double near) const {
   double const turn = std::atan2(dot(radial, across_.value), dot(radial, bisector_.value));
   return 0.5 + nearest_periodic(turn, QEL_TWO_PI, (near - 0.5) * angle()) / angle();
 }
+
+}  // namespace qel

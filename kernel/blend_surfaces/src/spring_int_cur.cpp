@@ -5,6 +5,8 @@
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 subtype_registration const registration("springcur", &spring_int_cur::restore);
@@ -72,3 +74,5 @@ use_handle<subtype_object> spring_int_cur::restore() {
   }
   return restored;
 }
+
+}  // namespace qel

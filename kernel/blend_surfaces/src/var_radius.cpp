@@ -3,6 +3,8 @@
 #include "kernel/base/messages/spline.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 bs2_curve_def taken_from(bs2_curve_ptr function) {
@@ -43,3 +45,5 @@ section_continuity var_cross_section::continuity() const {
     default: return section_slope_continuous;
   }
 }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 
 #include "kernel/base/maths.hpp"
 
+namespace qel {
+
 namespace {
 
 using real_jet = domain_jet<double>;
@@ -326,3 +328,5 @@ void add_fan(vbl_domain const& domain, std::span<vbl_ribbon const> spokes, std::
   round_crease(domain, side, creases[side], uv, true, sum);
   round_crease(domain, next, creases[next], uv, false, sum);
 }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "kernel/blend_surfaces/src/vbl_patch.hpp"
 
+namespace qel {
+
 // Null unless the sides look like a star from some direction that all their neighbours face.
 std::unique_ptr<vbl_patch> span_by_fan(std::span<vbl_boundary const> sides);
 
@@ -14,3 +16,5 @@ std::vector<vbl_ribbon::row> fan_creases(vbl_domain const& domain, std::span<vbl
 
 void add_fan(vbl_domain const& domain, std::span<vbl_ribbon const> spokes, std::span<vbl_ribbon::row const> creases,
              QELpar_pos const& uv, int order, domain_jet<QELvector>& sum);
+
+}  // namespace qel

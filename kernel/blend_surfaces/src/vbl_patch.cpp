@@ -9,6 +9,8 @@
 #include "kernel/blend_surfaces/src/vbl_fan.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double range_margin = 0.05;
@@ -339,3 +341,5 @@ vbl_patch vbl_patch::restore() {
   }
   return vbl_patch(origin, plate, std::move(ribbons), kind);
 }
+
+}  // namespace qel

@@ -16,6 +16,8 @@
 #include "kernel/base/box.hpp"
 #include "kernel/base/param.hpp"
 
+namespace qel {
+
 class QELtransf;
 
 // One side as it is given. Its parameter s runs from 0 to 1.
@@ -136,3 +138,5 @@ class vbl_patch {
   std::vector<vbl_ribbon::row> creases_;  // Of a fan.
   std::vector<landmark> landmarks_;
 };
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/blend_surfaces/src/vbl_fan.hpp"
 #include "kernel/numerics/linear_solve.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int term_count = vbl_plate::term_count;
@@ -378,3 +380,5 @@ std::unique_ptr<vbl_patch> vbl_patch::span(std::span<vbl_boundary const> sides) 
   }
   return patch;
 }
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/splines/bs3_surface.hpp"
 #include "kernel/splines/surface_foot.hpp"
 
+namespace qel {
+
 namespace {
 
 subtype_registration const registration("vertexblendsur", &VBL_SURF::restore);
@@ -184,8 +186,9 @@ QELpar_pos VBL_SURF::relax_to_foot(QELposition const& point, QELpar_pos const& g
   auto const confined = [&](QELpar_pos const& uv, QELvector* d) {
     return patch().domain().contains(uv, sure_margin) ? anywhere(uv, d) : QELposition(d3_large_value, 0.0, 0.0);
   };
-  if (!patch().domain().contains(bounds.clamp(guess), sure_margin) || !::relax_to_foot(confined, point, limits, foot)) {
-    ::relax_to_foot(anywhere, point, limits, foot);
+  if (!patch().domain().contains(bounds.clamp(guess), sure_margin) ||
+      !qel::relax_to_foot(confined, point, limits, foot)) {
+    qel::relax_to_foot(anywhere, point, limits, foot);
   }
   return foot;
 }
@@ -236,3 +239,5 @@ void VBL_SURF::debug(char const* leader, FILE* file) const {
   spl_sur::debug(leader, file);
   orvo_fprintf(file, "\n%s%d sides%s", leader, sides_, patch_ ? "" : ", not made yet");
 }
+
+}  // namespace qel

@@ -14,9 +14,11 @@
 #include "kernel/topology/primitives.hpp"
 #include "kernel/topology/split_merge.hpp"
 
+namespace qel {
+
 // On the graph of the selective Boolean in progress, which its caller may delete and a roll-back may take away.
 class ATTRIB_OPEN_BOOLEAN : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_OPEN_BOOLEAN, ATTRIB_SYS, "open_boolean");
+  QEL_ENTITY_CLASS(ATTRIB_OPEN_BOOLEAN, ATTRIB_SYS, "open_boolean");
 
  public:
   explicit ATTRIB_OPEN_BOOLEAN(BODY* graph = nullptr, std::vector<face_pair> given = {})
@@ -43,8 +45,8 @@ class ATTRIB_OPEN_BOOLEAN : public ATTRIB_SYS {
     if (current == this) current = nullptr;
   }
 };
-ENTITY_NAMES(ATTRIB_OPEN_BOOLEAN);
-ENTITY_DEFINE(ATTRIB_OPEN_BOOLEAN);
+QEL_ENTITY_NAMES(ATTRIB_OPEN_BOOLEAN);
+QEL_ENTITY_DEFINE(ATTRIB_OPEN_BOOLEAN);
 
 namespace {
 
@@ -245,3 +247,5 @@ outcome api_fafa_int(FACE* first, FACE* second, BODY*& result, OrvoOptions* opti
   int_graph = running_graph;
   return done;
 }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // Directions further apart than this sine are told apart by their angle alone.
@@ -150,3 +152,5 @@ void classify_crossing(face_face_int& crossing, curve const& path) {
       std::max(closeness(face.ahead, back, crossing.before), closeness(face.behind, on, crossing.after));
   crossing.tang = with == 0 && against == 0 ? tang_cross : with >= against ? tang_with : tang_against;
 }
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/intersect/surface_surface.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 // Where to sample a stretch of curve. Symmetric models put their tangencies in the middle.
 inline constexpr double sample_fraction = 0.4371893;
 
@@ -20,3 +22,5 @@ inline double reach_of(ENTITY const* entity) {
 
 // Where the edge, which has a curve, meets the surface. A point at the vertex of a closed edge comes at both ends.
 edge_face_ptr edge_surface_hits(EDGE* edge, surface const& target);
+
+}  // namespace qel

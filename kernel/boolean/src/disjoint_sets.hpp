@@ -5,6 +5,8 @@
 #include <numeric>
 #include <vector>
 
+namespace qel {
+
 class disjoint_sets {
  public:
   explicit disjoint_sets(std::size_t count) : parent_(count) { std::iota(parent_.begin(), parent_.end(), 0); }
@@ -40,3 +42,5 @@ class disjoint_sets {
  private:
   std::vector<int> parent_;
 };
+
+}  // namespace qel

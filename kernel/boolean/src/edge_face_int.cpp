@@ -7,6 +7,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 namespace {
 
 // Heads the ring of every attribute made or restored since the last fresh start, backup copies among them.
@@ -55,7 +57,7 @@ edge_face_ptr make_edge_face_int(EDGE* edge, QELposition const& point, double pa
                                     std::make_unique<curve_surf_int>(nullptr, point, param, before, after));
 }
 
-ENTITY_DEFINE(ATTRIB_EFINT);
+QEL_ENTITY_DEFINE(ATTRIB_EFINT);
 
 ATTRIB_EFINT::ATTRIB_EFINT(ENTITY* owner, FACE* face, edge_face_ptr list, double start, double end, FACE* side)
     : ATTRIB_SYS(owner), face_(face), start_(start), end_(end), lists_{{side, std::move(list)}} {
@@ -168,3 +170,5 @@ void init_attrib_efint_list() {
   for (ATTRIB_EFINT* attrib : live) attrib->lose();
   while (efint_register.next->attrib) efint_register.next->leave();
 }
+
+}  // namespace qel

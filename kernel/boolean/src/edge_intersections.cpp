@@ -12,6 +12,8 @@
 #include "kernel/topology/edge_crossings.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // Moves a hit that cannot be told from an end of the edge onto that end. A tangent hit may be far from the end and
@@ -109,7 +111,7 @@ curve_curve_list eded_int(EDGE const* first, EDGE const* second, double toleranc
                       tolerance);
 }
 
-ENTITY_DEFINE(ERROR_ENTITY);
+QEL_ENTITY_DEFINE(ERROR_ENTITY);
 
 void improper_el_el_ints(ENTITY_LIST const& first_edges, ENTITY_LIST const& second_edges, ENTITY_LIST& markers) {
   std::vector<EDGE*> const others = second_edges.array<EDGE>();
@@ -158,3 +160,5 @@ edge_face_ptr face_edges_approx::int_with_plane(plane const& cutter, bool& coinc
   }
   return hits;
 }
+
+}  // namespace qel

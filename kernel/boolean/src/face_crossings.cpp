@@ -12,6 +12,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int max_degenerate_run = 8;
@@ -270,3 +272,5 @@ void make_ff_int_list(FACE const* face, FACE const* other, surf_surf_int const* 
     if (curves->cur) repeat_at_seam(headers->list, clipped_line(*curves));
   }
 }
+
+}  // namespace qel

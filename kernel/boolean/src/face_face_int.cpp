@@ -6,6 +6,8 @@
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 char const* containment_name(containment value) {
   constexpr char const* names[] = {"in", "on", "out", "unknown"};
   return names[value];
@@ -45,7 +47,7 @@ void print_ff_int_list(face_face_int const* list, FILE* file) {
   for (face_face_int const& crossing : records_of(list)) crossing.debug(file);
 }
 
-ENTITY_DEFINE(ATTRIB_FACEINT);
+QEL_ENTITY_DEFINE(ATTRIB_FACEINT);
 
 ATTRIB_FACEINT::ATTRIB_FACEINT(FACE* owner, FACE* other, surf_surf_list list)
     : ATTRIB_SYS(owner), other_(other), list_(std::move(list)) {}
@@ -69,3 +71,5 @@ ATTRIB_FACEINT* find_faceint(FACE const* owner, FACE const* other) {
   while (attrib && attrib->face() != other) attrib = find_next<ATTRIB_FACEINT>(attrib);
   return attrib;
 }
+
+}  // namespace qel

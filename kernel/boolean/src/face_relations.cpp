@@ -8,6 +8,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/face_domain.hpp"
 
+namespace qel {
+
 namespace {
 
 // Faces that part at a smaller angle, or whose curvatures differ by less, are not told apart by that.
@@ -118,3 +120,5 @@ face_body_rel shell_locator::relation_of(SHELL const* shell) const {
   }
   sys_error(BOOL_UNDECIDED);
 }
+
+}  // namespace qel

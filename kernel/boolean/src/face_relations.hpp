@@ -8,6 +8,8 @@
 #include "kernel/boolean/intersection_graph.hpp"
 #include "kernel/topology/containment.hpp"
 
+namespace qel {
+
 // What a body has on one side of a curve: nothing, the middle of a face, or a face bounded there by a coedge.
 struct flank {
   FACE* face;
@@ -30,3 +32,5 @@ class shell_locator {
   std::vector<FACE*> faces_;
   solid_classifier classifier_;
 };
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/boolean/src/imprint.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 namespace {
 
 // Stronger evidence overrides weaker; equally strong evidence must agree.
@@ -117,3 +119,5 @@ face_selection select_faces(BODY const* tool, std::vector<seam> const& seams, sh
                             BOOL_TYPE type) {
   return face_selector(seams, type).select(tool, shells);
 }
+
+}  // namespace qel

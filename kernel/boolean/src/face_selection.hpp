@@ -5,6 +5,8 @@
 
 #include "kernel/boolean/boolean_stages.hpp"
 
+namespace qel {
+
 // A listed edge, first, and the tool's edges along it.
 struct seam {
   struct member {
@@ -24,3 +26,5 @@ struct face_selection {
 
 // The work follows what is discarded and adopted: the rest of the blank is not visited.
 face_selection select_faces(BODY const* tool, std::vector<seam> const& seams, shell_lump const* shells, BOOL_TYPE type);
+
+}  // namespace qel

@@ -22,6 +22,8 @@
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/split_merge.hpp"
 
+namespace qel {
+
 namespace {
 
 // Edges that leave a vertex tangentially part later on, so they are put in order where they cross a small circle round
@@ -363,3 +365,5 @@ std::vector<FACE*> sg_split_face_at_percent(FACE* face, bool split_u, double fra
   }
   return split_face_along(face, edges);
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // Along a unit direction that models do not favour.
@@ -192,3 +194,5 @@ BODY* graph_sketch::make_body() {
   }
   return new BODY(wires);
 }
+
+}  // namespace qel

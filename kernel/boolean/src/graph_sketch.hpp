@@ -10,6 +10,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 enum body_side { blank_side = 0, tool_side = 1 };
 constexpr body_side opposite(body_side side) { return side == blank_side ? tool_side : blank_side; }
 
@@ -76,3 +78,5 @@ class graph_sketch {
   std::vector<graph_arc> arcs_;
   std::multimap<std::pair<int, int>, int> arcs_by_ends_;
 };
+
+}  // namespace qel

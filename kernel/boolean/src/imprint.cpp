@@ -11,6 +11,8 @@
 #include "kernel/topology/split_merge.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 // The records of one body's two coedges of a graph edge, by sense.
@@ -251,3 +253,5 @@ void strip_imprint_records(EDGE* edge) {
 }
 
 ENTITY_LIST bool_stage_two(BODY* graph) { return imprint_graph(graph, UNION); }
+
+}  // namespace qel

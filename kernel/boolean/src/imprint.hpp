@@ -6,6 +6,8 @@
 #include "kernel/boolean/boolean_stages.hpp"
 #include "kernel/boolean/src/graph_sketch.hpp"
 
+namespace qel {
+
 // Whether a piece of face stays in the result; nothing if the relation is unknown.
 std::optional<bool> is_kept(face_body_rel relation, body_side side, BOOL_TYPE type);
 
@@ -14,3 +16,5 @@ ENTITY_LIST imprint_graph(BODY* graph, BOOL_TYPE type);
 
 // Takes off an edge and its coedges what the imprint has put there.
 void strip_imprint_records(EDGE* edge);
+
+}  // namespace qel

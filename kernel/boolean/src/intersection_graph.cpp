@@ -6,6 +6,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 BODY* int_graph = nullptr;
 
 char const* face_body_rel_name(face_body_rel relation) {
@@ -88,7 +90,7 @@ void keep_in_graph(BODY* graph, ENTITY_LIST const& kept) {
   }
 }
 
-ENTITY_DEFINE(ATTRIB_INTCOED);
+QEL_ENTITY_DEFINE(ATTRIB_INTCOED);
 
 ATTRIB_INTCOED::ATTRIB_INTCOED(COEDGE* owner, FACE* face, COEDGE* coedge, face_body_rel relation,
                                face_body_conf confidence)
@@ -107,7 +109,7 @@ void ATTRIB_INTCOED::debug_ent(FILE* file) const {
   debug_int("Confidence", confidence_, file);
 }
 
-ENTITY_DEFINE(ATTRIB_INTEDGE);
+QEL_ENTITY_DEFINE(ATTRIB_INTEDGE);
 
 ATTRIB_INTEDGE::ATTRIB_INTEDGE(EDGE* owner, ENTITY* body_entity, ENTITY* tool_entity, COEDGE* tool_coedge,
                                bool reversed)
@@ -135,12 +137,12 @@ void ATTRIB_INTEDGE::debug_ent(FILE* file) const {
   debug_int("Reversed", reversed_, file);
 }
 
-ENTITY_DEFINE(ATTRIB_INTVERT);
+QEL_ENTITY_DEFINE(ATTRIB_INTVERT);
 
 ATTRIB_INTVERT::ATTRIB_INTVERT(VERTEX* owner, ENTITY* body_entity, ENTITY* tool_entity)
     : ATTRIB_SYS(owner), body_entity_(body_entity), tool_entity_(tool_entity) {}
 
-ENTITY_DEFINE(ATTRIB_INTGRAPH);
+QEL_ENTITY_DEFINE(ATTRIB_INTGRAPH);
 
 ATTRIB_INTGRAPH::ATTRIB_INTGRAPH(BODY* owner, std::unique_ptr<shell_lump> list)
     : ATTRIB_SYS(owner), list_(std::move(list)) {}
@@ -155,3 +157,5 @@ void ATTRIB_INTGRAPH::debug_ent(FILE* file) const {
     debug_string("Relation", face_body_rel_name(entry.relation), file);
   }
 }
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // Surfaces are intersected a little beyond the faces, so that curves reach their nodes.
@@ -365,3 +367,5 @@ void meeting_finder::add_line_arcs(face_pair const& pair, surf_surf_int const& l
     sketch_.add_arc(std::move(arc));
   }
 }
+
+}  // namespace qel

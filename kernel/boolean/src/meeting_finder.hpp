@@ -15,6 +15,8 @@
 #include "kernel/intersect/surface_surface.hpp"
 #include "kernel/topology/box_tree.hpp"
 
+namespace qel {
+
 class meeting_finder {
  public:
   // The region holds every meeting.
@@ -88,3 +90,5 @@ class meeting_finder {
   std::unordered_map<FACE const*, edge_index> indices_;
   std::unordered_map<EDGE const*, std::vector<cut>> edge_cuts_;
 };
+
+}  // namespace qel

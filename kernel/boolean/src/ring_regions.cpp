@@ -17,6 +17,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_domain.hpp"
 
+namespace qel {
+
 namespace {
 
 class ring_sorter {
@@ -191,3 +193,5 @@ class ring_sorter {
 std::vector<region> regions_of_rings(FACE const* face, std::vector<face_ring> const& rings) {
   return ring_sorter(face, rings).sort();
 }
+
+}  // namespace qel

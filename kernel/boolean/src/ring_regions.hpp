@@ -3,6 +3,8 @@
 
 #include <vector>
 
+namespace qel {
+
 class COEDGE;
 class FACE;
 class LOOP;
@@ -18,3 +20,5 @@ struct face_ring {
 using region = std::vector<int>;
 
 std::vector<region> regions_of_rings(FACE const* face, std::vector<face_ring> const& rings);
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/split_merge.hpp"
 
+namespace qel {
+
 namespace {
 
 void record_fan(VERTEX* vertex, EDGE* edge) {
@@ -84,3 +86,5 @@ void record_all_fans(ENTITY_LIST const& listed_edges) {
     }
   }
 }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "kernel/model/entity_list.hpp"
 
+namespace qel {
+
 class BODY;
 class graph_sketch;
 
@@ -14,3 +16,5 @@ bool weld_contacts(BODY const* body, graph_sketch const& sketch);
 
 // After the imprint, which may have drawn edges to such a vertex in a face that had none there.
 void record_all_fans(ENTITY_LIST const& listed_edges);
+
+}  // namespace qel

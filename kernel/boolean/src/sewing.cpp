@@ -21,6 +21,8 @@
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 void move_ends(EDGE* edge, VERTEX const* from, VERTEX* to) {
@@ -351,3 +353,5 @@ void bool_stage_four(ENTITY_LIST& new_edges, BODY*) {
   init_attrib_efint_list();
   int_graph = nullptr;
 }
+
+}  // namespace qel

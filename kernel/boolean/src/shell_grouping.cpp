@@ -13,6 +13,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/mass_properties.hpp"
 
+namespace qel {
+
 namespace {
 
 // Only the sign and the rough size of a volume matter here.
@@ -145,3 +147,5 @@ void regroup_shells(BODY* body, ENTITY_LIST const& cut_shells, std::span<FACE* c
   }
   regroup_lumps(body, shells.array<SHELL>(), lumps);
 }
+
+}  // namespace qel

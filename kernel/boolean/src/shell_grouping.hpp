@@ -5,6 +5,8 @@
 
 #include "kernel/model/entity_list.hpp"
 
+namespace qel {
+
 class BODY;
 class EDGE;
 class FACE;
@@ -14,3 +16,5 @@ class FACE;
 // `pinched` that faces which shared only a vertex may have been parted.
 void regroup_shells(BODY* body, ENTITY_LIST const& cut_shells, std::span<FACE* const> adopted,
                     std::span<EDGE* const> seams, bool whole_shells, bool pinched);
+
+}  // namespace qel

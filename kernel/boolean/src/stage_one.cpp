@@ -13,6 +13,8 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 namespace {
 
 // Sines below this are tangencies that an intersector should not be asked about.
@@ -131,3 +133,5 @@ BODY* bool_stage_one_selective(BODY* tool, BODY* blank, std::span<face_pair cons
   for (face_pair const& pair : pairs) finder.intersect(pair);
   return finish_graph(finder.find(), tool, blank, false);
 }
+
+}  // namespace qel

@@ -1,6 +1,8 @@
 // The first stage as the Booleans of whole solids need it.
 #pragma once
 
+namespace qel {
+
 class BODY;
 
 struct whole_intersection {
@@ -11,3 +13,5 @@ struct whole_intersection {
 
 // Unlike `bool_stage_one` it may change the bodies: it welds them where they touch themselves on the graph.
 whole_intersection intersect_whole_bodies(BODY* tool, BODY* blank);
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 
 #include "kernel/geometry/src/geometry_support.hpp"
 
+namespace qel {
+
 namespace {
 
 // The distance from (x, y) to the points of an ellipse with semi-axes a and b.
@@ -266,3 +268,5 @@ void degenerate_curve::debug(char const* leader, FILE* file) const {
 }
 
 void degenerate_curve::save_data() const { write_position(root_point); }
+
+}  // namespace qel

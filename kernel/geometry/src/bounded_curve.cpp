@@ -6,6 +6,8 @@
 #include "kernel/geometry/procedural_curves.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
 
+namespace qel {
+
 namespace {
 
 // The image of an ellipse, or null if that is flat. Its axes are where the projected radius is longest and shortest.
@@ -102,3 +104,5 @@ void closest_points(QELposition const& first_root, QELunit_vector const& first_d
   on_first = first_root + s * first_direction;
   on_second = second;
 }
+
+}  // namespace qel

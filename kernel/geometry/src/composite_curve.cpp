@@ -3,6 +3,8 @@
 #include "kernel/geometry/src/curve_on_surface.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
 
+namespace qel {
+
 namespace {
 
 subtype_registration const registration("compcur", &composite_int_cur::restore);
@@ -132,3 +134,5 @@ std::unique_ptr<curve> sg_composite_curve(std::span<curve const* const> curves, 
   }
   return std::make_unique<intcurve>(make_handle<composite_int_cur>(std::move(pieces)));
 }
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "kernel/geometry/src/geometry_support.hpp"
 #include "kernel/splines/surface_foot.hpp"
 
+namespace qel {
+
 namespace {
 
 // What one unit of u does to the section.
@@ -265,3 +267,5 @@ cone cone::restore_data() {
   if (!sound) restore_failed("cone has no size or angle");
   return restored;
 }
+
+}  // namespace qel

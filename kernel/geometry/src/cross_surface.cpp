@@ -9,6 +9,8 @@
 #include "kernel/geometry/src/geometry_support.hpp"
 #include "kernel/splines/surface_foot.hpp"
 
+namespace qel {
+
 namespace {
 
 bs2_curve_def const* feet_of(pcurve const* path) { return path ? path->cur() : nullptr; }
@@ -220,3 +222,5 @@ std::unique_ptr<surface> cross_surface(curve const& along, surface const& suppor
   if (dot(crossing->point_normal(along.eval_position(normals.t)), right) < 0.0) crossing->negate();
   return crossing;
 }
+
+}  // namespace qel

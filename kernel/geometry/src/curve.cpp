@@ -6,6 +6,8 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int max_length_depth = 10;
@@ -217,3 +219,5 @@ std::unique_ptr<curve> restore_curve() {
   restored->limit(read_interval());
   return restored;
 }
+
+}  // namespace qel

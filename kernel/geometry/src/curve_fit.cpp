@@ -7,6 +7,8 @@
 #include "kernel/geometry/src/geometry_support.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 // Whether Newton's method, started from two parameters, finds one point at two different ones.
@@ -100,3 +102,5 @@ bool check_surface_ok(surface const& shape) {
   }
   return true;
 }
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 
+namespace qel {
+
 // Hermite interpolation of all the curves at once, halving spans whose middles are off the true curves.
 class curve_interp::fitter {
  public:
@@ -187,3 +189,5 @@ use_handle<int_cur> par_int_interp::make_int_cur() {
 proj_int_interp::proj_int_interp(curve const& projected, QELinterval const& range, surface const& target,
                                  opt_ref<QELpar_pos const> start_guess)
     : curve_interp(0, 0.0, 0, 0), projection_(new proj_int_cur(projected, range, target, start_guess)) {}
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/geometry/src/geometry_support.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 // Finds feet from the nearest one found so far, which keeps them on one branch and one turn.
@@ -241,3 +243,5 @@ normal_pattern::normal_pattern(curve const& along, surface const& support, bs2_c
     turning = turning && same_vector(in_turning_frame(at, there), in_turning_frame(t, normal), tol);
   }
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/splines/bs_curve.hpp"
 
+namespace qel {
+
 // Evaluates as curve::evaluate does.
 using curve_sampler = std::function<QELposition(double t, std::span<QELvector> derivatives, int side)>;
 
@@ -54,3 +56,5 @@ struct normal_pattern {
   double t = 0.0;         // A parameter, and the normal there.
   QELunit_vector normal;
 };
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 
 #include "kernel/base/interval.hpp"
 
+namespace qel {
+
 // A rule of second order: central, unless a side is asked for or an end of the range is too near.
 class difference_rule {
  public:
@@ -38,3 +40,5 @@ class difference_rule {
   term terms_[2];
   double own_weight_ = 0.0;
 };
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 
 #include "kernel/splines/bspline.hpp"
 
+namespace qel {
+
 discontinuity_info::discontinuity_info(std::span<double const> params, std::span<int const> orders) {
   for (std::size_t i = 0; i < std::min(params.size(), orders.size()); ++i) add_discontinuity(params[i], orders[i]);
 }
@@ -36,3 +38,5 @@ std::vector<double> discontinuity_info::all_discontinuities(int max_order) const
   }
   return params;
 }
+
+}  // namespace qel

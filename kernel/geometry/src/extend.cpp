@@ -4,6 +4,8 @@
 #include "kernel/geometry/spline.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
 
+namespace qel {
+
 namespace {
 
 // The present range joined with the wanted one. The growth at the two ends shares what is left of a period.
@@ -87,3 +89,5 @@ std::unique_ptr<spline> extend_spline(surface const& original, double length) {
   extend_surface(*extended, wanted);
   return extended;
 }
+
+}  // namespace qel

@@ -1,5 +1,7 @@
 #include "kernel/geometry/src/geometry_support.hpp"
 
+namespace qel {
+
 QELinterval sinusoid_range(double a, double b, QELinterval const& angles) {
   double const amplitude = std::sqrt(a * a + b * b);
   if (angles.length() >= QEL_TWO_PI) return {-amplitude, amplitude};
@@ -67,3 +69,5 @@ double wrap_into(QELinterval const& period, double t, int side) {
   if (side > 0 && t >= end - spline_knot_tolerance) return start;
   return t;
 }
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include "kernel/base/values.hpp"
 #include "kernel/splines/bspline.hpp"
 
+namespace qel {
+
 inline constexpr double choose[6][6] = {{1}, {1, 1}, {1, 2, 1}, {1, 3, 3, 1}, {1, 4, 6, 4, 1}, {1, 5, 10, 10, 5, 1}};
 
 inline bool is_finite(QELvector const& v) { return std::isfinite(v.len_sq()); }
@@ -87,3 +89,5 @@ void debug_line(char const* leader, char const* title, Value const& value, FILE*
     value.debug(file);
   }
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double smooth_seam_angle = 1e-6;
@@ -275,3 +277,5 @@ use_handle<subtype_object> exact_int_cur::restore() {
   restored->restore_common();
   return restored;
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr QELinterval unbounded(interval_infinite);
@@ -278,3 +280,5 @@ intcurve intcurve::restore_data() {
   if (restored && !definition) restore_failed("definition is not of a curve");
   return intcurve(use_handle<int_cur>(definition), reversed);
 }
+
+}  // namespace qel

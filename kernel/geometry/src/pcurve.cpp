@@ -6,6 +6,8 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 
+namespace qel {
+
 pcurve::pcurve() = default;
 
 pcurve::pcurve(bs2_curve_ptr shape, double fitol, surface const& on)
@@ -134,3 +136,5 @@ void pcurve::debug(char const* leader, FILE* file) const {
   orvo_fprintf(file, "parameter curve on %s ", surface_ ? surface_->type_name().c_str() : "no surface");
   bs2_curve_debug(cur(), leader, file);
 }
+
+}  // namespace qel

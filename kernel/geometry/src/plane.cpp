@@ -1,6 +1,8 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
 
+namespace qel {
+
 plane::plane(QELposition const& root, QELvector const& direction) : root_point(root), normal(direction) {
   if (!is_finite(root) || !is_finite(direction)) sys_error(SURFACE_BAD_DATA);
   if (!undefined()) u_deriv = any_perpendicular(normal);
@@ -102,3 +104,5 @@ plane plane::restore_data() {
   flat.reverse_v = read_logical("forward_v", "reverse_v");
   return flat;
 }
+
+}  // namespace qel

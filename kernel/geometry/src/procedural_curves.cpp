@@ -8,6 +8,8 @@
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 subtype_registration const par_registration("parcur", &par_int_cur::restore);
@@ -363,3 +365,5 @@ std::unique_ptr<curve> sg_offset_planar_curve(curve const& planar, QELinterval c
   QELinterval const stretch = is_stretch(range) ? range : planar.param_range();
   return std::make_unique<intcurve>(make_handle<planar_offset_int_cur>(planar, stretch, normal, distance));
 }
+
+}  // namespace qel

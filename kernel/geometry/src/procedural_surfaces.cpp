@@ -6,6 +6,8 @@
 #include "kernel/geometry/src/curve_on_surface.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
 
+namespace qel {
+
 namespace {
 
 subtype_registration const offset_registration("offsur", &off_spl_sur::restore);
@@ -308,3 +310,5 @@ use_handle<subtype_object> sum_spl_sur::restore() {
   auto const v_curve = required_part(restore_curve());
   return new sum_spl_sur(*u_curve, u_range, *v_curve, read_interval());
 }
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
 
+namespace qel {
+
 namespace {
 
 struct swept_circle {
@@ -340,3 +342,5 @@ torus torus::restore_data() {
   if (!ring.undefined() && !is_direction(ring.normal)) restore_failed("torus has no axis");
   return ring;
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/splines/bs3_surface.hpp"
 #include "kernel/splines/surface_foot.hpp"
 
+namespace qel {
+
 namespace {
 
 subtype_registration const exact_registration("exactsur", &exact_spl_sur::restore);
@@ -98,7 +100,7 @@ QELposition spl_sur::evaluate(QELpar_pos const& uv, int order, QELvector* deriva
 QELpar_pos spl_sur::relax_to_foot(QELposition const& point, QELpar_pos const& guess, QELpar_box const& bounds) const {
   foot_limits const limits(bounds, range_);
   QELpar_pos uv = guess;
-  ::relax_to_foot([this](QELpar_pos const& at, QELvector* d) { return evaluate(at, 2, d); }, point, limits, uv);
+  qel::relax_to_foot([this](QELpar_pos const& at, QELvector* d) { return evaluate(at, 2, d); }, point, limits, uv);
   return uv;
 }
 
@@ -259,3 +261,5 @@ use_handle<subtype_object> exact_spl_sur::restore() {
   if (!shape) restore_failed("surface has no B-spline");
   return new exact_spl_sur(std::move(shape));
 }
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/splines/bs3_surface.hpp"
 #include "kernel/splines/surface_foot.hpp"
 
+namespace qel {
+
 namespace {
 
 // The latest evaluation of a descent, which ends so near the foot that the surface need not be evaluated again there.
@@ -176,3 +178,5 @@ spline spline::restore_data() {
   if (restored && !definition) restore_failed("definition is not of a surface");
   return spline(use_handle<spl_sur>(definition), reversed);
 }
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 
 #include "kernel/base/save_stream.hpp"
 
+namespace qel {
+
 namespace {
 
 std::map<std::string, subtype_registration::restorer, std::less<>>& restorers() {
@@ -37,3 +39,5 @@ use_handle<subtype_object> restore_subtype() {
   note_shared_read(restored.get());
   return restored;
 }
+
+}  // namespace qel

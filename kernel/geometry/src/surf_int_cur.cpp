@@ -11,6 +11,8 @@
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 
+namespace qel {
+
 namespace {
 
 using detail = surface_pair::detail;
@@ -595,3 +597,5 @@ std::unique_ptr<intcurve> make_intersection_curve(std::span<intersection_sample 
   }
   return std::make_unique<intcurve>(make_handle<off_int_cur>(samples, first, second, first_offset, second_offset));
 }
+
+}  // namespace qel

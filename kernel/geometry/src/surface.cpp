@@ -5,6 +5,8 @@
 #include "kernel/geometry/spline.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
 
+namespace qel {
+
 namespace {
 
 // Whether two first derivatives fail to span a plane.
@@ -329,3 +331,5 @@ std::unique_ptr<surface> restore_surface() {
   restored->limit_v(read_interval());
   return restored;
 }
+
+}  // namespace qel

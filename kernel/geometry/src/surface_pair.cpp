@@ -5,6 +5,8 @@
 
 #include "kernel/geometry/src/geometry_support.hpp"
 
+namespace qel {
+
 namespace {
 
 // The root nearest to zero of value + slope x + bend x^2 / 2; its extremum, if that is no further from zero than the
@@ -157,3 +159,5 @@ QELunit_vector surface_pair::direction(pair_point const& at, QELunit_vector cons
   double const slope = nearest_root_or_extremum(0.5 * xx, xy, yy, 1e-9 * std::fabs(yy));
   return std::fabs(slope) < 0.7 ? normalise(x + slope * y) : x;
 }
+
+}  // namespace qel

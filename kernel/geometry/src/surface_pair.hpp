@@ -6,6 +6,8 @@
 
 #include "kernel/geometry/surf_int_cur.hpp"
 
+namespace qel {
+
 // Inversion needs a guess on these.
 inline bool needs_guess(surface const& on) { return on.parametric() || on.type() == stripc_type; }
 
@@ -47,3 +49,5 @@ struct surface_pair {
   double eased_offset(int side, QELposition const& point) const;
   QELvector shallow_step(pair_point const& at, QELunit_vector const& plane_normal, double const (&gaps)[2]) const;
 };
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/splines/bs3_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 
+namespace qel {
+
 namespace {
 
 // What one step may do.
@@ -624,3 +626,5 @@ surf_surf_list branch_tracer::make_record(traced_branch const& branch) const {
   }
   return record;
 }
+
+}  // namespace qel

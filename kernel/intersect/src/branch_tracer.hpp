@@ -12,6 +12,8 @@
 #include "kernel/intersect/src/offset_pair.hpp"
 #include "kernel/intersect/surface_surface.hpp"
 
+namespace qel {
+
 enum march_way { march_backwards = 0, march_forwards = 1 };
 
 struct traced_branch {
@@ -76,3 +78,5 @@ class branch_tracer {
   QELbox box_;
   branch_store& store_;
 };
+
+}  // namespace qel

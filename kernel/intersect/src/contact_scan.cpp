@@ -7,6 +7,8 @@
 #include "kernel/base/messages/intersect.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double steep_sine = 0.02;    // Above this a crossing is plainly a single one.
@@ -440,3 +442,5 @@ std::vector<stretch_end> reported_ends(contact const& stretch, curve const& path
   if (ends.empty()) ends.push_back({0.0, &stretch.ends[0], false, false});
   return ends;
 }
+
+}  // namespace qel

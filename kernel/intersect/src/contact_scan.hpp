@@ -9,6 +9,8 @@
 #include "kernel/base/values.hpp"
 #include "kernel/intersect/src/subdivision.hpp"
 
+namespace qel {
+
 class curve;
 
 // How the curve stands to the target at one parameter.
@@ -78,3 +80,5 @@ struct stretch_end {
 };
 std::vector<stretch_end> reported_ends(contact const& stretch, curve const& path, QELinterval const& range,
                                        QELinterval const& window, QELbox const& box);
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/intersect/linear.hpp"
 #include "kernel/intersect/src/contact_scan.hpp"
 
+namespace qel {
+
 namespace {
 
 class curve_target final : public scan_target {
@@ -178,3 +180,5 @@ curve_curve_list d3_cu_self_int(curve const& path, QELinterval const& range, dou
   for (curve_curve_int const& crossing : crossings) append_records(list, std::make_unique<curve_curve_int>(crossing));
   return list;
 }
+
+}  // namespace qel

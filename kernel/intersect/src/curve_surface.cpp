@@ -7,6 +7,8 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/src/contact_scan.hpp"
 
+namespace qel {
+
 namespace {
 
 class surface_target final : public scan_target {
@@ -209,3 +211,5 @@ curve_surf_list ccs_int_cur_sur(curve const& path, surface const& crossing, curv
                                 QELbox const& box) {
   return int_cur_sur(path, crossing, bounds, box);
 }
+
+}  // namespace qel

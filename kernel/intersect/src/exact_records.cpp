@@ -4,6 +4,8 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/src/exact_sections.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int box_test_depth = 6;
@@ -170,3 +172,5 @@ surf_surf_list coincidence_record(bool same_sense) {
   record->right_surf_rel = record->left_surf_rel;
   return record;
 }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/intersect/linear.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double unbounded_extent = 1000.0;  // The size assumed of a model when there is no box.
@@ -436,3 +438,5 @@ bool ellipse_lies_on(curve const& whole_ellipse, surface const& on, double toler
   }
   return true;
 }
+
+}  // namespace qel

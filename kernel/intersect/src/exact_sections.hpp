@@ -7,6 +7,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/intersect/surface_surface.hpp"
 
+namespace qel {
+
 // A line or an ellipse, running either way. It is limited only where a torus ends; a line runs on through an apex.
 struct exact_curve {
   std::unique_ptr<curve> shape;
@@ -42,3 +44,5 @@ std::unique_ptr<curve> ellipse_from_conjugates(QELposition const& centre, QELvec
 
 // Judged at enough points to settle it for an analytic surface.
 bool ellipse_lies_on(curve const& whole_ellipse, surface const& on, double tolerance);
+
+}  // namespace qel

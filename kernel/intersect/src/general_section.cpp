@@ -13,6 +13,8 @@
 #include "kernel/intersect/src/subdivision.hpp"
 #include "kernel/numerics/linear_solve.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double distinct_sine = 0.05;  // Above this a point is plainly on a crossing.
@@ -377,3 +379,5 @@ surf_surf_list marched_records(surface const& first, surface const& second, QELb
   QELbox const region = search_region(first, second, box);
   return region.empty() ? nullptr : general_intersector(first, second, region, known).run(help);
 }
+
+}  // namespace qel

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+namespace qel {
+
 bool int_2_lines_3d(QELposition const& p, QELvector const& t, QELposition const& q, QELvector const& u, double& a,
                     double& b) {
   a = b = 0.0;
@@ -46,3 +48,5 @@ QELposition proj_pt_to_line(QELposition const& point, QELposition const& root, Q
   QELunit_vector const along = normalise(direction);
   return root + dot(point - root, along) * along;
 }
+
+}  // namespace qel

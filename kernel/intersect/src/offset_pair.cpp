@@ -5,6 +5,8 @@
 
 #include "kernel/base/maths.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int quick_iterations = 8;
@@ -264,3 +266,5 @@ std::optional<pair_place> offset_pair::valley_floor(pair_place const& near, QELp
   }
   return std::nullopt;
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 
 #include "kernel/geometry/surface.hpp"
 
+namespace qel {
+
 struct pair_foot {
   QELpar_pos uv;
   QELposition point;  // On the offset surface.
@@ -86,3 +88,5 @@ class offset_pair {
   double extent_;
   double tolerance_;
 };
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/src/subdivision.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double steady_cosine = 0.8;
@@ -358,3 +360,5 @@ intersection_seeds find_seeds(offset_pair const& pair, QELbox const& box) {
   if (pair.surf(1 - side).parametric() && !seeds.coincident_at) searcher(pair, 1 - side, box, seeds).search_rim();
   return seeds;
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 
 #include "kernel/intersect/src/offset_pair.hpp"
 
+namespace qel {
+
 struct suspect_cell {
   pair_place middle;
   double size;
@@ -21,3 +23,5 @@ struct intersection_seeds {
 
 // The surfaces are not offset, and the box is finite.
 intersection_seeds find_seeds(offset_pair const& pair, QELbox const& box);
+
+}  // namespace qel

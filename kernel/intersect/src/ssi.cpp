@@ -7,6 +7,8 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/intersect/src/branch_tracer.hpp"
 
+namespace qel {
+
 struct SSI::traced_branches : branch_store {};
 
 namespace {
@@ -155,3 +157,5 @@ surf_surf_list SSI::intersect() {
   for (HELP_POINT const& point : help_points_) explore_help_point(&point, explore_both_ways);
   return make_curves();
 }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/geometry/spline.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 
+namespace qel {
+
 namespace {
 
 // Each half of a piece turns by less than 0.3 radians, so the piece strays from its chord by less than a tenth of it.
@@ -142,3 +144,5 @@ std::vector<flat_piece> flat_pieces(surface const& shape, QELpar_box const& rang
   }
   return pieces;
 }
+
+}  // namespace qel

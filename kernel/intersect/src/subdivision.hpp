@@ -5,6 +5,8 @@
 
 #include "kernel/base/values.hpp"
 
+namespace qel {
+
 class curve;
 class surface;
 
@@ -25,3 +27,5 @@ QELbox box_of_flat_stretch(QELposition const& start, QELposition const& end);
 
 std::vector<flat_piece> flat_pieces(curve const& path, QELinterval const& range);
 std::vector<flat_piece> flat_pieces(surface const& shape, QELpar_box const& range);
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/intersect/surface_surface.hpp"
 
+namespace qel {
+
 surf_surf_int::surf_surf_int(std::unique_ptr<curve> path, std::unique_ptr<surf_surf_int> rest, surf_surf_term_ptr start,
                              surf_surf_term_ptr end)
     : linked_record(std::move(rest)), cur(std::move(path)), start_term(std::move(start)), end_term(std::move(end)) {}
@@ -76,3 +78,5 @@ void surf_surf_int::debug(FILE* file) const {
   cur->debug(debug_leader(), file);
   debug_newline(file);
 }
+
+}  // namespace qel

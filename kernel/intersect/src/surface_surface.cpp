@@ -6,6 +6,8 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/src/general_section.hpp"
 
+namespace qel {
+
 namespace {
 
 void check_usable(surface const& shape) {
@@ -38,3 +40,5 @@ surf_surf_list int_surf_surf(surface const& first, surface const& second, QELbox
 surf_surf_list int_cone_cone(cone const& first, cone const& second, QELbox const& box) {
   return int_surf_surf(first, second, box);
 }
+
+}  // namespace qel

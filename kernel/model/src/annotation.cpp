@@ -8,10 +8,12 @@
 #include "kernel/base/messages/model.hpp"
 #include "kernel/base/save_stream.hpp"
 
+namespace qel {
+
 // The back-reference from an entity to an annotation. Only an output's brings the annotation into a copy or a file:
 // copying a body must not drag in the unfinished sheet that is being made from its edges.
 class ATTRIB_ANNOTATION : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_ANNOTATION, ATTRIB_SYS, "annotation_link");
+  QEL_ENTITY_CLASS(ATTRIB_ANNOTATION, ATTRIB_SYS, "annotation_link");
 
  public:
   explicit ATTRIB_ANNOTATION(ENTITY* owner = nullptr, ANNOTATION* annotation = nullptr, bool from_output = true)
@@ -69,8 +71,8 @@ class ATTRIB_ANNOTATION : public ATTRIB_SYS {
   bool from_output_;
 };
 
-ENTITY_DEFINE(ANNOTATION);
-ENTITY_DEFINE(ATTRIB_ANNOTATION);
+QEL_ENTITY_DEFINE(ANNOTATION);
+QEL_ENTITY_DEFINE(ATTRIB_ANNOTATION);
 
 namespace {
 
@@ -365,3 +367,5 @@ void ANNOTATION::debug_ent(FILE* file) const {
     for (ENTITY const* entry : entries(index)) debug_old_pointer(descriptors()[index].name, entry, file);
   }
 }
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 bool checking = true;
@@ -66,3 +68,5 @@ void check_non_neg_value(double value, char const* word) { check_value(value, va
 void check_range(double low, double high, double value, char const* word) {
   check_value(value, value >= low && value <= high, API_OUT_OF_RANGE, word);
 }
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "kernel/base/messages/base.hpp"
 #include "kernel/model/bulletin_board.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr unsigned trace_calls = 10;
@@ -47,14 +49,14 @@ outcome in_board(api_step work) {
 }
 
 outcome traced(api_trace const& trace, api_step work) {
-  if (trace.name) TRACE(api_module_header, trace_calls, "%s %s\n", trace.opening, trace.name);
+  if (trace.name) QEL_TRACE(api_module_header, trace_calls, "%s %s\n", trace.opening, trace.name);
   frame_scope const frame;
   outcome const result = trapped(work);
   if (!frame.outermost()) ORVOExceptionCheck(trace.name);
   if (trace.name && trace.tells_result)
-    TRACE(api_module_header, trace_results, "leaving %s: %s\n", trace.name, find_err_ident(result.error_number()));
+    QEL_TRACE(api_module_header, trace_results, "leaving %s: %s\n", trace.name, find_err_ident(result.error_number()));
   else if (trace.name)
-    TRACE(api_module_header, trace_results, "leaving %s\n", trace.name);
+    QEL_TRACE(api_module_header, trace_results, "leaving %s\n", trace.name);
   return result;
 }
 
@@ -78,3 +80,5 @@ outcome bulletin_block(api_step work) {
   ORVOExceptionCheck();
   return result;
 }
+
+}  // namespace qel

@@ -2,6 +2,8 @@
 
 #include "kernel/model/journal.hpp"
 
+namespace qel {
+
 OrvoOptions::OrvoOptions() : journal_(std::make_unique<OrvoJournal>()) {}
 
 OrvoOptions::OrvoOptions(OrvoVersion const& version) : OrvoOptions() { version_ = version; }
@@ -12,3 +14,5 @@ void OrvoOptions::start_journal(char const* file_name) {
   get_journal().set_file_name(file_name ? file_name : "");
   journal_on_ = true;
 }
+
+}  // namespace qel

@@ -7,8 +7,10 @@
 #include "kernel/model/src/history.hpp"
 #include "kernel/model/src/split_origins.hpp"
 
-ENTITY_DEFINE(ATTRIB);
-ENTITY_DEFINE(ATTRIB_SYS);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATTRIB);
+QEL_ENTITY_DEFINE(ATTRIB_SYS);
 
 namespace {
 
@@ -157,3 +159,5 @@ void replace_attrib(ENTITY* replacement, ENTITY* old_entity) {
   tell_each({newest_first.rbegin(), newest_first.rend()}, old_entity,
             [replacement](ATTRIB* attrib) { attrib->move(replacement); });
 }
+
+}  // namespace qel

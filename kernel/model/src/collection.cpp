@@ -3,9 +3,11 @@
 #include "kernel/base/save_stream.hpp"
 #include "kernel/model/attrib.hpp"
 
+namespace qel {
+
 // Sits on each member of a collection, and keeps the collection up to date.
 class ATTRIB_COLLECTED : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_COLLECTED, ATTRIB_SYS, "collected");
+  QEL_ENTITY_CLASS(ATTRIB_COLLECTED, ATTRIB_SYS, "collected");
 
  public:
   explicit ATTRIB_COLLECTED(ENTITY* member = nullptr, QELCOLLECTION* collection = nullptr)
@@ -37,10 +39,10 @@ class ATTRIB_COLLECTED : public ATTRIB_SYS {
   QELCOLLECTION* collection_;
 };
 
-ENTITY_DEFINE(EE_LIST);
-ENTITY_DEFINE(QELCOLLECTION);
-ENTITY_DEFINE(LOP_PROTECTED_LIST);
-ENTITY_DEFINE(ATTRIB_COLLECTED);
+QEL_ENTITY_DEFINE(EE_LIST);
+QEL_ENTITY_DEFINE(QELCOLLECTION);
+QEL_ENTITY_DEFINE(LOP_PROTECTED_LIST);
+QEL_ENTITY_DEFINE(ATTRIB_COLLECTED);
 
 // ---- EE_LIST
 
@@ -99,3 +101,5 @@ void QELCOLLECTION::lose() {
   for (ENTITY* member : members_) remove_ent(member);
   ENTITY::lose();
 }
+
+}  // namespace qel

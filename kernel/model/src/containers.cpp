@@ -5,12 +5,14 @@
 #include "kernel/model/src/face_summaries.hpp"
 #include "kernel/model/src/links.hpp"
 
-ENTITY_DEFINE(BODY);
-ENTITY_DEFINE(LUMP);
-ENTITY_DEFINE(SHELL);
-ENTITY_DEFINE(WIRE);
-ENTITY_DEFINE(FACE);
-ENTITY_DEFINE(LOOP);
+namespace qel {
+
+QEL_ENTITY_DEFINE(BODY);
+QEL_ENTITY_DEFINE(LUMP);
+QEL_ENTITY_DEFINE(SHELL);
+QEL_ENTITY_DEFINE(WIRE);
+QEL_ENTITY_DEFINE(FACE);
+QEL_ENTITY_DEFINE(LOOP);
 
 namespace {
 
@@ -317,3 +319,5 @@ void LOOP::copy_common(LOOP const& source, entity_map const& copies) {
   start_ = copies(source.start_);
   face_ = copies(source.face_);
 }
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 // The given entities are taken even if they would not be copied along with others.
@@ -86,3 +88,5 @@ outcome api_copy_entity_contents(ENTITY const* entity, ENTITY*& copy, opt_ref<QE
     return made;
   });
 }
+
+}  // namespace qel

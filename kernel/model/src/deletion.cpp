@@ -8,6 +8,8 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 namespace {
 
 void lose_all(ENTITY_LIST const& entities) {
@@ -92,3 +94,5 @@ outcome api_del_entity_list(ENTITY_LIST const& entities, OrvoOptions* options) {
     for (ENTITY* entity : entities) delete_entity(entity);
   });
 }
+
+}  // namespace qel

@@ -8,9 +8,11 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/src/links.hpp"
 
-ENTITY_DEFINE(COEDGE);
-ENTITY_DEFINE(EDGE);
-ENTITY_DEFINE(VERTEX);
+namespace qel {
+
+QEL_ENTITY_DEFINE(COEDGE);
+QEL_ENTITY_DEFINE(EDGE);
+QEL_ENTITY_DEFINE(VERTEX);
 
 namespace {
 
@@ -415,3 +417,5 @@ void VERTEX::copy_common(VERTEX const& source, entity_map const& copies) {
   use_geometry(this, geometry_, copies(source.geometry_));
   for (EDGE* edge : source.edges_) add_edge(copies(edge));
 }
+
+}  // namespace qel

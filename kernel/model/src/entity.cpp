@@ -7,6 +7,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/src/history.hpp"
 
+namespace qel {
+
 constinit ENTITY entity_access::tombstone{ENTITY::tombstone{}};
 constinit ENTITY* const LIST_ENTRY_DELETED = &entity_access::tombstone;
 
@@ -92,3 +94,5 @@ void ENTITY::debug_ent(FILE* file) const {
 }
 
 ENTITY* entity_map::copy_of(ENTITY const* source) const { return copies_[sources_.lookup(source)]; }
+
+}  // namespace qel

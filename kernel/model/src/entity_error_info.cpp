@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace qel {
+
 namespace {
 
 // Never destroyed: a static outcome may hold one of these to the end.
@@ -47,3 +49,5 @@ void entity_error_info::forget_everywhere(ENTITY const* entity) {
   if (!living) return;
   for (entity_error_info* info : *living) info->forget(entity);
 }
+
+}  // namespace qel

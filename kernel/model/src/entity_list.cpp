@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <utility>
 
+namespace qel {
+
 namespace {
 
 constexpr std::size_t first_capacity = 8;
@@ -111,3 +113,5 @@ ENTITY* ENTITY_LIST::next() const {
 std::size_t ENTITY_LIST::byte_count() const {
   return sizeof(*this) + slots_.capacity() * sizeof(ENTITY*) + table_.capacity() * sizeof(int);
 }
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 #include <utility>
 #include "kernel/model/src/links.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int none = -1;
@@ -94,3 +96,5 @@ void face_summaries::select(FACE* first, wish const& wanted, std::vector<FACE*>&
     if (summary(each).grants(wanted)) found.push_back(each);
   }
 }
+
+}  // namespace qel

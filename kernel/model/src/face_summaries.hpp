@@ -9,6 +9,8 @@
 
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 class face_summaries {
  public:
   struct wish {
@@ -27,3 +29,5 @@ class face_summaries {
   static void drop(ENTITY const& entity) noexcept;
   static int current_summary(FACE* face, int spare);
 };
+
+}  // namespace qel

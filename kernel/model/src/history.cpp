@@ -7,6 +7,8 @@
 #include "kernel/model/entity_error_info.hpp"
 #include "kernel/model/src/face_summaries.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int no_bulletin = -1;
@@ -249,3 +251,5 @@ bool rolling_back() { return current_activity == activity::undoing; }
 long live_entity_count() { return live_count; }
 
 std::uint64_t ENTITY::latest_stamp() { return stamp_counter; }
+
+}  // namespace qel

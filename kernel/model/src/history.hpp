@@ -6,6 +6,8 @@
 
 #include "kernel/model/entity.hpp"
 
+namespace qel {
+
 class history {
  public:
   // Whether the entity under construction is a backup, or is being given its backup's state, and so is not new.
@@ -32,3 +34,5 @@ class history {
   static int bulletin_in_board(ENTITY const& entity);
   static void free_lost_entities();
 };
+
+}  // namespace qel

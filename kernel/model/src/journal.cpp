@@ -10,6 +10,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr char scheme_false[] = "#f";
@@ -159,3 +161,5 @@ char const* OrvoJournal::write_orvo_options_nd(OrvoOptions const* options) {
   write_orvo_options(options);
   return "ao";
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 // Whether an entry of a list or ring passes a test. The walk ends where the links stop or are seen to repeat; a ring
 // that does not come back to its first entry is noticed late, after some entries have been tested again.
 template <auto Step, class T, class Test>
@@ -73,3 +75,5 @@ void scan_geometry(ENTITY_LIST& list, SCAN_TYPE reason, ENTITY* geometry);
 
 // The coedges of a wire: all that next and previous lead to.
 std::vector<COEDGE*> connected_coedges(COEDGE* first);
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 
 #include "kernel/model/entity.hpp"
 
+namespace qel {
+
 namespace {
 
 using method_key = std::tuple<int, std::string, std::string>;
@@ -30,3 +32,5 @@ int ENTITY::call_method(METHOD_ID const& id, METHOD_ARGS const& arguments) {
   }
   return 0;
 }
+
+}  // namespace qel

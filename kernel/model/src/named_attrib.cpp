@@ -3,7 +3,9 @@
 #include "kernel/base/debug.hpp"
 #include "kernel/base/save_stream.hpp"
 
-ENTITY_DEFINE(ATTRIB_GEN_NAME);
+namespace qel {
+
+QEL_ENTITY_DEFINE(ATTRIB_GEN_NAME);
 
 long ATTRIB_GEN_NAME::tally::total = 0;
 
@@ -91,3 +93,5 @@ ATTRIB_GEN_NAME* find_named_attrib(ENTITY const* owner, std::string_view name) {
 void remove_generic_named_attribute(ENTITY* owner, std::string_view name) {
   while (ATTRIB_GEN_NAME* mark = find_named_attrib(owner, name)) mark->lose();
 }
+
+}  // namespace qel

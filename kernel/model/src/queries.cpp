@@ -7,6 +7,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/src/links.hpp"
 
+namespace qel {
+
 void get_lumps(ENTITY const* entity, ENTITY_LIST& lumps) { lumps.add(lumps_of(entity)); }
 void get_shells(ENTITY const* entity, ENTITY_LIST& shells) { shells.add(shells_of(entity)); }
 void get_wires(ENTITY const* entity, ENTITY_LIST& wires) { wires.add(wires_of(entity)); }
@@ -88,3 +90,5 @@ outcome api_get_vertices(ENTITY const* entity, ENTITY_LIST& vertices, OrvoOption
 outcome api_get_owner(ENTITY const* entity, ENTITY*& owner, OrvoOptions* options) {
   return run_query("api_get_owner", entity, options, [&] { owner = get_owner(entity); });
 }
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/src/links.hpp"
 
+namespace qel {
+
 namespace {
 
 template <class T>
@@ -288,3 +290,5 @@ std::vector<VERTEX*> vertices_of(ENTITY const* entity) {
   }
   return vertices.array<VERTEX>();
 }
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr char format_word[] = "orx";
@@ -257,3 +259,5 @@ void debug_entity(ENTITY const* entity, FILE* file) {
     if (!member->is_lost()) member->copy_scan(connected, SCAN_COPY);
   }
 }
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "kernel/model/src/face_summaries.hpp"
 #include "kernel/model/src/links.hpp"
 
+namespace qel {
+
 namespace {
 
 template <class Test>
@@ -71,3 +73,5 @@ std::vector<FACE*> faces_with_attribs(ENTITY const* holder) { return select_face
 std::vector<FACE*> faces_perhaps_in(ENTITY const* holder, QELbox const& region) {
   return select_faces(holder, {&region, false});
 }
+
+}  // namespace qel

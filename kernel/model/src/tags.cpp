@@ -9,9 +9,11 @@
 #include "kernel/model/src/history.hpp"
 #include "kernel/model/src/split_origins.hpp"
 
+namespace qel {
+
 // Sits on a tag's origin, to tell the tag when that is lost or replaced. A copied or restored tag makes its own.
 class ATTRIB_TAG_LINK : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_TAG_LINK, ATTRIB_SYS, "tag_link");
+  QEL_ENTITY_CLASS(ATTRIB_TAG_LINK, ATTRIB_SYS, "tag_link");
 
  public:
   explicit ATTRIB_TAG_LINK(ATTRIB_TAG* tag = nullptr) : ATTRIB_SYS(tag ? tag->origin() : nullptr), tag_(tag) {}
@@ -39,8 +41,8 @@ class ATTRIB_TAG_LINK : public ATTRIB_SYS {
   ATTRIB_TAG* tag_;
 };
 
-ENTITY_DEFINE(ATTRIB_TAG);
-ENTITY_DEFINE(ATTRIB_TAG_LINK);
+QEL_ENTITY_DEFINE(ATTRIB_TAG);
+QEL_ENTITY_DEFINE(ATTRIB_TAG_LINK);
 
 namespace {
 
@@ -135,3 +137,5 @@ ENTITY* get_original_old_entity_from_splits(ENTITY* entity) {
   auto const found = notes().split_origins.find(entity);
   return found == notes().split_origins.end() ? entity : found->second;
 }
+
+}  // namespace qel

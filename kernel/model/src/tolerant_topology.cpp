@@ -6,9 +6,11 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/src/links.hpp"
 
-ENTITY_DEFINE(TEDGE);
-ENTITY_DEFINE(TVERTEX);
-ENTITY_DEFINE(TCOEDGE);
+namespace qel {
+
+QEL_ENTITY_DEFINE(TEDGE);
+QEL_ENTITY_DEFINE(TVERTEX);
+QEL_ENTITY_DEFINE(TCOEDGE);
 
 constinit tolerant_topology_hooks tolerance_hooks;
 
@@ -207,3 +209,5 @@ void TCOEDGE::copy_common(TCOEDGE const& source, entity_map const& copies) {
   range_ = source.range_;
   if (source.curve_given_) set_3D_curve(copies(source.curve_));
 }
+
+}  // namespace qel

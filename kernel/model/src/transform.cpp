@@ -11,6 +11,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 // What the running transform_entity() has moved. Attributes that share geometry with each other or with the topology
@@ -162,3 +164,5 @@ outcome api_change_body_trans(BODY* body, TRANSFORM const* transform, OrvoOption
     change_body_trans(body, transform);
   });
 }
+
+}  // namespace qel

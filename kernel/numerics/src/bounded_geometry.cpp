@@ -7,6 +7,8 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/numerics/svec.hpp"
 
+namespace qel {
+
 namespace {
 
 bool whole_turn(QELinterval const& range, double period) {
@@ -53,3 +55,5 @@ boundary_relation BOUNDED_SURFACE::on_boundary(SVEC const& point, double tol) co
 std::unique_ptr<BOUNDED_SURFACE> BSF_make_bounded_surface(surface const* geometry, QELpar_box const& box) {
   return std::make_unique<BOUNDED_SURFACE>(geometry, box);
 }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "kernel/base/messages/numerics.hpp"
 #include "kernel/geometry/curve.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int max_plane_iterations = 40;
@@ -83,3 +85,5 @@ bool cvec_in_cu(CVEC const& point) {
   double const speed = std::max(point.Pt().len(), QELresnor);
   return point.bcu()->range().contains(point.base_t(), QELresabs / speed);
 }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 
 #include "kernel/base/messages/numerics.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int first_spans = 16;
@@ -180,3 +182,5 @@ std::vector<ROOT> const& FUNCTION::find_roots(double from, double to) {
   roots_ = root_search(*this, std::min(from, to), std::max(from, to)).roots();
   return roots_;
 }
+
+}  // namespace qel

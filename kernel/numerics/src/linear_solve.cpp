@@ -4,6 +4,8 @@
 #include <array>
 #include <cmath>
 
+namespace qel {
+
 namespace {
 
 constexpr double least_pivot = 1e-14;  // in a row scaled to a largest entry of 1
@@ -51,3 +53,5 @@ bool LNS_3x3(std::span<double const, 9> matrix, std::span<double, 3> b) {
   std::ranges::copy(solution, b.begin());
   return true;
 }
+
+}  // namespace qel

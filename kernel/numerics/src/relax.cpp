@@ -7,6 +7,8 @@
 #include "kernel/base/messages/numerics.hpp"
 #include "kernel/numerics/linear_solve.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int max_iterations = 60;
@@ -77,3 +79,5 @@ bool RELAX_EQNS::relax() {
 }
 
 bool RELAX::test_success(double moved) { return moved < 0.1 * QELresabs && positions_equal(); }
+
+}  // namespace qel

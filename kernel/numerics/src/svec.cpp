@@ -7,6 +7,8 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/numerics/cvec.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double singular_ratio = 1e-9;   // of the area element to the square of the longer derivative
@@ -108,3 +110,5 @@ bool SVEC::relax(QELposition const& point) {
   *this = foot;
   return true;
 }
+
+}  // namespace qel

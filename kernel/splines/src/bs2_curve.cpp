@@ -5,6 +5,8 @@
 
 #include "kernel/splines/src/curve_operations.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int max_box_spans = 256;
@@ -166,3 +168,5 @@ bs2_curve_ptr bs2_curve_connect(bs2_curve_ptr& first, bs2_curve_ptr& second) {
 void bs2_curve_debug(bs2_curve_def const* curve, char const* leader, FILE* file) {
   if (curve) debug_bspline(curve->spline(), curve->rational(), curve->form(), leader, file);
 }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/base/transf.hpp"
 #include "kernel/splines/src/curve_operations.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int box_spans = 12;
@@ -266,3 +268,5 @@ bs3_curve_ptr bs3_curve_connect(bs3_curve_ptr& first, bs3_curve_ptr& second) {
 void bs3_curve_debug(bs3_curve_def const* curve, char const* leader, FILE* file) {
   if (curve) debug_bspline(curve->spline(), curve->rational(), curve->form(), leader, file);
 }
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/splines/src/spline_rows.hpp"
 #include "kernel/splines/surface_foot.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int box_spans = 6;
@@ -483,3 +485,5 @@ void bs3_surface_set_closed_v(bs3_surf_def* surface) {
 void bs3_surface_set_periodic_v(bs3_surf_def* surface) {
   if (surface) surface->set_form(spline_v, PERIODIC);
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/base/quadrature.hpp"
 #include "kernel/splines/src/spline_rows.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int max_foot_iterations = 50;
@@ -292,3 +294,5 @@ bs_curve<P, V, D> bs_curve<P, V, D>::restore() {
 
 template class bs_curve<QELpar_pos, QELpar_vec, 2>;
 template class bs_curve<QELposition, QELvector, 3>;
+
+}  // namespace qel

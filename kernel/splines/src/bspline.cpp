@@ -7,6 +7,8 @@
 #include "kernel/base/messages/spline.hpp"
 #include "kernel/splines/src/cubic_basis.hpp"
 
+namespace qel {
+
 namespace {
 
 bool all_finite(std::vector<double> const& numbers) {
@@ -327,3 +329,5 @@ void make_compatible(bspline& a, bspline& b) {
   for (double const knot : a.distinct_knots()) b.insert_knot(knot, a.multiplicity(knot, 0.0));
   for (double const knot : b.distinct_knots()) a.insert_knot(knot, b.multiplicity(knot, 0.0));
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 
 #include "kernel/splines/bspline.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int max_halvings = 12;
@@ -88,3 +90,5 @@ void bspline::extend_to(double t, int dimension, bool rational) {
     append(std::move(*piece));
   }
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/base/messages/spline.hpp"
 #include "kernel/splines/bspline.hpp"
 
+namespace qel {
+
 namespace {
 
 void require_increasing(std::span<double const> params) {
@@ -317,3 +319,5 @@ bspline interpolating_bspline(int width, std::span<double const> params, std::sp
 bspline fit_bspline(bspline_fit_request const& request, double* achieved) {
   return adaptive_fit(request).run(achieved);
 }
+
+}  // namespace qel

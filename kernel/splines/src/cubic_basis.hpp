@@ -5,6 +5,8 @@
 
 #include "kernel/splines/bspline.hpp"
 
+namespace qel {
+
 struct cubic_basis {
   static constexpr int degree = 3;
   using weights = std::array<double, degree + 1>;
@@ -68,3 +70,5 @@ struct cubic_basis {
     if (order >= 3) value[3] = bends(-w0 * w1[0], w0 * w1[1]);
   }
 };
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 
 #include "kernel/splines/src/spline_rows.hpp"
 
+namespace qel {
+
 inline closed_forms form_from_flags(bool closed, bool periodic) { return periodic ? PERIODIC : closed ? CLOSED : OPEN; }
 
 template <class Curve>
@@ -114,3 +116,5 @@ std::unique_ptr<Curve> joined(std::unique_ptr<Curve> first, std::unique_ptr<Curv
   if (second) first->append(std::move(*second));
   return first;
 }
+
+}  // namespace qel

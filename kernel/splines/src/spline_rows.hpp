@@ -12,6 +12,8 @@
 #include "kernel/base/tolerances.hpp"
 #include "kernel/splines/bs_curve.hpp"
 
+namespace qel {
+
 inline void store(QELpar_pos const& p, double* row) { row[0] = p.u, row[1] = p.v; }
 inline void store(QELpar_vec const& d, double* row) { row[0] = d.du, row[1] = d.dv; }
 inline void store(QELposition const& p, double* row) { row[0] = p.x(), row[1] = p.y(), row[2] = p.z(); }
@@ -119,3 +121,5 @@ bspline restore_bspline();
 void save_form(closed_forms form);
 closed_forms restore_form();
 void debug_bspline(bspline const& spline, bool rational, closed_forms form, char const* leader, FILE* file);
+
+}  // namespace qel

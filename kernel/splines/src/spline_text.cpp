@@ -8,6 +8,8 @@
 #include "kernel/splines/bs3_surface.hpp"
 #include "kernel/splines/src/spline_rows.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr char const* form_words[] = {"open", "closed", "periodic"};
@@ -94,3 +96,5 @@ void bs3_surface_save(bs3_surf_def const* surface) { save_optional(surface); }
 bs2_curve_ptr bs2_curve_restore() { return restore_optional<bs2_curve_def>(); }
 bs3_curve_ptr bs3_curve_restore() { return restore_optional<bs3_curve_def>(); }
 bs3_surface_ptr bs3_surface_restore() { return restore_optional<bs3_surf_def>(); }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/splines/bs3_surface.hpp"
 #include "kernel/splines/src/spline_rows.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int max_refinements = 10;
@@ -192,3 +194,5 @@ bs3_surface_ptr bs3_surface_fit(bs3_surface_sampler const& sample, QELpar_box co
   surface->set_form(spline_v, CLOSURE_UNSET);
   return surface;
 }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/src/linking.hpp"
 
+namespace qel {
+
 EDGE* body_builder::line(VERTEX* start, VERTEX* end) {
   return edge(start, end, straight(start->position(), end->position() - start->position()));
 }
@@ -49,3 +51,5 @@ BODY* body_builder::finish(SIDESBIT sides) {
   }
   return new BODY(new LUMP(shell));
 }
+
+}  // namespace qel

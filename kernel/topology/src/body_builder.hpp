@@ -6,6 +6,8 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 class body_builder {
  public:
   // A null edge is passed over: it stands for a side that has shrunk to a point.
@@ -31,3 +33,5 @@ class body_builder {
  private:
   std::vector<FACE*> faces_;
 };
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/topology/src/bracketed_root.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int max_refinement_depth = 44;  // enough to land on a pole in the middle of a very long edge
@@ -299,3 +301,5 @@ boundary_point crossing_of_piece(surface_chart const& chart, boundary_piece cons
   point.uv[direction] = value;
   return point;
 }
+
+}  // namespace qel

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace qel {
+
 namespace {
 constexpr int leaf_size = 6;
 }
@@ -75,3 +77,5 @@ std::vector<int> box_tree::overlapping(QELbox const& box, double margin) const {
   std::ranges::sort(found);
   return found;
 }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
+namespace qel {
+
 namespace {
 
 QELbox moved(QELbox const& box, opt_ref<QELtransf const> transf) { return transf ? box * *transf : box; }
@@ -133,3 +135,5 @@ bool sg_get_face_par_box(FACE const* face, QELpar_box& box) {
   box = face->loop() ? domain_of(face)->extent() : surface_or_null(face)->param_range();
   return true;
 }
+
+}  // namespace qel

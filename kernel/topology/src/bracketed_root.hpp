@@ -3,6 +3,8 @@
 
 #include <cmath>
 
+namespace qel {
+
 // By false position, halving the value at an end that stays put. The function is last called at the root returned, so
 // the caller may keep what that call computed.
 template <class Function>
@@ -24,3 +26,5 @@ double bracketed_root(Function&& function, double a, double at_a, double b, doub
   }
   return b;
 }
+
+}  // namespace qel

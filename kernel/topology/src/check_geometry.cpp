@@ -16,6 +16,8 @@
 #include "kernel/topology/src/gaps.hpp"
 #include "kernel/topology/src/linking.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int samples_per_edge = 7;
@@ -285,3 +287,5 @@ void check_shell_nesting(BODY const* body, fault_log& log) {
     }
   }
 }
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "kernel/topology/src/fault_log.hpp"
 #include "kernel/topology/src/linking.hpp"
 
+namespace qel {
+
 namespace {
 
 bool is_live(ENTITY const* entity) { return entity && !entity->is_lost(); }
@@ -200,3 +202,5 @@ class link_checker {
 }  // namespace
 
 void check_links(BODY const* body, fault_log& log) { link_checker(body, log).run(); }
+
+}  // namespace qel

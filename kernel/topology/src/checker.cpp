@@ -11,6 +11,8 @@
 #include "kernel/topology/src/edge_path.hpp"
 #include "kernel/topology/src/fault_log.hpp"
 
+namespace qel {
+
 namespace {
 
 // One mistake can put every entity of a body at fault.
@@ -128,3 +130,5 @@ outcome api_check_list_ff_ints(std::span<FACE* const> faces, ENTITY_LIST& marker
     count = static_cast<int>(clashes.size());
   });
 }
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int max_rays = 40;
@@ -210,3 +212,5 @@ point_face_containment vortex_in_torus_loop(LOOP const* loop, torus const& shape
   QELpar_pos const pole(shape.natural_range(u_direction).interpolate(positive_side ? 1.0 : 0.0), 0.0);
   return domain_left_of(loop, shape).classify(vortex, &pole);
 }
+
+}  // namespace qel

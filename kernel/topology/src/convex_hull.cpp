@@ -7,6 +7,8 @@
 #include "kernel/topology/primitives.hpp"
 #include "kernel/topology/src/body_builder.hpp"
 
+namespace qel {
+
 namespace {
 
 struct facet {
@@ -94,3 +96,5 @@ BODY* make_hull(std::span<QELposition const> given) {
   }
   return builder.finish();
 }
+
+}  // namespace qel

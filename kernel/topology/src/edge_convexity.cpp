@@ -12,6 +12,8 @@
 #include "kernel/topology/src/bracketed_root.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
+namespace qel {
+
 namespace {
 
 // Exact faces that are meant to be tangent agree far better than this.
@@ -188,3 +190,5 @@ void sg_split_edge_at_convexity(EDGE* edge, ENTITY_LIST& pieces) {
     pieces.add(edge);
   }
 }
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
+namespace qel {
+
 namespace {
 
 // Edges that run together for this many tolerances are not merely tangent.
@@ -203,3 +205,5 @@ std::optional<edge_crossing> find_edge_crossing(std::span<EDGE* const> edges, EN
            !stay_apart(sleeves(i), sleeves(j), slack_of(edges[i]) + slack_of(edges[j]));
   });
 }
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "kernel/topology/src/edge_path.hpp"
 #include "kernel/topology/surface_chart.hpp"
 
+namespace qel {
+
 namespace {
 
 // How far into a coedge, as a share of its range, to look for the way by which it leaves a pole.
@@ -245,3 +247,5 @@ bool is_linear_edge(EDGE const* edge) {
 bool is_elliptical_edge(EDGE const* edge) {
   return edge && edge->geometry() && CUR_is_ellipse(edge->geometry()->equation());
 }
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 
 #include "kernel/geometry/intcurve.hpp"
 
+namespace qel {
+
 edge_path::edge_path(EDGE const* edge, REVBIT sense) : edge_(edge), sense_(sense) {
   if (!edge) return;
   range_ = sense == REVERSED ? -edge->param_range() : edge->param_range();
@@ -82,3 +84,5 @@ double pcurve_shift(COEDGE const* coedge, pcurve const& path) {
   double const middle = coedge->param_range().mid_pt();
   return reduce_to_range(path.param_range(), coedge->edge()->geometry()->equation().natural_period(), middle) - middle;
 }
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 inline bool has_point(VERTEX const* vertex) { return vertex && vertex->geometry(); }
 
 // Null when the face, which may be null, has none.
@@ -74,3 +76,5 @@ class uv_guide {
 
 // What to add to the coedge's parameter to get its parameter curve's: whole periods of the edge's curve.
 double pcurve_shift(COEDGE const* coedge, pcurve const& path);
+
+}  // namespace qel

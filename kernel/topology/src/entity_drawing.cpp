@@ -4,6 +4,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 void show_entity(ENTITY const* entity, int color, RenderingObject* drawing) {
   if (!entity || !drawing) return;
   drawing->set_color(color_of_index(color));
@@ -32,3 +34,5 @@ void show_entities_at_break(debug_break const& where, std::initializer_list<ENTI
     for (ENTITY const* entity : entities) show_entity(entity, RED, drawing);
   });
 }
+
+}  // namespace qel

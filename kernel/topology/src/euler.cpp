@@ -8,6 +8,8 @@
 #include "kernel/topology/src/edge_path.hpp"
 #include "kernel/topology/src/linking.hpp"
 
+namespace qel {
+
 namespace {
 
 bool stands_for_point(COEDGE const* coedge) {
@@ -379,3 +381,5 @@ void reverse_body(BODY* body) {
     edge->set_convexity(is_tangent_cvty(edge->get_convexity()) ? EDGE_cvty_tangent : EDGE_cvty_unknown);
   }
 }
+
+}  // namespace qel

@@ -21,6 +21,8 @@
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int seeds_per_face = 24;
@@ -461,3 +463,5 @@ std::optional<face_clash> find_local_clash(BODY const* body, ENTITY_LIST const& 
   }
   return std::nullopt;
 }
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
+namespace qel {
+
 namespace {
 
 // A fraction that no construction is likely to hit, for placing seams and probes.
@@ -480,3 +482,5 @@ std::shared_ptr<face_domain const> domain_of(FACE const* face) {
 }
 
 void remove_pif_cache(FACE const* face) { remembered_domains().erase(face); }
+
+}  // namespace qel

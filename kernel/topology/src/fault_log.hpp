@@ -10,6 +10,8 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/topology/checker.hpp"
 
+namespace qel {
+
 class EDGE;
 
 class fault_log {
@@ -37,3 +39,5 @@ void check_geometry(std::span<EDGE* const> edges, fault_log& log);
 // Given suspects, only crossings with one of those edges are sought.
 void check_loops(FACE const* face, fault_log& log, ENTITY_LIST const* suspects = nullptr);
 void check_shell_nesting(BODY const* body, fault_log& log);
+
+}  // namespace qel

@@ -3,6 +3,8 @@
 #include "kernel/topology/src/edge_path.hpp"
 #include "kernel/topology/surface_chart.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int samples_per_span = 4;
@@ -67,3 +69,5 @@ double gap_from_start_to_face(COEDGE const* coedge) {
   std::optional<QELpar_pos> const guess = uv_guide(coedge, *shape).at(coedge->start_param());
   return distance(point, surface_chart(*shape).project(point, guess ? &*guess : nullptr, QELresabs).position);
 }
+
+}  // namespace qel

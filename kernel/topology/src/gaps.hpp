@@ -3,6 +3,8 @@
 
 #include "kernel/base/vector.hpp"
 
+namespace qel {
+
 class COEDGE;
 class EDGE;
 class VERTEX;
@@ -17,3 +19,5 @@ gap widest_gap_to_face(COEDGE const* coedge);
 // Between the vertex and the curve, at the end or ends of the edge that the vertex is at.
 double gap_to_edge_end(VERTEX const* vertex, EDGE const* edge);
 double gap_from_start_to_face(COEDGE const* coedge);
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double crease_angle = 1e-5;
@@ -50,3 +52,5 @@ check_status_list d3_sf_check(surface const& geometry, check_status_list const& 
   });
   return found;
 }
+
+}  // namespace qel

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace qel {
+
 void link_coedges(COEDGE* before, COEDGE* after) {
   if (before) before->set_next(after);
   if (after) after->set_previous(before);
@@ -81,3 +83,5 @@ void vertex_records::settle() {
     if (!vertex->edge()) vertex->lose();
   }
 }
+
+}  // namespace qel

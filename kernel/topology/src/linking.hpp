@@ -8,6 +8,8 @@
 #include "kernel/model/partner_ring.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 // Either may be null.
 void link_coedges(COEDGE* before, COEDGE* after);
 // The edge's own coedge and then its partners.
@@ -44,3 +46,5 @@ class vertex_records {
 // Takes an edge of two coedges out of their loops, joining or parting these, and loses the coedges. If the faces differ
 // `coedge`'s is lost, and its loops pass to the other. The edge is left alive, without coedges or vertices.
 void dissolve_edge(COEDGE* coedge);
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 bool is_hole_loop(LOOP const* loop) {
   constexpr int samples_per_coedge = 12;
   FACE const* face = loop->face();
@@ -31,3 +33,5 @@ bool is_hole_loop(LOOP const* loop) {
   bool const face_on_left = sf.left_handed_uv() == (face->sense() == REVERSED);
   return (area < 0.0) == face_on_left;
 }
+
+}  // namespace qel

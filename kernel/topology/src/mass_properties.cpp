@@ -12,6 +12,8 @@
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
+namespace qel {
+
 namespace {
 
 // An area, and the flux through it of the position vector: three times the volume of the cone that it subtends.
@@ -379,3 +381,5 @@ mass_properties body_mass_properties(BODY const* body, double accuracy) {
 double body_volume(BODY const* body) { return body_mass_properties(body).volume; }
 
 double body_area(BODY const* body) { return body_mass_properties(body).area; }
+
+}  // namespace qel

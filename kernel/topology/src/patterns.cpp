@@ -11,10 +11,12 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/pcurves.hpp"
 
+namespace qel {
+
 // On a face, edge or vertex of an instance; counterparts have the same slot. While the copies are away, only the host
 // faces carry one.
 class ATTRIB_PATTERN_MEMBER : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_PATTERN_MEMBER, ATTRIB_SYS, "pattern_member");
+  QEL_ENTITY_CLASS(ATTRIB_PATTERN_MEMBER, ATTRIB_SYS, "pattern_member");
 
  public:
   static constexpr int host_index = -1;
@@ -34,9 +36,9 @@ class ATTRIB_PATTERN_MEMBER : public ATTRIB_SYS {
   int index;
   int slot;
 };
-ENTITY_NAMES(ATTRIB_PATTERN_MEMBER);
-ENTITY_DEFINE(ATTRIB_PATTERN_MEMBER);
-ENTITY_DEFINE(pattern_holder);
+QEL_ENTITY_NAMES(ATTRIB_PATTERN_MEMBER);
+QEL_ENTITY_DEFINE(ATTRIB_PATTERN_MEMBER);
+QEL_ENTITY_DEFINE(pattern_holder);
 
 namespace {
 
@@ -274,3 +276,5 @@ outcome process_pat_holder_attribs_on_body(BODY* body, VOID_LIST const& patterns
     }
   });
 }
+
+}  // namespace qel

@@ -4,6 +4,8 @@
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
+namespace qel {
+
 namespace {
 
 // A tolerant coedge takes its shape from its parameter curve, so that must be well within the edge's tolerance.
@@ -95,3 +97,5 @@ void trim_face(FACE* face) {
   face->set_geometry(make_surface(*trimmed));
   face->set_bound(&box);
 }
+
+}  // namespace qel

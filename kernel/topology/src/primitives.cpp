@@ -12,6 +12,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/src/body_builder.hpp"
 
+namespace qel {
+
 namespace {
 
 // Parametrised by x and y themselves.
@@ -132,3 +134,5 @@ outcome api_mk_ed_bs3_curve(bs3_curve_def const* geometry, EDGE*& edge, OrvoOpti
     edge = make_edge_from_curve(intcurve(std::make_unique<bs3_curve_def>(*geometry)));
   });
 }
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr int width_samples = 8;
@@ -57,3 +59,5 @@ TEDGE* replace_face_with_tedge(FACE* sliver) {
   kefl(sides[1]);
   return replace_edge_with_tedge(sides[0]->edge());
 }
+
+}  // namespace qel

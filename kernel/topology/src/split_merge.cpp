@@ -13,6 +13,8 @@
 #include "kernel/topology/src/linking.hpp"
 #include "kernel/topology/tolerant.hpp"
 
+namespace qel {
+
 namespace {
 
 // The angle up to which two edges may meet and still be tried as one curve.
@@ -273,3 +275,5 @@ void merge_redundant_topology(BODY* body) {
   }
   merge_edges_on_same_surfaces(body);
 }
+
+}  // namespace qel

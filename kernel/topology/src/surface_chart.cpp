@@ -4,6 +4,8 @@
 
 #include "kernel/geometry/surface.hpp"
 
+namespace qel {
+
 surface_chart::surface_chart(surface const& geometry) : geometry_(&geometry), planar_(SUR_is_plane(geometry)) {
   for (int direction : {u_direction, v_direction}) {
     // Inversion on an analytic surface ignores its limits.
@@ -79,3 +81,5 @@ bool surface_chart::ends_in_pole(int direction, int end) const {
   if (period_[direction] > 0.0 || !(end ? whole.bounded_above() : whole.bounded_below())) return false;
   return geometry_->singular(direction, end ? whole.end_pt() : whole.start_pt());
 }
+
+}  // namespace qel

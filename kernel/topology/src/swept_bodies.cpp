@@ -6,6 +6,8 @@
 #include "kernel/topology/primitives.hpp"
 #include "kernel/topology/src/body_builder.hpp"
 
+namespace qel {
+
 namespace {
 
 using ring = body_builder::ring;
@@ -251,3 +253,5 @@ BODY* make_wall(profile const& outline, double z0, double z1) { return extrude(o
 BODY* make_revolved(profile const& outline, double angle) {
   return revolution(outline, {{}, {1, 0, 0}, {0, 0, 1}}, angle).build();
 }
+
+}  // namespace qel

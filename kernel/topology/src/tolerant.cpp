@@ -12,6 +12,8 @@
 #include "kernel/topology/src/gaps.hpp"
 #include "kernel/topology/src/linking.hpp"
 
+namespace qel {
+
 namespace {
 
 // A measured gap is a sampled one, so a tolerance leaves some room above it.
@@ -302,3 +304,5 @@ void replace_edge_with_tvertex(ENTITY_LIST const& edges, ENTITY_LIST& vertices) 
     vertices.add(collapse(edge));
   }
 }
+
+}  // namespace qel

@@ -19,6 +19,8 @@
 #include "kernel/model/save_restore.hpp"
 #include "tests/blnd/attributes/marked_block.hpp"
 
+namespace qel {
+
 namespace {
 
 ffblend_end const oblique_start{1.0, 0.25, true, 0.5, bl_end_open};
@@ -251,3 +253,5 @@ TEST_F(OlderFormats, RequestsConvertToThePresentClasses) {
 }
 
 }  // namespace
+
+}  // namespace qel

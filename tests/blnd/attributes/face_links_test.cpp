@@ -13,6 +13,8 @@
 #include "kernel/model/save_restore.hpp"
 #include "tests/blnd/attributes/marked_block.hpp"
 
+namespace qel {
+
 namespace {
 
 using FaceLinks = leak_checked;
@@ -161,3 +163,5 @@ TEST_F(FaceLinks, SheetFacesKeepTheirNeighboursThroughASplitAndALoss) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -8,13 +8,15 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "tests/blnd/attributes/marked_block.hpp"
 
+namespace qel {
+
 namespace {
 
 using GeometryProtocol = leak_checked;
 
 // Its left spring is a line along x, and its right one a point.
 class counting_blend : public ATTRIB_FFBLEND {
-  ENTITY_CLASS(counting_blend, ATTRIB_FFBLEND, "counting");
+  QEL_ENTITY_CLASS(counting_blend, ATTRIB_FFBLEND, "counting");
 
  public:
   explicit counting_blend(ENTITY* owner = nullptr) : ATTRIB_FFBLEND(owner) {}
@@ -38,7 +40,7 @@ class counting_blend : public ATTRIB_FFBLEND {
   ffblend_geom_ptr geometry() { return find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF); }
 };
 [[maybe_unused]] void counting_blend_FORCE_LINK();
-ENTITY_DEFINE(counting_blend);
+QEL_ENTITY_DEFINE(counting_blend);
 
 TEST_F(GeometryProtocol, GeometryIsFoundOnceUntilASupportChanges) {
   marked_block const block;
@@ -94,3 +96,5 @@ TEST_F(GeometryProtocol, ASpringMarkerTakesItsSideOfTheSegment) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -2,6 +2,8 @@
 
 #include "kernel/topology/edge_geometry.hpp"
 
+namespace qel {
+
 FACE* marked_block::face_towards(QELvector const& normal) const {
   for (FACE* face : faces_of(body.get())) {
     if (parallel(coedge_mid_norm(face->loop()->start()), normal)) return face;
@@ -19,3 +21,5 @@ std::string printed(ENTITY const* entity) {
   std::free(buffer);
   return text;
 }
+
+}  // namespace qel

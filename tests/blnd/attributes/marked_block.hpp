@@ -12,6 +12,8 @@
 #include "kernel/model/ranges.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 struct marked_block {
   owned_body body = shape_from("block 0 0 0 10 10 10");
   EDGE* edge = sharp_edge_at(body.get(), {5, 0, 10});
@@ -43,3 +45,5 @@ class leak_checked : public testing::Test {
  private:
   long const entities_before_ = live_entity_count();
 };
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/topology/split_merge.hpp"
 #include "tests/blnd/attributes/marked_block.hpp"
 
+namespace qel {
+
 namespace {
 
 using Marking = leak_checked;
@@ -171,3 +173,5 @@ TEST_F(Marking, OnlyARoundOntoASmallerOneOfItsOwnConvexityIsReordered) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "tests/blnd/attributes/marked_block.hpp"
 
+namespace qel {
+
 namespace {
 
 TEST(Options, AreFoundByNameAndAbbreviationWithTheirDefaults) {
@@ -128,3 +130,5 @@ TEST(Messages, AFailureNamesOnlyEntitiesThatSurviveIt) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -23,6 +23,8 @@
 #include "kernel/topology/tolerant.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr char const* cube = "block 0 0 0 10 10 10";
@@ -147,3 +149,5 @@ TEST(Combination, FindsBlendsWhoseEdgesCross) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -18,6 +18,8 @@
 #include "tests/runner/blend_calls.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr char const* block = "block 0 0 0 10 10 10";
@@ -204,3 +206,5 @@ TEST_F(fixing, a_failed_fix_keeps_the_marks_and_can_be_mended) {
 }
 
 }  // namespace
+
+}  // namespace qel

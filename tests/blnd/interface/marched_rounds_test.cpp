@@ -15,6 +15,8 @@
 #include "tests/runner/blend_calls.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace {
 
 std::string const tee = "cylinder -20 0 0 20 0 0 10; cylinder 0 0 0 0 0 25 5; unite";
@@ -155,3 +157,5 @@ TEST_F(marched_rounds, splitting_the_edge_changes_nothing) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -17,6 +17,8 @@
 #include "tests/runner/blend_calls.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace {
 
 TEST(lifecycle, starts_and_stops_are_counted) {
@@ -204,3 +206,5 @@ TEST_F(marking, the_journal_records_each_call) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "tests/runner/blend_calls.hpp"
 #include "tests/runner/standing_checks.hpp"
 
+namespace qel {
+
 namespace {
 
 using namespace scenarios;
@@ -35,3 +37,5 @@ TEST(OlderFiles, HoldMarchedCurvesAndPatches) {
 }
 
 }  // namespace
+
+}  // namespace qel

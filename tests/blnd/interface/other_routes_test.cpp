@@ -21,6 +21,8 @@
 #include "tests/runner/blend_calls.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 #define ASSERT_OK(call)                       \
   do {                                        \
     outcome const done = (call);              \
@@ -367,3 +369,5 @@ TEST_F(other_routes, copies_of_a_blended_seed_must_not_collide) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -29,6 +29,8 @@
 #include "tests/runner/blend_calls.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace {
 
 class rare_paths : public testing::Test {
@@ -274,3 +276,5 @@ TEST_F(rare_paths, a_ruled_chamfer_gets_its_straight_cross_curves_back) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -10,6 +10,8 @@
 #include "tests/runner/blend_calls.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace {
 
 TEST(ruled_chamfer, missing_cross_curves_are_filled_with_lines) {
@@ -39,3 +41,5 @@ TEST(ruled_chamfer, missing_cross_curves_are_filled_with_lines) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -5,6 +5,8 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 
+namespace qel {
+
 namespace {
 
 QELposition const origin;
@@ -72,3 +74,5 @@ TEST(mitre_curves, run_from_the_side_to_where_the_rounds_touch_the_top) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "tests/runner/blend_calls.hpp"
 #include "tests/runner/execution.hpp"
 
+namespace qel {
+
 using namespace scenarios;
 
 namespace {
@@ -129,3 +131,5 @@ TEST(Options, TracingChangesNothing) {
 }
 
 }  // namespace
+
+}  // namespace qel

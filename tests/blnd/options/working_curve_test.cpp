@@ -2,6 +2,8 @@
 
 #include "blnd/blend_stage1_geom/marched_round.hpp"
 
+namespace qel {
+
 TEST(WorkingCurve, JoinsTwoSectionsWithTheSimplestCurve) {
   QELposition const start(0, 0, 0);
   QELunit_vector const along_x(1, 0, 0), along_y(0, 1, 0);
@@ -23,3 +25,5 @@ TEST(WorkingCurve, JoinsTwoSectionsWithTheSimplestCurve) {
   EXPECT_FALSE(fit_curve(start, along_x, start, along_y));
   EXPECT_FALSE(fit_curve(start, along_x, {-4, 0, 0}, along_x));
 }
+
+}  // namespace qel

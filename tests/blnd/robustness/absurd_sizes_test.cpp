@@ -13,6 +13,8 @@
 #include "tests/runner/blend_calls.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace {
 
 using limits = std::numeric_limits<double>;
@@ -133,3 +135,5 @@ TEST(AbsurdSizes, VertexChamferTakesOnlyWhatLiesInItsCorner) {
 }
 
 }  // namespace
+
+}  // namespace qel

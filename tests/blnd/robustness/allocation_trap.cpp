@@ -6,6 +6,8 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/base/messages/base.hpp"
 
+namespace qel {
+
 namespace {
 
 // An allocator may throw nothing but a bad_alloc, and destructors rely on that.
@@ -41,6 +43,10 @@ allocation_trap::~allocation_trap() {
 
 long allocations_made() { return made; }
 long allocations_alive() { return alive; }
+
+}  // namespace qel
+
+using namespace qel;
 
 // Every form is replaced, since a sanitizer brings its own of each.
 void* operator new(std::size_t size, std::nothrow_t const&) noexcept {

@@ -1,6 +1,8 @@
 // Replaces the allocator of this program by one that counts, and that can be made to go wrong at a chosen allocation.
 #pragma once
 
+namespace qel {
+
 enum class fault {
   no_memory,       // that allocation fails
   no_more_memory,  // so does every later one
@@ -19,3 +21,5 @@ class allocation_trap {
 
 long allocations_made();
 long allocations_alive();
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include "tests/runner/blend_calls.hpp"
 #include "tests/runner/standing_checks.hpp"
 
+namespace qel {
+
 namespace {
 
 using namespace scenarios;
@@ -121,3 +123,5 @@ TEST_P(InjectedFault, LeavesNoTrace) {
 INSTANTIATE_TEST_SUITE_P(, InjectedFault, testing::ValuesIn(victims), [](auto const& info) { return info.param.name; });
 
 }  // namespace
+
+}  // namespace qel

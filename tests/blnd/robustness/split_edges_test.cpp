@@ -9,6 +9,8 @@
 #include "tests/runner/blend_calls.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace {
 
 struct split_case {
@@ -37,3 +39,5 @@ TEST(SplitEdges, AreFollowedByCaps) {
 }
 
 }  // namespace
+
+}  // namespace qel

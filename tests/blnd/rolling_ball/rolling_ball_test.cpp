@@ -20,6 +20,8 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace {
 
 std::string const junction = "cylinder -20 0 0 20 0 0 10; cylinder 0 0 0 0 0 20 5; unite";
@@ -213,3 +215,5 @@ TEST(SpineRepair, TellsCreasesFromChangesOfSpeed) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -13,6 +13,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
+namespace qel {
+
 namespace {
 
 plane const ground({0, 0, 0}, {0, 0, 1});
@@ -150,3 +152,5 @@ TEST(coinc, tells_the_two_halves_of_a_circle_apart) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/topology/split_merge.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace {
 
 class contacts : public testing::Test {
@@ -144,3 +146,5 @@ TEST_F(contacts, the_nearest_instruction_holds_and_is_saved) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -6,6 +6,8 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 
+namespace qel {
+
 namespace {
 
 ellipse circle(double radius, double height = 0.0) { return {{0, 0, height}, {0, 0, 1}, {radius, 0, 0}}; }
@@ -63,3 +65,5 @@ TEST(cross_curves, the_nearest_arc_in_a_box_may_run_through_the_seam) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/model/ranges.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr char const* block = "block 0 0 0 10 10 10";
@@ -114,3 +116,5 @@ TEST(blend_networks, a_blend_sequence_stops_where_the_radius_changes) {
 }
 
 }  // namespace
+
+}  // namespace qel

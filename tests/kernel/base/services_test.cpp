@@ -7,6 +7,8 @@
 #include "kernel/base/version.hpp"
 #include "kernel/base/void_list.hpp"
 
+namespace qel {
+
 TEST(Errors, InformationOutlivesTheTrapAndIsRaisedAgain) {
   outcome const first = trap_errors([] { sys_error(API_FAILED, new error_info); });
   outcome const second = trap_errors([&] { check_outcome(first); });
@@ -65,3 +67,5 @@ TEST(VoidList, NeverReusesASlot) {
   EXPECT_EQ(list.iteration_count(), 2);
   EXPECT_EQ(list.next(), &b);
 }
+
+}  // namespace qel

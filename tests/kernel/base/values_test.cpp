@@ -4,6 +4,8 @@
 
 #include "kernel/base/messages/base.hpp"
 
+namespace qel {
+
 TEST(Interval, OrdersItsEndsAndKeepsEmptyNeutral) {
   EXPECT_EQ(QELinterval(3.0, 1.0).start_pt(), 1.0);
   EXPECT_TRUE((-QELinterval()).empty());
@@ -50,3 +52,5 @@ TEST(Transform, ComposesLeftToRightAndInverts) {
   EXPECT_EQ(t.scaling(), 2.0);
   EXPECT_DOUBLE_EQ((QELunit_vector(1, 1, 0) * t).len(), 1.0);
 }
+
+}  // namespace qel

@@ -9,6 +9,8 @@
 #include "kernel/splines/bs3_surface.hpp"
 #include "surface_checks.hpp"
 
+namespace qel {
+
 namespace {
 
 cone const trunk({0, 0, 0}, {1, 0, 0}, {0, 10, 0}, 1, 0, 1);
@@ -174,3 +176,5 @@ TEST(Pipe, FollowsItsSpine) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/base/transf.hpp"
 #include "kernel/geometry/surface.hpp"
 
+namespace qel {
+
 inline std::unique_ptr<surface> saved_and_restored(surface const& original) {
   text_writer writer;
   save_surface(&original);
@@ -47,3 +49,5 @@ inline void expect_well_behaved(surface const& shape, std::vector<QELpar_pos> co
     EXPECT_EQ(restored->eval_normal(uv), shape.eval_normal(uv) * mirror);
   }
 }
+
+}  // namespace qel

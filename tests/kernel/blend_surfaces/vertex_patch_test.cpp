@@ -3,6 +3,8 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "surface_checks.hpp"
 
+namespace qel {
+
 namespace {
 
 struct test_side {
@@ -145,3 +147,5 @@ TEST(VertexPatch, MeetsSidesInPositionOnlyAndRefusesGaps) {
 }
 
 }  // namespace
+
+}  // namespace qel

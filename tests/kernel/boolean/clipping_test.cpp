@@ -15,6 +15,8 @@
 #include "kernel/topology/mass_properties.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr QELvector up(0, 0, 1);
@@ -149,3 +151,5 @@ TEST(FaceIntersection, GivesAWireBody) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -17,6 +17,8 @@
 #include "kernel/topology/split_merge.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double spandrel = 4 - QEL_PI;  // between a corner and its arc of radius 2
@@ -158,3 +160,5 @@ TEST(SelectiveBoolean, CutsACornerOnlyIfTheWireCloses) {
 }
 
 }  // namespace
+
+}  // namespace qel

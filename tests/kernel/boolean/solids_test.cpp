@@ -16,6 +16,8 @@
 #include "kernel/topology/mass_properties.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 namespace {
 
 // Null when the Boolean fails, which must leave both bodies as they were.
@@ -199,3 +201,5 @@ TEST(Boolean, DrillsManyHolesAtOnce) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/geometry/extend.hpp"
 #include "tests/kernel/geometry/specimens.hpp"
 
+namespace qel {
+
 namespace {
 
 constexpr double fractions[] = {0.037, 0.213, 0.471, 0.733, 0.958};
@@ -230,3 +232,5 @@ TEST(Curves, DegenerateInputIsRefused) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -18,6 +18,8 @@
 #include "kernel/splines/bs3_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 
+namespace qel {
+
 inline constexpr QELposition origin(0.0, 0.0, 0.0);
 inline constexpr QELvector x_axis(1.0, 0.0, 0.0), y_axis(0.0, 1.0, 0.0), z_axis(0.0, 0.0, 1.0);
 
@@ -178,3 +180,5 @@ void for_each_variant(std::vector<specimen<Shape>> const& specimens, Check const
     run("restored");
   }
 }
+
+}  // namespace qel

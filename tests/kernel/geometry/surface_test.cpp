@@ -2,6 +2,8 @@
 #include "kernel/geometry/extend.hpp"
 #include "tests/kernel/geometry/specimens.hpp"
 
+namespace qel {
+
 namespace {
 
 std::vector<QELpar_pos> probes(surface const& shape) {
@@ -152,3 +154,5 @@ TEST(Surfaces, SharedDefinitionsAreSharedAgainWhenRestored) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/intersect/curve_surface.hpp"
 #include "tests/kernel/intersect/specimens.hpp"
 
+namespace qel {
+
 namespace {
 
 using namespace specimens;
@@ -169,3 +171,5 @@ TEST(CurveCurve, RefusesBadGeometry) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -15,6 +15,8 @@
 #include "kernel/splines/bs3_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 
+namespace qel {
+
 namespace specimens {
 
 using surface_ptr = std::shared_ptr<surface const>;
@@ -153,3 +155,5 @@ inline std::vector<QELposition> sampled_crossings(std::function<QELposition(doub
 }
 
 }  // namespace specimens
+
+}  // namespace qel

@@ -11,6 +11,8 @@
 #include "kernel/intersect/ssi.hpp"
 #include "tests/kernel/intersect/specimens.hpp"
 
+namespace qel {
+
 namespace {
 
 using namespace specimens;
@@ -400,3 +402,5 @@ TEST(SeededMarcher, FindsTheNodeUnaided) {
 }
 
 }  // namespace
+
+}  // namespace qel

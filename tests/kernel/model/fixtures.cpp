@@ -7,7 +7,9 @@
 #include "kernel/model/named_attrib.hpp"
 #include "kernel/topology/primitives.hpp"
 
-ENTITY_DEFINE(TEST_ANNOTATION);
+namespace qel {
+
+QEL_ENTITY_DEFINE(TEST_ANNOTATION);
 
 TEST_ANNOTATION::TEST_ANNOTATION(ENTITY* source, ENTITY* made) {
   add_to_member(sources, source);
@@ -57,6 +59,10 @@ failing_allocation::~failing_allocation() { successes_left = never; }
 bool failing_allocation::happened() const { return successes_left == never; }
 
 long allocation_count() { return allocations; }
+
+}  // namespace qel
+
+using namespace qel;
 
 void* operator new(std::size_t size, std::nothrow_t const&) noexcept { return std::malloc(size ? size : 1); }
 

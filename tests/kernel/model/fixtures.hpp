@@ -10,6 +10,8 @@
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 
+namespace qel {
+
 // Fails a test that leaves entities behind.
 class ModelTest : public testing::Test {
  protected:
@@ -28,7 +30,7 @@ class ModelTest : public testing::Test {
 
 // An input entity ("source") and what was made from it ("made").
 class TEST_ANNOTATION : public ANNOTATION {
-  ENTITY_CLASS(TEST_ANNOTATION, ANNOTATION, "test_annotation");
+  QEL_ENTITY_CLASS(TEST_ANNOTATION, ANNOTATION, "test_annotation");
 
  public:
   TEST_ANNOTATION(ENTITY* source, ENTITY* made);
@@ -42,7 +44,7 @@ class TEST_ANNOTATION : public ANNOTATION {
   enum { sources, products };
   TEST_ANNOTATION() = default;
 };
-ENTITY_NAMES(TEST_ANNOTATION);
+QEL_ENTITY_NAMES(TEST_ANNOTATION);
 
 // A cylinder with a transform, marks, a tolerant vertex, a wire and an annotation: one record of most kinds.
 BODY* make_varied_body();
@@ -56,3 +58,5 @@ class failing_allocation {
 };
 
 long allocation_count();
+
+}  // namespace qel

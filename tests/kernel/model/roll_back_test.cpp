@@ -10,9 +10,11 @@
 #include "kernel/topology/primitives.hpp"
 #include "tests/kernel/model/fixtures.hpp"
 
+namespace qel {
+
 // Hands its working data to the backup, as blend attributes do.
 class ATTRIB_WORKING : public ATTRIB_SYS {
-  ENTITY_CLASS(ATTRIB_WORKING, ATTRIB_SYS, "working");
+  QEL_ENTITY_CLASS(ATTRIB_WORKING, ATTRIB_SYS, "working");
 
  public:
   explicit ATTRIB_WORKING(ENTITY* owner = nullptr) : ATTRIB_SYS(owner) {}
@@ -24,7 +26,7 @@ class ATTRIB_WORKING : public ATTRIB_SYS {
   not_backed_up<std::unique_ptr<int>> data;
   static inline std::vector<BULLETIN_TYPE> heard;
 };
-ENTITY_DEFINE(ATTRIB_WORKING);
+QEL_ENTITY_DEFINE(ATTRIB_WORKING);
 
 namespace {
 
@@ -257,3 +259,5 @@ TEST_F(RollBack, ErrorInformationKeepsOnlyEntitiesThatSurvive) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -12,6 +12,8 @@
 #include "kernel/topology/primitives.hpp"
 #include "tests/kernel/model/fixtures.hpp"
 
+namespace qel {
+
 namespace {
 
 class SaveRestore : public ModelTest {
@@ -168,3 +170,5 @@ TEST_F(SaveRestore, AJournalNamesEntitiesInASavedOwner) {
 }
 
 }  // namespace
+
+}  // namespace qel

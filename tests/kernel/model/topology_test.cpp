@@ -9,6 +9,8 @@
 #include "kernel/topology/primitives.hpp"
 #include "tests/kernel/model/fixtures.hpp"
 
+namespace qel {
+
 namespace {
 
 using Topology = ModelTest;
@@ -171,3 +173,5 @@ TEST_F(Topology, MarksCollectionsAndAnnotationsFollowSplitsAndReplacements) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -8,6 +8,8 @@
 #include "kernel/numerics/relax.hpp"
 #include "kernel/numerics/svec.hpp"
 
+namespace qel {
+
 namespace {
 
 QELvector const x_axis(1, 0, 0);
@@ -157,3 +159,5 @@ TEST(Cvec, RelaxesAcrossTheSeam) {
 }
 
 }  // namespace
+
+}  // namespace qel

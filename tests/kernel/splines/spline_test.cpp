@@ -11,6 +11,8 @@
 #include "kernel/splines/bs3_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 
+namespace qel {
+
 namespace {
 
 QELposition helix(double t) { return {3.0 * std::cos(t), 3.0 * std::sin(t), 0.5 * t}; }
@@ -232,3 +234,5 @@ TEST(Surfaces, FitAndInterpolationFollowAFunction) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/topology/tolerant.hpp"
 #include "tests/kernel/topology/fixtures.hpp"
 
+namespace qel {
+
 namespace {
 
 using Checker = topology_test;
@@ -156,3 +158,5 @@ TEST_F(Checker, AllowsEachEntityItsOwnTolerance) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -7,6 +7,8 @@
 #include "kernel/topology/tolerant.hpp"
 #include "tests/kernel/topology/fixtures.hpp"
 
+namespace qel {
+
 namespace {
 
 using Euler = topology_test;
@@ -166,3 +168,5 @@ TEST_F(Euler, TolerantEdgesSplitMergeAndTurnBack) {
 }
 
 }  // namespace
+
+}  // namespace qel

@@ -14,6 +14,8 @@
 #include "kernel/topology/mass_properties.hpp"
 #include "tests/support/shapes.hpp"
 
+namespace qel {
+
 inline constexpr char const* cube = "block 0 0 0 10 10 10";
 inline constexpr char const* wavy_slab = "slab 0 0 60 60 20 22 23 20 22 32 28 22 21 27 33 23 20 22 24 21";
 
@@ -77,3 +79,5 @@ class topology_test : public testing::Test {
  private:
   long const entities_before_ = live_entity_count();
 };
+
+}  // namespace qel

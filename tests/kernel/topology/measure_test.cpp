@@ -10,6 +10,8 @@
 #include "kernel/topology/pcurves.hpp"
 #include "tests/kernel/topology/fixtures.hpp"
 
+namespace qel {
+
 namespace {
 
 using Measure = topology_test;
@@ -251,3 +253,5 @@ TEST_F(Measure, SearchesOfALargeBodyFollowChangesAndRollBack) {
 }
 
 }  // namespace
+
+}  // namespace qel
