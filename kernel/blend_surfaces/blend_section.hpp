@@ -36,17 +36,21 @@ struct v_bl_contacts {
   QELposition const& right_pt() const { return contact[blend_right].P; }
   QELpar_pos const& left_uv() const { return svec[blend_left].uv(); }
   QELpar_pos const& right_uv() const { return svec[blend_right].uv(); }
+  double radius_slope(blend_surface_side side) const { return radius_rate[side][0]; }
+  bool made() const { return level >= 0; }
 
   double v = QELnull;
   int level = -1;         // How many derivatives the contacts have; negative when the slice could not be made.
   pt_derivs spine;        // The centre of the ball: the section's leading point.
   QELposition reference;  // On the defining curve; for a rolling ball, the centre.
+  QELvector along;        // The first derivative of the defining curve.
   QELunit_vector normal;  // Of the section's plane, the way v grows. It needs level 1.
   pt_derivs contact[2];
   double radius[2] = {0.0, 0.0};
-  SVEC svec[2];           // On a surface support, at the contact.
-  QELpar_vec uv_rate[2];  // The derivative of its parameters.
-  CVEC cvec[2];           // On a curve support.
+  double radius_rate[2][pt_derivs::max_order] = {};  // The derivatives of the radii.
+  SVEC svec[2];                                      // On a surface support, at the contact.
+  QELpar_vec uv_rate[2];                             // The derivative of its parameters.
+  CVEC cvec[2];                                      // On a curve support.
 };
 
 enum blend_support_type { blend_support_surface = 1, blend_support_curve = 2, blend_support_point = 3 };
@@ -69,6 +73,9 @@ class blend_support {
   // The spring on the support surface, parametrised by v, or null.
   bs2_curve_def const* get_bs2_curve() const { return spring_.get(); }
   void set_bs2_curve(std::unique_ptr<bs2_curve_def> spring);
+  // Whether the ball is held to a given curve on this support.
+  bool has_holdline() const { return has_holdline_; }
+  void set_has_holdline(bool held) { has_holdline_ = held; }
   // New evaluators, without parameters.
   SVEC svec() const { return SVEC(surface_.get()); }
   CVEC cvec() const { return CVEC(curve_.get()); }
@@ -91,6 +98,7 @@ class blend_support {
   std::shared_ptr<BOUNDED_CURVE const> curve_;
   QELposition point_;
   std::shared_ptr<bs2_curve_def const> spring_;
+  bool has_holdline_ = false;
 };
 
 }  // namespace qel

@@ -58,6 +58,7 @@ class blend_spl_sur : public spl_sur {
   QELinterval const& legal_range() const { return legal_range_; }
   bool legal_v_param(double v) const { return legal_range_ >> v; }
   void update_legal_range(double v, range_end end);
+  void set_legal_range(QELinterval const& range) { legal_range_ = range; }
 
   // These walk until the target, the end of an open defining curve, the legal limit, a fold, a whole turn, or a section
   // that has left the region, and set the v range and closure to what was walked. On failure the range is left empty.
@@ -100,6 +101,7 @@ class blend_spl_sur : public spl_sur {
   section_arc const& arc_at(double v, int level, int side = 0) const;
   // The v of one of those, at about the guess, whose plane holds the point.
   std::optional<double> recent_slice_through(QELposition const& point, double guess) const;
+  void forget_slices();
 
   // The arc about the centre from one contact to the other.
   QELposition evaluate_exact(QELpar_pos const& uv, int order, QELvector* derivatives, int u_side,
@@ -127,7 +129,6 @@ class blend_spl_sur : public spl_sur {
   void cover_with_springs();
   void extend_across(QELinterval const& wanted);
   void extend_defining_curve(QELinterval const& wanted);
-  void forget_slices();
 
   blend_support supports_[2];
   std::shared_ptr<BOUNDED_CURVE const> defining_;

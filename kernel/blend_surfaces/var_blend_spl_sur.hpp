@@ -1,39 +1,221 @@
-// What constant-radius blending needs to know of variable-radius surfaces. No kind of them can be made yet.
+// Blend surfaces whose radius varies: the base, and its kinds by what the two sides rest on.
+//
+// A slice lies in the plane through D(v) square to D'(v), D being the defining curve. Its centre is that of a ball
+// which touches both supports there. The section runs from the left contact to the right one, on the side of the edge.
+// On an envelope it is the arc of the circle where the ball touches the envelope of all the balls; otherwise it is the
+// arc about the centre in the plane of the centre and the contacts. Both have the same springs, are tangent to the
+// supports along them, and are one where the radius stands still. The unreversed normal points out of the material.
+//
+// Supports are oriented as their faces, with normals out of the material. Left and right are those of one who walks
+// along D on the outside of the body. `convex` means that the ball is inside the material.
 #pragma once
 
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
+#include "kernel/blend_surfaces/list_of_contacts.hpp"
+#include "kernel/blend_surfaces/var_cross_section.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"
 
 namespace qel {
 
+// A slice as one rational Bezier curve from left to right, with its derivatives by v. Empty when there is no slice.
+struct ratBez_section {
+  int size() const { return static_cast<int>(points.size()); }
+
+  std::vector<QELposition> points;
+  std::vector<double> weights;
+  std::vector<QELvector> point_rates;
+  std::vector<double> weight_rates;
+};
+
 class var_blend_spl_sur : public blend_spl_sur {
  public:
-  // Whether the sections are the characteristic circles of the balls, rather than arcs in the plane of the contacts.
-  virtual bool envelope() const = 0;
-  virtual var_radius const& radius_law() const = 0;
-  virtual double radius(double v, blend_surface_side side) const = 0;
-  virtual double minimum_radius(QELinterval const& range, blend_surface_side side) const = 0;
-  virtual double maximum_radius(QELinterval const& range, blend_surface_side side) const = 0;
-  virtual void calibrate_radius(double start, double end) = 0;
-  virtual void uncalibrate_radius() = 0;
+  // ---- Definition
 
-  // A slice that could not be made has a negative level.
-  v_bl_contacts get_slice(double v, int level) const { return eval_section(v, level); }
-  // Whether the ball is too large for the curvature of a support.
-  virtual bool blend_too_big(v_bl_contacts const& slice) const = 0;
+  bool convex() const { return convex_; }
+  // Starts as the option env_srf says. Only a ball's section can be an envelope.
+  bool envelope() const { return envelope_; }
+  void set_envelope(bool envelope);
+
+  // The radii as distances of the centre from either support. Both sides share one law unless there are two radii.
+  var_radius const& radius_law() const { return *radii_[blend_left]; }
+  var_radius const& radius_law(blend_surface_side side) const { return *radii_[side]; }
+  bool two_radii() const { return radii_[blend_left] != radii_[blend_right]; }
+  // A null right one means the same on both sides.
+  void set_radius(std::unique_ptr<var_radius> left, std::unique_ptr<var_radius> right = nullptr);
+  // Notes the least and greatest radius met in marching.
+  void set_radius_bounds(QELinterval const& bounds);
+  var_cross_section const* cross_section() const override { return &section_; }
+  void set_cross_section(var_cross_section const& section);
+  // Null, or the curve that takes D's place in holding the centres.
+  curve const* loft_curve() const { return loft_ ? &loft_->cu() : nullptr; }
+
+  // ---- Radii
+
+  // Stretches the laws onto this range of v.
+  void calibrate_radius(double start, double end);
+  void uncalibrate_radius();
+  // The part of v that belongs to this blend's own edge, whatever a march has covered since. At first the v range.
+  QELinterval const& own_range() const { return own_range_; }
+  void set_own_range(QELinterval const& range) { own_range_ = range; }
+
+  // A law without a radius function is solved for; the answer is then 0 where there is no slice.
+  double radius(double v, blend_surface_side side) const;
+  double minimum_radius(QELinterval const& range, blend_surface_side side) const;
+  double maximum_radius(QELinterval const& range, blend_surface_side side) const;
+  double minimum_radius(QELinterval const& range) const;  // The smaller of the two sides.
+  double maximum_radius(QELinterval const& range) const;  // The larger.
+  // At the ends of the own range: the larger radius, and its slope by v.
+  double end_radius(bool at_start) const;
+  double end_rad_slope(bool at_start) const;
+  bool zero_end_radius(bool at_start, double tol) const;
+  bool zero_end_rad_slope(bool at_start, double tol) const;
+  // Whether the section is that of a ball with one radius.
+  bool is_circular() const;
+
+  // Where a march along a holdline should end although nothing stops it there. Unbounded until set, and not saved.
+  QELinterval const& soft_range() const { return soft_range_; }
+  void set_soft_range(QELinterval const& range) { soft_range_ = range; }
+
+  // ---- Slices. One that could not be made has a negative level. They work well outside the ranges, for zero and
+  // negative radii, and without a guess. With a guess, which may be a slice of this surface from anywhere near, they
+  // stay on its branch.
+
+  v_bl_contacts eval_springs(double v, int level, v_bl_contacts const* guess = nullptr) const;
+  v_bl_contacts get_slice(double v, int level, v_bl_contacts const* guess = nullptr) const {
+    return eval_springs(v, level, guess);
+  }
+  // Makes a slice again at its v if it holds fewer derivatives. False, leaving the level negative, if that fails.
+  bool raise_level(v_bl_contacts& slice, int level) const;
+  // Later slices without a guess start from this one, if it is the nearest. Any that are remembered are forgotten.
+  void start_from(v_bl_contacts const& slice);
+  using blend_spl_sur::forget_slices;
+
+  // Where a spring meets a curve: the slice whose contact is nearest to it. Found near the guess, if there is one.
+  v_bl_contacts int_spring_curve(blend_surface_side side, curve const& other,
+                                 v_bl_contacts const* guess = nullptr) const;
+  // Whether the ball is too large for the curvature of a support, or the surface folds at the slice.
+  bool blend_too_big(v_bl_contacts const& slice) const;
+
   // The section of a slice, from left to right, or null.
-  virtual bs3_curve_ptr make_cross_curve(v_bl_contacts const& slice) const = 0;
+  bs3_curve_ptr make_cross_curve(v_bl_contacts const& slice) const;
+  // The derivatives need a slice of level 1.
+  ratBez_section get_section(v_bl_contacts const& slice, int order) const;
+
+  // ---- Supports
+
+  // Grows a spline support, so that the spring over this range stays on it.
+  void extend_blend_support(blend_surface_side side, QELinterval const& along);
+  // Fits the springs' parameter curves on spline supports through the slices.
+  void calculate_support_pcurves(list_of_contacts const& slices);
+
+  // Whether the surface is to fit its own B-spline; otherwise the caller is to supply it with set_sur.
+  bool fits_itself() const { return fits_itself_; }
+  void set_fits_itself(bool fits) { fits_itself_ = fits; }
+  void instantiate_3_curve_evaluator() { make_approximating_curves(); }
+
+  // ---- As a spl_sur
+
+  std::size_t size() const override;
+  void transform(QELtransf const& transf) override;
+  void save_data() const override;
+  void debug(char const* leader, FILE* file) const override;
 
  protected:
-  using blend_spl_sur::blend_spl_sur;
+  var_blend_spl_sur() = default;
+  // An empty range is settled later. A null section is circular.
+  var_blend_spl_sur(blend_support left, blend_support right, bool convex, curve const& defining,
+                    QELinterval const& v_range, std::unique_ptr<var_radius> left_radius,
+                    std::unique_ptr<var_radius> right_radius, var_cross_section const* section, curve const* loft);
+
+  void make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const override;
+  void restore_var_blend();
+
+ private:
+  bool convex_ = false;
+  bool envelope_ = false;
+  bool mirrored_ = false;  // Left and right have been exchanged by a reflection.
+  bool fits_itself_ = true;
+  std::shared_ptr<var_radius const> radii_[2];
+  var_cross_section section_;
+  std::shared_ptr<BOUNDED_CURVE const> loft_;
+  QELinterval own_range_;
+  QELinterval soft_range_{interval_infinite};
 };
 
 // Between two faces.
-class srf_srf_v_bl_spl_sur : public var_blend_spl_sur {
- protected:
-  using var_blend_spl_sur::var_blend_spl_sur;
+class srf_srf_v_bl_spl_sur final : public var_blend_spl_sur {
+ public:
+  srf_srf_v_bl_spl_sur(surface const& left, surface const& right, bool convex, curve const& defining,
+                       QELinterval const& v_range, std::unique_ptr<var_radius> left_radius,
+                       std::unique_ptr<var_radius> right_radius = nullptr, var_cross_section const* section = nullptr,
+                       curve const* loft = nullptr);
+
+  char const* type_name() const override { return "srfsrfblndsur"; }
+  use_handle<spl_sur> copy() const override;
+  static use_handle<subtype_object> restore();
+
+ private:
+  srf_srf_v_bl_spl_sur() = default;
+};
+
+// The ball touches a sharp edge on one side, whose curve is given beside the face there; the other curve is null.
+class crv_srf_v_bl_spl_sur final : public var_blend_spl_sur {
+ public:
+  crv_srf_v_bl_spl_sur(surface const& left, curve const* left_edge, surface const& right, curve const* right_edge,
+                       bool convex, curve const& defining, QELinterval const& v_range,
+                       std::unique_ptr<var_radius> left_radius, std::unique_ptr<var_radius> right_radius = nullptr,
+                       var_cross_section const* section = nullptr, curve const* loft = nullptr);
+
+  char const* type_name() const override { return "crvsrfblndsur"; }
+  use_handle<spl_sur> copy() const override;
+  static use_handle<subtype_object> restore();
+
+ private:
+  crv_srf_v_bl_spl_sur() = default;
+};
+
+// The ball touches a sharp edge on both sides.
+class crv_crv_v_bl_spl_sur final : public var_blend_spl_sur {
+ public:
+  crv_crv_v_bl_spl_sur(surface const& left, curve const* left_edge, surface const& right, curve const* right_edge,
+                       bool convex, curve const& defining, QELinterval const& v_range,
+                       std::unique_ptr<var_radius> left_radius, std::unique_ptr<var_radius> right_radius = nullptr,
+                       var_cross_section const* section = nullptr, curve const* loft = nullptr);
+
+  char const* type_name() const override { return "crvcrvblndsur"; }
+  use_handle<spl_sur> copy() const override;
+  static use_handle<subtype_object> restore();
+
+ private:
+  crv_crv_v_bl_spl_sur() = default;
+};
+
+// Tangent to a face along one of its edges, which holds the ball as a holdline does. The radius only gives a first
+// guess. One of the curves is null.
+class sfcv_free_bl_spl_sur final : public var_blend_spl_sur {
+ public:
+  sfcv_free_bl_spl_sur(surface const& left, curve const* left_edge, surface const& right, curve const* right_edge,
+                       bool convex, curve const& defining, QELinterval const& v_range,
+                       std::unique_ptr<var_radius> left_radius, std::unique_ptr<var_radius> right_radius = nullptr,
+                       var_cross_section const* section = nullptr, curve const* loft = nullptr);
+
+  char const* type_name() const override { return "srfcrvfreeblndsur"; }
+  use_handle<spl_sur> copy() const override;
+  static use_handle<subtype_object> restore();
+
+ private:
+  sfcv_free_bl_spl_sur() = default;
 };
 
 inline bool SUR_is_var_blend(surface const& s) { return spl_sur_of<var_blend_spl_sur>(s) != nullptr; }
+
+// Fills a list that holds the end slices, and perhaps some between, so that cubics through the springs keep to the
+// tolerance. False if a slice on the way cannot be made, or if there are fewer than two to begin with.
+bool march(var_blend_spl_sur const& blend, double tol, list_of_contacts& slices);
+
+// A surface through sections at increasing v: one rational Bezier span across, and cubic along. Null if the sections do
+// not match.
+std::unique_ptr<bs3_surf_def> cubic_bspline_srf(std::span<ratBez_section const> sections,
+                                                std::span<double const> params);
 
 }  // namespace qel
