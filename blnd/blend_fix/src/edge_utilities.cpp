@@ -143,7 +143,7 @@ struct radius_pair {
 
 radius_pair end_radii(ATTRIB_VAR_BLEND const& blend, EDGE const* edge) {
   if (blend.start_rad() != 0.0 || blend.end_rad() != 0.0) return {blend.start_rad(), blend.end_rad()};
-  std::unique_ptr<var_radius> const law(blend.make_radius_object());
+  std::unique_ptr<var_radius> const law = blend.make_radius_object();
   QELinterval const range = edge->curve_range();
   return {law->radius(range.start_pt()), law->radius(range.end_pt())};
 }

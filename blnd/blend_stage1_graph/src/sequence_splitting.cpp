@@ -49,10 +49,10 @@ struct edge_run {
 
 // In the direction of the defining curve. The left one is null on failure.
 radius_pair radii_of(ATTRIB_VAR_BLEND const& att) {
-  radius_pair radii{std::unique_ptr<var_radius>(att.make_radius_object()), nullptr};
+  radius_pair radii{att.make_radius_object(), nullptr};
   if (!radii.left) return {};
   if (version_at_least(14, 0, 0) && att.two_radii()) {
-    radii.right.reset(att.make_radius_object(radii.left.get()));
+    radii.right = att.make_radius_object(blend_right);
     if (!radii.right) return {};
   }
   if (att.reversed()) radii.reverse();

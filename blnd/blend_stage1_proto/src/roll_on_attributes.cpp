@@ -51,7 +51,7 @@ bl_earmark::section_end onward_contact(ATT_BL_SEG const* segment, bool at_end) {
 ATT_BL_ENT_ENT* make_entity_blend(ATTRIB_FFBLEND* att, BODY* blank, bl_convexity convexity) {
   if (get_blend_type(att) == bl_type_round) return new ATT_BL_CR(blank, convexity, NULL_REF, att->blend_size(true));
   auto const* variable = static_cast<ATTRIB_VAR_BLEND const*>(att);
-  std::unique_ptr<var_radius> radius(variable->make_radius_object());
+  std::unique_ptr<var_radius> radius = variable->make_radius_object();
   std::unique_ptr<curve> const defining = variable->blend_splsur()->def_curve().subset(radius->param_range());
   return new ATT_BL_VR(blank, convexity, NULL_REF, *defining, radius.release(), nullptr, nullptr);
 }
