@@ -4,7 +4,6 @@
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
-#include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1/entity_retry.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
@@ -45,11 +44,7 @@ void enter_stage(int& stage, int next) {
 
 ENTITY_LIST blend_attributes_of(ENTITY_LIST const& ents) {
   ENTITY_LIST attributes;
-  for (ENTITY const* entity : ents) {
-    ATTRIB_BLEND* blend = find<ATTRIB_BLEND>(entity);
-    attributes.add(blend);
-    if (auto* entity_blend = entity_cast<ATT_BL_ENT_ENT>(blend)) entity_blend->trans_fixup();
-  }
+  for (ENTITY const* entity : ents) attributes.add(find<ATTRIB_BLEND>(entity));
   return attributes;
 }
 

@@ -5,7 +5,7 @@
 
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 #include "blnd/blend_stage1/smooth_biblends.hpp"
 #include "blnd/blend_stage1/stage_one_record.hpp"
 #include "blnd/blend_stage1_graph/graph_building.hpp"

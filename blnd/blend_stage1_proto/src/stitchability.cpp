@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "blnd/blend_attrib/var_blend.hpp"
-#include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 #include "blnd/blend_stage1/smoothness.hpp"
 #include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_imprint/face_contact.hpp"

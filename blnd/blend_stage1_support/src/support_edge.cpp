@@ -1,0 +1,138 @@
+#include "blnd/blend_stage1_support/support_edge.hpp"
+
+#include "blnd/blend_stage1_imprint/intersection_records.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/base/size_accumulator.hpp"
+#include "kernel/blend_surfaces/blend_section.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+namespace {
+
+// An intcurve limited to the whole of a periodic curve is as good as unlimited.
+bool limits_say_nothing(curve const& shape) {
+  if (!is_intcurve(&shape)) return true;
+  double const period = shape.natural_period();
+  return period > 0.0 && std::fabs(shape.param_range().length() - period) < QELresnor;
+}
+
+}  // namespace
+
+support_edge::support_edge(ATTRIB_BLEND* att, EDGE* supported) : support_entity(att, supported) {}
+support_edge::~support_edge() = default;
+
+EDGE* support_edge::edge() const { return static_cast<EDGE*>(entity); }
+
+curve const* support_edge::crv() const {
+  if (!curve_ && edge()->geometry()) {
+    curve_ = edge()->geometry()->trans_curve(NULL_REF, edge()->sense());
+    if (curve_->subsetted() && limits_say_nothing(*curve_)) curve_->unlimit();
+  }
+  return curve_.get();
+}
+
+COEDGE* support_edge::interior_coed() const {
+  if (direction == edge_has_no_inside) return nullptr;
+  COEDGE* const first = edge()->coedge();
+  if (!first) tvx_sys_error(TVX_UNSUPP_EDGE);
+  // The right side of the blend is inside a coedge that runs with it.
+  bool const with_blend = (first->sense() == FORWARD) != (direction == edge_runs_against);
+  COEDGE* const inner = with_blend != reversed ? first : first->partner();
+  if (!inner) tvx_sys_error(TVX_UNSUPP_EDGE);
+  return inner;
+}
+
+void support_edge::set_edge_dir(curve const& along) {
+  QELposition const start = edge()->start_pos();
+  bool const with = dot(crv()->point_direction(start), along.point_direction(start)) > 0.0;
+  direction = with ? edge_runs_along : edge_runs_against;
+}
+
+void support_edge::imprint() {
+  imprint_vertex_pts();
+  imprint_face_pts();
+}
+
+std::unique_ptr<support_entity> support_edge::copy() const { return std::make_unique<support_edge>(blend, edge()); }
+
+QELbox support_edge::get_box() const { return get_edge_box(edge()); }
+
+bl_par_info support_edge::param(QELposition const& position, double) {
+  double t = crv()->param(position);
+  if (double const period = crv()->param_period(); period > 0.0) {
+    QELinterval const range = edge()->param_range();
+    while (t < range.start_pt() - QELresnor) t += period;
+    while (t > range.end_pt() + QELresnor) t -= period;
+  }
+  return bl_par_info::on_edge(t);
+}
+
+FACE* support_edge::lateral_face() const {
+  COEDGE const* inner = interior_coed();
+  return inner ? inner->face() : nullptr;
+}
+
+point_face_containment support_edge::on_support(v_bl_contacts* slice, bool left) {
+  CVEC const& contact = slice->cvec[left ? blend_left : blend_right];
+  if (!contact.bcu()) return point_outside_face;
+  if (!contact.has_param()) return point_unknown_face;
+  if (edge()->closed()) return point_inside_face;
+  QELinterval const range = edge()->param_range();
+  double const beyond = std::max(range.start_pt() - contact.t(), contact.t() - range.end_pt());
+  if (std::fabs(beyond) <= QELresabs) return point_boundary_face;
+  return beyond > 0.0 ? point_outside_face : point_inside_face;
+}
+
+bool support_edge::check_cvxty(COEDGE* sheet_coedge) {
+  ATT_BL_SEG const* const segment = find_seg_attrib(sheet_coedge);
+  auto* const beneath = dynamic_cast<support_edge*>(segment->support());
+  if (!beneath) return true;
+  double const t = coedge_mid_param(sheet_coedge);
+  double const on_edge = beneath->param(coedge_mid_pos(sheet_coedge), beneath->reversed ? -t : t).t();
+  COEDGE const* const inner = beneath->interior_coed();
+  if (!inner) return true;
+  QELunit_vector const face_normal = coedge_param_norm(inner, inner->sense() == REVERSED ? -on_edge : on_edge);
+  double const turn = triple_product(coedge_mid_norm(sheet_coedge), face_normal, coedge_mid_dir(sheet_coedge));
+  double const tolerance = 100.0 * QELresnor;
+  return segment->convexity() == bl_concave ? turn < tolerance : turn > -tolerance;
+}
+
+void support_edge::attach_non_ints(FACE* sheet_face) {
+  COEDGE const* const first = edge()->coedge();
+  if (!first) return;
+  bl_add_null_ints(sheet_face, first->face());
+  if (first->partner()) bl_add_null_ints(sheet_face, first->partner()->face());
+}
+
+void support_edge::full_size(SizeAccumulator& total, bool count_self) const {
+  if (count_self) total += sizeof(*this);
+  support_entity::full_size(total, false);
+  if (curve_) total += curve_->size();
+}
+
+support_coedge::support_coedge(ATTRIB_BLEND* att, COEDGE* supported) : support_edge(att, supported->edge()) {
+  entity = supported;
+}
+
+EDGE* support_coedge::edge() const { return static_cast<COEDGE*>(entity)->edge(); }
+
+std::unique_ptr<support_entity> support_coedge::copy() const {
+  return std::make_unique<support_coedge>(blend, static_cast<COEDGE*>(entity));
+}
+
+void support_coedge::imprint() { imprint_vertex_pts(); }
+
+void bl_limit_support_edge_geom(curve& shape, QELinterval const& range) {
+  constexpr double longest = 4.0;  // In lengths of the range.
+  QELinterval const present = shape.param_range();
+  double const length = range.length();
+  if (present.finite() && !present.empty() && present.length() <= longest * length) return;
+  shape.limit(QELinterval(range.start_pt() - length, range.end_pt() + length));
+}
+
+}  // namespace qel
