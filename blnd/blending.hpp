@@ -16,6 +16,8 @@
 #include "blnd/blend_api/staged_blends.hpp"
 #include "blnd/blend_api/vertex_chamfers.hpp"
 #include "blnd/blend_api/vertex_setters.hpp"
+#include "blnd/blend_reblendhusk/reblend_attribute.hpp"
+#include "blnd/blend_reblendhusk/reblend_steps.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/model/api_options.hpp"
 #include "kernel/model/entity_list.hpp"

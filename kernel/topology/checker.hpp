@@ -68,6 +68,10 @@ check_report check_body_validity(BODY const* body, check_level level = check_lev
 // faces beside those. It takes links on trust, and the loops of a face that has very many; it looks for no clashes.
 check_report check_surroundings(BODY const* body, ENTITY_LIST const& faces);
 
+// The geometry of just these faces, their edges, and the loops beside them as far as those edges could spoil them. What
+// the neighbours are like elsewhere does not count.
+check_report check_faces(BODY const* body, ENTITY_LIST const& faces);
+
 // Whether a change within a region, to the shell of a face, has cut a void loose or buried a lump. It costs next to
 // nothing unless another shell lies wholly in the region.
 bool strands_a_shell(FACE const* changed, QELbox const& region);

@@ -1,8 +1,11 @@
 #include "tests/runner/blend_calls.hpp"
 
 #include <cmath>
+#include <cstdlib>
+#include <utility>
 
 #include "blnd/blending.hpp"
+#include "kernel/base/debug.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -12,7 +15,19 @@ namespace scenarios {
 started_library::started_library() { check_outcome(api_initialize_blending()); }
 started_library::~started_library() { api_terminate_blending(); }
 
-outcome call_blend_operation(statement const& step, ENTITY_LIST& operands, OrvoOptions* options) {
+namespace {
+
+// It prints a summary, which is not the runner's to show.
+outcome reblend_quietly(BODY* body, OrvoOptions* options) {
+  FILE* const printed_to = std::exchange(debug_file_ptr, std::getenv("QEL_DEBUG") ? stderr : nullptr);
+  outcome const result = api_rq_reblend_auto(body, options);
+  debug_file_ptr = printed_to;
+  return result;
+}
+
+}  // namespace
+
+outcome call_blend_operation(statement const& step, ENTITY_LIST& operands, OrvoOptions* options, BODY* body) {
   std::vector<double> const& n = step.numbers;
   switch (step.action) {
     case verb::round: return api_blend_edges(operands, n[0], options);
@@ -40,6 +55,7 @@ outcome call_blend_operation(statement const& step, ENTITY_LIST& operands, OrvoO
       return api_set_const_chamfers(operands, n[0], n[1], n[2], n[2], n[3], n[3], true, true, n[4], n[4], options);
     case verb::set_vblend:
       return api_set_vblend(entity_cast<VERTEX>(operands.first()), n[0], n[1], slope_continuous, bl_v_unset, options);
+    case verb::reblend: return reblend_quietly(body, options);
     default: return api_fix_blends(operands, options);
   }
 }

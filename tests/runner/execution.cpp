@@ -9,6 +9,7 @@
 #include <sstream>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_reblendhusk/reblend_attribute.hpp"
 #include "kernel/base/messages/base.hpp"
 #include "kernel/base/options.hpp"
 #include "kernel/model/api_options.hpp"
@@ -17,6 +18,7 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/mass_properties.hpp"
 #include "tests/runner/blend_calls.hpp"
+#include "tests/runner/degradation.hpp"
 #include "tests/runner/drawing.hpp"
 #include "tests/runner/standing_checks.hpp"
 
@@ -68,6 +70,7 @@ class scenario_run {
     line_ = step.line;
     if (makes_shape(step.action)) return shape(step);
     if (blends(step.action)) return blend(step);
+    if (step.action == verb::degrade) return degrade(step.numbers);
     if (step.action == verb::option) return set_option(step);
     if (step.action == verb::version) return set_version(step.numbers);
     if (judges_failure) return expect_outcome(step);
@@ -81,15 +84,42 @@ class scenario_run {
     if (std::string const complaint = check_body(); !complaint.empty()) throw abandoned{status::unbuilt, complaint};
   }
 
+  // The body that comes of it is to be mended, so it is not held to the checks; but it must need mending.
+  void degrade(std::vector<double> const& n) {
+    figures_.reset();
+    degradation wanted{n[0], {n[1], n[2], n[3]}, {}, {}};
+    if (n[4] != n[0]) wanted.new_radius = n[4];
+    if (n.size() > 5) wanted.nearest_to = position_at(n, 5);
+    if (degrade_rounds(body(), wanted) == 0) throw abandoned{status::unbuilt, "there is no such round to degrade"};
+    shapes_.back().reset(restore_body_from_string(save_to_string(body())));
+    inexact_ = inexact_ || wanted.moves();
+    if (!checked_) return;
+    std::string const complaint = check_validity(body());
+    if (!inexact_ && !complaint.empty()) throw abandoned{status::unbuilt, complaint};
+    if (inexact_ && complaint.empty()) throw abandoned{status::unbuilt, "the degraded body is valid"};
+  }
+
+  void check_reblended(statement const& step, int tolerant_before) {
+    if (step.action != verb::reblend) return;
+    inexact_ = false;
+    if (count_tolerant(body()) > tolerant_before) stand("there are more tolerant edges or vertices than before");
+    if (step.numbers.empty()) return;
+    auto const* const counts = find_aggr_reblend(body());
+    if (!counts) stand("the body has no record of its re-blending");
+    compare("faces recognised", counts->num_faces_classified(), step.numbers[0], 0);
+    compare("faces rebuilt", counts->num_geoms_recomputed(), step.numbers[0], 0);
+  }
+
   void blend(statement const& step) {
     figures_.reset();
     ENTITY_LIST operands = operands_of(step);
     std::vector<edge_middle> const middles = edges_to_vanish(step, operands);
+    int const tolerant = checked_ ? count_tolerant(body()) : 0;
     std::string const settings = checked_ ? settings_snapshot() : "";
     std::string const saved = checked_ ? save_to_string(body()) : "";
 
     auto const start = std::chrono::steady_clock::now();
-    last_ = call_blend_operation(step, operands, &call_options_);
+    last_ = call_blend_operation(step, operands, &call_options_, body());
     report_.seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 
     failure_unjudged_ = !last_.ok();
@@ -103,6 +133,7 @@ class scenario_run {
 
     if (settings_snapshot() != settings) stand("a tolerance or an option was left changed");
     if (last_.ok()) {
+      check_reblended(step, tolerant);
       stand(check_body());
       stand(check_blends_made(body(), middles));
     } else {
@@ -193,6 +224,8 @@ class scenario_run {
   void expect_figure(statement const& step) {
     double const expected = step.numbers[0];
     if (step.action == verb::expect_faces) return compare("faces", faces_of(body()).size(), expected, 0);
+    if (step.action == verb::expect_surfaces)
+      return compare((step.name + " surfaces").c_str(), count_surfaces(body(), step.name), expected, 0);
     bool const volume = step.action == verb::expect_volume;
     compare(volume ? "volume" : "area", volume ? figures().volume : figures().area, expected, step.numbers[1]);
   }
@@ -246,6 +279,7 @@ class scenario_run {
   std::optional<mass_properties> figures_;
   outcome last_;
   bool failure_unjudged_ = false;
+  bool inexact_ = false;  // until the next re-blending
   int line_ = 0;
   report report_;
 };

@@ -7,6 +7,9 @@
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/healing/aggregate_attributes.hpp"
+#include "kernel/healing/entity_attributes.hpp"
 #include "kernel/model/attrib.hpp"
 #include "kernel/model/named_attrib.hpp"
 #include "kernel/model/ranges.hpp"
@@ -42,6 +45,12 @@ bool is_lasting_mark(ENTITY const* entity) {
   auto const* mark = entity_cast<ATTRIB_GEN_NAME>(entity);
   return mark && (mark->name().starts_with("seq") || mark->name() == "Intersecting Blend Edge" ||
                   mark->name() == "Extra VBlend Face");
+}
+
+// Healing leaves its records on the body, and on the faces and edges that it has looked at.
+bool is_of_healing(ENTITY const* entity) {
+  return is_a<ATTRIB_RQ_AGGR>(entity) || is_a<ATTRIB_RQ_ENT_GEOMBUILD_FACE>(entity) ||
+         is_a<ATTRIB_RQ_ENT_GEOMBUILD_EDGE>(entity);
 }
 
 auto topology_counts(BODY const* body) {
@@ -80,7 +89,7 @@ std::string check_attributes(BODY const* body, bool blends_may_remain) {
   ENTITY_LIST entities{const_cast<BODY*>(body)};
   add_all_reached(entities);
   for (ENTITY const* entity : entities) {
-    if (!is_a<ATTRIB>(entity) || is_lasting_mark(entity)) continue;
+    if (!is_a<ATTRIB>(entity) || is_lasting_mark(entity) || is_of_healing(entity)) continue;
     // A round of no size only serves a vertex blend. Without one nothing is made of it, and it stays on its edge.
     if (auto const* round = entity_cast<ATTRIB_CONST_ROUND>(entity); round && round->is_zero()) continue;
     bool const is_blend = is_of_family(entity, "blend") || is_of_family(entity, "bl_support");
@@ -133,6 +142,25 @@ std::string check_save_and_restore(BODY const* body, double volume) {
     return "the restored body has another volume";
   }
   return {};
+}
+
+int count_tolerant(BODY const* body) {
+  return static_cast<int>(std::ranges::count_if(edges_of(body), is_TEDGE) +
+                          std::ranges::count_if(vertices_of(body), is_TVERTEX));
+}
+
+int count_surfaces(BODY const* body, std::string const& kind) {
+  auto const kind_of = [](surface const& shape) {
+    return is_plane(&shape)      ? "plane"
+           : is_cylinder(&shape) ? "cylinder"
+           : is_cone(&shape)     ? "cone"
+           : is_sphere(&shape)   ? "sphere"
+           : is_torus(&shape)    ? "torus"
+                                 : "spline";
+  };
+  return static_cast<int>(std::ranges::count_if(faces_of(body), [&](FACE const* face) {
+    return face->geometry() && kind == kind_of(face->geometry()->equation());
+  }));
 }
 
 std::string settings_snapshot() {

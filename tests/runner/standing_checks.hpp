@@ -35,6 +35,10 @@ std::string check_blends_made(BODY const* body, std::span<edge_middle const> mid
 
 std::string check_save_and_restore(BODY const* body, double volume);
 
+int count_tolerant(BODY const* body);
+// The faces on surfaces of a kind, as `expect surfaces` names it.
+int count_surfaces(BODY const* body, std::string const& kind);
+
 // The tolerances and options, as text to compare.
 std::string settings_snapshot();
 

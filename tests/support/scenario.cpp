@@ -13,6 +13,7 @@ namespace scenarios {
 namespace {
 
 constexpr double default_relative_tolerance = 1e-7;
+constexpr std::string_view surface_kinds[] = {"plane", "cylinder", "cone", "sphere", "torus", "spline"};
 
 // The words of one line.
 class line_reader {
@@ -69,7 +70,7 @@ class line_reader {
   std::size_t next_ = 0;
 };
 
-enum class tail { none, closed_profile, open_profile, points, edges, vertex, two_counts, three_counts };
+enum class tail { none, closed_profile, open_profile, points, edges, vertex, two_counts, three_counts, count, rounds };
 
 struct form {
   char const* keyword;
@@ -110,6 +111,8 @@ constexpr form forms[] = {
     {"set_vblend_autoblend", verb::set_vblend_autoblend, 1, tail::vertex, 1, 0},
     {"set_roll_on", verb::set_roll_on, 0, tail::vertex, 0, 0},
     {"fix", verb::fix, 0, tail::none, 1, 0},
+    {"degrade", verb::degrade, 4, tail::rounds, 1, 0},
+    {"reblend", verb::reblend, 0, tail::count, 1, 0},
     {"version", verb::version, 0, tail::three_counts, 0, 0},
 };
 
@@ -156,6 +159,14 @@ void read_tail(line_reader& words, tail rest, statement& into) {
       break;
     case tail::two_counts: into.numbers = {words.count(), words.count(), words.number(), words.number()}; break;
     case tail::three_counts: into.numbers = {words.count(), words.count(), words.count()}; break;
+    case tail::count:
+      if (!words.done()) into.numbers = {words.count()};
+      break;
+    case tail::rounds:
+      // The old radius stands for no new one.
+      into.numbers.push_back(words.take("to") ? words.number() : into.numbers[0]);
+      if (words.take("face")) words.numbers(3, into.numbers);
+      break;
   }
 }
 
@@ -206,6 +217,11 @@ class scenario_reader {
     } else if (words.take("faces")) {
       into.action = verb::expect_faces;
       into.numbers = {words.count()};
+    } else if (words.take("surfaces")) {
+      into.action = verb::expect_surfaces;
+      into.name = words.word("a kind of surface");
+      if (std::ranges::count(surface_kinds, into.name) == 0) words.expected("a kind of surface");
+      into.numbers = {words.count()};
     } else if (bool const error = words.take("error"); error || words.take("sound")) {
       if (std::ranges::none_of(scenario_.statements, blends, &statement::action)) {
         words.expected("a blend operation before this line");
@@ -213,7 +229,7 @@ class scenario_reader {
       into.action = error ? verb::expect_error : verb::expect_sound;
       if (error && !words.done()) into.name = words.word("a code");
     } else {
-      words.expected("'volume', 'area', 'faces', 'error' or 'sound'");
+      words.expected("'volume', 'area', 'faces', 'surfaces', 'error' or 'sound'");
     }
   }
 

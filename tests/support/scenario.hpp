@@ -31,6 +31,7 @@ enum class verb {
   unite,
   subtract,
   intersect,
+  degrade,
   round,
   chamfer,
   set_round,
@@ -42,12 +43,14 @@ enum class verb {
   set_vblend_auto,
   set_vblend_autoblend,
   set_roll_on,
+  reblend,
   fix,
   option,
   version,
   expect_volume,
   expect_area,
   expect_faces,
+  expect_surfaces,
   expect_error,
   expect_sound
 };
@@ -64,7 +67,7 @@ struct statement {
   verb action = verb::fix;
   int line = 0;
   std::vector<double> numbers;  // In the order written; an expected figure is followed by its tolerance.
-  std::string name;             // Of an option or an error code.
+  std::string name;             // Of an option, an error code or a kind of surface.
   std::string text;             // The value of an option that takes a word.
   profile outline;
   std::vector<edge_choice> edges;

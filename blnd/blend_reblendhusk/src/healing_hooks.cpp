@@ -1,17 +1,21 @@
 #include "blnd/blend_reblendhusk/healing_hooks.hpp"
 
-#include "kernel/base/errors.hpp"
+#include "blnd/blend_reblendhusk/reblend_attribute.hpp"
+#include "blnd/blend_reblendhusk/reblend_steps.hpp"
 #include "kernel/healing/reblend_hooks.hpp"
+#include "kernel/model/api_frame.hpp"
 
 namespace qel {
 
 namespace {
 
-void auto_reblend_solver(BODY*) { not_built_yet("auto_reblend_solver"); }
-void reblend_sprint_calculate(BODY*, char*) { not_built_yet("reblend_sprint_calculate"); }
-void attach_aggregate_reblend_attribute(BODY*) { not_built_yet("attach_aggregate_reblend_attribute"); }
-void set_reblend_tolerance(BODY*, double, double) { not_built_yet("set_reblend_tolerance"); }
-void set_do_reblend_option(BODY*, int) { not_built_yet("set_do_reblend_option"); }
+// Healing goes on with the old rounds when the new ones cannot be made.
+void auto_reblend_solver(BODY* body) {
+  ATTRIB_RQ_AGGR_REBLEND const* const module = find_aggr_reblend(body);
+  if (!module || !module->do_reblend()) return;
+  rq_analyze_reblend(body);
+  [[maybe_unused]] outcome const dropped = bulletin_block([&] { return rq_calculate_reblend(body); });
+}
 
 }  // namespace
 

@@ -86,11 +86,10 @@ check_report check_body_validity(BODY const* body, check_level level) {
   return log.report();
 }
 
-check_report check_surroundings(BODY const* body, ENTITY_LIST const& faces) {
-  ENTITY_LIST edges, touched;
-  for (ENTITY const* face : faces) {
-    for (VERTEX const* vertex : vertices_of(face)) edges.add(edges_around(vertex));
-  }
+namespace {
+
+check_report check_edges_and_loops(BODY const* body, ENTITY_LIST const& edges) {
+  ENTITY_LIST touched;
   fault_log log(body);
   check_geometry(edges.array<EDGE>(), log);
   if (!log.clean()) return log.report();
@@ -99,6 +98,22 @@ check_report check_surroundings(BODY const* body, ENTITY_LIST const& faces) {
     if (!many_loops_of(face)) check_loops(face, log, &edges);
   }
   return log.report();
+}
+
+}  // namespace
+
+check_report check_surroundings(BODY const* body, ENTITY_LIST const& faces) {
+  ENTITY_LIST edges;
+  for (ENTITY const* face : faces) {
+    for (VERTEX const* vertex : vertices_of(face)) edges.add(edges_around(vertex));
+  }
+  return check_edges_and_loops(body, edges);
+}
+
+check_report check_faces(BODY const* body, ENTITY_LIST const& faces) {
+  ENTITY_LIST edges;
+  for (ENTITY const* face : faces) edges.add(edges_of(face));
+  return check_edges_and_loops(body, edges);
 }
 
 bool strands_a_shell(FACE const* changed, QELbox const& region) {

@@ -1,0 +1,53 @@
+// The geometry of a body under repair, which is read from the model and written to it at once.
+//
+// A new surface or curve drops the parameter curves that belonged to the old one, except those marked as computed;
+// `settle_boundaries` makes afresh those that are needed. A computed entity is final for the calculation in hand: it is
+// not intersected again, nor moved. Everything here rolls back, and works without any attribute of healing.
+#pragma once
+
+#include "kernel/base/box.hpp"
+#include "kernel/model/sense.hpp"
+
+namespace qel {
+
+class APOINT;
+class COEDGE;
+class CURVE;
+class EDGE;
+class ENTITY;
+class ENTITY_LIST;
+class FACE;
+class PCURVE;
+class SURFACE;
+class VERTEX;
+
+// Each may be null.
+SURFACE* rq_get_geometry(FACE const* face);
+CURVE* rq_get_geometry(EDGE const* edge);
+PCURVE* rq_get_geometry(COEDGE const* coedge);
+
+// These take a use of their own.
+void rq_set_geometry(FACE* face, SURFACE* geometry);
+void rq_set_geometry(EDGE* edge, CURVE* geometry);
+void rq_set_geometry(COEDGE* coedge, PCURVE* geometry);
+void rq_set_geometry(VERTEX* vertex, APOINT* geometry);
+
+REVBIT rq_get_sense(FACE const* face);
+REVBIT rq_get_sense(EDGE const* edge);
+void rq_set_sense(FACE* face, REVBIT sense);
+void rq_set_sense(EDGE* edge, REVBIT sense);
+
+// For an edge, a coedge or a vertex.
+void rq_set_computed(ENTITY* entity);
+bool rq_got_computed(ENTITY const* entity);
+// Ends a calculation for these faces: takes the marks off their boundaries.
+void forget_computed(ENTITY_LIST const& faces);
+
+// Measured afresh, where its stored box was dropped.
+QELbox rq_get_entity_box(ENTITY const* entity);
+
+// Lengthen the spline curves of a face's edges, and widen its spline surface, by a tenth on each open side.
+void extend_all_curves(FACE* face);
+void extend_surface(FACE* face);
+
+}  // namespace qel

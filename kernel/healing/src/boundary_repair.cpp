@@ -1,0 +1,218 @@
+#include "kernel/healing/boundary_repair.hpp"
+
+#include <Eigen/Eigenvalues>
+#include <limits>
+#include <memory>
+#include <vector>
+
+#include "kernel/base/messages/healing.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/extend.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/healing/edge_tangency.hpp"
+#include "kernel/healing/healed_geometry.hpp"
+#include "kernel/intersect/surface_surface.hpp"
+#include "kernel/model/entity_error_info.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/checker.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/pcurves.hpp"
+#include "kernel/topology/tolerant.hpp"
+
+namespace qel {
+
+namespace {
+
+[[noreturn]] void fail(int code, ENTITY const* entity) {
+  sys_error(code, new entity_error_info(code, QEL_OUTCOME_ERROR, const_cast<ENTITY*>(entity)));
+}
+
+// ---- Edges
+
+bool fits_its_faces(EDGE const* edge) { return compute_edge_error(edge) <= QELresabs; }
+
+// The sum of the distances of a few points of the edge from a curve.
+double distance_from(EDGE const* edge, curve const& candidate) {
+  double sum = 0.0;
+  for (double const share : {0.1, 0.5, 0.9}) {
+    QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(share));
+    sum += distance(point, candidate.eval_position(candidate.foot_param(point)));
+  }
+  return sum;
+}
+
+std::unique_ptr<curve> nearest_branch(EDGE const* edge, surf_surf_list const& branches) {
+  // Beyond this, in lengths of the edge, a branch is another edge's.
+  constexpr double farthest = 0.5;
+  std::unique_ptr<curve> nearest;
+  double least = farthest * edge->length();
+  for (surf_surf_int const& branch : records_of(branches)) {
+    if (!branch.cur) continue;
+    std::unique_ptr<curve> candidate = branch.cur->make_copy();
+    if (!CUR_is_intcurve(*candidate)) candidate->unlimit();
+    double const apart = distance_from(edge, *candidate);
+    if (!(apart < least)) continue;
+    least = apart;
+    nearest = std::move(candidate);
+  }
+  return nearest;
+}
+
+// ---- Vertices
+
+// What meets at a vertex: the point sought lies on all of it. Where faces are tangent only the curves tell where it is
+// along them, and where a curve is alone the point stays as near as can be.
+class meeting_point {
+ public:
+  explicit meeting_point(VERTEX const* vertex) : point_(vertex->position()) {
+    for (FACE const* face : faces_around(vertex)) {
+      if (face->geometry()) surfaces_.push_back({&face->geometry()->equation(), {}, false});
+    }
+    for (EDGE const* edge : edges_around(vertex)) {
+      if (edge->geometry() && edge->get_tolerance() == 0.0) curves_.push_back(&edge->geometry()->equation());
+    }
+  }
+
+  QELposition const& point() const { return point_; }
+
+  // Whether all of it passes through the point.
+  bool holds(double tol) {
+    for (contact& each : surfaces_) {
+      if (!(distance(point_, foot_on(each).point) <= tol)) return false;
+    }
+    return std::ranges::all_of(
+        curves_, [&](curve const* path) { return distance(point_, path->eval_position(path->param(point_))) <= tol; });
+  }
+
+  bool find() {
+    constexpr int most_steps = 20;
+    for (int i = 0; i < most_steps; ++i) {
+      QELvector const step = next_step();
+      if (!(step.len() < std::numeric_limits<double>::infinity())) return false;
+      point_ += step;
+      if (step.is_zero(QELresnor)) return true;
+    }
+    return false;
+  }
+
+ private:
+  struct contact {
+    surface const* shape;
+    QELpar_pos uv;
+    bool known;
+  };
+
+  surface_foot foot_on(contact& on) const {
+    surface_foot const foot = on.known ? on.shape->find_foot(point_, on.uv, {.beyond_edges = true})
+                                       : on.shape->find_foot(point_, NULL_REF, {.beyond_edges = true});
+    on.uv = foot.uv;
+    on.known = true;
+    return foot;
+  }
+
+  // The shortest that solves the linearised conditions, as nearly as they agree.
+  QELvector next_step() {
+    constexpr double least_determined = 1e-7;
+    Eigen::Matrix3d conditions = Eigen::Matrix3d::Zero();
+    Eigen::Vector3d wanted = Eigen::Vector3d::Zero();
+    auto const vector = [](QELvector const& v) { return Eigen::Vector3d(v.x(), v.y(), v.z()); };
+    for (contact& each : surfaces_) {
+      surface_foot const foot = foot_on(each);
+      Eigen::Vector3d const normal = vector(foot.normal);
+      conditions += normal * normal.transpose();
+      wanted += normal * dot(foot.point - point_, foot.normal);
+    }
+    for (curve const* path : curves_) {
+      double const t = path->param(point_);
+      Eigen::Vector3d const along = vector(path->eval_direction(t));
+      Eigen::Matrix3d const across = Eigen::Matrix3d::Identity() - along * along.transpose();
+      conditions += across;
+      wanted += across * vector(path->eval_position(t) - point_);
+    }
+    Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> const axes(conditions);
+    Eigen::Vector3d step = Eigen::Vector3d::Zero();
+    for (int i = 0; i < 3; ++i) {
+      double const weight = axes.eigenvalues()[i];
+      if (weight < least_determined * axes.eigenvalues()[2]) continue;
+      step += axes.eigenvectors().col(i) * (axes.eigenvectors().col(i).dot(wanted) / weight);
+    }
+    return {step[0], step[1], step[2]};
+  }
+
+  QELposition point_;
+  std::vector<contact> surfaces_;
+  std::vector<curve const*> curves_;
+};
+
+void settle(VERTEX* vertex) {
+  constexpr double well_within = 0.01;
+  meeting_point meeting(vertex);
+  if (meeting.holds(well_within * QELresabs)) return;
+  if (rq_got_computed(vertex) || !meeting.find()) {
+    if (!meeting.holds(std::max(QELresabs, vertex->get_tolerance()))) {
+      fail(HEAL_VERTEX_NOT_MENDED, vertex);
+    }
+    return;
+  }
+  if (!is_a<TVERTEX>(vertex) && !meeting.holds(QELresabs)) {
+    fail(HEAL_VERTEX_NOT_MENDED, vertex);
+  }
+  rq_set_geometry(vertex, new APOINT(meeting.point()));
+}
+
+// An edge whose curve stops short of its vertices would be cut off there.
+void reach_ends(EDGE* edge) {
+  if (!edge->geometry() || !CUR_is_intcurve(edge->geometry()->equation())) return;
+  curve const& path = edge->geometry()->equation();
+  if (path.periodic()) return;
+  QELinterval wanted = path.param_range();
+  for (VERTEX const* vertex : {edge->start(), edge->end()}) wanted |= QELinterval(path.param(vertex->position()));
+  if (path.param_range() >> wanted) return;
+  std::unique_ptr<curve> const longer = path.make_copy();
+  extend_curve(*longer, wanted);
+  edge->set_geometry(make_curve(*longer));
+}
+
+}  // namespace
+
+void intersect_faces_of(EDGE* edge) {
+  if (!edge || rq_is_edge_bad(edge) || fits_its_faces(edge)) return;
+  COEDGE const* const coedge = edge->coedge();
+  std::unique_ptr<curve> found;
+  if (!rq_is_edge_tangential(edge)) {
+    QELbox const box = get_edge_box(edge);
+    surface const &own = coedge->face()->geometry()->equation(), &other = face_across(coedge)->geometry()->equation();
+    found = nearest_branch(edge, int_surf_surf(own, other, enlarge_box(box, 0.1 * box.diagonal())));
+  }
+  if (!found) {
+    // A tolerant edge stands for the gap.
+    if (edge->get_tolerance() > 0.0) return;
+    fail(HEAL_EDGE_NOT_MENDED, edge);
+  }
+  curve const& old = edge->geometry()->equation();
+  double const t = edge->curve_range().mid_pt();
+  if (dot(old.eval_direction(t), found->point_direction(old.eval_position(t))) < 0.0) found->negate();
+  rq_set_geometry(edge, make_curve(*found));
+}
+
+void settle_boundaries(ENTITY_LIST const& faces) {
+  ENTITY_LIST vertices, edges;
+  for (ENTITY const* face : faces) vertices.add(vertices_of(face));
+  for (VERTEX const* vertex : vertices.array<VERTEX>()) edges.add(edges_around(vertex));
+
+  for (VERTEX* vertex : vertices.array<VERTEX>()) settle(vertex);
+  for (EDGE* edge : edges.array<EDGE>()) reach_ends(edge);
+  for (EDGE* edge : edges.array<EDGE>()) {
+    sg_add_pcurves_to_entity(edge);
+    if (auto* tolerant = entity_cast<TEDGE>(edge)) update_edge_tolerance(tolerant);
+  }
+  for (ENTITY* vertex : vertices) {
+    if (auto* tolerant = entity_cast<TVERTEX>(vertex)) update_vertex_tolerance(tolerant);
+  }
+  check_report const found = check_faces(get_owning_body(faces.first()), faces);
+  if (!found.ok()) fail(HEAL_FACE_NOT_MENDED, found.faults[0].entity);
+}
+
+}  // namespace qel

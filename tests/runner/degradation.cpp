@@ -1,0 +1,265 @@
+#include "tests/runner/degradation.hpp"
+
+#include <array>
+#include <cmath>
+#include <memory>
+
+#include "kernel/base/maths.hpp"
+#include "kernel/base/transf.hpp"
+#include "kernel/blend_surfaces/pipe_spl_sur.hpp"
+#include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/curve_fit.hpp"
+#include "kernel/geometry/intcurve.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/splines/bs3_curve.hpp"
+#include "kernel/splines/bs3_surface.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
+#include "kernel/topology/pcurves.hpp"
+
+namespace qel {
+
+namespace scenarios {
+
+namespace {
+
+constexpr double fit_tolerance = 1e-8;
+// How far a copy reaches beyond its face.
+constexpr double reach = 0.05;
+constexpr double radius_tolerance = 1e-6;
+
+std::optional<double> tube_radius(surface const& shape) {
+  if (is_cylinder(&shape)) return static_cast<cone const&>(shape).base.major_axis_length();
+  if (is_torus(&shape)) return std::abs(static_cast<torus const&>(shape).minor_radius);
+  if (auto const* rolling = spl_sur_of<rb_blend_spl_sur>(shape)) return rolling->radius();
+  if (auto const* pipe = spl_sur_of<pipe_spl_sur>(shape)) return std::abs(pipe->radius());
+  return std::nullopt;
+}
+
+// ---- Surfaces
+
+// A point with its derivative along the round.
+struct moving_point {
+  QELposition at;
+  QELvector rate;
+};
+
+// The cross-section of a round as five homogeneous points: two rational arcs, end to end.
+constexpr int section_points = 5;
+constexpr int row_width = 4 * section_points;
+constexpr std::array section_knots{0.0, 0.0, 0.0, 0.5, 0.5, 1.0, 1.0, 1.0};
+
+void put_point(double* row, double* rates, int index, QELvector const& weighted, QELvector const& rate, double weight,
+               double weight_rate) {
+  for (int i = 0; i < 3; ++i) row[4 * index + i] = weighted[i], rates[4 * index + i] = rate[i];
+  row[4 * index + 3] = weight, rates[4 * index + 3] = weight_rate;
+}
+
+// The middle control point of the arc of a radius through three of its points, the second of them half way.
+void put_apex(double* row, double* rates, int index, moving_point const& start, moving_point const& middle,
+              moving_point const& end, double radius) {
+  QELvector const rise = middle.at - interpolate(0.5, start.at, end.at);
+  QELvector const rise_rate = middle.rate - 0.5 * (start.rate + end.rate);
+  double const height = rise.len(), weight = 1.0 - height / radius;
+  double const weight_rate = height > 0.0 ? -dot(rise, rise_rate) / (height * radius) : 0.0;
+  QELvector const on_arc = middle.at.from_origin();
+  put_point(row, rates, index, weight * on_arc + rise, weight_rate * on_arc + weight * middle.rate + rise_rate, weight,
+            weight_rate);
+}
+
+class round_copy {
+ public:
+  round_copy(FACE const* face, double radius, double new_radius)
+      : shape_(face->geometry()->equation()), radius_(radius), new_radius_(new_radius) {
+    sg_get_face_par_box(face, box_);
+    section_ = is_cylinder(&shape_) ? v_direction : u_direction;
+    for (int const d : {u_direction, v_direction}) {
+      double const period = shape_.natural_period(d);
+      QELinterval& range = box_.range(d);
+      bool const all_round = period > 0.0 && range.length() > period * (1.0 - QELresabs);
+      if (d != section_) ring_ = all_round;
+      if (all_round) {
+        range = {range.start_pt(), range.start_pt() + period};
+      } else {
+        range = enlarge_interval(range, reach * range.length());
+      }
+    }
+  }
+
+  std::unique_ptr<bs3_surf_def> make() const {
+    std::unique_ptr<bs3_surf_def> copy = is_torus(&shape_) ? turned() : swept();
+    if (ring_) copy->set_form(spline_v, PERIODIC);
+    return copy;
+  }
+
+ private:
+  QELinterval along() const { return box_.range(1 - section_); }
+
+  moving_point centre(double v) const {
+    if (auto const* rolling = spl_sur_of<rb_blend_spl_sur>(shape_)) {
+      v_bl_contacts const slice = rolling->eval_section(v, 1);
+      return {slice.centre(), slice.spine.deriv(1)};
+    }
+    if (auto const* pipe = spl_sur_of<pipe_spl_sur>(shape_)) {
+      return {pipe->spine().eval_position(v), pipe->spine().eval_deriv(v)};
+    }
+    if (is_torus(&shape_)) {
+      auto const& ring = static_cast<torus const&>(shape_);
+      QELpar_pos outer, inner;
+      outer[section_] = 0.0, inner[section_] = QEL_PI;
+      outer[1 - section_] = inner[1 - section_] = v;
+      return {interpolate(0.5, ring.eval_position(outer), ring.eval_position(inner)), {}};
+    }
+    ellipse const& base = static_cast<cone const&>(shape_).base;
+    QELpar_pos uv;
+    uv[1 - section_] = v;
+    surface_derivs const on_wall = shape_.eval_derivs(uv, 1);
+    return {base.centre + dot(on_wall.P - base.centre, base.normal) * base.normal, on_wall.d[1 - section_]};
+  }
+
+  moving_point on_tube(double share, double v, moving_point const& middle) const {
+    QELpar_pos uv;
+    uv[section_] = box_.range(section_).interpolate(share);
+    uv[1 - section_] = v;
+    surface_derivs const at = shape_.eval_derivs(uv, 1);
+    double const growth = new_radius_ / radius_;
+    return {middle.at + growth * (at.P - middle.at), middle.rate + growth * (at.d[1 - section_] - middle.rate)};
+  }
+
+  void section_at(double v, double* row, double* rates) const {
+    moving_point const middle = centre(v);
+    std::array<moving_point, section_points> points;
+    for (int i = 0; i < section_points; ++i) points[i] = on_tube(0.25 * i, v, middle);
+    for (int const i : {0, 2, 4}) put_point(row, rates, i, points[i].at.from_origin(), points[i].rate, 1.0, 0.0);
+    for (int const i : {1, 3}) put_apex(row, rates, i, points[i - 1], points[i], points[i + 1], new_radius_);
+  }
+
+  std::unique_ptr<bs3_surf_def> surface_of(bspline const& rows) const {
+    return std::make_unique<bs3_surf_def>(spline_v, rows, 2, std::vector(section_knots.begin(), section_knots.end()),
+                                          true);
+  }
+
+  // Exact for a cylinder.
+  std::unique_ptr<bs3_surf_def> swept() const {
+    bspline_fit_request request;
+    request.width = row_width;
+    request.sample = [this](double v, int, double* rows) { section_at(v, rows, rows + row_width); };
+    request.seeds = {along().start_pt(), along().end_pt()};
+    request.tolerance = 0.1 * fit_tolerance;
+    return surface_of(fit_bspline(request));
+  }
+
+  // The section of a torus, turned about the axis through rational arcs.
+  std::unique_ptr<bs3_surf_def> turned() const {
+    auto const& ring = static_cast<torus const&>(shape_);
+    int const arcs = static_cast<int>(std::ceil(along().length() / (0.5 * QEL_PI) - QELresabs));
+    double const half = 0.5 * along().length() / arcs;
+    std::vector<double> coefficients, knots{along().start_pt()};
+    for (int i = 0; i <= 2 * arcs; ++i) {
+      double const v = along().start_pt() + half * i;
+      std::array<double, row_width> row, rates;
+      section_at(v, row.data(), rates.data());
+      for (int point = 0; i % 2 == 1 && point < section_points; ++point) {
+        // Out to where the tangents of the arc meet, at a weight of cos(half): the distance from the axis stays.
+        double* const at = &row[4 * point];
+        double const weight = at[3];
+        QELvector const weighted(at[0], at[1], at[2]);
+        QELvector const from_centre = weighted - weight * ring.centre.from_origin();
+        QELvector const up = dot(from_centre, ring.normal) * ring.normal;
+        QELvector const moved = from_centre - up + std::cos(half) * (up + weight * ring.centre.from_origin());
+        for (int k = 0; k < 3; ++k) at[k] = moved[k];
+        at[3] = weight * std::cos(half);
+      }
+      coefficients.insert(coefficients.end(), row.begin(), row.end());
+      if (i % 2 == 0) knots.insert(knots.end(), 2, v);
+    }
+    knots.push_back(knots.back());
+    return surface_of(bspline(2, row_width, knots, coefficients));
+  }
+
+  surface const& shape_;
+  double radius_;
+  double new_radius_;
+  QELpar_box box_;
+  int section_;  // the direction that goes round the tube
+  bool ring_ = false;
+};
+
+void replace_surface(FACE* face, degradation const& wanted) {
+  std::unique_ptr<surface> const old = outward_surface(face);
+  double const radius = *tube_radius(*old);
+  spline copy(round_copy(face, radius, wanted.new_radius.value_or(radius)).make());
+  QELpar_pos const middle(copy.param_range_u().mid_pt(), copy.param_range_v().mid_pt());
+  bool const opposed = dot(copy.eval_normal(middle), old->point_normal(copy.eval_position(middle))) < 0.0;
+  copy *= translate_transf(wanted.step);
+  face->set_geometry(make_surface(copy));
+  face->set_sense(opposed ? REVERSED : FORWARD);
+}
+
+// ---- Edges
+
+bs3_curve_ptr plain_copy(curve const& path, QELinterval const& range) {
+  if (is_ellipse(&path)) {
+    auto const& conic = static_cast<ellipse const&>(path);
+    bs3_curve_ptr copy =
+        bs3_curve_make_arc(conic.centre, conic.major_axis, conic.minor_axis(), range + -conic.param_off);
+    bs3_curve_reparam(range.start_pt(), range.end_pt(), copy.get());
+    return copy;
+  }
+  return bs3_curve_make_cur(path, range.start_pt(), range.end_pt(), fit_tolerance);
+}
+
+void replace_curve(EDGE* edge, QELvector const& step) {
+  if (!edge->geometry()) return;
+  curve const& path = edge->geometry()->equation();
+  QELinterval const range = edge->curve_range();
+  intcurve copy(plain_copy(path, range));
+  if (edge->periodic()) copy.set_periodic();
+  copy *= translate_transf(step);
+  edge->set_geometry(make_curve(copy));
+}
+
+ENTITY_LIST rounds_of(BODY const* body, degradation const& wanted) {
+  ENTITY_LIST found;
+  double nearest = d3_large_value;
+  for (FACE* face : faces_of(body)) {
+    if (!face->geometry()) continue;
+    std::optional<double> const radius = tube_radius(face->geometry()->equation());
+    if (!radius || std::abs(*radius - wanted.radius) > radius_tolerance) continue;
+    if (wanted.nearest_to) {
+      double const away = distance(*wanted.nearest_to, find_cls_ptto_face(*wanted.nearest_to, face));
+      if (away >= nearest) continue;
+      nearest = away;
+      found.clear();
+    }
+    found.add(face);
+  }
+  return found;
+}
+
+}  // namespace
+
+int degrade_rounds(BODY* body, degradation const& wanted) {
+  ENTITY_LIST const faces = rounds_of(body, wanted);
+  ENTITY_LIST edges, vertices;
+  for (FACE* face : faces.array<FACE>()) {
+    edges.add(edges_of(face));
+    vertices.add(vertices_of(face));
+    replace_surface(face, wanted);
+  }
+  for (EDGE* edge : edges.array<EDGE>()) replace_curve(edge, wanted.step);
+  for (VERTEX* vertex : vertices.array<VERTEX>()) {
+    vertex->set_geometry(new APOINT(vertex->position() + wanted.step));
+  }
+  for (ENTITY* edge : edges) {
+    sg_rm_pcurves_from_entity(edge);
+    sg_add_pcurves_to_entity(edge);
+  }
+  return faces.count();
+}
+
+}  // namespace scenarios
+
+}  // namespace qel
