@@ -48,9 +48,12 @@ struct v_bl_contacts {
   pt_derivs contact[2];
   double radius[2] = {0.0, 0.0};
   double radius_rate[2][pt_derivs::max_order] = {};  // The derivatives of the radii.
-  SVEC svec[2];                                      // On a surface support, at the contact.
-  QELpar_vec uv_rate[2];                             // The derivative of its parameters.
-  CVEC cvec[2];                                      // On a curve support.
+  // From the centre towards each contact: a unit vector and its derivatives. Only variable blends fill it, for a ball
+  // without size has no other directions.
+  QELvector towards[2][3];
+  SVEC svec[2];           // On a surface support, at the contact.
+  QELpar_vec uv_rate[2];  // The derivative of its parameters.
+  CVEC cvec[2];           // On a curve support.
 };
 
 enum blend_support_type { blend_support_surface = 1, blend_support_curve = 2, blend_support_point = 3 };

@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "kernel/blend_surfaces/blend_section.hpp"
-#include "kernel/blend_surfaces/section_arc.hpp"
+#include "kernel/blend_surfaces/section_curve.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/spline.hpp"
 
@@ -44,7 +44,7 @@ class blend_spl_sur : public spl_sur {
   virtual var_cross_section const* cross_section() const { return nullptr; }
 
   // The slice at v, with up to two derivatives of the contacts; with two, the spine has three.
-  v_bl_contacts eval_section(double v, int level = 0, int side = 0) const;
+  virtual v_bl_contacts eval_section(double v, int level = 0, int side = 0) const;
 
   // ---- Ranges
 
@@ -94,19 +94,28 @@ class blend_spl_sur : public spl_sur {
   blend_spl_sur(blend_support left, blend_support right, curve const& defining, QELinterval const& v_range,
                 closed_forms v_closure);
 
-  // Fills a slice whose v and level are set. The neighbour is the nearest one made lately, or null.
+  // Fills a slice whose v and level are set, or makes the level negative. The neighbour is the nearest one made lately,
+  // or null.
   virtual void make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const = 0;
+  // The section of such a slice: by default the arc about its centre.
+  virtual std::unique_ptr<section_curve const> make_section(v_bl_contacts const& slice) const;
   // One of the last few slices: good only until the next is asked for.
   v_bl_contacts const& slice_at(double v, int level, int side = 0) const;
-  section_arc const& arc_at(double v, int level, int side = 0) const;
+  v_bl_contacts const* find_slice(double v, int level, int side = 0) const;  // Null where there is none.
+  // Whether a part of the section runs backwards, or there is none.
+  bool folded(double v) const;
+  section_curve const& section_at(double v, int level, int side = 0) const;
   // The v of one of those, at about the guess, whose plane holds the point.
   std::optional<double> recent_slice_through(QELposition const& point, double guess) const;
   void forget_slices();
 
-  // The arc about the centre from one contact to the other.
   QELposition evaluate_exact(QELpar_pos const& uv, int order, QELvector* derivatives, int u_side,
                              int v_side) const override;
   std::unique_ptr<bs3_surf_def> make_approximation(double& achieved) const override;
+
+  // A parameter curve over the v range for the spring on a spline support.
+  virtual std::unique_ptr<bs2_curve_def> fit_spring(blend_surface_side side) const;
+  void set_support(blend_surface_side side, blend_support support);
 
   std::size_t blend_size() const;
   void save_blend() const;
@@ -116,14 +125,17 @@ class blend_spl_sur : public spl_sur {
   struct remembered_slice {
     v_bl_contacts slice;
     int side = 0;
-    std::optional<section_arc> arc;
+    std::unique_ptr<section_curve const> section;
   };
 
+  // Null where there is no slice; the second raises instead.
+  remembered_slice* find_remembered(double v, int level, int side) const;
   remembered_slice& remembered_at(double v, int level, int side) const;
 
   std::vector<double> walk(double from, double to, opt_ref<QELbox const> region, bool stop_at_folds) const;
   double reachable(double from, double to) const;
-  bool folded(double v) const;
+  struct station;
+  station station_at(double v) const;
   double widest_angle(std::vector<double> const& stations) const;
   bool settle_range(QELinterval const& walked);
   void cover_with_springs();
@@ -136,7 +148,13 @@ class blend_spl_sur : public spl_sur {
   std::array<bool, 2> may_extend_ = {true, true};
   bool approximated_ = false;
   bool approximating_curves_ = false;
-  mutable std::array<remembered_slice, 4> recent_;
+  // Copies start with none.
+  struct slice_memory : std::array<remembered_slice, 4> {
+    slice_memory() = default;
+    slice_memory(slice_memory const&) : slice_memory() {}
+    slice_memory& operator=(slice_memory const&) = delete;
+  };
+  mutable slice_memory recent_;
   mutable std::size_t oldest_ = 0;
 };
 

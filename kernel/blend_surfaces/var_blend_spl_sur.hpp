@@ -10,22 +10,14 @@
 // along D on the outside of the body. `convex` means that the ball is inside the material.
 #pragma once
 
+#include <functional>
+
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/list_of_contacts.hpp"
 #include "kernel/blend_surfaces/var_cross_section.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"
 
 namespace qel {
-
-// A slice as one rational Bezier curve from left to right, with its derivatives by v. Empty when there is no slice.
-struct ratBez_section {
-  int size() const { return static_cast<int>(points.size()); }
-
-  std::vector<QELposition> points;
-  std::vector<double> weights;
-  std::vector<QELvector> point_rates;
-  std::vector<double> weight_rates;
-};
 
 class var_blend_spl_sur : public blend_spl_sur {
  public:
@@ -47,7 +39,7 @@ class var_blend_spl_sur : public blend_spl_sur {
   var_cross_section const* cross_section() const override { return &section_; }
   void set_cross_section(var_cross_section const& section);
   // Null, or the curve that takes D's place in holding the centres.
-  curve const* loft_curve() const { return loft_ ? &loft_->cu() : nullptr; }
+  curve const* loft_curve() const { return loft_.get(); }
 
   // ---- Radii
 
@@ -86,8 +78,8 @@ class var_blend_spl_sur : public blend_spl_sur {
   }
   // Makes a slice again at its v if it holds fewer derivatives. False, leaving the level negative, if that fails.
   bool raise_level(v_bl_contacts& slice, int level) const;
-  // Later slices without a guess start from this one, if it is the nearest. Any that are remembered are forgotten.
-  void start_from(v_bl_contacts const& slice);
+  // Slices without a guess start from this one. It is dropped with the approximations.
+  void start_from(v_bl_contacts const& slice) { start_ = slice; }
   using blend_spl_sur::forget_slices;
 
   // Where a spring meets a curve: the slice whose contact is nearest to it. Found near the guess, if there is one.
@@ -96,10 +88,12 @@ class var_blend_spl_sur : public blend_spl_sur {
   // Whether the ball is too large for the curvature of a support, or the surface folds at the slice.
   bool blend_too_big(v_bl_contacts const& slice) const;
 
+  // A point of a slice's section.
+  section_point eval_across(v_bl_contacts const& slice, double u) const { return make_section(slice)->at(u); }
   // The section of a slice, from left to right, or null.
   bs3_curve_ptr make_cross_curve(v_bl_contacts const& slice) const;
-  // The derivatives need a slice of level 1.
-  ratBez_section get_section(v_bl_contacts const& slice, int order) const;
+  // Its derivatives are good for a slice of level 1.
+  ratBez_section get_section(v_bl_contacts const& slice) const;
 
   // ---- Supports
 
@@ -115,7 +109,11 @@ class var_blend_spl_sur : public blend_spl_sur {
 
   // ---- As a spl_sur
 
+  v_bl_contacts eval_section(double v, int level = 0, int side = 0) const override;
   std::size_t size() const override;
+  std::vector<double> discontinuities(int direction, int order) const override;
+  QELpar_pos relax_to_foot(QELposition const& point, QELpar_pos const& guess, QELpar_box const& bounds) const override;
+  QELpar_pos estimate_param(QELposition const& point, QELpar_box const& within) const override;
   void transform(QELtransf const& transf) override;
   void save_data() const override;
   void debug(char const* leader, FILE* file) const override;
@@ -127,17 +125,34 @@ class var_blend_spl_sur : public blend_spl_sur {
                     QELinterval const& v_range, std::unique_ptr<var_radius> left_radius,
                     std::unique_ptr<var_radius> right_radius, var_cross_section const* section, curve const* loft);
 
-  void make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const override;
   void restore_var_blend();
+  // Holds the ball to a curve on the support of that side.
+  void hold_to(blend_surface_side side, curve const* held);
 
  private:
+  // Where the law is given, which on a ring may be another turn.
+  double law_param(blend_surface_side side, double v) const;
+  radius_derivs end_law(bool at_start) const;
+  void change_radii(std::function<void(var_radius&)> const& change);
+  double extreme_radius(QELinterval const& range, blend_surface_side side, double sign) const;
+  curve const* held_to(blend_surface_side side) const;
+  std::vector<double> section_discontinuities(int order) const;
+  std::optional<double> v_of_ball_under(QELposition const& point, double guess) const;
+
+  int exact_order() const override;
+  void make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const override;
+  std::unique_ptr<section_curve const> make_section(v_bl_contacts const& slice) const override;
+  std::unique_ptr<bs2_curve_def> fit_spring(blend_surface_side side) const override;
+
   bool convex_ = false;
   bool envelope_ = false;
   bool mirrored_ = false;  // Left and right have been exchanged by a reflection.
   bool fits_itself_ = true;
   std::shared_ptr<var_radius const> radii_[2];
   var_cross_section section_;
-  std::shared_ptr<BOUNDED_CURVE const> loft_;
+  std::shared_ptr<curve const> loft_;
+  std::shared_ptr<curve const> held_to_[2];  // A tangent edge that holds the ball.
+  std::optional<v_bl_contacts> start_;
   QELinterval own_range_;
   QELinterval soft_range_{interval_infinite};
 };
@@ -209,8 +224,9 @@ class sfcv_free_bl_spl_sur final : public var_blend_spl_sur {
 
 inline bool SUR_is_var_blend(surface const& s) { return spl_sur_of<var_blend_spl_sur>(s) != nullptr; }
 
-// Fills a list that holds the end slices, and perhaps some between, so that cubics through the springs keep to the
-// tolerance. False if a slice on the way cannot be made, or if there are fewer than two to begin with.
+// Fills a list that holds the end slices, and perhaps some between, so that cubics through the springs and the
+// middle of the section keep to the tolerance. False if a slice on the way cannot be made, or if there are fewer than
+// two to begin with.
 bool march(var_blend_spl_sur const& blend, double tol, list_of_contacts& slices);
 
 // A surface through sections at increasing v: one rational Bezier span across, and cubic along. Null if the sections do

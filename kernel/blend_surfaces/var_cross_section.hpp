@@ -40,6 +40,7 @@ class var_cross_section {
   void transform(QELtransf const& transf);
   bool operator==(var_cross_section const& other) const = default;
   void save() const;
+  static var_cross_section restore();
   void debug(char const* title, FILE* file) const;
 
  private:

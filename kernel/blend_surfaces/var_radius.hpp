@@ -60,6 +60,8 @@ class var_radius {
   virtual std::vector<double> discontinuities(int /*order*/) const { return {}; }
 
   QELinterval const& param_range() const { return range_; }
+  // On a ring, the v of the turn on which the law is given.
+  double turn_with_law(double v, double period) const;
   double end_param(bool at_start) const { return at_start ? range_.start_pt() : range_.end_pt(); }
   virtual void set_param_range(double start, double end) { range_ = QELinterval(start, end); }
   // Sets the range, and marks it as the one that the blend uses.

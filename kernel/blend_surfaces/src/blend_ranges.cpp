@@ -2,7 +2,6 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
-#include "kernel/blend_surfaces/section_arc.hpp"
 #include "kernel/geometry/curve_fit.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/intcurve.hpp"
@@ -26,48 +25,27 @@ constexpr int widening_halvings = 4;
 constexpr double first_growth = 0.1;  // of the defining curve, at each end
 
 // How fast a point of a section advances, for the speed of the spine.
-double pace_at(v_bl_contacts const& slice, section_arc const& arc, double u) {
-  return dot(arc.at(u).Sv, slice.normal) / std::max(slice.spine.d[0].len(), QELresmch);
+double pace_at(v_bl_contacts const& slice, section_curve const& section, double u) {
+  return dot(section.at(u).Sv, slice.normal) / std::max(slice.spine.d[0].len(), QELresmch);
 }
 
 // Round a circular section the pace is a sine wave, whose trough may lie between the points that are sampled.
-double slowest_pace(v_bl_contacts const& slice) {
-  section_arc const arc(slice);
-  double const first = pace_at(slice, arc, 0.0), middle = pace_at(slice, arc, 0.5), last = pace_at(slice, arc, 1.0);
+double slowest_pace(v_bl_contacts const& slice, section_curve const& section) {
+  double const first = pace_at(slice, section, 0.0), middle = pace_at(slice, section, 0.5),
+               last = pace_at(slice, section, 1.0);
   if (!std::isfinite(first + middle + last)) return -1.0;
-  double const half = 0.5 * arc.angle(), sampled = std::min({first, middle, last});
+  double const half = 0.5 * section.angle(), sampled = std::min({first, middle, last});
+  if (!section.circular()) {
+    return std::min({sampled, pace_at(slice, section, 0.25), pace_at(slice, section, 0.75)});
+  }
   if (half < least_half_angle) return sampled;
   double const odd = 0.5 * (last - first) / std::sin(half);
   double const even = (middle - 0.5 * (first + last)) / (1.0 - std::cos(half));
   return std::abs(std::atan2(-odd, -even)) < half ? middle - even - std::hypot(odd, even) : sampled;
 }
 
-// What the walk keeps of a slice.
-struct station {
-  explicit station(v_bl_contacts const& slice)
-      : directions{slice.normal, normalise(slice.left_pt() - slice.centre()),
-                   normalise(slice.right_pt() - slice.centre())},
-        box(QELbox(slice.left_pt(), slice.right_pt()) | section_arc(slice).at(0.5).P),
-        pace(slowest_pace(slice)) {}
-
-  double turn_to(station const& other) const {
-    double turn = 0.0;
-    for (int i = 0; i < 3; ++i) turn = std::max(turn, (directions[i] - other.directions[i]).len());
-    return turn;
-  }
-
-  // A section that nearly stands still is close to a fold, which a long step could pass over.
-  double allowed_turn_to(station const& other) const {
-    return greatest_turn * std::clamp(2.0 * std::min(pace, other.pace), least_turn_share, 1.0);
-  }
-
-  QELvector directions[3];
-  QELbox box;
-  double pace;
-};
-
-bool runs_backwards(v_bl_contacts const& slice, section_arc const& arc, double u) {
-  return !(pace_at(slice, arc, u) >= -fold_slack);
+bool runs_backwards(v_bl_contacts const& slice, section_curve const& section, double u) {
+  return !(pace_at(slice, section, u) >= -fold_slack);
 }
 
 bool whole_turn(curve const& defining, QELinterval const& range) {
@@ -97,6 +75,37 @@ QELinterval grown_towards(QELinterval range, QELinterval const& wanted) {
 
 }  // namespace
 
+// What the walk keeps of a slice.
+struct blend_spl_sur::station {
+  double turn_to(station const& other) const {
+    double turn = 0.0;
+    for (int i = 0; i < 3; ++i) turn = std::max(turn, (directions[i] - other.directions[i]).len());
+    return turn;
+  }
+
+  // A section that nearly stands still is close to a fold, which a long step could pass over.
+  double allowed_turn_to(station const& other) const {
+    return greatest_turn * std::clamp(2.0 * std::min(pace, other.pace), least_turn_share, 1.0);
+  }
+
+  QELvector directions[3];
+  QELbox box;
+  double pace = -1.0;
+  bool made = false;
+};
+
+blend_spl_sur::station blend_spl_sur::station_at(double v) const {
+  constexpr int level = 1;
+  remembered_slice const* const found = find_remembered(v, level, 0);
+  if (!found) return {};
+  section_curve const& section = section_at(v, level);
+  v_bl_contacts const& slice = slice_at(v, level);
+  return {{slice.normal, normalise(slice.left_pt() - slice.centre()), normalise(slice.right_pt() - slice.centre())},
+          QELbox(slice.left_pt(), slice.right_pt()) | section.at(0.5).P,
+          slowest_pace(slice, section),
+          true};
+}
+
 void blend_spl_sur::set_v_range(double from, double to) {
   QELinterval const range(from, to);
   spl_sur::set_v_range(range);
@@ -118,13 +127,13 @@ double blend_spl_sur::reachable(double from, double to) const {
   return ((along & legal_range_) | from).clamp(to);
 }
 
-bool blend_spl_sur::folded(double v) const { return slowest_pace(slice_at(v, 1)) < -fold_slack; }
+bool blend_spl_sur::folded(double v) const { return station_at(v).pace < -fold_slack; }
 
 // The parameters stepped on, from the first to the last that could be reached.
 std::vector<double> blend_spl_sur::walk(double from, double to, opt_ref<QELbox const> region,
                                         bool stop_at_folds) const {
   std::vector<double> stations{from};
-  station here(slice_at(from, 1));
+  station here = station_at(from);
   to = reachable(from, to);
   if (std::abs(to) >= 0.5 * d3_large_value) {
     if (!region || !region->finite()) return stations;
@@ -134,13 +143,14 @@ std::vector<double> blend_spl_sur::walk(double from, double to, opt_ref<QELbox c
   double step = longest;
   for (int count = 0; count < max_steps && stations.back() != to; ++count) {
     double const v = std::abs(to - stations.back()) <= 1.01 * std::abs(step) ? to : stations.back() + step;
-    station const next(slice_at(v, 1));
-    double const turn = here.turn_to(next);
+    station const next = station_at(v);
+    double const turn = next.made ? here.turn_to(next) : 2.0;
     double const allowed = stop_at_folds ? here.allowed_turn_to(next) : greatest_turn;
     if (turn > allowed && std::abs(step) > shortest_step * std::abs(to - from)) {
       step *= 0.5;
       continue;
     }
+    if (!next.made) break;
     if (stop_at_folds && next.pace < -fold_slack) {
       double sound = stations.back();
       double bad = v;
@@ -175,6 +185,11 @@ bool blend_spl_sur::settle_range(QELinterval const& walked) {
   return true;
 }
 
+std::unique_ptr<bs2_curve_def> blend_spl_sur::fit_spring(blend_surface_side side) const {
+  QELpar_pos const start = slice_at(v_range().start_pt(), 0).svec[side].uv();
+  return construct_bs2_curve(spine(), v_range(), *supports_[side].get_surface(), 0.0, start);
+}
+
 // An analytic support does as well without a parameter curve.
 void blend_spl_sur::cover_with_springs() {
   for (blend_surface_side const side : both_blend_sides) {
@@ -186,8 +201,7 @@ void blend_spl_sur::cover_with_springs() {
       covering = std::make_unique<bs2_curve_def>(spring->subset(v_range()));
       if (v_closure() == PERIODIC) covering->set_form(PERIODIC);
     } else if (geometry->parametric()) {
-      QELpar_pos const start = slice_at(v_range().start_pt(), 0).svec[side].uv();
-      covering = construct_bs2_curve(spine(), v_range(), *geometry, 0.0, start);
+      covering = fit_spring(side);
     }
     supports_[side].set_bs2_curve(std::move(covering));
   }
@@ -219,7 +233,7 @@ bool blend_spl_sur::extend_approx_sf_v(double from, double to, opt_ref<QELbox co
 
 double blend_spl_sur::widest_angle(std::vector<double> const& stations) const {
   double widest = 0.0;
-  for (double const v : stations) widest = std::max(widest, section_arc(slice_at(v, 0)).angle());
+  for (double const v : stations) widest = std::max(widest, section_at(v, 0).angle());
   return widest;
 }
 
@@ -231,12 +245,12 @@ void blend_spl_sur::extend_across(QELinterval const& wanted) {
   if (u_range() >> QELinterval(ends[0], ends[1])) return;
 
   for (double const v : walk(v_range().start_pt(), v_range().end_pt(), NULL_REF, false)) {
+    section_curve const& section = section_at(v, 1);
     v_bl_contacts const& slice = slice_at(v, 1);
-    section_arc const arc(slice);
-    double const reach = 0.5 * widest_tube / std::max(arc.angle(), QELresnor);
+    double const reach = 0.5 * widest_tube / std::max(section.angle(), QELresnor);
     for (blend_surface_side const side : both_blend_sides) {
       double& end = ends[side] = (QELinterval(0.5 - reach, 0.5 + reach) | held[side]).clamp(ends[side]);
-      for (int i = 0; end != held[side] && runs_backwards(slice, arc, end); ++i) {
+      for (int i = 0; end != held[side] && runs_backwards(slice, section, end); ++i) {
         end = i < widening_halvings ? 0.5 * (end + held[side]) : held[side];
       }
     }

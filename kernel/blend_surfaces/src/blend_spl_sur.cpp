@@ -5,6 +5,7 @@
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/transf.hpp"
+#include "kernel/blend_surfaces/section_arc.hpp"
 #include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
@@ -20,11 +21,11 @@ constexpr int max_spans_along = 500;
 constexpr int first_spans_along = 4;
 
 // Writes the Bezier points of cubic spans across one section, and then their derivatives in v.
-void write_section_rows(section_arc const& arc, QELinterval const& across, int spans, double* rows) {
+void write_section_rows(section_curve const& section, QELinterval const& across, int spans, double* rows) {
   double* const rates = rows + 3 * (3 * spans + 1);
   double const third = across.length() / (3.0 * spans);
   for (int node = 0; node <= spans; ++node) {
-    section_arc::point const at = arc.at(across.interpolate(static_cast<double>(node) / spans));
+    section_point const at = section.at(across.interpolate(static_cast<double>(node) / spans));
     for (int way = node == 0 ? 0 : -1; way <= (node == spans ? 0 : 1); ++way) {
       for (int axis = 0; axis < 3; ++axis) {
         rows[3 * (3 * node + way) + axis] = at.P[axis] + way * third * at.Su[axis];
@@ -76,6 +77,11 @@ void blend_spl_sur::set_def_curve(curve const& defining) {
   forget_slices();
 }
 
+void blend_spl_sur::set_support(blend_surface_side side, blend_support support) {
+  supports_[side] = std::move(support);
+  forget_slices();
+}
+
 void blend_spl_sur::forget_slices() {
   for (remembered_slice& entry : recent_) entry = remembered_slice();
 }
@@ -90,23 +96,39 @@ v_bl_contacts const& blend_spl_sur::slice_at(double v, int level, int side) cons
   return remembered_at(v, level, side).slice;
 }
 
-section_arc const& blend_spl_sur::arc_at(double v, int level, int side) const {
+v_bl_contacts const* blend_spl_sur::find_slice(double v, int level, int side) const {
+  remembered_slice const* const found = find_remembered(v, level, side);
+  return found ? &found->slice : nullptr;
+}
+
+std::unique_ptr<section_curve const> blend_spl_sur::make_section(v_bl_contacts const& slice) const {
+  return std::make_unique<section_arc>(slice);
+}
+
+section_curve const& blend_spl_sur::section_at(double v, int level, int side) const {
   constexpr int highest_level = 2;
   remembered_slice* entry = &remembered_at(v, level, side);
   if (is_nearly_half_turn(entry->slice)) entry = &remembered_at(v, highest_level, side);
-  return entry->arc ? *entry->arc : entry->arc.emplace(entry->slice);
+  if (!entry->section) entry->section = make_section(entry->slice);
+  return *entry->section;
 }
 
 blend_spl_sur::remembered_slice& blend_spl_sur::remembered_at(double v, int level, int side) const {
+  remembered_slice* const found = find_remembered(v, level, side);
+  if (!found) sys_error(VRBLN_BAD_SLICE);
+  return *found;
+}
+
+blend_spl_sur::remembered_slice* blend_spl_sur::find_remembered(double v, int level, int side) const {
   remembered_slice& fresh = recent_[oldest_];
   v_bl_contacts const* neighbour = nullptr;
   for (remembered_slice& entry : recent_) {
     v_bl_contacts const& slice = entry.slice;
-    if (slice.v == v && slice.level >= level && (level == 0 || entry.side == side)) return entry;
+    if (slice.v == v && slice.level >= level && (level == 0 || entry.side == side)) return &entry;
     if (slice.level < 0 || &entry == &fresh) continue;
     if (!neighbour || std::abs(slice.v - v) < std::abs(neighbour->v - v)) neighbour = &slice;
   }
-  fresh.arc.reset();
+  fresh.section.reset();
   fresh.side = side;
   fresh.slice.v = v;
   fresh.slice.level = level;
@@ -116,8 +138,12 @@ blend_spl_sur::remembered_slice& blend_spl_sur::remembered_at(double v, int leve
     fresh = remembered_slice();
     throw;
   }
+  if (!fresh.slice.made()) {
+    fresh = remembered_slice();
+    return nullptr;
+  }
   oldest_ = (oldest_ + 1) % recent_.size();
-  return fresh;
+  return &fresh;
 }
 
 std::optional<double> blend_spl_sur::recent_slice_through(QELposition const& point, double guess) const {
@@ -141,7 +167,7 @@ QELposition blend_spl_sur::evaluate_exact(QELpar_pos const& uv, int order, QELve
   if (order == 0 && (uv.u == 0.0 || uv.u == 1.0)) {
     return slice_at(uv.v, order, v_side).contact[uv.u == 0.0 ? blend_left : blend_right].P;
   }
-  section_arc::point const at = arc_at(uv.v, order, v_side).at(uv.u);
+  section_point const at = section_at(uv.v, order, v_side).at(uv.u);
   QELvector const all[] = {at.Su, at.Sv, at.Suu, at.Suv, at.Svv};
   std::copy_n(all, derivatives_up_to(order), derivatives);
   return at.P;
@@ -163,9 +189,9 @@ std::unique_ptr<bs3_surf_def> blend_spl_sur::make_approximation(double& achieved
   double widest = 0.0;
   request.width = 3 * (3 * spans + 1);
   request.sample = [&](double v, int side, double* rows) {
-    section_arc const& arc = arc_at(v, 1, side);
-    widest = std::max(widest, arc.angle());
-    write_section_rows(arc, u_range(), spans, rows);
+    section_curve const& section = section_at(v, 1, side);
+    widest = std::max(widest, section.angle());
+    write_section_rows(section, u_range(), spans, rows);
   };
   request.distance = [&](double const* a, double const* b) { return farthest_apart(a, b, request.width); };
   request.breaks = discontinuities(v_direction, 1);

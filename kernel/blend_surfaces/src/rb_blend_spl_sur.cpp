@@ -50,7 +50,7 @@ void rb_blend_spl_sur::make_slice(v_bl_contacts& slice, int side, v_bl_contacts 
 
 // The normal at a foot is asked for next, so the slice is made with its derivatives at once.
 double rb_blend_spl_sur::u_towards(QELposition const& point, double v, double fallback) const {
-  return arc_at(v, 1).u_towards(point, fallback);
+  return section_at(v, 1).u_towards(point, fallback);
 }
 
 // The normals of a tube pass through its spine, so only a foot on the edge of the strip needs a search on the surface.

@@ -1,3 +1,4 @@
+// The definition of a variable blend surface: its radii, its kinds and its record. Its slices are in var_slices.cpp.
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 
 #include "kernel/base/debug.hpp"
@@ -16,6 +17,20 @@ subtype_registration const edge_face("crvsrfblndsur", &crv_srf_v_bl_spl_sur::res
 subtype_registration const edge_edge("crvcrvblndsur", &crv_crv_v_bl_spl_sur::restore);
 subtype_registration const tangent_edge("srfcrvfreeblndsur", &sfcv_free_bl_spl_sur::restore);
 
+constexpr int radius_samples = 32;
+constexpr int radius_refinements = 60;
+
+blend_support support_on(surface const& face, curve const* edge) {
+  return edge ? blend_support(*edge) : blend_support(face);
+}
+
+std::shared_ptr<curve const> moved(std::shared_ptr<curve const> const& original, QELtransf const& transf) {
+  if (!original) return nullptr;
+  std::unique_ptr<curve> copy = original->make_copy();
+  *copy *= transf;
+  return copy;
+}
+
 }  // namespace
 
 var_blend_spl_sur::var_blend_spl_sur(blend_support left, blend_support right, bool convex, curve const& defining,
@@ -25,8 +40,8 @@ var_blend_spl_sur::var_blend_spl_sur(blend_support left, blend_support right, bo
     : blend_spl_sur(std::move(left), std::move(right), defining, v_range, CLOSURE_UNSET),
       convex_(convex),
       section_(section ? *section : var_cross_section()),
+      loft_(copy_curve(loft)),
       own_range_(v_range) {
-  if (loft) loft_ = std::make_shared<BOUNDED_CURVE>(loft, loft->param_range());
   set_radius(std::move(left_radius), std::move(right_radius));
   set_envelope(env_srf.on());
 }
@@ -36,58 +51,196 @@ void var_blend_spl_sur::set_envelope(bool envelope) {
   reset_approximations();
 }
 
+void var_blend_spl_sur::set_cross_section(var_cross_section const& section) {
+  section_ = section;
+  set_envelope(envelope_);
+}
+
+// ---- Radii
+
 void var_blend_spl_sur::set_radius(std::unique_ptr<var_radius> left, std::unique_ptr<var_radius> right) {
   if (!left) sys_error(VRBLN_BAD_RADIUS);
   radii_[blend_left] = std::move(left);
   radii_[blend_right] = right ? std::shared_ptr<var_radius const>(std::move(right)) : radii_[blend_left];
+  set_envelope(envelope_);
+}
+
+void var_blend_spl_sur::change_radii(std::function<void(var_radius&)> const& change) {
+  bool const two = two_radii();
+  for (blend_surface_side const side : both_blend_sides) {
+    if (side == blend_right && !two) {
+      radii_[side] = radii_[blend_left];
+      continue;
+    }
+    std::unique_ptr<var_radius> law = radii_[side]->copy();
+    change(*law);
+    radii_[side] = std::move(law);
+  }
+}
+
+void var_blend_spl_sur::set_radius_bounds(QELinterval const& bounds) {
+  change_radii([&](var_radius& law) { law.set_bounds(bounds); });
+}
+
+void var_blend_spl_sur::calibrate_radius(double start, double end) {
+  change_radii([&](var_radius& law) { law.calibrate(QELinterval(start, end)); });
   reset_approximations();
 }
 
-void var_blend_spl_sur::set_radius_bounds(QELinterval const&) { not_built_yet("set_radius_bounds"); }
-void var_blend_spl_sur::set_cross_section(var_cross_section const& section) { section_ = section; }
-void var_blend_spl_sur::calibrate_radius(double, double) { not_built_yet("calibrate_radius"); }
-void var_blend_spl_sur::uncalibrate_radius() { not_built_yet("uncalibrate_radius"); }
-double var_blend_spl_sur::radius(double, blend_surface_side) const { not_built_yet("var_blend_spl_sur::radius"); }
-double var_blend_spl_sur::minimum_radius(QELinterval const&, blend_surface_side) const {
-  not_built_yet("minimum_radius");
+void var_blend_spl_sur::uncalibrate_radius() {
+  change_radii([](var_radius& law) { law.uncalibrate(); });
 }
-double var_blend_spl_sur::maximum_radius(QELinterval const&, blend_surface_side) const {
-  not_built_yet("maximum_radius");
+
+double var_blend_spl_sur::law_param(blend_surface_side side, double v) const {
+  return radii_[side]->turn_with_law(v, def_curve().natural_period());
 }
-double var_blend_spl_sur::minimum_radius(QELinterval const&) const { not_built_yet("minimum_radius"); }
-double var_blend_spl_sur::maximum_radius(QELinterval const&) const { not_built_yet("maximum_radius"); }
-double var_blend_spl_sur::end_radius(bool) const { not_built_yet("end_radius"); }
-double var_blend_spl_sur::end_rad_slope(bool) const { not_built_yet("end_rad_slope"); }
+
+bool var_blend_spl_sur::is_circular() const {
+  return section_.is_circular() && !two_radii() && radius_law().type() != VAR_RAD_ELLIPTICAL &&
+         radius_law().type() != VAR_RAD_FIXED_DISTANCE;
+}
+
+double var_blend_spl_sur::radius(double v, blend_surface_side side) const {
+  if (radii_[side]->has_radius_function()) return radii_[side]->radius(law_param(side, v));
+  v_bl_contacts const slice = eval_springs(v, 0);
+  return slice.made() ? slice.radius[side] : 0.0;
+}
+
+// The least value of sign * radius, times the sign.
+double var_blend_spl_sur::extreme_radius(QELinterval const& range, blend_surface_side side, double sign) const {
+  auto const value = [&](double v) { return sign * radius(v, side); };
+  if (!range.finite() || range.empty()) return radius(v_range().empty() ? 0.0 : v_range().mid_pt(), side);
+  int best = 0;
+  double least = value(range.start_pt());
+  for (int i = 1; i <= radius_samples; ++i) {
+    double const here = value(range.interpolate(double(i) / radius_samples));
+    if (here < least) best = i, least = here;
+  }
+  if (radii_[side]->type() == VAR_RAD_TWO_ENDS || radii_[side]->type() == VAR_RAD_CONST) return sign * least;
+  double low = range.interpolate(std::max(best - 1.0, 0.0) / radius_samples);
+  double high = range.interpolate(std::min(best + 1.0, double(radius_samples)) / radius_samples);
+  for (int i = 0; i < radius_refinements && high - low > QELresnor; ++i) {
+    double const third = (high - low) / 3.0, a = value(low + third), b = value(high - third);
+    (a < b ? high : low) = a < b ? high - third : low + third;
+    least = std::min({least, a, b});
+  }
+  return sign * least;
+}
+
+double var_blend_spl_sur::minimum_radius(QELinterval const& range, blend_surface_side side) const {
+  return extreme_radius(range, side, 1.0);
+}
+
+double var_blend_spl_sur::maximum_radius(QELinterval const& range, blend_surface_side side) const {
+  return extreme_radius(range, side, -1.0);
+}
+
+double var_blend_spl_sur::minimum_radius(QELinterval const& range) const {
+  double const left = minimum_radius(range, blend_left);
+  return two_radii() ? std::min(left, minimum_radius(range, blend_right)) : left;
+}
+
+double var_blend_spl_sur::maximum_radius(QELinterval const& range) const {
+  double const left = maximum_radius(range, blend_left);
+  return two_radii() ? std::max(left, maximum_radius(range, blend_right)) : left;
+}
+
+// The larger of the two at one end of the blend's own edge, with its slope.
+radius_derivs var_blend_spl_sur::end_law(bool at_start) const {
+  QELinterval const& own = own_range_.empty() ? radius_law().param_range() : own_range_;
+  double const v = at_start ? own.start_pt() : own.end_pt();
+  if (!radius_law().has_radius_function()) {
+    v_bl_contacts const slice = eval_springs(v, 1);
+    if (!slice.made()) return {};
+    int const larger = slice.radius[blend_right] > slice.radius[blend_left] ? blend_right : blend_left;
+    return {slice.radius[larger], {slice.radius_rate[larger][0]}};
+  }
+  int const inwards = at_start ? 1 : -1;
+  radius_derivs const left = radii_[blend_left]->eval(law_param(blend_left, v), inwards);
+  radius_derivs const right = radii_[blend_right]->eval(law_param(blend_right, v), inwards);
+  return right.r > left.r ? right : left;
+}
+
+double var_blend_spl_sur::end_radius(bool at_start) const { return end_law(at_start).r; }
+
+double var_blend_spl_sur::end_rad_slope(bool at_start) const { return end_law(at_start).d[0]; }
+
 bool var_blend_spl_sur::zero_end_radius(bool at_start, double tol) const {
   return std::abs(end_radius(at_start)) < tol;
 }
+
 bool var_blend_spl_sur::zero_end_rad_slope(bool at_start, double tol) const {
   return std::abs(end_rad_slope(at_start)) < tol;
 }
-bool var_blend_spl_sur::is_circular() const { return section_.is_circular() && !two_radii(); }
-v_bl_contacts var_blend_spl_sur::eval_springs(double, int, v_bl_contacts const*) const {
-  not_built_yet("eval_springs");
+
+// ---- As a spl_sur
+
+std::size_t var_blend_spl_sur::size() const {
+  return sizeof(*this) + blend_size() + radii_[blend_left]->size() + (two_radii() ? radii_[blend_right]->size() : 0) +
+         (loft_ ? loft_->size() : 0);
 }
-bool var_blend_spl_sur::raise_level(v_bl_contacts&, int) const { not_built_yet("raise_level"); }
-void var_blend_spl_sur::start_from(v_bl_contacts const&) { not_built_yet("start_from"); }
-v_bl_contacts var_blend_spl_sur::int_spring_curve(blend_surface_side, curve const&, v_bl_contacts const*) const {
-  not_built_yet("int_spring_curve");
+
+// A section turns with the defining curve, and an envelope leans with the slope of the radius, so they feel a jump of
+// one higher order.
+std::vector<double> var_blend_spl_sur::discontinuities(int direction, int order) const {
+  if (direction == u_direction) return section_discontinuities(order);
+  int const extra = envelope_ ? 1 : 0;
+  std::vector<double> found = blend_spl_sur::discontinuities(direction, order + 1 + extra);
+  for (blend_surface_side const side : both_blend_sides) {
+    for (double const v : radii_[side]->discontinuities(order + extra)) {
+      if (v_range().contains(v, -QELresnor)) found.push_back(v);
+    }
+  }
+  std::ranges::sort(found);
+  auto const repeated = std::ranges::unique(found, [](double a, double b) { return std::abs(a - b) <= QELresnor; });
+  found.erase(repeated.begin(), repeated.end());
+  return found;
 }
-bool var_blend_spl_sur::blend_too_big(v_bl_contacts const&) const { not_built_yet("blend_too_big"); }
-bs3_curve_ptr var_blend_spl_sur::make_cross_curve(v_bl_contacts const&) const { not_built_yet("make_cross_curve"); }
-ratBez_section var_blend_spl_sur::get_section(v_bl_contacts const&, int) const { not_built_yet("get_section"); }
-void var_blend_spl_sur::extend_blend_support(blend_surface_side, QELinterval const&) {
-  not_built_yet("extend_blend_support");
+
+void var_blend_spl_sur::transform(QELtransf const& transf) {
+  blend_spl_sur::transform(transf);
+  change_radii([&](var_radius& law) { law.transform(transf); });
+  section_.transform(transf);
+  loft_ = moved(loft_, transf);
+  for (std::shared_ptr<curve const>& held : held_to_) held = moved(held, transf);
+  if (transf.reflect()) mirrored_ = !mirrored_;
+  start_.reset();
 }
-void var_blend_spl_sur::calculate_support_pcurves(list_of_contacts const&) {
-  not_built_yet("calculate_support_pcurves");
+
+void var_blend_spl_sur::save_data() const {
+  save_blend();
+  for (bool const flag : {convex_, envelope_, mirrored_, two_radii()}) write_int(flag);
+  save_radius(radii_[blend_left].get());
+  if (two_radii()) save_radius(radii_[blend_right].get());
+  section_.save();
+  save_curve(loft_.get());
+  for (std::shared_ptr<curve const> const& held : held_to_) save_curve(held.get());
+  write_interval(own_range_);
 }
-std::size_t var_blend_spl_sur::size() const { return sizeof(*this) + blend_size(); }
-void var_blend_spl_sur::transform(QELtransf const&) { not_built_yet("var_blend_spl_sur::transform"); }
-void var_blend_spl_sur::save_data() const { not_built_yet("var_blend_spl_sur::save_data"); }
-void var_blend_spl_sur::debug(char const* leader, FILE* file) const { blend_spl_sur::debug(leader, file); }
-void var_blend_spl_sur::make_slice(v_bl_contacts&, int, v_bl_contacts const*) const { not_built_yet("make_slice"); }
-void var_blend_spl_sur::restore_var_blend() { not_built_yet("restore_var_blend"); }
+
+void var_blend_spl_sur::restore_var_blend() {
+  restore_blend();
+  for (bool* const flag : {&convex_, &envelope_, &mirrored_}) *flag = read_int(0, 1) != 0;
+  bool const two = read_int(0, 1) != 0;
+  radii_[blend_left] = restore_radius();
+  radii_[blend_right] = two ? restore_radius() : radii_[blend_left];
+  if (!radii_[blend_left] || !radii_[blend_right]) restore_failed("a variable blend has no radius");
+  section_ = var_cross_section::restore();
+  loft_ = restore_curve();
+  for (std::shared_ptr<curve const>& held : held_to_) held = restore_curve();
+  own_range_ = read_interval();
+}
+
+void var_blend_spl_sur::debug(char const* leader, FILE* file) const {
+  blend_spl_sur::debug(leader, file);
+  orvo_fprintf(file, "\n%s%s, %s\n", leader, convex_ ? "convex" : "concave", envelope_ ? "envelope" : "sections");
+  for (blend_surface_side const side : both_blend_sides) {
+    if (side == blend_left || two_radii()) radii_[side]->debug(leader, file);
+  }
+  section_.debug(leader, file);
+}
+
+// ---- The kinds
 
 srf_srf_v_bl_spl_sur::srf_srf_v_bl_spl_sur(surface const& left, surface const& right, bool convex,
                                            curve const& defining, QELinterval const& v_range,
@@ -96,36 +249,63 @@ srf_srf_v_bl_spl_sur::srf_srf_v_bl_spl_sur(surface const& left, surface const& r
                                            curve const* loft)
     : var_blend_spl_sur(blend_support(left), blend_support(right), convex, defining, v_range, std::move(left_radius),
                         std::move(right_radius), section, loft) {}
+
 use_handle<spl_sur> srf_srf_v_bl_spl_sur::copy() const { return new srf_srf_v_bl_spl_sur(*this); }
-use_handle<subtype_object> srf_srf_v_bl_spl_sur::restore() { not_built_yet("srf_srf_v_bl_spl_sur::restore"); }
 
-crv_srf_v_bl_spl_sur::crv_srf_v_bl_spl_sur(surface const&, curve const*, surface const&, curve const*, bool,
-                                           curve const&, QELinterval const&, std::unique_ptr<var_radius>,
-                                           std::unique_ptr<var_radius>, var_cross_section const*, curve const*) {
-  not_built_yet("crv_srf_v_bl_spl_sur");
+use_handle<subtype_object> srf_srf_v_bl_spl_sur::restore() {
+  use_handle<srf_srf_v_bl_spl_sur> const restored(new srf_srf_v_bl_spl_sur);
+  restored->restore_var_blend();
+  return restored;
 }
+
+crv_srf_v_bl_spl_sur::crv_srf_v_bl_spl_sur(surface const& left, curve const* left_edge, surface const& right,
+                                           curve const* right_edge, bool convex, curve const& defining,
+                                           QELinterval const& v_range, std::unique_ptr<var_radius> left_radius,
+                                           std::unique_ptr<var_radius> right_radius, var_cross_section const* section,
+                                           curve const* loft)
+    : var_blend_spl_sur(support_on(left, left_edge), support_on(right, right_edge), convex, defining, v_range,
+                        std::move(left_radius), std::move(right_radius), section, loft) {}
+
 use_handle<spl_sur> crv_srf_v_bl_spl_sur::copy() const { return new crv_srf_v_bl_spl_sur(*this); }
-use_handle<subtype_object> crv_srf_v_bl_spl_sur::restore() { not_built_yet("crv_srf_v_bl_spl_sur::restore"); }
 
-crv_crv_v_bl_spl_sur::crv_crv_v_bl_spl_sur(surface const&, curve const*, surface const&, curve const*, bool,
-                                           curve const&, QELinterval const&, std::unique_ptr<var_radius>,
-                                           std::unique_ptr<var_radius>, var_cross_section const*, curve const*) {
-  not_built_yet("crv_crv_v_bl_spl_sur");
+use_handle<subtype_object> crv_srf_v_bl_spl_sur::restore() {
+  use_handle<crv_srf_v_bl_spl_sur> const restored(new crv_srf_v_bl_spl_sur);
+  restored->restore_var_blend();
+  return restored;
 }
+
+crv_crv_v_bl_spl_sur::crv_crv_v_bl_spl_sur(surface const& left, curve const* left_edge, surface const& right,
+                                           curve const* right_edge, bool convex, curve const& defining,
+                                           QELinterval const& v_range, std::unique_ptr<var_radius> left_radius,
+                                           std::unique_ptr<var_radius> right_radius, var_cross_section const* section,
+                                           curve const* loft)
+    : var_blend_spl_sur(support_on(left, left_edge), support_on(right, right_edge), convex, defining, v_range,
+                        std::move(left_radius), std::move(right_radius), section, loft) {}
+
 use_handle<spl_sur> crv_crv_v_bl_spl_sur::copy() const { return new crv_crv_v_bl_spl_sur(*this); }
-use_handle<subtype_object> crv_crv_v_bl_spl_sur::restore() { not_built_yet("crv_crv_v_bl_spl_sur::restore"); }
 
-sfcv_free_bl_spl_sur::sfcv_free_bl_spl_sur(surface const&, curve const*, surface const&, curve const*, bool,
-                                           curve const&, QELinterval const&, std::unique_ptr<var_radius>,
-                                           std::unique_ptr<var_radius>, var_cross_section const*, curve const*) {
-  not_built_yet("sfcv_free_bl_spl_sur");
+use_handle<subtype_object> crv_crv_v_bl_spl_sur::restore() {
+  use_handle<crv_crv_v_bl_spl_sur> const restored(new crv_crv_v_bl_spl_sur);
+  restored->restore_var_blend();
+  return restored;
 }
-use_handle<spl_sur> sfcv_free_bl_spl_sur::copy() const { return new sfcv_free_bl_spl_sur(*this); }
-use_handle<subtype_object> sfcv_free_bl_spl_sur::restore() { not_built_yet("sfcv_free_bl_spl_sur::restore"); }
 
-bool march(var_blend_spl_sur const&, double, list_of_contacts&) { not_built_yet("march"); }
-std::unique_ptr<bs3_surf_def> cubic_bspline_srf(std::span<ratBez_section const>, std::span<double const>) {
-  not_built_yet("cubic_bspline_srf");
+sfcv_free_bl_spl_sur::sfcv_free_bl_spl_sur(surface const& left, curve const* left_edge, surface const& right,
+                                           curve const* right_edge, bool convex, curve const& defining,
+                                           QELinterval const& v_range, std::unique_ptr<var_radius> left_radius,
+                                           std::unique_ptr<var_radius> right_radius, var_cross_section const* section,
+                                           curve const* loft)
+    : var_blend_spl_sur(blend_support(left), blend_support(right), convex, defining, v_range, std::move(left_radius),
+                        std::move(right_radius), section, loft) {
+  hold_to(left_edge ? blend_left : blend_right, left_edge ? left_edge : right_edge);
+}
+
+use_handle<spl_sur> sfcv_free_bl_spl_sur::copy() const { return new sfcv_free_bl_spl_sur(*this); }
+
+use_handle<subtype_object> sfcv_free_bl_spl_sur::restore() {
+  use_handle<sfcv_free_bl_spl_sur> const restored(new sfcv_free_bl_spl_sur);
+  restored->restore_var_blend();
+  return restored;
 }
 
 }  // namespace qel

@@ -31,6 +31,12 @@ void var_cross_section::save() const {
   write_real(right_);
 }
 
+var_cross_section var_cross_section::restore() {
+  auto const form = static_cast<cross_section_forms>(read_int(XSECT_UNKNOWN, XSECT_CHAMFER));
+  double const left = read_real();
+  return {form, left, read_real()};
+}
+
 void var_cross_section::debug(char const* title, FILE* file) const {
   static constexpr char const* names[] = {
       "unknown", "circular", "thumbweights", "elliptical", "rounded chamfer", "curvature continuous", "chamfer"};
@@ -46,9 +52,7 @@ void save_cross_section(var_cross_section const* saved) {
 
 std::unique_ptr<var_cross_section> restore_cross_section() {
   if (!read_int(0, 1)) return nullptr;
-  auto const form = static_cast<cross_section_forms>(read_int(XSECT_UNKNOWN, XSECT_CHAMFER));
-  double const left = read_real();
-  return std::make_unique<var_cross_section>(form, left, read_real());
+  return std::make_unique<var_cross_section>(var_cross_section::restore());
 }
 
 }  // namespace qel

@@ -46,6 +46,11 @@ bool var_radius::is_zero(double tol) const {
   return true;
 }
 
+double var_radius::turn_with_law(double v, double period) const {
+  double const middle = range_.mid_pt();
+  return period > 0.0 && std::abs(v - middle) > 0.5 * period + QELresnor ? nearest_periodic(v, period, middle) : v;
+}
+
 void var_radius::calibrate(QELinterval const& range) {
   set_param_range(range.start_pt(), range.end_pt());
   calibrated_ = true;

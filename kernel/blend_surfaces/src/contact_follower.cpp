@@ -1,0 +1,217 @@
+#include "kernel/blend_surfaces/src/contact_follower.hpp"
+
+#include <utility>
+
+namespace qel {
+
+namespace {
+
+constexpr double least_stiffness = 1e-14;  // of the foot's equations, for the size of the metric
+
+// The powers of a series without a constant term.
+template <int N>
+struct powers_of {
+  explicit powers_of(real_series<N> const& x) {
+    power[0].c[0] = 1.0;
+    for (int i = 1; i <= N; ++i) power[i] = power[i - 1] * x;
+  }
+
+  real_series<N> power[N + 1];
+};
+
+// A function of u and v along a path, from its derivatives: `value(i, j)` is the one taken so many times in each.
+template <int N, class Value>
+vector_series<N> along_path(powers_of<N> const& du, powers_of<N> const& dv, Value const& value) {
+  vector_series<N> result(value(0, 0));
+  for (int i = 0; i <= N; ++i) {
+    for (int j = i == 0 ? 1 : 0; i + j <= N; ++j) {
+      QELvector const term = value(i, j) / (factorials[i] * factorials[j]);
+      real_series<N> const weight = i == 0 ? dv.power[j] : j == 0 ? du.power[i] : du.power[i] * dv.power[j];
+      result = result + weight * term;
+    }
+  }
+  return result;
+}
+
+template <int N>
+vector_series<N> from_point(vector_series<N> moving, QELposition const& origin) {
+  moving.c[0] -= origin.from_origin();
+  return moving;
+}
+
+template <int N>
+vector_series<N> perpendicular_to(QELvector const& axis, vector_series<N> const& v) {
+  return v - dot(axis, v) * axis;
+}
+
+template <int N>
+moving_foot<N> drop(vector_series<N> const& point, vector_series<N> const& normal, real_series<N> const& height) {
+  return {point - height * normal, normal, height};
+}
+
+}  // namespace
+
+// ---- curve_follower
+
+void curve_follower::place(QELposition const& point, int order) {
+  t_ = t_ == QELnull ? curve_->foot_param(point) : curve_->param(point, t_);
+  foot_ = curve_->evaluate(t_, std::span(d_, order + 1));
+}
+
+template <int N>
+std::pair<vector_series<N>, vector_series<N>> curve_follower::follow(vector_series<N> const& point) const {
+  real_series<N> step;
+  auto const path = [&](int derivative) {
+    powers_of<N> const t(step);
+    vector_series<N> result(derivative == 0 ? foot_.from_origin() : d_[derivative - 1]);
+    for (int i = 1; i <= N; ++i) result = result + t.power[i] * (d_[derivative + i - 1] / factorials[i]);
+    return result;
+  };
+  double const stiffness = d_[0].len_sq() - dot(point.c[0] - foot_.from_origin(), d_[1]);
+  if (std::abs(stiffness) > least_stiffness * d_[0].len_sq()) {
+    for (int k = 1; k <= N; ++k) step.c[k] = dot(point - path(0), path(1)).c[k] / stiffness;
+  }
+  return {path(0), path(1)};
+}
+
+// ---- contact_follower
+
+contact_follower::contact_follower(blend_support const& support, double height_sign)
+    : support_(support), surface_(support.get_surface()), sign_(height_sign) {
+  if (!surface_) {
+    shape_ = shape::wire;
+    wire_ = curve_follower(support.get_curve());
+  } else if (SUR_is_plane(*surface_)) {
+    shape_ = shape::flat;
+  } else if (SUR_is_sphere(*surface_)) {
+    shape_ = shape::ball;
+  } else if (SUR_is_cone(*surface_) && static_cast<cone const*>(surface_)->circular()) {
+    shape_ = shape::cone;
+  } else if (SUR_is_torus(*surface_) && !static_cast<torus const*>(surface_)->degenerate()) {
+    shape_ = shape::ring;
+  }
+}
+
+void contact_follower::start_at(v_bl_contacts const& slice, blend_surface_side side) {
+  if (shape_ == shape::wire) {
+    if (slice.cvec[side].has_param()) wire_.start_at(slice.cvec[side].t());
+  } else if (slice.svec[side].has_params()) {
+    uv_ = slice.svec[side].uv();
+    has_guess_ = true;
+  }
+}
+
+void contact_follower::place(QELposition const& point, int order) {
+  if (shape_ == shape::wire) return wire_.place(point, order);
+  if (shape_ != shape::general) return;
+  uv_ = surface_->param(point, has_guess_ ? opt_ref<QELpar_pos const>(uv_) : NULL_REF);
+  has_guess_ = true;
+  derivs_ = surface_->eval_derivs(uv_, order + 1);
+  if (evaluate_normal_derivs(derivs_, normals_, order) < order) {
+    normals_ = {surface_->eval_normal(uv_), {}};
+  } else if (surface_->left_handed_uv()) {
+    normals_.negate();
+  }
+}
+
+template <int N>
+moving_foot<N> contact_follower::follow(vector_series<N> const& point) const {
+  switch (shape_) {
+    case shape::flat: {
+      plane const& flat = static_cast<plane const&>(*surface_);
+      return drop(point, vector_series<N>(flat.normal), dot(flat.normal, from_point(point, flat.root_point)));
+    }
+    case shape::ball: {
+      sphere const& ball = static_cast<sphere const&>(*surface_);
+      vector_series<N> const radial = from_point(point, ball.centre);
+      real_series<N> const length = length_of(radial);
+      double const sense = ball.radius > 0.0 ? 1.0 : -1.0;
+      real_series<N> height = sense * length;
+      height.c[0] -= ball.radius;
+      return drop(point, sense * (reciprocal(length) * radial), height);
+    }
+    case shape::cone: {
+      cone const& round = static_cast<cone const&>(*surface_);
+      QELvector const axis = round.base.normal;
+      vector_series<N> const lifted = from_point(point, round.base.centre);
+      vector_series<N> const radial = unit(perpendicular_to(axis, lifted));
+      vector_series<N> normal = round.cosine_angle * radial;
+      normal.c[0] -= round.sine_angle * axis;
+      return drop(point, normal, dot(lifted - round.base.major_axis.len() * radial, normal));
+    }
+    case shape::ring: {
+      torus const& ring = static_cast<torus const&>(*surface_);
+      vector_series<N> const lifted = from_point(point, ring.centre);
+      vector_series<N> const radial = unit(perpendicular_to(QELvector(ring.normal), lifted));
+      vector_series<N> const arm = lifted - ring.major_radius * radial;
+      real_series<N> const length = length_of(arm);
+      double const sense = ring.minor_radius > 0.0 ? 1.0 : -1.0;
+      real_series<N> height = sense * length;
+      height.c[0] -= ring.minor_radius;
+      return drop(point, sense * (reciprocal(length) * arm), height);
+    }
+    case shape::wire: {
+      vector_series<N> const foot = wire_.follow(point).first;
+      vector_series<N> const arm = point - foot;
+      real_series<N> const length = length_of(arm);
+      return {foot, sign_ * (reciprocal(length) * arm), sign_ * length};
+    }
+    case shape::general: break;
+  }
+  return follow_general(point);
+}
+
+// Each order of the foot's motion comes from the one equation (point - S) . Su = (point - S) . Sv = 0.
+template <int N>
+moving_foot<N> contact_follower::follow_general(vector_series<N> const& point) const {
+  auto const derivative = [&](int i, int j) { return derivs_.d[derivative_index(i, j)]; };
+  QELvector const lift = point.c[0] - derivs_.P.from_origin();
+  double const uu = derivs_.Su().len_sq() - dot(lift, derivs_.Suu());
+  double const uv = dot(derivs_.Su(), derivs_.Sv()) - dot(lift, derivs_.Suv());
+  double const vv = derivs_.Sv().len_sq() - dot(lift, derivs_.Svv());
+  double const determinant = uu * vv - uv * uv;
+  if (!(std::abs(determinant) > least_stiffness * derivs_.Su().len_sq() * derivs_.Sv().len_sq())) {
+    vector_series<N> const normal(normals_.N);
+    return drop(point, normal, dot(normals_.N, from_point(point, derivs_.P)));
+  }
+
+  real_series<N> du, dv;
+  vector_series<N> foot(derivs_.P.from_origin());
+  for (int k = 1; k <= N; ++k) {
+    powers_of<N> const u(du), v(dv);
+    foot = along_path(u, v, [&](int i, int j) { return i + j == 0 ? derivs_.P.from_origin() : derivative(i, j); });
+    vector_series<N> const arm = point - foot;
+    double const a = dot(arm, along_path(u, v, [&](int i, int j) { return derivative(i + 1, j); })).c[k];
+    double const b = dot(arm, along_path(u, v, [&](int i, int j) { return derivative(i, j + 1); })).c[k];
+    du.c[k] = (a * vv - b * uv) / determinant;
+    dv.c[k] = (b * uu - a * uv) / determinant;
+  }
+  powers_of<N> const u(du), v(dv);
+  foot = along_path(u, v, [&](int i, int j) { return i + j == 0 ? derivs_.P.from_origin() : derivative(i, j); });
+  vector_series<N> const normal = along_path(
+      u, v, [&](int i, int j) { return i + j == 0 ? QELvector(normals_.N) : normals_.d[derivative_index(i, j)]; });
+  return {foot, normal, dot(point - foot, normal)};
+}
+
+void contact_follower::store(v_bl_contacts& slice, blend_surface_side side, QELposition const& contact) const {
+  if (shape_ == shape::wire) {
+    slice.cvec[side] = support_.cvec();
+    slice.cvec[side].overwrite(wire_.t());
+    return;
+  }
+  SVEC const fresh = support_.svec();
+  if (slice.svec[side].bsf() != fresh.bsf()) slice.svec[side] = fresh;
+  QELpar_pos const uv =
+      shape_ == shape::general ? uv_ : surface_->param(contact, has_guess_ ? opt_ref<QELpar_pos const>(uv_) : NULL_REF);
+  slice.svec[side].overwrite(uv);
+  slice.uv_rate[side] = slice.level > 0 ? surface_->param_dir(slice.contact[side].d[0], uv) : QELpar_vec();
+}
+
+template moving_foot<1> contact_follower::follow(vector_series<1> const&) const;
+template moving_foot<2> contact_follower::follow(vector_series<2> const&) const;
+template moving_foot<3> contact_follower::follow(vector_series<3> const&) const;
+template std::pair<vector_series<1>, vector_series<1>> curve_follower::follow(vector_series<1> const&) const;
+template std::pair<vector_series<2>, vector_series<2>> curve_follower::follow(vector_series<2> const&) const;
+template std::pair<vector_series<3>, vector_series<3>> curve_follower::follow(vector_series<3> const&) const;
+
+}  // namespace qel

@@ -1,0 +1,72 @@
+// The foot of a moving point on a support of a blend.
+#pragma once
+
+#include "kernel/blend_surfaces/blend_section.hpp"
+#include "kernel/blend_surfaces/src/power_series.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+
+namespace qel {
+
+constexpr int max_slice_order = 3;
+
+// The height is that of the moving point over the foot, along the normal.
+template <int N>
+struct moving_foot {
+  vector_series<N> point;
+  vector_series<N> normal;
+  real_series<N> height;
+};
+
+// The foot of a moving point on a curve.
+class curve_follower {
+ public:
+  explicit curve_follower(curve const* followed = nullptr) : curve_(followed) {}
+
+  curve const* followed() const { return curve_; }
+  double t() const { return t_; }
+  void start_at(double t) { t_ = t; }
+  // Finds the foot of a point; `follow` can then go as far as this order.
+  void place(QELposition const& point, int order);
+  // The foot, and the curve's derivative there.
+  template <int N>
+  std::pair<vector_series<N>, vector_series<N>> follow(vector_series<N> const& point) const;
+
+ private:
+  curve const* curve_;
+  double t_ = QELnull;
+  QELposition foot_;
+  QELvector d_[max_slice_order + 1];
+};
+
+class contact_follower {
+ public:
+  // On a curve the height has the sign given, and the normal follows it.
+  contact_follower(blend_support const& support, double height_sign);
+
+  // Parameters near those of the foot.
+  void start_at(v_bl_contacts const& slice, blend_surface_side side);
+  void place(QELposition const& point, int order);
+  template <int N>
+  moving_foot<N> follow(vector_series<N> const& point) const;
+
+  // Writes the contact's evaluators into a slice.
+  void store(v_bl_contacts& slice, blend_surface_side side, QELposition const& contact) const;
+
+ private:
+  enum class shape { flat, ball, cone, ring, general, wire };
+
+  template <int N>
+  moving_foot<N> follow_general(vector_series<N> const& point) const;
+
+  blend_support const& support_;
+  surface const* surface_;
+  shape shape_ = shape::general;
+  double sign_;
+  bool has_guess_ = false;
+  QELpar_pos uv_;
+  surface_derivs derivs_;
+  normal_derivs normals_;
+  curve_follower wire_;
+};
+
+}  // namespace qel

@@ -1,0 +1,450 @@
+#include "kernel/blend_surfaces/src/slice_solver.hpp"
+
+#include <array>
+#include <optional>
+
+#include "kernel/base/errors.hpp"
+#include "kernel/blend_surfaces/src/contact_follower.hpp"
+#include "kernel/numerics/linear_solve.hpp"
+
+namespace qel {
+
+namespace {
+
+constexpr int most_unknowns = 6;
+constexpr int max_iterations = 25;
+constexpr int most_fruitless = 3;
+constexpr double settled = 1e-12;  // a length, and its rounding at a distance from the origin
+constexpr double accepted = 1e-8;  // where rounding keeps the iteration from settling
+constexpr int growing_steps = 8;   // of the radius, from nothing
+
+// What the equations take from v.
+template <int N>
+struct slice_frame {
+  vector_series<N> origin;  // Of the plane that holds the centre.
+  vector_series<N> normal;
+  vector_series<N> edge;  // On the defining curve.
+  real_series<N> radius[2];
+  real_series<N> ellipse[var_rad_rot_ellipse::quantities];
+
+  template <int M>
+  slice_frame<M> cut() const {
+    slice_frame<M> shorter;
+    shorter.origin = origin.template cut<M>();
+    shorter.normal = normal.template cut<M>();
+    shorter.edge = edge.template cut<M>();
+    for (int i = 0; i < 2; ++i) shorter.radius[i] = radius[i].template cut<M>();
+    for (int i = 0; i < var_rad_rot_ellipse::quantities; ++i) shorter.ellipse[i] = ellipse[i].template cut<M>();
+    return shorter;
+  }
+};
+
+template <int N>
+struct solved_slice {
+  vector_series<N> centre;
+  moving_foot<N> feet[2];
+  real_series<N> radius[2];
+};
+
+template <int N>
+real_series<N> series_of(radius_derivs const& law) {
+  real_series<N> result(law.r);
+  for (int i = 1; i <= N; ++i) result.c[i] = law.d[i - 1] / factorials[i];
+  return result;
+}
+
+// A ball that touches both supports: its centre, and its radius where no law gives it. A chamfer by ranges, and an
+// ellipse: both contacts.
+class slice_solver {
+ public:
+  slice_solver(slice_definition const& definition, double v, int side, int order);
+
+  bool solve(v_bl_contacts const* neighbour);
+  void write(v_bl_contacts& slice, int order);
+
+ private:
+  enum class kind { given_radius, fixed_width, holdline, ranges, ellipse };
+  using unknowns = std::array<double, most_unknowns>;
+  template <int N>
+  using path = std::array<real_series<N>, most_unknowns>;
+
+  static kind kind_of(slice_definition const& definition);
+  void set_frame(double v, int side, int order);
+  int count() const;
+  bool has_two_points() const { return kind_ == kind::ranges || kind_ == kind::ellipse; }
+  double ball_sign() const { return definition_.convex ? -1.0 : 1.0; }
+
+  template <int N>
+  vector_series<N> point_in(path<N> const& x, int which) const;
+  template <int N>
+  solved_slice<N> read(path<N> const& x, slice_frame<N> const& frame) const;
+  template <int N>
+  void residuals(path<N> const& x, slice_frame<N> const& frame, real_series<N>* f) const;
+  template <int N>
+  std::pair<vector_series<N>, vector_series<N>> ellipse_offsets(moving_foot<N> const* feet,
+                                                                slice_frame<N> const& frame) const;
+  template <int N>
+  path<N> differentiate() const;
+  template <int N>
+  void write_orders(v_bl_contacts& slice) const;
+
+  void place(unknowns const& x, int order);
+  double jacobian_at(unknowns const& x);
+  bool iterate(unknowns& x);
+  bool faces_the_edge() const;
+  unknowns start_at_edge() const;
+  unknowns start_near(v_bl_contacts const& neighbour);
+  bool grow_from_edge();
+
+  slice_definition const& definition_;
+  double v_;
+  kind kind_;
+  int held_side_ = blend_left;
+  contact_follower feet_[2];
+  curve_follower holdline_;
+  slice_frame<max_slice_order> frame_;
+  double scale_ = 1.0;  // Of the radii, while they grow.
+  unknowns x_{};
+  unknowns f_{};
+  std::array<double, most_unknowns * most_unknowns> jacobian_{};
+};
+
+double sign_of(double x) { return x < 0.0 ? -1.0 : 1.0; }
+
+slice_solver::slice_solver(slice_definition const& definition, double v, int side, int order)
+    : definition_(definition),
+      v_(v),
+      kind_(kind_of(definition)),
+      feet_{{*definition.supports[0], ball_sign() * sign_of(definition.radii[0]->radius(v))},
+            {*definition.supports[1], ball_sign() * sign_of(definition.radii[1]->radius(v))}} {
+  if (kind_ == kind::holdline) {
+    held_side_ = definition.held_to[blend_left] ? blend_left : blend_right;
+    holdline_ = curve_follower(definition.held_to[held_side_]);
+  }
+  set_frame(v, side, order);
+}
+
+slice_solver::kind slice_solver::kind_of(slice_definition const& definition) {
+  if (definition.held_to[0] || definition.held_to[1]) return kind::holdline;
+  switch (definition.radii[0]->type()) {
+    case VAR_RAD_FIXED_WIDTH: return kind::fixed_width;
+    case VAR_RAD_FIXED_DISTANCE: return kind::ranges;
+    case VAR_RAD_ELLIPTICAL: return kind::ellipse;
+    default: return kind::given_radius;
+  }
+}
+
+int slice_solver::count() const {
+  if (has_two_points()) return 6;
+  return kind_ == kind::given_radius ? 3 : 4;
+}
+
+void slice_solver::set_frame(double v, int side, int order) {
+  QELvector d[max_slice_order + 1];
+  frame_.edge.c[0] = definition_.defining->evaluate(v, std::span(d, order + 1), side).from_origin();
+  for (int i = 0; i <= order; ++i) {
+    frame_.normal.c[i] = d[i] / factorials[i];
+    if (i < order) frame_.edge.c[i + 1] = d[i] / factorials[i + 1];
+  }
+  frame_.origin = frame_.edge;
+  if (definition_.loft) {
+    curve_follower loft(definition_.loft);
+    loft.place(QELposition(frame_.edge.c[0]), max_slice_order);
+    std::tie(frame_.origin, frame_.normal) = loft.follow(frame_.edge);
+  }
+  frame_.normal = (1.0 / std::max(frame_.normal.c[0].len(), QELresmch)) * frame_.normal;
+
+  for (blend_surface_side const which : both_blend_sides) {
+    var_radius const& law = *definition_.radii[which];
+    frame_.radius[which] =
+        series_of<max_slice_order>(law.eval(law.turn_with_law(v, definition_.defining->natural_period()), side));
+  }
+  if (kind_ != kind::ellipse) return;
+  auto const& law = static_cast<var_rad_rot_ellipse const&>(*definition_.radii[0]);
+  double const at = law.turn_with_law(v, definition_.defining->natural_period());
+  for (int i = 0; i < var_rad_rot_ellipse::quantities; ++i) {
+    frame_.ellipse[i] = series_of<max_slice_order>(law.eval_axis(at, var_rad_rot_ellipse::quantity(i)));
+  }
+}
+
+template <int N>
+vector_series<N> slice_solver::point_in(path<N> const& x, int which) const {
+  int const first = has_two_points() ? 3 * which : 0;
+  vector_series<N> point;
+  for (int i = 0; i <= N; ++i) point.c[i] = QELvector(x[first].c[i], x[first + 1].c[i], x[first + 2].c[i]);
+  return point;
+}
+
+// From the ellipse's centre to its contacts. Its axes lie in the plane of the two normals.
+template <int N>
+std::pair<vector_series<N>, vector_series<N>> slice_solver::ellipse_offsets(moving_foot<N> const* feet,
+                                                                            slice_frame<N> const& frame) const {
+  auto const& law = static_cast<var_rad_rot_ellipse const&>(*definition_.radii[0]);
+  int const reference = law.left_is_reference() ? blend_left : blend_right;
+  vector_series<N> const outward[] = {-ball_sign() * feet[0].normal, -ball_sign() * feet[1].normal};
+  vector_series<N> const& upright = outward[reference];
+  vector_series<N> const& leaning = outward[1 - reference];
+  // Along the reference face, away from the edge: the other contact's direction points towards the edge there.
+  vector_series<N> const along = unit(dot(upright, leaning) * upright - leaning);
+
+  // The angle turns the end that points away from the edge towards the other face, through the inside.
+  double const angle = frame.ellipse[var_rad_rot_ellipse::turn].c[0];
+  real_series<N> turned = frame.ellipse[var_rad_rot_ellipse::turn];
+  turned.c[0] = 0.0;
+  real_series<N> cosine(std::cos(angle)), sine(std::sin(angle)), power = turned;
+  double const derivatives[][2] = {
+      {-std::sin(angle), std::cos(angle)}, {-std::cos(angle), -std::sin(angle)}, {std::sin(angle), -std::cos(angle)}};
+  for (int i = 1; i <= N; ++i, power = power * turned) {
+    cosine = cosine + (derivatives[i - 1][0] / factorials[i]) * power;
+    sine = sine + (derivatives[i - 1][1] / factorials[i]) * power;
+  }
+  vector_series<N> const major = cosine * along - sine * upright;
+  vector_series<N> const minor = sine * along + cosine * upright;
+  auto const touching = [&](vector_series<N> const& direction) {
+    real_series<N> const a = frame.ellipse[var_rad_rot_ellipse::major_axis] * dot(direction, major);
+    real_series<N> const b = frame.ellipse[var_rad_rot_ellipse::minor_axis] * dot(direction, minor);
+    real_series<N> const share = reciprocal(square_root(a * a + b * b));
+    return share * (a * frame.ellipse[var_rad_rot_ellipse::major_axis] * major +
+                    b * frame.ellipse[var_rad_rot_ellipse::minor_axis] * minor);
+  };
+  return {touching(outward[0]), touching(outward[1])};
+}
+
+template <int N>
+solved_slice<N> slice_solver::read(path<N> const& x, slice_frame<N> const& frame) const {
+  solved_slice<N> slice;
+  for (blend_surface_side const which : both_blend_sides) {
+    slice.feet[which] = feet_[which].follow(point_in(x, which));
+    slice.radius[which] = kind_ == kind::given_radius ? scale_ * frame.radius[which]
+                          : has_two_points()          ? frame.radius[which]
+                                                      : x[3];
+  }
+  slice.centre = point_in(x, 0);
+  if (kind_ == kind::ranges) slice.centre = slice.centre + point_in(x, 1) - frame.edge;
+  if (kind_ == kind::ellipse) slice.centre = slice.centre - ellipse_offsets(slice.feet, frame).first;
+  return slice;
+}
+
+template <int N>
+void slice_solver::residuals(path<N> const& x, slice_frame<N> const& frame, real_series<N>* f) const {
+  solved_slice<N> const slice = read(x, frame);
+  auto const off_plane = [&](vector_series<N> const& point) { return dot(point - frame.origin, frame.normal); };
+  if (kind_ == kind::ranges) {
+    for (blend_surface_side const which : both_blend_sides) {
+      vector_series<N> const arm = point_in(x, which) - frame.edge;
+      double const range = std::max(std::abs(frame.radius[which].c[0]), QELresabs);
+      *f++ = slice.feet[which].height;
+      *f++ = off_plane(point_in(x, which));
+      *f++ = (0.5 / range) * (dot(arm, arm) - frame.radius[which] * frame.radius[which]);
+    }
+    return;
+  }
+  if (kind_ == kind::ellipse) {
+    auto const [left, right] = ellipse_offsets(slice.feet, frame);
+    vector_series<N> const gap = point_in(x, 0) - left - point_in(x, 1) + right;
+    for (int axis = 0; axis < 3; ++axis) {
+      for (int i = 0; i <= N; ++i) f[axis].c[i] = gap.c[i][axis];
+    }
+    f[3] = slice.feet[0].height;
+    f[4] = slice.feet[1].height;
+    f[5] = off_plane(slice.centre);
+    return;
+  }
+  for (blend_surface_side const which : both_blend_sides) {
+    *f++ = slice.feet[which].height - ball_sign() * slice.radius[which];
+  }
+  *f++ = off_plane(slice.centre);
+  if (kind_ == kind::fixed_width) {
+    vector_series<N> const chord = slice.feet[0].point - slice.feet[1].point;
+    double const width = std::max(std::abs(frame.radius[0].c[0]), QELresabs);
+    *f = (0.5 / width) * (dot(chord, chord) - frame.radius[0] * frame.radius[0]);
+  } else if (kind_ == kind::holdline) {
+    moving_foot<N> const& held = slice.feet[held_side_];
+    auto const [foot, tangent] = holdline_.follow(held.point);
+    *f = (1.0 / tangent.c[0].len()) * dot(cross(held.normal, tangent), held.point - foot);
+  }
+}
+
+void slice_solver::place(unknowns const& x, int order) {
+  for (blend_surface_side const which : both_blend_sides) {
+    int const first = has_two_points() ? 3 * which : 0;
+    feet_[which].place(QELposition(x[first], x[first + 1], x[first + 2]), order);
+  }
+  if (kind_ != kind::holdline) return;
+  path<1> at;
+  for (int i = 0; i < count(); ++i) at[i] = real_series<1>(x[i]);
+  holdline_.place(QELposition(feet_[held_side_].follow(point_in(at, held_side_)).point.c[0]), order);
+}
+
+// Writes the equations' values and their derivatives by each unknown. Returns how far off they are.
+double slice_solver::jacobian_at(unknowns const& x) {
+  place(x, 1);
+  int const n = count();
+  slice_frame<1> still = frame_.cut<1>();
+  auto const stop = [](auto& series) { series.c[1] = {}; };
+  stop(still.origin), stop(still.normal), stop(still.edge);
+  for (auto& radius : still.radius) stop(radius);
+  for (auto& quantity : still.ellipse) stop(quantity);
+
+  path<1> moving;
+  for (int i = 0; i < n; ++i) moving[i] = real_series<1>(x[i]);
+  std::array<real_series<1>, most_unknowns> f;
+  for (int column = 0; column < n; ++column) {
+    moving[column].c[1] = 1.0;
+    residuals(moving, still, f.data());
+    moving[column].c[1] = 0.0;
+    for (int row = 0; row < n; ++row) jacobian_[row * n + column] = f[row].c[1];
+  }
+  double worst = 0.0;
+  for (int i = 0; i < n; ++i) {
+    f_[i] = f[i].c[0];
+    if (!std::isfinite(f_[i])) return f_[i];
+    worst = std::max(worst, std::abs(f_[i]));
+  }
+  return worst;
+}
+
+bool slice_solver::iterate(unknowns& x) {
+  int const n = count();
+  double noise = settled;
+  for (int i = 0; i < n; ++i) noise = std::max(noise, 1e-15 * std::abs(x[i]));
+  unknowns best = x;
+  double least = std::numeric_limits<double>::infinity();
+  int fruitless = 0;
+  for (int iteration = 0; iteration < max_iterations; ++iteration) {
+    double const off = jacobian_at(x);
+    if (!std::isfinite(off)) return false;
+    if (off < least) {
+      fruitless = least < accepted && off > 0.25 * least ? fruitless + 1 : 0;
+      best = x;
+      least = off;
+    } else {
+      ++fruitless;
+    }
+    if (off <= noise || fruitless > most_fruitless) break;
+    std::array<double, most_unknowns* most_unknowns> matrix = jacobian_;
+    unknowns step = f_;
+    if (!solve_linear_system(std::span(matrix.data(), n * n), std::span(step.data(), n))) return false;
+    for (int i = 0; i < n; ++i) x[i] -= step[i];
+  }
+  if (!(least <= std::max(accepted, noise))) return false;
+  if (x != best) jacobian_at(x = best);
+  return true;
+}
+
+// On a wrong branch the section would run round the back of the ball.
+bool slice_solver::faces_the_edge() const {
+  constexpr double slack = 1e-9;
+  path<1> at;
+  for (int i = 0; i < count(); ++i) at[i] = real_series<1>(x_[i]);
+  solved_slice<1> const slice = read(at, frame_.cut<1>());
+  double const turn = triple_product(slice.feet[0].normal.c[0], slice.feet[1].normal.c[0], frame_.normal.c[0]);
+  return (definition_.convex != definition_.mirrored ? turn : -turn) > -slack;
+}
+
+slice_solver::unknowns slice_solver::start_at_edge() const {
+  unknowns x{};
+  for (int i = 0; i < count(); ++i) x[i] = frame_.edge.c[0][i % 3];
+  if (count() == 4) x[3] = frame_.radius[0].c[0];
+  return x;
+}
+
+slice_solver::unknowns slice_solver::start_near(v_bl_contacts const& neighbour) {
+  unknowns x{};
+  double const step = neighbour.level > 0 ? v_ - neighbour.v : 0.0;
+  auto const moved = [&](pt_derivs const& point) { return point.P + step * point.d[0]; };
+  for (blend_surface_side const which : both_blend_sides) {
+    feet_[which].start_at(neighbour, which);
+    QELposition const point = moved(has_two_points() ? neighbour.contact[which] : neighbour.spine);
+    for (int i = 0; i < 3; ++i) x[has_two_points() ? 3 * which + i : i] = point[i];
+  }
+  if (count() == 4) x[3] = neighbour.radius[0] + step * neighbour.radius_rate[0][0];
+  return x;
+}
+
+// From the edge itself, where the ball has no size.
+bool slice_solver::grow_from_edge() {
+  if (kind_ != kind::given_radius) return false;
+  unknowns x = start_at_edge();
+  for (int step = 0; step <= growing_steps; ++step) {
+    scale_ = static_cast<double>(step) / growing_steps;
+    if (!iterate(x)) return scale_ = 1.0, false;
+  }
+  x_ = x;
+  return true;
+}
+
+bool slice_solver::solve(v_bl_contacts const* neighbour) {
+  if (neighbour) {
+    x_ = start_near(*neighbour);
+    if (iterate(x_) && faces_the_edge()) return true;
+  }
+  x_ = start_at_edge();
+  if (iterate(x_) && faces_the_edge()) return true;
+  return grow_from_edge() && faces_the_edge();
+}
+
+// Each order solves the linear equations of the first, with what the lower ones leave over.
+template <int N>
+slice_solver::path<N> slice_solver::differentiate() const {
+  int const n = count();
+  slice_frame<N> const frame = frame_.cut<N>();
+  path<N> x;
+  for (int i = 0; i < n; ++i) x[i] = real_series<N>(x_[i]);
+  for (int order = 1; order <= N; ++order) {
+    std::array<real_series<N>, most_unknowns> f;
+    residuals(x, frame, f.data());
+    std::array<double, most_unknowns* most_unknowns> matrix = jacobian_;
+    unknowns step{};
+    for (int i = 0; i < n; ++i) step[i] = -f[i].c[order];
+    if (!solve_linear_system(std::span(matrix.data(), n * n), std::span(step.data(), n))) break;
+    for (int i = 0; i < n; ++i) x[i].c[order] = step[i];
+  }
+  return x;
+}
+
+template <int N>
+void write_series(vector_series<N> const& series, pt_derivs& point) {
+  point.P = QELposition(series.c[0]);
+  for (int i = 1; i <= N; ++i) point.d[i - 1] = factorials[i] * series.c[i];
+}
+
+template <int N>
+void slice_solver::write_orders(v_bl_contacts& slice) const {
+  solved_slice<N> const found = read(differentiate<N>(), frame_.cut<N>());
+  write_series(found.centre, slice.spine);
+  for (blend_surface_side const which : both_blend_sides) {
+    write_series(found.feet[which].point, slice.contact[which]);
+    slice.radius[which] = found.radius[which].c[0];
+    for (int i = 0; i <= std::min(N, 2); ++i) {
+      slice.towards[which][i] = -ball_sign() * factorials[i] * found.feet[which].normal.c[i];
+    }
+    for (int i = 1; i <= N; ++i) slice.radius_rate[which][i - 1] = factorials[i] * found.radius[which].c[i];
+  }
+}
+
+void slice_solver::write(v_bl_contacts& slice, int order) {
+  place(x_, order);
+  slice.reference = QELposition(frame_.edge.c[0]);
+  slice.along = frame_.edge.c[1];
+  switch (order) {
+    case 1: write_orders<1>(slice); break;
+    case 2: write_orders<2>(slice); break;
+    default: write_orders<3>(slice); break;
+  }
+  slice.normal = normalise(slice.spine.d[0]);
+  for (blend_surface_side const which : both_blend_sides) feet_[which].store(slice, which, slice.contact[which].P);
+}
+
+}  // namespace
+
+bool solve_slice(slice_definition const& definition, v_bl_contacts& slice, int side, v_bl_contacts const* neighbour,
+                 int ahead) {
+  int const order = std::clamp(slice.level + ahead, 1, max_slice_order);
+  slice_solver solver(definition, slice.v, side, order);
+  if (!solver.solve(neighbour)) return false;
+  solver.write(slice, order);
+  return true;
+}
+
+}  // namespace qel

@@ -1,0 +1,327 @@
+// The slices and sections of a variable blend surface, and what is found by walking along them.
+#include "kernel/base/errors.hpp"
+#include "kernel/base/messages/blend_surface.hpp"
+#include "kernel/blend_surfaces/section_arc.hpp"
+#include "kernel/blend_surfaces/src/slice_solver.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
+#include "kernel/geometry/extend.hpp"
+#include "kernel/splines/bs2_curve.hpp"
+#include "kernel/splines/bs3_curve.hpp"
+#include "kernel/splines/bs3_surface.hpp"
+
+namespace qel {
+
+namespace {
+
+constexpr int spring_stations = 24;
+constexpr double settled_foot = 1e-12;
+constexpr double near_the_strip = 0.25;  // in u
+
+vector_jet jet_of(pt_derivs const& point) { return {point.P.from_origin(), point.d[0], point.d[1]}; }
+
+ball_circle circle_of(v_bl_contacts const& slice, bool envelope, double sense) {
+  real_jet const radius{slice.radius[blend_left], slice.radius_rate[blend_left][0], slice.radius_rate[blend_left][1]};
+  vector_jet const velocity{slice.spine.d[0], slice.spine.d[1], slice.spine.d[2]};
+  ball_circle circle{jet_of(slice.spine), radius, {}, {}, sense * velocity};
+  for (blend_surface_side const side : both_blend_sides) {
+    QELvector const* const towards = slice.towards[side];
+    circle.ends[side] = {towards[0], towards[1], towards[2]};
+  }
+  if (envelope) {
+    double const* const rate = slice.radius_rate[blend_left];
+    circle.middle = (real_jet{-rate[0], -rate[1], -rate[2]} * reciprocal(dot(velocity, velocity))) * velocity;
+  }
+  return circle;
+}
+
+}  // namespace
+
+void var_blend_spl_sur::hold_to(blend_surface_side side, curve const* held) {
+  for (blend_surface_side const each : both_blend_sides) {
+    held_to_[each] = each == side ? copy_curve(held) : nullptr;
+    blend_support marked = support(each);
+    marked.set_has_holdline(held_to_[each] != nullptr);
+    set_support(each, std::move(marked));
+  }
+  reset_approximations();
+}
+
+// ---- Slices
+
+void var_blend_spl_sur::make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const {
+  slice_definition const definition{{&left_support(), &right_support()},
+                                    {held_to_[blend_left].get(), held_to_[blend_right].get()},
+                                    {radii_[blend_left].get(), radii_[blend_right].get()},
+                                    &def_curve(),
+                                    loft_.get(),
+                                    convex_,
+                                    mirrored_};
+  if (!neighbour && start_) neighbour = &*start_;
+  if (!solve_slice(definition, slice, side, neighbour, envelope_ ? 1 : 0)) slice.level = -1;
+}
+
+v_bl_contacts var_blend_spl_sur::eval_springs(double v, int level, v_bl_contacts const* guess) const {
+  v_bl_contacts slice;
+  slice.v = v;
+  slice.level = std::clamp(level, 0, 2);
+  if (guess) {
+    make_slice(slice, 0, guess);
+    return slice;
+  }
+  if (v_bl_contacts const* const found = find_slice(v, slice.level)) return *found;
+  slice.level = -1;
+  return slice;
+}
+
+v_bl_contacts var_blend_spl_sur::eval_section(double v, int level, int side) const {
+  v_bl_contacts const* const found = find_slice(v, std::clamp(level, 0, 2), side);
+  if (found) return *found;
+  v_bl_contacts failed;
+  failed.v = v;
+  return failed;
+}
+
+bool var_blend_spl_sur::raise_level(v_bl_contacts& slice, int level) const {
+  if (slice.level < level) slice = eval_springs(slice.v, level, slice.made() ? &slice : nullptr);
+  return slice.made();
+}
+
+v_bl_contacts var_blend_spl_sur::int_spring_curve(blend_surface_side side, curve const& other,
+                                                  v_bl_contacts const* guess) const {
+  constexpr int max_iterations = 40;
+  double const start = guess ? guess->v : (v_range().empty() ? spine_range() : v_range()).mid_pt();
+  v_bl_contacts slice = eval_springs(start, 1, guess);
+  opt_ref<double const> near = NULL_REF;
+  double t = 0.0;
+  for (int i = 0; i < max_iterations && slice.made(); ++i) {
+    t = other.param(slice.contact[side].P, near);
+    near = t;
+    QELvector tangent;
+    QELposition const foot = other.evaluate(t, std::span(&tangent, 1));
+    QELvector const& along = slice.contact[side].d[0];
+    // To the nearest points of the two tangents.
+    QELvector const gap = foot - slice.contact[side].P;
+    double const aa = along.len_sq(), ab = dot(along, tangent), bb = tangent.len_sq();
+    double const determinant = aa * bb - ab * ab;
+    if (!(determinant > QELresnor * QELresnor * aa * bb)) break;
+    double const step = (dot(gap, along) * bb - dot(gap, tangent) * ab) / determinant;
+    if (std::abs(step) * std::sqrt(aa) < QELresmch) return slice;
+    slice = eval_springs(slice.v + step, 1, &slice);
+  }
+  if (slice.made() && other.test_point_tol(slice.contact[side].P)) return slice;
+  slice.level = -1;
+  return slice;
+}
+
+bool var_blend_spl_sur::blend_too_big(v_bl_contacts const& slice) const {
+  if (!slice.made()) return true;
+  bool const ball = radius_law().type() != VAR_RAD_FIXED_DISTANCE && radius_law().type() != VAR_RAD_ELLIPTICAL;
+  for (blend_surface_side const side : both_blend_sides) {
+    if (!ball || support(side).type() != blend_support_surface) continue;
+    surf_princurv const bend = support(side).get_surface()->eval_prin_curv(slice.svec[side].uv());
+    double const height = convex_ ? -slice.radius[side] : slice.radius[side];
+    for (double const curvature : bend.curvature) {
+      if (1.0 + height * curvature < -QELresnor) return true;
+    }
+  }
+  return folded(slice.v);
+}
+
+// ---- Sections
+
+std::unique_ptr<section_curve const> var_blend_spl_sur::make_section(v_bl_contacts const& slice) const {
+  if (!is_circular()) not_built_yet("var_blend_spl_sur::make_section");
+  return std::make_unique<section_arc>(circle_of(slice, envelope_, convex_ != mirrored_ ? 1.0 : -1.0));
+}
+
+std::vector<double> var_blend_spl_sur::section_discontinuities(int) const { return {}; }
+
+ratBez_section var_blend_spl_sur::get_section(v_bl_contacts const& slice) const {
+  return slice.made() ? make_section(slice)->bezier() : ratBez_section();
+}
+
+bs3_curve_ptr var_blend_spl_sur::make_cross_curve(v_bl_contacts const& slice) const {
+  ratBez_section const section = get_section(slice);
+  if (section.size() < 2 || slice.left_pt() == slice.right_pt()) return nullptr;
+  int const degree = section.size() - 1;
+  std::vector<double> knots(degree, 0.0);
+  knots.insert(knots.end(), degree, 1.0);
+  return bs3_curve_from_ctrlpts(degree, false, false, section.points, section.weights, knots);
+}
+
+// An envelope needs a third derivative of its centre for a second one of its own, which spline supports give slowly.
+int var_blend_spl_sur::exact_order() const {
+  bool const parametric = std::ranges::any_of(both_blend_sides, [this](blend_surface_side side) {
+    surface const* const geometry = support(side).get_surface();
+    return geometry && geometry->parametric();
+  });
+  return envelope_ && parametric ? 1 : 2;
+}
+
+// ---- Inversion
+
+// On an envelope the normal runs from the centre at the ball's own slant.
+std::optional<double> var_blend_spl_sur::v_of_ball_under(QELposition const& point, double guess) const {
+  constexpr int max_iterations = 20;
+  double v = guess;
+  double const longest = 0.25 * v_range().length();
+  for (int i = 0; i < max_iterations; ++i) {
+    v_bl_contacts const* const slice = find_slice(v, 1);
+    if (!slice) return std::nullopt;
+    QELvector const arm = point - slice->centre(), &velocity = slice->spine.d[0], &acceleration = slice->spine.d[1];
+    double const reach = arm.len();
+    if (reach < QELresmch) return std::nullopt;
+    double const slope = envelope_ ? slice->radius_rate[blend_left][0] : 0.0;
+    double const bend = envelope_ ? slice->radius_rate[blend_left][1] : 0.0;
+    double const off = dot(arm, velocity) + slope * reach;
+    double const stiffness =
+        dot(arm, acceleration) - velocity.len_sq() + bend * reach - slope * dot(arm, velocity) / reach;
+    if (!(stiffness < -0.01 * velocity.len_sq())) return std::nullopt;
+    double const step = std::clamp(-off / stiffness, -longest, longest);
+    if (std::abs(step) * velocity.len() < settled_foot) return v + step;
+    v += step;
+  }
+  return std::nullopt;
+}
+
+QELpar_pos var_blend_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos const& guess,
+                                            QELpar_box const& bounds) const {
+  if (!envelope_) return blend_spl_sur::relax_to_foot(point, guess, bounds);
+  std::optional<double> const known = v_of_ball_under(point, guess.v);
+  if (known && bounds.v_range() >> *known) {
+    QELpar_pos const foot(section_at(*known, 0).u_towards(point, u_range().clamp(guess.u)), *known);
+    if (bounds.u_range() >> foot.u) return bounds.clamp(foot);
+  }
+  return blend_spl_sur::relax_to_foot(point, bounds.clamp(guess), bounds);
+}
+
+QELpar_pos var_blend_spl_sur::estimate_param(QELposition const& point, QELpar_box const& within) const {
+  double const near = reduce_to_range(within.v_range(), def_curve().natural_period(), def_curve().foot_param(point));
+  std::optional<double> const found = v_of_ball_under(point, within.v_range().clamp(near));
+  if (found && within.v_range().contains(*found, QELresfit)) {
+    QELpar_pos const foot(section_at(*found, 0).u_towards(point, within.u_range().mid_pt()), *found);
+    if (within.u_range().contains(foot.u, near_the_strip)) return within.clamp(foot);
+  }
+  return blend_spl_sur::estimate_param(point, within);
+}
+
+// ---- Supports
+
+std::unique_ptr<bs2_curve_def> var_blend_spl_sur::fit_spring(blend_surface_side side) const {
+  surface const& on = *support(side).get_surface();
+  // The turns of a closed support are counted from one station to the next.
+  std::vector<QELpar_pos> stations;
+  auto const uv_near = [&](v_bl_contacts const& slice, QELpar_pos const& reference) {
+    QELpar_pos uv = slice.svec[side].uv();
+    for (int const d : {u_direction, v_direction}) uv[d] = nearest_periodic(uv[d], on.natural_period(d), reference[d]);
+    return uv;
+  };
+  for (int i = 0; i <= spring_stations; ++i) {
+    v_bl_contacts const& slice = slice_at(v_range().interpolate(double(i) / spring_stations), 0);
+    stations.push_back(uv_near(slice, stations.empty() ? slice.svec[side].uv() : stations.back()));
+  }
+
+  bspline_fit_request request;
+  request.width = 2;
+  request.seeds = {v_range().start_pt(), v_range().mid_pt(), v_range().end_pt()};
+  request.breaks = discontinuities(v_direction, 1);
+  request.tolerance = QELresfit;
+  request.sample = [&](double v, int v_side, double* rows) {
+    double const place = spring_stations * (v - v_range().start_pt()) / v_range().length();
+    v_bl_contacts const& slice = slice_at(v, 1, v_side);
+    QELpar_pos const uv = uv_near(slice, stations[std::clamp(int(std::lround(place)), 0, spring_stations)]);
+    double const values[] = {uv.u, uv.v, slice.uv_rate[side].du, slice.uv_rate[side].dv};
+    std::ranges::copy(values, rows);
+  };
+  request.distance = [&](double const* exact, double const* fitted) {
+    return distance(on.eval_position({exact[0], exact[1]}), on.eval_position({fitted[0], fitted[1]}));
+  };
+  auto path = std::make_unique<bs2_curve_def>(fit_bspline(request));
+  path->set_form(v_closure());
+  return path;
+}
+
+void var_blend_spl_sur::calculate_support_pcurves(list_of_contacts const& slices) {
+  if (slices.count() < 2) return;
+  set_v_range(slices.first()->v, slices.end()->v);
+  for (blend_surface_side const side : both_blend_sides) {
+    surface const* const geometry = support(side).get_surface();
+    blend_support fitted = support(side);
+    fitted.set_bs2_curve(geometry && geometry->parametric() ? fit_spring(side) : nullptr);
+    set_support(side, std::move(fitted));
+  }
+}
+
+void var_blend_spl_sur::extend_blend_support(blend_surface_side side, QELinterval const& along) {
+  surface const* const geometry = support(side).get_surface();
+  if (!geometry || !geometry->parametric() || !along.finite() || along.empty()) return;
+  QELpar_box wanted = geometry->param_range();
+  for (int i = 0; i <= spring_stations; ++i) {
+    v_bl_contacts const* const slice = find_slice(along.interpolate(double(i) / spring_stations), 0);
+    if (slice) wanted |= slice->svec[side].uv();
+  }
+  if (geometry->param_range() >> wanted) return;
+  std::unique_ptr<surface> const grown = geometry->deep_copy();
+  extend_surface(*grown, wanted);
+  blend_support extended(*grown, support(side).get_bs2_curve());
+  extended.set_has_holdline(support(side).has_holdline());
+  set_support(side, std::move(extended));
+}
+
+// ---- Marching
+
+bool march(var_blend_spl_sur const& blend, double tol, list_of_contacts& slices) {
+  constexpr int max_slices = 4000;
+  if (slices.count() < 2) return false;
+  // Half way, the gap between the surface and the cubics through two slices.
+  auto const middle_gap = [&](v_bl_contacts const& a, v_bl_contacts const& b, v_bl_contacts const& middle) {
+    double worst = 0.0;
+    for (double const u : {0.0, 0.5, 1.0}) {
+      section_point const from = blend.eval_across(a, u), to = blend.eval_across(b, u);
+      QELposition const guess = from.P + 0.5 * (to.P - from.P) + 0.125 * (b.v - a.v) * (from.Sv - to.Sv);
+      worst = std::max(worst, distance(blend.eval_across(middle, u).P, guess));
+    }
+    return worst;
+  };
+  double const shortest = QELresnor + 1e-6 * (slices.end()->v - slices.first()->v);
+  for (v_bl_contacts& slice : slices.slices()) {
+    if (slice.level < 1 && !blend.raise_level(slice, 1)) return false;
+  }
+  std::list<v_bl_contacts>& all = slices.slices();
+  for (auto next = std::next(all.begin()); next != all.end();) {
+    auto const here = std::prev(next);
+    if (slices.count() > max_slices) return false;
+    v_bl_contacts middle = blend.eval_springs(0.5 * (here->v + next->v), 1, &*here);
+    if (!middle.made()) return false;
+    if (!(middle_gap(*here, *next, middle) > tol) || next->v - here->v <= shortest) {
+      ++next;
+    } else {
+      next = all.insert(next, std::move(middle));
+    }
+  }
+  return true;
+}
+
+std::unique_ptr<bs3_surf_def> cubic_bspline_srf(std::span<ratBez_section const> sections,
+                                                std::span<double const> params) {
+  constexpr int width = 4;
+  if (sections.size() < 2 || sections.size() != params.size() || sections[0].size() < 2) return nullptr;
+  std::vector<double> values, rates;
+  for (ratBez_section const& section : sections) {
+    if (section.size() != sections[0].size()) return nullptr;
+    for (int i = 0; i < section.size(); ++i) {
+      double const weight = section.weights[i], weight_rate = section.weight_rates[i];
+      QELvector const point = section.points[i].from_origin();
+      QELvector const scaled = weight * point, rate = weight_rate * point + weight * section.point_rates[i];
+      values.insert(values.end(), {scaled.x(), scaled.y(), scaled.z(), weight});
+      rates.insert(rates.end(), {rate.x(), rate.y(), rate.z(), weight_rate});
+    }
+  }
+  int const degree = sections[0].size() - 1;
+  std::vector<double> knots(degree + 1, 0.0);
+  knots.insert(knots.end(), degree + 1, 1.0);
+  return std::make_unique<bs3_surf_def>(spline_v, hermite_bspline(width * (degree + 1), params, values, rates), degree,
+                                        std::move(knots), true);
+}
+
+}  // namespace qel

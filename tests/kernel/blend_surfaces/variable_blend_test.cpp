@@ -1,0 +1,172 @@
+#include "kernel/base/maths.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/spline.hpp"
+#include "kernel/splines/bs2_curve.hpp"
+#include "kernel/splines/bs3_surface.hpp"
+#include "surface_checks.hpp"
+
+namespace qel {
+
+namespace {
+
+struct edge_case {
+  char const* name;
+  std::shared_ptr<surface const> left;
+  std::shared_ptr<surface const> right;
+  bool convex;
+  std::shared_ptr<curve const> defining;
+  QELinterval range;
+};
+
+template <class Kind>
+std::shared_ptr<Kind const> given(Kind const& value) {
+  return std::make_shared<Kind const>(value);
+}
+
+std::vector<edge_case> edge_cases() {
+  plane const top({0, 0, 0}, {0, 0, 1});
+  plane const side({0, 0, 0}, {1, 0, 0});
+  cone const wall({0, 0, 0}, {0, 0, 1}, {10, 0, 0}, 1, 0, 1);
+  cone const leaning({0, 0, 0}, {0.3, 0, 1}, {10, 0, -3}, 1, 0, 1);
+  ellipse const rim({0, 0, 0}, {0, 0, 1}, {10, 0, 0});
+  ellipse const slanted_rim({0, 0, 0}, {0, 0, 1}, {std::sqrt(109.0) * std::sqrt(1.09), 0, 0},
+                            std::sqrt(109.0) / (std::sqrt(109.0) * std::sqrt(1.09)));
+  sphere const dome({0, 0, 6}, 10);
+  ellipse const dome_rim({0, 0, 0}, {0, 0, 1}, {8, 0, 0});
+  return {{"block edge", given(top), given(side), true, given(straight({}, {0, 1, 0})), {0, 10}},
+          {"corner of two walls", given(side), given(top), false, given(straight({}, {0, 1, 0})), {0, 10}},
+          {"rim of a cylinder", given(top), given(wall), true, given(rim), {0.5, 2.5}},
+          {"rim of a leaning cylinder", given(top), given(leaning), true, given(slanted_rim), {0.5, 2.5}},
+          {"foot of a boss", given(wall), given(top), false, given(rim), {0.5, 2.5}},
+          {"rim of a dome", given(-top), given(dome), true, given(-dome_rim), {-2.5, -0.5}}};
+}
+
+std::unique_ptr<var_radius> rising(double start, double end) { return std::make_unique<var_rad_two_ends>(start, end); }
+
+// Falls and rises again, with a slope of 0 at both ends.
+std::unique_ptr<var_radius> dipping(QELinterval const& range) {
+  double const params[] = {range.start_pt(), range.mid_pt(), range.end_pt()};
+  QELpar_pos const radii[] = {{2, 0}, {1, 1}, {1.5, 2}};
+  QELpar_vec const slopes[] = {{0, 1}, {0.05, 1}, {0, 1}};
+  return std::make_unique<var_rad_functional>(bs2_curve_hermite_interp(radii, slopes, params));
+}
+
+use_handle<srf_srf_v_bl_spl_sur> blend_on(edge_case const& edge, std::unique_ptr<var_radius> law, bool envelope) {
+  auto const blend = make_handle<srf_srf_v_bl_spl_sur>(*edge.left, *edge.right, edge.convex, *edge.defining, edge.range,
+                                                       std::move(law));
+  blend->calibrate_radius(edge.range.start_pt(), edge.range.end_pt());
+  blend->set_envelope(envelope);
+  EXPECT_TRUE(blend->make_approximating_surface(edge.range));
+  return blend;
+}
+
+void expect_touches(srf_srf_v_bl_spl_sur const& blend, double v) {
+  v_bl_contacts const slice = blend.eval_springs(v, 2);
+  ASSERT_TRUE(slice.made());
+  QELvector d;
+  QELposition const on_edge = blend.def_curve().evaluate(v, std::span(&d, 1));
+  double const radius = blend.radius(v, blend_left);
+  EXPECT_NEAR(dot(slice.centre() - on_edge, normalise(d)), 0.0, 1e-9);
+  for (blend_surface_side const side : both_blend_sides) {
+    surface_foot const foot = blend.support(side).get_surface()->find_foot(slice.centre());
+    EXPECT_NEAR(distance(foot.point, slice.centre()), std::abs(radius), 1e-9);
+    EXPECT_LT(distance(foot.point, slice.contact[side].P), 1e-8);
+  }
+}
+
+void expect_exact(srf_srf_v_bl_spl_sur* blend) {
+  spline const shape(blend);
+  double const outwards = blend->convex() ? 1.0 : -1.0;
+  for (int i = 0; i <= 12; ++i) {
+    double const v = blend->v_range().interpolate(i / 12.0);
+    SCOPED_TRACE(testing::Message() << "v " << v);
+    expect_touches(*blend, v);
+    v_bl_contacts const slice = blend->eval_springs(v, 1);
+    double const radius = slice.radius[blend_left];
+    for (double const u : {0.0, 0.3, 0.8, 1.0}) {
+      QELposition const point = shape.eval_position({u, v});
+      EXPECT_NEAR(distance(point, slice.centre()), radius, 1e-9);
+      if (blend->envelope() || u == 0.0 || u == 1.0) {
+        EXPECT_TRUE(same_point(slice.centre() + outwards * radius * shape.eval_normal({u, v}), point, 1e-7));
+      }
+      for (double const step : {-0.1, 0.1}) {
+        if (!blend->envelope()) break;
+        v_bl_contacts const other = blend->eval_springs(v + step, 0);
+        EXPECT_GT(distance(point, other.centre()), other.radius[blend_left] - 1e-9);
+      }
+      EXPECT_LE(distance(shape.sur()->position({u, v}), point), shape.fitol());
+    }
+  }
+}
+
+std::vector<QELpar_pos> places_on(spl_sur const& shape) {
+  QELinterval const &u = shape.u_range(), &v = shape.v_range();
+  return {{u.interpolate(0.5), v.interpolate(0.113)},
+          {u.interpolate(0.02), v.interpolate(0.47)},
+          {u.interpolate(0.9), v.interpolate(0.93)}};
+}
+
+TEST(VariableBlend, IsExactInBothForms) {
+  for (edge_case const& edge : edge_cases()) {
+    for (bool const envelope : {true, false}) {
+      SCOPED_TRACE(testing::Message() << edge.name << (envelope ? ", envelope" : ", arcs"));
+      for (bool const functional : {false, true}) {
+        use_handle<srf_srf_v_bl_spl_sur> const blend =
+            blend_on(edge, functional ? dipping(edge.range) : rising(1, 2), envelope);
+        ASSERT_EQ(blend->v_range(), edge.range);
+        expect_exact(blend.get());
+        expect_well_behaved(spline(blend), places_on(*blend));
+      }
+    }
+  }
+}
+
+TEST(VariableBlend, MakesSlicesAnywhere) {
+  for (edge_case const& edge : edge_cases()) {
+    SCOPED_TRACE(edge.name);
+    use_handle<srf_srf_v_bl_spl_sur> const blend = blend_on(edge, rising(1, 2), true);
+    double const length = edge.range.length();
+    for (double const share : {-2.0, -1.5, -1.0, -0.5, 0.5, 1.5}) {
+      SCOPED_TRACE(share);
+      blend->forget_slices();
+      expect_touches(*blend, edge.range.start_pt() + share * length);
+    }
+  }
+}
+
+TEST(VariableBlend, IsMarchedAndApproximatedByItsSections) {
+  for (edge_case const& edge : edge_cases()) {
+    SCOPED_TRACE(edge.name);
+    use_handle<srf_srf_v_bl_spl_sur> const blend = blend_on(edge, dipping(edge.range), true);
+    list_of_contacts slices;
+    for (double const v : {edge.range.start_pt(), edge.range.end_pt()}) slices.add(blend->eval_springs(v, 1));
+    ASSERT_TRUE(march(*blend, QELresfit, slices));
+    EXPECT_LT(slices.count(), 60);
+
+    std::vector<ratBez_section> sections;
+    std::vector<double> params;
+    for (v_bl_contacts const& slice : slices.slices()) {
+      sections.push_back(blend->get_section(slice));
+      params.push_back(slice.v);
+      bs3_curve_ptr const across = blend->make_cross_curve(slice);
+      EXPECT_LT(distance(across->position(0.0), slice.left_pt()), 1e-9);
+      EXPECT_NEAR(distance(across->position(0.3), slice.centre()), slice.radius[blend_left], 1e-9);
+    }
+    bs3_surface_ptr const fitted = cubic_bspline_srf(sections, params);
+    for (int i = 0; i <= 20; ++i) {
+      double const v = edge.range.interpolate(i / 20.0);
+      EXPECT_LT(distance(fitted->position({0.5, v}), spline(blend).eval_position({0.5, v})), 3 * QELresfit);
+    }
+
+    v_bl_contacts const middle = blend->eval_springs(edge.range.interpolate(0.4), 0);
+    straight const across(middle.right_pt(), QELvector(0.3, 0.2, 0.1));
+    v_bl_contacts const found = blend->int_spring_curve(blend_right, across, slices.first());
+    ASSERT_TRUE(found.made());
+    EXPECT_NEAR(found.v, middle.v, 1e-8);
+  }
+}
+
+}  // namespace
+
+}  // namespace qel
