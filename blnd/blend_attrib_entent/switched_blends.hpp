@@ -8,10 +8,7 @@ namespace qel {
 class ATT_BL_ENT_ENT;
 class blend_edge;
 
-// Whether the edge's blend has been replaced, and by what. None can be while entity-entity blends cannot be made.
-inline bool tvx_entity_entity_switched(blend_edge const*, opt_ref<ATT_BL_ENT_ENT*> replacement = NULL_REF) {
-  replacement.set(nullptr);
-  return false;
-}
+// Whether the edge's blend has been replaced, and by what (else null). The edge may be null.
+bool tvx_entity_entity_switched(blend_edge const* edge, opt_ref<ATT_BL_ENT_ENT*> replacement = NULL_REF);
 
 }  // namespace qel

@@ -14,6 +14,9 @@ struct cap_crossing_list {
   face_face_int* end = nullptr;
 };
 
+// On the edge's curve and, with `check_range`, between its ends.
+bool is_on_edge(QELposition const& position, EDGE const* edge, bool check_range);
+
 // At least QELresabs, also for null.
 double get_ffi_tolerance(face_face_int const* crossing);
 

@@ -29,6 +29,8 @@ class support_edge : public support_entity {
   ~support_edge() override;
 
   support_edge_direction direction = edge_dir_unset;
+  // For a blend that wraps round the edge at a point: whether it does so anticlockwise, seen against the EDGE.
+  bool wraps_forwards = false;
   std::optional<surface_on_edge> blend_surface;
 
   virtual EDGE* edge() const;

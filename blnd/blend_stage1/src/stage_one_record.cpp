@@ -2,7 +2,8 @@
 
 #include <cstdlib>
 
-#include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
@@ -83,6 +84,12 @@ int blend1_data::get_error_msg(int default_code) const {
   return get_error_msg(default_code, att);
 }
 
-ATTRIB_BLEND* blend1_data::make_ent_ent_blend() { not_built_yet("blend1_data::make_ent_ent_blend"); }
+ATTRIB_BLEND* blend1_data::make_ent_ent_blend() {
+  for (ENTITY* entry : att_list) {
+    auto* const blend = entity_cast<ATTRIB_FFBLEND>(entry);
+    if (ATTRIB_BLEND* replacement = blend ? blend->make_ent_ent_blend() : nullptr) return replacement;
+  }
+  return nullptr;
+}
 
 }  // namespace qel

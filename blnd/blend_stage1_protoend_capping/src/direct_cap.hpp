@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "blnd/blend_stage1/sections.hpp"
+#include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -17,8 +18,6 @@ namespace qel {
 std::unique_ptr<surface> working_surface(FACE const* face);
 
 double get_tolerance(COEDGE const* coedge);
-// On the edge's curve and, with `check_range`, between its ends.
-bool is_on_edge(QELposition const& position, EDGE const* edge, bool check_range);
 // The end of the edge that is the nearer to both ends of the coedge; null if neither is.
 VERTEX* vertex_nearer_to(COEDGE const* coedge, EDGE const* edge);
 // At an end of the open COEDGE, whose edge has an ATTRIB_INTERCEPT.

@@ -1,0 +1,441 @@
+// Turning a face-face blend into an entity-entity one: `ATTRIB_FFBLEND::make_ent_ent_blend` and `find_ee_ents`.
+//
+// Where the ball does not fit between the two faces, the section plane leaves one of them through an edge. The ball
+// then rests on that edge, or goes on over it to the next face.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+#include <optional>
+
+#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/support_stack.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
+#include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
+#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_stage1/src/resting_ball.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
+#include "kernel/blend_surfaces/var_radius.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+namespace {
+
+constexpr int max_faces_rolled_over = 10;
+// A smooth joint is passed over, and so is a sharp one that lies practically on the blended edge.
+constexpr double negligible_width = 0.01;
+
+constexpr bool left = true;
+constexpr bool right = false;
+
+bl_convexity map_cvxty(bl_ed_convexity convexity) {
+  if (is_convex_kind(convexity)) return bl_convex;
+  return is_concave_kind(convexity) ? bl_concave : bl_convexity_unknown;
+}
+
+// One side of the ball.
+struct search_side {
+  edge_face_ptr exit;               // Where the section plane leaves the face.
+  std::unique_ptr<ellipse> circle;  // About that point.
+  EDGE* excluded = nullptr;         // The edge over which the ball has come to the present face.
+  QELposition start;                // On the face.
+
+  EDGE* edge() const { return exit ? exit->edge : nullptr; }
+};
+
+enum class roll { not_tried, settled, failed };
+
+class ball_search {
+ public:
+  ball_search(ATTRIB_FFBLEND* att, double t)
+      : att_(att), t_(t), size_(std::max(att->blend_size(true), att->blend_size(false))) {
+    auto* const variable = version_at_least(13, 0, 0) ? entity_cast<ATTRIB_VAR_BLEND>(att) : nullptr;
+    EDGE const* const edge = att->blended_edge();
+    if (variable && variable->blend_splsur()) {
+      curve const& defining = variable->blend_splsur()->def_curve();
+      section_ = plane(defining.eval_position(t), defining.eval_direction(t));
+      for (bool const side : {left, right}) {
+        if (!att->side_face(side)) continue;
+        sides_[side].start = att->side_face(side)->geometry()->equation().find_foot(section_.root_point).point;
+      }
+    } else {
+      section_ = plane(edge_param_pos(edge, t), edge_param_dir(edge, t));
+      sides_[left].start = sides_[right].start = section_.root_point;
+    }
+  }
+
+  // Looks further over each edge that cannot hold the ball.
+  void search(int depth = 0);
+
+  std::array<ENTITY*, 2> const& entities() const { return result_; }  // By `left`.
+  QELposition const& centre() const { return result_centre_; }
+
+ private:
+  struct placement {
+    ENTITY* on[2] = {};  // By `left`.
+    QELposition centre;
+    bool complete() const { return on[left] && on[right]; }
+  };
+
+  bool find_exits(point_face_containment const (&within)[2]);
+  bool first_edge_side(point_face_containment const (&within)[2]) const;
+  bool rest_on_edge_and_face(bool edge_side, placement& ball);
+  bool rest_on_both_edges(placement& ball);
+  roll roll_over(bool side, placement& ball);
+  bool worth_rolling_over(bool side) const;
+  COEDGE* coedge_beyond(bool side) const;
+  void roll_over_both(placement& ball, bool (&failed)[2]);
+  void record(placement const& ball);
+  bool rests_on_smooth_exit(placement const& ball) const;
+  bool section_is_near(placement const& ball) const;
+  void set_face(bool side, FACE* face) { side ? att_->set_left_face(face) : att_->set_right_face(face); }
+
+  ATTRIB_FFBLEND* att_;
+  double t_;
+  double size_;
+  plane section_;
+  QELunit_vector spine_dir_ = null_unitvec;
+  search_side sides_[2];  // By `left`.
+  std::array<ENTITY*, 2> result_{};
+  QELposition result_centre_;
+};
+
+bool ball_search::find_exits(point_face_containment const (&within)[2]) {
+  for (bool const side : {left, right}) {
+    if (within[side] == point_inside_face) continue;
+    EDGE* const excluded = sides_[side].excluded ? sides_[side].excluded : att_->blended_edge();
+    sides_[side].exit = find_best_edge_int(att_->side_face(side), section_, size_, excluded);
+    if (!sides_[side].exit) return false;
+  }
+  return sides_[left].exit || sides_[right].exit;
+}
+
+// On which side the ball is first tried against the edge.
+bool ball_search::first_edge_side(point_face_containment const (&within)[2]) const {
+  if (!sides_[right].exit) return left;
+  if (!sides_[left].exit) return right;
+  if (version_at_least(14, 0, 0) && (within[left] == point_boundary_face) != (within[right] == point_boundary_face)) {
+    return within[left] == point_outside_face;
+  }
+  auto const distance = [&](bool side) { return (sides_[side].exit->int_point - section_.root_point).len(); };
+  return distance(left) < distance(right);
+}
+
+bool ball_search::rest_on_edge_and_face(bool edge_side, placement& ball) {
+  if (!relax_ef_bl_spine(att_, t_, sides_[!edge_side].start, sides_[edge_side].circle.get(), ball.centre, spine_dir_,
+                         edge_side == left)) {
+    return false;
+  }
+  ball.on[edge_side] = sides_[edge_side].edge();
+  ball.on[!edge_side] = att_->side_face(!edge_side);
+  return true;
+}
+
+bool ball_search::rest_on_both_edges(placement& ball) {
+  if (!sides_[left].circle || !sides_[right].circle) return false;
+  for (bool const side : {left, right}) {
+    ellipse const& facing = *sides_[!side].circle;
+    EDGE_EDGE_SPINE_RELAX relaxation(*sides_[side].circle, sides_[!side].edge(), facing.centre,
+                                     facing.major_axis_length());
+    if (!relaxation.find_centre()) continue;
+    ball.centre = relaxation.av_pos();
+    ball.on[left] = sides_[left].edge();
+    ball.on[right] = sides_[right].edge();
+    return true;
+  }
+  return false;
+}
+
+COEDGE* ball_search::coedge_beyond(bool side) const {
+  COEDGE* const coedge = sides_[side].edge()->coedge();
+  if (!coedge || !coedge->partner()) return nullptr;
+  return coedge->face() == att_->side_face(side) ? coedge->partner() : coedge;
+}
+
+bool ball_search::worth_rolling_over(bool side) const {
+  if (!sides_[side].exit || !sides_[side].circle || !coedge_beyond(side)) return false;
+  double const width = (sides_[side].exit->int_point - section_.root_point).len();
+  return bl_edge_mid_smooth(sides_[side].edge()) || width < negligible_width * sides_[side].circle->major_axis_length();
+}
+
+roll ball_search::roll_over(bool side, placement& ball) {
+  search_side& own = sides_[side];
+  search_side const& other = sides_[!side];
+  bool const on_other_edge = other.exit && ball.on[!side] == other.edge();
+  if (own.exit && on_other_edge && ball.on[side] != own.edge()) return roll::not_tried;
+  if (!worth_rolling_over(side)) return roll::not_tried;
+
+  COEDGE* const beyond = coedge_beyond(side);
+  if (version_at_least(11, 0, 0) &&
+      special_case_ff_to_ee(att_, beyond, t_, ball.on[left], ball.on[right], ball.centre)) {
+    return roll::settled;
+  }
+  facing_supports const facing{on_other_edge ? nullptr : att_->side_face(!side), other.edge(), other.circle.get()};
+  bool on_edge = false;
+  FACE* const next = beyond->face();
+  if (!roll_onto_next_face(att_, t_, beyond, own.exit->int_point, own.circle->major_axis_length(), side, facing,
+                           ball.centre, spine_dir_, on_edge)) {
+    own.excluded = own.edge();
+    own.start = own.exit->int_point;
+    return roll::failed;
+  }
+  ball.on[side] = next;
+  ball.on[!side] = on_edge ? static_cast<ENTITY*>(other.edge()) : att_->side_face(!side);
+  set_face(side, next);
+  return roll::settled;
+}
+
+void ball_search::roll_over_both(placement& ball, bool (&failed)[2]) {
+  failed[left] = roll_over(left, ball) == roll::failed;
+  FACE* const next = sides_[right].exit && coedge_beyond(right) ? coedge_beyond(right)->face() : nullptr;
+  roll const outcome = roll_over(right, ball);
+  failed[right] = outcome == roll::failed;
+  if (outcome == roll::failed) {
+    set_face(right, next);
+    sides_[right].circle.reset();
+  } else if (outcome == roll::settled && failed[left]) {
+    // The ball may rest on the left edge again, which did not hold it.
+    bool const on_left_edge = ball.on[left] == sides_[left].edge();
+    failed[left] = failed[right] = on_left_edge;
+  }
+}
+
+bool ball_search::rests_on_smooth_exit(placement const& ball) const {
+  return std::ranges::any_of(std::array{left, right}, [&](bool side) {
+    EDGE* const edge = sides_[side].edge();
+    return edge && ball.on[side] == edge && bl_edge_mid_smooth(edge);
+  });
+}
+
+// Whether the section point lies about where the ball would touch.
+bool ball_search::section_is_near(placement const& ball) const {
+  QELposition touch[2];
+  for (bool const side : {left, right}) {
+    bool const on_exit = sides_[side].exit && ball.on[side] == sides_[side].edge();
+    FACE const* face = entity_cast<FACE>(ball.on[side]);
+    touch[side] =
+        on_exit || !face ? sides_[side].exit->int_point : face->geometry()->equation().find_foot(ball.centre).point;
+  }
+  double const margin = std::max(1.0, bl_cap_box_factor.value()) * (touch[left] - touch[right]).len();
+  QELvector const reach(margin, margin, margin);
+  QELbox const between = QELbox(touch[left]) | QELbox(touch[right]);
+  return QELbox(between.low() - reach, between.high() + reach) >> section_.root_point;
+}
+
+void ball_search::record(placement const& ball) {
+  if (!ball.complete()) return;
+  bool const first_result = !result_[left] && !result_[right];
+  if (!first_result && (rests_on_smooth_exit(ball) || !section_is_near(ball))) return;
+  result_ = {ball.on[right], ball.on[left]};
+  result_centre_ = ball.centre;
+}
+
+void ball_search::search(int depth) {
+  if (depth >= max_faces_rolled_over || !att_->left_face() || !att_->right_face()) return;
+  placement ball;
+  point_face_containment within[2] = {};
+  if (!find_ff_spine(att_, t_, ball.centre, within[left], within[right])) return;
+  if (within[left] == point_inside_face && within[right] == point_inside_face) {
+    result_ = {att_->right_face(), att_->left_face()};
+    result_centre_ = ball.centre;
+    return;
+  }
+
+  sides_[left].exit = sides_[right].exit = nullptr;
+  if (!find_exits(within)) return;
+  for (bool const side : {left, right}) {
+    if (sides_[side].circle || !sides_[side].exit) continue;
+    sides_[side].circle =
+        ellipse_about_edge_pt(att_, sides_[side].edge(), side, sides_[side].exit->int_point, section_.root_point, t_);
+  }
+
+  bool const first = first_edge_side(within);
+  bool const both = sides_[left].exit && sides_[right].exit;
+  if (!rest_on_edge_and_face(first, ball) && both && !rest_on_edge_and_face(!first, ball)) rest_on_both_edges(ball);
+
+  FACE* const faces[2] = {att_->right_face(), att_->left_face()};
+  bool failed[2] = {};
+  roll_over_both(ball, failed);
+  record(ball);
+  if (failed[left]) {
+    if (COEDGE const* beyond = coedge_beyond(left)) set_face(left, beyond->face());
+    sides_[left].circle.reset();
+  }
+  if (failed[left] || failed[right]) search(depth + 1);
+  for (bool const side : {left, right}) {
+    if (att_->side_face(side) != faces[side]) set_face(side, faces[side]);
+  }
+}
+
+// The parameters of the springs, in terms of that of the blended edge.
+struct param_map {
+  double scale = 1.0;
+  double offset = 0.0;
+
+  double to_spring(double t) const { return offset + scale * t; }
+  double to_edge(double s) const { return (s - offset) / scale; }
+};
+
+param_map map_to_springs(ATTRIB_FFBLEND const* att, support_entity const& support) {
+  param_map map;
+  EDGE const* edge = att->blended_edge();
+  blend_int const* contact = support.first_int();
+  if ((version_at_least(13, 0, 0) && is_ATTRIB_VAR_BLEND(att)) || !edge || !edge->geometry() || !contact) return map;
+  curve const& path = edge->geometry()->equation();
+  bool const circular = is_ellipse(&path) && static_cast<ellipse const&>(path).circular();
+  if (!circular && !is_straight(&path)) return map;
+
+  std::unique_ptr<curve> const whole = path.unsubset();
+  auto const edge_param = [&](blend_int const* at) {
+    double const t = whole->foot_param(at->point());
+    return edge->sense() == REVERSED ? -t : t;
+  };
+  double on_spring = contact->param();
+  double on_edge = edge_param(contact);
+  if (circular) {
+    // The two seams are one place.
+    auto const snap = [](double t, double like) {
+      return std::fabs(std::fabs(t) - std::numbers::pi) < QELresnor ? std::copysign(std::numbers::pi, like) : t;
+    };
+    on_spring = snap(on_spring, on_edge);
+    on_edge = snap(on_edge, on_spring);
+  } else if (blend_int const* next = contact->next()) {
+    double const step = edge_param(next) - on_edge;
+    if (std::fabs(step) > QELresnor) map.scale = (next->param() - on_spring) / step;
+    on_edge *= map.scale;
+  }
+  map.offset = version_at_least(12, 0, 0) ? on_spring - on_edge : on_edge - on_spring;
+  return map;
+}
+
+// How well a stretch serves, by what the two springs do there.
+int score(bl_containment a, bl_containment b) {
+  if (a != bl_cont_in && b == bl_cont_in) std::swap(a, b);
+  if (a == bl_cont_in) return b == bl_cont_in ? 5 : b == bl_cont_on ? 4 : 3;
+  if (a != bl_cont_on && b == bl_cont_on) std::swap(a, b);
+  if (a == bl_cont_on) return b == bl_cont_on ? 2 : 1;
+  return 0;
+}
+
+// The middle of the stretch of the edge where the blend touches its faces best.
+std::optional<double> best_touched_param(support_entity const& support, param_map const& map,
+                                         QELinterval const& edge_range) {
+  QELinterval const wanted(map.to_spring(edge_range.start_pt()), map.to_spring(edge_range.end_pt()));
+  std::optional<double> best;
+  int best_score = 0;
+  blend_int const* own = support.first_int();
+  blend_int const* other = support.neighbour()->first_int();
+  auto const unchanged = [](blend_int const* contact) {
+    return contact->before() == contact->after() && contact->next();
+  };
+  while (own && other && own->next() && other->next()) {
+    blend_int const* own_end = own->next();
+    blend_int const* other_end = other->next();
+    while (unchanged(own_end) && unchanged(other_end)) {
+      own_end = own_end->next();
+      other_end = other_end->next();
+    }
+    QELinterval const stretch = QELinterval(own->param(), own_end->param()) & wanted;
+    int const points = score(own->after(), other->after());
+    if (points > 0 && points >= best_score && !stretch.empty()) {
+      double const t = map.to_edge(stretch.mid_pt());
+      double const middle = edge_range.mid_pt();
+      if (points > best_score || std::fabs(t - middle) < std::fabs(*best - middle)) best = t;
+      best_score = points;
+    }
+    own = own_end;
+    other = other_end;
+  }
+  return best;
+}
+
+// The oldest supports that were made for the blend.
+support_entity const* first_supports(ATTRIB_FFBLEND const* att) {
+  support_entity_stack const* node = att->support_stack();
+  while (node && node->next()) node = node->next();
+  return node ? node->supports() : nullptr;
+}
+
+BODY* body_of(ENTITY* entity) {
+  while (entity && !is_BODY(entity)) entity = entity->owner();
+  return static_cast<BODY*>(entity);
+}
+
+ATT_BL_ENT_ENT* make_variable(ATTRIB_VAR_BLEND* att, BODY* body, QELposition const& centre) {
+  if (!att->calibrate_radius(nullptr, nullptr)) return nullptr;
+  std::unique_ptr<var_radius> radius = att->make_radius_object();
+  if (!radius) return nullptr;
+  if (radius->type() == VAR_RAD_FIXED_WIDTH) bl_sys_error(BL_BLEND_TOO_BIG, att->blended_edge());
+  QELinterval const range = att->rad_param_range();
+  radius->set_param_range(range.start_pt(), range.end_pt());
+  return new ATT_BL_VR(body, map_cvxty(att->cvxty()), centre, att->def_curve()->equation(), radius.release(), nullptr,
+                       nullptr);
+}
+
+ATT_BL_ENT_ENT* make_entity_blend(ATTRIB_FFBLEND* att, BODY* body, QELposition const& centre) {
+  if (auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(att)) return make_variable(variable, body, centre);
+  auto const* round = entity_cast<ATTRIB_CONST_ROUND>(att);
+  return round ? new ATT_BL_CR(body, map_cvxty(att->cvxty()), centre, round->radius()) : nullptr;
+}
+
+}  // namespace
+
+ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) {
+  if (!ent_ent_blend_implemented()) return nullptr;
+  ENTITY* first = nullptr;
+  ENTITY* second = nullptr;
+  QELposition centre;
+  param ? find_ee_ents(*param, first, second, centre) : find_ee_ents(first, second, centre);
+  if (first == second) return nullptr;
+  BODY* const body = body_of(owner());
+  ATT_BL_ENT_ENT* const blend = body ? make_entity_blend(this, body, centre) : nullptr;
+  if (!blend) return nullptr;
+
+  blend->trans_blend(false, true);
+  if (!first) first = left_face();
+  if (!second) second = right_face();
+  if (!first || !second || !blend->set_entities(first, second)) {
+    blend->lose();
+    return nullptr;
+  }
+  if (current_blend_graph() && blended_edge()) {
+    blend->set_parent_seq(bl_parent_seq_info(current_blend_graph()->find_edge(blended_edge())));
+  }
+  return blend;
+}
+
+void ATTRIB_FFBLEND::find_ee_ents(double param, ENTITY*& first, ENTITY*& second, QELposition& centre) {
+  first = second = nullptr;
+  if (is_ATTRIB_CONST_CHAMFER(this) || !blended_edge()) return;
+  ball_search search(this, param);
+  search.search();
+  auto const [on_right, on_left] = search.entities();
+  bool const found = on_left && on_right && !is_ATTRIB_VAR_BLEND(this);
+  if (!found && on_left == left_face() && on_right == right_face()) return;
+  first = on_left;
+  second = on_right;
+  centre = search.centre();
+}
+
+void ATTRIB_FFBLEND::find_ee_ents(ENTITY*& first, ENTITY*& second, QELposition& centre) {
+  QELinterval const range = v_param_range();
+  support_entity const* supports = new_ee_ents.on() ? first_supports(this) : nullptr;
+  std::optional<double> best;
+  if (supports && supports->neighbour()) {
+    best = best_touched_param(*supports, map_to_springs(this, *supports), range);
+  }
+  find_ee_ents(best.value_or(range.mid_pt()), first, second, centre);
+}
+
+}  // namespace qel

@@ -1,0 +1,235 @@
+#include "blnd/blend_stage1_proto_entent/follow_on_blends.hpp"
+
+#include <array>
+
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib_entent/earmark.hpp"
+#include "blnd/blend_attrib_entent/switched_blends.hpp"
+#include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
+#include "blnd/blend_stage1/end_supports.hpp"
+#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_stage1/vertex_walks.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_proto_entent/cap_processing.hpp"
+#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
+#include "kernel/blend_surfaces/var_radius.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/ranges.hpp"
+
+namespace qel {
+
+namespace {
+
+// One end of a cross section, and what the ball goes on to rest on there.
+struct going_on {
+  blend_int* contact = nullptr;
+  bl_ent_list* option = nullptr;
+  bool at_segment_start = false;
+  ENTITY* entity = nullptr;
+  bl_par_info where;
+
+  bl_earmark::section_end mark() const { return {entity, contact->point(), where, contact->marker()}; }
+};
+using section_sides = std::array<going_on, 2>;  // On the first and the second support.
+
+bool runs_off(blend_int const* contact) {
+  bool const reversed = contact->support()->reversed;
+  bl_containment const behind = reversed ? contact->after() : contact->before();
+  bl_containment const ahead = reversed ? contact->before() : contact->after();
+  return behind != bl_cont_out && ahead == bl_cont_out;
+}
+
+void find_next_entity(going_on& side, double width) {
+  blend_int* const contact = side.contact;
+  if (bl_new_technology.on() && side.option) {
+    side.entity = side.option->entity;
+    side.where = side.option->par;
+  } else if (!bl_new_technology.on() && runs_off(contact)) {
+    contact->intercepted(width, side.entity, side.where);
+  } else {
+    side.entity = contact->support()->entity;
+    side.where = contact->support()->param(contact->point(), contact->param());
+  }
+}
+
+// The next edge of the sequence, beyond the section. `taken` is set when its own blend is to go on there.
+class neighbour_search {
+ public:
+  neighbour_search(ATT_BL_SEG const* segment, ATT_BL_ENT_ENT const* old, section_sides const& sides)
+      : edge_(old->parent_seq()->seq_edge), at_start_(segment->support() == old->support_chain()) {
+    for (int const i : {0, 1}) {
+      faces_[i] = tvx_find_next_interior_support_at_end(sides[i].contact, sides[i].at_segment_start, sides[i].option);
+    }
+  }
+
+  blend_edge* find(bool& taken) {
+    taken = false;
+    bool const against = edge_->sense == REVERSED;
+    blend_edge* const next = at_start_ == against ? edge_->next : edge_->prev;
+    if (!next || next == edge_ || !faces_[0] || !faces_[1]) return nullptr;
+
+    VERTEX const* vertex = at_start_ ? edge_->edge->start() : edge_->edge->end();
+    ATTRIB_FFBLEND* const blend = find_ffblend_attrib(next->edge);
+    bool const flip = vertex != (at_start_ ? next->edge->end() : next->edge->start());
+    COEDGE const* leaving = coedge_leaving(next->edge, vertex);
+    FACE const* made = blend && leaving ? bl_find_blend_face_at_end(blend, leaving, NULL_REF, false) : nullptr;
+    if (made) {
+      support_entity *first = nullptr, *second = nullptr;
+      if (!bl_find_blend_supports(made, first, second)) return nullptr;
+      if (flip) std::swap(first, second);
+      if (is_FACE(first->entity) && is_FACE(second->entity)) {
+        taken = first->entity == faces_[0] && second->entity == faces_[1];
+        return nullptr;
+      }
+    }
+
+    COEDGE* const own_side = side_coedge(next->edge, !flip);
+    if (!own_side || !own_side->partner()) return nullptr;
+    if (!tvx_find_support_set(next, own_side).contains(faces_[0])) return nullptr;
+    if (!tvx_find_support_set(next, own_side->partner()).contains(faces_[1])) return nullptr;
+    ATTRIB_FFBLEND const* own = find_ffblend_attrib(edge_->edge);
+    taken = !blend || (own && own->identity() != blend->identity()) || blend->n_sheet_faces() > 0 ||
+            blend->attempt_count() == 0 || tvx_entity_entity_switched(next);
+    if (taken) return nullptr;
+    blend->suspend();
+    return next;
+  }
+
+ private:
+  blend_edge* edge_;
+  bool at_start_;
+  FACE* faces_[2];
+};
+
+bl_end_condition end_condition(ATT_BL_ENT_ENT const* old, section_sides const& sides, blend_edge const* next) {
+  bl_parent_seq_info const* parent = old->parent_seq();
+  if (!parent) return bl_end_unknown;
+  blend_edge const* edge = parent->seq_edge;
+  if (!edge) return parent->closed && parent->rolls_on ? bl_end_closed : bl_end_unknown;
+  bool const adjacent = next && (next->next == edge || next->prev == edge);
+  if (version_at_least(14, 0, 0) && adjacent && is_FACE(sides[0].entity) && is_FACE(sides[1].entity)) {
+    return next->start_cond_actual(next->prev == edge && next->next != edge);
+  }
+  if (old->earmark()) return old->earmark()->end_condition;
+  return edge->seq->last ? bl_end_unknown : bl_end_closed;
+}
+
+int earmark_sense(ATT_BL_ENT_ENT* old, ATT_BL_SEG const* segment, going_on const& first) {
+  if (!old->parent_seq() || !old->parent_seq()->seq_edge) return 0;
+  support_entity const* support = version_at_least(14, 0, 0) ? segment->support() : first.contact->support();
+  return support->reversed != (old->seq_sense() == 1) ? 1 : -1;
+}
+
+// On a closed defining curve, a section at the seam is given the parameter from which the new blend goes on.
+double earmark_param(ATT_BL_ENT_ENT const* old, section_sides const& sides) {
+  double const t = sides[0].contact->param();
+  auto const* variable = entity_cast<ATT_BL_VR>(old);
+  if (!version_at_least(14, 0, 0) || !variable || !variable->blend_surface()) return t;
+  curve const* path = variable->def_curve();
+  if (!variable->left_radius() || variable->left_radius()->type() != VAR_RAD_HOLDLINE || !path->periodic()) return t;
+  QELinterval const range = path->param_range();
+  double const reduced = reduce_to_range(range, path->param_period(), t);
+  bool const at_start = reduced < range.start_pt() + QELresnor;
+  if (!at_start && reduced <= range.end_pt() - QELresnor) return t;
+  for (going_on const& side : sides) {
+    if (path->test_point_tol(side.contact->point())) return at_start ? range.end_pt() : range.start_pt();
+  }
+  return t;
+}
+
+bool is_own_start(ATT_BL_ENT const* att, ATT_BL_SEG const* segment) {
+  bl_earmark const* mark = att->earmark();
+  if (!mark || !att->has_marked_end() || (!segment->start()->marked() && !segment->end()->marked())) return false;
+  bool const in_order = segment->support() == att->support_chain();
+  return same_point(segment->start()->point(), (in_order ? mark->first : mark->second).position) &&
+         same_point(segment->end()->point(), (in_order ? mark->second : mark->first).position);
+}
+
+}  // namespace
+
+void tvx_create_new_attributes(ATT_BL_ENT* att) {
+  for (FACE const* face : att->sheet_faces()) {
+    for (COEDGE const* coedge : coedges_of(face)) {
+      ATT_BL_SEG* const segment = find_seg_attrib(coedge);
+      if (segment && segment->cross() && !segment->cap() && !is_own_start(att, segment)) tvx_create_new_att(segment);
+    }
+  }
+}
+
+bool tvx_create_new_att(ATT_BL_SEG* segment) {
+  COEDGE const* beyond = segment->coedge()->partner();
+  if (segment->new_att() || (beyond && find_seg_attrib(beyond)) || segment->coi_face()) return false;
+  auto* const old = static_cast<ATT_BL_ENT_ENT*>(segment->support()->blend);
+  section_sides sides;
+  for (bool const at_end : {false, true}) {
+    blend_int* const contact = segment->contact(at_end);
+    sides[contact->support() == old->support_chain() ? 0 : 1] = {contact, segment->next_ent(at_end), !at_end, {}, {}};
+  }
+  double const width = distance(segment->start()->point(), segment->end()->point());
+  for (going_on& side : sides) {
+    find_next_entity(side, width);
+    if (!side.entity) tvx_sys_error(TVX_TRANS_COMPLEX);
+  }
+
+  blend_edge* next = nullptr;
+  if (version_at_least(13, 0, 0)) {
+    for (going_on& side : sides) tvx_roll_across_smooth_edge(side.contact, side.entity, side.where);
+    if (old->parent_seq() && !old->parent_seq()->from_retry && old->parent_seq()->seq_edge) {
+      bool taken = false;
+      next = neighbour_search(segment, old, sides).find(taken);
+      if (taken) return false;
+    }
+  }
+
+  auto* const follow_on = static_cast<ATT_BL_ENT_ENT*>(old->copy());
+  if (!follow_on->set_entities(sides[0].entity, sides[1].entity)) {
+    follow_on->lose();
+    return false;
+  }
+  bl_earmark mark;
+  mark.first = sides[0].mark();
+  mark.second = sides[1].mark();
+  mark.cross_ref_pos = segment->cross_ref_pos();
+  mark.cross_spine_pos = segment->cross_spine_pos();
+  mark.cross_dir = segment->cross_dir();
+  mark.param = earmark_param(old, sides);
+  mark.sense = earmark_sense(old, segment, sides[0]);
+  mark.end_condition = end_condition(old, sides, next);
+  follow_on->set_earmark(mark);
+
+  blend_graph const* graph = current_blend_graph();
+  graph->imp_atts(graph->find_sequence(old))->add_imp_att(follow_on);
+  follow_on->set_primary(false);
+  if (bl_parent_seq_info const* parent = old->parent_seq()) {
+    follow_on->set_parent_seq(next ? bl_parent_seq_info(next, parent->from_retry) : *parent);
+  }
+  if (auto* const variable = entity_cast<ATT_BL_VR>(follow_on); variable && version_at_least(11, 0, 0)) {
+    variable->remove_blend_surface();
+  }
+  segment->set_new_att(follow_on);
+  return true;
+}
+
+ENTITY_LIST tvx_find_support_set(blend_edge const* edge, COEDGE* coedge) {
+  auto const blended = [&](COEDGE const* at) { return edge->seq->find_edge(at->edge()) != nullptr; };
+  ENTITY_LIST faces{coedge->face()};
+  for (bool const backward : {true, false}) {
+    auto const step = [&](COEDGE const* from) { return backward ? from->previous() : from->next(); };
+    for (COEDGE* at = step(coedge); !blended(at);) {
+      COEDGE const* side = step(at);
+      if (blended(side) || !side->partner()) break;
+      at = step(side->partner());
+      if (!bl_edge_mid_smooth(side->edge()) || faces.contains(at->face())) break;
+      faces.add(at->face());
+    }
+  }
+  return faces;
+}
+
+}  // namespace qel

@@ -1,0 +1,171 @@
+// The road of an entity-entity blend from its supports to its sheet faces.
+#include <algorithm>
+#include <optional>
+
+#include "blnd/blend_attrib/info_attributes.hpp"
+#include "blnd/blend_attrib_entent/earmark.hpp"
+#include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1/stage_one_record.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_proto_entent/blend_segments.hpp"
+#include "blnd/blend_stage1_proto_entent/cap_processing.hpp"
+#include "blnd/blend_stage1_proto_entent/follow_on_blends.hpp"
+#include "blnd/blend_stage1_proto_entent/periodic_pcurves.hpp"
+#include "blnd/blend_stage1_proto_entent/sheet_trimming.hpp"
+#include "blnd/blend_stage1_proto_entent/support_ranges.hpp"
+#include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
+#include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
+#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_anno/blend_annotations.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/base/kernel_options.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+
+namespace qel {
+
+namespace {
+
+// The sheet has changed since where this blend was to start.
+bool parent_has_moved(COEDGE const* parent) {
+  if (!parent) return false;
+  COEDGE const* partner = parent->partner();
+  return !partner || !partner->previous() || parent->next() != partner->previous()->partner();
+}
+
+graph_impl_atts* pending_with(ATT_BL_ENT* att) {
+  blend_graph const* graph = current_blend_graph();
+  return graph ? graph->imp_atts(graph->find_sequence(att)) : nullptr;
+}
+
+void drop(ATTRIB_BLEND* att, graph_impl_atts* pending) {
+  if (pending) pending->remove_imp_att(att);
+  att->lose();
+}
+
+// A face that the blend rests on is not to be extended by caps.
+void keep_supports_as_they_are(support_entity const* first) {
+  for (support_entity const* support = first; support; support = support->next()) {
+    FACE* const face = support->lateral_face();
+    if (face && !find<ATT_CAP_EXT>(face)) new ATT_CAP_EXT(face);
+  }
+}
+
+void annotate(ATT_BL_ENT const* att, FACE* face) {
+  if (!annotations.on()) return;
+  if (EDGE* edge = entity_cast<EDGE>(att->blended_ent()); edge && version_at_least(8, 0, 0)) {
+    new BLEND_ANNO_EDGE(get_original_old_entity_from_splits(edge), face);
+    return;
+  }
+  auto* const annotation = new BLEND_ANNO_ENTITY(face);
+  for (ENTITY* support : att->supports()) annotation->add_support(support);
+}
+
+}  // namespace
+
+std::vector<FACE*> faces_made_by(ATTRIB_BLEND const* att, BODY const* sheet) {
+  std::vector<FACE*> faces = faces_of(sheet);
+  std::erase_if(faces, [&](FACE const* face) {
+    ATTRIB_EXPBLEND const* made = find_expblend_attrib(face);
+    return !made || made->imp_blend() != att;
+  });
+  return faces;
+}
+
+ATT_BL_ENT::readiness ATT_BL_ENT::initialize(BODY* sheet, ENTITY_LIST* delete_list) {
+  note_attempt();
+  if (parent_has_moved(parent())) set_dead();
+  if (sheet_faces_made() || dead()) return nothing_to_make;
+  set_sheet_faces_made();
+  store(sheet, delete_list);
+  if (establish_parameters()) return ready_to_make;
+  set_error_mess(TVX_NO_GEOM);
+  return cannot_be_made;
+}
+
+sheet_faces_result ATT_BL_ENT::make_sheet_faces(blend1_data& data, BODY* sheet) {
+  readiness const ready = initialize(sheet, &data.del_list);
+  if (ready != ready_to_make) return ready == nothing_to_make ? sheet_faces_handled : sheet_faces_failed;
+  auto const fail = [&](int code) {
+    set_error_mess(code);
+    return sheet_faces_failed;
+  };
+
+  bool out_of_reach = false;
+  if (!geometry()) {
+    try {
+      make_blend_geom();
+    } catch (orvo_exception const&) {
+      // The sheet already made can then be cut back to the marked end.
+      if (!has_marked_end()) throw;
+      out_of_reach = true;
+    }
+  }
+  graph_impl_atts* const pending = pending_with(this);
+  if (out_of_reach) {
+    ENTITY_LIST redundant;
+    if (bl_trim_marker(sheet, earmark()).trim_and_cap_sheet(redundant)) {
+      for (ATTRIB_BLEND* att : redundant.array<ATTRIB_BLEND>()) drop(att, pending);
+    }
+  } else {
+    if (!geometry()) return fail(TVX_NO_GEOM);
+    imprint_supports();
+    if (!make_segments()) return fail(TVX_NO_SEGMS);
+    for (std::shared_ptr<bl_segment> const& segment : std::vector(segments())) segment->make_topology();
+    while (!segments().empty()) remove_segment(segments().front().get());
+    if (tvx_caps.on()) {
+      keep_supports_as_they_are(support_chain());
+      process_caps();
+    }
+  }
+
+  std::vector<FACE*> faces = faces_made_by(this, sheet);
+  if (version_at_least(13, 0, 5) || version_between({12, 1, 0}, {13, 0, 0})) {
+    support_entity* const first = support_chain();
+    update_support_surface_ranges(first, first ? first->next() : nullptr, faces);
+  }
+  if (faces.empty() && has_marked_end()) {
+    drop(this, pending);
+    return sheet_faces_handled;
+  }
+  for (FACE* face : faces) {
+    annotate(this, face);
+    tvx_fix_periodic_pcurves(face);
+  }
+  set_sheet_face_list(std::move(faces));
+  tvx_create_new_attributes(this);
+  process_mitres();
+  return sheet_faces_handled;
+}
+
+void ATT_BL_ENT::process_caps() {
+  constexpr int max_open_ends = 10000;
+  int n_capped = 0;
+  for (bool found = true; found;) {
+    found = false;
+    for (FACE const* face : faces_made_by(this, sheet_body())) {
+      for (LOOP const* loop : loops_of(face)) {
+        for (COEDGE* coedge : coedges_of(loop)) {
+          if (coedge->is_lost() || coedge->edge()->geometry()) continue;
+          if (++n_capped > max_open_ends) bl_sys_error(TVX_CAP_COMPLEX, blended_ent());
+          COEDGE *first = nullptr, *last = nullptr;
+          tvx_process_cap(this, coedge, first, last);
+          found = true;
+        }
+      }
+    }
+  }
+}
+
+bool ATT_BL_ENT::accept_zero_face_attr() const {
+  if (sheet_faces_made() && has_marked_end()) return true;
+  for (support_entity const* support = support_chain(); support; support = support->next()) {
+    if (support->first_int() && !support->first_int()->next()) return true;
+  }
+  return false;
+}
+
+}  // namespace qel

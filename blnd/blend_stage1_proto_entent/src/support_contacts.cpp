@@ -1,0 +1,196 @@
+// Putting the contacts of an entity-entity blend on its supports, and cutting them down to the stretch that it makes.
+#include <algorithm>
+#include <cmath>
+
+#include "blnd/blend_attrib/spring_markers.hpp"
+#include "blnd/blend_attrib_entent/earmark.hpp"
+#include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
+#include "blnd/blend_stage1_imprint/edge_contact.hpp"
+#include "blnd/blend_stage1_proto/intercept_finders.hpp"
+#include "blnd/blend_stage1_proto_entent/support_ranges.hpp"
+#include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
+#include "blnd/blend_stage1_support/support_edge.hpp"
+#include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
+#include "kernel/blend_surfaces/var_radius.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/extend.hpp"
+#include "kernel/geometry/pcurve.hpp"
+#include "kernel/model/ranges.hpp"
+
+namespace qel {
+
+namespace {
+
+bool has_curve(support_entity const* support) { return support->point_curve && support->point_curve->cur(); }
+
+// The contact at one end of the earmark. One on a vertex is paired with the other end of the section.
+blend_int* contact_at_earmark(support_entity* support, support_entity* other, bl_earmark::section_end const& own,
+                              bl_earmark::section_end const& facing) {
+  if (blend_int* contact = find_blend_int_at_pos(own.position, support, true)) return contact;
+  if (has_curve(support) || !other || !has_curve(other)) return nullptr;
+  if (!same_point(own.position, support->point_curve->point())) return nullptr;
+  return support->request_int(other->point_curve->cur()->param(facing.position));
+}
+
+bool touches(support_entity const* support) {
+  return std::ranges::any_of(support->contacts(), [](blend_int const* contact) {
+    return in_or_on(contact->global_before()) || in_or_on(contact->global_after()) || contact->marked();
+  });
+}
+
+// Where the boundary is crossed for good, and not merely met.
+bool leaves_support(blend_int const* contact) {
+  if (!contact->boundary()) return false;
+  bl_containment const before = contact->global_before(), after = contact->global_after();
+  return !(in_or_on(before) && in_or_on(after)) || (before == bl_cont_in && after == bl_cont_in);
+}
+
+blend_int* shifted_copy(blend_int const* contact, double shift) {
+  support_entity* const support = contact->support();
+  std::unique_ptr<blend_int> twin = contact->copy();
+  twin->set_param(contact->param() + shift);
+  blend_int* const added = support->adopt(std::move(twin));
+  blend_int* const existing = support->link_int(added);
+  return existing ? existing : added;
+}
+
+double period_of(support_entity const* support) {
+  return has_curve(support) && support->point_curve->periodic() ? support->point_curve->param_period() : 0.0;
+}
+
+// Imprints a spring that was made to run along an edge of its face. Answers the supports that are done with.
+std::vector<support_entity*> imprint_along_holdline(ATT_BL_ENT* att) {
+  auto* const variable = entity_cast<ATT_BL_VR>(att);
+  if (!variable || !variable->left_radius() || variable->left_radius()->type() != VAR_RAD_HOLDLINE) return {};
+  var_blend_spl_sur const* blend_surface = variable->blend_surface();
+  if (!blend_surface) return {};
+  bool const held_on_left = blend_surface->left_support().has_holdline();
+  if (!held_on_left && !blend_surface->right_support().has_holdline()) return {};
+  support_entity* const held = held_on_left ? variable->left_support() : variable->right_support();
+  support_entity* const free = held_on_left ? variable->right_support() : variable->left_support();
+  att->optimise_face_imprint(free);
+  free->imprint();
+  auto* const held_face = dynamic_cast<support_face*>(held);
+  auto* const free_face = dynamic_cast<support_face*>(free);
+  if (held_face && free_face && held_face->imprint_holdline(free_face)) return {free, held};
+  return {free};
+}
+
+// A march that stopped at the end of an edge has its contacts there cross the edge.
+void end_on_edges(ATT_BL_ENT const* att) {
+  auto const* swept = spl_sur_of<var_blend_spl_sur>(att->geometry()->sf());
+  if (!swept || !swept->soft_range().finite() || !version_at_least(11, 0, 0)) return;
+  for (support_entity* support = att->support_chain(); support; support = support->next()) {
+    auto* const on_edge = dynamic_cast<support_edge*>(support);
+    COEDGE* const inner = on_edge ? on_edge->interior_coed() : nullptr;
+    if (!inner) continue;
+    for (blend_int* contact : support->contacts()) {
+      bool const at_end = std::fabs(contact->param() - swept->soft_range().end_pt()) < QELresnor;
+      bool const at_start = std::fabs(contact->param() - swept->soft_range().start_pt()) < QELresnor;
+      blend_int_edge* const crossing = as_edge_contact(contact);
+      if (crossing->boundary() || (!at_end && !at_start)) continue;
+      crossing->just_before.local = crossing->just_before.global = at_end ? bl_cont_in : bl_cont_out;
+      crossing->just_after.local = crossing->just_after.global = at_end ? bl_cont_out : bl_cont_in;
+      crossing->met = inner;
+    }
+  }
+}
+
+}  // namespace
+
+bool ATT_BL_ENT::add_markers(blend_int*& contact, int& sense) {
+  contact = nullptr;
+  if (!earmark()) return false;
+  sense = 0;
+  support_entity* const first = support_chain();
+  support_entity* const second = first ? first->next() : nullptr;
+  bl_earmark const& mark = *earmark();
+  if (first && mark.first.marker == blend_int_marker::marked) {
+    contact = contact_at_earmark(first, second, mark.first, mark.second);
+  } else if (second && mark.second.marker == blend_int_marker::marked) {
+    contact = contact_at_earmark(second, first, mark.second, mark.first);
+  }
+  if (contact) contact->set_marker(blend_int_marker::marked);
+  return contact != nullptr;
+}
+
+void ATT_BL_ENT::imprint_supports() {
+  blend_int* marked = nullptr;
+  int sense = 0;
+  bool const has_mark = add_markers(marked, sense);
+  std::vector<support_entity*> const imprinted = imprint_along_holdline(this);
+  for (support_entity* support = support_chain(); support; support = support->next()) {
+    if (std::ranges::find(imprinted, support) == imprinted.end()) {
+      optimise_face_imprint(support);
+      support->imprint();
+    }
+    if (tvx_require_on_support.on() && !has_mark && !touches(support)) bl_sys_error(TVX_OFF_SUPPORT, blended_ent());
+  }
+  if (has_mark && sense != 0) trim_interferences(marked, sense);
+  end_on_edges(this);
+}
+
+bool ATT_BL_ENT::trim_interferences(blend_int* marked, int sense) {
+  if (!marked || sense == 0) return false;
+  bool const backward = sense == -1;
+  support_entity* const own = marked->support();
+  support_entity* const other = own == support_chain() ? own->next() : support_chain();
+  bl_point_curve const* spine = geometry()->spine();
+  blend_int* const match = find_matching_blend_int(marked, other, spine);
+  if (!match) return false;
+
+  auto const ahead = [&](blend_int const* contact) { return backward ? contact->prev() : contact->next(); };
+  blend_int* end = ahead(match);
+  bool const wrapped = !end;
+  if (wrapped) end = match->next_int(backward);
+  if (!end) return false;
+  while (ahead(end) && !leaves_support(end)) end = ahead(end);
+
+  double const turn = backward ? -1.0 : 1.0;
+  blend_int* end_match = nullptr;
+  if (end != match) {
+    if (wrapped) end = shifted_copy(end, turn * period_of(other));
+    end_match = find_matching_blend_int(end, own, spine);
+    if (end_match && !has_curve(own)) end_match->set_marker(blend_int_marker::marked);
+    double const period = period_of(own);
+    if (end_match && period > 0.0 && end_match != marked && (end_match->param() - marked->param()) * turn < 0.0) {
+      end_match = shifted_copy(end_match, turn * period);
+    }
+  }
+
+  double const match_param = match->param(), end_param = end->param(), marked_param = marked->param();
+  other->trim_interferences(match_param, backward);
+  other->trim_interferences(end_param, !backward);
+  own->trim_interferences(marked_param, backward);
+  if (end_match) own->trim_interferences(end_match->param(), !backward);
+  if (period_of(other) > 0.0) other->point_curve->cur()->limit(QELinterval(match_param, end_param));
+  if (end_match && period_of(own) > 0.0) own->point_curve->cur()->limit(QELinterval(marked_param, end_match->param()));
+  return true;
+}
+
+void update_support_surface_ranges(support_entity* first, support_entity* second, std::span<FACE* const> blend_faces) {
+  if (!first || !second || !is_FACE(first->entity) || !is_FACE(second->entity)) return;
+  for (FACE const* face : blend_faces) {
+    for (COEDGE const* coedge : coedges_of(face)) {
+      ATTRIB_SPRING const* spring = coedge->edge()->geometry() ? find_spring_attrib(coedge->edge()) : nullptr;
+      FACE* const support = spring ? spring->lateral_face() : nullptr;
+      if (!support || (support != first->entity && support != second->entity)) continue;
+      if (!support->geometry()->equation().parametric()) continue;
+      std::unique_ptr<curve> const path = coedge->oriented_curve();
+      std::unique_ptr<pcurve> const on_support = path->has_pcur(2) ? path->pcur(2) : nullptr;
+      if (!on_support || !same_surfaces(on_support->surf(), false, support->geometry()->equation(), false)) continue;
+      QELpar_box const range = support->geometry()->equation().param_range();
+      QELpar_box wanted = range;
+      for (double const fraction : {0.5, 0.0, 1.0}) {
+        wanted |= on_support->eval_position(coedge->param_range().interpolate(fraction));
+      }
+      if (!(range >> wanted)) extend_surface(support->geometry()->equation_for_update(), wanted);
+    }
+  }
+}
+
+}  // namespace qel
