@@ -3,9 +3,8 @@
 // The edges of a smooth chain share one defining curve, and name the chain's first and last edge. Each blend is
 // parametrised by v, which runs with its own edge: it is the defining curve's parameter, negated when the blend is
 // `reversed`. Three ranges of v are kept apart: where the blend runs on this edge (`base_v_range`), what it is wanted
-// on
-// (`v_param_range`), and the one onto which the radius is stretched (`rad_param_range`). The last is tied to the ends
-// of the whole chain when the blend is calibrated.
+// on (`v_param_range`), and the one onto which the radius is stretched (`rad_param_range`). The last is tied to the
+// ends of the whole chain when the blend is calibrated.
 //
 // The ends of a blend are those of its edge, whichever way the defining curve runs. Radii are in the coordinates of the
 // owner's body.
@@ -144,6 +143,9 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   // Does nothing when there is one, or no radius object.
   virtual void make_blend_surf();
   void remove_geometry();
+  // The slices found so far, which march with the surface.
+  list_of_contacts const& contacts() const { return contacts_; }
+  list_of_contacts& contacts() { return contacts_; }
   // The slice that closes the blend at one end, or null.
   v_bl_contacts const* end_slice(bool at_start) const;
   // A slice with a negative level could not be made.
@@ -238,6 +240,7 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   EDGE* seq_start_;
   EDGE* seq_end_;
   use_handle<var_blend_spl_sur> blend_splsur_;
+  list_of_contacts contacts_;
 };
 QEL_ENTITY_NAMES(ATTRIB_VAR_BLEND);
 

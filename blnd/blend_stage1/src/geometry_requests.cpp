@@ -27,7 +27,7 @@ FACE* face_in_use(ATTRIB_FFBLEND* att, bool left, segend const* start, segend co
 
 void approximate_curves_of(surface const* blend_surface) {
   if (!blend_surface || !QELblnd_use_approx_curves || !version_at_least(12, 0, 0)) return;
-  auto* definition = spl_sur_of<rb_blend_spl_sur>(*blend_surface);
+  auto* definition = spl_sur_of<blend_spl_sur>(*blend_surface);
   if (!definition || definition->has_approximating_curves()) return;
   definition->make_approximating_curves();
   QELblnd_approx_curves_used = true;

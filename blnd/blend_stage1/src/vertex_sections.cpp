@@ -117,12 +117,10 @@ class section_builder {
 std::unique_ptr<segend> analytic_slice_section(leaving_blend const& blend, ffblend_geom const& geom,
                                                v_bl_contacts const& slice) {
   surface const& sf = *geom.blend_surf;
-  spine_station const spine = station_nearest(*geom.spine.cur(), slice.centre());
-  auto const on_spring = [&](bool own) {
-    return blend.spring(geom, own).cur()->eval_position(blend.spring_param(spine.t, own));
-  };
-  QELposition const own = on_spring(true);
-  QELposition const far = on_spring(false);
+  // The plane across the spine that holds both contacts need not hold the ball's centre.
+  spine_station const spine = station_nearest(*geom.spine.cur(), slice.left_pt());
+  QELposition const& own = slice.contact[blend.at_start() ? blend_left : blend_right].P;
+  QELposition const& far = slice.contact[blend.at_start() ? blend_right : blend_left].P;
   std::unique_ptr<segend> section = blend.make_section(own, far, make_slanted_curve(sf, own, far).shape.get());
   bool const along_axis = !version_at_least(14, 0, 0) && SUR_is_cone(sf);
   place_on_spine(*section, spine.t, spine.point, along_axis ? static_cast<cone const&>(sf).base.normal : spine.tangent);

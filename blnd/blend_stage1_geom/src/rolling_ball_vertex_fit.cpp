@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_fix/edge_utilities.hpp"
 #include "blnd/blend_stage1/end_mates.hpp"
@@ -14,9 +15,12 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/splines/bs2_curve.hpp"
+#include "kernel/splines/bs3_curve.hpp"
 
 namespace qel {
 
@@ -83,6 +87,33 @@ bool spine_joins(ffblend_geom const& geom, QELposition const& from, QELposition 
   return reaches(from) && reaches(to);
 }
 
+// By distance from the vertex at which the coedge starts.
+double radius_slope_leaving(COEDGE const* leaving) {
+  ATTRIB_VAR_BLEND* const blend = find_var_ffblend_attrib(leaving->edge());
+  if (!blend) return 0.0;
+  bool const at_start = leaving->sense() == FORWARD;
+  double const slope = blend->eval_end_rad_slope(at_start) / blend->def_crv_end_tan(at_start).len();
+  return at_start ? slope : -slope;
+}
+
+// A ball that rolls on from one blend into the other, along one cubic, while its radius eases from one to the other.
+ATTRIB_FFBLEND* make_changing_ball(ellipse const& from, ellipse const& to, COEDGE const* arriving,
+                                   COEDGE const* leaving, FACE* left, FACE* right) {
+  double const outwards = find_ffblend_attrib(leaving->edge())->convex() ? 1.0 : -1.0;
+  QELposition const centres[] = {from.centre, to.centre};
+  bs3_curve_ptr path = bs3_curve_interp(centres, outwards * from.normal, -outwards * to.normal);
+  bs3_curve_reparam(0.0, 1.0, path.get());
+  intcurve const defining(std::move(path));
+  double const params[] = {0.0, 1.0};
+  QELpar_pos const radii[] = {{from.major_axis_length(), 0.0}, {to.major_axis_length(), 1.0}};
+  QELpar_vec const slopes[] = {{-radius_slope_leaving(arriving) * defining.eval_deriv_len(0.0), 1.0},
+                               {radius_slope_leaving(leaving) * defining.eval_deriv_len(1.0), 1.0}};
+
+  auto* const ball = new ATTRIB_VAR_BLEND(nullptr, make_curve(defining), NULL_REF, {}, {}, left, right);
+  ball->set_radius(functional, bs2_curve_hermite_interp(radii, slopes, params));
+  return ball;
+}
+
 void take_spring(point_cur const& spring, std::unique_ptr<curve>& shape, std::unique_ptr<pcurve>& on_blend,
                  std::unique_ptr<pcurve>& on_other, std::unique_ptr<surface>& aux) {
   shape = copy_curve(spring.cur());
@@ -118,11 +149,11 @@ vertex_fit rolling_ball_fits(ATTRIB_VBLEND* att, vblend_geom* geom, COEDGE* rbvb
 
   ellipse const& from = *circle_across(*sides->start);
   ellipse const& to = *circle_across(*sides->end);
-  if (std::fabs(from.major_axis_length() - to.major_axis_length()) >= QELresabs) {
-    not_built_yet("a rolling-ball vertex blend of varying radius");
-  }
-  scoped_entity<ATTRIB_CONST_ROUND> const ball(
-      new ATTRIB_CONST_ROUND(nullptr, from.major_axis_length(), {}, {}, rbvbl_spr_coed->face(), sheet_coed->face()));
+  FACE *const left = rbvbl_spr_coed->face(), *const right = sheet_coed->face();
+  bool const steady = std::fabs(from.major_axis_length() - to.major_axis_length()) < QELresabs;
+  scoped_entity<ATTRIB_FFBLEND> const ball(
+      steady ? new ATTRIB_CONST_ROUND(nullptr, from.major_axis_length(), {}, {}, left, right)
+             : make_changing_ball(from, to, rbvbl_spr_coed->previous()->partner(), rbvbl_spr_coed, left, right));
   ball->set_def_plane(plane(interpolate(0.5, from.centre, to.centre), to.centre - from.centre));
   ball->set_cvxty(find_ffblend_attrib(rbvbl_spr_coed->edge())->cvxty());
   rest_on_blend(*start, sheet_coed->next(), true);

@@ -1,0 +1,286 @@
+#include "blnd/blend_stage1_geom_var/end_extension.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+#include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_stage1/sections.hpp"
+#include "blnd/blend_stage1_geom_var/approx_geometry_output.hpp"
+#include "blnd/blend_stage1_geom_var/cross_section_relaxation.hpp"
+#include "blnd/blend_stage1_geom_var/slice_checks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/base/messages/blend_surface.hpp"
+#include "kernel/blend_surfaces/list_of_contacts.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
+#include "kernel/geometry/extend.hpp"
+#include "kernel/geometry/intcurve.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace qel {
+
+namespace {
+
+constexpr double shortest_probe = 1.0 / 40000.0;  // the lengths of probes are shares of the blend's
+constexpr double first_probe = 0.074, first_probe_before_11 = 0.075;
+constexpr double envelope_factor = 3.0;
+constexpr double look_ahead = 4.0;
+constexpr double radius_tolerance = 0.25;  // in QELresabs
+constexpr int max_probes = 200;
+constexpr double natural_extension = 0.1;
+
+// The trial slice beyond one end of the blend.
+class end_probe {
+ public:
+  end_probe(ATTRIB_VAR_BLEND& att, bool at_start)
+      : att_(att),
+        swept_(*att.blend_splsur()),
+        at_start_(at_start),
+        outwards_(at_start ? -1.0 : 1.0),
+        end_(at_start ? *att.contacts().first() : *att.contacts().end()),
+        other_(at_start ? *att.contacts().end() : *att.contacts().first()),
+        length_(std::fabs(other_.v - end_.v)) {}
+
+  std::optional<v_bl_contacts> find() const {
+    bool const closed_off = att_.contacts().closing_slice(at_start_) ||
+                            !swept_.legal_v_param(end_.v + 0.5 * outwards_ * shortest_probe * length_) ||
+                            (version_at_least(11, 0, 5) && end_.radius[blend_left] < QELresabs);
+    return closed_off ? std::nullopt : search(held_in_curve(end_.v + outwards_ * first_step()));
+  }
+
+ private:
+  double first_step() const {
+    double step = (version_at_least(11, 0, 0) ? first_probe : first_probe_before_11) * length_;
+    double const least_slope = version_at_least(14, 0, 0) ? QELresabs : 0.0;
+    if (swept_.envelope() && -outwards_ * att_.eval_end_rad_slope(at_start_) > least_slope) step *= envelope_factor;
+    if (!version_at_least(11, 0, 0)) return step;
+    v_bl_contacts const ahead = swept_.eval_springs(end_.v + outwards_ * look_ahead * step, 1);
+    return ahead.made() && ahead.radius[blend_left] < 0.0 ? look_ahead * step : step;
+  }
+
+  double held_in_curve(double v) const {
+    curve const& defining = swept_.def_curve();
+    if (!version_at_least(13, 0, 0) || !defining.closed()) return v;
+    QELinterval const range = defining.param_range();
+    double const farthest = defining.periodic() ? other_.v + outwards_ * range.length()
+                            : at_start_         ? range.start_pt()
+                                                : range.end_pt();
+    return outwards_ * (v - farthest) > QELresnor ? farthest : v;
+  }
+
+  // The change of v that goes with the tolerance on the radius.
+  static double resolution(v_bl_contacts const& slice) {
+    double const slope = std::fabs(slice.radius_slope(blend_left)), tolerance = radius_tolerance * QELresabs;
+    return slope > QELresnor ? tolerance / slope : tolerance;
+  }
+
+  // Steps back until a slice will do. Where the radius goes below zero, it seeks the place where it vanishes.
+  std::optional<v_bl_contacts> search(double v) const {
+    double const tolerance = radius_tolerance * QELresabs;
+    double good = end_.v, bad = v;
+    bool bracketed = false;
+    for (int probe = 0; probe < max_probes; ++probe) {
+      v_bl_contacts const slice = swept_.eval_springs(v, 1, &end_);
+      double const radius = slice.radius[blend_left];
+      if (slice.made() && slice_check(slice, end_, &att_)) {
+        if (!bracketed || radius <= tolerance || std::fabs(v - bad) <= resolution(slice)) return slice;
+        good = v;
+        v = 0.5 * (v + bad);
+      } else if (bracketed) {
+        bad = v;
+        v = 0.5 * (v + good);
+        bracketed = slice.made() && radius <= -tolerance && std::fabs(good - bad) >= resolution(slice);
+      } else if (version_at_least(11, 0, 0) && slice.made() && radius < -tolerance) {
+        bracketed = true;
+        good = end_.v;
+        bad = v;
+        v = 0.5 * (v + good);
+      } else {
+        v = 0.5 * (v + end_.v);
+        if (std::fabs(v - end_.v) < shortest_probe * length_) return std::nullopt;
+      }
+    }
+    return std::nullopt;
+  }
+
+  ATTRIB_VAR_BLEND& att_;
+  var_blend_spl_sur& swept_;
+  bool at_start_;
+  double outwards_;
+  v_bl_contacts end_;
+  v_bl_contacts other_;
+  double length_;
+};
+
+class end_settler {
+ public:
+  end_settler(ATTRIB_VAR_BLEND& att, blend_end_sections const& sections, blend_terminators const& terminators)
+      : att_(att), swept_(*att.blend_splsur()), sections_(sections), terminators_(terminators) {}
+
+  int run(kept_end_slices& kept) {
+    bool const bounded = swept_.radius_law().type() == VAR_RAD_HOLDLINE && version_at_least(14, 0, 0);
+    if (!(bounded && take_legal_bounds())) {
+      if (!take_end_slices(true) || !take_end_slices(false)) return BL_BLEND_TOO_BIG;
+      probe_beyond_ends();
+    }
+    if (!att_.calibrate_v_params()) return VRBLN_BAD_SLICE;
+    keep(kept);
+    extend_naturally(kept);
+    return att_.contacts().count() >= 2 && att_.calibrate_v_params() ? 0 : VRBLN_BAD_SLICE;
+  }
+
+ private:
+  std::optional<v_bl_contacts> const& terminator(bool at_start) const {
+    return at_start ? terminators_.start : terminators_.end;
+  }
+
+  // ---- The slices at the ends
+
+  // False when the blend has no end there.
+  bool take_end_slices(bool at_start) {
+    interval_type const bounded_here = at_start ? interval_finite_below : interval_finite_above;
+    std::vector<v_bl_contacts> chain;
+    if (!version_at_least(13, 0, 0) || swept_.legal_range().type() != bounded_here) {
+      chain = att_.get_extreme_slice(at_start, sections_.at(at_start));
+    } else if (!terminator(at_start)) {
+      if (v_bl_contacts const slice = legal_bound(at_start); slice.made()) chain.push_back(slice);
+    }
+    if (chain.empty() && !att_.contacts().closing_slice(at_start) && !terminator(at_start)) return false;
+    for (v_bl_contacts const& slice : chain) att_.contacts().add(slice);
+    return true;
+  }
+
+  v_bl_contacts legal_bound(bool at_start) const {
+    return swept_.eval_springs(at_start ? swept_.legal_range().start_pt() : swept_.legal_range().end_pt(), 1);
+  }
+
+  // The ends of a held blend are where its legal range has them.
+  bool take_legal_bounds() {
+    if (swept_.legal_range().infinite()) return false;
+    for (bool const at_start : {true, false}) {
+      bool const bounded = at_start ? swept_.legal_range().bounded_below() : swept_.legal_range().bounded_above();
+      if (!bounded) continue;
+      v_bl_contacts const slice = legal_bound(at_start);
+      if (!slice.made()) return false;
+      att_.contacts().add(slice);
+    }
+    for (bool const at_start : {true, false}) {
+      bool const bounded = at_start ? swept_.legal_range().bounded_below() : swept_.legal_range().bounded_above();
+      if (!bounded && !take_end_slices(at_start)) return false;
+    }
+    return true;
+  }
+
+  void probe_beyond_ends() {
+    list_of_contacts& slices = att_.contacts();
+    if (swept_.v_closure() == PERIODIC || att_.radius_form() == fixed_distance || slices.count() < 2) return;
+    std::optional<v_bl_contacts> const before = end_probe(att_, true).find();
+    if (before) slices.add(*before);
+    std::optional<v_bl_contacts> const beyond = end_probe(att_, false).find();
+    if (beyond) slices.add(*beyond);
+  }
+
+  // ---- Extension
+
+  void keep(kept_end_slices& kept) {
+    kept.first = *att_.contacts().first();
+    kept.last = *att_.contacts().end();
+    for (bool const at_start : {true, false}) {
+      v_bl_contacts const* const closing = att_.contacts().closing_slice(at_start);
+      if (!closing) continue;
+      std::optional<v_bl_contacts> const at_patch = att_.get_vert_blend_slice(at_start);
+      kept.closing[at_start] = at_patch ? *at_patch : *closing;
+    }
+  }
+
+  void extend_naturally(kept_end_slices const& kept) {
+    att_.contacts().remove_all();
+    QELinterval const before = swept_.def_curve().param_range();
+    double const margin = natural_extension * (kept.last.v - kept.first.v);
+    QELinterval const wanted(terminators_.start ? terminators_.start->v : kept.first.v - margin,
+                             terminators_.end ? terminators_.end->v : kept.last.v + margin);
+    std::unique_ptr<curve> const defining = swept_.def_curve().make_copy();
+    QELinterval const reached = extend_curve(*defining, wanted);
+    swept_.set_def_curve(*defining);
+    if (output_tvk_vr_blend_geom.on()) write_approx_geometry(&swept_.def_curve());
+    for (blend_surface_side const side : both_blend_sides) swept_.extend_blend_support(side, wanted & reached);
+
+    for (bool const at_start : {true, false}) {
+      if (terminator(at_start)) {
+        att_.contacts().add(*terminator(at_start));
+      } else {
+        v_bl_contacts const slice = made_again(at_start ? kept.first : kept.last, before, at_start);
+        if (slice.made()) att_.contacts().add(slice);
+      }
+      if (!kept.closing[at_start]) continue;
+      v_bl_contacts const closing = made_again(*kept.closing[at_start], before, at_start);
+      if (closing.made()) at_start ? att_.contacts().set_first(closing) : att_.contacts().set_last(closing);
+    }
+  }
+
+  v_bl_contacts made_again(v_bl_contacts const& slice, QELinterval const& before, bool at_start) const {
+    double const v = version_at_least(10, 0, 0)
+                         ? adjust_for_natural_extension(&swept_, before, slice, sections_.at(at_start))
+                         : slice.v;
+    return swept_.eval_springs(v, 1, &slice);
+  }
+
+  ATTRIB_VAR_BLEND& att_;
+  var_blend_spl_sur& swept_;
+  blend_end_sections const& sections_;
+  blend_terminators const& terminators_;
+};
+
+// The side whose contact is on an edge, when the other's is in a face.
+std::optional<blend_surface_side> edge_side(segend const* end) {
+  if (!end) return std::nullopt;
+  if (end->left_intercept.coedge() && end->right_intercept.face()) return blend_left;
+  if (end->left_intercept.face() && end->right_intercept.coedge()) return blend_right;
+  return std::nullopt;
+}
+
+// Where the section that touches the intercept's edge meets the defining curve.
+std::optional<double> section_on_edge(var_blend_spl_sur const& swept, v_bl_contacts const& slice, intercept const& at,
+                                      blend_surface_side side) {
+  constexpr double reach = 30.0;  // lengths of the surface
+  EDGE const* const edge = at.coedge()->edge();
+  if (!edge->geometry()) return std::nullopt;
+  BOUNDED_CURVE const crossed(edge->oriented_curve().get(), edge->param_range());
+  BOUNDED_CURVE const defining(&swept.def_curve(), enlarge_interval(swept.v_range(), reach * swept.v_range().length()));
+  CVEC contact(&crossed, at.edge_par), along(&defining, slice.v);
+  blend_surface_side const free_side = side == blend_left ? blend_right : blend_left;
+  SVEC held = slice.svec[side], free = slice.svec[free_side];
+  held.relax(contact.P());
+  VB_RELAX relaxation(held, free, contact, along, swept.radius_law(side), swept.radius_law(free_side), swept.convex());
+  return relaxation.relax() ? std::optional(relaxation.param()) : std::nullopt;
+}
+
+}  // namespace
+
+int settle_ends(ATTRIB_VAR_BLEND& att, blend_end_sections const& sections, blend_terminators const& terminators,
+                kept_end_slices& kept) {
+  return end_settler(att, sections, terminators).run(kept);
+}
+
+double adjust_for_natural_extension(var_blend_spl_sur const* swept, QELinterval const& range,
+                                    v_bl_contacts const& slice, segend const* end) {
+  if (!swept || !CUR_is_intcurve(swept->def_curve()) || enlarge_interval(range, QELresnor).contains(slice.v, 0.0)) {
+    return slice.v;
+  }
+  std::optional<blend_surface_side> const side = edge_side(end);
+  if (version_at_least(14, 0, 0) && side && swept->radius_law().has_radius_function() &&
+      swept->cross_section()->continuity() == section_slope_continuous) {
+    std::optional<double> const v = section_on_edge(*swept, slice, end->side_intercept(*side == blend_left), *side);
+    if (v) return *v;
+  }
+  QELinterval const anywhere(interval_infinite);
+  double sum = 0.0;
+  for (blend_surface_side const spring : both_blend_sides) {
+    QELpar_pos const near(spring == blend_left ? 0.0 : 1.0, slice.v);
+    sum += swept->relax_to_foot(slice.contact[spring].P, near, QELpar_box(anywhere, anywhere)).v;
+  }
+  return 0.5 * sum;
+}
+
+}  // namespace qel
