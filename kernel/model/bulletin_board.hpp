@@ -34,5 +34,7 @@ void set_entity_freed_hook(void (*hook)(ENTITY const* entity));
 
 // The live entities that were made or backed up inside the innermost open board.
 std::vector<ENTITY*> entities_changed_in_board();
+// Those that were there when it was opened, and have since been lost. They are readable as they were then.
+std::vector<ENTITY const*> entities_lost_in_board();
 
 }  // namespace qel

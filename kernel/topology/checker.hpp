@@ -6,9 +6,12 @@
 #pragma once
 
 #include <iosfwd>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
+
+#include "kernel/base/vector.hpp"
 
 namespace qel {
 
@@ -17,7 +20,6 @@ class ENTITY;
 class ENTITY_LIST;
 class FACE;
 class OrvoOptions;
-class QELbox;
 class outcome;
 
 // The most by which the normals may differ along an exact edge that is marked as tangent.
@@ -47,6 +49,7 @@ struct body_fault {
   fault_kind kind;
   ENTITY const* entity;
   ENTITY const* other;  // the second party, if there is one
+  std::optional<QELposition> where;
   std::string message;  // names the entities by their place in the body's lists, and says where
 };
 
@@ -64,17 +67,16 @@ enum class check_level { topology, geometry, intersections };
 
 check_report check_body_validity(BODY const* body, check_level level = check_level::intersections);
 
-// The geometry of just what a local change has touched: these faces of the body, the edges at their vertices and the
-// faces beside those. It takes links on trust, and the loops of a face that has very many; it looks for no clashes.
+// The same for just what the innermost open bulletin board has made or changed in the body: each such face, edge and
+// vertex passes the tests, and clashes with nothing. The cost follows what has changed, not the size of the body.
+check_report check_changes(BODY const* body);
+
+// The geometry of what is round some faces of the body: the edges at their vertices and the faces beside those.
 check_report check_surroundings(BODY const* body, ENTITY_LIST const& faces);
 
 // The geometry of just these faces, their edges, and the loops beside them as far as those edges could spoil them. What
 // the neighbours are like elsewhere does not count.
 check_report check_faces(BODY const* body, ENTITY_LIST const& faces);
-
-// Whether a change within a region, to the shell of a face, has cut a void loose or buried a lump. It costs next to
-// nothing unless another shell lies wholly in the region.
-bool strands_a_shell(FACE const* changed, QELbox const& region);
 
 // Counts the improper intersections of the given faces with the other faces of their bodies. For each, `markers` gets a
 // free vertex at a point of it, which the caller deletes.

@@ -78,7 +78,6 @@ void run_stages(ENTITY_LIST const& ents, BODY* blank, int& stage, bool pre_proce
   enter_stage(stage, 2);
   BODY* wire = blend_stage_two(sheet, blank);
   ENTITY_LIST blend_faces(faces_of(sheet));
-  blend_site const site(ents);
 
   enter_stage(stage, 3);
   blend_stage_three(wire, sheet, blank, attributes);
@@ -87,7 +86,6 @@ void run_stages(ENTITY_LIST const& ents, BODY* blank, int& stage, bool pre_proce
 
   enter_stage(stage, 4);
   blend_stage_four(blank, blend_faces, tolerance_changed, tol);
-  site.reject_damage(blank, blend_faces);
 }
 
 bool is_one_of(int code, std::initializer_list<int> codes) { return std::ranges::find(codes, code) != codes.end(); }
@@ -171,7 +169,6 @@ class retrying_fix {
   // Whatever misses the caller's resolution afterwards becomes tolerant.
   void run_at_raised_tolerance() {
     double const asked = QELresabs;
-    std::vector<FACE*> const old_faces = faces_of(blank_);
     {
       tolerance_scope const raised(QELresabs, raised_tolerance());
       fix_blends_internal(ents_, stage_, pre_process_, asked);
@@ -180,9 +177,7 @@ class retrying_fix {
     check_outcome(api_check_vertex_errors(ENTITY_LIST(vertices_of(blank_)), asked));
 
     // What only touched at the raised resolution may cross at the caller's.
-    ENTITY_LIST new_faces(faces_of(blank_));
-    for (FACE const* face : old_faces) new_faces.remove(face);
-    reject_invalid_blend(blank_, new_faces, true);
+    reject_faulty_changes(blank_);
   }
 
   double raised_tolerance() const {
@@ -276,6 +271,10 @@ BODY* make_blend_wire(BODY* sheet, BODY* blank) {
   return blend_stage_two(sheet, blank);
 }
 
-bool complete_blends(BODY* wire, BODY* sheet, BODY* blank) { return blend_stage_three(wire, sheet, blank, NULL_REF); }
+bool complete_blends(BODY* wire, BODY* sheet, BODY* blank) {
+  if (!blend_stage_three(wire, sheet, blank, NULL_REF)) return false;
+  reject_faulty_changes(blank);
+  return true;
+}
 
 }  // namespace qel

@@ -117,10 +117,8 @@ bool make_alone(ATTRIB_CONST_ROUND* round, BODY* blank) {
            BODY* const sheet = blend_stage_one(attributes, false, &n_failed);
            if (n_failed != 0 || !sheet) sys_error(BL_UNFIN_SHEET);
            BODY* const graph = blend_stage_two(sheet, blank);
-           ENTITY_LIST blend_faces(faces_of(sheet));
            blend_stage_three(graph, sheet, blank, attributes);
-           fix_up_blend_faces_list(blank, blend_faces);
-           reject_invalid_blend(blank, blend_faces, false);
+           reject_faulty_changes(blank);
          })
       .ok();
 }
@@ -151,7 +149,7 @@ void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_chan
   fix_up_blend_faces_list(blank, blend_faces);
   repair_self_intersections(blank, blend_faces);
   loosen_mismatched_edges(blend_faces);
-  reject_invalid_blend(blank, blend_faces, tolerance_changed);
+  reject_faulty_changes(blank);
   if (version_at_least(12, 0, 0)) make_approximating_curves(blend_faces, tol);
   make_remaining_rounds(blank);
   reject_unmade_rounds(blank);

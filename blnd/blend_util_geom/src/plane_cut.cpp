@@ -32,13 +32,24 @@ BODY* make_tool(ENTITY_LIST const& faces, BODY const* blank) {
   return tool;
 }
 
-outcome check_new_face(FACE* face, QELbox const& corner, bool fills) {
+outcome check_new_face(plane_cut const& cut) {
+  FACE* made = find_chamf_face(cut.blank, &cut.flat, cut.tool_faces.front());
+  if (!made) return {};
   ENTITY_LIST markers;
   int clashes = 0;
-  outcome const checked = api_check_list_ff_ints({&face, 1}, markers, clashes);
-  if (clashes == 0 && !strands_a_shell(face, corner | get_face_box(face))) return checked;
+  outcome const checked = api_check_list_ff_ints({&made, 1}, markers, clashes);
+  if (clashes == 0) return checked;
   api_del_entity_list(markers);
-  return outcome(fills ? BL_CHAMF_CUT_BODY : BL_CHAMF_CUT_VOID);
+  return outcome(cut.fills ? BL_CHAMF_CUT_BODY : BL_CHAMF_CUT_VOID);
+}
+
+// Filling a corner that is not hollow turns it inside out, and the plane may cut a curved face twice.
+outcome check_result(plane_cut const& cut) {
+  check_report const report = check_changes(cut.blank);
+  if (report.ok()) return check_new_face(cut);
+  if (!report.has(fault_kind::faces_intersect) && !report.has(fault_kind::shell_orientation))
+    return outcome(BL_CHAMF_BAD_GRAPH);
+  return outcome(cut.fills ? BL_CHAMF_CUT_BODY : BL_CHAMF_CUT_VOID);
 }
 
 }  // namespace
@@ -47,8 +58,6 @@ outcome cut_with_plane(plane_cut const& cut) {
   ENTITY_LIST faces;
   for (FACE* face : cut.tool_faces) faces.add(face);
   annotate(cut.replaced, faces);
-  QELbox corner;
-  for (FACE const* face : cut.blank_faces) corner |= get_face_box(face);
   BODY* const tool = make_tool(faces, cut.blank);
 
   outcome result = api_boolean_start(tool, cut.blank);
@@ -62,12 +71,7 @@ outcome cut_with_plane(plane_cut const& cut) {
     return chamfer_failure(BL_CHAMF_BAD_GRAPH, cut.culprit);
   }
   if (!result.ok() || !cut.blank->lump()) return result;
-
-  FACE* const made = find_chamf_face(cut.blank, &cut.flat, cut.tool_faces.front());
-  if (!made) return result;
-  // Filling a corner that is not hollow turns it inside out, and the plane may cut a curved face twice.
-  if (!check_surroundings(cut.blank, {made}).ok()) return outcome(BL_CHAMF_BAD_GRAPH);
-  return check_new_face(made, corner, cut.fills);
+  return check_result(cut);
 }
 
 outcome chamfer_failure(int code, ENTITY* culprit) { return {code, new blend_error_info(culprit)}; }

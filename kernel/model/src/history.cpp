@@ -242,6 +242,17 @@ std::vector<ENTITY*> entities_changed_in_board() {
   return changed;
 }
 
+std::vector<ENTITY const*> entities_lost_in_board() {
+  std::vector<ENTITY const*> lost;
+  if (boards.empty()) return lost;
+  for (int index = boards.back().first_bulletin; index < bulletin_count(); ++index) {
+    bulletin const& entry = bulletins[index];
+    if (entry.entity && entry.backup && entry.entity->is_lost() && !entry.backup->is_lost())
+      lost.push_back(entry.backup);
+  }
+  return lost;
+}
+
 void spoil_open_board() noexcept {
   if (!boards.empty()) boards.back().spoilt = true;
 }

@@ -123,26 +123,40 @@ void check_no_fold_over(EDGE const* edge, fault_log& log) {
   }
 }
 
-bool check_no_crossings(FACE const* face, fault_log& log, ENTITY_LIST const* suspects) {
-  std::vector<EDGE*> const edges = edges_of(face);
-  std::optional<edge_crossing> const found =
-      suspects ? find_edge_crossing(edges, *suspects) : find_edge_crossing(edges);
-  if (found) log.add(fault_kind::loops_cross, face, "has a boundary that crosses itself on", found->edge, found->where);
-  return !found;
-}
-
 // On a surface that is like a plane or a tube, one region has one periphery or two loops that run round it.
-bool is_one_region(FACE const* face) {
-  surface const& shape = *surface_or_null(face);
+bool is_one_region(surface const& shape, std::span<LOOP const* const> loops) {
   bool const open =
       SUR_is_plane(shape) || SUR_is_cone(shape) || (shape.parametric() && !shape.closed_u() && !shape.closed_v());
-  if (!open || !face->loop() || !face->loop()->next()) return true;
+  if (!open || loops.size() < 2) return true;
   int outer_sides = 0;
-  for (LOOP const* loop : loops_of(face)) {
+  for (LOOP const* loop : loops) {
     loop_type const type = get_loop_type(loop);
     outer_sides += type == loop_periphery ? 2 : type == loop_u_separation ? 1 : 0;
   }
   return outer_sides <= 2;
+}
+
+// Of a face with very many loops, those that the suspects can have to do with.
+std::vector<LOOP const*> loops_beside(FACE const* face, ENTITY_LIST const& suspects) {
+  std::vector<boxed_loop> const& all = *many_loops_of(face);
+  QELbox region;
+  for (EDGE const* edge : suspects.array<EDGE>()) {
+    if (edge->coedge(face)) region |= get_edge_box(edge);
+  }
+  std::vector<LOOP const*> loops;
+  for (auto const& [loop, box] : all) {
+    if (box.overlaps(region, QELresabs)) loops.push_back(loop);
+  }
+  return loops;
+}
+
+std::shared_ptr<face_domain const> domain_within(FACE const* face, std::span<LOOP const* const> loops) {
+  std::vector<face_domain::ring> rings;
+  for (LOOP const* loop : loops) {
+    std::vector<COEDGE*> const coedges = coedges_of(loop);
+    rings.emplace_back(coedges.begin(), coedges.end());
+  }
+  return std::make_shared<face_domain const>(*surface_or_null(face), face->sense(), rings);
 }
 
 // Between two points of a surface, halves towards the sharper turn of the normal. A tight bend is soon resolved; a fold
@@ -230,15 +244,29 @@ void check_geometry(std::span<EDGE* const> edges, fault_log& log) {
 }
 
 void check_loops(FACE const* face, fault_log& log, ENTITY_LIST const* suspects) {
-  if (!check_no_crossings(face, log, suspects)) return;
-  std::shared_ptr<face_domain const> const domain = domain_of(face);
+  bool const in_part = suspects && many_loops_of(face);
+  std::vector<LOOP const*> loops;
+  if (in_part) {
+    loops = loops_beside(face, *suspects);
+  } else {
+    std::ranges::copy(loops_of(face), back_inserter(loops));
+  }
+  ENTITY_LIST bounding;
+  for (LOOP const* loop : loops) bounding.add(edges_of(loop));
+  std::vector<EDGE*> const edges = bounding.array<EDGE>();
+  std::optional<edge_crossing> const crossing =
+      suspects ? find_edge_crossing(edges, *suspects) : find_edge_crossing(edges);
+  if (crossing)
+    return log.add(fault_kind::loops_cross, face, "has a boundary that crosses itself on", crossing->edge,
+                   crossing->where);
+  std::shared_ptr<face_domain const> const domain = in_part ? domain_within(face, loops) : domain_of(face);
   if (COEDGE const* coedge = domain->misplaced_coedge()) {
     log.add(fault_kind::loop_orientation, face, "is not on the left of", coedge->edge(), coedge_mid_pos(coedge));
   } else if (!domain->bounded()) {
     std::optional<QELposition> where;
     if (face->loop()) where = coedge_mid_pos(face->loop()->start());
     log.add(fault_kind::loop_orientation, face, "is not enclosed by its loops", nullptr, where);
-  } else if (!is_one_region(face)) {
+  } else if (!is_one_region(domain->chart().geometry(), loops)) {
     log.add(fault_kind::loop_orientation, face, "is in several pieces");
   } else if (std::optional<QELposition> const fold = find_fold(*domain)) {
     log.add(fault_kind::folded_face, face, "folds over", nullptr, fold);

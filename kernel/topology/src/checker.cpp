@@ -40,7 +40,7 @@ void fault_log::add(fault_kind kind, ENTITY const* entity, std::string const& co
   std::string message = name_of(entity) + " " + complaint;
   if (other) message += " " + name_of(other);
   if (where) message += ", at " + as_text(where->x()) + " " + as_text(where->y()) + " " + as_text(where->z());
-  report_.faults.push_back({kind, entity, other, std::move(message)});
+  report_.faults.push_back({kind, entity, other, where, std::move(message)});
 }
 
 std::string fault_log::name_of(ENTITY const* entity) {
@@ -84,49 +84,6 @@ check_report check_body_validity(BODY const* body, check_level level) {
   }
   if (log.clean()) check_shell_nesting(body, log);
   return log.report();
-}
-
-namespace {
-
-check_report check_edges_and_loops(BODY const* body, ENTITY_LIST const& edges) {
-  ENTITY_LIST touched;
-  fault_log log(body);
-  check_geometry(edges.array<EDGE>(), log);
-  if (!log.clean()) return log.report();
-  for (ENTITY const* edge : edges) touched.add(faces_of(edge));
-  for (FACE const* face : touched.array<FACE>()) {
-    if (!many_loops_of(face)) check_loops(face, log, &edges);
-  }
-  return log.report();
-}
-
-}  // namespace
-
-check_report check_surroundings(BODY const* body, ENTITY_LIST const& faces) {
-  ENTITY_LIST edges;
-  for (ENTITY const* face : faces) {
-    for (VERTEX const* vertex : vertices_of(face)) edges.add(edges_around(vertex));
-  }
-  return check_edges_and_loops(body, edges);
-}
-
-check_report check_faces(BODY const* body, ENTITY_LIST const& faces) {
-  ENTITY_LIST edges;
-  for (ENTITY const* face : faces) edges.add(edges_of(face));
-  return check_edges_and_loops(body, edges);
-}
-
-bool strands_a_shell(FACE const* changed, QELbox const& region) {
-  BODY const* const body = get_owning_body(changed);
-  if (!body->lump()->next() && !body->lump()->shell()->next()) return false;
-  ENTITY_LIST others;
-  for (FACE const* face : faces_near(body, region, QELresabs)) others.add(face->shell());
-  others.remove(changed->shell());
-  auto const is_within = [&](SHELL const* shell) { return enlarge_box(region, QELresfit) >> get_shell_box(shell); };
-  if (std::ranges::none_of(others.array<SHELL>(), is_within)) return false;
-  fault_log log(body);
-  check_shell_nesting(body, log);
-  return !log.clean();
 }
 
 outcome api_check_list_ff_ints(std::span<FACE* const> faces, ENTITY_LIST& markers, int& count, OrvoOptions* options) {

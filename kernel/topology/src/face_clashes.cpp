@@ -406,7 +406,8 @@ bool is_pinched_patch(face_record const& record) {
 
 found_point where_neighbours_clash(face_record const& first, face_record const& second) {
   auto const may_stray = [](face_record const& record) { return is_creased_patch(record) || is_pinched_patch(record); };
-  if (may_stray(first) || may_stray(second)) return where_faces_clash(first, second);
+  if (may_stray(first) || may_stray(second) || on_one_surface(first.shape(), second.shape()))
+    return where_faces_clash(first, second);
   found_point const point = where_loose_edge_pierces(first, second);
   return point ? point : where_loose_edge_pierces(second, first);
 }
