@@ -5,7 +5,6 @@
 // not intersected again, nor moved. Everything here rolls back, and works without any attribute of healing.
 #pragma once
 
-#include "kernel/base/box.hpp"
 #include "kernel/model/sense.hpp"
 
 namespace qel {
@@ -42,9 +41,6 @@ void rq_set_computed(ENTITY* entity);
 bool rq_got_computed(ENTITY const* entity);
 // Ends a calculation for these faces: takes the marks off their boundaries.
 void forget_computed(ENTITY_LIST const& faces);
-
-// Measured afresh, where its stored box was dropped.
-QELbox rq_get_entity_box(ENTITY const* entity);
 
 // Lengthen the spline curves of a face's edges, and widen its spline surface, by a tenth on each open side.
 void extend_all_curves(FACE* face);

@@ -30,14 +30,6 @@ constexpr double fit_tolerance = 1e-8;
 constexpr double reach = 0.05;
 constexpr double radius_tolerance = 1e-6;
 
-std::optional<double> tube_radius(surface const& shape) {
-  if (is_cylinder(&shape)) return static_cast<cone const&>(shape).base.major_axis_length();
-  if (is_torus(&shape)) return std::abs(static_cast<torus const&>(shape).minor_radius);
-  if (auto const* rolling = spl_sur_of<rb_blend_spl_sur>(shape)) return rolling->radius();
-  if (auto const* pipe = spl_sur_of<pipe_spl_sur>(shape)) return std::abs(pipe->radius());
-  return std::nullopt;
-}
-
 // ---- Surfaces
 
 // A point with its derivative along the round.
@@ -240,6 +232,14 @@ ENTITY_LIST rounds_of(BODY const* body, degradation const& wanted) {
 }
 
 }  // namespace
+
+std::optional<double> tube_radius(surface const& shape) {
+  if (is_cylinder(&shape)) return static_cast<cone const&>(shape).base.major_axis_length();
+  if (is_torus(&shape)) return std::abs(static_cast<torus const&>(shape).minor_radius);
+  if (auto const* rolling = spl_sur_of<rb_blend_spl_sur>(shape)) return rolling->radius();
+  if (auto const* pipe = spl_sur_of<pipe_spl_sur>(shape)) return std::abs(pipe->radius());
+  return std::nullopt;
+}
 
 int degrade_rounds(BODY* body, degradation const& wanted) {
   ENTITY_LIST const faces = rounds_of(body, wanted);

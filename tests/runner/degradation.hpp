@@ -8,6 +8,7 @@
 namespace qel {
 
 class BODY;
+class surface;
 
 namespace scenarios {
 
@@ -19,6 +20,9 @@ struct degradation {
 
   bool moves() const { return new_radius || step.len_sq() > 0.0; }
 };
+
+// Of a cylinder, a torus or the surface of a swept ball.
+std::optional<double> tube_radius(surface const& shape);
 
 // Gives the faces on cylinders, tori and swept balls of that radius plain B-splines for surfaces, and their edges plain
 // B-splines for curves, and moves those and the faces' vertices. Answers the number of faces.

@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "blnd/blend_attrib/blend_attribute.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/model/ranges.hpp"
@@ -302,18 +303,6 @@ void write_scenarios(stress_case& made, std::string const& name, std::string con
   made.unmoved = "scenario " + name + "-unmoved\n" + shape + blend_statements(blends, {}) + ending;
 }
 
-// As shape_from, but some of the statements may be blends.
-owned_body body_from(std::string const& statements) {
-  using namespace scenarios;
-  started_library const library;
-  shape_stack shapes;
-  for (statement const& step : read_statements(statements).statements) {
-    ENTITY_LIST edges = blends(step.action) ? chosen_edges(shapes.back().get(), step.edges) : ENTITY_LIST();
-    check_outcome(blends(step.action) ? call_blend_operation(step, edges, nullptr) : apply_shape(step, shapes));
-  }
-  return std::move(shapes.back());
-}
-
 // Makes the planned blends and goes on to an edge that they made or shortened. Changes nothing if there is none.
 void blend_again(plan& blends, owned_body& body, std::string const& shape, dice& roll) {
   owned_body blended;
@@ -338,6 +327,36 @@ void blend_again(plan& blends, owned_body& body, std::string const& shape, dice&
 }
 
 }  // namespace
+
+namespace {
+
+ENTITY_LIST operands_of(scenarios::statement const& step, BODY const* body) {
+  using namespace scenarios;
+  if (step.action == verb::set_vblend) return {vertex_at(body, position_at(step.numbers, 2))};
+  if (step.action != verb::fix) return chosen_edges(body, step.edges);
+  ENTITY_LIST marked;
+  for (ENTITY* edge : edges_of(body)) {
+    if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
+  }
+  for (ENTITY* vertex : vertices_of(body)) {
+    if (find<ATTRIB_BLEND>(vertex)) marked.add(vertex);
+  }
+  return marked;
+}
+
+}  // namespace
+
+owned_body body_from(std::string const& statements) {
+  using namespace scenarios;
+  started_library const library;
+  shape_stack shapes;
+  for (statement const& step : read_statements(statements).statements) {
+    ENTITY_LIST operands = blends(step.action) ? operands_of(step, shapes.back().get()) : ENTITY_LIST();
+    if (blends(step.action)) check_outcome(call_blend_operation(step, operands, nullptr));
+    if (makes_shape(step.action)) check_outcome(apply_shape(step, shapes));
+  }
+  return std::move(shapes.back());
+}
 
 char const* family_of(int index) { return families()[index % families().size()].name; }
 

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <string>
 
+#include "tests/support/shapes.hpp"
+
 namespace qel {
 
 namespace stress {
@@ -25,6 +27,9 @@ struct stress_case {
   double volume_before = 0;
   int growth = 0;  // 1 when all the edges are concave, -1 when all are convex
 };
+
+// As shape_from, but some of the statements may be blends.
+owned_body body_from(std::string const& statements);
 
 // The families take turns.
 char const* family_of(int index);

@@ -11,6 +11,7 @@
 #include "kernel/model/bulletin_board.hpp"
 #include "tests/runner/isolation.hpp"
 #include "tests/stress/cases.hpp"
+#include "tests/stress/reblending.hpp"
 
 using namespace qel;
 
@@ -21,7 +22,7 @@ namespace {
 
 constexpr char const* usage =
     "usage: stress SEED COUNT [--family NAME,...] [--corners yes|no] [--failures FILE] [--jobs N] [--timeout SECONDS]\n"
-    "                         [--least-rate PERCENT] [--any-size PERCENT]";
+    "                         [--least-rate PERCENT] [--any-size PERCENT] [--reblend]";
 
 constexpr char const* volume_moves = "volume moves";
 
@@ -33,12 +34,15 @@ struct settings {
   std::string failures_file;
   double least_rate = 0;
   double wild_share = 0.15;
+  bool reblend = false;
   isolation_settings limits;
 };
 
-settings read_settings(std::vector<std::string> const& words) {
+settings read_settings(std::vector<std::string> words) {
+  bool const reblend = std::erase(words, "--reblend") > 0;
   if (words.size() < 2 || words.size() % 2 != 0) throw std::invalid_argument(usage);
   settings read;
+  read.reblend = reblend;
   read.seed = std::stoull(words[0]);
   read.count = std::stoi(words[1]);
   read.limits.share_processes = true;
@@ -142,6 +146,63 @@ class tally {
   int unsound_ = 0;
 };
 
+// Of the bodies whose rounds were moved, all should come back. The others were valid and must stay so.
+class reblend_tally {
+ public:
+  void add(reblend_case const& tried, scenario const& script, report const& result) {
+    bool const whole = result.what == status::ok && result.complaint.empty();
+    // Faces that were moved and not rebuilt leave the body as invalid as it was.
+    bool const unsound = !whole && !(tried.moved && result.what == status::invalid) && result.what != status::unbuilt;
+    if (result.what != status::unbuilt) {
+      score& entry = scores_[tried.moved];
+      ++entry.tried;
+      entry.made += whole;
+    }
+    unsound_ += unsound;
+    if (whole) return;
+    std::string const cause = gist_of(result.complaint);
+    failures_[cause] += tried.script;
+    ++causes_[cause];
+    if (unsound) std::printf("%s: %s\n", script.name.c_str(), result.complaint.c_str());
+  }
+
+  void print(std::ostream& failures) const {
+    std::printf("re-blended: %d/%d %.1f%% of those moved, %d/%d of those not moved\n", scores_[1].made,
+                scores_[1].tried, scores_[1].rate(), scores_[0].made, scores_[0].tried);
+    for (auto const& [cause, count] : causes_) std::printf("%s: %d\n", cause.c_str(), count);
+    std::printf("%d unsound\n", unsound_);
+    for (auto const& [cause, scripts] : failures_) failures << "# " << cause << '\n' << scripts << '\n';
+  }
+
+  bool passes(double least_rate) const { return unsound_ == 0 && scores_[1].rate() >= least_rate; }
+
+ private:
+  score scores_[2];  // indexed by whether the rounds were moved
+  std::map<std::string, int> causes_;
+  std::map<std::string, std::string> failures_;
+  int unsound_ = 0;
+};
+
+bool reblend_results(std::vector<stress_case> const& blended, settings const& asked, std::ostream& failures) {
+  std::vector<reblend_case> cases;
+  std::stringstream text;
+  for (stress_case const& each : blended) {
+    bulletin_board board;
+    std::optional<reblend_case> made = reblend_case_of(each);
+    board.keep();
+    if (!made) continue;
+    text << made->script;
+    cases.push_back(std::move(*made));
+  }
+  std::vector<scenario> const scripts = read_scenarios(text, "stress");
+  reblend_tally results;
+  run_isolated(scripts, {}, asked.limits, [&](scenario const& script, report const& result) {
+    results.add(cases[&script - scripts.data()], script, result);
+  });
+  results.print(failures);
+  return results.passes(asked.least_rate);
+}
+
 bool run_cases(settings const& asked) {
   std::vector<stress_case> cases;
   std::stringstream text;
@@ -161,9 +222,11 @@ bool run_cases(settings const& asked) {
 
   std::map<std::string, std::string> failures_by_cause;
   tally results;
+  std::vector<stress_case> blended;
   for (std::size_t i = 0; i < cases.size(); ++i) {
     finding const found = judge(cases[i], reports[2 * i], reports[2 * i + 1]);
     results.add(cases[i], reports[2 * i], found);
+    if (asked.reblend && reports[2 * i].what == status::ok && !found.unsound) blended.push_back(cases[i]);
     if (found.cause.empty()) continue;
     std::size_t const culprit = 2 * i + found.of_unmoved;
     failures_by_cause[found.cause] += found.of_unmoved ? cases[i].unmoved : cases[i].placed;
@@ -176,7 +239,8 @@ bool run_cases(settings const& asked) {
   std::ofstream failures(asked.failures_file);
   for (auto const& [cause, scripts_text] : failures_by_cause) failures << "# " << cause << '\n' << scripts_text << '\n';
   results.print();
-  return results.passes(asked.least_rate);
+  bool const sound = !asked.reblend || reblend_results(blended, asked, failures);
+  return results.passes(asked.least_rate) && sound;
 }
 
 }  // namespace

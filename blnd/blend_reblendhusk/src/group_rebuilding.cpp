@@ -16,6 +16,7 @@
 #include "kernel/healing/healed_geometry.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
 
 namespace qel {
 
@@ -163,10 +164,12 @@ class face_turn {
     return end;
   }
 
+  // A round bulges from its edges by less than its radius.
   QELbox region() const {
-    constexpr double reach = 5.0;  // in radii
-    face_->set_bound(nullptr);
-    return enlarge_box(rq_get_entity_box(face_), reach * std::abs(radius_));
+    constexpr double reach = 6.0;  // in radii
+    QELbox box;
+    for (EDGE const* edge : edges_of(face_)) box |= get_edge_box(edge);
+    return enlarge_box(box, reach * std::abs(radius_));
   }
 
   blend_group& group_;

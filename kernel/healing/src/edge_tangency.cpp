@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -13,18 +14,43 @@ namespace {
 
 bool has_surface(FACE const* face) { return face && face->geometry(); }
 
+// The normal of a face at the feet of points of its edge. A gap is no reason to mistrust the parameter curve.
+class side_normal {
+ public:
+  explicit side_normal(COEDGE const* coedge)
+      : shape_(coedge->face()->geometry()->equation()), reversed_(coedge->face()->sense() == REVERSED) {
+    if (shape_.parametric() && coedge->geometry()) guide_ = coedge->geometry()->equation();
+  }
+
+  // The parameter is the coedge's.
+  QELunit_vector at(double t, QELposition const& point) const {
+    QELpar_pos guess;
+    if (!guide_.undefined()) guess = guide_.eval_position(t);
+    QELunit_vector const normal =
+        shape_.find_foot(point, opt_ref<QELpar_pos const>::from_pointer(guide_.undefined() ? nullptr : &guess)).normal;
+    return reversed_ ? -normal : normal;
+  }
+
+ private:
+  surface const& shape_;
+  bool reversed_;
+  pcurve guide_;
+};
+
 }  // namespace
 
 bool stch_check_edge_tangency(EDGE const* edge, double tol) {
   COEDGE const* const coedge = edge->coedge();
-  if (!edge->geometry() || !is_manifold(coedge)) return false;
+  if (rq_is_edge_bad(edge)) return false;
   COEDGE const* const partner = coedge->partner();
   double const turn = partner->sense() == coedge->sense() ? -1.0 : 1.0;
-  // The middle and the ends first, since they tell most edges.
+  side_normal const own(coedge), other(partner);
+  // The middle first, and then the ends, since they tell most edges.
   return std::ranges::all_of(std::initializer_list<double>{0.5, 0.02, 0.98, 0.25, 0.75}, [&](double share) {
     double const t = coedge->param_range().interpolate(share);
-    QELunit_vector const own = coedge_param_norm(coedge, t), across = coedge_param_norm(partner, -turn * t);
-    return turn * dot(own, across) > 0.0 && cross(own, across).len_sq() < tol * tol;
+    QELposition const point = coedge_param_pos(coedge, t);
+    QELunit_vector const one = own.at(t, point), across = other.at(-turn * t, point);
+    return turn * dot(one, across) > 0.0 && cross(one, across).len_sq() < tol * tol;
   });
 }
 

@@ -6,7 +6,6 @@
 #include "kernel/model/attrib.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
-#include "kernel/topology/boxes.hpp"
 
 namespace qel {
 
@@ -73,8 +72,6 @@ void forget_computed(ENTITY_LIST const& faces) {
     }
   }
 }
-
-QELbox rq_get_entity_box(ENTITY const* entity) { return get_entity_box(entity); }
 
 void extend_all_curves(FACE* face) {
   for (EDGE* edge : edges_of(face)) {

@@ -29,6 +29,7 @@ constexpr victim victims[] = {
     {"rim", "cylinder 0 0 0 0 0 20 5; round 1 at 5 0 20"},
     {"marched_round", "cylinder -20 0 0 20 0 0 10; cylinder 0 0 0 0 0 25 5; unite; round 1.5 at 5 0 10"},
     {"mitre", "block 0 0 0 10 10 10; round 2 at 5 0 10 at 0 5 10"},
+    {"reblending", "block 0 0 0 10 10 10; round 2 at 5 0 10; reblend"},
     {"ball_corner", "block 0 0 0 10 10 10; round 2 at 5 0 10 at 0 5 10 at 0 0 5"},
 };
 
@@ -50,7 +51,11 @@ class InjectedFault : public testing::TestWithParam<victim> {
     blend_ = script.statements.back();
     script.statements.pop_back();
     shape_stack shapes;
-    for (statement const& step : script.statements) check_outcome(apply_shape(step, shapes));
+    for (statement const& step : script.statements) {
+      ENTITY_LIST edges;
+      if (blends(step.action)) edges = chosen_edges(shapes.back().get(), step.edges);
+      check_outcome(blends(step.action) ? call_blend_operation(step, edges, nullptr) : apply_shape(step, shapes));
+    }
     blank_text_ = save_to_string(shapes.back().get());
   }
 
@@ -59,16 +64,16 @@ class InjectedFault : public testing::TestWithParam<victim> {
     owned_body const body(restore_body_from_string(blank_text_));
     ENTITY_LIST edges = chosen_edges(body.get(), blend_.edges);
     long const before = allocations_made();
-    check_outcome(call_blend_operation(blend_, edges, nullptr));
+    check_outcome(call_blend_operation(blend_, edges, nullptr, body.get()));
     allocations_ = allocations_made() - before;
     result_text_ = save_to_string(body.get());
     volume_ = body_volume(body.get());
   }
 
-  bool blend_succeeds(ENTITY_LIST& edges, fault kind, long spared) const {
+  bool blend_succeeds(BODY* body, ENTITY_LIST& edges, fault kind, long spared) const {
     try {
       allocation_trap const trap(kind, spared);
-      return call_blend_operation(blend_, edges, nullptr).ok();
+      return call_blend_operation(blend_, edges, nullptr, body).ok();
     } catch (std::bad_alloc const&) {
       return false;
     }
@@ -79,12 +84,13 @@ class InjectedFault : public testing::TestWithParam<victim> {
     ENTITY_LIST edges = chosen_edges(body.get(), blend_.edges);
     std::string const settings = settings_snapshot(), before = save_to_string(body.get());
 
-    bool const succeeded = blend_succeeds(edges, kind, spared);
+    bool const succeeded = blend_succeeds(body.get(), edges, kind, spared);
     ASSERT_EQ(open_board_count(), 0);
     ASSERT_EQ(settings_snapshot(), settings);
     if (!succeeded) {
       ASSERT_TRUE(save_to_string(body.get()) == before) << "the body was changed";
-      ASSERT_STREQ(find_err_ident(call_blend_operation(blend_, edges, nullptr).error_number()), find_err_ident(0));
+      ASSERT_STREQ(find_err_ident(call_blend_operation(blend_, edges, nullptr, body.get()).error_number()),
+                   find_err_ident(0));
     }
     if (save_to_string(body.get()) == result_text_) return;
     ASSERT_EQ(check_validity(body.get()), "");

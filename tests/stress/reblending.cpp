@@ -1,0 +1,73 @@
+#include "tests/stress/reblending.hpp"
+
+#include <set>
+
+#include "kernel/base/errors.hpp"
+#include "kernel/blend_surfaces/vbl_surf.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/mass_properties.hpp"
+#include "tests/runner/degradation.hpp"
+#include "tests/stress/bodies.hpp"
+#include "tests/support/shapes.hpp"
+
+namespace qel {
+
+namespace stress {
+
+namespace {
+
+bool is_round_of(std::set<double> const& radii, double found) {
+  return std::ranges::any_of(radii, [&](double radius) { return std::abs(std::abs(found) - radius) < 1e-6; });
+}
+
+bool is_patch(FACE const* face, std::set<double> const& radii) {
+  surface const& shape = face->geometry()->equation();
+  return SUR_is_vertex_blend(shape) ||
+         (is_sphere(&shape) && is_round_of(radii, static_cast<sphere const&>(shape).radius));
+}
+
+}  // namespace
+
+std::optional<reblend_case> reblend_case_of(stress_case const& blended) {
+  using scenarios::verb;
+  // In radii. It must show in the checker, and be nothing to recognition.
+  constexpr double step = 5e-4, least_step = 5e-6;
+  std::string const statements = blended.placed.substr(blended.placed.find('\n') + 1);
+  std::set<double> radii;
+  bool movable = blended.kind == case_kind::round;
+  for (scenarios::statement const& each : scenarios::read_statements(statements).statements) {
+    if (each.action == verb::round || each.action == verb::set_round) radii.insert(each.numbers[0]);
+    movable = movable && each.action != verb::chamfer && each.action != verb::set_chamfer;
+  }
+  owned_body body;
+  // A request of any size may have been refused in part.
+  if (!trap_errors([&] { body = body_from(statements); }).ok()) return std::nullopt;
+  auto const is_round = [&](FACE const* face) {
+    std::optional<double> const radius = scenarios::tube_radius(face->geometry()->equation());
+    return radius && is_round_of(radii, *radius);
+  };
+  std::set<double> present;
+  for (double const radius : radii) {
+    for (FACE const* face : faces_of(body.get())) {
+      if (is_round_of({radius}, scenarios::tube_radius(face->geometry()->equation()).value_or(0.0)))
+        present.insert(radius);
+    }
+  }
+  if (present.empty() || std::ranges::none_of(faces_of(body.get()), is_round)) return std::nullopt;
+
+  movable =
+      movable && std::ranges::none_of(faces_of(body.get()), [&](FACE const* face) { return is_patch(face, radii); });
+  script added;
+  for (double const radius : present) {
+    double const length = movable ? std::max(step * radius, least_step) : 0.0;
+    added.statement("degrade", {radius, 0.5 * length, -0.7 * length, 0.5 * length});
+  }
+  added.statement("reblend").statement("expect volume", {body_volume(body.get())}).word("within 1e-6");
+  std::string const heading = blended.placed.substr(0, blended.placed.find('\n'));
+  return reblend_case{heading + "-reblend\n" + statements + added.text(), movable};
+}
+
+}  // namespace stress
+
+}  // namespace qel
