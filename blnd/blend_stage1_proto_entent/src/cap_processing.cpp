@@ -161,10 +161,9 @@ void extend_to_reach(COEDGE const* beyond, QELposition const& near, QELbox const
   if (shape.parametric()) cap_extend_surface(shape, near, box);
 }
 
+// The older capping asks a spring only for the surface that cuts its support.
 point_cur spring_stub(blend_int const* contact) {
-  point_cur stub;
-  if (surface* aux = contact->support()->aux_sf()) stub.set_aux_surf(*aux);
-  return stub;
+  return point_cur(NULL_REF, QELinterval(), opt_ref<surface const>::from_pointer(contact->support()->aux_sf()));
 }
 
 }  // namespace

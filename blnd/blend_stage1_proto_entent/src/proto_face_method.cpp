@@ -112,10 +112,11 @@ bool ATT_BL_ENT_ENT::process_proto_face(FACE* proto) {
   blend_int *on_first = nullptr, *on_second = nullptr;
   find_blend_int_pair(earmark()->first.position, first, earmark()->second.position, second, spine, on_first, on_second,
                       true, false);
+  if (!on_first || !on_second) return false;
   bool const runs_on = geom_sense() == 1;
   QEL_TRACE(nblend_module_header, 30, "\nGeometry sense w.r.t. earmark: %s\n", runs_on ? "FORWARD" : "REVERSED");
   info.start = {on_first, on_second};
-  if (on_second && runs_on == second->reversed) info.start = swapped(info.start);
+  if (runs_on == second->reversed) info.start = swapped(info.start);
   info.at_earmark = true;
   info.start_cond = runs_on ? bl_end_closed : earmark()->end_condition;
   info.end_cond = runs_on ? earmark()->end_condition : bl_end_closed;

@@ -90,18 +90,18 @@ class ring_builder {
     bool const negate = piece->spring() && piece->support->reversed;
     coedge_ = build_edge(start, end, path ? path->cur() : nullptr, negate, coedge_, loop_);
     if (!first_) first_ = coedge_;
-    if (path) describe(piece, *path, negate);
+    auto* const segment = new ATT_BL_SEG(coedge_, piece->start, piece->end, convexity_);
+    if (path) describe(piece, segment, *path, negate);
     if (bl_new_capping.on()) {
       new ATT_CAP_INFO(coedge_->partner(), piece->spring() ? piece->support->lateral_face() : nullptr, false, true);
     }
   }
 
-  void describe(blend_seg const* piece, bl_point_curve const& path, bool negate) {
+  void describe(blend_seg const* piece, ATT_BL_SEG* segment, bl_point_curve const& path, bool negate) {
     if (std::unique_ptr<pcurve> image = path.pp_pcur().pcur()) {
       if (negate) image->negate();
       coedge_->set_geometry(new PCURVE(*image));
     }
-    auto* const segment = new ATT_BL_SEG(coedge_, piece->start, piece->end, convexity_);
     if (!piece->cross()) return;
     QELposition reference, spine;
     QELunit_vector normal;
@@ -143,13 +143,13 @@ void bl_segment::make_topology() {
   }
   auto* const face = new FACE;
   auto* const body = new BODY(new LUMP(new SHELL(face)));
+  ring_builder(att, face).build(boundary);
   face->set_geometry(make_surface(att->geometry()->sf()));
   bl_convexity const convexity = convexity_of(att);
   new ATTRIB_EXPBLEND(face, att,
                       convexity == bl_convex    ? bl_ed_convex
                       : convexity == bl_concave ? bl_ed_concave
                                                 : bl_ed_undefined);
-  ring_builder(att, face).build(boundary);
   for (COEDGE const* coedge : coedges_of(face)) add_del_att(coedge->partner()->face(), att->delete_list());
   hunt_for_mates(body, att->sheet_body(), att, nullptr);
   stitch_blend_face_to_sheet(face, att->sheet_body());

@@ -6,6 +6,7 @@
 #include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_support/src/spring_records.hpp"
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/blend_surfaces/blend_section.hpp"
 #include "kernel/geometry/cross_surface.hpp"
@@ -40,41 +41,6 @@ void place_on_coedge(face_face_int& record, COEDGE* coedge) {
   double const t = path.param(record.int_point);
   record.entering_param = record.leaving_param =
       reduce_to_range(edge->param_range(), path.natural_period(), edge->sense() == REVERSED ? -t : t);
-}
-
-// For t at one end of a periodic spring, the contact at the other end.
-blend_int const* contact_across_seam(support_entity const& support, double t) {
-  bl_point_curve const& spring = *support.point_curve;
-  if (!spring.periodic()) return nullptr;
-  QELinterval const range = spring.param_range();
-  if (std::fabs(t - range.start_pt()) < spring.tolerance()) return support.lookup(range.end_pt());
-  return std::fabs(t - range.end_pt()) < spring.tolerance() ? support.lookup(range.start_pt()) : nullptr;
-}
-
-// Whether another spring coedge of the same sheet face adjoins that end, perhaps beyond a cross edge.
-bool spring_goes_on(COEDGE const* coedge, bool at_end, FACE const* sheet_face) {
-  COEDGE const* neighbour = at_end ? coedge->next() : coedge->previous();
-  ATT_BL_SEG const* segment = find_seg_attrib(neighbour);
-  if (segment && segment->cross() && neighbour->partner()) {
-    neighbour = at_end ? neighbour->partner()->previous() : neighbour->partner()->next();
-    segment = find_seg_attrib(neighbour);
-  }
-  return segment && segment->spring() && neighbour->face() == sheet_face;
-}
-
-void set_relations(surf_surf_int& line, bl_convexity convexity, bool tangent) {
-  line.int_type = tangent ? int_tangent : int_normal;
-  if (convexity == bl_convexity_unknown) return;
-  std::array const in_out{surf_inside, surf_outside};
-  std::array const out_in{surf_outside, surf_inside};
-  bool const convex = convexity == bl_convex;
-  line.left_surf_rel = convex ? in_out : out_in;
-  line.right_surf_rel = convex == tangent ? in_out : out_in;
-}
-
-void cut_to(pcurve& path, QELinterval const& range) {
-  QELinterval const kept = path.periodic() ? range : range & path.param_range();
-  if (kept.length() > 0.0) path.trim(kept);
 }
 
 }  // namespace
@@ -170,15 +136,13 @@ void support_face::attach_global_ints(COEDGE* sheet_coedge, VERTEX*, FACE* sheet
   bool const closed = sheet_coedge->start() == sheet_coedge->end();
   if (!closed && !is_intcurve(path.get())) path->limit(range);
 
-  auto const terminator = [&](bool at_end) -> surf_surf_term_ptr {
-    if (closed || !spring_goes_on(sheet_coedge, at_end, sheet_face)) return nullptr;
-    return make_handle<surf_surf_term>((at_end ? sheet_coedge->end() : sheet_coedge->start())->position());
-  };
-  auto line = std::make_unique<surf_surf_int>(std::move(path), nullptr, terminator(false), terminator(true));
+  auto line =
+      std::make_unique<surf_surf_int>(std::move(path), nullptr, spring_terminator(sheet_coedge, false, sheet_face),
+                                      spring_terminator(sheet_coedge, true, sheet_face));
   line->start_param = range.start_pt();
   line->end_param = range.end_pt();
   ATT_BL_SEG const* segment = find_seg_attrib(sheet_coedge);
-  set_relations(*line, segment ? segment->convexity() : bl_convexity_unknown, tangent);
+  set_spring_relations(*line, segment ? segment->convexity() : bl_convexity_unknown, tangent);
 
   if (sheet_coedge->geometry()) line->pcur1 = sheet_coedge->geometry()->trans_pcurve();
   if (pp_pcur) line->pcur2 = pp_pcur->pcur();
