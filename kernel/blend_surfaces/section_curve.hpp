@@ -34,8 +34,9 @@ class section_curve {
   virtual bool circular() const { return false; }
   // Where the section, or its continuation, is nearest to a point, near a first guess.
   virtual double u_towards(QELposition const& target, double near) const;
-  // Its parameter need not be u.
+  // Its parameter need not be u. Empty if it takes more than one piece.
   virtual ratBez_section bezier() const = 0;
+  virtual std::vector<ratBez_section> beziers() const { return {bezier()}; }
 };
 
 }  // namespace qel

@@ -32,7 +32,7 @@ class var_blend_spl_sur : public blend_spl_sur {
   var_radius const& radius_law() const { return *radii_[blend_left]; }
   var_radius const& radius_law(blend_surface_side side) const { return *radii_[side]; }
   bool two_radii() const { return radii_[blend_left] != radii_[blend_right]; }
-  // A null right one means the same on both sides.
+  // A null right one means the same on both sides. Raises when a holdline lies on neither support.
   void set_radius(std::unique_ptr<var_radius> left, std::unique_ptr<var_radius> right = nullptr);
   // Notes the least and greatest radius met in marching.
   void set_radius_bounds(QELinterval const& bounds);
@@ -126,6 +126,8 @@ class var_blend_spl_sur : public blend_spl_sur {
                     std::unique_ptr<var_radius> right_radius, var_cross_section const* section, curve const* loft);
 
   void restore_var_blend();
+  // The face beside an edge that is a support.
+  void set_beside(blend_surface_side side, surface const& face);
   // Holds the ball to a curve on the support of that side.
   void hold_to(blend_surface_side side, curve const* held);
 
@@ -135,7 +137,7 @@ class var_blend_spl_sur : public blend_spl_sur {
   radius_derivs end_law(bool at_start) const;
   void change_radii(std::function<void(var_radius&)> const& change);
   double extreme_radius(QELinterval const& range, blend_surface_side side, double sign) const;
-  curve const* held_to(blend_surface_side side) const;
+  std::optional<blend_surface_side> side_with(curve const* line) const;
   std::vector<double> section_discontinuities(int order) const;
   std::optional<double> v_of_ball_under(QELposition const& point, double guess) const;
 
@@ -151,7 +153,8 @@ class var_blend_spl_sur : public blend_spl_sur {
   std::shared_ptr<var_radius const> radii_[2];
   var_cross_section section_;
   std::shared_ptr<curve const> loft_;
-  std::shared_ptr<curve const> held_to_[2];  // A tangent edge that holds the ball.
+  std::shared_ptr<curve const> held_to_[2];           // A tangent edge that holds the ball.
+  std::shared_ptr<BOUNDED_SURFACE const> beside_[2];  // An edge that is a support.
   std::optional<v_bl_contacts> start_;
   QELinterval own_range_;
   QELinterval soft_range_{interval_infinite};
@@ -173,7 +176,8 @@ class srf_srf_v_bl_spl_sur final : public var_blend_spl_sur {
   srf_srf_v_bl_spl_sur() = default;
 };
 
-// The ball touches a sharp edge on one side, whose curve is given beside the face there; the other curve is null.
+// The ball touches a sharp edge on one side, whose curve is given with a face beside it; the other curve is null. That
+// side's SVEC is on the face, without parameters until a caller asks for them.
 class crv_srf_v_bl_spl_sur final : public var_blend_spl_sur {
  public:
   crv_srf_v_bl_spl_sur(surface const& left, curve const* left_edge, surface const& right, curve const* right_edge,

@@ -22,5 +22,6 @@ QEL_MESSAGE(qelorvo_vrbln_errmod, 11, BLEND_SURFACE_UNDEFINED, "blend surface is
 QEL_MESSAGE(qelorvo_vrbln_errmod, 12, BLEND_SURFACE_BAD_RADIUS, "blend surface has no radius");
 QEL_MESSAGE(qelorvo_vrbln_errmod, 13, VERTEX_PATCH_BAD_SIDE, "vertex blend surface has no such side");
 QEL_MESSAGE(qelorvo_vrbln_errmod, 14, VERTEX_PATCH_NOT_MADE, "vertex blend surface cannot be made from its sides");
+QEL_MESSAGE(qelorvo_vrbln_errmod, 15, VRBLN_HOLDLINE_OFF_FACES, "holdline lies on neither face of its blend");
 
 }  // namespace qel

@@ -35,6 +35,19 @@ void write_section_rows(section_curve const& section, QELinterval const& across,
   }
 }
 
+// How far the cubics across a section stray from it.
+double error_across(section_curve const& section, QELinterval const& across, int spans) {
+  double worst = 0.0;
+  double const eighth = across.length() / (8.0 * spans);
+  for (int i = 0; i < spans; ++i) {
+    section_point const from = section.at(across.interpolate(double(i) / spans));
+    section_point const to = section.at(across.interpolate(double(i + 1) / spans));
+    section_point const middle = section.at(across.interpolate((i + 0.5) / spans));
+    worst = std::max(worst, distance(middle.P, from.P + 0.5 * (to.P - from.P) + eighth * (from.Su - to.Su)));
+  }
+  return worst;
+}
+
 double farthest_apart(double const* a, double const* b, int width) {
   double worst = 0.0;
   for (int i = 0; i < width; i += 3) {
@@ -110,6 +123,7 @@ section_curve const& blend_spl_sur::section_at(double v, int level, int side) co
   remembered_slice* entry = &remembered_at(v, level, side);
   if (is_nearly_half_turn(entry->slice)) entry = &remembered_at(v, highest_level, side);
   if (!entry->section) entry->section = make_section(entry->slice);
+  if (!entry->section) sys_error(VRBLN_BAD_SLICE);
   return *entry->section;
 }
 
@@ -180,11 +194,21 @@ std::unique_ptr<bs3_surf_def> blend_spl_sur::make_approximation(double& achieved
   for (int i = 0; i <= first_spans_along; ++i) {
     request.seeds.push_back(v_range().interpolate(static_cast<double>(i) / first_spans_along));
   }
-  double const radius = slice_at(v_range().start_pt(), 0).radius[blend_left];
+  double radius = 0.0;
+  for (double const v : request.seeds) radius = std::max(radius, std::abs(slice_at(v, 0).radius[blend_left]));
   double const share = 0.5 * std::min(QELresfit, coarsest_fit * radius);
   double const angle = widest_angle(request.seeds) * u_range().length();
   double const span_angle = std::pow(0.5 * share / (hermite_error * radius), 0.25);
-  int const spans = std::clamp(static_cast<int>(std::ceil(angle / span_angle)), 1, max_spans_across);
+  int spans = std::clamp(static_cast<int>(std::ceil(angle / span_angle)), 1, max_spans_across);
+  double astray = 0.0;
+  if (!section_at(request.seeds.front(), 0).circular()) {
+    auto const worst_error = [&] {
+      double worst = 0.0;
+      for (double const v : request.seeds) worst = std::max(worst, error_across(section_at(v, 0), u_range(), spans));
+      return worst;
+    };
+    while ((astray = 2.0 * worst_error()) > share && spans < max_spans_across) spans = 2 * spans;
+  }
 
   double widest = 0.0;
   request.width = 3 * (3 * spans + 1);
@@ -199,7 +223,8 @@ std::unique_ptr<bs3_surf_def> blend_spl_sur::make_approximation(double& achieved
   request.max_spans = max_spans_along;
   auto fitted = std::make_unique<bs3_surf_def>(spline_v, fit_bspline(request, &achieved), 3,
                                                cubic_bezier_knots(u_range(), spans), false);
-  achieved = std::max(achieved, share) + hermite_error * radius * std::pow(widest * u_range().length() / spans, 4);
+  achieved =
+      std::max(achieved, share) + astray + hermite_error * radius * std::pow(widest * u_range().length() / spans, 4);
   fitted->set_form(spline_v, v_closure());
   return fitted;
 }

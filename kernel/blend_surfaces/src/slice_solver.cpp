@@ -3,7 +3,7 @@
 #include <array>
 #include <optional>
 
-#include "kernel/base/errors.hpp"
+#include "kernel/base/maths.hpp"
 #include "kernel/blend_surfaces/src/contact_follower.hpp"
 #include "kernel/numerics/linear_solve.hpp"
 
@@ -92,9 +92,10 @@ class slice_solver {
   double jacobian_at(unknowns const& x);
   bool iterate(unknowns& x);
   bool faces_the_edge() const;
-  unknowns start_at_edge() const;
+  unknowns start_at_edge();
   unknowns start_near(v_bl_contacts const& neighbour);
   bool grow_from_edge();
+  bool search_round_edge();
 
   slice_definition const& definition_;
   double v_;
@@ -338,14 +339,53 @@ bool slice_solver::faces_the_edge() const {
   path<1> at;
   for (int i = 0; i < count(); ++i) at[i] = real_series<1>(x_[i]);
   solved_slice<1> const slice = read(at, frame_.cut<1>());
+  if (kind_ == kind::fixed_width && x_[3] < 0.0) return false;
+  for (int side = 0; kind_ == kind::ranges && side < 2; ++side) {
+    QELvector const arm = point_in(at, side).c[0] - frame_.edge.c[0];
+    if (ball_sign() * dot(arm, slice.feet[1 - side].normal.c[0]) < 0.0) return false;
+  }
   double const turn = triple_product(slice.feet[0].normal.c[0], slice.feet[1].normal.c[0], frame_.normal.c[0]);
   return (definition_.convex != definition_.mirrored ? turn : -turn) > -slack;
 }
 
-slice_solver::unknowns slice_solver::start_at_edge() const {
+// As between the tangent planes at the defining curve, which runs along the edge or near the centres.
+slice_solver::unknowns slice_solver::start_at_edge() {
+  vector_series<1> const edge = frame_.edge.cut<1>();
+  QELvector const origin = edge.c[0];
   unknowns x{};
-  for (int i = 0; i < count(); ++i) x[i] = frame_.edge.c[0][i % 3];
-  if (count() == 4) x[3] = frame_.radius[0].c[0];
+  for (int i = 0; i < count(); ++i) x[i] = origin[i % 3];
+  if (kind_ == kind::given_radius) return x;
+
+  moving_foot<1> near[2];
+  for (blend_surface_side const side : both_blend_sides) {
+    feet_[side].place(QELposition(origin), 1);
+    near[side] = feet_[side].follow(edge);
+  }
+  QELvector const normals[] = {near[0].normal.c[0], near[1].normal.c[0]};
+  double const cosine = dot(normals[0], normals[1]);
+  if (has_two_points()) {
+    for (blend_surface_side const side : both_blend_sides) {
+      QELvector const inwards = ball_sign() * normalise(normals[1 - side] - cosine * normals[side]);
+      double const size = std::abs(frame_.radius[side].c[0]);
+      QELvector const point = near[side].point.c[0] + size * inwards;
+      for (int i = 0; i < 3; ++i) x[3 * side + i] = point[i];
+    }
+    return x;
+  }
+
+  double const half_sine = std::sqrt(std::max(0.5 * (1.0 - cosine), QELresnor));
+  double const half_cosine = std::sqrt(std::max(0.5 * (1.0 + cosine), QELresnor));
+  double radius = 0.5 * frame_.radius[0].c[0] / half_sine;
+  if (kind_ == kind::holdline) {
+    double const height = std::abs(near[held_side_].height.c[0]);
+    holdline_.place(QELposition(near[held_side_].point.c[0]), 1);
+    double const away = (near[held_side_].point.c[0] - holdline_.follow(near[held_side_].point).first.c[0]).len();
+    radius = height > away ? height : away * half_cosine / half_sine;
+  }
+  QELvector const lift = (ball_sign() * radius - near[0].height.c[0]) * normals[0] +
+                         (ball_sign() * radius - near[1].height.c[0]) * normals[1];
+  for (int i = 0; i < 3; ++i) x[i] += lift[i] / (1.0 + cosine);
+  x[3] = radius;
   return x;
 }
 
@@ -374,6 +414,22 @@ bool slice_solver::grow_from_edge() {
   return true;
 }
 
+// A ball that rests on the defining curve itself has no first direction to go.
+bool slice_solver::search_round_edge() {
+  constexpr int directions = 8;
+  QELvector const origin = frame_.edge.c[0], axis = normalise(frame_.normal.c[0]);
+  QELvector const least = std::abs(axis.x()) < 0.6 ? QELvector(1, 0, 0) : QELvector(0, 1, 0);
+  QELvector const across = normalise(cross(axis, least)), up = cross(axis, across);
+  for (int i = 0; i < directions; ++i) {
+    double const angle = i * QEL_TWO_PI / directions, size = std::max(std::abs(frame_.radius[0].c[0]), QELresabs);
+    QELvector const start = origin + size * (std::cos(angle) * across + std::sin(angle) * up);
+    for (int axis_index = 0; axis_index < 3; ++axis_index) x_[axis_index] = start[axis_index];
+    if (count() == 4) x_[3] = size;
+    if (iterate(x_) && faces_the_edge()) return true;
+  }
+  return false;
+}
+
 bool slice_solver::solve(v_bl_contacts const* neighbour) {
   if (neighbour) {
     x_ = start_near(*neighbour);
@@ -381,6 +437,7 @@ bool slice_solver::solve(v_bl_contacts const* neighbour) {
   }
   x_ = start_at_edge();
   if (iterate(x_) && faces_the_edge()) return true;
+  if (!definition_.supports[0]->get_surface() || !definition_.supports[1]->get_surface()) return search_round_edge();
   return grow_from_edge() && faces_the_edge();
 }
 

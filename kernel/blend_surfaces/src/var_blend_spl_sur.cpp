@@ -58,10 +58,35 @@ void var_blend_spl_sur::set_cross_section(var_cross_section const& section) {
 
 // ---- Radii
 
+// The support on which a curve lies.
+std::optional<blend_surface_side> var_blend_spl_sur::side_with(curve const* line) const {
+  constexpr double shares[] = {0.03, 0.5, 0.97};
+  if (!line) return std::nullopt;
+  QELinterval const whole = line->param_range();
+  QELinterval const range = whole.finite() ? whole : QELinterval(0.0, 1.0);
+  for (blend_surface_side const side : both_blend_sides) {
+    surface const* const on = support(side).get_surface();
+    auto const on_surface = [&](double share) {
+      QELposition const point = line->eval_position(range.interpolate(share));
+      return distance(on->find_foot(point).point, point) <= QELresfit;
+    };
+    if (on && std::ranges::all_of(shares, on_surface)) return side;
+  }
+  return std::nullopt;
+}
+
 void var_blend_spl_sur::set_radius(std::unique_ptr<var_radius> left, std::unique_ptr<var_radius> right) {
   if (!left) sys_error(VRBLN_BAD_RADIUS);
   radii_[blend_left] = std::move(left);
   radii_[blend_right] = right ? std::shared_ptr<var_radius const>(std::move(right)) : radii_[blend_left];
+  for (std::shared_ptr<var_radius const> const& law : radii_) {
+    if (law->type() != VAR_RAD_HOLDLINE) continue;
+    curve const* const line = static_cast<var_rad_holdline const&>(*law).holdline();
+    std::optional<blend_surface_side> const side = side_with(line);
+    if (!side) sys_error(VRBLN_HOLDLINE_OFF_FACES);
+    hold_to(*side, line);
+    break;
+  }
   set_envelope(envelope_);
 }
 
@@ -173,6 +198,10 @@ bool var_blend_spl_sur::zero_end_rad_slope(bool at_start, double tol) const {
   return std::abs(end_rad_slope(at_start)) < tol;
 }
 
+void var_blend_spl_sur::set_beside(blend_surface_side side, surface const& face) {
+  beside_[side] = std::make_shared<BOUNDED_SURFACE>(&face, face.param_range());
+}
+
 // ---- As a spl_sur
 
 std::size_t var_blend_spl_sur::size() const {
@@ -203,6 +232,11 @@ void var_blend_spl_sur::transform(QELtransf const& transf) {
   section_.transform(transf);
   loft_ = moved(loft_, transf);
   for (std::shared_ptr<curve const>& held : held_to_) held = moved(held, transf);
+  for (blend_surface_side const side : both_blend_sides) {
+    if (!beside_[side]) continue;
+    std::unique_ptr<surface> const face = beside_[side]->sf().copy_surf();
+    set_beside(side, *face *= transf);
+  }
   if (transf.reflect()) mirrored_ = !mirrored_;
   start_.reset();
 }
@@ -215,6 +249,7 @@ void var_blend_spl_sur::save_data() const {
   section_.save();
   save_curve(loft_.get());
   for (std::shared_ptr<curve const> const& held : held_to_) save_curve(held.get());
+  for (auto const& face : beside_) save_surface(face ? &face->sf() : nullptr);
   write_interval(own_range_);
 }
 
@@ -228,6 +263,9 @@ void var_blend_spl_sur::restore_var_blend() {
   section_ = var_cross_section::restore();
   loft_ = restore_curve();
   for (std::shared_ptr<curve const>& held : held_to_) held = restore_curve();
+  for (blend_surface_side const side : both_blend_sides) {
+    if (std::unique_ptr<surface> const face = restore_surface()) set_beside(side, *face);
+  }
   own_range_ = read_interval();
 }
 
@@ -264,7 +302,10 @@ crv_srf_v_bl_spl_sur::crv_srf_v_bl_spl_sur(surface const& left, curve const* lef
                                            std::unique_ptr<var_radius> right_radius, var_cross_section const* section,
                                            curve const* loft)
     : var_blend_spl_sur(support_on(left, left_edge), support_on(right, right_edge), convex, defining, v_range,
-                        std::move(left_radius), std::move(right_radius), section, loft) {}
+                        std::move(left_radius), std::move(right_radius), section, loft) {
+  if (left_edge) set_beside(blend_left, left);
+  if (right_edge) set_beside(blend_right, right);
+}
 
 use_handle<spl_sur> crv_srf_v_bl_spl_sur::copy() const { return new crv_srf_v_bl_spl_sur(*this); }
 
@@ -280,7 +321,10 @@ crv_crv_v_bl_spl_sur::crv_crv_v_bl_spl_sur(surface const& left, curve const* lef
                                            std::unique_ptr<var_radius> right_radius, var_cross_section const* section,
                                            curve const* loft)
     : var_blend_spl_sur(support_on(left, left_edge), support_on(right, right_edge), convex, defining, v_range,
-                        std::move(left_radius), std::move(right_radius), section, loft) {}
+                        std::move(left_radius), std::move(right_radius), section, loft) {
+  if (left_edge) set_beside(blend_left, left);
+  if (right_edge) set_beside(blend_right, right);
+}
 
 use_handle<spl_sur> crv_crv_v_bl_spl_sur::copy() const { return new crv_crv_v_bl_spl_sur(*this); }
 

@@ -2,6 +2,7 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/blend_surfaces/section_arc.hpp"
+#include "kernel/blend_surfaces/src/section_shapes.hpp"
 #include "kernel/blend_surfaces/src/slice_solver.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/extend.hpp"
@@ -58,6 +59,9 @@ void var_blend_spl_sur::make_slice(v_bl_contacts& slice, int side, v_bl_contacts
                                     mirrored_};
   if (!neighbour && start_) neighbour = &*start_;
   if (!solve_slice(definition, slice, side, neighbour, envelope_ ? 1 : 0)) slice.level = -1;
+  for (blend_surface_side const each : both_blend_sides) {
+    if (beside_[each]) slice.svec[each] = SVEC(beside_[each].get());
+  }
 }
 
 v_bl_contacts var_blend_spl_sur::eval_springs(double v, int level, v_bl_contacts const* guess) const {
@@ -114,7 +118,7 @@ v_bl_contacts var_blend_spl_sur::int_spring_curve(blend_surface_side side, curve
 }
 
 bool var_blend_spl_sur::blend_too_big(v_bl_contacts const& slice) const {
-  if (!slice.made()) return true;
+  if (!slice.made() || !make_section(slice)) return true;
   bool const ball = radius_law().type() != VAR_RAD_FIXED_DISTANCE && radius_law().type() != VAR_RAD_ELLIPTICAL;
   for (blend_surface_side const side : both_blend_sides) {
     if (!ball || support(side).type() != blend_support_surface) continue;
@@ -130,23 +134,54 @@ bool var_blend_spl_sur::blend_too_big(v_bl_contacts const& slice) const {
 // ---- Sections
 
 std::unique_ptr<section_curve const> var_blend_spl_sur::make_section(v_bl_contacts const& slice) const {
-  if (!is_circular()) not_built_yet("var_blend_spl_sur::make_section");
-  return std::make_unique<section_arc>(circle_of(slice, envelope_, convex_ != mirrored_ ? 1.0 : -1.0));
+  if (is_circular()) {
+    return std::make_unique<section_arc>(circle_of(slice, envelope_, convex_ != mirrored_ ? 1.0 : -1.0));
+  }
+  section_frame const frame(slice);
+  bool const ellipse = radius_law().type() == VAR_RAD_ELLIPTICAL;
+  switch (section_.form()) {
+    case XSECT_CHAMFER: return make_section_line(frame);
+    case XSECT_ROUNDED_CHAMFER:
+      return make_rounded_chamfer(frame, section_.left_value(), section_.right_value(), slice.along);
+    case XSECT_THUMBWEIGHTS: return make_thumbweight_section(frame, section_.left_value(), section_.right_value());
+    case XSECT_CIRCULAR:
+    case XSECT_ELLIPTICAL:
+      if (radius_law().type() == VAR_RAD_FIXED_DISTANCE) return make_section_line(frame);
+      return make_section_conic(frame, ellipse);
+    default: not_built_yet("curvature-continuous sections");
+  }
 }
 
-std::vector<double> var_blend_spl_sur::section_discontinuities(int) const { return {}; }
+std::vector<double> var_blend_spl_sur::section_discontinuities(int order) const {
+  if (order < 2 || section_.form() != XSECT_ROUNDED_CHAMFER) return {};
+  return rounded_chamfer_joints(section_.left_value(), section_.right_value());
+}
 
 ratBez_section var_blend_spl_sur::get_section(v_bl_contacts const& slice) const {
-  return slice.made() ? make_section(slice)->bezier() : ratBez_section();
+  std::unique_ptr<section_curve const> const section = slice.made() ? make_section(slice) : nullptr;
+  return section ? section->bezier() : ratBez_section();
 }
 
 bs3_curve_ptr var_blend_spl_sur::make_cross_curve(v_bl_contacts const& slice) const {
-  ratBez_section const section = get_section(slice);
-  if (section.size() < 2 || slice.left_pt() == slice.right_pt()) return nullptr;
-  int const degree = section.size() - 1;
-  std::vector<double> knots(degree, 0.0);
-  knots.insert(knots.end(), degree, 1.0);
-  return bs3_curve_from_ctrlpts(degree, false, false, section.points, section.weights, knots);
+  constexpr int common_degree = 4;
+  if (!slice.made() || slice.left_pt() == slice.right_pt()) return nullptr;
+  std::unique_ptr<section_curve const> const section = make_section(slice);
+  if (!section) return nullptr;
+  bs3_curve_ptr whole;
+  for (ratBez_section const& piece : section->beziers()) {
+    int const degree = piece.size() - 1;
+    std::vector<double> knots(degree, 0.0);
+    knots.insert(knots.end(), degree, 1.0);
+    bs3_curve_ptr next = bs3_curve_from_ctrlpts(degree, false, false, piece.points, piece.weights, knots);
+    next->elevate_degree(common_degree);
+    next->make_rational();
+    if (whole) {
+      whole->append(std::move(*next));
+    } else {
+      whole = std::move(next);
+    }
+  }
+  return whole;
 }
 
 // An envelope needs a third derivative of its centre for a second one of its own, which spline supports give slowly.

@@ -1,6 +1,8 @@
 #include "kernel/base/maths.hpp"
+#include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
@@ -164,6 +166,53 @@ TEST(VariableBlend, IsMarchedAndApproximatedByItsSections) {
     v_bl_contacts const found = blend->int_spring_curve(blend_right, across, slices.first());
     ASSERT_TRUE(found.made());
     EXPECT_NEAR(found.v, middle.v, 1e-8);
+  }
+}
+
+TEST(VariableBlend, ExtendsWithItsSprings) {
+  for (edge_case const& edge : edge_cases()) {
+    SCOPED_TRACE(edge.name);
+    spline const original(blend_on(edge, rising(1, 2), true));
+    QELinterval const wanted = enlarge_interval(edge.range, 0.2 * edge.range.length());
+    for (double const u : {0.0, 1.0}) {
+      std::unique_ptr<curve> const spring = original.v_param_line(u);
+      ASSERT_TRUE(int_cur_of<spring_int_cur>(*spring));
+      EXPECT_EQ(extend_curve(*spring, wanted), wanted);
+      text_writer writer;
+      save_curve(spring.get());
+      text_reader const reader(writer.text);
+      std::unique_ptr<curve> const restored = restore_curve();
+      EXPECT_EQ(restored->eval_position(wanted.start_pt()), original.eval_position({u, wanted.start_pt()}));
+      EXPECT_NEAR(restored->param(original.eval_position({u, edge.range.interpolate(0.3)})),
+                  edge.range.interpolate(0.3), 1e-8);
+    }
+    spline longer = original;
+    EXPECT_EQ(extend_surface(longer, {{-0.1, 1.1}, wanted}), QELpar_box(QELinterval(-0.1, 1.1), wanted));
+    expect_exact(longer.definition_as<srf_srf_v_bl_spl_sur>());
+  }
+}
+
+// A round that turns all the way, and one that rests on it.
+TEST(VariableBlend, ClosesOnItselfAndCarriesAnother) {
+  edge_case rim = edge_cases()[2];
+  rim.range = rim.defining->param_range();
+  double const params[] = {rim.range.start_pt(), rim.range.mid_pt(), rim.range.end_pt()};
+  QELpar_pos const radii[] = {{1, 0}, {2, 1}, {1, 2}};
+  QELpar_vec const slopes[] = {{0, 1}, {0, 1}, {0, 1}};
+  use_handle<srf_srf_v_bl_spl_sur> const first =
+      blend_on(rim, std::make_unique<var_rad_functional>(bs2_curve_hermite_interp(radii, slopes, params)), true);
+  EXPECT_EQ(first->v_closure(), PERIODIC);
+  expect_exact(first.get());
+  spline const ring(first);
+  EXPECT_EQ(ring.eval_position({0.5, 1.0}), ring.eval_position({0.5, 1.0 + QEL_TWO_PI}));
+
+  plane const wall({0, 0, 0}, {0, -1, 0.05});
+  ellipse const cut({8, 0, -2}, {0, 1, 0}, {0, 0, 2});
+  for (bool const envelope : {true, false}) {
+    use_handle<srf_srf_v_bl_spl_sur> const second =
+        blend_on({"cut", given(ring), given(wall), true, given(cut), {0.2, 1.3}}, rising(0.2, 0.4), envelope);
+    expect_exact(second.get());
+    expect_well_behaved(spline(second), places_on(*second));
   }
 }
 
