@@ -9,4 +9,8 @@ class ENTITY_LIST;
 // Faces that lose their declaration leave the list.
 void process_spr_spr_adj_faces(ENTITY_LIST& faces, double tol);
 
+// Gives up the rounds on one support on whose other side no round rests. With that side free, a slight angle at the
+// support would swing them about it: a wall that runs almost smoothly into its neighbour is no round.
+void process_free_sided_faces(ENTITY_LIST& faces);
+
 }  // namespace qel

@@ -38,11 +38,6 @@ struct moving_point {
   QELvector rate;
 };
 
-// The cross-section of a round as five homogeneous points: two rational arcs, end to end.
-constexpr int section_points = 5;
-constexpr int row_width = 4 * section_points;
-constexpr std::array section_knots{0.0, 0.0, 0.0, 0.5, 0.5, 1.0, 1.0, 1.0};
-
 void put_point(double* row, double* rates, int index, QELvector const& weighted, QELvector const& rate, double weight,
                double weight_rate) {
   for (int i = 0; i < 3; ++i) row[4 * index + i] = weighted[i], rates[4 * index + i] = rate[i];
@@ -61,6 +56,7 @@ void put_apex(double* row, double* rates, int index, moving_point const& start, 
             weight_rate);
 }
 
+// The cross-section is two or more rational arcs, end to end, in homogeneous points.
 class round_copy {
  public:
   round_copy(FACE const* face, double radius, double new_radius)
@@ -71,22 +67,29 @@ class round_copy {
       double const period = shape_.natural_period(d);
       QELinterval& range = box_.range(d);
       bool const all_round = period > 0.0 && range.length() > period * (1.0 - QELresabs);
-      if (d != section_) ring_ = all_round;
+      (d == section_ ? tube_ : ring_) = all_round;
       if (all_round) {
         range = {range.start_pt(), range.start_pt() + period};
       } else {
         range = enlarge_interval(range, reach * range.length());
       }
     }
+    // The parameters of the analytic tubes are angles.
+    constexpr double widest_arc = 2.0;
+    if (!shape_.parametric())
+      arcs_ = std::max(2, static_cast<int>(std::ceil(box_.range(section_).length() / widest_arc)));
   }
 
   std::unique_ptr<bs3_surf_def> make() const {
     std::unique_ptr<bs3_surf_def> copy = is_torus(&shape_) ? turned() : swept();
     if (ring_) copy->set_form(spline_v, PERIODIC);
+    if (tube_) copy->set_form(spline_u, PERIODIC);
     return copy;
   }
 
  private:
+  int section_points() const { return 2 * arcs_ + 1; }
+  int row_width() const { return 4 * section_points(); }
   QELinterval along() const { return box_.range(1 - section_); }
 
   moving_point centre(double v) const {
@@ -122,22 +125,29 @@ class round_copy {
 
   void section_at(double v, double* row, double* rates) const {
     moving_point const middle = centre(v);
-    std::array<moving_point, section_points> points;
-    for (int i = 0; i < section_points; ++i) points[i] = on_tube(0.25 * i, v, middle);
-    for (int const i : {0, 2, 4}) put_point(row, rates, i, points[i].at.from_origin(), points[i].rate, 1.0, 0.0);
-    for (int const i : {1, 3}) put_apex(row, rates, i, points[i - 1], points[i], points[i + 1], new_radius_);
+    std::vector<moving_point> points;
+    for (int i = 0; i < section_points(); ++i) points.push_back(on_tube(0.5 * i / arcs_, v, middle));
+    for (int i = 0; i < section_points(); ++i) {
+      if (i % 2 == 0) {
+        put_point(row, rates, i, points[i].at.from_origin(), points[i].rate, 1.0, 0.0);
+      } else {
+        put_apex(row, rates, i, points[i - 1], points[i], points[i + 1], new_radius_);
+      }
+    }
   }
 
   std::unique_ptr<bs3_surf_def> surface_of(bspline const& rows) const {
-    return std::make_unique<bs3_surf_def>(spline_v, rows, 2, std::vector(section_knots.begin(), section_knots.end()),
-                                          true);
+    std::vector<double> knots{0.0};
+    for (int i = 0; i <= arcs_; ++i) knots.insert(knots.end(), 2, static_cast<double>(i) / arcs_);
+    knots.push_back(1.0);
+    return std::make_unique<bs3_surf_def>(spline_v, rows, 2, knots, true);
   }
 
   // Exact for a cylinder.
   std::unique_ptr<bs3_surf_def> swept() const {
     bspline_fit_request request;
-    request.width = row_width;
-    request.sample = [this](double v, int, double* rows) { section_at(v, rows, rows + row_width); };
+    request.width = row_width();
+    request.sample = [this](double v, int, double* rows) { section_at(v, rows, rows + row_width()); };
     request.seeds = {along().start_pt(), along().end_pt()};
     request.tolerance = 0.1 * fit_tolerance;
     return surface_of(fit_bspline(request));
@@ -151,9 +161,9 @@ class round_copy {
     std::vector<double> coefficients, knots{along().start_pt()};
     for (int i = 0; i <= 2 * arcs; ++i) {
       double const v = along().start_pt() + half * i;
-      std::array<double, row_width> row, rates;
+      std::vector<double> row(row_width()), rates(row_width());
       section_at(v, row.data(), rates.data());
-      for (int point = 0; i % 2 == 1 && point < section_points; ++point) {
+      for (int point = 0; i % 2 == 1 && point < section_points(); ++point) {
         // Out to where the tangents of the arc meet, at a weight of cos(half): the distance from the axis stays.
         double* const at = &row[4 * point];
         double const weight = at[3];
@@ -168,7 +178,7 @@ class round_copy {
       if (i % 2 == 0) knots.insert(knots.end(), 2, v);
     }
     knots.push_back(knots.back());
-    return surface_of(bspline(2, row_width, knots, coefficients));
+    return surface_of(bspline(2, row_width(), knots, coefficients));
   }
 
   surface const& shape_;
@@ -176,7 +186,9 @@ class round_copy {
   double new_radius_;
   QELpar_box box_;
   int section_;  // the direction that goes round the tube
-  bool ring_ = false;
+  int arcs_ = 2;
+  bool ring_ = false;  // whether the face goes right round along the round
+  bool tube_ = false;  // and across it
 };
 
 void replace_surface(FACE* face, degradation const& wanted) {

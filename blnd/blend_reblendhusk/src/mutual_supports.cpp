@@ -7,6 +7,7 @@
 #include "blnd/blend_reblendhusk/round_on_face.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -90,6 +91,20 @@ void process_spr_spr_adj_faces(ENTITY_LIST& faces, double tol) {
     for (FACE* face : faces.array<FACE>()) {
       if (faces.contains(face)) changed |= settle_pairs_of(face, faces, tol);
     }
+  }
+}
+
+void process_free_sided_faces(ENTITY_LIST& faces) {
+  // Of the cosine between a spring and the way that the blend runs.
+  constexpr double along_blend = 0.5;
+  for (FACE* face : faces.array<FACE>()) {
+    if (!is_fblend(face)) continue;
+    QELunit_vector const along = get_def_plane(get_blend_attrib(face)).normal;
+    auto const bears_a_round = [&](COEDGE const* coedge) {
+      ATTRIB_BLEND const* const beside = get_blend_attrib(face_across(coedge));
+      return beside && rests_on(beside, face) && std::abs(dot(coedge_mid_dir(coedge), along)) > along_blend;
+    };
+    if (std::ranges::none_of(coedges_of(face), bears_a_round)) lose_declaration(face, faces);
   }
 }
 

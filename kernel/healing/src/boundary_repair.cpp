@@ -44,10 +44,10 @@ double distance_from(EDGE const* edge, curve const& candidate) {
 }
 
 std::unique_ptr<curve> nearest_branch(EDGE const* edge, surf_surf_list const& branches) {
-  // Beyond this, in lengths of the edge, a branch is another edge's.
-  constexpr double farthest = 0.5;
+  // Beyond this, in lengths of the edge and in its gaps, a branch is another edge's.
+  constexpr double lengths = 0.5, gaps = 20.0;
   std::unique_ptr<curve> nearest;
-  double least = farthest * edge->length();
+  double least = lengths * edge->length() + gaps * compute_edge_error(edge);
   for (surf_surf_int const& branch : records_of(branches)) {
     if (!branch.cur) continue;
     std::unique_ptr<curve> candidate = branch.cur->make_copy();
