@@ -215,8 +215,8 @@ v_bl_contacts pinched_slice(var_blend_spl_sur const& swept, double v, SVEC const
   for (blend_surface_side const side : both_blend_sides) {
     slice.contact[side].P = slice.svec[side].P();
     slice.radius[side] = swept.radius(v, side);
-    double const height = swept.convex() ? -slice.radius[side] : slice.radius[side];
-    centres[side] = slice.contact[side].P + height * slice.svec[side].N();
+    slice.towards[side][0] = (swept.convex() ? 1.0 : -1.0) * slice.svec[side].N();
+    centres[side] = slice.contact[side].P - slice.radius[side] * slice.towards[side][0];
   }
   slice.spine.P = interpolate(0.5, centres[blend_left], centres[blend_right]);
   return slice;

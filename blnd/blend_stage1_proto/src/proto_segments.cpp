@@ -26,6 +26,7 @@
 #include "blnd/blend_stage1_proto/two_face_caps.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_technology.hpp"
+#include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
@@ -46,7 +47,10 @@ struct body_deleter {
 
 bool complete(contact_pair const& pair) { return pair[0] && pair[1]; }
 
-bool holdline_on_left(surface const&) { not_built_yet("the holdline support of a blend surface"); }
+bool holdline_on_left(surface const& sf) {
+  auto const* const swept = spl_sur_of<blend_spl_sur>(sf);
+  return swept && swept->left_support().has_holdline();
+}
 
 // One end of the blend. Its contacts are in the order of the cross coedge there: left first at the start, right first
 // at the end.
