@@ -255,6 +255,9 @@ inline ATTRIB_FFBLEND* find_ffblend_attrib(ENTITY const* entity) { return find<A
 // The edge's coedge on one side: on the left the forward one. Null when the edge has none there.
 COEDGE* side_coedge(EDGE const* edge, bool left);
 
+// Whether the piece that has been split off the edge carries the old start.
+bool piece_has_start(EDGE const* edge, EDGE const* piece);
+
 // Whether a vertex blend closes that end of the blend edge's own edge.
 bool vb_at_end(blend_edge* edge, bool at_start);
 

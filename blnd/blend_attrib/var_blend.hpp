@@ -51,6 +51,7 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   double width() const { return width_; }
   // Whether the left and the right radius differ.
   bool two_radii() const { return right_rad_fcn_ != nullptr; }
+  cross_section_forms section_form() const { return section_form_; }
   // For the functional form; null for others.
   virtual bs2_curve_def const* left_radius_bs2() const { return left_rad_fcn_.get(); }
   virtual bs2_curve_def const* right_radius_bs2() const { return (two_radii() ? right_rad_fcn_ : left_rad_fcn_).get(); }
@@ -147,7 +148,7 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   list_of_contacts const& contacts() const { return contacts_; }
   list_of_contacts& contacts() { return contacts_; }
   // The slice that closes the blend at one end, or null.
-  v_bl_contacts const* end_slice(bool at_start) const;
+  v_bl_contacts const* end_slice(bool at_start) const { return contacts_.closing_slice(at_start); }
   // A slice with a negative level could not be made.
   v_bl_contacts eval_springs(double v, int level);
   // The section at v, from left to right, or null.
@@ -223,6 +224,15 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   void copy_common(ATTRIB_VAR_BLEND const& source, entity_map const& copies);
 
  private:
+  void take_def_curve(CURVE* def_curve);
+  void set_surface_radius();
+  void share_sequence_ends(ENTITY* new_owner);
+  void rename_sequence_end(EDGE* piece, bool at_start);
+  bool find_radius_range(segend* start, segend* end);
+  void match_slopes_of_neighbours();
+  void take_far_range(ATTRIB_VAR_BLEND const* going, EDGE const* going_edge, bool at_start, bool going_at_start);
+  bool continues_curve_of(ATTRIB_VAR_BLEND* going, EDGE const* going_edge);
+
   CURVE* def_crv_ = nullptr;
   QELinterval v_range_{1.0, 0.0};
   bool calibrated_ = false;

@@ -7,6 +7,7 @@
 #include "blnd/blending.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/model/topology.hpp"
+#include "tests/runner/variable_rounds.hpp"
 
 namespace qel {
 
@@ -55,6 +56,8 @@ outcome call_blend_operation(statement const& step, ENTITY_LIST& operands, OrvoO
       return api_set_const_chamfers(operands, n[0], n[1], n[2], n[2], n[3], n[3], true, true, n[4], n[4], options);
     case verb::set_vblend:
       return api_set_vblend(entity_cast<VERTEX>(operands.first()), n[0], n[1], slope_continuous, bl_v_unset, options);
+    case verb::set_var_round:
+    case verb::set_stopped_var_round: return set_variable_round(step, operands, options);
     case verb::reblend: return reblend_quietly(body, options);
     default: return api_fix_blends(operands, options);
   }

@@ -9,6 +9,7 @@
 #include <sstream>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_reblendhusk/reblend_attribute.hpp"
 #include "kernel/base/messages/base.hpp"
 #include "kernel/base/options.hpp"
@@ -21,6 +22,7 @@
 #include "tests/runner/degradation.hpp"
 #include "tests/runner/drawing.hpp"
 #include "tests/runner/standing_checks.hpp"
+#include "tests/runner/variable_rounds.hpp"
 
 namespace qel {
 
@@ -39,6 +41,15 @@ struct abandoned {
   std::string why;
 };
 
+ENTITY_LIST edges_with_variable_rounds(ENTITY_LIST const& marked) {
+  ENTITY_LIST edges;
+  for (ENTITY* entity : marked) {
+    ATTRIB_VAR_BLEND const* const blend = is_EDGE(entity) ? find_var_ffblend_attrib(entity) : nullptr;
+    if (blend && !blend->is_zero()) edges.add(entity);
+  }
+  return edges;
+}
+
 class scenario_run {
  public:
   // A run that is only there to be timed skips the checks and expectations.
@@ -51,6 +62,7 @@ class scenario_run {
     try {
       for (statement const& step : script_.statements) carry_out(step);
       demand_success();
+      preview_.reset();
       if (checked_ && !shapes_.empty()) finish();
     } catch (abandoned const& end) {
       give_up(end.what, end.why);
@@ -68,13 +80,42 @@ class scenario_run {
     bool const judges_failure = step.action == verb::expect_error || step.action == verb::expect_sound;
     if (!judges_failure) demand_success();
     line_ = step.line;
+    if (preview_ && !speaks_of_preview(step.action)) preview_.reset();
     if (makes_shape(step.action)) return shape(step);
     if (blends(step.action)) return blend(step);
     if (step.action == verb::degrade) return degrade(step.numbers);
+    if (step.action == verb::preview) return preview();
+    if (step.action == verb::reload) return reload();
     if (step.action == verb::option) return set_option(step);
     if (step.action == verb::version) return set_version(step.numbers);
     if (judges_failure) return expect_outcome(step);
     if (checked_) expect_figure(step);
+  }
+
+  // The lines that follow a preview are about the body that it made.
+  static bool speaks_of_preview(verb action) {
+    return action == verb::expect_faces || action == verb::expect_surfaces || action == verb::expect_on;
+  }
+  BODY* judged_body() const { return preview_ ? preview_.get() : body(); }
+
+  void preview() { preview_ = preview_of(body(), marked_, &call_options_); }
+
+  // The marks are found again by what carries them.
+  void reload() {
+    figures_.reset();
+    shapes_.back().reset(restore_body_from_string(save_to_string(body())));
+    bool const any = !marked_.empty();
+    marked_.clear();
+    if (any) mark_again();
+  }
+
+  void mark_again() {
+    for (EDGE* edge : edges_of(body())) {
+      if (find<ATTRIB_BLEND>(edge)) marked_.add(edge);
+    }
+    for (VERTEX* vertex : vertices_of(body())) {
+      if (find<ATTRIB_BLEND>(vertex)) marked_.add(vertex);
+    }
   }
 
   void shape(statement const& step) {
@@ -161,6 +202,7 @@ class scenario_run {
 
   // A blend of no size rightly leaves its edge.
   std::vector<edge_middle> edges_to_vanish(statement const& step, ENTITY_LIST const& edges) const {
+    if (checked_ && step.action == verb::fix) return middles_of(body(), edges_with_variable_rounds(edges));
     if (!checked_ || (step.action != verb::round && step.action != verb::chamfer)) return {};
     if (std::ranges::any_of(step.numbers, [](double size) { return std::abs(size) < QELresabs; })) return {};
     return middles_of(body(), edges);
@@ -223,9 +265,10 @@ class scenario_run {
 
   void expect_figure(statement const& step) {
     double const expected = step.numbers[0];
-    if (step.action == verb::expect_faces) return compare("faces", faces_of(body()).size(), expected, 0);
+    if (step.action == verb::expect_faces) return compare("faces", faces_of(judged_body()).size(), expected, 0);
     if (step.action == verb::expect_surfaces)
-      return compare((step.name + " surfaces").c_str(), count_surfaces(body(), step.name), expected, 0);
+      return compare((step.name + " surfaces").c_str(), count_surfaces(judged_body(), step.name), expected, 0);
+    if (step.action == verb::expect_on) return expect_on(position_at(step.numbers, 0), step.numbers[3]);
     bool const volume = step.action == verb::expect_volume;
     compare(volume ? "volume" : "area", volume ? figures().volume : figures().area, expected, step.numbers[1]);
   }
@@ -234,6 +277,14 @@ class scenario_run {
     if (std::abs(found - expected) <= tolerance * std::abs(expected)) return;
     std::ostringstream text;
     text << std::setprecision(12) << figure << ' ' << found << ", expected " << expected;
+    complain(text.str());
+  }
+
+  void expect_on(QELposition const& point, double most) {
+    double const distance = distance_from_faces(judged_body(), point);
+    if (distance <= most) return;
+    std::ostringstream text;
+    text << "the point is " << distance << " from the nearest face";
     complain(text.str());
   }
 
@@ -275,6 +326,7 @@ class scenario_run {
   std::deque<option_scope> options_;
   OrvoOptions call_options_;
   shape_stack shapes_;
+  owned_body preview_;
   ENTITY_LIST marked_;
   std::optional<mass_properties> figures_;
   outcome last_;

@@ -13,6 +13,7 @@ namespace scenarios {
 namespace {
 
 constexpr double default_relative_tolerance = 1e-7;
+constexpr double default_distance = 1e-5;
 constexpr std::string_view surface_kinds[] = {"plane", "cylinder", "cone", "sphere", "torus", "spline"};
 
 // The words of one line.
@@ -70,7 +71,19 @@ class line_reader {
   std::size_t next_ = 0;
 };
 
-enum class tail { none, closed_profile, open_profile, points, edges, vertex, two_counts, three_counts, count, rounds };
+enum class tail {
+  none,
+  closed_profile,
+  open_profile,
+  points,
+  edges,
+  edges_from,
+  vertex,
+  two_counts,
+  three_counts,
+  count,
+  rounds
+};
 
 struct form {
   char const* keyword;
@@ -110,7 +123,11 @@ constexpr form forms[] = {
     {"set_vblend_auto", verb::set_vblend_auto, 1, tail::vertex, 1, 0},
     {"set_vblend_autoblend", verb::set_vblend_autoblend, 1, tail::vertex, 1, 0},
     {"set_roll_on", verb::set_roll_on, 0, tail::vertex, 0, 0},
+    {"set_var_round", verb::set_var_round, 2, tail::edges_from, 1, 0},
+    {"set_stopped_var_round", verb::set_stopped_var_round, 5, tail::edges_from, 1, 0},
     {"fix", verb::fix, 0, tail::none, 1, 0},
+    {"preview", verb::preview, 0, tail::none, 1, 0},
+    {"reload", verb::reload, 0, tail::none, 1, 0},
     {"degrade", verb::degrade, 4, tail::rounds, 1, 0},
     {"reblend", verb::reblend, 0, tail::count, 1, 0},
     {"version", verb::version, 0, tail::three_counts, 0, 0},
@@ -152,6 +169,10 @@ void read_tail(line_reader& words, tail rest, statement& into) {
     case tail::points:
       while (!words.done()) words.numbers(3, into.numbers);
       break;
+    case tail::edges_from:
+      if (!words.take("from")) words.expected("'from'");
+      words.numbers(3, into.numbers);
+      [[fallthrough]];
     case tail::edges: into.edges = read_edges(words); break;
     case tail::vertex:
       if (!words.take("at")) words.expected("'at'");
@@ -214,6 +235,10 @@ class scenario_reader {
     if (bool const volume = words.take("volume"); volume || words.take("area")) {
       into.action = volume ? verb::expect_volume : verb::expect_area;
       into.numbers = {words.number(), words.take("within") ? words.number() : default_relative_tolerance};
+    } else if (words.take("on")) {
+      into.action = verb::expect_on;
+      words.numbers(3, into.numbers);
+      into.numbers.push_back(words.take("within") ? words.number() : default_distance);
     } else if (words.take("faces")) {
       into.action = verb::expect_faces;
       into.numbers = {words.count()};
@@ -229,7 +254,7 @@ class scenario_reader {
       into.action = error ? verb::expect_error : verb::expect_sound;
       if (error && !words.done()) into.name = words.word("a code");
     } else {
-      words.expected("'volume', 'area', 'faces', 'surfaces', 'error' or 'sound'");
+      words.expected("'volume', 'area', 'faces', 'surfaces', 'on', 'error' or 'sound'");
     }
   }
 

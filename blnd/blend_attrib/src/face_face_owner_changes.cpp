@@ -15,14 +15,6 @@ namespace qel {
 
 namespace {
 
-// Whether the piece that has been split off the edge carries the old start.
-bool piece_has_start(EDGE const* edge, EDGE const* piece) {
-  bool const follows = edge->end() == piece->start();
-  bool const precedes = edge->start() == piece->end();
-  if (follows != precedes) return precedes;
-  return edge->geometry() == piece->geometry() && edge->param_range().mid_pt() >= piece->param_range().mid_pt();
-}
-
 bool two_edges_meet(EDGE const* edge, bool at_start) {
   VERTEX* const vertex = at_start ? edge->start() : edge->end();
   if (!vertex) return false;
@@ -31,6 +23,13 @@ bool two_edges_meet(EDGE const* edge, bool at_start) {
 }
 
 }  // namespace
+
+bool piece_has_start(EDGE const* edge, EDGE const* piece) {
+  bool const follows = edge->end() == piece->start();
+  bool const precedes = edge->start() == piece->end();
+  if (follows != precedes) return precedes;
+  return edge->geometry() == piece->geometry() && edge->param_range().mid_pt() >= piece->param_range().mid_pt();
+}
 
 void ATTRIB_FFBLEND::set_support(int index, ENTITY* support) {
   if (support && !is_FACE(support)) return;

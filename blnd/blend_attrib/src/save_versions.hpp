@@ -8,6 +8,7 @@ namespace qel {
 inline constexpr int version_without_blend_padding = 105;
 inline constexpr int version_with_round_setbacks = 105;
 inline constexpr int version_with_setback_diffs = 107;
+inline constexpr int version_with_radius_sequences = 107;
 inline constexpr int version_with_blend_how = 108;
 inline constexpr int version_with_words = 200;
 inline constexpr int version_with_auto_property = 400;

@@ -6,8 +6,9 @@
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "kernel/base/debug.hpp"
-#include "kernel/base/errors.hpp"
+#include "kernel/base/kernel_options.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/intersect/ssi.hpp"
 #include "kernel/model/topology.hpp"
@@ -63,16 +64,49 @@ std::unique_ptr<curve> arc_between_contacts(ball_place const& ball) {
   return arc;
 }
 
+struct section_outputs {
+  std::unique_ptr<curve>& cross;
+  opt_ref<QELposition> spine_pos;
+  opt_ref<QELpar_pos> left_uv;
+  opt_ref<QELpar_pos> right_uv;
+};
+
+// The surface that this makes stays with the blend.
+cross_curve_result take_section(ATTRIB_VAR_BLEND& blend, double v, section_outputs const& outputs) {
+  if (blend.blend_splsur() && blend.blend_splsur()->envelope() != env_srf.on()) blend.remove_geometry();
+  blend.make_blend_surf();
+  blend.calibrate_radius(nullptr, nullptr);
+  var_blend_spl_sur const* const swept = blend.blend_splsur();
+  double const period = swept ? swept->def_curve().param_period() : 0.0;
+  if (period > 0.0) v = reduce_to_range(blend.v_param_range(), period, v);
+  v_bl_contacts const slice = swept ? swept->get_slice(v, 1) : v_bl_contacts();
+  if (slice.level < 0) {
+    outputs.cross = nullptr;
+    return cross_curve_bad_slice;
+  }
+  if (bs3_curve_ptr section = swept->make_cross_curve(slice)) {
+    outputs.cross = std::make_unique<intcurve>(std::move(section));
+  }
+  if (outputs.spine_pos) *outputs.spine_pos = slice.centre();
+  if (outputs.left_uv) *outputs.left_uv = slice.left_uv();
+  if (outputs.right_uv) *outputs.right_uv = slice.right_uv();
+  return swept->blend_too_big(slice) ? cross_curve_too_big : cross_curve_done;
+}
+
+char const* describe(cross_curve_result result) {
+  return result == cross_curve_done ? "success" : result == cross_curve_too_big ? "blend too big" : "bad slices";
+}
+
 }  // namespace
 
 cross_curve_result make_blend_cross_curve(ATTRIB_BLEND const* blend, double param, std::unique_ptr<curve>& cross,
                                           opt_ref<QELposition> spine_pos, opt_ref<QELpar_pos> left_uv,
                                           opt_ref<QELpar_pos> right_uv) {
   QEL_TRACE(api_module_header, 10, "entering make_blend_cross_curve\n");
-  if (is_ATTRIB_VAR_BLEND(blend)) not_built_yet("make_blend_cross_curve for a variable radius");
-
   cross_curve_result result = cross_curve_done;
-  if (auto const* round = entity_cast<ATTRIB_CONST_ROUND>(blend); round && round->blended_edge()) {
+  if (auto const* variable = entity_cast<ATTRIB_VAR_BLEND>(blend)) {
+    result = take_section(const_cast<ATTRIB_VAR_BLEND&>(*variable), param, {cross, spine_pos, left_uv, right_uv});
+  } else if (auto const* round = entity_cast<ATTRIB_CONST_ROUND>(blend); round && round->blended_edge()) {
     std::optional<ball_place> const ball = place_ball(round, param);
     cross = ball ? arc_between_contacts(*ball) : nullptr;
     if (!ball) result = cross_curve_too_big;
@@ -80,8 +114,7 @@ cross_curve_result make_blend_cross_curve(ATTRIB_BLEND const* blend, double para
     if (ball && left_uv) *left_uv = ball->uvs[0];
     if (ball && right_uv) *right_uv = ball->uvs[1];
   }
-  QEL_TRACE(api_module_header, 20, "leaving make_blend_cross_curve: %s\n",
-            result == cross_curve_too_big ? "blend too big" : "success");
+  QEL_TRACE(api_module_header, 20, "leaving make_blend_cross_curve: %s\n", describe(result));
   return result;
 }
 

@@ -8,7 +8,6 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_fix_preview/preview_section.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
-#include "kernel/base/errors.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -46,7 +45,7 @@ struct preview_sample {
 // Takes sections along one blend, closer together where the edge turns.
 class blend_sampler {
  public:
-  explicit blend_sampler(ATTRIB_FFBLEND const* blend);
+  explicit blend_sampler(ATTRIB_FFBLEND* blend);
 
   bool closed() const { return closed_; }
   // In order along the edge; none when some section cannot be made.
@@ -55,14 +54,17 @@ class blend_sampler {
  private:
   double setback_param(bool at_start) const;
   std::optional<preview_site> site_at(double t, QELposition const& point, QELunit_vector const& tangent) const;
-  std::optional<preview_section> section_at(preview_site const& site) const;
-  double size() const;
+  std::optional<preview_section> section_at(double t, preview_site const& site) const;
+  radius_derivs variable_radius(double t) const;
+  double size_at(double t) const;
+  double max_step_at(double t) const;
   double next_param(double t, double speed, double turn_rate) const;
 
   ATTRIB_FFBLEND const* blend_;
   EDGE const* edge_;
   std::unique_ptr<curve> path_;
   std::array<std::unique_ptr<surface>, 2> supports_;
+  std::unique_ptr<var_radius> law_;  // Along the edge; only for a variable radius.
   bool closed_;
   double start_;
   double end_;
@@ -70,7 +72,18 @@ class blend_sampler {
   double min_step_;
 };
 
-blend_sampler::blend_sampler(ATTRIB_FFBLEND const* blend)
+// Laid out along the whole chain of edges that share it.
+std::unique_ptr<var_radius> law_of(ATTRIB_VAR_BLEND* blend) {
+  std::unique_ptr<var_radius> law = blend->make_radius_object();
+  if (!law || blend->radius_form() != two_ends) return law;
+  bool const alone = blend->edge_seq_start() == blend->edge_seq_end();
+  QELinterval range = alone ? blend->v_param_range() : blend->def_curve()->equation().param_range();
+  if (!alone && blend->reversed()) range.negate();
+  law->set_param_range(range.start_pt(), range.end_pt());
+  return law;
+}
+
+blend_sampler::blend_sampler(ATTRIB_FFBLEND* blend)
     : blend_(blend),
       edge_(blend->blended_edge()),
       path_(edge_->oriented_curve()),
@@ -81,6 +94,7 @@ blend_sampler::blend_sampler(ATTRIB_FFBLEND const* blend)
     supports_[side] = outward_surface(side_coedge(edge_, side == 0)->face());
     if (bl_preview_approx_sf.on()) supports_[side] = make_bs3_spl_sur(std::move(supports_[side]));
   }
+  if (auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(blend)) law_ = law_of(variable);
   double const tightness = std::clamp(bl_preview_tightness.value(), 1.0, 20.0);
   max_turn_ = QEL_PI / tightness;
   min_step_ = (end_ - start_) / (10.0 * tightness);
@@ -119,23 +133,38 @@ std::optional<preview_site> blend_sampler::site_at(double t, QELposition const& 
   return site;
 }
 
-double blend_sampler::size() const {
+radius_derivs blend_sampler::variable_radius(double t) const {
+  QELinterval const edge_range = edge_->param_range();
+  return law_->eval(blend_->v_param_range().interpolate((t - edge_range.start_pt()) / edge_range.length()));
+}
+
+double blend_sampler::size_at(double t) const {
   if (auto const* chamfer = entity_cast<ATTRIB_CONST_CHAMFER>(blend_))
     return (chamfer->left_range() + chamfer->right_range()) / 2;
   if (auto const* round = entity_cast<ATTRIB_CONST_ROUND>(blend_)) return round->radius();
-  not_built_yet("blend_preview for a variable radius");
+  return variable_radius(t).r;
 }
 
-std::optional<preview_section> blend_sampler::section_at(preview_site const& site) const {
+// Shorter where a radius function bends.
+double blend_sampler::max_step_at(double t) const {
+  double const usual = (end_ - start_) / 3.0;
+  if (!law_ || law_->type() != VAR_RAD_FUNCTIONAL) return usual;
+  radius_derivs const radius = variable_radius(t);
+  double const bend = std::abs(radius.d[1]) / (1.0 + radius.d[0] * radius.d[0]);
+  return bend > QELresnor ? std::min(usual, max_turn_ / bend) : usual;
+}
+
+std::optional<preview_section> blend_sampler::section_at(double t, preview_site const& site) const {
   if (auto const* chamfer = entity_cast<ATTRIB_CONST_CHAMFER>(blend_))
     return chamfer_section(site, chamfer->left_range(), chamfer->right_range());
-  return round_section(site, blend_->convex() ? -size() : size());
+  if (is_ATTRIB_VAR_BLEND(blend_) && !law_) return std::nullopt;
+  return round_section(site, blend_->convex() ? -size_at(t) : size_at(t));
 }
 
 double blend_sampler::next_param(double t, double speed, double turn_rate) const {
   double const length = end_ - start_;
-  double const max_step = length / 3.0;
-  double const size_step = size() / speed;
+  double const max_step = max_step_at(t);
+  double const size_step = size_at(t) / speed;
   double const preferred = size_step > max_step && size_step <= length / 2 ? size_step : max_step;
   double const by_turn = turn_rate >= QELresnor ? max_turn_ / turn_rate : max_step;
   double const step = std::min(preferred, std::max(by_turn, min_step_));
@@ -161,7 +190,7 @@ std::vector<preview_sample> blend_sampler::sample() const {
       continue;
     }
     std::optional<preview_site> const site = site_at(t, point, normalise(velocity));
-    std::optional<preview_section> const section = site ? section_at(*site) : std::nullopt;
+    std::optional<preview_section> const section = site ? section_at(t, *site) : std::nullopt;
     if (!section) return {};
     samples.push_back({t, *section});
     if (t == end_) return samples;

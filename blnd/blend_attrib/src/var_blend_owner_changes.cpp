@@ -1,0 +1,154 @@
+// What becomes of a variable-radius blend when its edge is moved, merged or reversed.
+#include <cmath>
+
+#include "blnd/blend_attrib/radius_functions.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
+#include "kernel/base/transf.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/geometry/curve_fit.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/splines/bs2_curve.hpp"
+#include "kernel/splines/bs3_curve.hpp"
+
+namespace qel {
+
+namespace {
+
+// Which end of either edge is at their common vertex.
+struct edge_joint {
+  bool at_start;
+  bool other_at_start;
+};
+
+std::optional<edge_joint> joint_of(EDGE const* edge, EDGE const* other) {
+  for (edge_joint const joint : {edge_joint{false, true}, {false, false}, {true, false}, {true, true}}) {
+    VERTEX const* const own_end = joint.at_start ? edge->start() : edge->end();
+    if (own_end == (joint.other_at_start ? other->start() : other->end())) return joint;
+  }
+  return std::nullopt;
+}
+
+bool joinable(CURVE const* first, QELinterval const& first_range, CURVE const* second,
+              QELinterval const& second_range) {
+  if (!first || !second) return false;
+  bs3_curve_ptr a = bs3_curve_make_cur(first->equation(), first_range.start_pt(), first_range.end_pt(), QELresfit);
+  bs3_curve_ptr b = bs3_curve_make_cur(second->equation(), second_range.start_pt(), second_range.end_pt(), QELresfit);
+  return bs3_curve_connect(a, b) != nullptr;
+}
+
+}  // namespace
+
+void ATTRIB_VAR_BLEND::move(ENTITY* new_owner) {
+  if (def_crv_ && (owner() == seq_start_ || owner() == seq_end_)) share_sequence_ends(new_owner);
+  ATTRIB_FFBLEND::move(new_owner);
+}
+
+// The new owner takes the place of this blend's edge at the ends of the whole chain.
+void ATTRIB_VAR_BLEND::share_sequence_ends(ENTITY* new_owner) {
+  bool const was_start = owner() == seq_start_;
+  bool const was_end = owner() == seq_end_;
+  for (ENTITY* user : std::vector<ENTITY*>(def_crv_->owners())) {
+    auto* const blend = entity_cast<ATTRIB_VAR_BLEND>(user);
+    if (!blend) continue;
+    if (was_start) blend->set_edge_seq_start(entity_cast<EDGE>(new_owner));
+    if (was_end) blend->set_edge_seq_end(entity_cast<EDGE>(new_owner));
+  }
+}
+
+void ATTRIB_VAR_BLEND::merge_owner(ENTITY* other, bool delete_owner) {
+  EDGE* const edge = blended_edge();
+  EDGE* const going_edge = entity_cast<EDGE>(other);
+  if (delete_owner || !edge || !going_edge) return;
+  std::optional<edge_joint> const joint = joint_of(edge, going_edge);
+  if (!joint) return;
+
+  backup();
+  auto* const any_blend = find<ATTRIB_BLEND>(going_edge);
+  auto* const going = entity_cast<ATTRIB_VAR_BLEND>(any_blend);
+  bool const ended_here = (joint->at_start ? edge_seq_start() : edge_seq_end()) == edge;
+  EDGE* far_end = nullptr;
+  if (going) far_end = joint->other_at_start ? going->edge_seq_end() : going->edge_seq_start();
+  (joint->at_start ? seq_start_ : seq_end_) = far_end && far_end != going_edge ? far_end : edge;
+
+  if (!ended_here) {
+    take_far_range(going, going_edge, joint->at_start, joint->other_at_start);
+  } else if (any_blend && !continues_curve_of(going, going_edge)) {
+    return;
+  }
+  calibrated_ = false;
+  ATTRIB_FFBLEND::merge_owner(other, false);
+}
+
+void ATTRIB_VAR_BLEND::take_far_range(ATTRIB_VAR_BLEND const* going, EDGE const* going_edge, bool at_start,
+                                      bool going_at_start) {
+  QELinterval range = going ? going->base_v_range() : going_edge->param_range();
+  if (at_start == going_at_start) range.negate();
+  double const far = going_at_start ? range.end_pt() : range.start_pt();
+  QELinterval const own = base_v_range();
+  set_v_range(at_start ? QELinterval(far, own.end_pt()) : QELinterval(own.start_pt(), far));
+}
+
+bool ATTRIB_VAR_BLEND::continues_curve_of(ATTRIB_VAR_BLEND* going, EDGE const* going_edge) {
+  QELinterval const own_range = reversed_ ? -v_range_ : v_range_;
+  return joinable(def_curve(), own_range, going ? going->def_curve() : going_edge->geometry(),
+                  going_edge->curve_range());
+}
+
+void ATTRIB_VAR_BLEND::trans_data(QELtransf const& transform) {
+  double const scale = transform.scaling();
+  if (std::fabs(scale - 1.0) < QELresnor) return;
+  if (radius_form_ == two_ends) {
+    start_rad_ *= scale;
+    end_rad_ *= scale;
+  } else if (radius_form_ == functional) {
+    left_rad_fcn_ = bs2_radius_scale(left_rad_fcn_.get(), scale);
+    right_rad_fcn_ = bs2_radius_scale(right_rad_fcn_.get(), scale);
+  } else if (radius_form_ == fixed_width) {
+    width_ *= scale;
+  }
+}
+
+void ATTRIB_VAR_BLEND::trans_blend(bool inverse, bool with_base) {
+  if (!version_at_least(11, 0, 0)) return;
+  trans_data(owner_transform(inverse));
+  if (with_base) ATTRIB_FFBLEND::trans_blend(inverse, with_base);
+}
+
+void ATTRIB_VAR_BLEND::trans_owner(QELtransf const& transform) {
+  backup();
+  // Once, although each blend of the chain asks for it.
+  ENTITY_LIST moved;
+  if (def_crv_) def_crv_->apply_transform(transform, moved);
+  if (version_at_least(11, 0, 0)) remove_geometry();
+  trans_data(transform);
+  if (transform.reflect()) {
+    // The edge keeps its direction in the mirror, so left and right change places.
+    if (two_radii()) left_rad_fcn_.swap(right_rad_fcn_);
+    std::swap(left_thumbweight_, right_thumbweight_);
+  }
+  ATTRIB_FFBLEND::trans_owner(transform);
+}
+
+void ATTRIB_VAR_BLEND::reverse() {
+  backup();
+  std::swap(start_rad_, end_rad_);
+  rad_range_.negate();
+  v_range_.negate();
+  bs2_curve_reverse(left_rad_fcn_.get());
+  bs2_curve_reverse(right_rad_fcn_.get());
+  if (two_radii()) left_rad_fcn_.swap(right_rad_fcn_);
+  std::swap(left_thumbweight_, right_thumbweight_);
+  reversed_ = !reversed_;
+  // What was made for the old direction would not fit the new one.
+  if (blend_splsur_) remove_geometry();
+}
+
+void ATTRIB_VAR_BLEND::set_support_faces(FACE* left, FACE* right, bool reversed) {
+  ATTRIB_FFBLEND::set_support_faces(left, right, reversed);
+  if (!reversed) return;
+  if (two_radii()) left_rad_fcn_.swap(right_rad_fcn_);
+  std::swap(left_thumbweight_, right_thumbweight_);
+}
+
+}  // namespace qel

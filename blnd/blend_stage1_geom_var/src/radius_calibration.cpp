@@ -1,0 +1,343 @@
+// Tying the radius of a variable-radius blend to the ends of its whole chain.
+#include <cmath>
+
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/radius_functions.hpp"
+#include "blnd/blend_attrib/support_stack.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_stage1/end_mates.hpp"
+#include "blnd/blend_stage1/rolling_ball_vertex.hpp"
+#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_stage1_geom_var/section_slices.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/geometry/curve_fit.hpp"
+#include "kernel/geometry/intcurve.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/splines/bs2_curve.hpp"
+#include "kernel/splines/bs3_curve.hpp"
+
+namespace qel {
+
+namespace {
+
+// Newer defining curves are made long enough.
+bool defining_curves_are_new() { return bl_new_def.count() > 0; }
+
+double end_pt(QELinterval const& range, bool at_start) { return at_start ? range.start_pt() : range.end_pt(); }
+
+COEDGE* coedge_leaving(EDGE const* edge, bool at_start) { return side_coedge(edge, at_start); }
+
+// The speed of the defining curve at an end, so that slopes by its parameter become slopes by length.
+double end_speed(ATTRIB_VAR_BLEND& blend, bool at_start) {
+  double const speed = blend.def_crv_end_tan(at_start).len();
+  return speed < QELresnor ? 1.0 : speed;
+}
+
+// ---- Where the radius ends
+
+class end_param_finder {
+ public:
+  // Null `from` says that no other blend can tell.
+  struct answer {
+    std::optional<double> param;
+    ATTRIB_VAR_BLEND* from = nullptr;
+  };
+
+  end_param_finder(ATTRIB_VAR_BLEND& blend, bool at_start, double old_param)
+      : blend_(blend), at_start_(at_start), old_param_(old_param), vertex_(blend.end_vertex(at_start)) {}
+
+  answer look(segend* section) {
+    EDGE* const edge = blend_.blended_edge();
+    EDGE* const chain_end = at_start_ != blend_.reversed() ? blend_.edge_seq_start() : blend_.edge_seq_end();
+    if (chain_end && chain_end != edge) return ask(find_var_ffblend_attrib(chain_end));
+
+    next_ = blend_.find_next_smooth_blend(at_start_);
+    double const base = end_pt(blend_.base_v_range(), at_start_);
+    if (is_ATTRIB_VAR_BLEND(next_)) return {base, &blend_};
+    if (std::optional<v_bl_contacts> const slice = slice_at(section, base)) return {close_with(*slice), &blend_};
+    if (v_bl_contacts const* const found = blend_.end_slice(at_start_)) return {found->v, &blend_};
+    if (is_ATTRIB_CONST_ROUND(next_)) {
+      if (std::optional<double> const param = param_of_mate(base)) return {param, &blend_};
+      if (!next_->support_stack() || !next_->support_stack()->narrow_support()) return {std::nullopt, &blend_};
+    }
+    return {param_at_vertex(base), &blend_};
+  }
+
+ private:
+  answer ask(ATTRIB_VAR_BLEND* other) const {
+    if (!other || !other->calibrated()) return {std::nullopt, other};
+    return {end_param_of(*other, blend_, at_start_), other};
+  }
+
+ public:
+  // Both run along one curve, perhaps in opposite directions.
+  static double end_param_of(ATTRIB_VAR_BLEND const& other, ATTRIB_VAR_BLEND const& blend, bool at_start) {
+    QELinterval const range = other.rad_param_range();
+    return end_pt(other.reversed() == blend.reversed() ? range : -range, at_start);
+  }
+
+ private:
+  std::optional<v_bl_contacts> slice_at(segend* section, double base) const {
+    if (!section) return std::nullopt;
+    double near = base;
+    if (section->spine_set && (version_at_least(14, 0, 0) || !blend_.owner())) {
+      EDGE const* const edge = blend_.blended_edge();
+      COEDGE const* const left = side_coedge(edge, true);
+      COEDGE const* const right = side_coedge(edge, false);
+      bool const own_faces =
+          left && right && left->face() == blend_.left_face() && right->face() == blend_.right_face();
+      curve const& path = blend_.blend_splsur()->def_curve();
+      near = path.foot_param(section->spine_pos, own_faces ? opt_ref<double const>(base) : NULL_REF);
+    }
+    return vbl_slice_from_segend(section, 1, at_start_, &blend_, near, blend_.end_slice(at_start_));
+  }
+
+  // On a ring, within a turn of the slice at the other end.
+  double close_with(v_bl_contacts slice) {
+    curve const& path = blend_.blend_splsur()->def_curve();
+    double const period = path.param_period();
+    v_bl_contacts const* const other = blend_.end_slice(!at_start_);
+    if (period > 0.0 && other) {
+      double const low = at_start_ ? other->v - period : other->v;
+      slice.v += period * std::ceil((low - QELresnor - slice.v) / period);
+    }
+    double const v = slice.v;
+    note(slice);
+    if (period > 0.0) blend_.contacts().adjust_for_periodicity(path.param_range());
+    return v;
+  }
+
+  void note(v_bl_contacts const& slice) const {
+    at_start_ ? blend_.contacts().set_first(slice) : blend_.contacts().set_last(slice);
+  }
+
+  std::optional<double> param_of_mate(double base) const {
+    blend_graph const* const graph = current_blend_graph();
+    if (!graph || !graph->all_imp_atts()) return std::nullopt;
+    std::unique_ptr<segend> const mate =
+        find_edge_mate(coedge_leaving(blend_.blended_edge(), at_start_), *graph->all_imp_atts(), true);
+    if (!mate) return std::nullopt;
+    return v_param_from_segend(*mate, at_start_, *blend_.blend_splsur(), base);
+  }
+
+  double param_at_vertex(double base) const {
+    if (!blend_.vtx_is_blended(at_start_) || next_) return base;
+    std::optional<v_bl_contacts> const slice = blend_.get_vert_blend_slice(at_start_);
+    if (!slice) return base;
+    if (closes_at(coedge_leaving(blend_.blended_edge(), at_start_))) note(*slice);
+    return vtx_blnd_simple.on() ? old_param_ : slice->v;
+  }
+
+  // A ball that rolls round the corner on the largest of three blends leaves that one's end free, unless a setback
+  // holds it.
+  bool closes_at(COEDGE* leaving) const {
+    if (!v_blend_opt_rb.on() || !leaving || num_edges_at_vertex(vertex_) != 3) return true;
+    if (!rb_vbl_distinguished_edge(leaving)) return true;
+    COEDGE const* const arriving = leaving->previous();
+    COEDGE const* const next = leaving->partner()->next();
+    ATTRIB_FFBLEND const* const neighbours[] = {find_ffblend_attrib(arriving->edge()),
+                                                find_ffblend_attrib(next->edge())};
+    if (is_ATTRIB_VAR_BLEND(neighbours[0]) && is_ATTRIB_VAR_BLEND(neighbours[1])) return true;
+    ATTRIB_VBLEND const* const corner = find<ATTRIB_VBLEND>(vertex_);
+    if (cuspate(vertex_) || (corner && corner->bl_v_auto() == bl_v_auto_linear)) return false;
+    return blend_.setback_at(at_start_) > 0.0 || !neighbours[0] || !neighbours[1] ||
+           neighbours[0]->setback_at(arriving->sense() == REVERSED) > 0.0 ||
+           neighbours[1]->setback_at(next->sense() == FORWARD) > 0.0;
+  }
+
+  ATTRIB_VAR_BLEND& blend_;
+  bool at_start_;
+  double old_param_;
+  VERTEX* vertex_;
+  ATTRIB_FFBLEND* next_ = nullptr;
+};
+
+// ---- The slope of the radius
+
+// The slope at which a smooth neighbour takes the radius over.
+std::optional<double> find_end_slope(ATTRIB_VAR_BLEND& blend, bool at_start) {
+  bool next_at_start = false;
+  ATTRIB_FFBLEND* const next = blend.find_next_smooth_blend(at_start, &next_at_start);
+  if (is_ATTRIB_CONST_ROUND(next)) return 0.0;
+  auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(next);
+  if (!variable || blend.same_blend(variable)) return std::nullopt;
+
+  double const own_speed = end_speed(blend, at_start);
+  double const next_speed = end_speed(*variable, next_at_start);
+  if (variable->calibrated()) {
+    double const slope = variable->eval_end_rad_slope(next_at_start) * own_speed / next_speed;
+    return at_start == next_at_start ? -slope : slope;
+  }
+  double const own_rise = blend.eval_end_radius(at_start) - blend.eval_end_radius(!at_start);
+  double const next_rise = variable->eval_end_radius(!next_at_start) - variable->eval_end_radius(next_at_start);
+  double const slope = set_mid_slope(own_rise, next_rise, own_speed * blend.rad_param_range().length(),
+                                     next_speed * variable->v_param_range().length());
+  return own_speed * (at_start ? -slope : slope);
+}
+
+// ---- Neighbours over which an older defining curve is extended
+
+struct curve_neighbour {
+  ATTRIB_FFBLEND* blend = nullptr;
+  bool at_start = false;  // The end of its edge that is at the joint.
+
+  explicit operator bool() const { return blend && blend->blended_edge(); }
+  ATTRIB_VAR_BLEND* variable() const { return entity_cast<ATTRIB_VAR_BLEND>(blend); }
+  curve const& path() const {
+    return variable() ? variable()->def_curve()->equation() : blend->blended_edge()->geometry()->equation();
+  }
+  QELinterval v_range() const { return variable() ? variable()->base_v_range() : blend->blended_edge()->param_range(); }
+  QELinterval path_range() const {
+    if (variable()) return variable()->reversed() ? -v_range() : v_range();
+    return blend->blended_edge()->curve_range();
+  }
+};
+
+curve_neighbour neighbour_beyond(ATTRIB_VAR_BLEND& blend, bool at_start) {
+  EDGE const* const chain_end = at_start != blend.reversed() ? blend.edge_seq_start() : blend.edge_seq_end();
+  curve_neighbour neighbour;
+  if (chain_end == blend.blended_edge()) {
+    neighbour.blend = blend.find_next_smooth_blend(at_start, &neighbour.at_start);
+  }
+  return neighbour;
+}
+
+// What is kept of the defining curve when the neighbours' curves are put to its ends.
+QELinterval kept_range(ATTRIB_VAR_BLEND const& blend, curve const& path, bool before, bool after) {
+  QELinterval const whole = path.param_range();
+  QELinterval const own = blend.base_v_range();
+  double low = before ? own.start_pt() : whole.start_pt();
+  double high = after ? own.end_pt() : whole.end_pt();
+  if (before && !after && path.closed()) high = 0.5 * (own.end_pt() + whole.end_pt());
+  if (after && !before && path.closed()) low = 0.5 * (own.start_pt() + whole.start_pt());
+  return {low, high};
+}
+
+}  // namespace
+
+bool ATTRIB_VAR_BLEND::calibrate_radius(segend* start, segend* end) {
+  backup();
+  if (!calibrated_ && !find_radius_range(start, end)) return false;
+  for (clone_ptr<bs2_curve_def>* const function : {&left_rad_fcn_, &right_rad_fcn_}) {
+    if (*function) (*function)->reparam(rad_range_.start_pt(), rad_range_.end_pt());
+  }
+  if (blend_splsur_) blend_splsur_->calibrate_radius(rad_range_.start_pt(), rad_range_.end_pt());
+  if (radius_form_ == two_ends && edge_seq_start() == edge_seq_end()) match_slopes_of_neighbours();
+  return true;
+}
+
+bool ATTRIB_VAR_BLEND::find_radius_range(segend* start, segend* end) {
+  make_blend_surf();
+  if (!blend_splsur_) return false;
+  if (blend_splsur_->def_curve().closed() && !defining_curves_are_new()) {
+    rad_range_ = blend_splsur_->def_curve().param_range();
+    return calibrated_ = true;
+  }
+  if (!extend_def_crv()) return false;
+  if (blend_splsur_->radius_law().type() == VAR_RAD_HOLDLINE) return calibrated_ = true;
+
+  double params[2] = {rad_range_.end_pt(), rad_range_.start_pt()};
+  end_param_finder::answer answers[2];
+  for (bool const at_start : {true, false}) {
+    answers[at_start] = end_param_finder(*this, at_start, params[at_start]).look(at_start ? start : end);
+  }
+  // Set first, so that a neighbour which needs this blend in turn does not come back here.
+  calibrated_ = true;
+  for (bool const at_start : {true, false}) {
+    end_param_finder::answer const& answer = answers[at_start];
+    if (answer.param) {
+      params[at_start] = *answer.param;
+    } else if (answer.from) {
+      if (answer.from == this || !answer.from->calibrate_radius(nullptr, nullptr)) return calibrated_ = false;
+      params[at_start] = end_param_finder::end_param_of(*answer.from, *this, at_start);
+    }
+  }
+  rad_range_ = QELinterval(params[true], params[false]);
+  return true;
+}
+
+// A radius that is given at its two ends alone may leave them at a slope.
+void ATTRIB_VAR_BLEND::match_slopes_of_neighbours() {
+  radius_end_slopes const slopes{find_end_slope(*this, true), find_end_slope(*this, false)};
+  if (!slopes.start && !slopes.end) return;
+  bs2_curve_ptr function = bs2_rad_from_hermite(eval_end_radius(true), eval_end_radius(false), slopes, rad_range_);
+  if (!function) return;
+  set_radius(functional, std::move(function));
+  blend_splsur_->calibrate_radius(rad_range_.start_pt(), rad_range_.end_pt());
+}
+
+bool ATTRIB_VAR_BLEND::extend_def_crv() {
+  if (defining_curves_are_new() || !blended_edge() || blend_splsur_->def_curve().periodic()) return true;
+  curve_neighbour const before = neighbour_beyond(*this, true);
+  curve_neighbour const after = neighbour_beyond(*this, false);
+  if (!before && !after) return true;
+
+  backup();
+  curve const& path = blend_splsur_->def_curve();
+  QELinterval const kept = kept_range(*this, path, static_cast<bool>(before), static_cast<bool>(after));
+  bs3_curve_ptr longer = bs3_curve_make_cur(path, kept.start_pt(), kept.end_pt(), QELresfit);
+  for (curve_neighbour const* const neighbour : {&before, &after}) {
+    if (!*neighbour) continue;
+    QELinterval const range = neighbour->path_range();
+    bs3_curve_ptr piece = bs3_curve_make_cur(neighbour->path(), range.start_pt(), range.end_pt(), QELresfit);
+    if (bs3_curve_ptr joined = bs3_curve_connect(longer, piece)) longer = std::move(joined);
+  }
+  blend_splsur_->set_def_curve(intcurve(std::move(longer)));
+  return true;
+}
+
+bool ATTRIB_VAR_BLEND::extend_rad() {
+  if (defining_curves_are_new()) return true;
+  if (!calibrated_) return false;
+  curve const& path = blend_splsur_->def_curve();
+  if (!blended_edge() || path.periodic() || !CUR_is_intcurve(path)) return true;
+
+  QELinterval const own_radii = rad_range_;
+  QELinterval const whole = path.param_range();
+  curve_neighbour const beyond[2] = {neighbour_beyond(*this, false), neighbour_beyond(*this, true)};
+  QELinterval const kept = kept_range(*this, path, static_cast<bool>(beyond[true]), static_cast<bool>(beyond[false]));
+  std::unique_ptr<var_radius> law = blend_splsur_->radius_law().copy();
+  bool changed = false;
+  for (bool const at_start : {true, false}) {
+    curve_neighbour const& neighbour = beyond[at_start];
+    if (!neighbour.blend) continue;
+    std::unique_ptr<var_radius> other;
+    QELinterval radii = neighbour ? neighbour.v_range() : QELinterval();
+    if (ATTRIB_VAR_BLEND* const variable = neighbour.variable()) {
+      if (!variable->calibrate_radius(nullptr, nullptr)) return false;
+      radii = variable->rad_param_range();
+      other = variable->make_radius_object();
+    } else if (auto const* const round = entity_cast<ATTRIB_CONST_ROUND>(neighbour.blend)) {
+      other = std::make_unique<var_rad_two_ends>(round->radius(), round->radius());
+    }
+    if (!other || !neighbour) return false;
+    if (neighbour.at_start == at_start) other->reverse();
+    double const beyond_kept = at_start ? kept.start_pt() - whole.start_pt() : whole.end_pt() - kept.end_pt();
+    double const length = beyond_kept * radii.length() / neighbour.v_range().length();
+    if (at_start) {
+      other->set_param_range(own_radii.start_pt() - length, own_radii.start_pt());
+    } else {
+      other->set_param_range(own_radii.end_pt(), own_radii.end_pt() + length);
+    }
+    std::unique_ptr<var_radius> joined = at_start ? var_radius_connect(*other, *law) : var_radius_connect(*law, *other);
+    if (!joined) continue;
+    law = std::move(joined);
+    changed = true;
+  }
+  if (changed) blend_splsur_->set_radius(std::move(law));
+  return true;
+}
+
+void ATTRIB_VAR_BLEND::limit_radius_to_edge() {
+  EDGE* const edge = blended_edge();
+  if (!is_circular() || two_radii() || !radius_bs2() || (seq_start_ == seq_end_ && seq_start_ == edge)) return;
+  set_edge_seq_start(edge);
+  set_edge_seq_end(edge);
+  set_radius(functional, bs2_curve_subset(radius_bs2(), rad_range_));
+}
+
+}  // namespace qel
