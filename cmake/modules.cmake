@@ -12,6 +12,8 @@ endfunction()
 function(qel_add_library name)
   add_library(${name} SHARED ${PROJECT_SOURCE_DIR}/cmake/library.cpp)
   add_library(Qel::${name} ALIAS ${name})
+  set_target_properties(${name} PROPERTIES VERSION ${PROJECT_VERSION}
+    SOVERSION ${PROJECT_VERSION_MAJOR}.${PROJECT_VERSION_MINOR})
   target_compile_features(${name} PUBLIC cxx_std_20)
   target_include_directories(${name} PUBLIC $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}> $<INSTALL_INTERFACE:include/qel>)
   target_link_options(${name} PRIVATE LINKER:-Bsymbolic-functions)

@@ -1,5 +1,9 @@
 # Language level, warnings, and the compiler cache and fast linker where the machine has them.
 
+if(PROJECT_IS_TOP_LEVEL AND NOT CMAKE_BUILD_TYPE AND NOT CMAKE_CONFIGURATION_TYPES)
+  set(CMAKE_BUILD_TYPE Release CACHE STRING "Kind of build" FORCE)
+endif()
+
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS OFF)
@@ -11,8 +15,8 @@ set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
 # Programs are compiled like the libraries so that one precompiled header serves all.
 add_compile_options(-fPIC -fno-semantic-interposition -Wall -Wextra -Wno-unused-parameter)
 # GCC 12 can sink a destructor's store into one branch and drop it from the branch that goes on unwinding, so that a
-# scope guard does not put its value back when an error passes.
-if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND NOT CMAKE_BUILD_TYPE STREQUAL "None")
+# scope guard does not put its value back when an error passes. lost_store.cpp shows whether a compiler still does.
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
   add_compile_options(-fno-tree-sink)
 endif()
 if(QEL_WARNINGS_AS_ERRORS)

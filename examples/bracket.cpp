@@ -3,14 +3,7 @@
 #include <cstdio>
 
 #include "blnd/blending.hpp"
-#include "kernel/boolean/boolean_api.hpp"
-#include "kernel/model/deletion.hpp"
-#include "kernel/model/ranges.hpp"
-#include "kernel/model/save_restore.hpp"
-#include "kernel/topology/checker.hpp"
-#include "kernel/topology/edge_geometry.hpp"
-#include "kernel/topology/mass_properties.hpp"
-#include "kernel/topology/primitives.hpp"
+#include "kernel/modelling.hpp"
 
 using namespace qel;
 

@@ -27,8 +27,8 @@ class blend1_data {
   int num_initial_atts = 0;  // Entries from this index on arrived during the run.
   int repeat_factor;
   // Of a face of the blank, for the sheet faces to copy.
-  SIDESBIT bbf_sides = SINGLE_SIDED;
-  CONTBIT bbf_cont = BOTH_INSIDE;
+  face_sides bbf_sides = single_sided;
+  sheet_content bbf_cont = material_on_both_sides;
   bool bbf_set = false;
   bool initialised = false;
 

@@ -66,8 +66,8 @@ class blend_edge {
   };
 
   EDGE* edge = nullptr;
-  REVBIT sense = FORWARD;     // REVERSED when the sequence runs against the edge.
-  bool start_corner = false;  // The neighbour at that end does not continue tangentially.
+  relative_sense sense = FORWARD;  // REVERSED when the sequence runs against the edge.
+  bool start_corner = false;       // The neighbour at that end does not continue tangentially.
   bool end_corner = false;
   bl_endcap_code start_endcap = bl_endcap_none;
   bl_endcap_code end_endcap = bl_endcap_none;
@@ -179,7 +179,7 @@ class blend_graph {
   // A new sequence or node goes to the head of its list; a new edge is not linked to any other.
   blend_seq* make_seq();
   blend_node* make_node(VERTEX* vertex, blend_node_kind kind);
-  blend_edge* make_edge(blend_seq* seq, EDGE* edge, REVBIT sense);
+  blend_edge* make_edge(blend_seq* seq, EDGE* edge, relative_sense sense);
 
   blend_edge* find_edge(EDGE const* edge) const;
   blend_edge* find_edge(ATTRIB_BLEND* att) const;

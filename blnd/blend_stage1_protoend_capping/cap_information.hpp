@@ -21,7 +21,7 @@ class ATT_CAP_INFO : public ATTRIB_SYS {
   FACE* face() const { return face_; }
   bool univex() const { return univex_; }
   bool external() const { return external_; }
-  // True when the owning coedge runs WITH the intersection curve that made it: this is no REVBIT.
+  // True when the owning coedge runs WITH the intersection curve that made it: this is no relative_sense.
   bool sense() const { return sense_; }
   // Of the intersection that made the owner.
   surf_int_type int_type() const { return int_type_; }

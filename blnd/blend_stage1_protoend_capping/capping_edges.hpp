@@ -40,7 +40,7 @@ COEDGE* cap_build_edge(cap_edge_end start, cap_edge_end end, FACE* face, surf_su
                        double edge_tolerance, cap_direction direction, bool at_start, bool join_end);
 
 // An edge that its vertices do not record yet. It is tolerant if the tolerance is above QELresabs.
-EDGE* cap_unrecorded_edge(VERTEX* start, VERTEX* end, CURVE* geometry, REVBIT sense, double tolerance = 0.0);
+EDGE* cap_unrecorded_edge(VERTEX* start, VERTEX* end, CURVE* geometry, relative_sense sense, double tolerance = 0.0);
 
 // A body of one face, with neither loop nor surface.
 BODY* make_empty_int_sheet();

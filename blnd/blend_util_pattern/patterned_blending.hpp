@@ -22,7 +22,10 @@ void cleanup_blend_pattern(VOID_LIST& patterns, std::vector<ENTITY_LIST>& seed_l
 
 // The patterns of a body, set aside while their seeds alone are blended.
 struct suspended_patterns {
-  ~suspended_patterns() { cleanup_blend_pattern(patterns, seeds); }
+  suspended_patterns() = default;
+  suspended_patterns(suspended_patterns const&) = delete;
+  suspended_patterns& operator=(suspended_patterns const&) = delete;
+  ~suspended_patterns();
 
   VOID_LIST patterns;
   std::vector<ENTITY_LIST> seeds;

@@ -6,7 +6,6 @@
 
 #include <string>
 #include <string_view>
-#include <variant>
 #include <vector>
 
 namespace qel {
@@ -29,30 +28,34 @@ class option_header {
   option_type type() const { return type_; }
 
   bool on() const { return count() != 0; }
-  int count() const { return std::holds_alternative<int>(value_) ? *std::get_if<int>(&value_) : 0; }
-  double value() const { return std::holds_alternative<double>(value_) ? *std::get_if<double>(&value_) : 0.0; }
-  char const* string() const;
-  bool is_default() const { return value_ == default_; }
+  int count() const { return value_.whole; }
+  double value() const { return value_.real; }
+  char const* string() const { return value_.text.c_str(); }
+  bool is_default() const;
 
   // An integer serves a logical or a double option too. Any other mismatch raises BASE_OPTION_TYPE.
   void set(int value);
   void set(double value);
   void set(char const* value);
-  void reset() { value_ = default_; }
+  void reset();
 
-  template <class Value>
-  void push(Value value) {
-    stored_value previous = value_;
-    set(value);
-    pushed_.push_back(std::move(previous));
-  }
+  void push(int value);
+  void push(double value);
+  void push(char const* value);
   // Does nothing when nothing is pushed.
   void pop();
 
  private:
-  using stored_value = std::variant<int, double, std::string>;
+  // Only the member that suits the type is ever set. Nearly every source reads this header, so it is kept plain.
+  struct stored_value {
+    int whole = 0;
+    double real = 0.0;
+    std::string text;
+  };
 
   option_header(std::string_view name, option_type type, stored_value value);
+  template <class Value>
+  void push_and_set(Value value);
 
   std::string name_;
   std::size_t shortest_;
@@ -77,9 +80,7 @@ class [[nodiscard]] option_scope {
   }
   option_scope(option_scope const&) = delete;
   option_scope& operator=(option_scope const&) = delete;
-  ~option_scope() {
-    if (option_) option_->pop();
-  }
+  ~option_scope();
 
  private:
   option_header* option_;

@@ -38,7 +38,7 @@ class save_version_scope {
   explicit save_version_scope(int version) : outer_(get_save_version_number()) { set_save_version_number(version); }
   save_version_scope(save_version_scope const&) = delete;
   save_version_scope& operator=(save_version_scope const&) = delete;
-  ~save_version_scope() { set_save_version_number(outer_); }
+  ~save_version_scope();
 
  private:
   int outer_;

@@ -16,13 +16,15 @@ inline constexpr double QELnull = 1.0e37;
 inline constexpr double d3_large_value = 1.0e12;
 
 // Puts a resolution back on leaving the scope: `tolerance_scope loose(QELresabs, QELresfit);`
+//
+// Like that of every scope guard, the destructor is out of line: compilers have dropped its store when they inlined it.
 class [[nodiscard]] tolerance_scope {
  public:
   explicit tolerance_scope(double& tolerance) : tolerance_(tolerance), saved_(tolerance) {}
   tolerance_scope(double& tolerance, double value) : tolerance_scope(tolerance) { tolerance = value; }
   tolerance_scope(tolerance_scope const&) = delete;
   tolerance_scope& operator=(tolerance_scope const&) = delete;
-  ~tolerance_scope() { tolerance_ = saved_; }
+  ~tolerance_scope();
 
   double saved() const { return saved_; }
 

@@ -21,7 +21,7 @@ class spring_int_cur final : public blend_int_cur {
 
   blend_surface_side side() const { return side_; }
 
-  char const* type_name() const override { return "springcur"; }
+  char const* type_name() const override { return "spring_curve"; }
   std::size_t size() const override { return sizeof(*this) + common_size(); }
   use_handle<int_cur> copy() const override;
   void extend(QELinterval const& wanted) override;

@@ -69,7 +69,7 @@ class VBL_SURF final : public spl_sur {
   // Whether the sides give a sound patch.
   bool self_check() const { return make_sur(); }
 
-  char const* type_name() const override { return "vertexblendsur"; }
+  char const* type_name() const override { return "vertex_patch"; }
   std::size_t size() const override;
   use_handle<spl_sur> copy() const override;
   bool singular(int, double) const override { return false; }

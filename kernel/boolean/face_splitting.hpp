@@ -20,7 +20,7 @@ class VERTEX;
 using piece_rating = std::function<int(COEDGE const*)>;
 
 // An edge with two coedges, the forward one first, that belong to no loop.
-EDGE* make_edge_to_draw(VERTEX* start, VERTEX* end, CURVE* geometry, REVBIT sense, QELinterval const& range);
+EDGE* make_edge_to_draw(VERTEX* start, VERTEX* end, CURVE* geometry, relative_sense sense, QELinterval const& range);
 
 // Draws edges in a face. Each has two coedges that belong to no loop yet, lies inside the face, and meets the others
 // and the face's boundary only at shared vertices. Returns the pieces, the face itself first; attributes are told.

@@ -56,7 +56,7 @@ void keep_in_graph(BODY* graph, ENTITY_LIST const& kept);
 
 // On each graph coedge, and after imprinting on the coedges of the listed edges and of their mates in the tool.
 class ATTRIB_INTCOED : public ATTRIB_SYS {
-  QEL_ENTITY_CLASS(ATTRIB_INTCOED, ATTRIB_SYS, "intcoed");
+  QEL_ENTITY_CLASS(ATTRIB_INTCOED, ATTRIB_SYS, "graph_coedge");
 
  public:
   explicit ATTRIB_INTCOED(COEDGE* owner = nullptr, FACE* face = nullptr, COEDGE* coedge = nullptr,
@@ -84,7 +84,7 @@ QEL_ENTITY_NAMES(ATTRIB_INTCOED);
 
 // On each graph edge, and after imprinting on each edge that the second stage lists.
 class ATTRIB_INTEDGE : public ATTRIB_SYS {
-  QEL_ENTITY_CLASS(ATTRIB_INTEDGE, ATTRIB_SYS, "intedge");
+  QEL_ENTITY_CLASS(ATTRIB_INTEDGE, ATTRIB_SYS, "graph_edge");
 
  public:
   explicit ATTRIB_INTEDGE(EDGE* owner = nullptr, ENTITY* body_entity = nullptr, ENTITY* tool_entity = nullptr,
@@ -116,7 +116,7 @@ QEL_ENTITY_NAMES(ATTRIB_INTEDGE);
 
 // On each graph vertex: the VERTEX, EDGE or FACE of each body on which it lies.
 class ATTRIB_INTVERT : public ATTRIB_SYS {
-  QEL_ENTITY_CLASS(ATTRIB_INTVERT, ATTRIB_SYS, "intvert");
+  QEL_ENTITY_CLASS(ATTRIB_INTVERT, ATTRIB_SYS, "graph_vertex");
 
  public:
   explicit ATTRIB_INTVERT(VERTEX* owner = nullptr, ENTITY* body_entity = nullptr, ENTITY* tool_entity = nullptr);
@@ -148,7 +148,7 @@ class shell_lump : public linked_record<shell_lump> {
 
 // On the graph body. Callers may lose it and attach one of their own.
 class ATTRIB_INTGRAPH : public ATTRIB_SYS {
-  QEL_ENTITY_CLASS(ATTRIB_INTGRAPH, ATTRIB_SYS, "intgraph");
+  QEL_ENTITY_CLASS(ATTRIB_INTGRAPH, ATTRIB_SYS, "intersection_graph");
 
  public:
   explicit ATTRIB_INTGRAPH(BODY* owner = nullptr, std::unique_ptr<shell_lump> list = nullptr);

@@ -100,7 +100,7 @@ class exact_int_cur final : public int_cur {
                          opt_ref<surface const> second = NULL_REF, bs2_curve_ptr first_pcur = nullptr,
                          bs2_curve_ptr second_pcur = nullptr);
 
-  char const* type_name() const override { return "exactcur"; }
+  char const* type_name() const override { return "spline_curve"; }
   std::size_t size() const override { return sizeof(*this) + common_size(); }
   use_handle<int_cur> copy() const override;
   std::vector<double> discontinuities(int order) const override;

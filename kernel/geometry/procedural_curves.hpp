@@ -17,7 +17,7 @@ class par_int_cur : public int_cur {
   // With an approximation, which may be null.
   par_int_cur(bs3_curve_ptr approximation, double fitol, surface const& on, bs2_curve_ptr path, bool as_first = true);
 
-  char const* type_name() const override { return "parcur"; }
+  char const* type_name() const override { return "parameter_curve"; }
   std::size_t size() const override { return sizeof(*this) + common_size(); }
   use_handle<int_cur> copy() const override;
   std::vector<double> discontinuities(int order) const override;
@@ -70,7 +70,7 @@ class proj_int_cur final : public derived_int_cur {
   // Records another surface that the curve lies on.
   void set_other_surface(surface const& other, bs2_curve_ptr pcur);
 
-  char const* type_name() const override { return "projcur"; }
+  char const* type_name() const override { return "projected_curve"; }
   use_handle<int_cur> copy() const override;
   void extend(QELinterval const& wanted) override;
   void save_data() const override;
@@ -89,7 +89,7 @@ class normal_offset_int_cur final : public derived_int_cur {
  public:
   normal_offset_int_cur(curve const& on_surface, QELinterval const& range, surface const& support, double distance);
 
-  char const* type_name() const override { return "offsurfcur"; }
+  char const* type_name() const override { return "curve_offset_on_surface"; }
   use_handle<int_cur> copy() const override;
   void transform(QELtransf const& transf) override;
   void extend(QELinterval const& wanted) override;
@@ -111,7 +111,7 @@ class planar_offset_int_cur final : public derived_int_cur {
  public:
   planar_offset_int_cur(curve const& planar, QELinterval const& range, QELunit_vector const& normal, double distance);
 
-  char const* type_name() const override { return "offsetcur"; }
+  char const* type_name() const override { return "offset_curve"; }
   use_handle<int_cur> copy() const override;
   void transform(QELtransf const& transf) override;
   void save_data() const override;
@@ -138,7 +138,7 @@ class composite_int_cur final : public int_cur {
 
   std::vector<piece> const& pieces() const { return pieces_; }
 
-  char const* type_name() const override { return "compcur"; }
+  char const* type_name() const override { return "composite_curve"; }
   std::size_t size() const override;
   use_handle<int_cur> copy() const override;
   std::vector<double> discontinuities(int order) const override;

@@ -16,7 +16,7 @@ class off_spl_sur final : public spl_sur {
   surface const& progenitor() const { return *progenitor_; }
   double distance() const { return distance_; }
 
-  char const* type_name() const override { return "offsur"; }
+  char const* type_name() const override { return "offset_surface"; }
   std::size_t size() const override { return sizeof(*this) + common_size() + progenitor_->size(); }
   use_handle<spl_sur> copy() const override;
   std::vector<double> discontinuities(int direction, int order) const override;
@@ -68,7 +68,7 @@ class sum_spl_sur final : public spl_sur {
  public:
   sum_spl_sur(curve const& u_curve, QELinterval const& u_range, curve const& v_curve, QELinterval const& v_range);
 
-  char const* type_name() const override { return "sumsur"; }
+  char const* type_name() const override { return "sum_surface"; }
   std::size_t size() const override;
   use_handle<spl_sur> copy() const override;
   std::vector<double> discontinuities(int direction, int order) const override;

@@ -98,7 +98,7 @@ class exact_spl_sur final : public spl_sur {
  public:
   explicit exact_spl_sur(std::unique_ptr<bs3_surf_def> shape);
 
-  char const* type_name() const override { return "exactsur"; }
+  char const* type_name() const override { return "spline_surface"; }
   std::size_t size() const override { return sizeof(*this) + common_size(); }
   use_handle<spl_sur> copy() const override;
   bool singular(int direction, double value) const override;

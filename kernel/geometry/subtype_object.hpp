@@ -12,7 +12,7 @@ class QELtransf;
 
 class subtype_object : public use_counted {
  public:
-  // The word that the definition is saved and registered under: "exactcur", "rulesur", ...
+  // The word that the definition is saved and registered under: "spline_curve", "rulesur", ...
   virtual char const* type_name() const = 0;
   virtual std::size_t size() const = 0;  // In bytes.
   // Writes what the registered restorer reads.

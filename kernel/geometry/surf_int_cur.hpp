@@ -44,7 +44,7 @@ class surf_int_cur : public int_cur {
   // The point at t, with its exact feet on the two surfaces.
   intersection_sample sample(double t) const;
 
-  char const* type_name() const override { return "surfintcur"; }
+  char const* type_name() const override { return "intersection_curve"; }
   std::size_t size() const override { return sizeof(*this) + common_size(); }
   use_handle<int_cur> copy() const override;
   QELinterval safe_range() const override { return safe_range_ & range(); }
@@ -92,7 +92,7 @@ class off_int_cur final : public surf_int_cur {
   off_int_cur(std::span<intersection_sample const> samples, surface const& first, surface const& second,
               double first_offset, double second_offset);
 
-  char const* type_name() const override { return "offintcur"; }
+  char const* type_name() const override { return "offset_intersection_curve"; }
   use_handle<int_cur> copy() const override;
   static use_handle<subtype_object> restore();
 

@@ -31,10 +31,10 @@ void rq_set_geometry(EDGE* edge, CURVE* geometry);
 void rq_set_geometry(COEDGE* coedge, PCURVE* geometry);
 void rq_set_geometry(VERTEX* vertex, APOINT* geometry);
 
-REVBIT rq_get_sense(FACE const* face);
-REVBIT rq_get_sense(EDGE const* edge);
-void rq_set_sense(FACE* face, REVBIT sense);
-void rq_set_sense(EDGE* edge, REVBIT sense);
+relative_sense rq_get_sense(FACE const* face);
+relative_sense rq_get_sense(EDGE const* edge);
+void rq_set_sense(FACE* face, relative_sense sense);
+void rq_set_sense(EDGE* edge, relative_sense sense);
 
 // For an edge, a coedge or a vertex.
 void rq_set_computed(ENTITY* entity);

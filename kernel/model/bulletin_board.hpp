@@ -17,7 +17,7 @@ class bulletin_board {
   bulletin_board();
   bulletin_board(bulletin_board const&) = delete;
   bulletin_board& operator=(bulletin_board const&) = delete;
-  ~bulletin_board() { roll_back(); }
+  ~bulletin_board();
 
   // Either closes the board; later calls do nothing. Keeping a spoilt board undoes it and throws std::bad_alloc.
   void keep();

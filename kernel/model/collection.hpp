@@ -8,7 +8,7 @@ namespace qel {
 
 // A plain list. It does not own its entries or watch them.
 class EE_LIST : public ENTITY {
-  QEL_ENTITY_CLASS(EE_LIST, ENTITY, "eelist");
+  QEL_ENTITY_CLASS(EE_LIST, ENTITY, "entity_list");
 
  public:
   EE_LIST() = default;

@@ -64,7 +64,7 @@ enum SCAN_TYPE {
 constexpr bool scans_upward(SCAN_TYPE reason) { return reason != SCAN_CONTENTS && reason != SCAN_PATTERN_DOWN; }
 
 // Whether faces, loops and the like that a pattern stands for are made on demand.
-enum PAT_NEXT_TYPE { PAT_CAN_CREATE = 0, PAT_NO_CREATE = 1, PAT_IGNORE = 2 };
+enum PAT_NEXT_TYPE { pattern_may_create = 0, pattern_creates_nothing = 1, pattern_ignored = 2 };
 
 // What is known of a class at compile time.
 struct entity_type {

@@ -8,18 +8,24 @@
 
 namespace qel {
 
-enum split_action { SplitLose = 0, SplitKeep = 1, SplitCopy = 2 };
-enum merge_action { MergeLose = 0, MergeKeepKept = 1, MergeKeepLost = 2, MergeKeepOne = 3, MergeKeepAll = 4 };
-enum trans_action { TransLose = 0, TransIgnore = 1 };
-enum copy_action { CopyLose = 0, CopyKeep = 1, CopyCopy = 2 };
+enum split_action { lose_on_split = 0, keep_on_split = 1, copy_on_split = 2 };
+enum merge_action {
+  lose_on_merge = 0,
+  keep_survivors_on_merge = 1,
+  keep_losers_on_merge = 2,
+  keep_one_on_merge = 3,
+  keep_all_on_merge = 4
+};
+enum trans_action { lose_on_transform = 0, keep_on_transform = 1 };
+enum copy_action { lose_on_copy = 0, keep_on_copy = 1, copy_on_copy = 2 };
 
 class ATTRIB_GEN_NAME : public ATTRIB {
   QEL_ENTITY_CLASS(ATTRIB_GEN_NAME, ATTRIB, "name_attrib");
 
  public:
-  explicit ATTRIB_GEN_NAME(ENTITY* owner = nullptr, std::string_view name = {}, split_action on_split = SplitCopy,
-                           merge_action on_merge = MergeKeepAll, trans_action on_transform = TransIgnore,
-                           copy_action on_copy = CopyCopy);
+  explicit ATTRIB_GEN_NAME(ENTITY* owner = nullptr, std::string_view name = {}, split_action on_split = copy_on_split,
+                           merge_action on_merge = keep_all_on_merge, trans_action on_transform = keep_on_transform,
+                           copy_action on_copy = copy_on_copy);
 
   std::string const& name() const { return name_; }
 
@@ -30,7 +36,7 @@ class ATTRIB_GEN_NAME : public ATTRIB {
   void split_owner(ENTITY* piece) override;
   void merge_owner(ENTITY* other, bool delete_owner) override;
   void trans_owner(QELtransf const&) override;
-  bool copyable() const override { return on_copy_ == CopyCopy; }
+  bool copyable() const override { return on_copy_ == copy_on_copy; }
   bool pattern_compatible() const override { return true; }
   void debug_ent(FILE* file) const override;
 
@@ -66,9 +72,11 @@ QEL_ENTITY_NAMES(ATTRIB_GEN_NAME);
 
 // Replaces a mark of the same name. By default it follows every piece of a split, and survives merges, moves and
 // copies.
-ATTRIB_GEN_NAME* add_generic_named_attribute(ENTITY* owner, std::string_view name, split_action on_split = SplitCopy,
-                                             merge_action on_merge = MergeKeepAll,
-                                             trans_action on_transform = TransIgnore, copy_action on_copy = CopyCopy);
+ATTRIB_GEN_NAME* add_generic_named_attribute(ENTITY* owner, std::string_view name,
+                                             split_action on_split = copy_on_split,
+                                             merge_action on_merge = keep_all_on_merge,
+                                             trans_action on_transform = keep_on_transform,
+                                             copy_action on_copy = copy_on_copy);
 ATTRIB_GEN_NAME* find_named_attrib(ENTITY const* owner, std::string_view name);
 // Loses every mark of the name.
 void remove_generic_named_attribute(ENTITY* owner, std::string_view name);

@@ -4,8 +4,8 @@
 namespace qel {
 
 // A bool, so that senses combine with != and pass as "reversed" flags.
-using REVBIT = bool;
-inline constexpr REVBIT FORWARD = false;
-inline constexpr REVBIT REVERSED = true;
+using relative_sense = bool;
+inline constexpr relative_sense FORWARD = false;
+inline constexpr relative_sense REVERSED = true;
 
 }  // namespace qel

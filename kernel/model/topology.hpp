@@ -36,27 +36,28 @@ class VERTEX;
 class VOID_LIST;
 class WIRE;
 
-enum SIDESBIT { SINGLE_SIDED = 0, DOUBLE_SIDED = 1 };
-// For a double-sided face: whether there is void or material on both sides. A single-sided face answers BOTH_OUTSIDE.
-enum CONTBIT { BOTH_OUTSIDE = 0, BOTH_INSIDE = 1 };
+enum face_sides { single_sided = 0, double_sided = 1 };
+// For a double-sided face: whether there is void or material on both sides. A single-sided face answers
+// void_on_both_sides.
+enum sheet_content { void_on_both_sides = 0, material_on_both_sides = 1 };
 
 // What has been recorded of an edge's convexity along its whole length.
 enum EDGE_cvty {
-  EDGE_cvty_concave = 0,
-  EDGE_cvty_tangent_concave = 1,
-  EDGE_cvty_tangent = 2,
-  EDGE_cvty_tangent_convex = 3,
-  EDGE_cvty_convex = 4,
-  EDGE_cvty_knife_concave = 5,
-  EDGE_cvty_knife = 6,
-  EDGE_cvty_knife_convex = 7,
-  EDGE_cvty_tangent_inflect = 8,
-  EDGE_cvty_unknown = 9,
-  EDGE_cvty_mixed = 10
+  edge_cvty_concave = 0,
+  edge_cvty_tangent_concave = 1,
+  edge_cvty_tangent = 2,
+  edge_cvty_tangent_convex = 3,
+  edge_cvty_convex = 4,
+  edge_cvty_knife_concave = 5,
+  edge_cvty_knife = 6,
+  edge_cvty_knife_convex = 7,
+  edge_cvty_tangent_inflect = 8,
+  edge_cvty_unknown = 9,
+  edge_cvty_mixed = 10
 };
 constexpr bool is_tangent_cvty(EDGE_cvty convexity) {
-  return convexity == EDGE_cvty_tangent_concave || convexity == EDGE_cvty_tangent ||
-         convexity == EDGE_cvty_tangent_convex || convexity == EDGE_cvty_tangent_inflect;
+  return convexity == edge_cvty_tangent_concave || convexity == edge_cvty_tangent ||
+         convexity == edge_cvty_tangent_convex || convexity == edge_cvty_tangent_inflect;
 }
 
 class BODY : public ENTITY {
@@ -215,24 +216,25 @@ class FACE : public boxed_entity {
 
  public:
   // Claims the whole list of loops. A face without loops is its whole surface.
-  explicit FACE(LOOP* loops = nullptr, FACE* next = nullptr, SURFACE* geometry = nullptr, REVBIT sense = FORWARD);
+  explicit FACE(LOOP* loops = nullptr, FACE* next = nullptr, SURFACE* geometry = nullptr,
+                relative_sense sense = FORWARD);
 
   LOOP* loop() const { return loop_; }
   FACE* next() const { return next_; }
   SHELL* shell() const { return shell_; }
   ENTITY* owner() const override { return shell_; }
   SURFACE* geometry() const { return geometry_; }
-  REVBIT sense() const { return sense_; }
-  SIDESBIT sides() const { return sides_; }
-  CONTBIT cont() const { return sides_ == DOUBLE_SIDED ? cont_ : BOTH_OUTSIDE; }
+  relative_sense sense() const { return sense_; }
+  face_sides sides() const { return sides_; }
+  sheet_content cont() const { return sides_ == double_sided ? cont_ : void_on_both_sides; }
 
   void set_loop(LOOP* loop);
   void set_next(FACE* next) { set_field(next_, next); }
   void set_shell(SHELL* shell) { set_field(shell_, shell); }
   void set_geometry(SURFACE* geometry);
-  void set_sense(REVBIT sense);
-  void set_sides(SIDESBIT sides) { set_field(sides_, sides); }
-  void set_cont(CONTBIT cont) { set_field(cont_, cont); }
+  void set_sense(relative_sense sense);
+  void set_sides(face_sides sides) { set_field(sides_, sides); }
+  void set_cont(sheet_content cont) { set_field(cont_, cont); }
 
   // A face that has many loops keeps their boxes, in their order, for as long as its own. Null when none are stored.
   std::vector<boxed_loop> const* loop_bounds() const { return bound() ? loop_bounds_.get() : nullptr; }
@@ -252,9 +254,9 @@ class FACE : public boxed_entity {
   FACE* next_;
   SHELL* shell_ = nullptr;
   SURFACE* geometry_ = nullptr;
-  REVBIT sense_;
-  SIDESBIT sides_ = SINGLE_SIDED;
-  CONTBIT cont_ = BOTH_OUTSIDE;
+  relative_sense sense_;
+  face_sides sides_ = single_sided;
+  sheet_content cont_ = void_on_both_sides;
   mutable std::shared_ptr<std::vector<boxed_loop> const> loop_bounds_;
 };
 QEL_ENTITY_NAMES(FACE);
@@ -294,14 +296,15 @@ class COEDGE : public ENTITY {
  public:
   // Links both neighbours to itself, and becomes the edge's coedge if it has none, else the partner of that coedge. It
   // has no owner yet.
-  explicit COEDGE(EDGE* edge = nullptr, REVBIT sense = FORWARD, COEDGE* previous = nullptr, COEDGE* next = nullptr);
+  explicit COEDGE(EDGE* edge = nullptr, relative_sense sense = FORWARD, COEDGE* previous = nullptr,
+                  COEDGE* next = nullptr);
 
   COEDGE* next() const { return next_; }
   COEDGE* previous() const { return previous_; }
   // The next in the ring round the edge; null, never itself, on a free edge.
   COEDGE* partner() const { return partner_; }
   EDGE* edge() const { return edge_; }
-  REVBIT sense() const { return sense_; }
+  relative_sense sense() const { return sense_; }
   PCURVE* geometry() const { return geometry_; }
   ENTITY* owner() const override { return owner_; }
   // Each is null when there is none.
@@ -315,7 +318,7 @@ class COEDGE : public ENTITY {
   void set_previous(COEDGE* previous);
   void set_partner(COEDGE* partner) { set_field(partner_, partner); }
   void set_edge(EDGE* edge);
-  virtual void set_sense(REVBIT sense);
+  virtual void set_sense(relative_sense sense);
   virtual void set_geometry(PCURVE* geometry);
   void set_owner(ENTITY* owner);
   void set_loop(LOOP* loop) { set_owner(loop); }
@@ -347,7 +350,7 @@ class COEDGE : public ENTITY {
   EDGE* edge_;
   ENTITY* owner_ = nullptr;
   PCURVE* geometry_ = nullptr;
-  REVBIT sense_;
+  relative_sense sense_;
   bool in_loop_ = false;  // spares the commonest question a type test
 };
 QEL_ENTITY_NAMES(COEDGE);
@@ -357,8 +360,9 @@ class EDGE : public boxed_entity {
 
  public:
   // Becomes the (first) edge that each vertex records. The range is in the edge's parameter.
-  explicit EDGE(VERTEX* start = nullptr, VERTEX* end = nullptr, CURVE* geometry = nullptr, REVBIT sense = FORWARD,
-                EDGE_cvty convexity = EDGE_cvty_unknown, opt_ref<QELinterval const> range = NULL_REF);
+  explicit EDGE(VERTEX* start = nullptr, VERTEX* end = nullptr, CURVE* geometry = nullptr,
+                relative_sense sense = FORWARD, EDGE_cvty convexity = edge_cvty_unknown,
+                opt_ref<QELinterval const> range = NULL_REF);
 
   VERTEX* start() const { return start_; }
   VERTEX* end() const { return end_; }
@@ -370,14 +374,14 @@ class EDGE : public boxed_entity {
   COEDGE* coedge(FACE const* face) const;
   ENTITY* owner() const override { return coedge_; }
   CURVE* geometry() const { return geometry_; }
-  REVBIT sense() const { return sense_; }
+  relative_sense sense() const { return sense_; }
   EDGE_cvty get_convexity() const { return convexity_; }
 
   // These four drop the range and the box, even when the value is the same.
   void set_start(VERTEX* start);
   void set_end(VERTEX* end);
   void set_geometry(CURVE* geometry);
-  void set_sense(REVBIT sense);
+  void set_sense(relative_sense sense);
   void set_coedge(COEDGE* coedge) { set_field(coedge_, coedge); }
   void set_convexity(EDGE_cvty convexity) { set_field(convexity_, convexity); }
 
@@ -432,7 +436,7 @@ class EDGE : public boxed_entity {
   QELinterval given_range_{interval_infinite};
   mutable std::optional<QELinterval> range_;
   EDGE_cvty convexity_;
-  REVBIT sense_;
+  relative_sense sense_;
 };
 QEL_ENTITY_NAMES(EDGE);
 
@@ -493,9 +497,9 @@ class TEDGE : public EDGE {
   QEL_ENTITY_CLASS(TEDGE, EDGE, "tedge");
 
  public:
-  explicit TEDGE(VERTEX* start = nullptr, VERTEX* end = nullptr, CURVE* geometry = nullptr, REVBIT sense = FORWARD,
-                 EDGE_cvty convexity = EDGE_cvty_unknown, opt_ref<QELinterval const> range = NULL_REF,
-                 double tolerance = 0.0);
+  explicit TEDGE(VERTEX* start = nullptr, VERTEX* end = nullptr, CURVE* geometry = nullptr,
+                 relative_sense sense = FORWARD, EDGE_cvty convexity = edge_cvty_unknown,
+                 opt_ref<QELinterval const> range = NULL_REF, double tolerance = 0.0);
 
   double get_tolerance() const override;
   void set_tolerance(double tolerance, bool update = false);
@@ -542,8 +546,8 @@ class TCOEDGE : public COEDGE {
   QEL_ENTITY_CLASS(TCOEDGE, COEDGE, "tcoedge");
 
  public:
-  explicit TCOEDGE(EDGE* edge = nullptr, REVBIT sense = FORWARD, COEDGE* previous = nullptr, COEDGE* next = nullptr,
-                   opt_ref<QELinterval const> range = NULL_REF);
+  explicit TCOEDGE(EDGE* edge = nullptr, relative_sense sense = FORWARD, COEDGE* previous = nullptr,
+                   COEDGE* next = nullptr, opt_ref<QELinterval const> range = NULL_REF);
 
   // The edge's, unless one was set.
   QELinterval param_range() const override;
@@ -553,7 +557,7 @@ class TCOEDGE : public COEDGE {
   void set_3D_curve(CURVE* geometry);
   // These two drop the coedge's own curve; a change of sense also negates a range that was set.
   void set_geometry(PCURVE* geometry) override;
-  void set_sense(REVBIT sense) override;
+  void set_sense(relative_sense sense) override;
   QELposition start_pos() const override;
   QELposition end_pos() const override;
 

@@ -61,7 +61,7 @@ class face_domain {
   // The face must have a surface.
   explicit face_domain(FACE const* face);
   // The region to the left of closed rings of coedges, which need not be linked or belong to a face.
-  face_domain(surface const& geometry, REVBIT sense, std::vector<ring> const& rings);
+  face_domain(surface const& geometry, relative_sense sense, std::vector<ring> const& rings);
 
   surface_chart const& chart() const { return chart_; }
   std::vector<boundary_piece> const& pieces() const { return pieces_; }

@@ -90,7 +90,7 @@ void combine(outcome (*operation)(BODY*, BODY*, OrvoOptions*), shape_stack& shap
 void open_at(BODY* body, QELposition const& point) {
   auto const gap = [&](FACE const* face) { return distance(find_cls_ptto_face(point, face), point); };
   if (std::vector<FACE*> const faces = faces_of(body); faces.size() > 1) delete_face(std::ranges::min(faces, {}, gap));
-  for (FACE* face : faces_of(body)) face->set_sides(DOUBLE_SIDED);
+  for (FACE* face : faces_of(body)) face->set_sides(double_sided);
 }
 
 // An edge's box is not tight on every curve, so the edge itself decides.

@@ -39,7 +39,7 @@ std::vector<VERTEX*> vertices_to_examine(ENTITY_LIST const& blended) {
     EDGE const* edge = entity_cast<EDGE>(entity);
     if (!edge) return {};
     FACE const* face = edge->coedge() ? edge->coedge()->face() : nullptr;
-    if (face && face->sides() == DOUBLE_SIDED) return {};
+    if (face && face->sides() == double_sided) return {};
     vertices.add(edge->end());
     vertices.add(edge->start());
   }
@@ -104,7 +104,8 @@ void mark_sequence(EDGE* edge, bool backwards, ENTITY_LIST& remaining, int numbe
   VERTEX* vertex = backwards ? edge->end() : edge->start();
   while (true) {
     remaining.remove(edge);
-    add_generic_named_attribute(edge, sequence_name(number), SplitCopy, MergeKeepAll, TransIgnore, CopyCopy);
+    add_generic_named_attribute(edge, sequence_name(number), copy_on_split, keep_all_on_merge, keep_on_transform,
+                                copy_on_copy);
     vertex = edge->other_vertex(vertex);
 
     edge_array const edges = edges_around(vertex);

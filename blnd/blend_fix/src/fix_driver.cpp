@@ -222,7 +222,7 @@ ENTITY_LIST split_where_convexity_changes(ENTITY_LIST const& ents) {
   work.add(ents);
   for (ENTITY* entity : ents) {
     EDGE* edge = entity_cast<EDGE>(entity);
-    if (edge && edge->get_convexity() == EDGE_cvty_mixed && is_ATTRIB_FFBLEND(find<ATTRIB_BLEND>(edge))) {
+    if (edge && edge->get_convexity() == edge_cvty_mixed && is_ATTRIB_FFBLEND(find<ATTRIB_BLEND>(edge))) {
       sg_split_edge_at_convexity(edge, work);
     }
   }

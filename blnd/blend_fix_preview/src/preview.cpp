@@ -224,7 +224,7 @@ FACE* make_preview_face(spline const& shape, preview_sample const& first, previe
     return known != corners.end() ? *known : corners.emplace_back(new VERTEX(new APOINT(point)));
   };
   std::vector<COEDGE*> ring;
-  auto const add_side = [&](std::unique_ptr<curve> const& line, VERTEX* from, VERTEX* to, REVBIT sense) {
+  auto const add_side = [&](std::unique_ptr<curve> const& line, VERTEX* from, VERTEX* to, relative_sense sense) {
     if (line) ring.push_back(new COEDGE(new EDGE(from, to, make_curve(*line), sense), FORWARD));
   };
   add_side(shape.u_param_line(first.param), corner(first, 0), corner(first, 1), FORWARD);

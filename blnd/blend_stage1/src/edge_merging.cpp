@@ -101,7 +101,7 @@ bool merge_with_ssi(EDGE* first, EDGE* second, VERTEX* vertex, opt_ref<ENTITY_LI
   ATTRIB_FFBLEND* const first_att = find_ffblend_attrib(first);
   ATTRIB_FFBLEND* const second_att = find_ffblend_attrib(second);
   if (!first_att && bl_list) return false;
-  REVBIT const sense = before->sense();
+  relative_sense const sense = before->sense();
   double const size = first_att ? first_att->blend_size(sense == REVERSED) : 0.0;
 
   maybe_extend_face(before, after);

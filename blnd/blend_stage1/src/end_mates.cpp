@@ -188,7 +188,7 @@ segend_ptr look_ahead_for_mate(ENTITY* first, ENTITY* second, segend const* this
 
   auto [mate, found_at, passed] = follow_blended_edges(edge, vertex, first, *graph->all_imp_atts());
   if (!mate) return nullptr;
-  REVBIT const given_sense = coedge_leaving(edge, vertex)->sense();
+  relative_sense const given_sense = coedge_leaving(edge, vertex)->sense();
   if ((given_sense != found_at->sense()) != (ok_if_e_rev && *ok_if_e_rev == (given_sense == FORWARD))) {
     QEL_TRACE(blend1_module_header, 40, "\n\treversing mate found");
     std::swap(mate->left_intercept, mate->right_intercept);

@@ -294,7 +294,7 @@ bool are_smooth_edges_with_ConstR_FFBLEND(ENTITY_LIST const& ents) {
 
 bool is_blank_body_solid(EDGE const* edge, int n) {
   auto const closed_in = [&](COEDGE const* start) {
-    if (!start || !start->face() || start->face()->sides() != SINGLE_SIDED) return false;
+    if (!start || !start->face() || start->face()->sides() != single_sided) return false;
     std::vector<COEDGE*> ring = ring_of(start);
     if (n > 0 && std::ssize(ring) > 2 * n + 1) ring.resize(2 * n + 1);
     return std::ranges::all_of(ring, &COEDGE::partner);

@@ -85,7 +85,7 @@ FACE* seed_face(ENTITY_LIST const& atts) {
 void turn_over(FACE* face) {
   reverse_face(face);
   if (version_at_least(13, 0, 2) || version_between({12, 0, 8}, {13, 0, 0})) {
-    for (EDGE* edge : edges_of(face)) edge->set_convexity(EDGE_cvty_unknown);
+    for (EDGE* edge : edges_of(face)) edge->set_convexity(edge_cvty_unknown);
   }
   QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tsheet face now reversed ", face);
 }
@@ -102,7 +102,8 @@ bool orient_faces(blend1_data& data) {
   // The faces of a solid always agree. Those of a sheet nearly always do, which is much quicker to see than to
   // establish face by face.
   if (seed && seed->shell() && !blend1_module_header.at_least(30) &&
-      (seed->sides() == SINGLE_SIDED || !first_coedge_where(seed->shell(), runs_with_partner)))
+      (seed->sides() == single_sided ||
+       !first_coedge_where(seed->shell(), [](COEDGE const* coedge) { return runs_with_partner(coedge); })))
     return true;
   ENTITY_LIST reached{seed};
   for (ENTITY const* face : reached) {

@@ -26,7 +26,7 @@ namespace qel {
 
 namespace {
 
-REVBIT opposite(REVBIT sense) { return sense == FORWARD ? REVERSED : FORWARD; }
+relative_sense opposite(relative_sense sense) { return sense == FORWARD ? REVERSED : FORWARD; }
 curve const& curve_of(EDGE const* edge) { return edge->geometry()->equation(); }
 bool has_explicit_pcurve(COEDGE const* coedge) { return coedge->geometry() && coedge->geometry()->index() == 0; }
 

@@ -248,7 +248,7 @@ ffblend_geom_ptr find_ffblend_geometry_special_case(ATTRIB_CONST_ROUND& round, b
                                                     segend* start, segend* end, opt_ref<QELbox const> region,
                                                     opt_ref<double> reduced_tol) {
   QEL_TRACE(blending_module_header, 30, "\n\nfind_ffblend_geometry_special_case:");
-  auto const usable = [](FACE const* face) { return face && face->geometry() && face->sides() == SINGLE_SIDED; };
+  auto const usable = [](FACE const* face) { return face && face->geometry() && face->sides() == single_sided; };
   if (!round.blended_edge() || !usable(round.left_face()) || !usable(round.right_face())) return nullptr;
   QELbox const box = region ? *region : round.find_ffblend_region(open_at_start, open_at_end, start, end);
   return analytic_round(round, box).geometry(reduced_tol);

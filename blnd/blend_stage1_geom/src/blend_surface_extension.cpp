@@ -114,7 +114,7 @@ blend_spl_sur* blend_under_spine(blend_spl_sur const* blend, int side) {
 }
 
 bool is_smooth(EDGE* edge) {
-  if (edge->get_convexity() != EDGE_cvty_unknown) return is_tangent_cvty(edge->get_convexity());
+  if (edge->get_convexity() != edge_cvty_unknown) return is_tangent_cvty(edge->get_convexity());
   return bl_edge_start_smooth(edge) && bl_edge_end_smooth(edge) && bl_edge_mid_smooth(edge);
 }
 

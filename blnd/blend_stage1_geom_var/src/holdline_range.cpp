@@ -56,7 +56,7 @@ class boundary_along {
 
  private:
   static bool tangent(EDGE* edge) {
-    return edge->get_convexity() == EDGE_cvty_unknown ? bl_edge_mid_smooth(edge)
+    return edge->get_convexity() == edge_cvty_unknown ? bl_edge_mid_smooth(edge)
                                                       : is_tangent_cvty(edge->get_convexity());
   }
 

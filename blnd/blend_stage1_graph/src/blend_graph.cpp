@@ -192,7 +192,7 @@ blend_node* blend_graph::make_node(VERTEX* vertex, blend_node_kind kind) {
   return &node;
 }
 
-blend_edge* blend_graph::make_edge(blend_seq* seq, EDGE* edge, REVBIT sense) {
+blend_edge* blend_graph::make_edge(blend_seq* seq, EDGE* edge, relative_sense sense) {
   blend_edge& made = edge_store_.emplace_back();
   made.edge = edge;
   made.sense = sense;

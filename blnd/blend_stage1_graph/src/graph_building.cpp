@@ -171,7 +171,7 @@ blend_edge* add_edges(blend_edge* start, ENTITY_LIST const& ents, ENTITY_LIST& d
       return current;
     }
 
-    REVBIT const sense = current->sense != (own->sense() == other->sense());
+    relative_sense const sense = current->sense != (own->sense() == other->sense());
     blend_edge* next = closes ? start : start->seq->graph->make_edge(current->seq, other->edge(), sense);
     link(forward ? current : next, forward ? next : current, makes_corner(own, other));
     if (closes) return current;

@@ -71,7 +71,7 @@ bool in_sector(QELvector const& direction, QELvector const& from, QELvector cons
 
 double transition_tolerance(EDGE const* edge) {
   EDGE_cvty const convexity = edge->get_convexity();
-  bool const marked_tangent = is_tangent_cvty(convexity) && convexity != EDGE_cvty_tangent_inflect;
+  bool const marked_tangent = is_tangent_cvty(convexity) && convexity != edge_cvty_tangent_inflect;
   bool const lenient = bl_tol_hot.count() == 1 || (version_at_least(15, 0, 0) && marked_tangent);
   return lenient ? res_near_tangent.value() : no_tolerance;
 }

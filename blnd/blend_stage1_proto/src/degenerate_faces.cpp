@@ -110,7 +110,7 @@ int add_straight_cross_curves(FACE* face) {
     ATT_BL_SEG* segment = segment_kinds::segment_of(coedge);
     QELvector const chord = edge->end_pos() - edge->start_pos();
     edge->set_geometry(make_curve(straight(edge->start_pos(), edge->sense() == FORWARD ? chord : -chord)));
-    edge->set_convexity(EDGE_cvty_tangent);
+    edge->set_convexity(edge_cvty_tangent);
     sg_add_pcurve_to_coedge(coedge);
     QELposition const middle = edge->start_pos() + 0.5 * chord;
     segment->set_cross_info(middle, middle, face->geometry()->equation().point_normal(middle));

@@ -113,7 +113,7 @@ void set_edge_curve(COEDGE* coedge, curve& along_coedge) {
   edge->set_sense(FORWARD);
   edge->set_geometry(make_curve(along_coedge));
   if (!CUR_is_intcurve(along_coedge)) edge->geometry()->equation_for_update().limit(edge->param_range());
-  edge->set_convexity(EDGE_cvty_tangent);
+  edge->set_convexity(edge_cvty_tangent);
 }
 
 void set_pcurves(COEDGE* coedge, COEDGE* partner, cross_section_builder const& section) {

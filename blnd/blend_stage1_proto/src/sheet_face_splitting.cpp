@@ -51,7 +51,7 @@ struct cut_coedges {
 
 bool has_surface(COEDGE const* coedge) { return coedge->face() && coedge->face()->geometry(); }
 
-COEDGE* new_coedge(EDGE* edge, REVBIT sense, COEDGE* previous, COEDGE* next, LOOP* loop) {
+COEDGE* new_coedge(EDGE* edge, relative_sense sense, COEDGE* previous, COEDGE* next, LOOP* loop) {
   auto* coedge = new COEDGE(edge, sense, previous, next);
   coedge->set_loop(loop);
   return coedge;

@@ -67,8 +67,8 @@ void record_joint_convexity(ATT_BL_SEG const* segment, ATTRIB_BLEND const* blend
     if (continuity != position_continuous && !meets_patch) return continuity != unset_continuity;
     return at_end == (coedge->sense() == REVERSED) ? bl_edge_start_smooth(edge) : bl_edge_end_smooth(edge);
   };
-  edge->set_convexity(EDGE_cvty_unknown);  // Or the provisional mark would excuse a slight crease.
-  if (smooth_at(false) && smooth_at(true)) edge->set_convexity(EDGE_cvty_tangent);
+  edge->set_convexity(edge_cvty_unknown);  // Or the provisional mark would excuse a slight crease.
+  if (smooth_at(false) && smooth_at(true)) edge->set_convexity(edge_cvty_tangent);
 }
 
 // A round and a chamfer may share both springs, and yet have nothing else in common.

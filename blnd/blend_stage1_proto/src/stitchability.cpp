@@ -35,7 +35,7 @@ bool can_roll(blend_int const* from, bool from_side, blend_int const* to, bool t
   EDGE* edge = crossed->edge();
   ENTITY const* target = to->support()->entity;
   if (auto const* face = entity_cast<FACE>(target)) {
-    if (!is_TEDGE(edge) && edge->get_convexity() != EDGE_cvty_tangent && !smooth_at_or_midway(edge, t)) return false;
+    if (!is_TEDGE(edge) && edge->get_convexity() != edge_cvty_tangent && !smooth_at_or_midway(edge, t)) return false;
     return !crossed->partner() || face_rollon_pt(from, from_side, face);
   }
   if (!is_EDGE(target)) return true;
@@ -56,8 +56,8 @@ bool rolls_only_onto_smooth_edge(bl_ent_list const* options) {
     if (option->is_cap()) continue;
     if (is_FACE(option->entity)) return false;
     if (auto* edge = entity_cast<EDGE>(option->entity)) {
-      smooth = edge->get_convexity() == EDGE_cvty_tangent ||
-               (edge->get_convexity() == EDGE_cvty_unknown && smooth_at_or_midway(edge, option->par.t()));
+      smooth = edge->get_convexity() == edge_cvty_tangent ||
+               (edge->get_convexity() == edge_cvty_unknown && smooth_at_or_midway(edge, option->par.t()));
     }
   }
   return smooth;

@@ -24,7 +24,7 @@ bool at_sequence_end(ATT_BL_SEG const* segment, blend_edge const* edge) {
 
 bool is_smooth_at(EDGE* edge, double t) {
   EDGE_cvty const convexity = edge->get_convexity();
-  return convexity == EDGE_cvty_unknown ? bl_edge_param_smooth(edge, t) : convexity == EDGE_cvty_tangent;
+  return convexity == edge_cvty_unknown ? bl_edge_param_smooth(edge, t) : convexity == edge_cvty_tangent;
 }
 
 void ask_for_two_face_caps(blend_edge* edge, bool at_end) {

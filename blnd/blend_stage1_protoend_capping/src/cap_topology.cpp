@@ -42,7 +42,7 @@ double split_param_of(COEDGE const* coedge, QELposition const& point, opt_ref<do
 
 // Cuts the edge at the vertex. It keeps its start, or its end; the rest is the new edge, which has no coedges yet.
 EDGE* cut_edge(EDGE* edge, VERTEX* middle, bool keep_start) {
-  EDGE* const rest = is_TEDGE(edge) ? new TEDGE(nullptr, nullptr, edge->geometry(), edge->sense(), EDGE_cvty_unknown,
+  EDGE* const rest = is_TEDGE(edge) ? new TEDGE(nullptr, nullptr, edge->geometry(), edge->sense(), edge_cvty_unknown,
                                                 NULL_REF, edge->get_tolerance())
                                     : new EDGE(nullptr, nullptr, edge->geometry(), edge->sense());
   rest->set_start(keep_start ? middle : edge->start());

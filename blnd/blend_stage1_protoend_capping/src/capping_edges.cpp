@@ -302,9 +302,9 @@ COEDGE* cap_build_edge(cap_edge_end start, cap_edge_end end, FACE* face, surf_su
   return coedge;
 }
 
-EDGE* cap_unrecorded_edge(VERTEX* start, VERTEX* end, CURVE* geometry, REVBIT sense, double tolerance) {
+EDGE* cap_unrecorded_edge(VERTEX* start, VERTEX* end, CURVE* geometry, relative_sense sense, double tolerance) {
   EDGE* const edge = tolerance > QELresabs
-                         ? new TEDGE(nullptr, nullptr, geometry, sense, EDGE_cvty_unknown, NULL_REF, tolerance)
+                         ? new TEDGE(nullptr, nullptr, geometry, sense, edge_cvty_unknown, NULL_REF, tolerance)
                          : new EDGE(nullptr, nullptr, geometry, sense);
   edge->set_start(start);
   edge->set_end(end);

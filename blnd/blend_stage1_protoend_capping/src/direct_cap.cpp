@@ -112,7 +112,7 @@ void set_edge_geom(COEDGE* coedge, surf_surf_int const& line, bool convex) {
 
 void rim_edge::make(VERTEX* from, VERTEX* to, bool convex) {
   curve const& path = line_ ? *line_->cur : along_->edge()->geometry()->equation();
-  REVBIT sense = FORWARD;
+  relative_sense sense = FORWARD;
   if (!line_) {
     sense = along_->edge()->sense() == along_->sense();
   } else if (line_->int_type == int_normal) {

@@ -202,7 +202,7 @@ void check_replace_tolerant(COEDGE*& coedge, ENTITY_LIST& list) {
   if (coedge->is_lost() || !edge->geometry()) return;
   if (!is_TEDGE(edge) && calculate_edge_tolerance(edge) > QELresabs) {
     FACE const* face = coedge->face();
-    REVBIT const sense = coedge->sense();
+    relative_sense const sense = coedge->sense();
     list.remove(coedge);
     edge = replace_edge_with_tedge(edge);
     for (COEDGE* replacement : coedges_of(edge)) {

@@ -25,7 +25,7 @@ namespace {
 constexpr std::size_t wings_at_vertex = 3;
 
 bool declined_between_sheets(ATTRIB_FFBLEND* blend) {
-  auto const is_sheet = [](FACE const* face) { return face && face->sides() == DOUBLE_SIDED; };
+  auto const is_sheet = [](FACE const* face) { return face && face->sides() == double_sided; };
   bool const gated = version_at_least(12, 0, 2) || version_between({11, 0, 7}, {12, 0, 0});
   return gated && is_sheet(blend->left_face()) && is_sheet(blend->right_face());
 }

@@ -24,12 +24,12 @@ QELunit_vector boundary_direction(intercept const& corner) {
 }
 
 bool on_double_sided_edge(intercept const& corner) {
-  return corner.coedge() && corner.coedge()->face()->sides() == DOUBLE_SIDED;
+  return corner.coedge() && corner.coedge()->face()->sides() == double_sided;
 }
 
-CONTBIT containment_at(intercept const& corner) {
+sheet_content containment_at(intercept const& corner) {
   FACE const* const face = corner.coedge() ? corner.coedge()->face() : corner.face();
-  return face ? face->cont() : BOTH_OUTSIDE;
+  return face ? face->cont() : void_on_both_sides;
 }
 
 }  // namespace

@@ -146,7 +146,7 @@ COEDGE* cap_build_smooth_edge_extension(QELposition const& from, QELposition con
   }
   cap_make_reachable(edge->start(), edge);
   cap_make_reachable(edge->end(), edge);
-  if (version_at_least(15, 0, 0)) edge->set_convexity(EDGE_cvty_tangent);
+  if (version_at_least(15, 0, 0)) edge->set_convexity(edge_cvty_tangent);
   return coedge;
 }
 

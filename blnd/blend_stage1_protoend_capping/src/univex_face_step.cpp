@@ -207,7 +207,7 @@ void split_open_coedge(COEDGE* open, surf_surf_int const* line, face_face_int co
   corner->replace_edge(rest, edge);
   middle->set_edge(rest);
 
-  auto const add_beside = [edge](COEDGE* old, REVBIT sense, bool after) {
+  auto const add_beside = [edge](COEDGE* old, relative_sense sense, bool after) {
     auto* const coedge = new COEDGE(edge, sense, after ? old : old->previous(), after ? old->next() : old);
     coedge->set_loop(old->loop());
     return coedge;

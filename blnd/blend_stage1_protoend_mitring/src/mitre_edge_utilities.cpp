@@ -231,7 +231,7 @@ void move_adjedge_param(VERTEX* vertex) {
 }
 
 COEDGE* bl_replace_edge_with_tedge(COEDGE* coedge, tolerant_surf_surf_int const* tssi) {
-  REVBIT const sense = coedge->sense();
+  relative_sense const sense = coedge->sense();
   TEDGE* const edge = replace_edge_with_tedge(coedge->edge());
   COEDGE* const replacement = edge->coedge()->sense() == sense ? edge->coedge() : edge->coedge()->partner();
   give_own_curve(replacement, tssi->get_first_curve(), false);

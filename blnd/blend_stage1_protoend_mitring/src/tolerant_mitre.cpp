@@ -121,7 +121,7 @@ class tolerant_joint {
     if (is_TCOEDGE(joint)) refit_pcurve(joint);
     // Sections are taken for tangent joints, but flat faces keep the kink of the body, and only a tolerant edge hides
     // it.
-    if (own_.is_creased() || other_.is_creased() || !is_TCOEDGE(joint)) joint->edge()->set_convexity(EDGE_cvty_unknown);
+    if (own_.is_creased() || other_.is_creased() || !is_TCOEDGE(joint)) joint->edge()->set_convexity(edge_cvty_unknown);
     own_section_->cross_sh_coed = joint->partner();
     other_section_->cross_sh_coed = joint;
     new ATTRIB_XEDGE(joint->edge(), in_->partner());
@@ -167,7 +167,7 @@ class tolerant_joint {
   }
 
   static bool nearly_tangent(contact_pair const& pair) {
-    if (pair.own->sequence_coed(pair.right)->edge()->get_convexity() == EDGE_cvty_tangent) {
+    if (pair.own->sequence_coed(pair.right)->edge()->get_convexity() == edge_cvty_tangent) {
       QEL_TRACE(nblend_module_header, 30, "\nMarked as tangent");
       return true;
     }

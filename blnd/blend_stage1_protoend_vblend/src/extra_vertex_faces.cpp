@@ -51,7 +51,7 @@ COEDGE* copy_stretch(COEDGE const* original, VERTEX* from, VERTEX* to, QELinterv
   bool const forward = original->sense() == FORWARD;
   EDGE const* const edge = original->edge();
   EDGE* const copy =
-      new EDGE(forward ? from : to, forward ? to : from, edge->geometry(), edge->sense(), EDGE_cvty_unknown, range);
+      new EDGE(forward ? from : to, forward ? to : from, edge->geometry(), edge->sense(), edge_cvty_unknown, range);
   new COEDGE(copy, !original->sense());
   return new COEDGE(copy, original->sense());
 }

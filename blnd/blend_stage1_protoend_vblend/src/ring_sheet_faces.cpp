@@ -192,12 +192,12 @@ class vertex_face_builder {
     bool const smooth = smooth_all_round();
     for (EDGE* edge : edges_of(face->loop())) {
       if (smooth) {
-        edge->set_convexity(EDGE_cvty_tangent);
+        edge->set_convexity(edge_cvty_tangent);
       } else if (is_tangent_cvty(edge->get_convexity())) {
         // An edge blend takes its cross edges to be smooth until it knows what lies beyond them. The mark would excuse
         // a slight crease, so it goes before the test.
-        edge->set_convexity(EDGE_cvty_unknown);
-        if (smooth_throughout(edge)) edge->set_convexity(EDGE_cvty_tangent);
+        edge->set_convexity(edge_cvty_unknown);
+        if (smooth_throughout(edge)) edge->set_convexity(edge_cvty_tangent);
       }
     }
   }

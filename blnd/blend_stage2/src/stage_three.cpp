@@ -84,7 +84,7 @@ class smooth_edges {
   void mark(ENTITY_LIST const& surviving) const {
     for (auto const& [edge, certain] : candidates_) {
       if (!surviving.contains(edge)) continue;
-      if (certain ? !is_faint_crease(edge) : bl_edge_mid_smooth(edge)) edge->set_convexity(EDGE_cvty_tangent);
+      if (certain ? !is_faint_crease(edge) : bl_edge_mid_smooth(edge)) edge->set_convexity(edge_cvty_tangent);
     }
   }
 

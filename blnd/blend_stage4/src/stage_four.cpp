@@ -159,7 +159,8 @@ void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_chan
 void add_ffblend_mark(ENTITY_LIST const& ents) {
   for (ENTITY* entity : ents) {
     if (is_EDGE(entity) && is_ATTRIB_FFBLEND(find<ATTRIB_BLEND>(entity)) && !find_named_attrib(entity, blend_mark))
-      add_generic_named_attribute(entity, blend_mark, SplitCopy, MergeKeepAll, TransIgnore, CopyCopy);
+      add_generic_named_attribute(entity, blend_mark, copy_on_split, keep_all_on_merge, keep_on_transform,
+                                  copy_on_copy);
   }
 }
 

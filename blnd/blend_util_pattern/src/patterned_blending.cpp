@@ -77,6 +77,8 @@ outcome post_blend_pattern(BODY* body, VOID_LIST const& patterns, std::vector<EN
   return process_pat_holder_attribs_on_body(body, patterns, seed_lists);
 }
 
+suspended_patterns::~suspended_patterns() { cleanup_blend_pattern(patterns, seeds); }
+
 void cleanup_blend_pattern(VOID_LIST& patterns, std::vector<ENTITY_LIST>& seed_lists) {
   patterns.init();
   while (void* entry = patterns.next()) static_cast<pattern*>(entry)->remove();

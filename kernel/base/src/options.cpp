@@ -18,11 +18,11 @@ option_header::option_header(std::string_view name, option_type type, stored_val
   registry<option_header>().push_back(this);
 }
 
-option_header::option_header(char const* name, bool value) : option_header(name, logical_option, int{value}) {}
-option_header::option_header(char const* name, int value) : option_header(name, int_option, value) {}
-option_header::option_header(char const* name, double value) : option_header(name, double_option, value) {}
+option_header::option_header(char const* name, bool value) : option_header(name, logical_option, {value, 0.0, {}}) {}
+option_header::option_header(char const* name, int value) : option_header(name, int_option, {value, 0.0, {}}) {}
+option_header::option_header(char const* name, double value) : option_header(name, double_option, {0, value, {}}) {}
 option_header::option_header(char const* name, char const* value)
-    : option_header(name, string_option, std::string(value ? value : "")) {}
+    : option_header(name, string_option, {0, 0.0, value ? value : ""}) {}
 
 option_header::~option_header() { std::erase(registry<option_header>(), this); }
 
@@ -30,33 +30,50 @@ bool option_header::matches(std::string_view abbreviation) const {
   return abbreviation.size() >= shortest_ && name_.starts_with(abbreviation);
 }
 
-char const* option_header::string() const {
-  return type_ == string_option ? std::get<std::string>(value_).c_str() : "";
+bool option_header::is_default() const {
+  return value_.whole == default_.whole && value_.real == default_.real && value_.text == default_.text;
 }
+
+void option_header::reset() { value_ = default_; }
 
 void option_header::set(int value) {
   switch (type_) {
-    case logical_option: value_ = int{value != 0}; break;
-    case int_option: value_ = value; break;
-    case double_option: value_ = static_cast<double>(value); break;
+    case logical_option: value_.whole = value != 0; break;
+    case int_option: value_.whole = value; break;
+    case double_option: value_.real = value; break;
     case string_option: sys_error(BASE_OPTION_TYPE);
   }
 }
 
 void option_header::set(double value) {
   if (type_ != double_option) sys_error(BASE_OPTION_TYPE);
-  value_ = value;
+  value_.real = value;
 }
 
 void option_header::set(char const* value) {
   if (type_ != string_option || !value) sys_error(BASE_OPTION_TYPE);
-  value_ = std::string(value);
+  value_.text = value;
 }
+
+template <class Value>
+void option_header::push_and_set(Value value) {
+  stored_value previous = value_;
+  set(value);
+  pushed_.push_back(std::move(previous));
+}
+
+void option_header::push(int value) { push_and_set(value); }
+void option_header::push(double value) { push_and_set(value); }
+void option_header::push(char const* value) { push_and_set(value); }
 
 void option_header::pop() {
   if (pushed_.empty()) return;
   value_ = std::move(pushed_.back());
   pushed_.pop_back();
+}
+
+option_scope::~option_scope() {
+  if (option_) option_->pop();
 }
 
 option_header* find_option(std::string_view name) {

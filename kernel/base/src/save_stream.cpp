@@ -56,6 +56,8 @@ bool parse(std::string_view word, Number& value, Base... base) {
 
 int get_save_version_number() { return save_version; }
 
+save_version_scope::~save_version_scope() { set_save_version_number(outer_); }
+
 void set_save_version_number(int version) {
   if (version < oldest_save_version || version > newest_save_version) sys_error(MODEL_BAD_SAVE_VERSION);
   save_version = version;

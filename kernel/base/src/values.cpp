@@ -12,6 +12,8 @@ double QELresnor = 1e-10;
 double QELresfit = 1e-3;
 double QELresmch = 1e-11;
 
+tolerance_scope::~tolerance_scope() { tolerance_ = saved_; }
+
 double orvo_atan2(double y, double x) {
   if (y != 0.0) return std::atan2(y, x);
   if (x == 0.0) sys_error(BASE_ZERO_VECTOR_ANGLE);

@@ -9,7 +9,7 @@ namespace qel {
 
 namespace {
 
-subtype_registration const registration("springcur", &spring_int_cur::restore);
+subtype_registration const registration("spring_curve", &spring_int_cur::restore);
 
 constexpr int on_blend = 0;
 constexpr int on_support = 1;

@@ -15,7 +15,7 @@ namespace qel {
 
 namespace {
 
-subtype_registration const registration("vertexblendsur", &VBL_SURF::restore);
+subtype_registration const registration("vertex_patch", &VBL_SURF::restore);
 
 constexpr double fit_share = 5e-3;      // of the size of the patch
 constexpr double longest_step = 0.4;    // of an inversion, in the domain

@@ -34,7 +34,7 @@ using leaves = std::array<std::optional<leaf>, 2>;
 
 leaves leaves_at(QELposition const& point, QELunit_vector const& direction, flanks const& body) {
   leaves found;
-  for (REVBIT const right : {FORWARD, REVERSED}) {
+  for (relative_sense const right : {FORWARD, REVERSED}) {
     FACE const* const face = body[right].face;
     if (!face || !face->geometry()) continue;
     if (right && found[0] && found[0]->face == face) {

@@ -325,10 +325,10 @@ std::vector<QELinterval> stretches_inside(FACE const* face, surf_surf_int const&
 
 }  // namespace
 
-EDGE* make_edge_to_draw(VERTEX* start, VERTEX* end, CURVE* geometry, REVBIT sense, QELinterval const& range) {
+EDGE* make_edge_to_draw(VERTEX* start, VERTEX* end, CURVE* geometry, relative_sense sense, QELinterval const& range) {
   // The constructor displaces the edge that a vertex records, which may be the only way to one of its fans.
   EDGE* const recorded[] = {start->edge(), end->edge()};
-  auto* const edge = new EDGE(start, end, geometry, sense, EDGE_cvty_unknown, range);
+  auto* const edge = new EDGE(start, end, geometry, sense, edge_cvty_unknown, range);
   if (recorded[0]) start->replace_edge(edge, recorded[0]);
   if (recorded[1]) end->replace_edge(edge, recorded[1]);
   auto* const forward = new COEDGE(edge, FORWARD);

@@ -54,7 +54,7 @@ coedge_table make_coedges(EDGE* edge, graph_arc const& arc) {
   std::array const relations = relations_across(arc.sample, arc.direction, sides);
   coedge_table table;
   for (body_side const side : {blank_side, tool_side}) {
-    for (REVBIT const sense : {FORWARD, REVERSED}) {
+    for (relative_sense const sense : {FORWARD, REVERSED}) {
       COEDGE* const coedge = table[side][sense] = new COEDGE(nullptr, sense);
       coedge->set_edge(edge);
       new ATTRIB_INTCOED(coedge, sides[side][sense].face, sides[side][sense].coedge, relations[side][sense]);
@@ -69,7 +69,7 @@ coedge_table make_coedges(EDGE* edge, graph_arc const& arc) {
 
 struct arc_end {
   int arc;
-  REVBIT leaving;  // the sense of the coedges that start here
+  relative_sense leaving;  // the sense of the coedges that start here
 };
 
 void link_round_node(std::vector<arc_end> const& ends, std::vector<coedge_table> const& coedges) {
@@ -173,14 +173,14 @@ BODY* graph_sketch::make_body() {
     auto const* const along = entity_cast<EDGE>(arc.on[tool_side]);
     if (along && runs_against(arc, along) != along->coedge()->sense()) arc.reverse();
     int const index = static_cast<int>(coedges.size());
-    for (REVBIT const leaving : {FORWARD, REVERSED}) {
+    for (relative_sense const leaving : {FORWARD, REVERSED}) {
       ends[arc.nodes[leaving]].push_back({index, leaving});
       connected.join(index, ends[arc.nodes[leaving]].front().arc);
     }
     VERTEX* const start = vertex_at(arc.nodes[0]);
     VERTEX* const end = vertex_at(arc.nodes[1]);
     CURVE* const geometry = arc.shared_curve ? arc.shared_curve : make_curve(*arc.new_curve);
-    coedges.push_back(make_coedges(new EDGE(start, end, geometry, arc.sense, EDGE_cvty_unknown, arc.range), arc));
+    coedges.push_back(make_coedges(new EDGE(start, end, geometry, arc.sense, edge_cvty_unknown, arc.range), arc));
   }
   for (std::vector<arc_end> const& at_node : ends) link_round_node(at_node, coedges);
 

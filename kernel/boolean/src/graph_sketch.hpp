@@ -34,7 +34,7 @@ struct graph_arc {
   // Either an edge's curve, or a new one.
   CURVE* shared_curve = nullptr;
   std::shared_ptr<curve const> new_curve;
-  REVBIT sense = FORWARD;
+  relative_sense sense = FORWARD;
   QELinterval range;  // as for an edge
   // Somewhere along it.
   QELposition sample;

@@ -131,7 +131,7 @@ class imprinter {
 
   std::vector<mate> pieces_along(std::array<ATTRIB_INTCOED const*, 2> const& records) {
     std::vector<mate> mates;
-    for (REVBIT const sense : {FORWARD, REVERSED}) {
+    for (relative_sense const sense : {FORWARD, REVERSED}) {
       if (!records[sense]->coedge()) continue;
       auto [edge, coedge_sense, param] = along_.at(records[sense]);
       std::vector<piece> const& pieces = pieces_[edge];
@@ -166,7 +166,7 @@ class imprinter {
   body_side side_;
   std::unordered_map<VERTEX const*, VERTEX*> vertices_;
   // For each record that names a coedge: the edge and sense before any split, and a parameter under the graph edge.
-  std::unordered_map<ATTRIB_INTCOED const*, std::tuple<EDGE*, REVBIT, double>> along_;
+  std::unordered_map<ATTRIB_INTCOED const*, std::tuple<EDGE*, relative_sense, double>> along_;
   ENTITY_LIST cut_edges_;
   std::vector<std::vector<cut>> cuts_;
   std::unordered_map<EDGE const*, std::vector<piece>> pieces_;  // those split off, the last first
@@ -240,7 +240,7 @@ ENTITY_LIST imprint_graph(BODY* graph, BOOL_TYPE type) {
     match_tolerance(on_blank[i], on_tool[i]);
     mate const& own = on_blank[i].front();
     listed.add(own.edge);
-    own.edge->set_convexity(EDGE_cvty_unknown);
+    own.edge->set_convexity(edge_cvty_unknown);
     for (mate const& other : on_tool[i])
       new ATTRIB_INTEDGE(own.edge, own.edge, other.edge, nullptr, own.reversed != other.reversed);
   }

@@ -93,7 +93,7 @@ std::vector<int> outer_shells(std::vector<SHELL*> const& shells, bool solid) {
 }
 
 bool is_closed(SHELL const* shell) {
-  return shell->face() && shell->face()->sides() == SINGLE_SIDED &&
+  return shell->face() && shell->face()->sides() == single_sided &&
          std::ranges::all_of(coedges_of(shell),
                              [](COEDGE const* coedge) { return coedge->partner() || !coedge->edge()->geometry(); });
 }

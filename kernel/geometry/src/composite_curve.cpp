@@ -7,7 +7,7 @@ namespace qel {
 
 namespace {
 
-subtype_registration const registration("compcur", &composite_int_cur::restore);
+subtype_registration const registration("composite_curve", &composite_int_cur::restore);
 
 constexpr double joint_slack = 10.0;  // In resolutions: each end may be off its vertex by one.
 

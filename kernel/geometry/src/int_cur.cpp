@@ -16,7 +16,7 @@ namespace {
 
 constexpr double smooth_seam_angle = 1e-6;
 
-subtype_registration const exact_registration("exactcur", &exact_int_cur::restore);
+subtype_registration const exact_registration("spline_curve", &exact_int_cur::restore);
 
 // A parameter curve that crosses a whole period is periodic without being closed.
 void follow_form(bs2_curve_def* path, closed_forms form) {

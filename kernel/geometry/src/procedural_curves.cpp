@@ -12,10 +12,10 @@ namespace qel {
 
 namespace {
 
-subtype_registration const par_registration("parcur", &par_int_cur::restore);
-subtype_registration const proj_registration("projcur", &proj_int_cur::restore);
-subtype_registration const normal_offset_registration("offsurfcur", &normal_offset_int_cur::restore);
-subtype_registration const planar_offset_registration("offsetcur", &planar_offset_int_cur::restore);
+subtype_registration const par_registration("parameter_curve", &par_int_cur::restore);
+subtype_registration const proj_registration("projected_curve", &proj_int_cur::restore);
+subtype_registration const normal_offset_registration("curve_offset_on_surface", &normal_offset_int_cur::restore);
+subtype_registration const planar_offset_registration("offset_curve", &planar_offset_int_cur::restore);
 
 int side_of_motion(double rate, int side) { return rate > 0.0 ? side : rate < 0.0 ? -side : 0; }
 

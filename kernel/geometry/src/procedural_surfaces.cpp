@@ -10,9 +10,9 @@ namespace qel {
 
 namespace {
 
-subtype_registration const offset_registration("offsur", &off_spl_sur::restore);
+subtype_registration const offset_registration("offset_surface", &off_spl_sur::restore);
 subtype_registration const ruled_registration("rulesur", &ruled_spl_sur::restore);
-subtype_registration const sum_registration("sumsur", &sum_spl_sur::restore);
+subtype_registration const sum_registration("sum_surface", &sum_spl_sur::restore);
 
 closed_forms form_of_patch(surface const& shape, int direction, QELinterval const& range) {
   closed_forms const form = shape.natural_form(direction);

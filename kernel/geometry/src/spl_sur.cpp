@@ -12,7 +12,7 @@ namespace qel {
 
 namespace {
 
-subtype_registration const exact_registration("exactsur", &exact_spl_sur::restore);
+subtype_registration const exact_registration("spline_surface", &exact_spl_sur::restore);
 
 constexpr spline_direction both_directions[] = {spline_u, spline_v};
 

@@ -17,8 +17,8 @@ namespace {
 
 using detail = surface_pair::detail;
 
-subtype_registration const plain_registration("surfintcur", &surf_int_cur::restore);
-subtype_registration const offset_registration("offintcur", &off_int_cur::restore);
+subtype_registration const plain_registration("intersection_curve", &surf_int_cur::restore);
+subtype_registration const offset_registration("offset_intersection_curve", &off_int_cur::restore);
 
 surface_pair pair_of(surf_int_cur const& shape) {
   return {{shape.surf(0), shape.surf(1)}, {shape.offset(0), shape.offset(1)}, shape.tangent_ends()};

@@ -51,10 +51,10 @@ void rq_set_geometry(EDGE* edge, CURVE* geometry) {
 void rq_set_geometry(COEDGE* coedge, PCURVE* geometry) { coedge->set_geometry(geometry); }
 void rq_set_geometry(VERTEX* vertex, APOINT* geometry) { vertex->set_geometry(geometry); }
 
-REVBIT rq_get_sense(FACE const* face) { return face->sense(); }
-REVBIT rq_get_sense(EDGE const* edge) { return edge->sense(); }
-void rq_set_sense(FACE* face, REVBIT sense) { face->set_sense(sense); }
-void rq_set_sense(EDGE* edge, REVBIT sense) { edge->set_sense(sense); }
+relative_sense rq_get_sense(FACE const* face) { return face->sense(); }
+relative_sense rq_get_sense(EDGE const* edge) { return edge->sense(); }
+void rq_set_sense(FACE* face, relative_sense sense) { face->set_sense(sense); }
+void rq_set_sense(EDGE* edge, relative_sense sense) { edge->set_sense(sense); }
 
 void rq_set_computed(ENTITY* entity) {
   if (!rq_got_computed(entity)) new ATTRIB_RQ_COMPUTED(entity);

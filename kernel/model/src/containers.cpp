@@ -197,7 +197,8 @@ void FACE::set_bound(QELbox const* box, std::shared_ptr<std::vector<boxed_loop> 
   loop_bounds_ = std::move(loops);
 }
 
-FACE::FACE(LOOP* loops, FACE* next, SURFACE* geometry, REVBIT sense) : loop_(loops), next_(next), sense_(sense) {
+FACE::FACE(LOOP* loops, FACE* next, SURFACE* geometry, relative_sense sense)
+    : loop_(loops), next_(next), sense_(sense) {
   // Nothing may point here until nothing can fail.
   walk_links<&LOOP::next>(loops, [](LOOP* loop) { loop->backup(); });
   use_geometry(this, geometry_, geometry);
@@ -215,7 +216,7 @@ void FACE::set_geometry(SURFACE* geometry) {
   use_geometry(this, geometry_, geometry);
 }
 
-void FACE::set_sense(REVBIT sense) {
+void FACE::set_sense(relative_sense sense) {
   set_field(sense_, sense);
   drop_box(this);
 }
@@ -242,8 +243,8 @@ void FACE::save_common() const {
   write_ptr(shell_);
   write_ptr(geometry_);
   write_logical(sense_, "forward", "reversed");
-  write_logical(sides_ == DOUBLE_SIDED, "single", "double");
-  write_logical(cont_ == BOTH_INSIDE, "out", "in");
+  write_logical(sides_ == double_sided, "single", "double");
+  write_logical(cont_ == material_on_both_sides, "out", "in");
 }
 
 void FACE::restore_common() {
@@ -253,8 +254,8 @@ void FACE::restore_common() {
   shell_ = read_ptr<SHELL>();
   use_geometry(this, geometry_, read_ptr<SURFACE>());
   sense_ = read_logical("forward", "reversed");
-  sides_ = read_logical("single", "double") ? DOUBLE_SIDED : SINGLE_SIDED;
-  cont_ = read_logical("out", "in") ? BOTH_INSIDE : BOTH_OUTSIDE;
+  sides_ = read_logical("single", "double") ? double_sided : single_sided;
+  cont_ = read_logical("out", "in") ? material_on_both_sides : void_on_both_sides;
 }
 
 void FACE::copy_common(FACE const& source, entity_map const& copies) {

@@ -67,7 +67,7 @@ QELinterval range_between(curve const& path, QELposition const& first, QELpositi
 
 // ---- COEDGE
 
-COEDGE::COEDGE(EDGE* edge, REVBIT sense, COEDGE* previous, COEDGE* next)
+COEDGE::COEDGE(EDGE* edge, relative_sense sense, COEDGE* previous, COEDGE* next)
     : next_(next), previous_(previous), edge_(edge), sense_(sense) {
   COEDGE* const first = edge && edge->coedge() && !edge->coedge()->is_lost() ? edge->coedge() : nullptr;
   // Nothing may point here until nothing can fail.
@@ -99,7 +99,7 @@ void COEDGE::set_edge(EDGE* edge) {
   drop_face_box(this);
 }
 
-void COEDGE::set_sense(REVBIT sense) {
+void COEDGE::set_sense(relative_sense sense) {
   set_field(sense_, sense);
   drop_face_box(this);
 }
@@ -186,7 +186,7 @@ void COEDGE::copy_common(COEDGE const& source, entity_map const& copies) {
 
 // ---- EDGE
 
-EDGE::EDGE(VERTEX* start, VERTEX* end, CURVE* geometry, REVBIT sense, EDGE_cvty convexity,
+EDGE::EDGE(VERTEX* start, VERTEX* end, CURVE* geometry, relative_sense sense, EDGE_cvty convexity,
            opt_ref<QELinterval const> range)
     : start_(start), end_(end), convexity_(convexity), sense_(sense) {
   if (range && !range->empty()) given_range_ = *range;
@@ -224,7 +224,7 @@ void EDGE::set_geometry(CURVE* geometry) {
   use_geometry(this, geometry_, geometry);
 }
 
-void EDGE::set_sense(REVBIT sense) {
+void EDGE::set_sense(relative_sense sense) {
   set_param_range(NULL_REF);
   sense_ = sense;
 }
@@ -334,7 +334,7 @@ void EDGE::restore_common() {
   coedge_ = read_ptr<COEDGE>();
   use_geometry(this, geometry_, read_ptr<CURVE>());
   sense_ = read_logical("forward", "reversed");
-  convexity_ = static_cast<EDGE_cvty>(read_int(EDGE_cvty_concave, EDGE_cvty_mixed));
+  convexity_ = static_cast<EDGE_cvty>(read_int(edge_cvty_concave, edge_cvty_mixed));
   if (read_logical("derived", "range")) given_range_ = read_interval();
   if (given_range_.empty()) restore_failed("an edge's range is empty");
 }

@@ -219,6 +219,8 @@ void bulletin_board::keep() {
   history::fold_into_outer_board();
 }
 
+bulletin_board::~bulletin_board() { roll_back(); }
+
 void bulletin_board::roll_back() {
   if (!std::exchange(open_, false)) return;
   {

@@ -33,22 +33,22 @@ void ATTRIB_GEN_NAME::lose() {
 }
 
 void ATTRIB_GEN_NAME::split_owner(ENTITY* piece) {
-  if (on_split_ == SplitLose) return lose();
-  if (on_split_ == SplitCopy) new ATTRIB_GEN_NAME(piece, name_, on_split_, on_merge_, on_transform_, on_copy_);
+  if (on_split_ == lose_on_split) return lose();
+  if (on_split_ == copy_on_split) new ATTRIB_GEN_NAME(piece, name_, on_split_, on_merge_, on_transform_, on_copy_);
 }
 
 void ATTRIB_GEN_NAME::merge_owner(ENTITY* other, bool delete_owner) {
   if (!delete_owner) {
-    if (on_merge_ == MergeLose || on_merge_ == MergeKeepLost) lose();
+    if (on_merge_ == lose_on_merge || on_merge_ == keep_losers_on_merge) lose();
     return;
   }
-  bool const passes = on_merge_ == MergeKeepLost || on_merge_ == MergeKeepAll ||
-                      (on_merge_ == MergeKeepOne && !find_named_attrib(other, name_));
+  bool const passes = on_merge_ == keep_losers_on_merge || on_merge_ == keep_all_on_merge ||
+                      (on_merge_ == keep_one_on_merge && !find_named_attrib(other, name_));
   if (passes) move(other);
 }
 
 void ATTRIB_GEN_NAME::trans_owner(QELtransf const&) {
-  if (on_transform_ == TransLose) lose();
+  if (on_transform_ == lose_on_transform) lose();
 }
 
 void ATTRIB_GEN_NAME::debug_ent(FILE* file) const {
@@ -65,10 +65,10 @@ void ATTRIB_GEN_NAME::save_common() const {
 void ATTRIB_GEN_NAME::restore_common() {
   ATTRIB::restore_common();
   name_ = read_string();
-  on_split_ = static_cast<split_action>(read_int(SplitLose, SplitCopy));
-  on_merge_ = static_cast<merge_action>(read_int(MergeLose, MergeKeepAll));
-  on_transform_ = static_cast<trans_action>(read_int(TransLose, TransIgnore));
-  on_copy_ = static_cast<copy_action>(read_int(CopyLose, CopyCopy));
+  on_split_ = static_cast<split_action>(read_int(lose_on_split, copy_on_split));
+  on_merge_ = static_cast<merge_action>(read_int(lose_on_merge, keep_all_on_merge));
+  on_transform_ = static_cast<trans_action>(read_int(lose_on_transform, keep_on_transform));
+  on_copy_ = static_cast<copy_action>(read_int(lose_on_copy, copy_on_copy));
 }
 
 void ATTRIB_GEN_NAME::copy_common(ATTRIB_GEN_NAME const& source, entity_map const& copies) {

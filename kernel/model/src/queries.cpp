@@ -56,7 +56,7 @@ bool is_solid_body(ENTITY const* entity) {
     return !coedge->partner() && coedge->edge() && coedge->edge()->geometry();
   };
   return !faces.empty() && std::ranges::none_of(faces, [&](FACE const* face) {
-    return face->sides() == DOUBLE_SIDED || std::ranges::any_of(coedges_of(face), is_free);
+    return face->sides() == double_sided || std::ranges::any_of(coedges_of(face), is_free);
   });
 }
 

@@ -52,7 +52,7 @@ CURVE* make_own_curve(COEDGE const* coedge) {
 
 // ---- TEDGE
 
-TEDGE::TEDGE(VERTEX* start, VERTEX* end, CURVE* geometry, REVBIT sense, EDGE_cvty convexity,
+TEDGE::TEDGE(VERTEX* start, VERTEX* end, CURVE* geometry, relative_sense sense, EDGE_cvty convexity,
              opt_ref<QELinterval const> range, double tolerance)
     : EDGE(start, end, geometry, sense, convexity, range), tolerance_(tolerance) {}
 
@@ -129,7 +129,7 @@ void TVERTEX::copy_common(TVERTEX const& source, entity_map const& copies) {
 
 // ---- TCOEDGE
 
-TCOEDGE::TCOEDGE(EDGE* edge, REVBIT sense, COEDGE* previous, COEDGE* next, opt_ref<QELinterval const> range)
+TCOEDGE::TCOEDGE(EDGE* edge, relative_sense sense, COEDGE* previous, COEDGE* next, opt_ref<QELinterval const> range)
     : COEDGE(edge, sense, previous, next) {
   set_param_range(range);
 }
@@ -160,7 +160,7 @@ void TCOEDGE::set_geometry(PCURVE* geometry) {
   set_3D_curve(nullptr);
 }
 
-void TCOEDGE::set_sense(REVBIT new_sense) {
+void TCOEDGE::set_sense(relative_sense new_sense) {
   set_3D_curve(nullptr);
   if (range_ && new_sense != sense()) range_->negate();
   COEDGE::set_sense(new_sense);

@@ -43,7 +43,7 @@ FACE* body_builder::face(surface const& shape, std::vector<ring> const& rings) {
   return faces_.emplace_back(free_face(shape, rings));
 }
 
-BODY* body_builder::finish(SIDESBIT sides) {
+BODY* body_builder::finish(face_sides sides) {
   auto* shell = new SHELL;
   for (auto face = faces_.rbegin(); face != faces_.rend(); ++face) {
     (*face)->set_sides(sides);

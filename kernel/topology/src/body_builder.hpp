@@ -13,7 +13,7 @@ class body_builder {
   // A null edge is passed over: it stands for a side that has shrunk to a point.
   struct side {
     EDGE* edge;
-    REVBIT sense = FORWARD;
+    relative_sense sense = FORWARD;
   };
   using ring = std::vector<side>;
 
@@ -28,7 +28,7 @@ class body_builder {
 
   // The surface's normal points out.
   FACE* face(surface const& shape, std::vector<ring> const& rings);
-  BODY* finish(SIDESBIT sides = SINGLE_SIDED);
+  BODY* finish(face_sides sides = single_sided);
 
  private:
   std::vector<FACE*> faces_;

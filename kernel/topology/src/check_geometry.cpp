@@ -210,7 +210,7 @@ std::optional<QELposition> find_fold(face_domain const& domain) {
 }
 
 bool is_closed(SHELL const* shell) {
-  return std::ranges::any_of(faces_of(shell), [](FACE const* face) { return face->sides() == SINGLE_SIDED; });
+  return std::ranges::any_of(faces_of(shell), [](FACE const* face) { return face->sides() == single_sided; });
 }
 
 // Well clear of the edges, along which shells may touch.

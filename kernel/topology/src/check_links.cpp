@@ -114,7 +114,7 @@ class link_checker {
       if (edge->geometry() && coedge->face()->geometry()->equation().parametric() && !is_live(coedge->geometry())) {
         log_.add(fault_kind::missing_geometry, edge, "has no parameter curve on", coedge->face());
       }
-      if (coedge->face()->sides() == DOUBLE_SIDED) continue;
+      if (coedge->face()->sides() == double_sided) continue;
       ++uses;
       balance += coedge->sense() == FORWARD ? 1 : -1;
     }

@@ -28,7 +28,7 @@ bool grazes(double cosine, double curvature) {
 
 face_domain domain_left_of(LOOP const* loop, surface const& shape) {
   std::vector<COEDGE*> const coedges = coedges_of(loop);
-  REVBIT const sense = loop->face() ? loop->face()->sense() : FORWARD;
+  relative_sense const sense = loop->face() ? loop->face()->sense() : FORWARD;
   return {shape, sense, {face_domain::ring(coedges.begin(), coedges.end())}};
 }
 
@@ -47,7 +47,7 @@ std::vector<face_domain::ring> rings_near(FACE const* face, QELposition const& p
   return rings;
 }
 
-bool is_wall(FACE const* face) { return face->sides() == SINGLE_SIDED && face->geometry(); }
+bool is_wall(FACE const* face) { return face->sides() == single_sided && face->geometry(); }
 
 bool touches_pole(face_domain const& domain) {
   return std::ranges::any_of(domain.pieces(), &boundary_piece::touches_pole);

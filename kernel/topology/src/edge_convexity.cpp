@@ -185,7 +185,7 @@ void sg_split_edge_at_convexity(EDGE* edge, ENTITY_LIST& pieces) {
     return;
   }
   for (double const t : convexity_changes(edge)) {
-    edge->set_convexity(EDGE_cvty_unknown);
+    edge->set_convexity(edge_cvty_unknown);
     edge = sg_split_edge_at_param(edge, new VERTEX(new APOINT(edge_param_pos(edge, t))), t);
     pieces.add(edge);
   }

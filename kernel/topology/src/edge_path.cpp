@@ -6,7 +6,7 @@
 
 namespace qel {
 
-edge_path::edge_path(EDGE const* edge, REVBIT sense) : edge_(edge), sense_(sense) {
+edge_path::edge_path(EDGE const* edge, relative_sense sense) : edge_(edge), sense_(sense) {
   if (!edge) return;
   range_ = sense == REVERSED ? -edge->param_range() : edge->param_range();
   if (edge->geometry()) curve_ = &edge->geometry()->equation();

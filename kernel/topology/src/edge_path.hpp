@@ -27,7 +27,7 @@ double working_tolerance(Entity const* entity) {
 
 class edge_path {
  public:
-  explicit edge_path(EDGE const* edge, REVBIT sense = FORWARD);
+  explicit edge_path(EDGE const* edge, relative_sense sense = FORWARD);
   explicit edge_path(COEDGE const* coedge) : edge_path(coedge->edge(), coedge->sense()) {}
 
   bool has_curve() const { return curve_ != nullptr; }
@@ -59,7 +59,7 @@ class edge_path {
   EDGE const* edge_;
   curve const* curve_ = nullptr;
   double sign_ = 1.0;
-  REVBIT sense_;
+  relative_sense sense_;
   QELinterval range_{0.0};
 };
 

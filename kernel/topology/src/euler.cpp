@@ -35,7 +35,7 @@ Entity* without(Entity* head, Entity* entity) {
 }
 
 // Takes over a coedge that stood for a point, or else makes one.
-COEDGE* coedge_for(EDGE* edge, REVBIT sense, COEDGE* point, LOOP* loop, PCURVE* geometry) {
+COEDGE* coedge_for(EDGE* edge, relative_sense sense, COEDGE* point, LOOP* loop, PCURVE* geometry) {
   COEDGE* coedge = point ? point : new COEDGE;
   if (point) {
     EDGE* placeholder = point->edge();
@@ -377,8 +377,8 @@ void reverse_body(BODY* body) {
   for (FACE* face : faces_of(body)) reverse_face(face);
   for (EDGE* edge : edges_of(body)) {
     // Partners are ordered round the edge, which has not changed; what was recorded of convexity has.
-    if (edge->get_convexity() == EDGE_cvty_unknown) continue;
-    edge->set_convexity(is_tangent_cvty(edge->get_convexity()) ? EDGE_cvty_tangent : EDGE_cvty_unknown);
+    if (edge->get_convexity() == edge_cvty_unknown) continue;
+    edge->set_convexity(is_tangent_cvty(edge->get_convexity()) ? edge_cvty_tangent : edge_cvty_unknown);
   }
 }
 

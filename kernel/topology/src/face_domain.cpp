@@ -61,7 +61,7 @@ std::vector<QELinterval> uncovered(std::vector<QELinterval> ranges, double perio
 
 face_domain::face_domain(FACE const* face) : face_domain(surface_of(face), face->sense(), rings_of(face)) {}
 
-face_domain::face_domain(surface const& geometry, REVBIT sense, std::vector<ring> const& rings)
+face_domain::face_domain(surface const& geometry, relative_sense sense, std::vector<ring> const& rings)
     : chart_(geometry), orientation_(geometry.left_handed_uv() == sense ? 1 : -1) {
   std::vector<QELbox> boxes;
   for (ring const& coedges : rings) {

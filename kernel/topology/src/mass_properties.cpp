@@ -354,7 +354,7 @@ mass_properties properties_of(SHELL const* shell, double accuracy) {
   for (FACE const* face : faces_of(shell)) {
     moments const part = face_integrator(face, origin, accuracy).total();
     sum.area += part.area;
-    if (face->sides() == SINGLE_SIDED) sum.volume += part.flux / 3.0;
+    if (face->sides() == single_sided) sum.volume += part.flux / 3.0;
   }
   return sum;
 }

@@ -118,7 +118,7 @@ EDGE* make_edge_from_curve(curve const& geometry) {
   QELposition const first = geometry.eval_position(range.start_pt()), last = geometry.eval_position(range.end_pt());
   VERTEX* start = body_builder::vertex(first);
   VERTEX* end = same_point(first, last) ? start : body_builder::vertex(last);
-  return new EDGE(start, end, make_curve(geometry), FORWARD, EDGE_cvty_unknown, range);
+  return new EDGE(start, end, make_curve(geometry), FORWARD, edge_cvty_unknown, range);
 }
 
 outcome api_make_edge_from_curve(curve const* geometry, EDGE*& edge, OrvoOptions* options) {

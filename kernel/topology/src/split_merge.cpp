@@ -157,7 +157,7 @@ void merge_edges(EDGE* kept, EDGE* going, VERTEX* vertex, QELinterval const& ran
   ensure_range(kept, range);
   if (kept->get_convexity() != going->get_convexity()) {
     bool const tangent = is_tangent_cvty(kept->get_convexity()) && is_tangent_cvty(going->get_convexity());
-    kept->set_convexity(tangent ? EDGE_cvty_tangent : EDGE_cvty_unknown);
+    kept->set_convexity(tangent ? edge_cvty_tangent : edge_cvty_unknown);
   }
   for (COEDGE* coedge : lost) coedge->lose();
   going->lose();

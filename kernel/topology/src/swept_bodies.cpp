@@ -107,7 +107,7 @@ BODY* extrude(profile const& outline, double z0, double z1, bool closed) {
       builder.face(plane(start, cross(floor(side.end) - start, up)), {boundary});
     }
   }
-  if (!closed) return builder.finish(DOUBLE_SIDED);
+  if (!closed) return builder.finish(double_sided);
   builder.face(plane(floor(sides.front().start), -up), {body_builder::reversed(bottom)});
   builder.face(plane(roof(sides.front().start), up), {top});
   return builder.finish();

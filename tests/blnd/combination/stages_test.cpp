@@ -58,7 +58,7 @@ outcome combine(BODY* sheet, BODY* blank) {
 }
 
 long count_smooth_edges(BODY const* body) {
-  return std::ranges::count(edges_of(body), EDGE_cvty_tangent, &EDGE::get_convexity);
+  return std::ranges::count(edges_of(body), edge_cvty_tangent, &EDGE::get_convexity);
 }
 
 void expect_finished(BODY const* body, double volume) {

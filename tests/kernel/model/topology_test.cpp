@@ -46,7 +46,7 @@ TEST_F(Topology, AddedMethodsComeFromTheNearestClass) {
 TEST_F(Topology, RangesOnACircleRunForwardFromTheStart) {
   struct {
     double from, to;
-    REVBIT sense;
+    relative_sense sense;
     double length;
   } const cases[] = {{0, 1, FORWARD, 1},           {0, 1, REVERSED, QEL_TWO_PI - 1}, {3, -3, FORWARD, QEL_TWO_PI - 6},
                      {QEL_PI, 0, FORWARD, QEL_PI}, {0, -QEL_PI, FORWARD, QEL_PI},    {2, 2, REVERSED, QEL_TWO_PI}};

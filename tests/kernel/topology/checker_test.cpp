@@ -57,7 +57,7 @@ TEST_F(Checker, NamesTheFaultOfEachBrokenBody) {
       {"reversed loop", [](BODY* body) { reverse_loop(top_of(body)->loop()); }, fault_kind::misoriented_edge},
       {"broken ring", [](BODY* body) { top_of(body)->loop()->start()->set_next(nullptr); }, fault_kind::broken_link},
       {"no surface", [](BODY* body) { top_of(body)->set_geometry(nullptr); }, fault_kind::missing_geometry},
-      {"false tangency", [](BODY* body) { edges_of(body)[0]->set_convexity(EDGE_cvty_tangent); },
+      {"false tangency", [](BODY* body) { edges_of(body)[0]->set_convexity(edge_cvty_tangent); },
        fault_kind::false_tangency},
       {"hole across the rim", drill("cylinder 8.01 5 0 8.01 5 10 2"), fault_kind::loops_cross},
       {"hole outside the face", drill("cylinder 15 5 0 15 5 10 2"), fault_kind::loop_orientation},

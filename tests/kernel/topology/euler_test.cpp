@@ -59,9 +59,9 @@ TEST_F(Euler, TwoBridgesSewSheetsOfDifferentLumps) {
   aded(first, second);
   aded(second, first);
   ASSERT_EQ(coedges_of(first->face()).size(), 2u);
-  first->edge()->set_convexity(EDGE_cvty_tangent);
+  first->edge()->set_convexity(edge_cvty_tangent);
   kefl(second);
-  for (FACE* face : faces_of(body.get())) face->geometry() ? face->set_sides(DOUBLE_SIDED) : kf(face);
+  for (FACE* face : faces_of(body.get())) face->geometry() ? face->set_sides(double_sided) : kf(face);
   EXPECT_TRUE(is_valid(body.get()));
   EXPECT_EQ(counts(body.get()), (std::array<std::size_t, 4>{2, 2, 5, 4}));
   EXPECT_EQ(lumps_of(body.get()).size(), 1u);
