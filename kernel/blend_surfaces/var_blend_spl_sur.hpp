@@ -139,7 +139,7 @@ class var_blend_spl_sur : public blend_spl_sur {
   double extreme_radius(QELinterval const& range, blend_surface_side side, double sign) const;
   std::optional<blend_surface_side> side_with(curve const* line) const;
   std::vector<double> section_discontinuities(int order) const;
-  std::optional<double> v_of_ball_under(QELposition const& point, double guess) const;
+  std::optional<double> v_of_ball_under(QELposition const& point, double guess, QELinterval const& within) const;
 
   int exact_order() const override;
   void make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const override;

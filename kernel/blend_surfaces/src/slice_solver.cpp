@@ -12,6 +12,8 @@ namespace qel {
 namespace {
 
 constexpr int most_unknowns = 6;
+constexpr int most_coefficients = most_unknowns * most_unknowns;
+using square_matrix = std::array<double, most_coefficients>;
 constexpr int max_iterations = 25;
 constexpr int most_fruitless = 3;
 constexpr double settled = 1e-12;  // a length, and its rounding at a distance from the origin
@@ -90,6 +92,7 @@ class slice_solver {
 
   void place(unknowns const& x, int order);
   double jacobian_at(unknowns const& x);
+  bool newton_step(unknowns& step) const;
   bool iterate(unknowns& x);
   bool faces_the_edge() const;
   unknowns start_at_edge();
@@ -107,7 +110,7 @@ class slice_solver {
   double scale_ = 1.0;  // Of the radii, while they grow.
   unknowns x_{};
   unknowns f_{};
-  std::array<double, most_unknowns * most_unknowns> jacobian_{};
+  square_matrix jacobian_{};
 };
 
 double sign_of(double x) { return x < 0.0 ? -1.0 : 1.0; }
@@ -305,6 +308,28 @@ double slice_solver::jacobian_at(unknowns const& x) {
   return worst;
 }
 
+// Where the supports touch, the shortest of the steps that will do.
+bool slice_solver::newton_step(unknowns& step) const {
+  constexpr double damping = 1e-13;
+  int const n = count();
+  square_matrix matrix = jacobian_;
+  step = f_;
+  if (solve_linear_system(std::span(matrix.data(), n * n), std::span(step.data(), n))) return true;
+  for (int i = 0; i < n; ++i) {
+    for (int j = 0; j < n; ++j) {
+      matrix[i * n + j] = i == j ? damping : 0.0;
+      for (int k = 0; k < n; ++k) matrix[i * n + j] += jacobian_[i * n + k] * jacobian_[j * n + k];
+    }
+  }
+  unknowns share = f_;
+  if (!solve_linear_system(std::span(matrix.data(), n * n), std::span(share.data(), n))) return false;
+  for (int i = 0; i < n; ++i) {
+    step[i] = 0.0;
+    for (int k = 0; k < n; ++k) step[i] += jacobian_[k * n + i] * share[k];
+  }
+  return true;
+}
+
 bool slice_solver::iterate(unknowns& x) {
   int const n = count();
   double noise = settled;
@@ -323,9 +348,8 @@ bool slice_solver::iterate(unknowns& x) {
       ++fruitless;
     }
     if (off <= noise || fruitless > most_fruitless) break;
-    std::array<double, most_unknowns* most_unknowns> matrix = jacobian_;
-    unknowns step = f_;
-    if (!solve_linear_system(std::span(matrix.data(), n * n), std::span(step.data(), n))) return false;
+    unknowns step;
+    if (!newton_step(step)) return false;
     for (int i = 0; i < n; ++i) x[i] -= step[i];
   }
   if (!(least <= std::max(accepted, noise))) return false;
@@ -451,7 +475,7 @@ slice_solver::path<N> slice_solver::differentiate() const {
   for (int order = 1; order <= N; ++order) {
     std::array<real_series<N>, most_unknowns> f;
     residuals(x, frame, f.data());
-    std::array<double, most_unknowns* most_unknowns> matrix = jacobian_;
+    square_matrix matrix = jacobian_;
     unknowns step{};
     for (int i = 0; i < n; ++i) step[i] = -f[i].c[order];
     if (!solve_linear_system(std::span(matrix.data(), n * n), std::span(step.data(), n))) break;

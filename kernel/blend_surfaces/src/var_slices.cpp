@@ -35,6 +35,33 @@ ball_circle circle_of(v_bl_contacts const& slice, bool envelope, double sense) {
   return circle;
 }
 
+// Where the supports touch, the equations leave the centre free to first order.
+bool is_pinched(v_bl_contacts const& slice) {
+  constexpr double least_angle = 2e-5;
+  return cross(slice.towards[blend_left][0], slice.towards[blend_right][0]).len_sq() < least_angle * least_angle;
+}
+
+void take_rates_from_beside(slice_definition const& definition, v_bl_contacts& slice, int ahead) {
+  double const step = 1e-4 * std::min(definition.defining->param_range().length(), 1.0);
+  for (double const shift : {-step, step}) {
+    v_bl_contacts beside;
+    beside.v = slice.v + shift;
+    beside.level = slice.level;
+    if (!solve_slice(definition, beside, 0, &slice, ahead) || is_pinched(beside)) continue;
+    std::ranges::copy(beside.spine.d, slice.spine.d);
+    if (slice.level + ahead > 1) slice.spine.d[0] -= shift * beside.spine.d[1];
+    slice.normal = normalise(slice.spine.d[0]);
+    for (blend_surface_side const side : both_blend_sides) {
+      std::ranges::copy(beside.contact[side].d, slice.contact[side].d);
+      if (slice.level + ahead > 1) slice.contact[side].d[0] -= shift * beside.contact[side].d[1];
+      std::copy_n(beside.towards[side] + 1, 2, slice.towards[side] + 1);
+      std::ranges::copy(beside.radius_rate[side], slice.radius_rate[side]);
+      slice.uv_rate[side] = beside.uv_rate[side];
+    }
+    return;
+  }
+}
+
 }  // namespace
 
 void var_blend_spl_sur::hold_to(blend_surface_side side, curve const* held) {
@@ -58,7 +85,9 @@ void var_blend_spl_sur::make_slice(v_bl_contacts& slice, int side, v_bl_contacts
                                     convex_,
                                     mirrored_};
   if (!neighbour && start_) neighbour = &*start_;
-  if (!solve_slice(definition, slice, side, neighbour, envelope_ ? 1 : 0)) slice.level = -1;
+  int const ahead = envelope_ ? 1 : 0;
+  if (!solve_slice(definition, slice, side, neighbour, ahead)) slice.level = -1;
+  if (slice.made() && slice.level + ahead > 0 && is_pinched(slice)) take_rates_from_beside(definition, slice, ahead);
   for (blend_surface_side const each : both_blend_sides) {
     if (beside_[each]) slice.svec[each] = SVEC(beside_[each].get());
   }
@@ -196,9 +225,10 @@ int var_blend_spl_sur::exact_order() const {
 // ---- Inversion
 
 // On an envelope the normal runs from the centre at the ball's own slant.
-std::optional<double> var_blend_spl_sur::v_of_ball_under(QELposition const& point, double guess) const {
+std::optional<double> var_blend_spl_sur::v_of_ball_under(QELposition const& point, double guess,
+                                                         QELinterval const& within) const {
   constexpr int max_iterations = 20;
-  double v = guess;
+  double v = within.clamp(guess);
   double const longest = 0.25 * v_range().length();
   for (int i = 0; i < max_iterations; ++i) {
     v_bl_contacts const* const slice = find_slice(v, 1);
@@ -213,8 +243,9 @@ std::optional<double> var_blend_spl_sur::v_of_ball_under(QELposition const& poin
         dot(arm, acceleration) - velocity.len_sq() + bend * reach - slope * dot(arm, velocity) / reach;
     if (!(stiffness < -0.01 * velocity.len_sq())) return std::nullopt;
     double const step = std::clamp(-off / stiffness, -longest, longest);
-    if (std::abs(step) * velocity.len() < settled_foot) return v + step;
-    v += step;
+    double const next = within.clamp(v + step);
+    if (std::abs(next - v) * velocity.len() < settled_foot) return next;
+    v = next;
   }
   return std::nullopt;
 }
@@ -222,8 +253,8 @@ std::optional<double> var_blend_spl_sur::v_of_ball_under(QELposition const& poin
 QELpar_pos var_blend_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos const& guess,
                                             QELpar_box const& bounds) const {
   if (!envelope_) return blend_spl_sur::relax_to_foot(point, guess, bounds);
-  std::optional<double> const known = v_of_ball_under(point, guess.v);
-  if (known && bounds.v_range() >> *known) {
+  std::optional<double> const known = v_of_ball_under(point, guess.v, bounds.v_range());
+  if (known) {
     QELpar_pos const foot(section_at(*known, 0).u_towards(point, u_range().clamp(guess.u)), *known);
     if (bounds.u_range() >> foot.u) return bounds.clamp(foot);
   }
@@ -232,8 +263,8 @@ QELpar_pos var_blend_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos
 
 QELpar_pos var_blend_spl_sur::estimate_param(QELposition const& point, QELpar_box const& within) const {
   double const near = reduce_to_range(within.v_range(), def_curve().natural_period(), def_curve().foot_param(point));
-  std::optional<double> const found = v_of_ball_under(point, within.v_range().clamp(near));
-  if (found && within.v_range().contains(*found, QELresfit)) {
+  std::optional<double> const found = v_of_ball_under(point, near, within.v_range());
+  if (found) {
     QELpar_pos const foot(section_at(*found, 0).u_towards(point, within.u_range().mid_pt()), *found);
     if (within.u_range().contains(foot.u, near_the_strip)) return within.clamp(foot);
   }

@@ -192,6 +192,23 @@ TEST(VariableBlend, ExtendsWithItsSprings) {
   }
 }
 
+TEST(VariableBlend, PinchesWhereItsSupportsTouch) {
+  cone const trunk({0, 0, 0}, {1, 0, 0}, {0, 10, 0}, 1, 0, 1), equal({0, 0, 0}, {0, 0, 1}, {10, 0, 0}, 1, 0, 1);
+  ellipse const edge({0, 0, 0}, {1, 0, -1}, {10, 0, 10}, std::sqrt(0.5));
+  for (bool const envelope : {true, false}) {
+    use_handle<srf_srf_v_bl_spl_sur> const blend =
+        blend_on({"", given(trunk), given(equal), false, given(edge), {-1.2, QEL_HALF_PI}}, rising(1, 2), envelope);
+    spline const shape(blend);
+    EXPECT_TRUE(shape.singular_v(QEL_HALF_PI));
+    for (double const short_of : {0.0, 1e-9, 1e-6, 1e-3}) {
+      surface_derivs const at = shape.eval_derivs({0.3, QEL_HALF_PI - short_of}, 2);
+      EXPECT_TRUE(same_vector(at.Sv(), shape.eval_derivs({0.3, QEL_HALF_PI - 1e-4}, 1).Sv(), 0.05));
+      EXPECT_LT(at.Svv().len(), 30.0);
+      EXPECT_TRUE(shape.test_point_tol(at.P));
+    }
+  }
+}
+
 // A round that turns all the way, and one that rests on it.
 TEST(VariableBlend, ClosesOnItselfAndCarriesAnother) {
   edge_case rim = edge_cases()[2];
