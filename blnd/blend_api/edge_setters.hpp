@@ -8,7 +8,7 @@
 // with BL_SETBACK_TOO_LARGE when the setbacks do not fit the edge.
 #pragma once
 
-#include "blnd/blend_attrib/blend_enums.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 #include "kernel/base/errors.hpp"
 
 namespace qel {

@@ -4,7 +4,7 @@
 // with BL_ON_SH_BNDRY on the free boundary of a sheet.
 #pragma once
 
-#include "blnd/blend_attrib/blend_enums.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 #include "kernel/base/errors.hpp"
 
 namespace qel {

@@ -9,7 +9,7 @@
 #include <span>
 #include <vector>
 
-#include "blnd/blend_attrib/blend_enums.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 #include "kernel/model/attrib.hpp"
 
 namespace qel {

@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "blnd/blend_stage1_geom/blend_info.hpp"
+#include "blnd/blend_util_geom/blend_info.hpp"
 
 namespace qel {
 

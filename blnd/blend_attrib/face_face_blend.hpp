@@ -258,7 +258,4 @@ COEDGE* side_coedge(EDGE const* edge, bool left);
 // Whether the piece that has been split off the edge carries the old start.
 bool piece_has_start(EDGE const* edge, EDGE const* piece);
 
-// Whether a vertex blend closes that end of the blend edge's own edge.
-bool vb_at_end(blend_edge* edge, bool at_start);
-
 }  // namespace qel

@@ -5,7 +5,7 @@
 
 #include <vector>
 
-#include "blnd/blend_attrib/blend_enums.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 #include "kernel/base/use_count.hpp"
 #include "kernel/model/attrib.hpp"
 

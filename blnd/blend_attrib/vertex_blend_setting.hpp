@@ -4,7 +4,7 @@
 // BL_SETBACK_TOO_LARGE when an edge is too short for its setbacks.
 #pragma once
 
-#include "blnd/blend_attrib/blend_enums.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 
 namespace qel {
 

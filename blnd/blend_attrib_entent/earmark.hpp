@@ -1,8 +1,8 @@
 // The cross section at which an entity-entity blend takes over from a face-face blend.
 #pragma once
 
-#include "blnd/blend_attrib/blend_enums.hpp"
-#include "blnd/blend_stage1_imprint/blend_int.hpp"
+#include "blnd/blend_util_geom/blend_int.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 
 namespace qel {
 

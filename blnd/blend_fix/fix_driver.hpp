@@ -9,10 +9,6 @@ namespace qel {
 class BODY;
 class ENTITY_LIST;
 
-// Whether blend surfaces may be given approximating curves, and whether any was. No roll-back restores these.
-extern bool QELblnd_use_approx_curves;
-extern bool QELblnd_approx_curves_used;
-
 // Each failed run is rolled back, except the one run of `no_retry`. `pre_process` lets stage one prepare the sequences
 // of variable-radius blends.
 void fix_blends(ENTITY_LIST const& ents, int& stage, bool no_retry = false, bool pre_process = true);

@@ -8,7 +8,7 @@
 #include <optional>
 #include <vector>
 
-#include "blnd/blend_stage1/sections.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"

@@ -1,7 +1,7 @@
 // The debug module of re-blending: level 20 gives results, 30 decisions and 40 every step.
 #pragma once
 
-#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 
 namespace qel {
 

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "blnd/blend_stage1/sections.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 
 namespace qel {
 

@@ -1,7 +1,7 @@
 // Asking a face-face blend for its geometry.
 #pragma once
 
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "kernel/base/opt_ref.hpp"
 
 namespace qel {

@@ -20,9 +20,6 @@ class segend;
 // BL_ON_SH_BNDRY for a blended vertex on the boundary of a sheet.
 bool open_extrem(EDGE* edge, bool at_start, ENTITY_LIST const& atts);
 
-// Null when the edge is in no sequence, or there is no graph.
-blend_edge* current_blend_edge(EDGE const* edge);
-
 // The sequence ends there in a mitre or a split for reordering.
 bool coedge_start_mitred(COEDGE const* coedge);
 // The sequence goes on there round a corner.
@@ -37,9 +34,5 @@ bool gap_needs_filling(ATTRIB_FFBLEND const* att, segend const* end_section, seg
 // Whether the blend rolls on to an edge at that section of the segment.
 bool entity_blend_needed(ffsegment const* segment, segend const* section);
 bool is_tolerant_segend(segend const* section);
-
-// Puts the blend off until the others have been tried, and answers its new index among the pending ones. `new_owner`
-// may be null.
-int move_bl_attrib_to_list_end(ATTRIB_BLEND* att, graph_impl_atts& set, ENTITY* new_owner);
 
 }  // namespace qel

@@ -15,14 +15,6 @@ class EDGE;
 class ENTITY_LIST;
 class VERTEX;
 
-// Whether the faces are tangent at the middle of the coedge, and at its start.
-bool smooth(COEDGE const* coedge);
-bool start_smooth(COEDGE const* coedge);
-// Those that are smooth at their middles, and the first of them. Raises BL_NON_MAN_EDVERT.
-int num_smooth_edges_at_vertex(VERTEX* vertex, opt_ref<EDGE*> first = NULL_REF);
-// Whether every edge is smooth where it meets the vertex.
-bool vertex_smooth(VERTEX* vertex);
-
 // Null unless the exit's blend, which `exit_att` gets, is in the list.
 COEDGE* bi_blend_vertex_exit(COEDGE const* coedge, ENTITY_LIST const& atts, ATTRIB_BLEND*& exit_att);
 // False also when the coedge's own blend is among those `done`.

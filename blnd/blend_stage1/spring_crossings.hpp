@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 
 namespace qel {
 

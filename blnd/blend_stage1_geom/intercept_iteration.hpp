@@ -3,7 +3,7 @@
 // Each surface is oriented so that its offset is measured along its normal.
 #pragma once
 
-#include "blnd/blend_stage1_imprint/parameter_info.hpp"
+#include "blnd/blend_util_geom/parameter_info.hpp"
 #include "kernel/base/interval.hpp"
 #include "kernel/base/opt_ref.hpp"
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+
 #include "kernel/geometry/curve.hpp"
 
 namespace qel {

@@ -6,6 +6,7 @@
 
 #include <array>
 #include <memory>
+
 #include "kernel/geometry/surface.hpp"
 
 namespace qel {

@@ -6,7 +6,7 @@
 
 #include <memory>
 
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 
 namespace qel {

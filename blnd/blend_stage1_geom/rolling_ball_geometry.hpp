@@ -2,7 +2,7 @@
 // what the ball sweeps along it.
 #pragma once
 
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 
 namespace qel {
 

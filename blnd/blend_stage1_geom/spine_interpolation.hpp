@@ -2,6 +2,7 @@
 #pragma once
 
 #include <span>
+
 #include "blnd/blend_stage1_geom/offset_points.hpp"
 #include "kernel/geometry/curve_interp.hpp"
 

@@ -3,7 +3,7 @@
 // Springs and spine have one parameter for one section: that of the defining curve, where they are lines.
 #pragma once
 
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 
 namespace qel {
 

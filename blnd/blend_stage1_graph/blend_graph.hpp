@@ -14,8 +14,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "blnd/blend_attrib/blend_enums.hpp"
 #include "blnd/blend_stage1_graph/graph_attributes.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/vector.hpp"
 #include "kernel/model/sense.hpp"
@@ -202,5 +202,11 @@ class blend_graph {
 };
 
 inline blend_seq_end& blend_seq_end::link() const { return end ? seq->end_link : seq->start_link; }
+
+// Null when the edge is in no sequence, or there is no graph.
+blend_edge* current_blend_edge(EDGE const* edge);
+
+// Whether a vertex blend closes that end of the blend edge's own edge.
+bool vb_at_end(blend_edge* edge, bool at_start);
 
 }  // namespace qel

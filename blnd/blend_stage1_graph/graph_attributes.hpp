@@ -6,6 +6,7 @@
 namespace qel {
 
 class ATTRIB_BLEND;
+class ENTITY;
 
 // Owns none of the attributes, nor the run's list, which it keeps in step with its own.
 class graph_impl_atts {
@@ -27,5 +28,9 @@ class graph_impl_atts {
   // By the attempts made on a blend attribute; for any other list entry (null, deleted) by the passes over the set.
   bool too_many_repeats(ENTITY const* att, int passes) const;
 };
+
+// Puts the blend off until the others have been tried, and answers its new index among the pending ones. `new_owner`
+// may be null.
+int move_bl_attrib_to_list_end(ATTRIB_BLEND* att, graph_impl_atts& set, ENTITY* new_owner);
 
 }  // namespace qel

@@ -7,8 +7,8 @@
 #include <cstdio>
 #include <span>
 
-#include "blnd/blend_attrib/blend_enums.hpp"
-#include "blnd/blend_stage1_imprint/blend_int.hpp"
+#include "blnd/blend_util_geom/blend_int.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 #include "kernel/base/debug.hpp"
 
 namespace qel {

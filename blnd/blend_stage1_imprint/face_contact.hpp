@@ -6,7 +6,7 @@
 #include <memory>
 #include <optional>
 
-#include "blnd/blend_stage1_imprint/blend_int.hpp"
+#include "blnd/blend_util_geom/blend_int.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 
 namespace qel {

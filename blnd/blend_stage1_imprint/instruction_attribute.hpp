@@ -2,7 +2,7 @@
 #pragma once
 
 #include "blnd/blend_attrib/info_attributes.hpp"
-#include "blnd/blend_stage1_imprint/blend_transition.hpp"
+#include "blnd/blend_util_geom/blend_transition.hpp"
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/vector.hpp"
 

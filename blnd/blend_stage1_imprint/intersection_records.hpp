@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "blnd/blend_stage1_imprint/parameter_info.hpp"
+#include "blnd/blend_util_geom/parameter_info.hpp"
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/vector.hpp"
 #include "kernel/intersect/curve_surface.hpp"

@@ -10,8 +10,8 @@
 
 #include <memory>
 
-#include "blnd/blend_attrib/blend_enums.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/vector.hpp"
 

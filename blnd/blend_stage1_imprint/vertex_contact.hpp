@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "blnd/blend_stage1_imprint/blend_int.hpp"
+#include "blnd/blend_util_geom/blend_int.hpp"
 
 namespace qel {
 

@@ -3,8 +3,8 @@
 
 #include <memory>
 
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 
 namespace qel {
 

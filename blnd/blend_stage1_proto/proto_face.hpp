@@ -4,7 +4,7 @@
 // ATT_CAP_INFO.
 #pragma once
 
-#include "blnd/blend_attrib/blend_enums.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 
 namespace qel {
 

@@ -7,8 +7,8 @@
 
 #include <array>
 
-#include "blnd/blend_attrib/blend_enums.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 
 namespace qel {
 

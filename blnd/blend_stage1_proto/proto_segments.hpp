@@ -3,7 +3,7 @@
 // An empty chain means that nothing was made. The attribute may then hold BL_NARROW_SUPPORT, or accept having no face.
 #pragma once
 
-#include "blnd/blend_stage1/sections.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 
 namespace qel {
 

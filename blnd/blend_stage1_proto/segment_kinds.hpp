@@ -4,10 +4,10 @@
 // coedge that starts on the left support closes the start of the face, and one that starts on the right its end.
 #pragma once
 
-#include "blnd/blend_stage1_imprint/blend_int.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
+#include "blnd/blend_util_geom/blend_int.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/model/topology.hpp"
 

@@ -5,8 +5,8 @@
 // the blended edge's own.
 #pragma once
 
-#include "blnd/blend_attrib/blend_enums.hpp"
-#include "blnd/blend_stage1/sections.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 
 namespace qel {
 

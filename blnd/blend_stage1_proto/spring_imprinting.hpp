@@ -3,8 +3,8 @@
 
 #include <memory>
 
-#include "blnd/blend_attrib/blend_enums.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 
 namespace qel {
 

@@ -10,7 +10,7 @@
 #include <memory>
 #include <vector>
 
-#include "blnd/blend_attrib/blend_enums.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 
 namespace qel {
 

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "blnd/blend_stage1_imprint/parameter_info.hpp"
+#include "blnd/blend_util_geom/parameter_info.hpp"
 
 namespace qel {
 

@@ -2,8 +2,8 @@
 // blend is cut down to what belongs to it.
 #pragma once
 
-#include "blnd/blend_attrib/blend_enums.hpp"
 #include "blnd/blend_stage1_proto/proto_pass.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 
 namespace qel {
 

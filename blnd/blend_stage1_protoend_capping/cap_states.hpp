@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "blnd/blend_stage1_proto/active_state_list.hpp"
+#include "blnd/blend_stage1_protoend_capping/active_state_list.hpp"
 #include "blnd/blend_stage1_protoend_capping/depth_first_search.hpp"
 #include "kernel/base/box.hpp"
 #include "kernel/model/entity_list.hpp"

@@ -19,9 +19,6 @@ class QELposition;
 class VERTEX;
 class pcurve;
 
-// At the middle of the edge, as a set of `cvty` bits.
-int cap_edge_convexity(EDGE* edge);
-
 // The face that the coedge's ATT_CAP_INFO names, even if that is null; without one, its own face.
 FACE* cap_get_face(COEDGE const* coedge);
 

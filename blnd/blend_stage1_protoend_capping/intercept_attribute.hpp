@@ -2,7 +2,7 @@
 #pragma once
 
 #include "blnd/blend_attrib/info_attributes.hpp"
-#include "blnd/blend_stage1/sections.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 
 namespace qel {
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <optional>
 
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/base/interval.hpp"
 
 namespace qel {

@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 
 namespace qel {
 

@@ -2,7 +2,7 @@
 
 #include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_attrib/blend_attribute.hpp"
-#include "blnd/blend_fix/blend_cross_curve.hpp"
+#include "blnd/blend_stage1_geom/blend_cross_curve.hpp"
 #include "blnd/blend_stage1_geom_var/edge_chain_curve.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/messages/api.hpp"

@@ -1,7 +1,7 @@
 #include "blnd/blend_api/one_call_blends.hpp"
 
 #include "blnd/blend_api/blend_journal.hpp"
-#include "blnd/blend_fix/edge_operations.hpp"
+#include "blnd/blend_api/edge_operations.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
 #include "blnd/blend_util_geom/flat_on_faces.hpp"
 #include "kernel/base/messages/api.hpp"

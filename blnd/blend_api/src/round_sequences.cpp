@@ -1,4 +1,4 @@
-#include "blnd/blend_api/round_sequences.hpp"
+#include "blnd/blend_api/src/round_sequences.hpp"
 
 #include <numeric>
 

@@ -4,6 +4,7 @@
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_fix_preview/preview.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/entity_list.hpp"

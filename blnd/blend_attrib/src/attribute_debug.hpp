@@ -1,9 +1,9 @@
 // What the traces and debug prints of the attributes share.
 #pragma once
 
-#include "blnd/blend_attrib/blend_enums.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 
 namespace qel {
 

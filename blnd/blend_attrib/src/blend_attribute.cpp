@@ -5,8 +5,8 @@
 #include "blnd/blend_attrib/src/attribute_debug.hpp"
 #include "blnd/blend_attrib/src/save_versions.hpp"
 #include "blnd/blend_attrib/support_chain.hpp"
-#include "blnd/blend_stage1_geom/blend_info.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
+#include "blnd/blend_util_geom/blend_info.hpp"
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/model/topology.hpp"
 

@@ -4,8 +4,8 @@
 
 #include "blnd/blend_attrib/src/attribute_debug.hpp"
 #include "blnd/blend_attrib/support_chain.hpp"
-#include "blnd/blend_stage1/section_queries.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/section_queries.hpp"
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "blnd/blend_attrib/face_face_setting.hpp"
-#include "blnd/blend_stage1_proto/blend_surface_queries.hpp"
+#include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/transf.hpp"

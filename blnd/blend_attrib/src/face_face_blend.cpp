@@ -3,10 +3,9 @@
 #include "blnd/blend_attrib/src/attribute_debug.hpp"
 #include "blnd/blend_attrib/src/save_versions.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
-#include "blnd/blend_stage1/sections.hpp"
-#include "blnd/blend_stage1_graph/blend_graph.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"
@@ -42,14 +41,6 @@ COEDGE* side_coedge(EDGE const* edge, bool left) {
   COEDGE* const first = edge ? edge->coedge() : nullptr;
   if (!first) return nullptr;
   return (first->sense() == FORWARD) == left ? first : first->partner();
-}
-
-bool vb_at_end(blend_edge* edge, bool at_start) {
-  if (!edge) return false;
-  bool const at_sequence_end = at_start == (edge->sense == REVERSED);
-  if (edge->neighbour(at_sequence_end)) return false;
-  blend_node const* const node = edge->seq->node(at_sequence_end);
-  return node && node->kind == bl_node_patch;
 }
 
 ATTRIB_FFBLEND::ATTRIB_FFBLEND(ENTITY* owner, ffblend_end const& start, ffblend_end const& end, FACE* left, FACE* right,
@@ -253,6 +244,24 @@ bool ATTRIB_FFBLEND::pattern_compatible() const {
   support_entity const* support = support_stack() ? support_stack()->supports() : nullptr;
   while (support && !is_pattern_member(support->entity)) support = support->next();
   return !support;
+}
+
+// Its sections are told which edge and vertices they belong to.
+ffsegment::ffsegment(ffsegment* previous, ATTRIB_FFBLEND* att, FACE* left, FACE* right, ffblend_geom_ptr geom,
+                     std::unique_ptr<segend> start_section, std::unique_ptr<segend> end_section)
+    : prev(previous),
+      ffbl_attrib(att),
+      left_face(left),
+      right_face(right),
+      ffbl_geom(std::move(geom)),
+      start(std::move(start_section)),
+      end(std::move(end_section)) {
+  EDGE* edge = att ? entity_cast<EDGE>(att->owner()) : nullptr;
+  for (bool const at_start : {true, false}) {
+    if (!edge || !section(at_start)) continue;
+    section(at_start)->blend_edge = edge;
+    section(at_start)->blend_vertex = at_start ? edge->start() : edge->end();
+  }
 }
 
 }  // namespace qel

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/model/topology.hpp"
 

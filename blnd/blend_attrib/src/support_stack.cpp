@@ -1,6 +1,6 @@
 #include "blnd/blend_attrib/support_stack.hpp"
 
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 
 namespace qel {
 

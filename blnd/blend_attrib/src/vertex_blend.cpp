@@ -4,9 +4,8 @@
 
 #include "blnd/blend_attrib/src/attribute_debug.hpp"
 #include "blnd/blend_attrib/src/save_versions.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
-#include "blnd/blend_stage1_geom/vertex_blend_surface.hpp"
-#include "blnd/blend_stage1_geom/vertex_boundary_curves.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -28,21 +27,6 @@ bool ATTRIB_VBLEND::same_request(ATTRIB_BLEND const& other) const {
 void ATTRIB_VBLEND::set_rolling_ball(bool result) {
   set_field(rolling_ball_tested_, true);
   set_field(rolling_ball_, result);
-}
-
-vblend_geom_ptr ATTRIB_VBLEND::find_vblend_curves(vblend_geom* geom) { return make_vbl_curves(this, geom); }
-
-vblend_geom_ptr ATTRIB_VBLEND::find_vblend_surface(vblend_geom* geom, COEDGE* first, COEDGE* second,
-                                                   ENTITY_LIST const& entities) {
-  return make_vbl_surface(this, geom, first, second, entities);
-}
-
-vblend_geom_ptr ATTRIB_VBLEND::find_vblend_geometry(vblend_geom* geom, COEDGE* first, COEDGE* second,
-                                                    ENTITY_LIST const& entities) {
-  vblend_geom_ptr found = find_vblend_curves(geom);
-  if (found) found = find_vblend_surface(found.get(), first, second, entities);
-  TRACE_RESULT("\nboundary and surface for vblend: ", or_null(found));
-  return found;
 }
 
 std::vector<ENTITY*> ATTRIB_VBLEND::supports() const {

@@ -4,12 +4,12 @@
 #include <cmath>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_attrib/face_face_protocol.hpp"
 #include "blnd/blend_attrib/face_face_setting.hpp"
 #include "blnd/blend_attrib/src/attribute_debug.hpp"
+#include "blnd/blend_attrib/src/face_adjacency.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"

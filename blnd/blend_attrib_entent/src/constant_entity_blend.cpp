@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "blnd/blend_stage1/smoothness.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/size_accumulator.hpp"

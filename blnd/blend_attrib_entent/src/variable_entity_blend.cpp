@@ -1,6 +1,6 @@
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/blend_surfaces/var_cross_section.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"

@@ -11,6 +11,7 @@
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_stage4/stage_four.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/kernel_options.hpp"
@@ -26,9 +27,6 @@
 #include "kernel/topology/tolerant.hpp"
 
 namespace qel {
-
-bool QELblnd_use_approx_curves = true;
-bool QELblnd_approx_curves_used = false;
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_fix_preview/preview_section.hpp"
+#include "blnd/blend_fix_preview/src/preview_section.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_fix_preview/preview_section.hpp"
+#include "blnd/blend_fix_preview/src/preview_section.hpp"
 
 #include "kernel/base/maths.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

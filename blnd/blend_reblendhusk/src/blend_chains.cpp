@@ -3,7 +3,7 @@
 #include "blnd/blend_reblendhusk/blend_face_queries.hpp"
 #include "blnd/blend_reblendhusk/circular_coedge.hpp"
 #include "blnd/blend_reblendhusk/reblend_debug.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/debug_break.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

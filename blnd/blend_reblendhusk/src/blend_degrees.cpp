@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "blnd/blend_reblendhusk/blend_face_queries.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 
 namespace qel {
 

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "blnd/blend_reblendhusk/reblend_debug.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"

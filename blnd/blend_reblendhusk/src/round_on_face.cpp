@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "blnd/blend_attrib/support_chain.hpp"
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

@@ -4,8 +4,8 @@
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1/src/edge_absorption.hpp"
-#include "blnd/blend_stage1/vertex_merging.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
+#include "blnd/blend_stage1/src/vertex_merging.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/geometry/curve_fit.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/intcurve.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1/face_face_sheet.hpp"
+#include "blnd/blend_stage1/src/face_face_sheet.hpp"
 
 #include <cstdlib>
 
@@ -6,8 +6,8 @@
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_stage1/src/face_face_run.hpp"
-#include "blnd/blend_stage1/stage_one_checks.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1/src/stage_one_checks.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_protoend_reorder/closed_reorder.hpp"
 #include "blnd/blend_stage1_protoend_reorder/open_reorder.hpp"
 #include "blnd/blend_stage1_protoend_reorder/reorder_lookups.hpp"
@@ -15,6 +15,7 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 

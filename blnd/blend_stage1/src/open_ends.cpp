@@ -4,18 +4,19 @@
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_stage1/sections.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
+#include "blnd/blend_stage1/section_coincidence.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_graph/blended_entities.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
-#include "blnd/blend_stage1_protoend_mitring/section_coincidence.hpp"
-#include "blnd/blend_stage1_protoend_vblend/vertex_blend_driver.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/model/ranges.hpp"
 
@@ -65,10 +66,6 @@ bool open_extrem(EDGE* edge, bool at_start, ENTITY_LIST const& atts) {
   if (own && coedge_start_mitred(own)) return answer_open(true, "(mitred)");
   auto const other_blend = [&](COEDGE const* coedge) { return coedge != own && blended_in_list(coedge->edge(), atts); };
   return answer_open(std::ranges::none_of(fan_from(own, false).coedges, other_blend), "");
-}
-
-blend_edge* current_blend_edge(EDGE const* edge) {
-  return edge && current_blend_graph() ? current_blend_graph()->find_edge(edge) : nullptr;
 }
 
 bool coedge_start_mitred(COEDGE const* coedge) {
@@ -140,22 +137,6 @@ bool entity_blend_needed(ffsegment const* segment, segend const* section) {
 
 bool is_tolerant_segend(segend const* section) {
   return is_TCOEDGE(section->left_intercept.si_ent) || is_TCOEDGE(section->right_intercept.si_ent);
-}
-
-int move_bl_attrib_to_list_end(ATTRIB_BLEND* att, graph_impl_atts& set, ENTITY* new_owner) {
-  set.remove_imp_att(att);
-  set.add_imp_att(att);
-  int const position = set.pending.lookup(att);
-  if (new_owner) att->move(new_owner);
-  if (auto* edge_blend = entity_cast<ATTRIB_FFBLEND>(att)) edge_blend->set_def_plane(NULL_REF);
-  QEL_TRACE_ITEMS(blndtop_module_header, 10, "\nmoving blend attribute ", att, " to end of list (", position, ")");
-  return position;
-}
-
-sheet_faces_result ATTRIB_VBLEND::make_sheet_faces(blend1_data& data, BODY* sheet) {
-  note_attempt();
-  make_sheet_faces_for_vertex(entity_cast<VERTEX>(owner()), sheet, data);
-  return sheet_faces_handled;
 }
 
 }  // namespace qel

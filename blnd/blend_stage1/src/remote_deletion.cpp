@@ -1,10 +1,10 @@
-#include "blnd/blend_stage1/remote_deletion.hpp"
+#include "blnd/blend_stage1/src/remote_deletion.hpp"
 
 #include <algorithm>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"

@@ -6,11 +6,12 @@
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1/leaving_blend.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
 #include "blnd/blend_stage1/spring_crossings.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_stage1_graph/blended_entities.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {

@@ -5,14 +5,16 @@
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1/open_ends.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_graph/blended_entities.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
@@ -110,29 +112,6 @@ bool follow_variable_blends(ATTRIB_VAR_BLEND* att, bool backward, ENTITY_LIST& c
 }
 
 }  // namespace
-
-bool smooth(COEDGE const* coedge) { return bl_edge_mid_smooth(coedge->edge()); }
-
-bool start_smooth(COEDGE const* coedge) {
-  return coedge->sense() == FORWARD ? bl_edge_start_smooth(coedge->edge()) : bl_edge_end_smooth(coedge->edge());
-}
-
-int num_smooth_edges_at_vertex(VERTEX* vertex, opt_ref<EDGE*> first) {
-  if (vertex->count_edges() > 1) sys_error(BL_NON_MAN_EDVERT);
-  COEDGE* start = vertex->edge() ? vertex->edge()->coedge() : nullptr;
-  if (start && start->start() != vertex) start = start->next();
-  std::vector<COEDGE*> coedges = fan_from(start).coedges;
-  std::erase_if(coedges, [](COEDGE const* coedge) { return !coedge->partner() || !smooth(coedge); });
-  first.set(coedges.empty() ? nullptr : coedges.front()->edge());
-  return static_cast<int>(coedges.size());
-}
-
-bool vertex_smooth(VERTEX* vertex) {
-  coedge_fan const fan = fan_from(coedge_leaving(vertex->edge(), vertex), false);
-  if (fan.open || fan.coedges.empty() || !std::ranges::all_of(fan.coedges, start_smooth)) return false;
-  QEL_TRACE_ITEMS(blend1_module_header, 40, "smooth_vertex returning true for vertex ", vertex);
-  return true;
-}
 
 COEDGE* bi_blend_vertex_exit(COEDGE const* coedge, ENTITY_LIST const& atts, ATTRIB_BLEND*& exit_att) {
   blend_edge const* edge = current_blend_edge(coedge->edge());

@@ -1,11 +1,13 @@
-#include "blnd/blend_stage1/sphere_check.hpp"
+#include "blnd/blend_stage1/src/sphere_check.hpp"
 
 #include <algorithm>
+
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1/smooth_biblends.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_graph/blended_entities.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/intersect/curve_curve.hpp"

@@ -1,16 +1,18 @@
-#include "blnd/blend_stage1/stage_one_checks.hpp"
+#include "blnd/blend_stage1/src/stage_one_checks.hpp"
 
 #include <optional>
 #include <string>
 
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 #include "blnd/blend_stage1/smooth_biblends.hpp"
 #include "blnd/blend_stage1/stage_one_record.hpp"
 #include "blnd/blend_stage1_graph/graph_building.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/boolean/face_splitting.hpp"
 #include "kernel/geometry/pcurve.hpp"

@@ -1,9 +1,9 @@
 #include "blnd/blend_stage1/stage_one_hooks.hpp"
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_stage1/sections.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 
 namespace qel {
 

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1/vertex_edge_geometry.hpp"
+#include "blnd/blend_stage1/src/vertex_edge_geometry.hpp"
 
 #include <algorithm>
 #include <vector>
@@ -6,10 +6,10 @@
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1/rolling_ball_vertex.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
 #include "blnd/blend_stage1/vertex_sections.hpp"
 #include "blnd/blend_stage1_protoend_vblend/edge_end_sections.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/geometry/curve.hpp"

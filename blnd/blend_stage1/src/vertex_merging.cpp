@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1/vertex_merging.hpp"
+#include "blnd/blend_stage1/src/vertex_merging.hpp"
 
 #include <algorithm>
 
@@ -6,10 +6,11 @@
 #include "blnd/blend_stage1/edge_merging.hpp"
 #include "blnd/blend_stage1/smooth_biblends.hpp"
 #include "blnd/blend_stage1/src/edge_absorption.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

@@ -1,9 +1,9 @@
-#include "blnd/blend_stage1_geom/analytic_rounds.hpp"
+#include "blnd/blend_stage1_geom/src/analytic_rounds.hpp"
 
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
 #include "blnd/blend_stage1_geom/cross_curves.hpp"
-#include "blnd/blend_stage1_geom/spine_projection.hpp"
+#include "blnd/blend_stage1_geom/src/spine_projection.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"

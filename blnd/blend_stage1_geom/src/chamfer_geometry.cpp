@@ -1,11 +1,11 @@
 // Chooses how a chamfer's geometry is made, and makes it directly between a plane and a cylinder.
 
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
-#include "blnd/blend_stage1_geom/chamfer_supported_surfaces.hpp"
-#include "blnd/blend_stage1_geom/chamfer_surface.hpp"
-#include "blnd/blend_stage1_geom/parametric_chamfer.hpp"
-#include "blnd/blend_stage2/combination_options.hpp"
+#include "blnd/blend_stage1_geom/src/chamfer_supported_surfaces.hpp"
+#include "blnd/blend_stage1_geom/src/chamfer_surface.hpp"
+#include "blnd/blend_stage1_geom/src/parametric_chamfer.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
+#include "blnd/blend_util_init/extension_hooks.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

@@ -1,8 +1,8 @@
-#include "blnd/blend_stage1_geom/chamfer_iteration.hpp"
+#include "blnd/blend_stage1_geom/src/chamfer_iteration.hpp"
 
-#include "blnd/blend_stage1/smoothness.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/boolean/edge_intersections.hpp"

@@ -1,13 +1,13 @@
 // The spine of a chamfer is where its two supports meet once each is offset, so that its feet are the springs.
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
-#include "blnd/blend_stage1_geom/chamfer_supports.hpp"
-#include "blnd/blend_stage1_geom/offset_surfaces.hpp"
-#include "blnd/blend_stage1_geom/spine_from_offsets.hpp"
+#include "blnd/blend_stage1_geom/src/chamfer_supports.hpp"
+#include "blnd/blend_stage1_geom/src/offset_surfaces.hpp"
+#include "blnd/blend_stage1_geom/src/spine_from_offsets.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/intersect/surface_surface.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_geom/chamfer_supported_surfaces.hpp"
+#include "blnd/blend_stage1_geom/src/chamfer_supported_surfaces.hpp"
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "kernel/base/version.hpp"

@@ -1,9 +1,9 @@
-#include "blnd/blend_stage1_geom/chamfer_supports.hpp"
+#include "blnd/blend_stage1_geom/src/chamfer_supports.hpp"
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/blend_edit.hpp"
 #include "kernel/model/topology.hpp"

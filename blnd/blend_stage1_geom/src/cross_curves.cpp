@@ -6,10 +6,10 @@
 #include <utility>
 #include <vector>
 
-#include "blnd/blend_stage1/section_queries.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/section_queries.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

@@ -1,9 +1,9 @@
-#include "blnd/blend_stage1_geom/curve_projection.hpp"
+#include "blnd/blend_stage1_geom/src/curve_projection.hpp"
 
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1_geom/ellipse_cone_projection.hpp"
-#include "blnd/blend_stage1_geom/interpolated_projection.hpp"
+#include "blnd/blend_stage1_geom/src/ellipse_cone_projection.hpp"
+#include "blnd/blend_stage1_geom/src/interpolated_projection.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_geom/ellipse_cone_projection.hpp"
+#include "blnd/blend_stage1_geom/src/ellipse_cone_projection.hpp"
 
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

@@ -1,8 +1,8 @@
-#include "blnd/blend_stage1_geom/interpolated_projection.hpp"
+#include "blnd/blend_stage1_geom/src/interpolated_projection.hpp"
 
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_geom/curve_intervals.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/geometry/cross_surface.hpp"
 #include "kernel/geometry/curve_interp.hpp"
 

@@ -1,18 +1,19 @@
 #include "blnd/blend_stage1_geom/marched_round.hpp"
 
 #include <algorithm>
+
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_stage1/section_queries.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_geom/extension_surfaces.hpp"
-#include "blnd/blend_stage1_geom/offset_point_list.hpp"
 #include "blnd/blend_stage1_geom/point_cur_tests.hpp"
 #include "blnd/blend_stage1_geom/spine_interpolation.hpp"
+#include "blnd/blend_stage1_geom/src/offset_point_list.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/section_queries.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/base/messages/curve.hpp"
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"

@@ -1,13 +1,14 @@
-#include "blnd/blend_stage1_geom/offset_point_list.hpp"
+#include "blnd/blend_stage1_geom/src/offset_point_list.hpp"
 
 #include <algorithm>
+
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/sheet_markers.hpp"
-#include "blnd/blend_stage1/section_queries.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/section_queries.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/intcurve.hpp"

@@ -1,8 +1,8 @@
 #include "blnd/blend_stage1_geom/offset_points.hpp"
 
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_geom/extension_surfaces.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 

@@ -1,6 +1,6 @@
-#include "blnd/blend_stage1_geom/offset_shortcut.hpp"
+#include "blnd/blend_stage1_geom/src/offset_shortcut.hpp"
 
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/procedural_curves.hpp"

@@ -1,8 +1,8 @@
-#include "blnd/blend_stage1_geom/offset_surfaces.hpp"
+#include "blnd/blend_stage1_geom/src/offset_surfaces.hpp"
 
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_geom/point_cur_tests.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

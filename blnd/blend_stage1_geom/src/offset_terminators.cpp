@@ -1,7 +1,7 @@
-#include "blnd/blend_stage1_geom/offset_terminators.hpp"
+#include "blnd/blend_stage1_geom/src/offset_terminators.hpp"
 
 #include "blnd/blend_attrib/const_round.hpp"
-#include "blnd/blend_stage1_geom/offset_help_points.hpp"
+#include "blnd/blend_stage1_geom/src/offset_help_points.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"

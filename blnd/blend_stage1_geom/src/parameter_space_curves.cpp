@@ -1,8 +1,8 @@
 #include "blnd/blend_stage1_geom/parameter_space_curves.hpp"
 
-#include "blnd/blend_stage1/section_queries.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
+#include "blnd/blend_util_geom/section_queries.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/cross_surface.hpp"
 #include "kernel/geometry/procedural_curves.hpp"

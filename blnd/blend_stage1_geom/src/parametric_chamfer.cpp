@@ -1,8 +1,9 @@
-#include "blnd/blend_stage1_geom/parametric_chamfer.hpp"
+#include "blnd/blend_stage1_geom/src/parametric_chamfer.hpp"
 
 #include "blnd/blend_attrib/var_blend.hpp"
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
-#include "blnd/blend_stage2/combination_options.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
+#include "blnd/blend_util_init/extension_hooks.hpp"
+#include "kernel/base/errors.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"

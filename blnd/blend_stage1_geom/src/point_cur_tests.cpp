@@ -4,9 +4,9 @@
 #include <cmath>
 #include <utility>
 
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_geom/curve_intervals.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 

@@ -1,18 +1,19 @@
-#include "blnd/blend_stage1_geom/rolling_ball_vertex_fit.hpp"
+#include "blnd/blend_stage1_geom/src/rolling_ball_vertex_fit.hpp"
 
 #include <optional>
 
+#include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_fix/edge_utilities.hpp"
 #include "blnd/blend_stage1/end_mates.hpp"
 #include "blnd/blend_stage1/evaluated_ends.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_geom/cross_curves.hpp"
-#include "blnd/blend_stage1_protoend_vblend/vertex_section_ends.hpp"
+#include "blnd/blend_util_geom/vertex_section_ends.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
+#include "kernel/base/errors.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/intcurve.hpp"

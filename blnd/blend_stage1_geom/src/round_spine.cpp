@@ -1,14 +1,14 @@
 // The spine of a constant round from the analytic offsets of its supports, either of which may collapse.
 
-#include "blnd/blend_stage1_geom/round_spine.hpp"
+#include "blnd/blend_stage1_geom/src/round_spine.hpp"
 
-#include "blnd/blend_stage1/section_queries.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_geom/offset_intersection.hpp"
-#include "blnd/blend_stage1_geom/offset_shortcut.hpp"
-#include "blnd/blend_stage1_geom/offset_surfaces.hpp"
-#include "blnd/blend_stage1_geom/spine_from_offsets.hpp"
+#include "blnd/blend_stage1_geom/src/offset_shortcut.hpp"
+#include "blnd/blend_stage1_geom/src/offset_surfaces.hpp"
+#include "blnd/blend_stage1_geom/src/spine_from_offsets.hpp"
+#include "blnd/blend_util_geom/section_queries.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/intcurve.hpp"

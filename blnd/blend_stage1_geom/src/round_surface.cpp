@@ -1,14 +1,14 @@
 // What follows from the spine of a constant round: its springs, its surface and its cross-sections.
 
 #include "blnd/blend_attrib/const_round.hpp"
-#include "blnd/blend_stage1/sections.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_geom/point_cur_tests.hpp"
-#include "blnd/blend_stage1_geom/round_spine.hpp"
-#include "blnd/blend_stage1_geom/spine_projection.hpp"
+#include "blnd/blend_stage1_geom/src/round_spine.hpp"
+#include "blnd/blend_stage1_geom/src/spine_projection.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/pcurve.hpp"

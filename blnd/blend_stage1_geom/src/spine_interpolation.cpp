@@ -1,8 +1,8 @@
 #include "blnd/blend_stage1_geom/spine_interpolation.hpp"
 
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 
 namespace qel {
 

@@ -1,14 +1,15 @@
-#include "blnd/blend_stage1_geom/vertex_blend_surface.hpp"
+#include "blnd/blend_stage1_geom/src/vertex_blend_surface.hpp"
 
 #include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1_geom/analytic_vertex_fits.hpp"
-#include "blnd/blend_stage1_geom/rolling_ball_vertex_fit.hpp"
-#include "blnd/blend_stage1_protoend_vblend/vertex_patch.hpp"
-#include "blnd/blend_stage1_protoend_vblend/vertex_section_ends.hpp"
+#include "blnd/blend_stage1_geom/src/analytic_vertex_fits.hpp"
+#include "blnd/blend_stage1_geom/src/rolling_ball_vertex_fit.hpp"
+#include "blnd/blend_stage1_geom/src/vertex_boundary_curves.hpp"
+#include "blnd/blend_stage1_geom/src/vertex_patch.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/vertex_section_ends.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/debug_break.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -91,6 +92,21 @@ vblend_geom_ptr make_vbl_surface(ATTRIB_VBLEND* att, vblend_geom* geom, COEDGE* 
   }
   QEL_TRACE_ITEMS(blend1_module_header, 30, "\nmake_bl_vertex_surface ending: surface is", or_null(geom->blend_surf));
   return geom;
+}
+
+vblend_geom_ptr ATTRIB_VBLEND::find_vblend_curves(vblend_geom* geom) { return make_vbl_curves(this, geom); }
+
+vblend_geom_ptr ATTRIB_VBLEND::find_vblend_surface(vblend_geom* geom, COEDGE* first, COEDGE* second,
+                                                   ENTITY_LIST const& entities) {
+  return make_vbl_surface(this, geom, first, second, entities);
+}
+
+vblend_geom_ptr ATTRIB_VBLEND::find_vblend_geometry(vblend_geom* geom, COEDGE* first, COEDGE* second,
+                                                    ENTITY_LIST const& entities) {
+  vblend_geom_ptr found = find_vblend_curves(geom);
+  if (found) found = find_vblend_surface(found.get(), first, second, entities);
+  QEL_TRACE_ITEMS(blending_module_header, 20, "\nboundary and surface for vblend: ", or_null(found));
+  return found;
 }
 
 }  // namespace qel

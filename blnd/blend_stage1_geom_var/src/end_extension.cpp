@@ -5,11 +5,11 @@
 #include <memory>
 
 #include "blnd/blend_attrib/var_blend.hpp"
-#include "blnd/blend_stage1/sections.hpp"
 #include "blnd/blend_stage1_geom_var/approx_geometry_output.hpp"
 #include "blnd/blend_stage1_geom_var/cross_section_relaxation.hpp"
 #include "blnd/blend_stage1_geom_var/slice_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/blend_surfaces/list_of_contacts.hpp"

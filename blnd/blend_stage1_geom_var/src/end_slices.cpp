@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "blnd/blend_attrib/var_blend.hpp"
-#include "blnd/blend_stage1/sections.hpp"
-#include "blnd/blend_stage1_geom/intercept_help_points.hpp"
+#include "blnd/blend_stage1_geom/src/intercept_help_points.hpp"
 #include "blnd/blend_stage1_geom_var/section_slices.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/blend_surfaces/list_of_contacts.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"

@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
 #include "blnd/blend_stage1_geom_var/holdline_march.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_curves.hpp"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "blnd/blend_attrib/var_blend.hpp"
-#include "blnd/blend_stage1/sections.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/pcurve.hpp"

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "blnd/blend_attrib/var_blend.hpp"
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "kernel/blend_surfaces/list_of_contacts.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/cross_surface.hpp"

@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "blnd/blend_attrib/var_blend.hpp"
-#include "blnd/blend_stage1/sections.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

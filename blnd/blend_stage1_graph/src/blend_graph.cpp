@@ -1,11 +1,13 @@
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/model/ranges.hpp"
 
@@ -234,5 +236,22 @@ blend_seq* blend_graph::find_sequence(ATTRIB_BLEND* att) const {
   blend_edge const* edge = find_edge(att);
   return edge ? edge->seq : nullptr;
 }
+
+blend_edge* current_blend_edge(EDGE const* edge) {
+  return edge && current_blend_graph() ? current_blend_graph()->find_edge(edge) : nullptr;
+}
+
+bool vb_at_end(blend_edge* edge, bool at_start) {
+  if (!edge) return false;
+  bool const at_sequence_end = at_start == (edge->sense == REVERSED);
+  if (edge->neighbour(at_sequence_end)) return false;
+  blend_node const* const node = edge->seq->node(at_sequence_end);
+  return node && node->kind == bl_node_patch;
+}
+
+blseq_thread_ctx::blseq_thread_ctx() = default;
+blseq_thread_ctx::~blseq_thread_ctx() = default;
+void blseq_thread_ctx::clear() { graph.reset(); }
+void blseq_thread_ctx::clear_no_dtors() { std::ignore = graph.release(); }
 
 }  // namespace qel

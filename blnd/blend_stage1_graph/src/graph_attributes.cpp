@@ -4,6 +4,9 @@
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -84,6 +87,16 @@ graph_impl_atts* blend_graph::imp_atts(blend_node const* node) const {
 
 void blend_graph::clear_all_atts() const {
   for (ENTITY const* att : *all_imp_atts()) all_imp_atts()->remove(att);
+}
+
+int move_bl_attrib_to_list_end(ATTRIB_BLEND* att, graph_impl_atts& set, ENTITY* new_owner) {
+  set.remove_imp_att(att);
+  set.add_imp_att(att);
+  int const position = set.pending.lookup(att);
+  if (new_owner) att->move(new_owner);
+  if (auto* edge_blend = entity_cast<ATTRIB_FFBLEND>(att)) edge_blend->set_def_plane(NULL_REF);
+  QEL_TRACE_ITEMS(blndtop_module_header, 10, "\nmoving blend attribute ", att, " to end of list (", position, ")");
+  return position;
 }
 
 }  // namespace qel

@@ -2,13 +2,12 @@
 
 #include <algorithm>
 
-#include "blnd/blend_stage1/smooth_biblends.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"

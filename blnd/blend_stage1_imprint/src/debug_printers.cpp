@@ -5,13 +5,13 @@
 #include <string_view>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
-#include "blnd/blend_stage1/sections.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"

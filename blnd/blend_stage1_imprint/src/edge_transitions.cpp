@@ -2,12 +2,12 @@
 #include <cmath>
 
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_imprint/edge_contact.hpp"
 #include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
-#include "blnd/blend_stage1_proto/blend_surface_queries.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
+#include "blnd/blend_util_geom/blend_surface_queries.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"

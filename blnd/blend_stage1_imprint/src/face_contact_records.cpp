@@ -2,11 +2,11 @@
 #include <cmath>
 #include <utility>
 
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/model/ranges.hpp"
 
 namespace qel {

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
-#include "blnd/blend_stage1_proto/blend_surface_queries.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_geom/blend_surface_queries.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/model/topology.hpp"

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <utility>
 
-#include "blnd/blend_stage1/vertex_walks.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/geometry/curve.hpp"

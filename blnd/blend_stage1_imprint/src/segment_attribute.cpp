@@ -1,7 +1,7 @@
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"

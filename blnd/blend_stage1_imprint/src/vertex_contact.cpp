@@ -1,10 +1,10 @@
 #include "blnd/blend_stage1_imprint/vertex_contact.hpp"
 
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/model/topology.hpp"

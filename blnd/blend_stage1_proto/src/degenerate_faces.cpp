@@ -2,9 +2,9 @@
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/ranges.hpp"

@@ -1,7 +1,8 @@
 #include "blnd/blend_stage1_proto/incidence_rationalisers.hpp"
 
+#include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
-#include "blnd/blend_stage1_proto/blend_surface_queries.hpp"
+#include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/model/topology.hpp"

@@ -1,7 +1,8 @@
-#include "blnd/blend_stage1_proto/periodic_faces.hpp"
+#include "blnd/blend_stage1_proto/src/periodic_faces.hpp"
 
 #include <array>
 #include <optional>
+
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"

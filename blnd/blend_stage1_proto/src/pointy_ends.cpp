@@ -1,9 +1,9 @@
-#include "blnd/blend_stage1_proto/pointy_ends.hpp"
+#include "blnd/blend_stage1_proto/src/pointy_ends.hpp"
 
 #include "blnd/blend_attrib/const_round.hpp"
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"

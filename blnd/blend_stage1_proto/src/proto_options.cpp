@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_proto/proto_options.hpp"
+#include "blnd/blend_stage1_proto/src/proto_options.hpp"
 
 namespace qel {
 

@@ -2,8 +2,8 @@
 
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_proto/intercept_finders.hpp"
-#include "blnd/blend_stage1_proto/proto_options.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
+#include "blnd/blend_stage1_proto/src/proto_options.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 

@@ -1,11 +1,13 @@
 #include "blnd/blend_stage1_proto/remote_intervals.hpp"
 
 #include <optional>
+
 #include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_geom/curve_intervals.hpp"
+#include "blnd/blend_stage1_graph/blended_entities.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/spline.hpp"

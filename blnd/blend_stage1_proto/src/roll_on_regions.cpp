@@ -5,9 +5,9 @@
 #include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1/end_supports.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/version.hpp"
 
 namespace qel {

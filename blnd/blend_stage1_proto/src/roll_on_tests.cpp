@@ -1,8 +1,8 @@
-#include "blnd/blend_stage1_proto/roll_on_tests.hpp"
+#include "blnd/blend_stage1_proto/src/roll_on_tests.hpp"
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"

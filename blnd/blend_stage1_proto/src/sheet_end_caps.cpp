@@ -1,8 +1,9 @@
-#include "blnd/blend_stage1_proto/end_cap_passes.hpp"
+#include "blnd/blend_stage1_proto/src/end_cap_passes.hpp"
 
 #include <optional>
-#include "blnd/blend_stage1_proto/proto_options.hpp"
+
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_proto/src/proto_options.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"

@@ -4,11 +4,11 @@
 #include <cmath>
 #include <deque>
 
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1_proto/proto_options.hpp"
+#include "blnd/blend_stage1_proto/src/proto_options.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/pcurve.hpp"

@@ -1,12 +1,12 @@
-#include "blnd/blend_stage1_proto/sheet_vertices.hpp"
+#include "blnd/blend_stage1_proto/src/sheet_vertices.hpp"
 
 #include <algorithm>
 
 #include "blnd/blend_attrib/sheet_markers.hpp"
-#include "blnd/blend_stage1/sections.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1_proto/proto_options.hpp"
+#include "blnd/blend_stage1_proto/src/proto_options.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"

@@ -1,10 +1,10 @@
-#include "blnd/blend_stage1_proto/spring_edge_map.hpp"
+#include "blnd/blend_stage1_proto/src/spring_edge_map.hpp"
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/intersect/ssi.hpp"
 #include "kernel/model/topology.hpp"

@@ -1,11 +1,12 @@
 #include "blnd/blend_stage1_proto/spring_imprinting.hpp"
 
 #include <string_view>
+
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_stage1/section_queries.hpp"
-#include "blnd/blend_stage1_proto/blend_surface_queries.hpp"
-#include "blnd/blend_stage1_proto/winged_intercepts.hpp"
+#include "blnd/blend_stage1_proto/src/winged_intercepts.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_edge_face_records.hpp"
+#include "blnd/blend_util_geom/blend_surface_queries.hpp"
+#include "blnd/blend_util_geom/section_queries.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/boolean/edge_face_int.hpp"

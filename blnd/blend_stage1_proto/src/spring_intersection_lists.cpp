@@ -1,17 +1,18 @@
-#include "blnd/blend_stage1_proto/spring_intersection_lists.hpp"
+#include "blnd/blend_stage1_proto/src/spring_intersection_lists.hpp"
 
 #include <algorithm>
+
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_geom/cross_curves.hpp"
 #include "blnd/blend_stage1_geom/curve_intervals.hpp"
 #include "blnd/blend_stage1_proto/remote_intervals.hpp"
 #include "blnd/blend_stage1_proto/segment_corners.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/spline.hpp"

@@ -1,9 +1,10 @@
-#include "blnd/blend_stage1_proto/spring_intervals.hpp"
+#include "blnd/blend_stage1_proto/src/spring_intervals.hpp"
 
 #include <algorithm>
-#include "blnd/blend_attrib/blend_enums.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
+
 #include "blnd/blend_stage1_proto/segment_corners.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"

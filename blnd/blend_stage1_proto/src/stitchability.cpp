@@ -4,12 +4,13 @@
 #include <cmath>
 
 #include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
-#include "blnd/blend_stage1_proto/transition_options.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/transition_options.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/model/ranges.hpp"

@@ -1,16 +1,16 @@
-#include "blnd/blend_stage1_proto/two_face_caps.hpp"
+#include "blnd/blend_stage1_proto/src/two_face_caps.hpp"
 
 #include <algorithm>
 #include <optional>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_stage1/sections.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_proto/degenerate_faces.hpp"
 #include "blnd/blend_stage1_proto/intercept_finders.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/surface.hpp"

@@ -1,10 +1,9 @@
-#include "blnd/blend_stage1_proto/winged_intercepts.hpp"
+#include "blnd/blend_stage1_proto/src/winged_intercepts.hpp"
 
 #include <cmath>
 #include <optional>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
@@ -13,6 +12,7 @@
 #include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
 #include "blnd/blend_stage1_protoend_capping/internal_shortcuts.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_curves.hpp"

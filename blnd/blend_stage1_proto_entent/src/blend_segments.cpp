@@ -8,7 +8,7 @@
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_proto/least_length_path.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/model/ranges.hpp"
 

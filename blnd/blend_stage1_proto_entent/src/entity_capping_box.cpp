@@ -8,8 +8,10 @@
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_box.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_geom/blend_int.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/base/errors.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 

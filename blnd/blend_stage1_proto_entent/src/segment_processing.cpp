@@ -6,8 +6,8 @@
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1_proto_entent/blend_segments.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 
 namespace qel {

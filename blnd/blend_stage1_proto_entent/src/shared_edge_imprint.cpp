@@ -1,9 +1,9 @@
 // Sparing the imprint of a support face the intersection with edges that it shares with the other support.
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/geometry/curve.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_protoend_capping/between_blends_capping.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/between_blends_capping.hpp"
 
 #include <optional>
 

@@ -1,12 +1,12 @@
-#include "blnd/blend_stage1_protoend_capping/cap_cleanup.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/cap_cleanup.hpp"
 
 #include <algorithm>
 
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
-#include "blnd/blend_stage1_protoend_capping/split_edge_records.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/split_edge_records.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/euler.hpp"

@@ -1,8 +1,7 @@
-#include "blnd/blend_stage1_protoend_capping/cap_imprint.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/cap_imprint.hpp"
 
 #include <algorithm>
 
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_proto/intercept_finders.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
@@ -10,8 +9,9 @@
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/imprint_utilities.hpp"
-#include "blnd/blend_stage1_protoend_capping/next_faces.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/next_faces.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/queries.hpp"

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <vector>
 
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/imprint_selection.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/boolean/face_crossings.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
-#include "blnd/blend_stage1_protoend_capping/split_edge_records.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/split_edge_records.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/deletion.hpp"
@@ -61,20 +61,6 @@ void merge_shells(SHELL* kept, SHELL* joined) {
 }
 
 }  // namespace
-
-int cap_edge_convexity(EDGE* edge) {
-  constexpr cvty bits[] = {cvty_unset,
-                           cvty_convex,
-                           cvty_concave,
-                           cvty_convex | cvty_tangent,
-                           cvty_concave | cvty_tangent,
-                           cvty_tangent,
-                           cvty_convex | cvty_knife,
-                           cvty_concave | cvty_knife,
-                           cvty_knife};
-  bl_ed_convexity const kind = bl_edge_mid_convex(edge);
-  return kind <= bl_ed_cusp ? bits[kind] : cvty_unset;
-}
 
 FACE* cap_get_face(COEDGE const* coedge) {
   if (!coedge) return nullptr;

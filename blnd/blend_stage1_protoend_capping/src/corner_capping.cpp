@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_protoend_capping/corner_capping.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/corner_capping.hpp"
 
 #include <optional>
 
@@ -9,6 +9,7 @@
 #include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/direct_cap.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"

@@ -7,8 +7,8 @@
 
 #include <vector>
 
-#include "blnd/blend_stage1/sections.hpp"
-#include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/capping_edges.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/model/topology.hpp"
 

@@ -1,12 +1,14 @@
-#include "blnd/blend_stage1_protoend_capping/external_step.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/external_step.hpp"
 
 #include <string_view>
-#include "blnd/blend_stage1_protoend_capping/cap_imprint.hpp"
+
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
-#include "blnd/blend_stage1_protoend_capping/internal_sheet_run.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/cap_imprint.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/internal_sheet_run.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/ranges.hpp"

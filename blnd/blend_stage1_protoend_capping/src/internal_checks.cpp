@@ -1,13 +1,15 @@
-#include "blnd/blend_stage1_protoend_capping/internal_checks.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/internal_checks.hpp"
 
 #include <limits>
 #include <numbers>
 #include <optional>
+
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"

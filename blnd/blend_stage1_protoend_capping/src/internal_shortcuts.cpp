@@ -1,10 +1,11 @@
 #include "blnd/blend_stage1_protoend_capping/internal_shortcuts.hpp"
 
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
 #include "blnd/blend_stage1_protoend_capping/search_states.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/edge_lines.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/boolean/face_face_int.hpp"

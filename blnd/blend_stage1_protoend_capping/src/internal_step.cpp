@@ -1,17 +1,19 @@
-#include "blnd/blend_stage1_protoend_capping/internal_step.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/internal_step.hpp"
 
 #include <array>
 #include <string_view>
+
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
-#include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
 #include "blnd/blend_stage1_protoend_capping/imprint_selection.hpp"
-#include "blnd/blend_stage1_protoend_capping/internal_checks.hpp"
 #include "blnd/blend_stage1_protoend_capping/internal_intersections.hpp"
-#include "blnd/blend_stage1_protoend_capping/next_faces.hpp"
 #include "blnd/blend_stage1_protoend_capping/run_off_extension.hpp"
-#include "blnd/blend_stage1_protoend_capping/smooth_edge_extension.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/capping_edges.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/internal_checks.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/next_faces.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/smooth_edge_extension.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/debug_break.hpp"
 #include "kernel/boolean/face_crossings.hpp"

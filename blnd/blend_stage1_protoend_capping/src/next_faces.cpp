@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_protoend_capping/next_faces.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/next_faces.hpp"
 
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"

@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <optional>
 
-#include "blnd/blend_stage1_protoend_capping/cap_imprint.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_scorers.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/search_states.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/cap_imprint.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"

@@ -1,9 +1,9 @@
 #include "blnd/blend_stage1_protoend_capping/search_states.hpp"
 
-#include "blnd/blend_stage1_protoend_capping/cap_cleanup.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
-#include "blnd/blend_stage1_protoend_capping/internal_step.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/cap_cleanup.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/internal_step.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/queries.hpp"
 

@@ -1,19 +1,19 @@
-#include "blnd/blend_stage1_protoend_capping/sheet_edge_capping.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/sheet_edge_capping.hpp"
 
 #include <algorithm>
 
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_geom/curves_on_surfaces.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_proto/sheet_information.hpp"
-#include "blnd/blend_stage1_protoend_capping/cap_imprint.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/cap_imprint.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/intcurve.hpp"

@@ -1,9 +1,9 @@
-#include "blnd/blend_stage1_protoend_capping/sheet_open_end.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/sheet_open_end.hpp"
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_stage1/sections.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
 #include "blnd/blend_stage1_geom/curves_on_surfaces.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"

@@ -1,10 +1,10 @@
-#include "blnd/blend_stage1_protoend_capping/smooth_edge_extension.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/smooth_edge_extension.hpp"
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
-#include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/capping_edges.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/extend.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_protoend_capping/split_edge_records.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/split_edge_records.hpp"
 
 #include <algorithm>
 #include <vector>

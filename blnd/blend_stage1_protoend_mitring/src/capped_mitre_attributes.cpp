@@ -1,17 +1,17 @@
-#include "blnd/blend_stage1_protoend_mitring/capped_mitre_attributes.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/capped_mitre_attributes.hpp"
 
 #include <algorithm>
 
 #include "blnd/blend_attrib/sheet_markers.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_stage1/evaluated_ends.hpp"
-#include "blnd/blend_stage1/sections.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_proto/sheet_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_stage1_protoend_mitring/standard_mitre.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/geometry_holders.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_protoend_mitring/capped_sheet_intersection.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/capped_sheet_intersection.hpp"
 
 #include <algorithm>
 #include <optional>
@@ -8,8 +8,8 @@
 #include "blnd/blend_stage1_proto/sheet_joining.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
-#include "blnd/blend_stage1_protoend_mitring/capped_mitre_attributes.hpp"
 #include "blnd/blend_stage1_protoend_mitring/loop_intersection_curves.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/capped_mitre_attributes.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/boolean/edge_intersections.hpp"

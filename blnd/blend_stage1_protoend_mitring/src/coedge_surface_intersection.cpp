@@ -1,8 +1,8 @@
-#include "blnd/blend_stage1_protoend_mitring/coedge_surface_intersection.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/coedge_surface_intersection.hpp"
 
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_geom/point_cur_tests.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"

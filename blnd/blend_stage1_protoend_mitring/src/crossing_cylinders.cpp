@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_protoend_mitring/crossing_cylinders.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/crossing_cylinders.hpp"
 
 #include <optional>
 

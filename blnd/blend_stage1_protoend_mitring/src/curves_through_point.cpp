@@ -2,9 +2,9 @@
 
 #include <optional>
 
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_proto/sheet_primitives.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/intersect/curve_curve.hpp"

@@ -1,7 +1,7 @@
-#include "blnd/blend_stage1_protoend_mitring/medial_points.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/medial_points.hpp"
 
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 
 namespace qel {

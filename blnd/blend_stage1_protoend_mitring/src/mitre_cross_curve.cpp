@@ -1,12 +1,12 @@
-#include "blnd/blend_stage1_protoend_mitring/mitre_cross_curve.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/mitre_cross_curve.hpp"
 
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1_protoend_mitring/edge_positions.hpp"
 #include "blnd/blend_stage1_protoend_mitring/mitre_curves.hpp"
-#include "blnd/blend_stage1_protoend_mitring/mitre_edge_utilities.hpp"
-#include "blnd/blend_stage1_protoend_mitring/mitre_site.hpp"
-#include "blnd/blend_stage1_protoend_mitring/sheet_corner_moves.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/edge_positions.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/mitre_edge_utilities.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/mitre_site.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/sheet_corner_moves.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/pcurve.hpp"
 

@@ -1,7 +1,7 @@
 #include "blnd/blend_stage1_protoend_mitring/mitre_curves.hpp"
 
 #include "blnd/blend_stage1_protoend_capping/capping_curves.hpp"
-#include "blnd/blend_stage1_protoend_mitring/crossing_cylinders.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/crossing_cylinders.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 

@@ -1,8 +1,8 @@
-#include "blnd/blend_stage1_protoend_mitring/mitre_records.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/mitre_records.hpp"
 
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"

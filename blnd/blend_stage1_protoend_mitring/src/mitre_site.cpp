@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_protoend_mitring/mitre_site.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/mitre_site.hpp"
 
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/geometry/curve.hpp"

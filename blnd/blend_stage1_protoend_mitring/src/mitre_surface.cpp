@@ -4,10 +4,10 @@
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1_protoend_mitring/medial_points.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/medial_points.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

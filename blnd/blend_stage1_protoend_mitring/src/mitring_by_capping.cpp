@@ -4,13 +4,13 @@
 #include <array>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_stage1/sections.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_building.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_driver.hpp"
-#include "blnd/blend_stage1_protoend_mitring/capped_mitre_attributes.hpp"
-#include "blnd/blend_stage1_protoend_mitring/capped_sheet_intersection.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/capped_mitre_attributes.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/capped_sheet_intersection.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/model/deletion.hpp"

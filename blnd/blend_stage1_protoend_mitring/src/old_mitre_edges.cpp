@@ -1,14 +1,14 @@
-#include "blnd/blend_stage1_protoend_mitring/old_mitre_edges.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/old_mitre_edges.hpp"
 
-#include "blnd/blend_stage1/smoothness.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_protoend_mitring/curves_through_point.hpp"
-#include "blnd/blend_stage1_protoend_mitring/mitre_edge_utilities.hpp"
-#include "blnd/blend_stage1_protoend_mitring/mitre_face_edges.hpp"
-#include "blnd/blend_stage1_protoend_mitring/mitre_records.hpp"
-#include "blnd/blend_stage1_protoend_mitring/old_mitre_corner.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/mitre_edge_utilities.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/mitre_face_edges.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/mitre_records.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/old_mitre_corner.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/geometry/pcurve.hpp"
 
 namespace qel {

@@ -1,11 +1,11 @@
-#include "blnd/blend_stage1_protoend_mitring/old_mitre_evaluated_end.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/old_mitre_evaluated_end.hpp"
 
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_proto/remote_intervals.hpp"
-#include "blnd/blend_stage1_protoend_mitring/mitre_edge_utilities.hpp"
-#include "blnd/blend_stage1_protoend_mitring/old_mitre_corner.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/mitre_edge_utilities.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/old_mitre_corner.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 

@@ -1,10 +1,9 @@
-#include "blnd/blend_stage1_protoend_mitring/open_end_mitre.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/open_end_mitre.hpp"
 
 #include <optional>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
-#include "blnd/blend_stage1/sections.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/sheet_primitives.hpp"
@@ -16,6 +15,7 @@
 #include "blnd/blend_stage1_protoend_mitring/mitre_open_ends.hpp"
 #include "blnd/blend_stage2/sheet_face_intersections.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"

@@ -1,15 +1,15 @@
-#include "blnd/blend_stage1_protoend_mitring/shared_face_positions.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/shared_face_positions.hpp"
 
 #include <optional>
 
 #include "blnd/blend_attrib/spring_markers.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_geom/point_cur_tests.hpp"
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_curves.hpp"
-#include "blnd/blend_stage1_protoend_mitring/mitre_edge_utilities.hpp"
-#include "blnd/blend_stage1_protoend_mitring/mitre_site.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/mitre_edge_utilities.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/mitre_site.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/topology/boxes.hpp"

@@ -1,17 +1,17 @@
-#include "blnd/blend_stage1_protoend_mitring/sheet_end_mitre.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/sheet_end_mitre.hpp"
 
-#include "blnd/blend_stage1/section_queries.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1_protoend_mitring/end_classification.hpp"
-#include "blnd/blend_stage1_protoend_mitring/end_positions.hpp"
-#include "blnd/blend_stage1_protoend_mitring/mitre_cross_curve.hpp"
-#include "blnd/blend_stage1_protoend_mitring/mitre_edge_utilities.hpp"
-#include "blnd/blend_stage1_protoend_mitring/mitre_sheet_edges.hpp"
-#include "blnd/blend_stage1_protoend_mitring/mitre_site.hpp"
-#include "blnd/blend_stage1_protoend_mitring/tolerant_mitre.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/end_classification.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/end_positions.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/mitre_cross_curve.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/mitre_edge_utilities.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/mitre_sheet_edges.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/mitre_site.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/tolerant_mitre.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/section_queries.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 
 namespace qel {
 

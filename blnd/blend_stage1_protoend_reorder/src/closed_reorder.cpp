@@ -1,13 +1,13 @@
 #include "blnd/blend_stage1_protoend_reorder/closed_reorder.hpp"
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
-#include "blnd/blend_stage1_imprint/blend_int.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
-#include "blnd/blend_stage1_protoend_reorder/closed_reorder_faces.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_stage1_protoend_reorder/src/closed_reorder_faces.hpp"
+#include "blnd/blend_util_geom/blend_int.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {

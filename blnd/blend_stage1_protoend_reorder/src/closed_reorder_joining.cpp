@@ -1,9 +1,9 @@
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_proto/sheet_stitching.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
-#include "blnd/blend_stage1_protoend_reorder/closed_reorder_faces.hpp"
 #include "blnd/blend_stage1_protoend_reorder/reorder_lookups.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_stage1_protoend_reorder/src/closed_reorder_faces.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/model/topology.hpp"
 

@@ -1,8 +1,8 @@
-#include "blnd/blend_stage1_protoend_reorder/open_reorder_sections.hpp"
+#include "blnd/blend_stage1_protoend_reorder/src/open_reorder_sections.hpp"
 
-#include "blnd/blend_stage1_imprint/blend_int.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_geom/blend_int.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/topology.hpp"

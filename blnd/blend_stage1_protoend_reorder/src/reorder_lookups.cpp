@@ -1,11 +1,11 @@
 #include "blnd/blend_stage1_protoend_reorder/reorder_lookups.hpp"
 
+#include "blnd/blend_attrib/biblend_info.hpp"
 #include "blnd/blend_attrib/blend_attribute.hpp"
-#include "blnd/blend_stage1/biblend_info.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"

@@ -1,13 +1,13 @@
-#include "blnd/blend_stage1_protoend_reorder/reorder_sections.hpp"
+#include "blnd/blend_stage1_protoend_reorder/src/reorder_sections.hpp"
 
 #include <algorithm>
 #include <ranges>
 
 #include "blnd/blend_stage1_geom/intercept_iteration.hpp"
-#include "blnd/blend_stage1_imprint/blend_int.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_geom/blend_int.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"

@@ -1,12 +1,11 @@
-#include "blnd/blend_stage1_protoend_reorder/reordered_faces.hpp"
+#include "blnd/blend_stage1_protoend_reorder/src/reordered_faces.hpp"
 
 #include <optional>
 
+#include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
-#include "blnd/blend_stage1_proto/blend_surface_queries.hpp"
 #include "blnd/blend_stage1_proto/intercept_finders.hpp"
 #include "blnd/blend_stage1_proto/proto_cross_curves.hpp"
 #include "blnd/blend_stage1_proto/proto_face.hpp"
@@ -14,8 +13,10 @@
 #include "blnd/blend_stage1_proto/sheet_stitching.hpp"
 #include "blnd/blend_stage1_proto/spring_imprinting.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
-#include "blnd/blend_stage1_protoend_reorder/reorder_sections.hpp"
+#include "blnd/blend_stage1_protoend_reorder/src/reorder_sections.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_geom/blend_surface_queries.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

@@ -1,7 +1,7 @@
-#include "blnd/blend_stage1_protoend_vblend/corner_correction.hpp"
+#include "blnd/blend_stage1_protoend_vblend/src/corner_correction.hpp"
 
-#include "blnd/blend_stage1_protoend_vblend/oblique_sections.hpp"
-#include "blnd/blend_stage1_protoend_vblend/section_cache.hpp"
+#include "blnd/blend_stage1_protoend_vblend/src/oblique_sections.hpp"
+#include "blnd/blend_stage1_protoend_vblend/src/section_cache.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"

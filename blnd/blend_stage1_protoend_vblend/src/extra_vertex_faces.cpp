@@ -1,13 +1,13 @@
-#include "blnd/blend_stage1_protoend_vblend/extra_vertex_faces.hpp"
+#include "blnd/blend_stage1_protoend_vblend/src/extra_vertex_faces.hpp"
 
 #include <optional>
 
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
-#include "blnd/blend_stage1/sections.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/intersect/curve_curve.hpp"

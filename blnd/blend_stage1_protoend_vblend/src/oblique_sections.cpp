@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_protoend_vblend/oblique_sections.hpp"
+#include "blnd/blend_stage1_protoend_vblend/src/oblique_sections.hpp"
 
 #include "blnd/blend_stage1_geom/cross_curves.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_protoend_vblend/section_cache.hpp"
+#include "blnd/blend_stage1_protoend_vblend/src/section_cache.hpp"
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_protoend_vblend/segment_ring.hpp"
+#include "blnd/blend_stage1_protoend_vblend/src/segment_ring.hpp"
 
 #include <algorithm>
 
@@ -9,16 +9,17 @@
 #include "blnd/blend_stage1/end_mates.hpp"
 #include "blnd/blend_stage1/geometry_requests.hpp"
 #include "blnd/blend_stage1/leaving_blend.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_graph/blended_entities.hpp"
 #include "blnd/blend_stage1_proto/segment_corners.hpp"
-#include "blnd/blend_stage1_protoend_vblend/vertex_section_ends.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/vertex_section_ends.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/intcurve.hpp"

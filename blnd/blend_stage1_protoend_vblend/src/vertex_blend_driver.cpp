@@ -1,19 +1,20 @@
-#include "blnd/blend_stage1_protoend_vblend/vertex_blend_driver.hpp"
+#include "blnd/blend_stage1_protoend_vblend/src/vertex_blend_driver.hpp"
 
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_stage1/open_ends.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
 #include "blnd/blend_stage1/stage_one_record.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
-#include "blnd/blend_stage1_protoend_vblend/roll_on_vertices.hpp"
-#include "blnd/blend_stage1_protoend_vblend/vertex_faces.hpp"
+#include "blnd/blend_stage1_graph/blended_entities.hpp"
+#include "blnd/blend_stage1_graph/graph_attributes.hpp"
+#include "blnd/blend_stage1_protoend_vblend/src/roll_on_vertices.hpp"
+#include "blnd/blend_stage1_protoend_vblend/src/vertex_faces.hpp"
 #include "blnd/blend_util_anno/blend_annotations.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
@@ -88,6 +89,12 @@ void make_sheet_faces_for_vertex(VERTEX* vertex, BODY* sheet, blend1_data& data)
       return;
     default: return att->suspend();
   }
+}
+
+sheet_faces_result ATTRIB_VBLEND::make_sheet_faces(blend1_data& data, BODY* sheet) {
+  note_attempt();
+  make_sheet_faces_for_vertex(entity_cast<VERTEX>(owner()), sheet, data);
+  return sheet_faces_handled;
 }
 
 }  // namespace qel

@@ -1,11 +1,11 @@
-#include "blnd/blend_stage1_protoend_vblend/vertex_faces.hpp"
+#include "blnd/blend_stage1_protoend_vblend/src/vertex_faces.hpp"
 
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
-#include "blnd/blend_stage1_protoend_vblend/ring_sheet_faces.hpp"
-#include "blnd/blend_stage1_protoend_vblend/segment_ring.hpp"
+#include "blnd/blend_stage1_protoend_vblend/src/ring_sheet_faces.hpp"
+#include "blnd/blend_stage1_protoend_vblend/src/segment_ring.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {

@@ -1,5 +1,4 @@
 // The contacts of a blend with the edge or vertex on which it rests, and what they tell the Boolean.
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_imprint/edge_contact.hpp"
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
@@ -7,6 +6,7 @@
 #include "blnd/blend_stage1_support/src/spring_records.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_stage1_support/support_vertex.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/topology.hpp"

@@ -3,10 +3,10 @@
 #include <cmath>
 #include <numbers>
 
-#include "blnd/blend_stage1_imprint/blend_int.hpp"
-#include "blnd/blend_stage1_proto/blend_surface_queries.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
+#include "blnd/blend_util_geom/blend_int.hpp"
+#include "blnd/blend_util_geom/blend_surface_queries.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_support/face_imprinting.hpp"
+#include "blnd/blend_stage1_support/src/face_imprinting.hpp"
 
 #include <algorithm>
 #include <optional>

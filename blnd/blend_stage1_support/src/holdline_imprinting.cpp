@@ -3,9 +3,9 @@
 #include <optional>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_proto/intercept_finders.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"

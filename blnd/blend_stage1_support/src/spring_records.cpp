@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/topology.hpp"
 

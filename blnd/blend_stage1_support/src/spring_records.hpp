@@ -1,7 +1,7 @@
 // What the records of a spring have in common, be it on a face or on an edge.
 #pragma once
 
-#include "blnd/blend_attrib/blend_enums.hpp"
+#include "blnd/blend_util_init/blend_enums.hpp"
 #include "kernel/intersect/surface_surface.hpp"
 
 namespace qel {

@@ -3,10 +3,10 @@
 #include <cmath>
 #include <utility>
 
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_support/src/spring_records.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/blend_surfaces/blend_section.hpp"
 #include "kernel/geometry/cross_surface.hpp"

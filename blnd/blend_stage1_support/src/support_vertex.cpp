@@ -1,7 +1,7 @@
 #include "blnd/blend_stage1_support/support_vertex.hpp"
 
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/intersect/surface_surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"

@@ -1,14 +1,14 @@
-#include "blnd/blend_stage2/containment_repair.hpp"
+#include "blnd/blend_stage2/src/containment_repair.hpp"
 
 #include <algorithm>
 
 #include "blnd/blend_attrib/spring_markers.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/boolean/edge_face_int.hpp"

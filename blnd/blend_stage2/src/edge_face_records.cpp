@@ -1,16 +1,17 @@
-#include "blnd/blend_stage2/edge_face_records.hpp"
+#include "blnd/blend_stage2/src/edge_face_records.hpp"
 
 #include <algorithm>
 #include <cmath>
 
 #include "blnd/blend_attrib/sheet_markers.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage2/src/record_support.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"

@@ -2,8 +2,8 @@
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
-#include "blnd/blend_stage2/edge_face_records.hpp"
+#include "blnd/blend_stage2/src/edge_face_records.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"

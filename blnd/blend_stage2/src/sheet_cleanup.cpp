@@ -1,4 +1,4 @@
-#include "blnd/blend_stage2/sheet_cleanup.hpp"
+#include "blnd/blend_stage2/src/sheet_cleanup.hpp"
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/sheet_markers.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage2/sheet_edge_records.hpp"
+#include "blnd/blend_stage2/src/sheet_edge_records.hpp"
 
 #include <algorithm>
 
@@ -6,15 +6,15 @@
 #include "blnd/blend_attrib/sheet_markers.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
-#include "blnd/blend_stage1/smoothness.hpp"
-#include "blnd/blend_stage1/trace_items.hpp"
-#include "blnd/blend_stage1/vertex_walks.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
-#include "blnd/blend_stage2/edge_face_records.hpp"
 #include "blnd/blend_stage2/sheet_face_intersections.hpp"
+#include "blnd/blend_stage2/src/edge_face_records.hpp"
 #include "blnd/blend_stage2/src/record_support.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/model/named_attrib.hpp"
 #include "kernel/model/ranges.hpp"

@@ -2,9 +2,9 @@
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
-#include "blnd/blend_stage2/containment_repair.hpp"
 #include "blnd/blend_stage2/face_face_records.hpp"
-#include "blnd/blend_stage2/sheet_edge_records.hpp"
+#include "blnd/blend_stage2/src/containment_repair.hpp"
+#include "blnd/blend_stage2/src/sheet_edge_records.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/boolean/boolean_stages.hpp"

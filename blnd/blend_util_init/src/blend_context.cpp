@@ -1,8 +1,5 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 
-#include <tuple>
-
-#include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/debug.hpp"
 
@@ -14,11 +11,6 @@ blend_thread_ctx& blend_context() {
   if (!blend_thread_ctx_ptr) bl_sys_error(BL_NO_INIT);
   return *blend_thread_ctx_ptr;
 }
-
-blseq_thread_ctx::blseq_thread_ctx() = default;
-blseq_thread_ctx::~blseq_thread_ctx() = default;
-void blseq_thread_ctx::clear() { graph.reset(); }
-void blseq_thread_ctx::clear_no_dtors() { std::ignore = graph.release(); }
 
 // No other part holds anything.
 void blend_thread_ctx::clear() { blseq.clear(); }
@@ -40,5 +32,8 @@ void blend_thread_ctx::print_access() {
   print("xspring", xspring);
   orvo_printf("Total for blend_thread_ctx %d\n", total_access_count);
 }
+
+bool QELblnd_use_approx_curves = true;
+bool QELblnd_approx_curves_used = false;
 
 }  // namespace qel

@@ -2,6 +2,7 @@
 #include <functional>
 #include <sstream>
 
+#include "blnd/blend_attrib/biblend_info.hpp"
 #include "blnd/blend_attrib/blend_on_face.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
@@ -10,7 +11,6 @@
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_attrib/support_chain.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_stage1/biblend_info.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

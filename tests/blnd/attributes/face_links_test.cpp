@@ -6,7 +6,7 @@
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib/support_chain.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
-#include "blnd/blend_stage1_support/support_entity.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/copy.hpp"

@@ -1,8 +1,8 @@
 // Rounds whose spines are found by marching, seen from the exported operations.
 #include <gtest/gtest.h>
 
-#include "blnd/blend_stage1_proto/blend_surface_queries.hpp"
 #include "blnd/blend_stage1_protoend_capping/run_off_extension.hpp"
+#include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/boolean/boolean_api.hpp"

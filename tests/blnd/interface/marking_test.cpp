@@ -3,10 +3,10 @@
 #include <filesystem>
 #include <fstream>
 
+#include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_fix/edge_utilities.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/messages/api.hpp"

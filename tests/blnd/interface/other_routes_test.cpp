@@ -5,7 +5,7 @@
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/support_chain.hpp"
 #include "blnd/blend_reblendhusk/round_on_face.hpp"
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/base/messages/api.hpp"

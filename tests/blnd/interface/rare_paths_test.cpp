@@ -5,11 +5,11 @@
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1/edge_merging.hpp"
-#include "blnd/blend_stage1_geom/blend_geometry.hpp"
 #include "blnd/blend_stage1_geom/cross_curves.hpp"
 #include "blnd/blend_stage1_geom/parameter_space_curves.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_proto/degenerate_faces.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/boolean/face_splitting.hpp"
 #include "kernel/geometry/intcurve.hpp"

@@ -1,13 +1,13 @@
 #include <gtest/gtest.h>
 
 #include "blnd/blend_attrib/const_round.hpp"
-#include "blnd/blend_stage1/sections.hpp"
 #include "blnd/blend_stage1_geom/intercept_iteration.hpp"
 #include "blnd/blend_stage1_geom/offset_intersection.hpp"
 #include "blnd/blend_stage1_geom/rolling_ball_geometry.hpp"
 #include "blnd/blend_stage1_geom/spine_repair.hpp"
 #include "blnd/blend_stage1_graph/graph_building.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/maths.hpp"

@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
 
-#include "blnd/blend_stage1/sections.hpp"
 #include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/ranges.hpp"

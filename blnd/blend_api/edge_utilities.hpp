@@ -1,0 +1,51 @@
+// Questions and preparations on marked edges and vertices, before anything is built.
+#pragma once
+
+#include <vector>
+
+#include "kernel/base/errors.hpp"
+#include "kernel/base/opt_ref.hpp"
+
+namespace qel {
+
+class ATTRIB_BLEND;
+class EDGE;
+class ENTITY_LIST;
+
+// Whether listed blends of different convexity meet at a vertex that no vertex blend will close. Lists such vertices.
+bool edges_mix_blends(ENTITY_LIST const& edges, opt_ref<ENTITY_LIST> vertices = NULL_REF);
+
+// As a setback, leaves those of the edges alone and chooses the bulge: flat between chamfers, else natural.
+inline constexpr double automatic_setback = -1.0;
+
+// Sets a vertex blend, unless there is one, where three or more edges meet and all are marked and listed. Lists those
+// vertices; the two lists may be one.
+void mark_blend_vertices(ENTITY_LIST const& ents, opt_ref<ENTITY_LIST> vertices, double bulge = 1.0,
+                         double setback = automatic_setback);
+
+// Sets a vertex blend on each. An empty list or an entry that is no vertex is answered; other failures are raised.
+outcome vertex_blends(ENTITY_LIST const& vertices, double setback, double bulge, bool automatic);
+
+struct edge_chain {
+  struct link {
+    EDGE* edge;
+    bool reversed;  // against the chain
+  };
+  std::vector<link> links;
+  bool closed = false;
+};
+
+// The chain through the first edge. Its edges leave the list, unless that held only one.
+edge_chain sort_edges_with_sense(ENTITY_LIST& edges);
+
+enum class propagation { chamfer = -1, nothing_to_do = 0, done = 1 };
+
+// Gives the unmarked edges of the edge's tangent chain rounds that continue their neighbours', and adds the chain to
+// `sequence`.
+propagation propogate_round_attribute(EDGE* edge, ENTITY_LIST& sequence);
+
+int get_ATTRIB_BLEND_TYPE();
+int get_ATTRIB_ROUND_TYPE();
+int get_ATTRIB_CHAMFER_TYPE();
+
+}  // namespace qel

@@ -1,0 +1,260 @@
+#include "blnd/blend_api/edge_operations.hpp"
+
+#include "blnd/blend_api/edge_setters.hpp"
+#include "blnd/blend_api/edge_utilities.hpp"
+#include "blnd/blend_api/fix_blends.hpp"
+#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/base/messages/geomhusk.hpp"
+#include "kernel/model/api_frame.hpp"
+#include "kernel/model/collection.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/search.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+outcome (*api_tvk_chamfer_edges_callback)(ENTITY_LIST const&, double, double) = nullptr;
+
+namespace {
+
+// The edges and vertices that a call is to blend. It follows them through the fixes, so that the piece of an edge that
+// an earlier blend cut through is not forgotten.
+class blend_request {
+ public:
+  blend_request(ENTITY_LIST const& edges, bool with_vertex_blends) : members_(new LOP_PROTECTED_LIST) {
+    ENTITY_LIST entities = edges;
+    for (ENTITY const* edge : edges) bodies_.add(get_owner(edge));
+    for (EDGE const* edge : edges.array<EDGE>()) {
+      if (edge->geometry()) middles_.push_back(edge_mid_pos(edge));
+    }
+    if (with_vertex_blends) mark_blend_vertices(edges, entities);
+    members_->add_ent(entities);
+  }
+
+  ENTITY_LIST const& entities() const { return members_->list(); }
+
+  ENTITY_LIST graph_of(ENTITY* start) const {
+    ENTITY_LIST graph;
+    find_blend_graph(start, graph, false, limit());
+    return graph;
+  }
+
+  EDGE* next_marked_edge() {
+    if (limit() && std::ranges::none_of(entities(), find<ATTRIB_FFBLEND>)) return nullptr;
+    for (ENTITY const* body : bodies_) {
+      if (EDGE* edge = next_edge_of_unfinished_face(body)) return edge;
+      if (EDGE* edge = get_next_edge_for_blend(body, limit())) return edge;
+    }
+    return nullptr;
+  }
+
+  // A fix that succeeds and leaves its mark would otherwise be repeated for ever.
+  void note_start(ENTITY* start) {
+    if (starts_.contains(start)) bl_sys_error(BL_UNFIN_SHEET, start);
+    starts_.add(start);
+  }
+
+  // The first cap that closes a blend is taken, even one on a face far short of the end of the edge. A blend that does
+  // not reach the middle of its edge is not what was asked for.
+  void reject_blends_cut_short() const {
+    for (ENTITY* entity : entities()) {
+      auto* left_over = entity_cast<EDGE>(entity);
+      if (!left_over || !left_over->geometry() || bl_edge_mid_smooth(left_over)) continue;
+      for (QELposition const& middle : middles_) {
+        if (closest_point_on_edge(left_over, middle).distance < QELresabs) bl_sys_error(BL_UNFIN_SHEET, left_over);
+      }
+    }
+  }
+
+ private:
+  // Earlier versions also make blends that were marked before the call.
+  opt_ref<ENTITY_LIST const> limit() const {
+    if (version_at_least(15, 0, 0)) return entities();
+    return NULL_REF;
+  }
+
+  // Faces that had no marked edge are left to the last, or every fix would cost a walk through all the blends made.
+  EDGE* next_edge_of_unfinished_face(ENTITY const* body) {
+    EDGE* edge = nullptr;
+    first_face_where(body, [&](FACE const* face) {
+      if (finished_faces_.contains(face)) return false;
+      edge = get_next_edge_for_blend(face, limit());
+      if (!edge) finished_faces_.add(const_cast<FACE*>(face));
+      return edge != nullptr;
+    });
+    return edge;
+  }
+
+  scoped_entity<LOP_PROTECTED_LIST> members_;
+  ENTITY_LIST finished_faces_;
+  ENTITY_LIST bodies_;
+  ENTITY_LIST starts_;
+  std::vector<QELposition> middles_;
+};
+
+bool reports_retry(int code) {
+  std::array<int, 5> const reports{BL_RETRY_BL_ENT_ENT_SUCCESS, BL_RETRY_FIX_BL_INT1, BL_RETRY_FIX_BL_INT2,
+                                   BL_RETRY_FIX_BL_INT3, BL_RETRY_FIX_BL_INT4};
+  return std::ranges::find(reports, code) != reports.end();
+}
+
+bool other_order_may_help(int code, bool several_graphs) {
+  if (!bl_retry_allow.on() || reports_retry(code) || !version_at_least(11, 0, 0)) return false;
+  if (version_at_least(15, 0, 0)) return several_graphs;
+  return version_between({11, 0, 0}, {11, 0, 6}) || version_between({12, 0, 0}, {12, 0, 2}) || code != BL_MITRE_AWRY;
+}
+
+// Corners are the hardest to fit in afterwards, then rings.
+int urgency(ENTITY_LIST const& graph) {
+  int const shape = std::ranges::any_of(graph, is_VERTEX) ? 2 : is_closed_graph(graph) ? 1 : 0;
+  return 2 * shape + (is_tvk_chamfer_graph(graph) ? 1 : 0);
+}
+
+ENTITY* most_urgent_edge(blend_request const& request) {
+  ENTITY_LIST unscored = request.entities();
+  ENTITY* best = unscored.first();
+  int best_urgency = -1;
+  for (ENTITY* entity : unscored) {
+    if (!is_EDGE(entity)) continue;
+    ENTITY_LIST const graph = request.graph_of(entity);
+    for (ENTITY const* member : graph) unscored.remove(member);
+    if (int const found = urgency(graph); found > best_urgency) {
+      best = entity;
+      best_urgency = found;
+    }
+  }
+  return best;
+}
+
+ENTITY* first_unhandled_edge(blend_request const& request, ENTITY_LIST const& handled) {
+  for (ENTITY* entity : request.entities()) {
+    if (is_EDGE(entity) && !handled.contains(entity)) return entity;
+  }
+  return nullptr;
+}
+
+void chamfer_graph(ENTITY_LIST const& graph, double left_range, double right_range) {
+  if (!is_tvk_chamfer_graph(graph)) {
+    if (graph.empty()) return;
+    outcome const standard = api_fix_blends(graph);
+    if (standard.ok() || !api_tvk_chamfer_edges_callback) return check_outcome(standard);
+  }
+  for (ENTITY const* entity : graph) {
+    if (auto* chamfer = entity_cast<ATTRIB_CONST_CHAMFER>(find<ATTRIB_BLEND>(entity))) chamfer->lose();
+  }
+  if (!api_tvk_chamfer_edges_callback) sys_error(GEOMHUSK_WRONG_ENTITY);
+  check_outcome(api_tvk_chamfer_edges_callback(graph, left_range, right_range));
+}
+
+}  // namespace
+
+outcome blend_edges(ENTITY_LIST const& edges, double radius) {
+  bool several_graphs = false;
+  outcome const first_try = bulletin_block([&] { return blend_edges_internal(edges, radius, several_graphs); });
+  if (first_try.ok() || !other_order_may_help(first_try.error_number(), several_graphs)) {
+    check_outcome(first_try);
+    return first_try;
+  }
+
+  ENTITY_LIST reversed = edges;
+  reversed.reverse();
+  outcome const retry = blend_edges_internal(reversed, radius);
+  if (retry.ok()) bl_feature::panel.detect_bl_retry_success(BL_RETRY_BL_EDGES);
+  return retry;
+}
+
+outcome blend_edges_internal(ENTITY_LIST const& edges, double radius, opt_ref<bool> several_graphs) {
+  several_graphs.set(false);
+  ENTITY_LIST sharp;
+  for (EDGE* edge : edges.array<EDGE>()) {
+    if (bl_edge_mid_smooth(edge)) {
+      sys_warning(BL_SMOOTH_EDGE);
+    } else {
+      sharp.add(edge);
+    }
+  }
+  check_outcome(api_set_const_rounds(sharp, radius));
+
+  blend_request request(sharp, true);
+  for (ENTITY* start = sharp.first(); start; start = request.next_marked_edge()) {
+    request.note_start(start);
+    ENTITY_LIST const graph = request.graph_of(start);
+    if (start == sharp.first()) {
+      several_graphs.set(
+          std::ranges::any_of(request.entities(), [&](ENTITY* asked) { return !graph.contains(asked); }));
+    }
+    if (!graph.empty()) check_outcome(api_fix_blends(graph));
+  }
+  if (radius > 0.0) request.reject_blends_cut_short();
+  return {};
+}
+
+outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_range) {
+  if (edges.empty()) return GEOMHUSK_NO_EDGES;
+  for (ENTITY const* entity : edges) {
+    if (!is_EDGE(entity)) return GEOMHUSK_WRONG_ENTITY;
+    if (!static_cast<EDGE const*>(entity)->coedge()) return GEOMHUSK_NOT_ON_SOLID;
+  }
+  check_outcome(api_set_const_chamfers(edges, left_range, right_range));
+
+  bool const ordered = version_at_least(13, 0, 0);
+  blend_request request(edges, ordered);
+  ENTITY_LIST handled;
+  ENTITY* start = ordered ? most_urgent_edge(request) : edges.first();
+  while (start) {
+    request.note_start(start);
+    ENTITY_LIST const graph = request.graph_of(start);
+    handled.add(start);
+    handled.add(graph);
+    chamfer_graph(graph, left_range, right_range);
+    start = ordered ? first_unhandled_edge(request, handled) : request.next_marked_edge();
+  }
+  request.reject_blends_cut_short();
+  return {};
+}
+
+EDGE* get_next_edge_for_blend(ENTITY const* body, opt_ref<ENTITY_LIST const> edges) {
+  return first_edge_where(body, [&](EDGE const* edge) {
+    if (edges && !edges->contains(edge)) return false;
+    ATTRIB_FFBLEND const* blend = find_ffblend_attrib(edge);
+    if (!is_ATTRIB_CONST_ROUND(blend) && !is_ATTRIB_CONST_CHAMFER(blend)) return false;
+    if (!is_ATTRIB_CONST_ROUND(blend) || !blend->is_zero()) return true;
+    ENTITY_LIST graph;
+    find_blend_graph(blend->owner(), graph);
+    return graph.iteration_count() != 1;
+  });
+}
+
+bool is_tvk_chamfer_graph(ENTITY_LIST const& graph) {
+  return std::ranges::any_of(graph, [](ENTITY const* entity) {
+    auto* chamfer = entity_cast<ATTRIB_CONST_CHAMFER>(find<ATTRIB_BLEND>(entity));
+    return is_EDGE(entity) && chamfer && !chamfer->is_supported_chamfer();
+  });
+}
+
+bool is_closed_graph(ENTITY_LIST const& edges) {
+  std::vector<EDGE*> const chain = edges.array<EDGE>();
+  if (chain.empty()) return false;
+  VERTEX const* start = chain.front()->start();
+  VERTEX const* end = chain.front()->end();
+  for (EDGE const* edge : std::span(chain).subspan(1)) {
+    if (edge->start() == end) {
+      end = edge->end();
+    } else if (edge->end() == start || edge->start() == start) {
+      start = edge->other_vertex(start);
+    } else if (edge->end() == end) {
+      end = edge->start();
+    } else {
+      return true;
+    }
+  }
+  return start == end;
+}
+
+}  // namespace qel

@@ -1,0 +1,219 @@
+#include "blnd/blend_api/edge_utilities.hpp"
+
+#include "blnd/blend_api/edge_setters.hpp"
+#include "blnd/blend_api/graph_queries.hpp"
+#include "blnd/blend_api/vertex_setters.hpp"
+#include "blnd/blend_attrib/blend_kinds.hpp"
+#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/legacy_attributes.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/base/messages/geomhusk.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/blend_surfaces/var_radius.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/ranges.hpp"
+
+namespace qel {
+
+int get_ATTRIB_BLEND_TYPE() { return ATTRIB_BLEND_TYPE; }
+int get_ATTRIB_ROUND_TYPE() { return ATTRIB_ROUND_TYPE; }
+int get_ATTRIB_CHAMFER_TYPE() { return ATTRIB_CHAMFER_TYPE; }
+
+namespace {
+
+bool has_mixed_blends(VERTEX const* vertex, ENTITY_LIST const& listed) {
+  bool const any_valence = version_at_least(14, 0, 0);
+  std::vector<EDGE*> const edges = edges_around(vertex);
+  if (edges.size() < 3 || (edges.size() > 3 && !any_valence)) return false;
+
+  edge_convexity_class reference = other_edge_class;
+  bool mixed = false;
+  std::size_t chamfers = 0, rounds = 0;
+  for (EDGE const* edge : edges) {
+    ATTRIB_BLEND const* blend = find<ATTRIB_BLEND>(edge);
+    if (!blend || !listed.contains(edge)) continue;
+    ++(is_chamfer(blend) ? chamfers : rounds);
+    edge_convexity_class const kind = blend_edge_convexity(edge);
+    if (reference == other_edge_class) reference = kind;
+    mixed |= kind != other_edge_class && kind != reference;
+  }
+  if (!mixed || (chamfers > 0 && rounds > 0) || rounds == edges.size()) return false;
+  return chamfers < edges.size() || !any_valence || !find<ATTRIB_BLEND>(vertex);
+}
+
+// In the order in which they are met for the second time.
+std::vector<VERTEX*> shared_vertices(ENTITY_LIST const& ents) {
+  ENTITY_LIST seen, shared;
+  for (ENTITY const* entity : ents) {
+    EDGE const* edge = entity_cast<EDGE>(entity);
+    if (!edge) continue;
+    for (VERTEX* vertex : {edge->start(), edge->end()}) (seen.contains(vertex) ? shared : seen).add(vertex);
+  }
+  return shared.array<VERTEX>();
+}
+
+}  // namespace
+
+bool edges_mix_blends(ENTITY_LIST const& edges, opt_ref<ENTITY_LIST> vertices) {
+  if (edges.iteration_count() == 1) return false;
+  ENTITY_LIST ends;
+  for (ENTITY const* entity : edges) {
+    if (EDGE const* edge = entity_cast<EDGE>(entity)) ends.add({edge->start(), edge->end()});
+  }
+  for (VERTEX* vertex : ends.array<VERTEX>()) {
+    if (!has_mixed_blends(vertex, edges)) continue;
+    if (!vertices) return true;
+    vertices->add(vertex);
+  }
+  return vertices && !vertices->empty();
+}
+
+void mark_blend_vertices(ENTITY_LIST const& ents, opt_ref<ENTITY_LIST> vertices, double bulge, double setback) {
+  if (ents.iteration_count() < 2) return;
+  auto const takes_part = [&](COEDGE const* coedge) {
+    return coedge->partner() && find<ATTRIB_BLEND>(coedge->edge()) && ents.contains(coedge->edge());
+  };
+  auto const chamfered = [](COEDGE const* coedge) { return is_chamfer(find<ATTRIB_BLEND>(coedge->edge())); };
+
+  for (VERTEX* vertex : shared_vertices(ents)) {
+    std::vector<COEDGE*> const fan = coedges_leaving(vertex);
+    if (fan.size() < 3 || !std::ranges::all_of(fan, takes_part)) continue;
+    if (setback == automatic_setback) bulge = std::ranges::all_of(fan, chamfered) ? 0.0 : 1.0;
+    if (!find<ATTRIB_BLEND>(vertex)) check_outcome(api_set_vblend(vertex, bulge, setback));
+    if (vertices) vertices->add(vertex);
+  }
+}
+
+outcome vertex_blends(ENTITY_LIST const& vertices, double setback, double bulge, bool automatic) {
+  if (vertices.empty()) return GEOMHUSK_NO_EDGES;
+  if (!std::ranges::all_of(vertices, is_VERTEX)) return GEOMHUSK_WRONG_ENTITY;
+  for (VERTEX* vertex : vertices.array<VERTEX>()) {
+    check_outcome(automatic ? api_set_vblend_auto(vertex, bulge) : api_set_vblend(vertex, bulge, setback));
+  }
+  return {};
+}
+
+edge_chain sort_edges_with_sense(ENTITY_LIST& edges) {
+  auto* first = static_cast<EDGE*>(edges.first());
+  if (!first) return {};
+  edge_chain chain{{{first, false}}};
+  VERTEX* head = first->start();
+  VERTEX* tail = first->end();
+
+  auto const attach = [&](EDGE* edge) {
+    if (edge->start() == tail || edge->end() == tail) {
+      chain.links.push_back({edge, edge->start() != tail});
+      tail = edge->other_vertex(tail);
+    } else if (edge->start() == head || edge->end() == head) {
+      chain.links.insert(chain.links.begin(), {edge, edge->start() == head});
+      head = edge->other_vertex(head);
+    } else {
+      return false;
+    }
+    edges.remove(edge);
+    return true;
+  };
+
+  if (edges.iteration_count() > 1) {
+    edges.remove(first);
+    while (std::ranges::any_of(edges.array<EDGE>(), attach)) continue;
+  }
+  chain.closed = head == tail;
+  return chain;
+}
+
+namespace {
+
+constexpr double unset_radius = -1.0;
+
+// Where the chain enters an edge and where it leaves it.
+struct radius_pair {
+  double in = unset_radius;
+  double out = unset_radius;
+};
+
+radius_pair end_radii(ATTRIB_VAR_BLEND const& blend, EDGE const* edge) {
+  if (blend.start_rad() != 0.0 || blend.end_rad() != 0.0) return {blend.start_rad(), blend.end_rad()};
+  std::unique_ptr<var_radius> const law = blend.make_radius_object();
+  QELinterval const range = edge->curve_range();
+  return {law->radius(range.start_pt()), law->radius(range.end_pt())};
+}
+
+radius_pair radii_of(edge_chain::link const& link) {
+  ATTRIB_BLEND const* blend = find<ATTRIB_BLEND>(link.edge);
+  if (auto const* round = entity_cast<ATTRIB_CONST_ROUND>(blend)) return {round->radius(), round->radius()};
+  auto const* variable = entity_cast<ATTRIB_VAR_BLEND>(blend);
+  if (!variable) return {};
+  radius_pair radii = end_radii(*variable, link.edge);
+  if (link.reversed) std::swap(radii.in, radii.out);
+  return radii;
+}
+
+// The larger wins, and so any radius wins over none. True when they differed.
+bool agree(double& a, double& b) {
+  if (a == b) return false;
+  a = b = std::max(a, b);
+  return true;
+}
+
+void fill_unset_end(radius_pair& radii) {
+  if (radii.in == unset_radius || radii.out == unset_radius) agree(radii.in, radii.out);
+}
+
+// False when all the joints agreed already.
+bool spread_radii(std::vector<radius_pair>& radii, bool closed) {
+  bool any_change = false;
+  for (bool changed = true; changed; any_change |= changed) {
+    changed = false;
+    for (std::size_t k = 0; k + 1 < radii.size(); ++k) {
+      changed |= agree(radii[k].out, radii[k + 1].in);
+      fill_unset_end(radii[k]);
+    }
+  }
+  if (closed) {
+    agree(radii.front().in, radii.back().out);
+  } else {
+    fill_unset_end(radii.back());
+  }
+  return any_change;
+}
+
+void set_round(edge_chain::link const& link, radius_pair radii) {
+  if (std::abs(radii.in - radii.out) < QELresabs) {
+    check_outcome(api_set_const_rounds({link.edge}, radii.in));
+  } else {
+    if (link.reversed) std::swap(radii.in, radii.out);
+    check_outcome(api_set_var_blends({link.edge}, radii.in, radii.out));
+  }
+  // The setter took the radii for model space, but they came in the body's own.
+  find_ffblend_attrib(link.edge)->trans_blend(false, true);
+}
+
+}  // namespace
+
+propagation propogate_round_attribute(EDGE* edge, ENTITY_LIST& sequence) {
+  ATTRIB_BLEND const* blend = find<ATTRIB_BLEND>(edge);
+  if (!blend) return propagation::nothing_to_do;
+  if (is_chamfer(blend)) return propagation::chamfer;
+
+  ENTITY_LIST edges{edge};
+  check_outcome(api_smooth_edge_seq(edge, edges));
+  if (edges.iteration_count() < 2) return propagation::nothing_to_do;
+
+  edge_chain const chain = sort_edges_with_sense(edges);
+  std::vector<radius_pair> radii;
+  for (edge_chain::link const& link : chain.links) {
+    sequence.add(link.edge);
+    radii.push_back(radii_of(link));
+  }
+  if (spread_radii(radii, chain.closed)) {
+    for (std::size_t k = 0; k < radii.size(); ++k) {
+      if (!find<ATTRIB_BLEND>(chain.links[k].edge)) set_round(chain.links[k], radii[k]);
+    }
+  }
+  return propagation::done;
+}
+
+}  // namespace qel

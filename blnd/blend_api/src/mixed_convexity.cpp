@@ -1,0 +1,410 @@
+// The blends of a body are parted into a mix group, which is made first, and a base group, which is then carried over
+// the new faces and made with all the rest. The groups are marks on the edges, so that they follow every split.
+#include "blnd/blend_api/mixed_convexity.hpp"
+
+#include <algorithm>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "blnd/blend_api/edge_utilities.hpp"
+#include "blnd/blend_api/graph_queries.hpp"
+#include "blnd/blend_api/mixed_continuation.hpp"
+#include "blnd/blend_attrib/blend_kinds.hpp"
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_fix/fix_driver.hpp"
+#include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
+#include "kernel/base/kernel_options.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/model/annotation.hpp"
+#include "kernel/model/named_attrib.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+namespace {
+
+constexpr std::string_view to_be_made = "BLENDENT";
+constexpr std::string_view mix_group = "BLENDENT_MIX";
+constexpr std::string_view base_group = "BLENDENT_BASE";
+
+bool has_mark(ENTITY const* entity, std::string_view name) { return find_named_attrib(entity, name) != nullptr; }
+
+void mix_blend_init_attribs(ENTITY_LIST const& owners) {
+  for (ENTITY* owner : owners) {
+    for (EDGE* edge : edges_of(owner)) {
+      for (std::string_view name : {mix_group, base_group, to_be_made}) remove_generic_named_attribute(edge, name);
+    }
+  }
+}
+
+// Refuses to put an edge into both groups.
+bool mix_blend_add_mark(ENTITY* entity, std::string_view name) {
+  if (!is_a<EDGE>(entity)) return true;
+  if (name != to_be_made && has_mark(entity, name == mix_group ? base_group : mix_group)) return false;
+  add_generic_named_attribute(entity, name);
+  return true;
+}
+
+bool mix_blend_add_mark(ENTITY_LIST const& entities, std::string_view name) {
+  for (ENTITY* entity : entities) {
+    if (!mix_blend_add_mark(entity, name)) return false;
+  }
+  return true;
+}
+
+void find_named_attribute_from_edges(ENTITY const* owner, std::string_view name, ENTITY_LIST& found) {
+  for (EDGE* edge : edges_of(owner)) {
+    if (has_mark(edge, name)) found.add(edge);
+  }
+}
+
+ENTITY_LIST marked_edges(ENTITY const* owner, std::string_view name) {
+  ENTITY_LIST found;
+  find_named_attribute_from_edges(owner, name, found);
+  return found;
+}
+
+bool is_convex(EDGE const* edge) { return blend_edge_convexity(edge) == convex_edge_class; }
+bool is_sharp(edge_convexity_class kind) { return kind == convex_edge_class || kind == concave_edge_class; }
+
+// What is to be annotated at the end. It records nothing while annotations are off.
+class corner_log {
+ public:
+  explicit corner_log(ENTITY_LIST const& edges) : wanted_(annotations.on()) {
+    if (!wanted_) return;
+    for (ENTITY* edge : edges) requested_.push_back(tag(edge));
+  }
+
+  void add_corner(VERTEX* vertex) {
+    if (wanted_) corners_.push_back({.vertex_tag = tag(vertex), .position = vertex->position()});
+  }
+
+  void add_edge(EDGE* edge, bool mix) {
+    if (wanted_) (mix ? corners_.back().mix_edge : corners_.back().base_edge) = tag(edge);
+  }
+
+  void annotate(ENTITY const* body) const {
+    if (wanted_) annotate_mixed_convexity_vertices(body, corners_, requested_);
+  }
+
+  // After a failure the roll-back does this.
+  void lose_tags() const {
+    for (ATTRIB_TAG* made : tags_) made->lose();
+  }
+
+ private:
+  ATTRIB_TAG* tag(ENTITY* entity) { return tags_.emplace_back(copy_ATTRIB_TAG(entity, entity)); }
+
+  bool wanted_;
+  std::vector<QELmixed_convexity_anno> corners_;
+  std::vector<ATTRIB_TAG*> requested_;
+  std::vector<ATTRIB_TAG*> tags_;
+};
+
+// Rounds go first if the sharp edges that remain are of their convexity; chamfers if they are of the other.
+struct vertex_survey {
+  explicit vertex_survey(VERTEX const* vertex) {
+    for (EDGE* edge : edges_around(vertex)) {
+      ATTRIB_BLEND const* const blend = find<ATTRIB_BLEND>(edge);
+      if (blend) blended.push_back(edge);
+      if (blend && !is_chamfer(blend)) continue;
+
+      edge_convexity_class const kind = blend_edge_convexity(edge);
+      if (kind == smooth_edge_class) tangent.push_back(edge);
+      if (is_sharp(kind)) convex_lead += (kind == convex_edge_class) == !blend ? 1 : -1;
+    }
+  }
+
+  std::vector<EDGE*> blended;
+  std::vector<EDGE*> tangent;
+  int convex_lead = 0;
+};
+
+// The first sharp edge met turning one way from the coedge about its start, or where the walk ends.
+std::pair<EDGE*, edge_convexity_class> sharp_edge_beside(COEDGE* leaving, bool anticlockwise) {
+  COEDGE* const home = anticlockwise ? leaving->partner() : leaving;
+  COEDGE* from = anticlockwise ? leaving : leaving->partner();
+  edge_convexity_class kind = other_edge_class;
+  for (std::size_t left = 2 * edges_around(leaving->start()).size(); from && left > 0; --left) {
+    COEDGE* const reached = anticlockwise ? from->previous() : from->next();
+    if (reached == home) break;
+    kind = blend_edge_convexity(reached->edge());
+    if (is_sharp(kind) || !reached->partner()) return {reached->edge(), kind};
+    from = reached->partner();
+  }
+  return {leaving->edge(), kind};
+}
+
+// Two like blends with only tangent edges between them run on into each other, and so are left for last.
+bool convex_first_by_tangents(VERTEX const* vertex, vertex_survey const& survey) {
+  auto const blended = [&](EDGE const* edge) { return std::ranges::count(survey.blended, edge) > 0; };
+  for (EDGE const* edge : survey.tangent) {
+    COEDGE* const leaving = coedge_leaving(edge, vertex);
+    if (!leaving) continue;
+    auto const [first, first_kind] = sharp_edge_beside(leaving, true);
+    auto const [second, second_kind] = sharp_edge_beside(leaving, false);
+    if (first_kind == second_kind && first_kind != other_edge_class && blended(first) && blended(second)) {
+      return first_kind != convex_edge_class;
+    }
+  }
+  return true;
+}
+
+bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey, std::vector<ENTITY_LIST> const& networks) {
+  for (std::size_t i = 0; i < networks.size(); ++i) {
+    for (ENTITY* member : networks[i]) {
+      if (!is_a<EDGE>(member)) continue;
+      if (has_mark(member, base_group)) return !is_convex(survey.blended[i]);
+      if (has_mark(member, mix_group)) return is_convex(survey.blended[i]);
+    }
+  }
+  if (version_at_least(16, 0, 0) && survey.convex_lead == 0) return convex_first_by_tangents(vertex, survey);
+  return survey.convex_lead >= 0;
+}
+
+// False when a network would belong to both groups.
+bool group_networks_at(VERTEX* vertex, corner_log& log) {
+  log.add_corner(vertex);
+  vertex_survey const survey(vertex);
+  std::vector<ENTITY_LIST> networks(survey.blended.size());
+  for (std::size_t i = 0; i < networks.size(); ++i) find_blend_graph(survey.blended[i], networks[i], true);
+
+  bool const convex_first = convex_goes_first(vertex, survey, networks);
+  for (std::size_t i = 0; i < networks.size(); ++i) {
+    bool const mix = is_convex(survey.blended[i]) == convex_first;
+    if (!mix_blend_add_mark(networks[i], mix ? mix_group : base_group)) return false;
+    log.add_edge(survey.blended[i], mix);
+  }
+  return true;
+}
+
+// Answers the edges of the new faces.
+ENTITY_LIST make_mix_group(ENTITY const* body, ENTITY_LIST const& group, int& stage) {
+  ENTITY_LIST const old_faces(faces_of(body)), old_edges(edges_of(body));
+  fix_blends(group, stage);
+
+  ENTITY_LIST new_edges;
+  for (FACE* face : faces_of(body)) {
+    if (!old_faces.contains(face)) get_edges(face, new_edges);
+  }
+  // A cap at a vertex blend hands the blends that wait there on to its own edge, which must then be made with them.
+  for (ENTITY* edge : new_edges) {
+    if (!old_edges.contains(edge) && find<ATTRIB_BLEND>(edge)) mix_blend_add_mark(edge, to_be_made);
+  }
+  return new_edges;
+}
+
+void make_the_rest(ENTITY const* body, ENTITY_LIST edges, int& stage) {
+  find_named_attribute_from_edges(body, to_be_made, edges);
+  mark_blend_vertices(edges, edges);
+  if (!edges.empty()) fix_blends(edges, stage);
+}
+
+void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges) {
+  ENTITY_LIST base = marked_edges(body, base_group);
+  for (ENTITY* entity : base) {
+    auto* const edge = static_cast<EDGE*>(entity);
+    if (!is_sharp(blend_edge_convexity(edge))) {
+      remove_generic_named_attribute(edge, base_group);
+      remove_generic_named_attribute(edge, to_be_made);
+      base.remove(edge);
+      // The first blends have left nothing here to blend.
+      if (blend_edge_convexity(edge) == smooth_edge_class) lose_attribs<ATTRIB_BLEND>(edge);
+    } else if (propogate_round_attribute(edge, base) == propagation::chamfer) {
+      propogate_chamfer_attribute(base, new_edges, base);
+      break;
+    }
+  }
+  mix_blend_add_mark(base, to_be_made);
+}
+
+struct edge_middle {
+  EDGE const* edge;
+  QELposition position;
+  QELunit_vector direction;
+};
+
+std::vector<edge_middle> middles_of(ENTITY_LIST const& edges) {
+  std::vector<edge_middle> middles;
+  for (EDGE const* edge : edges.array<EDGE>()) middles.push_back({edge, edge_mid_pos(edge), edge_mid_dir(edge)});
+  return middles;
+}
+
+// Blends that use an edge up exactly take its mark with it, though their own edges may carry on just as sharp.
+void reject_dropped_blends(std::vector<edge_middle> const& put_off, ENTITY_LIST const& new_edges) {
+  for (edge_middle const& middle : put_off) {
+    if (!middle.edge->is_lost()) continue;
+    for (EDGE const* edge : new_edges.array<EDGE>()) {
+      if (!edge->geometry() || find<ATTRIB_BLEND>(edge) || !(get_edge_box(edge) >> middle.position)) continue;
+      edge_foot const foot = closest_point_on_edge(edge, middle.position);
+      if (foot.distance < QELresabs && is_sharp(blend_edge_convexity(edge)) &&
+          biparallel(edge_param_dir(edge, foot.param), middle.direction, res_near_tangent.value()))
+        bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, middle.position);
+    }
+  }
+}
+
+// False, with no blend made, when they cannot be parted into two groups.
+bool fix_body_by_networks(ENTITY const* body, ENTITY_LIST const& edges, corner_log& log, int& stage) {
+  ENTITY_LIST corners;
+  if (edges_mix_blends(edges, corners)) {
+    for (VERTEX* vertex : corners.array<VERTEX>()) {
+      if (!group_networks_at(vertex, log)) return false;
+    }
+    for (ENTITY* edge : edges) mix_blend_add_mark(edge, base_group);
+
+    ENTITY_LIST mix = marked_edges(body, mix_group);
+    if (mix.empty()) return false;
+    mark_blend_vertices(mix, mix);
+    std::vector<edge_middle> const put_off = middles_of(marked_edges(body, base_group));
+    ENTITY_LIST const new_edges = make_mix_group(body, mix, stage);
+    carry_base_group_over(body, new_edges);
+    reject_dropped_blends(put_off, new_edges);
+  }
+  make_the_rest(body, {}, stage);
+  log.annotate(body);
+  return true;
+}
+
+// Takes the edges of the bodies that it has finished out of the list.
+bool mix_blend_fix_graphs(ENTITY_LIST& ents, int& stage) {
+  ENTITY_LIST owners;
+  std::vector<ENTITY_LIST> edges_by_owner;
+  for (ENTITY* entity : ents) {
+    int const index = owners.add(get_owner(entity));
+    edges_by_owner.resize(owners.count());
+    edges_by_owner[index].add(entity_cast<EDGE>(entity));
+  }
+  mix_blend_init_attribs(owners);
+  mix_blend_add_mark(ents, to_be_made);
+
+  bool done = true;
+  for (int i = 0; done && i < owners.count(); ++i) {
+    corner_log log(edges_by_owner[i]);
+    done = fix_body_by_networks(owners[i], edges_by_owner[i], log, stage);
+    log.lose_tags();
+    if (!done) break;
+    for (ENTITY* edge : edges_by_owner[i]) ents.remove(edge);
+  }
+  mix_blend_init_attribs(owners);
+  return done;
+}
+
+void group_edges_at(VERTEX* vertex, corner_log& log) {
+  log.add_corner(vertex);
+  vertex_survey const survey(vertex);
+  edge_convexity_class const first = survey.convex_lead >= 0 ? convex_edge_class : concave_edge_class;
+  for (EDGE* edge : survey.blended) {
+    bool const mix = blend_edge_convexity(edge) == first;
+    add_generic_named_attribute(edge, mix ? mix_group : base_group);
+    log.add_edge(edge, mix);
+  }
+}
+
+// An edge that ends in a vertex blend cannot be made without the other edges there.
+void add_blends_beyond(EDGE* edge, ENTITY_LIST const& corners, ENTITY_LIST& mix) {
+  VERTEX* const far = corners.contains(edge->start()) ? edge->end() : edge->start();
+  if (corners.contains(far) || !find_vblend_attrib(far)) return;
+
+  if (!version_at_least(11, 0, 0)) {
+    mix.add(far);
+    for (EDGE* other : edges_around(far)) {
+      if (find_ffblend_attrib(other)) mix.add(other);
+    }
+  } else if (has_mark(edge, mix_group)) {
+    ENTITY_LIST network;
+    if (api_blend_graph(edge, network).ok()) mix.add(network);
+  }
+}
+
+void grow_mix_group(ENTITY_LIST& mix, ENTITY_LIST const& corners) {
+  for (ENTITY* entity : mix) {
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    if (!edge) continue;
+    ENTITY_LIST chain;
+    check_outcome(api_smooth_edge_seq(edge, chain));
+    if (chain.iteration_count() > 1) {
+      mix.add(chain);
+    } else if (version_at_least(10, 0, 0)) {
+      add_blends_beyond(edge, corners, mix);
+    }
+  }
+}
+
+// Leaves one edge of the group at each corner, as told by its first entries.
+void prune_mix_group(ENTITY_LIST& mix, ENTITY_LIST const& corners, int entries) {
+  for (ENTITY* entity : mix) {
+    if (entries-- == 0) break;
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    if (!edge) continue;
+    VERTEX const* const corner = corners.contains(edge->start()) ? edge->start() : edge->end();
+    if (!corners.contains(corner)) continue;
+    for (EDGE const* other : edges_around(corner)) {
+      if (other == edge) continue;
+      mix.remove(other);
+      mix.remove(other->start());
+      mix.remove(other->end());
+    }
+  }
+  mix = ENTITY_LIST(mix.array());
+}
+
+// Answers the base group, carried over the new faces.
+ENTITY_LIST make_mix_edges(ENTITY const* body, ENTITY_LIST const& corners, int& stage) {
+  ENTITY_LIST mix = marked_edges(body, mix_group);
+  int const marked = mix.count();
+  if (marked == 0) return {};
+  mark_blend_vertices(mix, mix);
+  grow_mix_group(mix, corners);
+  if (version_at_least(11, 0, 0)) prune_mix_group(mix, corners, marked);
+  ENTITY_LIST const new_edges = make_mix_group(body, mix, stage);
+
+  ENTITY_LIST base = marked_edges(body, base_group);
+  bool chamfers = false;
+  for (ENTITY* edge : base)
+    chamfers |= propogate_round_attribute(static_cast<EDGE*>(edge), base) == propagation::chamfer;
+  if (chamfers) propogate_chamfer_attribute(base, new_edges, base);
+  return base;
+}
+
+// The older way, which groups each edge by itself.
+void mix_blend_fix_edges(ENTITY_LIST const& ents, int& stage) {
+  ENTITY_LIST edges;
+  ENTITY_LIST owners;
+  for (ENTITY* entity : ents) {
+    if (entity->is_lost() || !blended(entity)) continue;
+    add_generic_named_attribute(entity, to_be_made);
+    edges.add(entity_cast<EDGE>(entity));
+    owners.add(get_owner(entity));
+  }
+
+  ENTITY_LIST corners;
+  edges_mix_blends(edges, corners);
+  corner_log log(edges);
+  for (VERTEX* vertex : corners.array<VERTEX>()) group_edges_at(vertex, log);
+
+  for (ENTITY* body : owners) {
+    make_the_rest(body, make_mix_edges(body, corners, stage), stage);
+    if (version_at_least(11, 0, 0)) log.annotate(body);
+  }
+  log.lose_tags();
+}
+
+}  // namespace
+
+void fix_mix_blends(ENTITY_LIST const& ents, int& stage) {
+  ENTITY_LIST remaining = ents;
+  if (version_at_least(14, 0, 0) && mix_blend_fix_graphs(remaining, stage)) return;
+  mix_blend_fix_edges(remaining, stage);
+}
+
+}  // namespace qel

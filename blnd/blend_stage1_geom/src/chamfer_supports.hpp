@@ -1,0 +1,23 @@
+// The supports of a chamfer, and how far to offset them so that they meet in its spine.
+#pragma once
+
+#include "blnd/blend_stage1_geom/src/chamfer_iteration.hpp"
+
+namespace qel {
+
+class ATTRIB_CONST_CHAMFER;
+
+// A copy, with the face's normal, of the support's surface or of the one that a local operation is giving it.
+std::unique_ptr<surface> chamfer_support_surface(ATTRIB_CONST_CHAMFER const& chamfer, bool left);
+
+// Along the supports' normals.
+struct chamfer_offsets {
+  double left;
+  double right;
+};
+
+// To where the normals at the two points meet. Raises BL_CHAMFER_TOO_BIG when they are parallel.
+chamfer_offsets offsets_to_spine(ATTRIB_CONST_CHAMFER const& chamfer, QELposition const& root,
+                                 chamfer_point const& left, chamfer_point const& right);
+
+}  // namespace qel

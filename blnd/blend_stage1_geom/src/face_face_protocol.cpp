@@ -1,0 +1,190 @@
+#include "blnd/blend_attrib/src/face_adjacency.hpp"
+
+#include <algorithm>
+
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/src/attribute_debug.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_util_geom/blend_info.hpp"
+#include "blnd/blend_util_geom/section_queries.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/blend_edit.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+namespace {
+
+// In blend sizes: the margin round the supports, and how far a section may reach from the edge.
+constexpr double region_margin = 1.1;
+constexpr double section_reach = 2.0;
+// A blend that ends in a vertex blend is needed a little further.
+constexpr double vertex_blend_widening = 1.2;
+
+bool ends_in_vertex_blend(EDGE const* edge) {
+  blend_graph const* const graph = current_blend_graph();
+  blend_edge* const graph_edge = edge && graph ? graph->find_edge(edge) : nullptr;
+  return vb_at_end(graph_edge, false) || vb_at_end(graph_edge, true);
+}
+
+QELbox grown_face_box(FACE const* face, double margin) {
+  return face ? enlarge_box(get_face_box(face), margin) : QELbox();
+}
+
+QELbox circle_box(QELposition const& centre, QELunit_vector const& normal, double radius) {
+  QELvector extent;
+  for (int axis = 0; axis < 3; ++axis)
+    extent[axis] = radius * std::sqrt(std::max(0.0, 1.0 - normal[axis] * normal[axis]));
+  return {centre - extent, centre + extent};
+}
+
+// Where the section at one end of the edge may lie, and the run-out beyond it if that end is open.
+QELbox edge_end_box(EDGE const* edge, bool at_start, bool open, double reach, double margin) {
+  QELposition const end = at_start ? edge->start_pos() : edge->end_pos();
+  QELunit_vector const outwards = at_start ? -edge_start_dir(edge) : edge_end_dir(edge);
+  QELposition const furthest = open ? end + reach * outwards : end;
+  return circle_box(end, outwards, reach) | enlarge_box(QELbox(furthest), margin);
+}
+
+surface const* working_surface(ATTRIB_FFBLEND const& blend, FACE const* support) {
+  if (!support) return nullptr;
+  SURFACE const* holder = support->geometry();
+  if (is_FACE(blend.owner()) && blend.lop()) {
+    if (support->loop()) holder = blend.lop()->tool_surface(support->loop()->start());
+  } else if (ATTRIB_FFBLEND const* const below = find_ffblend_attrib(support)) {
+    if (below->cached_geom() && below->cached_geom()->blend_surf) return below->cached_geom()->blend_surf.get();
+  }
+  return holder ? &holder->equation() : nullptr;
+}
+
+spring_curve_info describe_spring(point_cur const& spring, ENTITY* shared_with_support) {
+  spring_curve_info info;
+  if (spring.is_curve()) info.spring_curve = copy_curve(spring.cur());
+  if (spring.is_point()) info.spring_point = spring.pos();
+  info.on_entity = entity_cast<EDGE>(shared_with_support);
+  return info;
+}
+
+}  // namespace
+
+double ATTRIB_FFBLEND::lateral_size(COEDGE* coedge) const {
+  return tangent_height(coedge).value_or(0.0) * blend_size(true);
+}
+
+QELinterval ATTRIB_FFBLEND::v_param_range() const {
+  EDGE const* const edge = blended_edge();
+  return edge ? edge->param_range() : QELinterval();
+}
+
+plane ATTRIB_FFBLEND::def_plane() const {
+  if (def_plane_ && !def_plane_->undefined()) return *def_plane_;
+  EDGE const* const edge = blended_edge();
+  return edge ? plane(edge_mid_pos(edge), edge_mid_dir(edge)) : plane();
+}
+
+plane ATTRIB_FFBLEND::def_plane() {
+  if (!def_plane_) set_def_plane(std::as_const(*this).def_plane());
+  return *def_plane_;
+}
+
+void ATTRIB_FFBLEND::set_def_plane(opt_ref<plane const> def_plane) {
+  backup();
+  def_plane_.reset(def_plane ? new plane(*def_plane) : nullptr);
+}
+
+surface const* ATTRIB_FFBLEND::left_tw_surf() const { return working_surface(*this, left_face()); }
+surface const* ATTRIB_FFBLEND::right_tw_surf() const { return working_surface(*this, right_face()); }
+
+ffblend_geom_ptr ATTRIB_FFBLEND::find_ffblend_geometry(bool open_at_start, bool open_at_end, segend* start, segend* end,
+                                                       opt_ref<QELbox const> region, opt_ref<double> /*tolerance*/) {
+  TRACE_DECISION("\n\nATTRIB_FFBLEND::find_ffblend_geometry:");
+  if (cached_geom_) {
+    TRACE_DECISION("\n\treturning already-stored geometry", *cached_geom_);
+    return cached_geom_;
+  }
+
+  ffblend_geom_ptr geom = find_ffblend_spine(open_at_start, open_at_end, start, end, region);
+  if (geom) geom = find_ffblend_spring_curves(geom.get(), open_at_start, open_at_end, start, end, region);
+  if (geom) geom = find_ffblend_surface(geom.get());
+  if (geom) {
+    // The finders make both springs run with the spine; the sheet's loop needs the left one to come back.
+    geom->left_spring.negate();
+    set_cached_geom(geom.get());
+  }
+
+  TRACE_RESULT("\nspring curves and surface for ffblend: ",
+               [&](FILE* file) { geom ? geom->debug(file) : debug_item(file, "none"); });
+  return geom;
+}
+
+ffblend_geom_ptr ATTRIB_FFBLEND::find_ffblend_spine(bool, bool, segend*, segend*, opt_ref<QELbox const>) {
+  return nullptr;
+}
+
+ffblend_geom_ptr ATTRIB_FFBLEND::find_ffblend_spring_curves(ffblend_geom*, bool, bool, segend*, segend*,
+                                                            opt_ref<QELbox const>) {
+  return nullptr;
+}
+
+ffblend_geom_ptr ATTRIB_FFBLEND::find_ffblend_surface(ffblend_geom*) { return nullptr; }
+
+std::unique_ptr<curve> ATTRIB_FFBLEND::find_ffblend_cross_curve(ffblend_geom*, opt_ref<plane const>,
+                                                                opt_ref<QELbox const>, opt_ref<QELposition const>,
+                                                                opt_ref<QELposition const>,
+                                                                opt_ref<QELposition const>) {
+  return nullptr;
+}
+
+QELbox ATTRIB_FFBLEND::find_ffblend_region(bool open_at_start, bool open_at_end, segend* start, segend* end) {
+  EDGE const* const edge = blended_edge();
+  bool const closed = !open_at_start && !open_at_end;
+  double const size = std::max(blend_size(true), blend_size(false));
+  bool const to_vertex_blend = closed && ends_in_vertex_blend(edge);
+  double const margin = region_margin * size * (to_vertex_blend ? vertex_blend_widening : 1.0);
+  double const reach = section_reach * size;
+
+  QELbox const left_box = grown_face_box(left_face(), margin);
+  QELbox const right_box = grown_face_box(right_face(), margin);
+  // At a reflex corner of one face, the spring meets its neighbour's well beyond the other face.
+  QELbox region = closed && !to_vertex_blend && (left_box && right_box) ? left_box & right_box : left_box | right_box;
+  TRACE_STEP("\nfind_ffblend_region:\n\tleft_face box\n\t", left_box, "\n\tright_face box\n\t", right_box,
+             "\n\tint_box\n\t", region);
+
+  for (bool const at_start : {true, false}) {
+    if (segend const* const section = at_start ? start : end) {
+      region |= box_from_segend(section);
+    } else if (edge) {
+      region |= edge_end_box(edge, at_start, at_start ? open_at_start : open_at_end, reach, margin);
+    }
+  }
+  if (edge) region |= circle_box(edge_mid_pos(edge), edge_mid_dir(edge), reach);
+  TRACE_STEP("\nfind_ffblend_region: result\n\tint_box\n\t", region);
+  return region;
+}
+
+std::unique_ptr<blend_info> ATTRIB_FFBLEND::recompute_blend_geom(std::span<FACE* const> /*changed_faces*/) {
+  TRACE_STEP("\n\trecompute_blend_geom called for bl_att ", this);
+  set_cached_geom(nullptr);
+  bool const open_at_start = start_.condition == bl_end_open;
+  bool const open_at_end = end_.condition == bl_end_open;
+  QELbox const region = find_ffblend_region(open_at_start, open_at_end, nullptr, nullptr);
+  ffblend_geom_ptr const geom = find_ffblend_geometry(open_at_start, open_at_end, nullptr, nullptr, region, NULL_REF);
+  if (!geom) return nullptr;
+
+  FACE* const face = entity_cast<FACE>(owner());
+  ENTITY* const left_shared = adjacent(face, left_face());
+  ENTITY* const right_shared = adjacent(face, right_face());
+  auto info = std::make_unique<blend_info>();
+  info->blend_surface = copy_surf(geom->blend_surf.get());
+  info->spring_list.push_back(describe_spring(geom->left_spring, left_shared));
+  info->spring_list.push_back(describe_spring(geom->right_spring, right_shared));
+  TRACE_DECISION("\n\trecompute_blend_geom returning\n\n\tleft_adj_ent ", left_shared, "\n\tright_adj_ent ",
+                 right_shared, *info);
+  return info;
+}
+
+}  // namespace qel
