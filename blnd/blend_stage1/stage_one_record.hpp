@@ -31,6 +31,8 @@ class blend1_data {
   sheet_content bbf_cont = material_on_both_sides;
   bool bbf_set = false;
   bool initialised = false;
+  // The blend that an entity-entity blend has replaced because its ball is too big for the faces.
+  ATTRIB_BLEND const* outgrown = nullptr;
 
   void initialize();
   void clear();

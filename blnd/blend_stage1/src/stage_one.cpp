@@ -47,6 +47,8 @@ bool switch_to_entity_blend(blend_seq const* seq, blend1_data& data) {
   ATTRIB_BLEND* replacement = try_rescue([&] { return data.make_ent_ent_blend(); });
   QEL_TRACE(blend1_module_header, 20, "%s", replacement ? "Succeeded: Going for it.\n" : "Failed.\n");
   if (!replacement) return false;
+  ATTRIB_BLEND* failed = nullptr;
+  if (data.get_error_msg(0, failed) == BL_BLEND_TOO_BIG) data.outgrown = failed;
 
   auto const* entity_blend = entity_cast<ATT_BL_ENT>(replacement);
   if (entity_blend && entity_blend->parent_seq()) entity_blend->parent_seq()->from_retry = true;
@@ -162,6 +164,7 @@ class stage_one_run {
   }
 
   BODY* sheet() const { return sheet_; }
+  ATTRIB_BLEND const* outgrown() const { return data_.outgrown; }
 
   int make_sheet(bool pre_process) {
     sheet_ = initialise_blend_one(data_, pre_process);
@@ -193,6 +196,8 @@ BODY* blend_stage_one(ENTITY_LIST& blend_atts, bool pre_process, int* n_failed) 
   try {
     failures = run.make_sheet(pre_process && !no_envelopes);
   } catch (orvo_exception const& error) {
+    // That the ball is too big says more than how the attempt to roll it over the edges of its faces went wrong.
+    if (run.outgrown()) bl_sys_error(BL_BLEND_TOO_BIG, run.outgrown()->owner());
     if (!entity_blend_may_overcome(error.error_number())) throw;
     failures = -error.error_number();
   }

@@ -30,6 +30,7 @@
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/queries.hpp"
+#include "kernel/topology/boxes.hpp"
 
 namespace qel {
 
@@ -121,11 +122,15 @@ bool tvx_new_process_cap(ATT_BL_ENT* att, COEDGE* open, bool at_start, ENTITY_LI
   record_known_meetings(chain.coedges, open_faces.body(), blank);
 
   FACE* const target = beyond[!at_start] ? beyond[!at_start]->face() : nullptr;
-  cap_info_ptr const info = make_handle<cap_info>(blank, &open_faces, nullptr, at_start, convex, box, target);
   tvx_cap_scorer scorer(from, from->face());
   cap_scorer any;
-  bool const scored = version_at_least(13, 0, 5);
-  if (!cap_open_coedge(from, beyond[at_start], nullptr, info.get(), scored ? &scorer : &any, caps)) return false;
+  cap_scorer* const judge = version_at_least(13, 0, 5) ? &scorer : &any;
+  auto const cap_within = [&](QELbox const& reach) {
+    cap_info_ptr const info = make_handle<cap_info>(blank, &open_faces, nullptr, at_start, convex, reach, target);
+    return cap_open_coedge(from, beyond[at_start], nullptr, info.get(), judge, caps);
+  };
+  // The box is measured by the blend's width, and a slot may be deeper than that.
+  if (!cap_within(box) && !cap_within(box | get_face_box(beyond[at_start]->face()))) return false;
   made_elsewhere = version_at_least(14, 0, 0) && from != open;
   return true;
 }

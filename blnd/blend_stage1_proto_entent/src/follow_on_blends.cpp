@@ -38,11 +38,13 @@ struct going_on {
 };
 using section_sides = std::array<going_on, 2>;  // On the first and the second support.
 
-bool runs_off(blend_int const* contact) {
-  bool const reversed = contact->support()->reversed;
-  bl_containment const behind = reversed ? contact->after() : contact->before();
-  bl_containment const ahead = reversed ? contact->before() : contact->after();
-  return behind != bl_cont_out && ahead == bl_cont_out;
+// Whether the blend leaves the support at the section, which lies ahead of a spring that ends where the section starts.
+bool runs_off(going_on const& side) {
+  blend_int const* contact = side.contact;
+  bool const rising = contact->support()->reversed != side.at_segment_start;
+  bl_containment const made = rising ? contact->before() : contact->after();
+  bl_containment const beyond = rising ? contact->after() : contact->before();
+  return made != bl_cont_out && beyond == bl_cont_out;
 }
 
 void find_next_entity(going_on& side, double width) {
@@ -50,7 +52,7 @@ void find_next_entity(going_on& side, double width) {
   if (bl_new_technology.on() && side.option) {
     side.entity = side.option->entity;
     side.where = side.option->par;
-  } else if (!bl_new_technology.on() && runs_off(contact)) {
+  } else if (!bl_new_technology.on() && runs_off(side)) {
     contact->intercepted(width, side.entity, side.where);
   } else {
     side.entity = contact->support()->entity;

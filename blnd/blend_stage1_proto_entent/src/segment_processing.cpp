@@ -108,8 +108,9 @@ class region_splitter {
     return tvx_off_xcurves.on() || in_or_on(contact->global_before()) || in_or_on(contact->global_after());
   }
 
-  static bool leaves(blend_int const* contact) {
-    bool const backward = contact->support()->reversed;
+  // The walk follows the first side.
+  bool leaves(blend_int const* contact) const {
+    bool const backward = a_.support()->reversed;
     bl_containment const before = backward ? contact->after() : contact->before();
     bl_containment const after = backward ? contact->before() : contact->after();
     return before != bl_cont_out && after == bl_cont_out;
