@@ -8,12 +8,9 @@ class ATTRIB_BLEND;
 class ATTRIB_FFBLEND;
 class COEDGE;
 class EDGE;
-class ENTITY;
 class ENTITY_LIST;
 class VERTEX;
-class blend_edge;
 class ffsegment;
-class graph_impl_atts;
 class segend;
 
 // Whether the blend runs out at that end of the edge, meeting no other blend of the list but in a mitre. Raises

@@ -2,7 +2,6 @@
 
 #include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_stage1_graph/blended_entities.hpp"
-#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"

@@ -6,7 +6,6 @@
 #include "blnd/blend_stage1_graph/blended_entities.hpp"
 #include "blnd/blend_stage1_proto/segment_corners.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"

@@ -8,7 +8,6 @@
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
-#include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_stage1/src/rescue.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"

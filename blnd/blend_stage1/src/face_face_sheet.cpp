@@ -4,7 +4,6 @@
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
-#include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_stage1/src/face_face_run.hpp"
 #include "blnd/blend_stage1/src/stage_one_checks.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"

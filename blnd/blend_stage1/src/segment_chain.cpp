@@ -14,7 +14,6 @@
 #include "blnd/blend_stage1_proto/proto_segments.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/section_queries.hpp"
-#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_technology.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"

@@ -4,7 +4,6 @@
 
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
-#include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/blended_entities.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"

@@ -7,7 +7,6 @@
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/blended_entities.hpp"
 #include "blnd/blend_util_geom/blend_geometry.hpp"
-#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/intersect/curve_curve.hpp"

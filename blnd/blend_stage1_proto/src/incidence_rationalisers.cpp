@@ -2,7 +2,6 @@
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
-#include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/model/topology.hpp"

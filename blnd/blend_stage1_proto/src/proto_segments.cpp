@@ -23,7 +23,6 @@
 #include "blnd/blend_stage1_proto/src/proto_processing.hpp"
 #include "blnd/blend_stage1_proto/src/segment_method.hpp"
 #include "blnd/blend_stage1_proto/src/two_face_caps.hpp"
-#include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_technology.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"

@@ -22,7 +22,6 @@
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/older_open_end.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_technology.hpp"

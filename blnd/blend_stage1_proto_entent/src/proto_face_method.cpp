@@ -19,7 +19,6 @@
 #include "blnd/blend_stage1_proto_entent/mate_hunting.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
-#include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"

@@ -13,7 +13,6 @@
 #include "blnd/blend_stage1_protoend_mitring/src/sheet_end_mitre.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/section_queries.hpp"
-#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
