@@ -5,7 +5,8 @@
 //   for (int i = 0; api_do_one_blend_ss(run, i, sheet).ok(); ++i) {}
 //   api_concl_blend_ss(run, sheet);
 //
-// The sheet then goes to `api_make_blend_wire`. No other blend may be made between the first call and the last.
+// The sheet then goes to `api_make_blend_wire`. Between the calls other bodies may be worked on. Once the blank or its
+// marks have changed, the run can only be given up: the next call fails with BL_WRONG_INPUT.
 #pragma once
 
 #include "blnd/blend_stage1/stage_one_record.hpp"

@@ -4,12 +4,15 @@
 // between `initialise_blend_one` and `conclude_blend_one`.
 #pragma once
 
+#include <memory>
+
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
 
 class ATTRIB_BLEND;
+class blend_graph;
 
 class blend1_data {
  public:
@@ -17,6 +20,8 @@ class blend1_data {
 
   // Takes those of `atts` that are blend attributes.
   explicit blend1_data(ENTITY_LIST const& atts, int repeats = default_repeat_factor);
+  // A run may be given up with its sheet still there.
+  ~blend1_data();
   blend1_data(blend1_data const&) = delete;
   blend1_data& operator=(blend1_data const&) = delete;
 
@@ -31,6 +36,8 @@ class blend1_data {
   sheet_content bbf_cont = material_on_both_sides;
   bool bbf_set = false;
   bool initialised = false;
+  // The run's graph, between steps; during one it is the context's, which other runs use too.
+  std::unique_ptr<blend_graph> graph;
   // The blend that an entity-entity blend has replaced because its ball is too big for the faces.
   ATTRIB_BLEND const* outgrown = nullptr;
 

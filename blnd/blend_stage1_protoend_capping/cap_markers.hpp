@@ -57,8 +57,11 @@ class ATTRIB_DEL : public ATTRIB_SYS {
   explicit ATTRIB_DEL(ENTITY* owner = nullptr, ENTITY_LIST* del_list = nullptr);
 
   ENTITY_LIST* del_list() const { return del_list_; }
+  // For a list that ends before the mark does. It is not backed up, or a roll-back would bring the list back.
+  void forget_del_list() { del_list_ = nullptr; }
 
   void lose() override;
+  void roll_notify(BULLETIN_TYPE change, ENTITY* other) override;
   void split_owner(ENTITY* piece) override;
   void merge_owner(ENTITY* other, bool delete_owner) override;
   bool is_deepcopyable() const override { return false; }

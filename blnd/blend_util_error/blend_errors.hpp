@@ -1,6 +1,8 @@
 // Raising a blending failure together with the entities and the position at fault.
 #pragma once
 
+#include <functional>
+
 #include "blnd/blend_util_error/blend_messages.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/base/opt_ref.hpp"
@@ -8,6 +10,8 @@
 #include "kernel/model/entity_error_info.hpp"
 
 namespace qel {
+
+class ENTITY_LIST;
 
 class blend_error_info : public entity_error_info {
  public:
@@ -44,6 +48,10 @@ blend_error_info* blend_error_of(outcome const& result);
 // An entity made inside the open bulletin board is not named, as the failure is about to undo it.
 [[noreturn]] void bl_sys_error(int code, ENTITY const* entity0 = nullptr, ENTITY const* entity1 = nullptr,
                                opt_ref<QELposition const> position = NULL_REF);
+
+// Runs an operation that is to blend some entities, within its own bulletin board. A failure that names nothing that
+// will be there after the roll-back then names the one of them that is nearest to where it happened.
+void blame_request(ENTITY_LIST const& request, std::function<void()> const& operation);
 
 [[noreturn]] inline void tvx_sys_error(int code) { sys_error(code); }
 

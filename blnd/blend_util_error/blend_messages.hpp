@@ -131,6 +131,7 @@ inline constexpr blend_message BL_RETRY_FIX_BL_INT3{108};
 inline constexpr blend_message BL_RETRY_FIX_BL_INT4{109};
 inline constexpr blend_message BL_HOLDLINE_NULL_GEOM{110};
 inline constexpr blend_message BL_BLENDED_EDGE_NULL_GEOM{111};
+inline constexpr blend_message BL_FEATURE_REMOVED{112};
 
 inline constexpr tvx_message TVX_FIRST_ERR_MSG{0};
 inline constexpr tvx_message TVX_ATTRIB_BAD_PROC{1};

@@ -5,6 +5,7 @@
 // have the same transform: everything is done in their own coordinates.
 #pragma once
 
+#include <functional>
 #include <span>
 
 #include "kernel/boolean/intersection_graph.hpp"
@@ -37,12 +38,21 @@ BODY* bool_stage_one_selective(BODY* tool, BODY* blank, std::span<face_pair cons
 // edge of the graph, the blank's edge along it, new or not.
 ENTITY_LIST bool_stage_two(BODY* graph);
 
+// The blank's faces that go although the sheet neither rests on them nor cuts them, among all that go.
+struct swallowed_faces {
+  ENTITY_LIST const& swallowed;
+  ENTITY_LIST const& discarded;  // the tool's, too
+  std::span<FACE* const> adopted;
+};
+// Raises if they should have stayed. It is asked, if there are any, while all faces are still in place.
+using swallowed_test = std::function<void(swallowed_faces const&)>;
+
 // Deletes the faces that the relations discard and sews the rest of the tool into the blank. Where two edges are sewn,
 // the listed one survives. Confirmed relations decide; where there are none, a face that runs the same way as the tool
 // along one of its free edges is replaced by it, and otherwise the type decides. Raises if the relations contradict
 // each other, or a solid would be left open.
-void bool_stage_three(BODY* tool, BODY* blank, ENTITY_LIST& new_edges, shell_lump const* shells,
-                      BOOL_TYPE type = UNION);
+void bool_stage_three(BODY* tool, BODY* blank, ENTITY_LIST& new_edges, shell_lump const* shells, BOOL_TYPE type = UNION,
+                      swallowed_test const& test = {});
 
 // Drops lost edges from the list and strips the Boolean's attributes from the result.
 void bool_stage_four(ENTITY_LIST& new_edges, BODY* blank);

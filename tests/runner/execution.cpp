@@ -180,6 +180,8 @@ class scenario_run {
     } else {
       if (save_to_string(body()) != saved) stand("the body was changed by a failure, " + describe(last_));
       stand(check_no_strays(shapes_, other_entities_));
+      if (step.action == verb::fix || step.action == verb::round || step.action == verb::chamfer)
+        stand(check_culprit(body(), last_));
     }
   }
 

@@ -6,12 +6,18 @@
 #include <string_view>
 
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/base/messages/api.hpp"
+#include "kernel/base/messages/base.hpp"
+#include "kernel/base/messages/geomhusk.hpp"
+#include "kernel/base/messages/model.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/healing/aggregate_attributes.hpp"
 #include "kernel/healing/entity_attributes.hpp"
 #include "kernel/model/attrib.hpp"
 #include "kernel/model/named_attrib.hpp"
+#include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -76,6 +82,16 @@ std::vector<std::ptrdiff_t> count_sharp_edges_along(std::span<edge_middle const>
 }
 
 }  // namespace
+
+std::string check_culprit(BODY const* body, outcome const& failure) {
+  int const code = failure.error_number();
+  if (code == MODEL_LOST_ENTITY) return "a stage used an entity that it had lost";
+  if (code == BASE_NOT_IMPLEMENTED || qelorvo_api_errmod.owns(code) || qelorvo_geomhusk_errmod.owns(code)) return {};
+  blend_error_info const* const info = blend_error_of(failure);
+  ENTITY const* const culprit = info ? info->entity0() : nullptr;
+  if (culprit && get_owning_body(culprit) == body) return {};
+  return std::string("no entity is named by the failure, ") + find_err_ident(code);
+}
 
 std::string check_validity(BODY const* body) {
   check_report const found = check_body_validity(body);

@@ -15,6 +15,9 @@ namespace scenarios {
 // The kernel's checker, which also holds every edge marked smooth to be tangent along its length.
 std::string check_validity(BODY const* body);
 
+// A blend that failed says where: it names an entity of the body, unless the fault lay in the arguments.
+std::string check_culprit(BODY const* body, outcome const& failure);
+
 // Only blends that are set and not yet made, and the records that options ask for, may stay on a body.
 std::string check_attributes(BODY const* body, bool blends_may_remain);
 

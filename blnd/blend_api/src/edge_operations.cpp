@@ -15,7 +15,6 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/search.hpp"
-#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -30,9 +29,6 @@ class blend_request {
   blend_request(ENTITY_LIST const& edges, bool with_vertex_blends) : members_(new LOP_PROTECTED_LIST) {
     ENTITY_LIST entities = edges;
     for (ENTITY const* edge : edges) bodies_.add(get_owner(edge));
-    for (EDGE const* edge : edges.array<EDGE>()) {
-      if (edge->geometry()) middles_.push_back(edge_mid_pos(edge));
-    }
     if (with_vertex_blends) mark_blend_vertices(edges, entities);
     members_->add_ent(entities);
   }
@@ -60,18 +56,6 @@ class blend_request {
     starts_.add(start);
   }
 
-  // The first cap that closes a blend is taken, even one on a face far short of the end of the edge. A blend that does
-  // not reach the middle of its edge is not what was asked for.
-  void reject_blends_cut_short() const {
-    for (ENTITY* entity : entities()) {
-      auto* left_over = entity_cast<EDGE>(entity);
-      if (!left_over || !left_over->geometry() || bl_edge_mid_smooth(left_over)) continue;
-      for (QELposition const& middle : middles_) {
-        if (closest_point_on_edge(left_over, middle).distance < QELresabs) bl_sys_error(BL_UNFIN_SHEET, left_over);
-      }
-    }
-  }
-
  private:
   // Earlier versions also make blends that were marked before the call.
   opt_ref<ENTITY_LIST const> limit() const {
@@ -95,7 +79,6 @@ class blend_request {
   ENTITY_LIST finished_faces_;
   ENTITY_LIST bodies_;
   ENTITY_LIST starts_;
-  std::vector<QELposition> middles_;
 };
 
 bool reports_retry(int code) {
@@ -191,7 +174,6 @@ outcome blend_edges_internal(ENTITY_LIST const& edges, double radius, opt_ref<bo
     }
     if (!graph.empty()) check_outcome(api_fix_blends(graph));
   }
-  if (radius > 0.0) request.reject_blends_cut_short();
   return {};
 }
 
@@ -215,7 +197,6 @@ outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_
     chamfer_graph(graph, left_range, right_range);
     start = ordered ? first_unhandled_edge(request, handled) : request.next_marked_edge();
   }
-  request.reject_blends_cut_short();
   return {};
 }
 

@@ -1,19 +1,25 @@
 #include "blnd/blend_api/fix_blends.hpp"
 
+#include <algorithm>
+#include <array>
+
 #include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
-#include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_pattern/patterned_blending.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/model/api_frame.hpp"
+#include "kernel/model/collection.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -79,31 +85,87 @@ void fix_marked(BODY const* body, ENTITY_LIST const& entities) {
   fix_lone_vertices(blended);
 }
 
+// The first cap that closes a blend is taken, even one on a face far short of the end of the edge. A blend that does
+// not reach the middle of its edge is not what was asked for, unless it was told to stop.
+class whole_edges {
+ public:
+  explicit whole_edges(ENTITY_LIST const& entities) : members_(new LOP_PROTECTED_LIST) {
+    for (ENTITY const* entity : entities) {
+      ATTRIB_FFBLEND const* const blend = is_EDGE(entity) ? find<ATTRIB_FFBLEND>(entity) : nullptr;
+      if (!blend || blend->is_zero() || is_stopped(*blend)) continue;
+      auto const* const edge = static_cast<EDGE const*>(entity);
+      if (edge->geometry()) middles_.push_back(edge_mid_pos(edge));
+    }
+    members_->add_ent(entities);
+  }
+
+  void reject_blends_cut_short() const {
+    for (ENTITY* entity : members_->list()) {
+      auto* left_over = entity_cast<EDGE>(entity);
+      if (!left_over || !left_over->geometry() || bl_edge_mid_smooth(left_over)) continue;
+      for (QELposition const& middle : middles_) {
+        if (closest_point_on_edge(left_over, middle).distance < QELresabs)
+          bl_sys_error(BL_UNFIN_SHEET, left_over, nullptr, middle);
+      }
+    }
+  }
+
+ private:
+  static bool is_stopped(ATTRIB_FFBLEND const& blend) {
+    return std::ranges::any_of(std::array{true, false}, [&](bool at_start) {
+      ffblend_end const& end = blend.end_data(at_start);
+      return end.setback > QELresabs || end.stop_angle != 0.0;
+    });
+  }
+
+  scoped_entity<LOP_PROTECTED_LIST> members_;  // with the pieces of edges that are cut
+  std::vector<QELposition> middles_;
+};
+
+std::vector<ENTITY_LIST> split_by_body(ENTITY_LIST const& entities) {
+  ENTITY_LIST bodies;
+  std::vector<ENTITY_LIST> parts;
+  for (ENTITY* entity : entities) {
+    BODY* const body = get_owning_body(entity);
+    int const known = bodies.lookup(body);
+    if (known < 0) bodies.add(body);
+    (known < 0 ? parts.emplace_back() : parts[known]).add(entity);
+  }
+  return parts;
+}
+
+// The checks and the journal see the list as the patterns leave it.
+void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
+  BODY* const body = get_owning_body(work.first());
+  suspended_patterns aside;
+  bool const patterned = body && body->contains_pattern() && !is_BODY(work.first()) &&
+                         pre_blend_pattern(body, work, aside.patterns, aside.seeds);
+
+  if (api_check_on()) {
+    for (ENTITY const* entity : work) check_entity_types(entity, {VERTEX_TYPE, EDGE_TYPE, BODY_TYPE});
+  }
+  if (journal_wanted(options)) J_api_fix_blends(work, options);
+
+  whole_edges const asked(work);
+  fix_marked(body, work);
+  asked.reject_blends_cut_short();
+  if (patterned) check_outcome(post_blend_pattern(body, aside.patterns, aside.seeds));
+}
+
 }  // namespace
 
 outcome api_fix_blends(ENTITY_LIST const& entities, OrvoOptions* options) {
-  // The checks and the journal see the list as the patterns leave it, so they are part of the work.
   return api_frame("api_fix_blends", options, [&] {
-    BODY* body = get_owning_body(entities.first());
-    ENTITY_LIST work = entities;
-    suspended_patterns aside;
-    bool const patterned = body && body->contains_pattern() && !is_BODY(entities.first()) &&
-                           pre_blend_pattern(body, work, aside.patterns, aside.seeds);
-
-    if (api_check_on()) {
-      for (ENTITY const* entity : work) check_entity_types(entity, {VERTEX_TYPE, EDGE_TYPE, BODY_TYPE});
-    }
-    if (journal_wanted(options)) J_api_fix_blends(work, options);
-
     time_val const start = timing_option.on() ? abs_time() : time_val();
-    fix_marked(body, work);
+    if (entities.empty()) fix_in_one_body(entities, options);
+    for (ENTITY_LIST const& part : split_by_body(entities)) {
+      blame_request(part, [&] { fix_in_one_body(part, options); });
+    }
     if (timing_option.on()) {
       orvo_printf("time for api_fix_blends = ");
       (abs_time() - start).debug();
       orvo_printf("\n");
     }
-
-    if (patterned) check_outcome(post_blend_pattern(body, aside.patterns, aside.seeds));
   });
 }
 

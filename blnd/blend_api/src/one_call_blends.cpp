@@ -2,7 +2,7 @@
 
 #include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_api/edge_operations.hpp"
-#include "blnd/blend_util_error/blend_messages.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/flat_on_faces.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
@@ -83,7 +83,8 @@ outcome api_blend_edges(ENTITY_LIST const& edges, double radius, OrvoOptions* op
         check_edges_of_solids(edges);
         check_non_neg_length(radius, "radius");
       },
-      [&] { J_api_blend_edges(edges, radius, options); }, [&] { return blend_edges(edges, radius); });
+      [&] { J_api_blend_edges(edges, radius, options); },
+      [&] { blame_request(edges, [&] { check_outcome(blend_edges(edges, radius)); }); });
 }
 
 outcome api_chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_range, OrvoOptions* options) {
@@ -94,7 +95,11 @@ outcome api_chamfer_edges(ENTITY_LIST const& edges, double left_range, double ri
         for (ENTITY const* edge : edges) check_edge(edge);
       },
       [&] { J_api_chamfer_edges(edges, left_range, right_range, options); },
-      [&] { return bulletin_block([&] { return chamfer_tolerantly(edges, left_range, right_range); }); });
+      [&] {
+        blame_request(edges, [&] {
+          check_outcome(bulletin_block([&] { return chamfer_tolerantly(edges, left_range, right_range); }));
+        });
+      });
 }
 
 outcome api_make_flat_on_faces(QELposition const& point, double offset, QELunit_vector const* normal,

@@ -4,6 +4,7 @@
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
@@ -26,6 +27,14 @@ ATTRIB_BLEND* first_blend_that(ENTITY_LIST const& list, Test test) {
 blend1_data::blend1_data(ENTITY_LIST const& atts, int repeats) : repeat_factor(repeats) {
   for (ENTITY* entry : atts) att_list.add(entity_cast<ATTRIB_BLEND>(entry));
   num_atts = att_list.count();
+}
+
+blend1_data::~blend1_data() {
+  for (ENTITY const* entity : del_list) {
+    for (ATTRIB_DEL* mark = find<ATTRIB_DEL>(entity); mark; mark = find_next<ATTRIB_DEL>(mark)) {
+      if (mark->del_list() == &del_list) mark->forget_del_list();
+    }
+  }
 }
 
 void blend1_data::initialize() {

@@ -12,6 +12,7 @@
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/geometry/intcurve.hpp"
+#include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/src/linking.hpp"
 
@@ -145,6 +146,22 @@ void make_consecutive(FACE* earlier, FACE* later) {
   }
 }
 
+// A new edge displaces the one that its vertex records, which may be the only way to a fan that the cut leaves apart.
+class kept_fans {
+ public:
+  explicit kept_fans(VERTEX* vertex) : vertex_(vertex) { cap_all_edges(vertex, edges_); }
+
+  void record_again() const {
+    for (EDGE* edge : edges_.array<EDGE>()) {
+      if (!edge->is_lost() && edge->coedge() && ends_at(edge, vertex_)) cap_make_reachable(vertex_, edge);
+    }
+  }
+
+ private:
+  VERTEX* vertex_;
+  ENTITY_LIST edges_;
+};
+
 cut_coedges cut_blend_side(corner const& first, corner const& second, bool convex) {
   auto* edge = new EDGE(first.vertex(), second.vertex());
   cut_coedges cut;
@@ -252,9 +269,11 @@ cut_coedges cut_between(corner first, corner second, bool convex, split_mode mod
   if (already_joined && !(force && version_at_least(11, 0, 0))) return relabel_existing(first, second, convex);
 
   if (version_at_least(14, 0, 2)) reject_vanishing_section(first, second);
+  std::array const fans{kept_fans(first.vertex()), kept_fans(second.vertex())};
   cut_coedges cut = cut_blend_side(first, second, convex);
   if (mode == split_and_mark) segment_of(cut.opposite)->lose_flag = true;
   if (mode != split_blend_side && !cut_back_side(cut, first, second, convex)) return {};
+  for (kept_fans const& at_corner : fans) at_corner.record_again();
   for (corner const& at : {first, second}) {
     if (at.degenerate()) cleanup_isol_vertex_coed(at.before, mode == split_blend_side);
   }

@@ -74,6 +74,10 @@ void ATTRIB_DEL::lose() {
   ATTRIB_SYS::lose();
 }
 
+void ATTRIB_DEL::roll_notify(BULLETIN_TYPE change, ENTITY*) {
+  if (change == CREATE_BULLETIN && del_list_) del_list_->remove(owner());
+}
+
 void ATTRIB_DEL::split_owner(ENTITY* piece) { new ATTRIB_DEL(piece, del_list_); }
 
 void ATTRIB_DEL::merge_owner(ENTITY* other, bool delete_owner) {

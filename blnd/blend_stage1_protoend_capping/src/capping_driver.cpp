@@ -287,24 +287,27 @@ bool properly_bounded(FACE const* face) {
 FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet) {
   FACE* capped_face = nullptr;
   int passes = 0;
-  auto const require = [&](bool condition) {
-    if (!condition) bl_sys_error(BL_CAP_COMPLEX, blend->owner());
+  auto const require = [&](bool condition, QELposition const& where) {
+    if (!condition) bl_sys_error(BL_CAP_COMPLEX, blend->owner(), nullptr, where);
   };
 
   while (COEDGE* open = find_open_coedge(blend, sheet, false)) {
     show_at_break(capping_break, [&](RenderingObject* drawing) { show_capping_state(drawing, open, sheet); });
     if (passes == 0 && !has_geometry(blend, open->face())) return nullptr;
-    require(++passes < max_open_edges);
+    require(++passes < max_open_edges, open->start()->position());
     if (!cap_directly(open, blend, sheet, capped_face)) cap_from_either_end(open, blend, sheet, capped_face);
   }
 
   while (COEDGE* open = find_open_coedge(blend, sheet, true)) {
     bl_continuity continuity = blend->continuity(blend_side::left);
     if (continuity == position_continuous) continuity = blend->continuity(blend_side::right);
-    require(++passes < max_open_edges && sheet_cap_coedge(open, continuity, blend->convex(), sheet, capped_face));
+    QELposition const where = open->start()->position();
+    require(++passes < max_open_edges && sheet_cap_coedge(open, continuity, blend->convex(), sheet, capped_face),
+            where);
   }
 
-  require(!capped_face || capped_face->is_lost() || properly_bounded(capped_face));
+  if (capped_face && !capped_face->is_lost() && capped_face->loop())
+    require(properly_bounded(capped_face), capped_face->loop()->start()->start()->position());
   return capped_face;
 }
 

@@ -88,7 +88,7 @@ struct walker {
   void advance_to(edge_face_int* reached) {
     if (reached) record = reached;
     cross_edge();
-    if (face && face == lateral) sys_error(BL_NO_CAP);
+    if (face && face == lateral) bl_sys_error(BL_NO_CAP, face, nullptr, record->int_point);
   }
 
   bool on_free_edge() const { return !record->edge->coedge()->partner(); }
@@ -148,7 +148,7 @@ void find_spring_edge(intercept const& end, bool first, VERTEX const* vertex, ED
       return;
     }
   }
-  sys_error(BL_NO_CAP);
+  bl_sys_error(BL_NO_CAP, vertex, nullptr, end.pos);
 }
 
 void process_univex_open_end(COEDGE* open, FACE* first_lateral, FACE* second_lateral, ffsegment* segment,
@@ -173,7 +173,7 @@ void process_univex_open_end(COEDGE* open, FACE* first_lateral, FACE* second_lat
     do_sheet_open_end(&gap, at_start, segment->ffbl_attrib, open, open);
     return;
   }
-  sys_error(BL_NO_CAP);
+  bl_sys_error(BL_NO_CAP, section.blend_vertex, nullptr, vertex_at(open, true)->position());
 }
 
 }  // namespace qel

@@ -35,8 +35,10 @@ class cached_end : public leaving_blend {
   QELposition end(bool own) const { return corner(*section(), own); }
   curve const& spring_curve(bool own) const { return *spring(*geom_, own).cur(); }
 
-  // With one end slid along its spring; by default away from the vertex.
-  std::unique_ptr<segend> slid(bool own, double chord, opt_ref<bool const> forward = NULL_REF) const {
+  // With one end slid along its spring, the way that the edge leaves the vertex. The springs may have crossed behind
+  // the vertex, so the distance from it would not tell that way. The coedge's own spring runs towards the vertex.
+  std::unique_ptr<segend> slid(bool own, double chord) const {
+    bool const forward = !own;
     QELposition const moved =
         get_new_slide_point(end(own), chord, coedge()->start()->position(), spring_curve(own), forward);
     return make_oblique_segend(own ? moved : end(true), own ? end(false) : moved, geom_.get(), coedge());
@@ -48,13 +50,14 @@ class cached_end : public leaving_blend {
   ffblend_geom_ptr geom_;
 };
 
+// The patch's boundary comes to the section along the coedge's own spring, and goes on from it along the other one. In
+// both places that is against the spring, and the section must not simply carry on that way.
 void slide_from_corner(cached_end const& blend, bool own, double chord) {
   for (int slide = 1; slide <= slides_to_try; ++slide, chord *= slide_growth) {
     std::unique_ptr<segend> candidate = blend.slid(own, chord);
     QELposition const moved = blend.corner(*candidate, own);
     QELunit_vector const along = blend.spring_curve(own).point_direction(moved);
-    double const angle =
-        degrees_between(candidate->cross_curve->point_direction(moved), blend.at_start() ? -along : along);
+    double const angle = degrees_between(candidate->cross_curve->point_direction(moved), -along);
     if (angle >= least_angle_to_spring || slide == slides_to_try) return blend.replace(std::move(candidate));
   }
 }
@@ -100,8 +103,8 @@ void open_sharp_corner(COEDGE* coedge) {
 
   double chord = std::min(after.size(), before.size());
   for (int slide = 1;; ++slide, chord *= slide_growth) {
-    std::unique_ptr<segend> new_after = after.slid(false, chord, true);
-    std::unique_ptr<segend> new_before = before.slid(true, chord, false);
+    std::unique_ptr<segend> new_after = after.slid(false, chord);
+    std::unique_ptr<segend> new_before = before.slid(true, chord);
     double const angle = degrees_between(new_after->cross_curve->point_direction(corner),
                                          -new_before->cross_curve->point_direction(corner));
     if (angle < sharp_corner && slide < slides_to_try) continue;

@@ -5,8 +5,10 @@
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
+#include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage2/src/sheet_cleanup.hpp"
+#include "blnd/blend_stage2/src/swallowed_features.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
@@ -173,7 +175,13 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
 
   ATTRIB_INTGRAPH const* const shells = find<ATTRIB_INTGRAPH>(graph);
   QEL_TRACE(blend3_module_header, 10, "Stage 3\ntestbed/graph_att %s found\n", shells ? "" : "not");
-  bool_stage_three(sheet, blank, new_edges, shells ? shells->sl_list() : nullptr, UNION);
+  bool const spans_entities = attributes && std::ranges::any_of(*attributes, is_a<ATT_BL_ENT_ENT>);
+  bool_stage_three(sheet, blank, new_edges, shells ? shells->sl_list() : nullptr, UNION,
+                   [&](swallowed_faces const& going) {
+                     // What lies between two given entities is meant to go, however large.
+                     if (!spans_entities) reject_severed_part(blank, going);
+                     sys_warning(BL_FEATURE_REMOVED);
+                   });
   graph->lose();
   if (wants_to_stop("Stop after stage 3 ? ")) return false;
 

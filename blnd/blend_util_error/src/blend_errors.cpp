@@ -1,8 +1,11 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 
+#include <algorithm>
 #include <utility>
 
-#include "kernel/model/entity.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -10,6 +13,26 @@ namespace {
 
 ENTITY* unless_just_made(ENTITY const* entity) {
   return entity && entity->bulletin_type() != CREATE_BULLETIN ? const_cast<ENTITY*>(entity) : nullptr;
+}
+
+bool survives_roll_back(ENTITY const* entity) {
+  if (!entity || entity->bulletin_type() == CREATE_BULLETIN) return false;
+  return !entity->is_lost() || (entity->backup_copy() && !entity->backup_copy()->is_lost());
+}
+
+// What is left of an entity that the operation has lost may no longer have a place.
+ENTITY* nearest_survivor(ENTITY_LIST const& request, QELposition const* where) {
+  ENTITY* best = nullptr;
+  double least = d3_large_value;
+  for (ENTITY* entity : request) {
+    if (!survives_roll_back(entity)) continue;
+    double gap = d3_large_value;
+    if (auto const* edge = entity_cast<EDGE>(entity); where && edge && !edge->is_lost() && edge->geometry())
+      gap = closest_point_on_edge(edge, *where).distance;
+    if (!best || gap < least) best = entity;
+    least = std::min(least, gap);
+  }
+  return best;
 }
 
 }  // namespace
@@ -45,6 +68,18 @@ blend_error_info* blend_error_of(outcome const& result) {
 
 void bl_sys_error(int code, ENTITY const* entity0, ENTITY const* entity1, opt_ref<QELposition const> position) {
   sys_error(code, new blend_error_info(unless_just_made(entity0), unless_just_made(entity1), position));
+}
+
+void blame_request(ENTITY_LIST const& request, std::function<void()> const& operation) {
+  outcome const result = trap_errors(operation);
+  if (result.ok()) return;
+  blend_error_info const* const known = blend_error_of(result);
+  if (known ? survives_roll_back(known->entity0()) : result.get_error_info() != nullptr) check_outcome(result);
+  QELposition const* const where = known && known->has_position() ? &known->position() : nullptr;
+  ENTITY* const culprit = nearest_survivor(request, where);
+  sys_error(result.error_number(),
+            new blend_error_info(culprit, known && survives_roll_back(known->entity1()) ? known->entity1() : nullptr,
+                                 where ? opt_ref<QELposition const>(*where) : NULL_REF));
 }
 
 }  // namespace qel

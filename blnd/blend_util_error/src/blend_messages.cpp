@@ -119,6 +119,7 @@ constexpr message_list qeltovmix_blending_msglst[] = {
     {"BL_RETRY_FIX_BL_INT4", "fix_blends_internal retried successfully AttemptFOUR in fn fix_blends"},
     {"BL_HOLDLINE_NULL_GEOM", "Holdline entity has NULL geometry."},
     {"BL_BLENDED_EDGE_NULL_GEOM", "Blended edge has NULL geometry."},
+    {"BL_FEATURE_REMOVED", "Blend removes a feature that it does not rest on."},
     {nullptr, nullptr}};
 
 constexpr message_list qeltovmix_tvx_msglst[] = {

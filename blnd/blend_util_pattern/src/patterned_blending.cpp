@@ -1,6 +1,7 @@
 #include "blnd/blend_util_pattern/patterned_blending.hpp"
 
 #include <algorithm>
+#include <cmath>
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
@@ -13,9 +14,32 @@ namespace qel {
 
 namespace {
 
+bool same_length(double first, double second) { return std::abs(first - second) < QELresabs; }
+
 bool can_be_repeated(ATTRIB_BLEND const* blend) {
   return !blend || is_ATTRIB_CONST_ROUND(blend) || is_ATTRIB_CONST_CHAMFER(blend) || is_ATTRIB_VAR_BLEND(blend) ||
          is_ATTRIB_VBLEND(blend);
+}
+
+bool same_end(ffblend_end const& first, ffblend_end const& second) {
+  return same_length(first.setback, second.setback) && first.setback_diff_set == second.setback_diff_set &&
+         (!first.setback_diff_set || same_length(first.setback_diff, second.setback_diff)) &&
+         std::abs(first.stop_angle - second.stop_angle) < QELresnor;
+}
+
+// Blends count as equal if they have one size. But a copy that stops elsewhere than its seed must keep its own stop.
+bool can_share_seed(ATTRIB_BLEND const& first, ATTRIB_BLEND const& second) {
+  if (!(first == second)) return false;
+  if (auto const* blend = entity_cast<ATTRIB_FFBLEND>(&first)) {
+    auto const& other = static_cast<ATTRIB_FFBLEND const&>(second);
+    return blend->bl_how() == other.bl_how() && same_end(blend->end_data(true), other.end_data(true)) &&
+           same_end(blend->end_data(false), other.end_data(false));
+  }
+  auto const* blend = entity_cast<ATTRIB_VBLEND>(&first);
+  if (!blend) return true;
+  auto const& other = static_cast<ATTRIB_VBLEND const&>(second);
+  return blend->bl_v_prop() == other.bl_v_prop() && blend->continuity() == other.continuity() &&
+         std::abs(blend->bulge() - other.bulge()) < QELresnor;
 }
 
 // One list for each distinct request, and one for the entities without any.
@@ -25,7 +49,7 @@ std::vector<ENTITY_LIST> group_by_blend(ENTITY_LIST const& entities) {
     ATTRIB_BLEND const* const blend = find<ATTRIB_BLEND>(entity);
     auto const group = std::ranges::find_if(groups, [&](ENTITY_LIST const& members) {
       ATTRIB_BLEND const* const prototype = find<ATTRIB_BLEND>(members.first());
-      return blend && prototype ? *blend == *prototype : blend == prototype;
+      return blend && prototype ? can_share_seed(*blend, *prototype) : blend == prototype;
     });
     (group == groups.end() ? groups.emplace_back() : *group).add(entity);
   }

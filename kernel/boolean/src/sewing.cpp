@@ -11,13 +11,14 @@
 #include "kernel/boolean/src/imprint.hpp"
 #include "kernel/boolean/src/shell_grouping.hpp"
 #include "kernel/geometry/pcurve.hpp"
+#include "kernel/geometry/surface.hpp"
 #include "kernel/model/partner_ring.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/face_clashes.hpp"
-#include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/tolerant.hpp"
 
@@ -74,11 +75,11 @@ class sewer {
  public:
   sewer(BODY* tool, BODY* blank, ENTITY_LIST& listed) : tool_(tool), blank_(blank), listed_(listed) {}
 
-  void run(shell_lump const* shells, BOOL_TYPE type) {
+  void run(shell_lump const* shells, BOOL_TYPE type, swallowed_test const& test) {
     seams_ = seams_of(listed_);
     selection_ = select_faces(tool_, seams_, shells, type);
     check_closure();
-    check_swallowed_faces();
+    check_swallowed_faces(test);
     list_vertices();
     bool const pinched =
         std::ranges::any_of(vertices_.array<VERTEX>(), [](VERTEX const* vertex) { return vertex->count_edges() > 1; });
@@ -116,44 +117,40 @@ class sewer {
     if (open && is_solid_body(blank_)) sys_error(BOOL_OPEN_RESULT);
   }
 
+  // A support that the sheet's blends use up exactly. Their springs lie on its surface, and may run along its edges.
+  bool carries_the_sheet(FACE const* face) const {
+    if (!face->geometry()) return false;
+    surface const& shape = face->geometry()->equation();
+    QELbox const box = get_face_box(face);
+    auto const lies_on_surface = [&](EDGE const* edge) {
+      if (!edge->geometry() || !get_edge_box(edge).overlaps(box, QELresabs)) return false;
+      return std::ranges::all_of(std::array{0.1, 0.4, 0.7, 1.0}, [&](double share) {
+        QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(share));
+        return same_point(shape.find_foot(point).point, point, QELresfit);
+      });
+    };
+    return std::ranges::any_of(selection_.adopted, [&](FACE const* adopted) {
+      return get_face_box(adopted).overlaps(box, QELresabs) && std::ranges::any_of(edges_of(adopted), lies_on_surface);
+    });
+  }
+
   // Records may have told the first stage that a sheet meets no other faces. A blind hole whose mouth is discarded goes
   // with it, which is right only if it does not reach through the sheet.
-  void check_swallowed_faces() const {
+  void check_swallowed_faces(swallowed_test const& test) const {
     ENTITY_LIST on_seams, swallowed;
     for (seam const& each : seams_) {
       for (seam::member const& member : each.members) on_seams.add(member.edge);
     }
     auto const is_on_seam = [&](COEDGE const* coedge) { return on_seams.contains(coedge->edge()); };
-    for (ENTITY* face : selection_.discarded) {
-      if (get_owning_body(face) == blank_ && std::ranges::none_of(coedges_of(face), is_on_seam)) swallowed.add(face);
+    for (FACE* face : selection_.discarded.array<FACE>()) {
+      if (get_owning_body(face) != blank_ || std::ranges::any_of(coedges_of(face), is_on_seam)) continue;
+      if (!carries_the_sheet(face)) swallowed.add(face);
     }
     if (swallowed.empty() || (is_solid_body(tool_) && !is_half_space(tool_))) return;
     std::vector<FACE*> faces = swallowed.array<FACE>();
     faces.insert(faces.end(), selection_.adopted.begin(), selection_.adopted.end());
     if (!find_face_clashes(faces, &swallowed).empty()) sys_error(BOOL_INCONSISTENT_RELATIONS);
-    if (is_more_than_a_feature(swallowed)) sys_error(BOOL_INCONSISTENT_RELATIONS);
-  }
-
-  // A pin that stands where the sheet cuts the material away goes too. But what hangs on by such a neck may be no mere
-  // feature: it reaches far beyond the sheet, and with the pieces of the cut faces is no small part of the body.
-  bool is_more_than_a_feature(ENTITY_LIST const& swallowed) const {
-    constexpr double near_sheet = 0.1;   // of its size
-    constexpr double small_part = 0.25;  // of the area that is left
-    constexpr double rough_accuracy = 1e-2;
-    QELbox sheet;
-    for (FACE const* face : selection_.adopted) sheet |= get_face_box(face);
-    sheet = enlarge_box(sheet, near_sheet * sheet.diagonal());
-    std::vector<FACE*> const going = swallowed.array<FACE>();
-    if (std::ranges::all_of(going, [&](FACE const* face) { return sheet >> get_face_box(face); })) return false;
-
-    double excess = 0.0;
-    for (FACE const* face : selection_.discarded.array<FACE>()) {
-      if (get_owning_body(face) == blank_) excess += face_area(face, rough_accuracy) / small_part;
-    }
-    for (FACE const* face : faces_of(going.front()->shell())) {
-      if (!selection_.discarded.contains(face) && (excess -= face_area(face, rough_accuracy)) < 0.0) return false;
-    }
-    return true;
+    if (test) test({swallowed, selection_.discarded, selection_.adopted});
   }
 
   // The blank's come first, and so survive fusing.
@@ -335,8 +332,9 @@ class sewer {
 
 }  // namespace
 
-void bool_stage_three(BODY* tool, BODY* blank, ENTITY_LIST& new_edges, shell_lump const* shells, BOOL_TYPE type) {
-  sewer(tool, blank, new_edges).run(shells, type);
+void bool_stage_three(BODY* tool, BODY* blank, ENTITY_LIST& new_edges, shell_lump const* shells, BOOL_TYPE type,
+                      swallowed_test const& test) {
+  sewer(tool, blank, new_edges).run(shells, type, test);
 }
 
 void bool_stage_four(ENTITY_LIST& new_edges, BODY*) {

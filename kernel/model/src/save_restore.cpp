@@ -9,6 +9,7 @@
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/attrib.hpp"
 #include "kernel/model/bulletin_board.hpp"
+#include "kernel/model/src/link_agreement.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -121,6 +122,7 @@ ENTITY_LIST read_model(std::string_view text) {
     expect_word(record_end);
   }
   for (ENTITY const* entity : records.entities) check_attribute_nesting(entity);
+  if (char const* const contradiction = contradiction_in_links(records.entities)) restore_failed(contradiction);
   for (ENTITY* entity : records.entities) entity_access::fix(*entity);
   records.entities.resize(top_count);
   return ENTITY_LIST(records.entities);

@@ -95,7 +95,7 @@ TEST(Options, MultipleMitresNeedTheOptionAndTheVersion) {
 
 TEST(Messages, EveryRowHasANameOfItsOwnAndAText) {
   std::set<std::string> names;
-  for (auto const& [module, rows] : {std::pair(&qeltovmix_blending_errmod, 112), {&qeltovmix_tvx_errmod, 47}}) {
+  for (auto const& [module, rows] : {std::pair(&qeltovmix_blending_errmod, 113), {&qeltovmix_tvx_errmod, 47}}) {
     EXPECT_STREQ(module->name(), "qeltovmix/src");
     ASSERT_EQ(module->row_count(), rows);
     for (int row = 0; row < rows; ++row) {

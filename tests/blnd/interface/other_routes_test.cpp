@@ -15,6 +15,7 @@
 #include "kernel/model/pattern.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/checker.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/mass_properties.hpp"
@@ -227,6 +228,12 @@ TEST_F(other_routes, flats_are_cut_and_filled) {
   ASSERT_OK(api_chamfer_vertex(vertex_at(body.get(), {5, 5, 5}), 1, QELvector(1, 1, 1)));
   expect_solid(body, 875);
 
+  owned_body const bar = shape_from("cylinder 0 0 0 0 0 40 5");
+  QELunit_vector const along(0, 0, 1);
+  FACE* const side = faces_of_kind(bar, cone_type).front();
+  ASSERT_OK(api_make_flat_on_faces({0, 0, 40}, -10, &along, &side, 1, bar.get()));
+  expect_solid(bar, 750 * QEL_PI);
+
   owned_body const ball = shape_from("sphere 0 0 0 5");
   ASSERT_OK(api_make_flat_on_faces({3, 0, 4}, -1, nullptr, nullptr, 0, ball.get()));
   expect_solid(ball, QEL_PI * (500 - 14) / 3);
@@ -355,6 +362,49 @@ TEST_F(patterned_plate, blends_that_do_not_repeat_are_made_one_by_one) {
   ASSERT_OK(api_fix_blends(rims));
   expect_solid(body, volume - 11 * rim_loss(1) - rim_loss(0.5));
   EXPECT_FALSE(body->contains_pattern());
+}
+
+TEST_F(other_routes, a_copy_keeps_its_own_stops) {
+  owned_body const body = shape_from("block 0 0 0 40 20 10; block 5 5 10 15 15 14; unite");
+  std::vector<FACE*> stud = faces_of(body.get());
+  std::erase_if(stud, [](FACE const* face) { return get_face_box(face).high().z() < 11; });
+  ASSERT_EQ(stud.size(), 5u);
+  ASSERT_OK(api_set_pattern(ENTITY_LIST(stud), std::array{translate_transf({20, 0, 0})}));
+  EDGE *const seed = sharp_edge_at(body.get(), {10, 5, 14}), *const copy = sharp_edge_at(body.get(), {30, 5, 14});
+  ASSERT_OK(api_set_const_rounds({seed}, 1));
+  ASSERT_OK(api_set_const_rounds({copy}, 1, 2, 2, 0, 0, true, true, 90, 90));
+  ASSERT_OK(api_fix_blends({seed, copy}));
+  double const section = 1 - QEL_PI / 4;
+  expect_solid(body, 8000 + 2 * 400 - (10 + 6) * section);
+}
+
+TEST_F(other_routes, marks_of_two_bodies_are_fixed_together_or_not_at_all) {
+  owned_body const first = shape_from(block), second = shape_from("block 20 0 0 30 10 10");
+  ENTITY_LIST const edges{sharp_edge_at(first.get(), {5, 0, 10}), sharp_edge_at(second.get(), {25, 0, 10})};
+  ASSERT_OK(api_set_const_rounds(edges, 2));
+  ASSERT_OK(api_set_const_rounds({edges[1]}, 30));
+  std::string const before = save_to_string(first.get());
+  EXPECT_FALSE(api_fix_blends(edges).ok());
+  EXPECT_EQ(save_to_string(first.get()), before);
+
+  ASSERT_OK(api_set_const_rounds({edges[1]}, 2));
+  ASSERT_OK(api_fix_blends(edges));
+  for (owned_body const& body : {std::cref(first), std::cref(second)})
+    expect_solid(body, 1000 - 10 * 4 * (1 - QEL_PI / 4));
+}
+
+TEST_F(other_routes, a_feature_goes_with_a_warning) {
+  struct {
+    char const* shape;
+    bool warned;
+  } const cases[] = {{"block 0 0 0 40 40 20; cylinder 20 2 10 20 2 120 0.5; unite", true},
+                     {"block 0 0 0 40 40 20; cylinder 20 20 10 20 20 120 0.5; unite", false}};
+  for (auto const& [shape, warned] : cases) {
+    SCOPED_TRACE(shape);
+    owned_body const body = shape_from(shape);
+    ASSERT_OK(api_chamfer_edges({sharp_edge_at(body.get(), {10, 0, 20})}, 8, 8));
+    EXPECT_EQ(std::ranges::count(get_warnings(), BL_FEATURE_REMOVED), warned ? 1 : 0);
+  }
 }
 
 TEST_F(other_routes, copies_of_a_blended_seed_must_not_collide) {
