@@ -29,7 +29,7 @@ using char_cvtr_list = std::vector<char_cvtr>;
 // Files a measurement under the latest value of that attitude within `tol` of it (a share), or as a new one.
 void insert_cvtr(double cvtr, attitude att, COEDGE const* coedge, double tol, char_cvtr_list& list);
 
-// The mean over these coedges of the values that are within twice `tol` of a reference.
+// The mean of what was measured on these coedges, as far as its entry is within twice `tol` of a reference.
 std::optional<double> get_signed_cvtr(char_cvtr_list const& list, ENTITY_LIST const& coedges, attitude att, double ref,
                                       double tol);
 

@@ -12,4 +12,8 @@ namespace qel {
 std::unique_ptr<curve> recalculate_fblend_support_curve(curve const& old, surface const& support, bool support_on_left,
                                                         rebuild_request const& request);
 
+// The line or circle that a curve is over a range, running the same way; null when it is neither, or already given as
+// one.
+std::unique_ptr<curve> line_or_circle(curve const& path, QELinterval const& range);
+
 }  // namespace qel

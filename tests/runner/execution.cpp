@@ -131,7 +131,11 @@ class scenario_run {
     degradation wanted{n[0], {n[1], n[2], n[3]}, {}, {}};
     if (n[4] != n[0]) wanted.new_radius = n[4];
     if (n.size() > 5) wanted.nearest_to = position_at(n, 5);
-    if (degrade_rounds(body(), wanted) == 0) throw abandoned{status::unbuilt, "there is no such round to degrade"};
+    int rounds = 0;
+    // A round may be too slight for a plain copy.
+    outcome const made = trap_errors([&] { rounds = degrade_rounds(body(), wanted); });
+    if (!made.ok()) throw abandoned{status::unbuilt, describe(made)};
+    if (rounds == 0) throw abandoned{status::unbuilt, "there is no such round to degrade"};
     shapes_.back().reset(restore_body_from_string(save_to_string(body())));
     inexact_ = inexact_ || wanted.moves();
     if (!checked_) return;

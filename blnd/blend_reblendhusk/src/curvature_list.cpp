@@ -45,7 +45,8 @@ std::optional<double> get_signed_cvtr(char_cvtr_list const& list, ENTITY_LIST co
     if (entry.att != att || std::abs(entry.cvtr) <= least || std::abs(entry.cvtr - ref) >= band) continue;
     for (char_cvtr::occurrence const& met : entry.occs) {
       if (!coedges.contains(met.coedge)) continue;
-      sum += entry.cvtr;
+      // An entry may have taken in a curvature of another kind that was near enough.
+      sum += met.cvtr;
       ++count;
     }
   }

@@ -76,9 +76,12 @@ class single_support_rebuild {
   bool run() {
     if (!find_old_curve()) return false;
     std::unique_ptr<surface> const support = outward_surface(round_.support_face());
-    if (!fits(*support)) {
-      hand_over_support_curve(*recalculate_fblend_support_curve(*old_, *support, on_left_, request_));
-    }
+    std::unique_ptr<curve> fitting;
+    if (!fits(*support)) fitting = recalculate_fblend_support_curve(*old_, *support, on_left_, request_);
+    // The tube about a line or a circle is exact only if the curve says that it is one.
+    if (std::unique_ptr<curve> simple = line_or_circle(fitting ? *fitting : *old_, old_->param_range()))
+      fitting = std::move(simple);
+    if (fitting) hand_over_support_curve(*fitting);
     ffblend_geom* const geom = make_geometry(group_, request_, [&] {
       return round_.find_ffblend_geometry(request_.open_at_start, request_.open_at_end, request_.start, request_.end,
                                           request_.region);
@@ -143,6 +146,10 @@ class single_support_rebuild {
       }
     };
     for (VERTEX const* vertex : vertices_of(face_)) take_in(vertex->position());
+    // The faces at an open end may lie a little beyond the old vertices.
+    if (!shape.closed_v() && (request_.open_at_start || request_.open_at_end)) {
+      wanted.range(v_direction) = enlarge_interval(wanted.v_range(), request_.tol * wanted.v_range().length());
+    }
     if (own >> wanted) return;
     if (ATTRIB_BLEND_SUPPORT const* record = find<ATTRIB_BLEND_SUPPORT>(face_)) {
       if (auto* const resting = entity_cast<ATTRIB_FFBLEND>(record->blend_att()))

@@ -12,6 +12,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/split_merge.hpp"
 
 namespace qel {
@@ -46,15 +47,23 @@ class spline_extension {
       if (!given_.contains(face) || !is_simple(face) || !round || !round->left_face() || !round->right_face()) continue;
       for (COEDGE const* coedge : coedges_of(face)) {
         if (!goes_on_across(coedge, *round)) continue;
-        COEDGE const* const partner = coedge->partner();
-        set_exp_const_round(partner->face(), face_across(partner->previous()), face_across(partner->next()),
-                            round->radius(), round->convex(), round->def_plane(), true, true);
-        kept.add(partner->face());
+        declare_alike(coedge->partner(), *round);
+        kept.add(face_across(coedge));
       }
     }
   }
 
  private:
+  // The face has the round's sides, and a middle of its own.
+  static void declare_alike(COEDGE const* joint, ATTRIB_CONST_ROUND& round) {
+    COEDGE const *right = joint->next(), *left = joint->previous();
+    if (face_across(right) != round.right_face()) std::swap(right, left);
+    plane const middle(interpolate(0.5, coedge_mid_pos(left), coedge_mid_pos(right)),
+                       coedge_mid_dir(right) - coedge_mid_dir(left));
+    set_exp_const_round(joint->face(), round.left_face(), round.right_face(), round.radius(), round.convex(), middle,
+                        true, true);
+  }
+
   static bool is_simple(FACE const* face) {
     std::size_t const coedges = coedges_of(face).size();
     return has_one_loop(face) && (coedges == 3 || coedges == 4);

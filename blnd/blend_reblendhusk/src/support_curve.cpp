@@ -4,6 +4,7 @@
 
 #include "blnd/blend_reblendhusk/offset_projection.hpp"
 #include "blnd/blend_reblendhusk/reblend_debug.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/curve_fit.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/procedural_curves.hpp"
@@ -31,7 +32,7 @@ class support_image {
       : support_(support),
         range_(old.param_range()),
         request_(request),
-        image_(construct_bs2_curve(old, range_, support)) {
+        image_(construct_bs2_curve(old, range_, support, 0.1 * QELresabs)) {
     for (bool const start : {true, false}) ends_[start] = wanted(start, support_on_left);
   }
 
@@ -138,6 +139,28 @@ class support_image {
 };
 
 }  // namespace
+
+std::unique_ptr<curve> line_or_circle(curve const& path, QELinterval const& range) {
+  constexpr int samples = 16;
+  if (!CUR_is_intcurve(path)) return nullptr;
+  auto const at = [&](double share) { return path.eval_position(range.interpolate(share)); };
+  auto const follows = [&](curve const& simple) {
+    for (int i = 0; i <= samples; ++i) {
+      QELposition const point = at(static_cast<double>(i) / samples);
+      if (distance(point, simple.eval_position(simple.foot_param(point))) > 0.5 * QELresabs) return false;
+    }
+    return true;
+  };
+
+  QELposition const start = at(0.0);
+  QELvector const first = at(1.0 / 3.0) - start, second = at(2.0 / 3.0) - start, normal = cross(first, second);
+  auto line = std::make_unique<straight>(start, second);
+  if (follows(*line)) return line;
+  QELvector const to_centre =
+      (second.len_sq() * cross(normal, first) + first.len_sq() * cross(second, normal)) / (2.0 * normal.len_sq());
+  auto circle = std::make_unique<ellipse>(start + to_centre, normal, -to_centre);
+  return follows(*circle) ? std::move(circle) : nullptr;
+}
 
 std::unique_ptr<curve> recalculate_fblend_support_curve(curve const& old, surface const& support, bool support_on_left,
                                                         rebuild_request const& request) {

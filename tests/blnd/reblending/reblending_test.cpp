@@ -4,6 +4,7 @@
 #include "blnd/blend_attrib/blend_recomputation.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_reblendhusk/blend_face_queries.hpp"
+#include "blnd/blend_reblendhusk/recognition.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/maths.hpp"
@@ -329,6 +330,40 @@ TEST_F(reblending, tolerant_edges_are_measured_again) {
   EXPECT_EQ(counts(body), std::pair(1, 1));
   expect_valid(body, block_edge_volume);
   for (EDGE const* edge : edges_of(face)) EXPECT_LT(edge->get_tolerance(), 1e-5);
+}
+
+// Half of the round bends too unevenly to be recognised alone. Its control points move within the tangent planes of the
+// supports, so it still meets them smoothly.
+TEST_F(reblending, a_round_is_followed_onto_an_uneven_face) {
+  owned_body const body = blended(block_edge);
+  std::vector<FACE*> const halves = sg_split_face_at_percent(face_at(body, {5, 0.6, 9.4}), true, 0.5);
+  ASSERT_EQ(halves.size(), 2);
+  scenarios::degrade_rounds(body.get(), {2, {}, {}, {}});
+  FACE* const uneven = halves[1];
+  auto shape = std::make_unique<bs3_surf_def>(*static_cast<spline const&>(uneven->geometry()->equation()).sur());
+  int const rows = shape->count(spline_u);
+  for (int j = 1; j + 1 < shape->count(spline_v); ++j) {
+    for (int const edge : {0, rows - 1}) {
+      int const next = edge == 0 ? 1 : rows - 2;
+      QELposition const on_edge = shape->control_point(edge, j);
+      shape->set_control_point(next, j, on_edge + 1.4 * (shape->control_point(next, j) - on_edge));
+    }
+  }
+  uneven->set_geometry(make_surface(spline(std::move(shape))));
+
+  std::vector<ENTITY_LIST> sequences;
+  EXPECT_EQ(test_for_blend_faces({uneven}, sequences, 0.05), 0);
+  EXPECT_EQ(test_for_blend_faces(ENTITY_LIST(halves), sequences, 0.05), 2);
+  ASSERT_EQ(sequences.size(), 1);
+  EXPECT_EQ(sequences[0].count(), 2);
+  EXPECT_FALSE(find<ATTRIB_BLEND>(face_at(body, {5, 7, 10}))->identity(4) == ATTRIB_FFBLEND_TYPE);
+  ASSERT_OK(api_rq_remake_blend_proc_geom(body.get(), 0.05));
+  EXPECT_EQ(scenarios::count_surfaces(body.get(), "cylinder"), 2);
+  expect_valid(body, block_edge_volume);
+
+  owned_body const other = blended(block_edge);
+  EXPECT_EQ(test_for_blend_faces({halves[0], faces_of(other.get())[0]}, sequences, 0.05), 0);
+  EXPECT_EQ(test_for_blend_faces({}, sequences, 0.05), 0);
 }
 
 }  // namespace
