@@ -1,6 +1,8 @@
 #include "tests/stress/cases.hpp"
 
+#include <deque>
 #include <limits>
+#include <optional>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "kernel/base/errors.hpp"
@@ -91,7 +93,10 @@ struct operation {
   double size = 0;
   double other_size = 0;
   std::vector<QELposition> points;
+  std::optional<QELposition> from = {};  // The first size is here, and the radius varies.
 };
+
+bool varies(operation const& call) { return call.from.has_value(); }
 
 struct vertex_operation {
   QELposition point;
@@ -108,6 +113,7 @@ struct plan {
   // The operations only mark their edges, and one fix makes them all.
   bool mixed = false;
   std::vector<vertex_operation> vertex_operations = {};
+  std::optional<operation> second = {};  // After that fix.
 };
 
 operation operation_on(edge_array const& edges, double size, bool chamfer = false) {
@@ -153,6 +159,128 @@ void mix_blends(plan& chosen, BODY const* body, dice& roll) {
   }
   chosen.mixed = true;
   resize(chosen, largest_share * fitting_factor(body, blends, corners) * roll.between(0.05, 1));
+}
+
+// ---- Rounds of variable radius
+
+// One radius for each vertex, so that rounds that meet there agree.
+class vertex_radii {
+ public:
+  explicit vertex_radii(dice& roll) : roll_(roll) {}
+  double& at(VERTEX const* vertex) {
+    auto const known = std::ranges::find(radii_, vertex, &std::pair<VERTEX const*, double>::first);
+    if (known != radii_.end()) return known->second;
+    return radii_.emplace_back(vertex, roll_.between(0.3, 1)).second;
+  }
+
+ private:
+  dice& roll_;
+  std::deque<std::pair<VERTEX const*, double>> radii_;
+};
+
+VERTEX* other_end(EDGE const* edge, VERTEX const* vertex) {
+  return edge->start() == vertex ? edge->end() : edge->start();
+}
+
+// The edges in order, from an end of the chain if it is open, and the vertex at which it begins.
+std::pair<edge_array, VERTEX*> in_order(edge_array rest) {
+  auto const continues = [&](VERTEX const* vertex, EDGE const* edge) {
+    return std::ranges::any_of(rest, [&](EDGE const* other) {
+      return other != edge && (other->start() == vertex || other->end() == vertex) && tangent_at(vertex, edge, other);
+    });
+  };
+  EDGE* first = rest.front();
+  VERTEX* start = first->start();
+  for (EDGE* edge : rest) {
+    for (VERTEX* end : {edge->start(), edge->end()}) {
+      if (!continues(end, edge)) first = edge, start = end;
+    }
+  }
+  edge_array ordered{first};
+  std::erase(rest, first);
+  for (VERTEX* joint = other_end(first, start); !rest.empty(); joint = other_end(ordered.back(), joint)) {
+    auto const next = std::ranges::find_if(rest, [&](EDGE const* other) {
+      return (other->start() == joint || other->end() == joint) && tangent_at(joint, ordered.back(), other);
+    });
+    if (next == rest.end()) return {};
+    ordered.push_back(*next);
+    rest.erase(next);
+  }
+  return {ordered, start};
+}
+
+// The radius must change slowly enough for the balls to have an envelope.
+constexpr double steepest = 0.4;
+
+struct variable_run {
+  edge_array edges;
+  VERTEX* from;
+  VERTEX* to;
+};
+
+double length_of(edge_array const& edges) {
+  double length = 0;
+  for (EDGE const* edge : edges) length += edge->length();
+  return length;
+}
+
+// In one run, or each edge by itself, or with one edge of constant radius. A ring needs such an edge, to be level
+// there.
+std::vector<variable_run> runs_of(edge_array const& chain, VERTEX* start, vertex_radii& radii, dice& roll) {
+  std::vector<variable_run> runs;
+  VERTEX* end = start;
+  for (EDGE const* edge : chain) end = other_end(edge, end);
+  bool const ring = end == start;
+  if (!ring && roll.chance(0.5)) return {{chain, start, end}};
+  std::ptrdiff_t const level = ring || roll.chance(0.5) ? roll.whole(0, static_cast<int>(chain.size()) - 1) : -1;
+  VERTEX* joint = start;
+  for (std::ptrdiff_t i = 0; i < std::ssize(chain); ++i) {
+    VERTEX* const next = other_end(chain[i], joint);
+    if (i == level) radii.at(next) = radii.at(joint);
+    runs.push_back({{chain[i]}, joint, next});
+    joint = next;
+  }
+  return runs;
+}
+
+// Gives each smooth chain rounds of variable radius, and a vertex blend to some of the corners that they surround.
+void vary_blends(plan& chosen, BODY const* body, dice& roll) {
+  vertex_radii radii(roll);
+  std::vector<variable_run> runs;
+  ENTITY_LIST done;
+  for (EDGE* edge : chosen.edges) {
+    if (done.contains(edge)) continue;
+    edge_array const chain = with_tangent_chains({edge});
+    done.add(chain);
+    auto const [ordered, start] = in_order(chain);
+    if (ordered.empty()) return;
+    for (variable_run const& run : runs_of(ordered, start, radii, roll)) runs.push_back(run);
+  }
+
+  std::vector<edge_blend> blends;
+  double steepness = 0;
+  for (variable_run const& run : runs) {
+    double const ends[] = {radii.at(run.from), radii.at(run.to)};
+    operation call = operation_on(run.edges, ends[0]);
+    // Round one closed edge the radius cannot change, but it may still be given as one that could.
+    if (ends[0] != ends[1] || run.from == run.to) {
+      call.other_size = ends[1];
+      call.from = run.from->position();
+      steepness = std::max(steepness, std::abs(ends[1] - ends[0]) / length_of(run.edges));
+    }
+    for (EDGE const* edge : run.edges) blends.push_back({edge, false, std::max(ends[0], ends[1])});
+    chosen.operations.push_back(call);
+  }
+  std::vector<corner_blend> corners;
+  for (VERTEX const* vertex : vertices_of(body)) {
+    edge_array const around = edges_of(vertex);
+    if (around.size() < 3 || !std::ranges::all_of(around, [&](EDGE* edge) { return done.contains(edge); })) continue;
+    corners.push_back({vertex, roll.chance(0.3) ? roll.between(0.5, 4) : 0});
+    chosen.vertex_operations.push_back({vertex->position(), 1, corners.back().setback});
+  }
+  chosen.mixed = true;
+  double const fitting = largest_share * fitting_factor(body, blends, corners) * roll.between(0.05, 1);
+  resize(chosen, steepness * fitting > steepest ? steepest / steepness : fitting);
 }
 
 // Rounds the edges that lead away from a loop, then the loop, which by then is one smooth chain.
@@ -217,6 +345,17 @@ plan choose_blends(BODY const* body, dice& roll) {
   return one;
 }
 
+// At least one radius varies, or there are no operations.
+plan choose_variable(BODY const* body, dice& roll) {
+  plan chosen = choose_edges(body, roll);
+  chosen.edges = with_tangent_chains(chosen.edges);
+  chosen.has_corners = meet_at_corners(chosen.edges);
+  chosen.may_fit = !crowd_a_sharp_edge(chosen.edges) && !reach_an_apex(chosen.edges);
+  vary_blends(chosen, body, roll);
+  if (std::ranges::none_of(chosen.operations, varies)) return {};
+  return chosen;
+}
+
 double wild_size(BODY const* body, double fitting, dice& roll) {
   using limits = std::numeric_limits<double>;
   if (roll.chance(0.5)) return fitting * std::exp(roll.between(0.3, 3));
@@ -270,8 +409,14 @@ std::string blend_statements(plan const& blends, QELtransf const& motion) {
   auto const end_mark = [&] {
     if (blends.mixed && !blends.may_fit) out.statement("expect sound");
   };
+  if (blends.mixed && std::ranges::any_of(blends.operations, varies)) {
+    out.statement("option blend_make_simple 0");
+  }
   for (operation const& call : blends.operations) {
-    if (call.chamfer) {
+    if (call.from) {
+      QELposition const from = *call.from * motion;
+      out.statement("set_var_round", {call.size, call.other_size}).word("from", {from.x(), from.y(), from.z()});
+    } else if (call.chamfer) {
       out.statement(blends.mixed ? "set_chamfer" : "chamfer", {call.size, call.other_size});
     } else {
       out.statement(blends.mixed ? "set_round" : "round", {call.size});
@@ -285,6 +430,10 @@ std::string blend_statements(plan const& blends, QELtransf const& motion) {
     end_mark();
   }
   if (blends.mixed) out.statement("fix");
+  if (blends.second) {
+    out.statement("round", {blends.second->size});
+    std::ranges::for_each(blends.second->points, at);
+  }
   return out.text();
 }
 
@@ -323,7 +472,22 @@ void blend_again(plan& blends, owned_body& body, std::string const& shape, dice&
   if (!blends.may_fit) blends.edges = {picked};
   blends.choice = "again";
   blends.has_corners = blends.has_corners || meet_at_corners(blends.edges);
-  blends.operations.push_back(fitting_operation(body.get(), blends.edges, roll));
+  if (blends.mixed) {
+    blends.second = operation_on(blends.edges, fitting_size(body.get(), blends.edges) * roll.between(0.05, 1));
+  } else {
+    blends.operations.push_back(fitting_operation(body.get(), blends.edges, roll));
+  }
+}
+
+case_kind choose_variable_kind(plan& blends, double wild_share, dice& roll) {
+  if (!blends.may_fit || roll.chance(wild_share)) {
+    if (blends.may_fit) resize(blends, std::exp(roll.between(0.1, 2)));
+    blends.may_fit = false;
+    return case_kind::wild;
+  }
+  if (blends.second || !blends.vertex_operations.empty()) return case_kind::variable_other;
+  return blends.operations.size() == 1 && blends.operations[0].points.size() == 1 ? case_kind::variable_edge
+                                                                                  : case_kind::variable_chain;
 }
 
 }  // namespace
@@ -360,7 +524,7 @@ owned_body body_from(std::string const& statements) {
 
 char const* family_of(int index) { return families()[index % families().size()].name; }
 
-stress_case make_case(std::uint64_t seed, int index, double wild_share) {
+stress_case make_case(std::uint64_t seed, int index, double wild_share, bool variable) {
   constexpr int max_tries = 100;
   constexpr double least_size = 0.02;
   family const& kind = families()[index % families().size()];
@@ -381,11 +545,14 @@ stress_case make_case(std::uint64_t seed, int index, double wild_share) {
       return made;
     }
 
-    plan blends = choose_blends(body.get(), roll);
+    plan blends = variable ? choose_variable(body.get(), roll) : choose_blends(body.get(), roll);
     if (blends.operations.empty() || blends.operations.back().size < least_size * scale) continue;
-    if (!blends.has_corners && roll.chance(0.3)) blend_again(blends, body, shape.text(), roll);
+    if ((variable || !blends.has_corners) && roll.chance(variable ? 0.15 : 0.3))
+      blend_again(blends, body, shape.text(), roll);
     if (blends.operations.back().size < least_size * scale) continue;
-    made.kind = choose_kind(body.get(), blends, wild_share, roll);
+    made.kind =
+        variable ? choose_variable_kind(blends, wild_share, roll) : choose_kind(body.get(), blends, wild_share, roll);
+    made.has_variable = variable;
     made.has_corners = blends.has_corners;
     made.volume_before = body_volume(body.get());
     made.growth = made.kind == case_kind::wild && may_undercut(blends) ? 0 : growth_of(blends.edges);

@@ -11,11 +11,15 @@ namespace qel {
 namespace stress {
 
 enum class case_kind {
-  round,    // fits within its faces
-  chamfer,  // the same
-  mixed,    // the same, with blends of different sizes or kinds in one fix
-  wild      // of any size, and so only has to be sound
+  round,           // fits within its faces
+  chamfer,         // the same
+  mixed,           // the same, with blends of different sizes or kinds in one fix
+  wild,            // of any size, and so only has to be sound
+  variable_edge,   // a round of variable radius that fits, on one edge
+  variable_chain,  // the same along smooth chains and loops
+  variable_other   // the same with vertex blends, or beneath another round
 };
+inline bool is_variable(case_kind kind) { return kind >= case_kind::variable_edge; }
 
 struct stress_case {
   std::string family;
@@ -25,7 +29,8 @@ struct stress_case {
   std::string unmoved;
   bool has_corners = false;  // some blends of one call meet at an angle
   double volume_before = 0;
-  int growth = 0;  // 1 when all the edges are concave, -1 when all are convex
+  int growth = 0;             // 1 when all the edges are concave, -1 when all are convex
+  bool has_variable = false;  // of any size
 };
 
 // As shape_from, but some of the statements may be blends.
@@ -35,7 +40,7 @@ owned_body body_from(std::string const& statements);
 char const* family_of(int index);
 
 // Depends on nothing but its arguments.
-stress_case make_case(std::uint64_t seed, int index, double wild_share);
+stress_case make_case(std::uint64_t seed, int index, double wild_share, bool variable = false);
 
 }  // namespace stress
 

@@ -22,7 +22,7 @@ namespace {
 
 constexpr char const* usage =
     "usage: stress SEED COUNT [--family NAME,...] [--corners yes|no] [--failures FILE] [--jobs N] [--timeout SECONDS]\n"
-    "                         [--least-rate PERCENT] [--any-size PERCENT] [--reblend]";
+    "                         [--least-rate PERCENT] [--any-size PERCENT] [--reblend] [--variable]";
 
 constexpr char const* volume_moves = "volume moves";
 
@@ -35,14 +35,17 @@ struct settings {
   double least_rate = 0;
   double wild_share = 0.15;
   bool reblend = false;
+  bool variable = false;
   isolation_settings limits;
 };
 
 settings read_settings(std::vector<std::string> words) {
   bool const reblend = std::erase(words, "--reblend") > 0;
+  bool const variable = std::erase(words, "--variable") > 0;
   if (words.size() < 2 || words.size() % 2 != 0) throw std::invalid_argument(usage);
   settings read;
   read.reblend = reblend;
+  read.variable = variable;
   read.seed = std::stoull(words[0]);
   read.count = std::stoi(words[1]);
   read.limits.share_processes = true;
@@ -89,7 +92,8 @@ std::optional<finding> fault_in(report const& result, bool of_unmoved) {
 }
 
 finding judge(stress_case const& tried, report const& placed, report const& unmoved) {
-  constexpr double volume_tolerance = 1e-7;
+  // The points that a variable radius is laid out on are chosen a little differently in another attitude.
+  double const volume_tolerance = tried.has_variable ? 1e-5 : 1e-7;
   if (auto const fault = fault_in(placed, false)) return *fault;
   if (auto const fault = fault_in(unmoved, true)) return *fault;
   if (placed.what == status::ok) {
@@ -121,11 +125,20 @@ class tally {
   }
 
   void print() const {
-    std::printf("%-12s %20s %20s %20s %20s\n", "family", "rounds that fit", "chamfers that fit", "mixtures that fit",
-                "any size");
+    constexpr char const* titles[] = {"rounds that fit",   "chamfers that fit", "mixtures that fit", "any size",
+                                      "variable on edges", "along chains",      "at corners"};
+    auto const shown = [&](std::size_t kind) { return scores_.at("total")[kind].tried > 0; };
+    std::printf("%-12s", "family");
+    for (std::size_t kind = 0; kind < std::size(titles); ++kind) {
+      if (shown(kind)) std::printf(" %20s", titles[kind]);
+    }
+    std::printf("\n");
     for (auto const& [row, kinds] : scores_) {
       std::printf("%-12s", row.c_str());
-      for (score const& entry : kinds) std::printf("   %5d/%-5d %5.1f%%", entry.made, entry.tried, entry.rate());
+      for (std::size_t kind = 0; kind < kinds.size(); ++kind) {
+        score const& entry = kinds[kind];
+        if (shown(kind)) std::printf("   %5d/%-5d %5.1f%%", entry.made, entry.tried, entry.rate());
+      }
       std::printf("\n");
     }
     for (auto const& [cause, counts] : causes_) {
@@ -137,11 +150,12 @@ class tally {
   }
 
   bool passes(double least_rate) {
-    return unsound_ == 0 && scores_["total"][static_cast<int>(case_kind::round)].rate() >= least_rate;
+    auto const fit_well = [&](case_kind kind) { return scores_["total"][static_cast<int>(kind)].rate() >= least_rate; };
+    return unsound_ == 0 && fit_well(case_kind::round) && fit_well(case_kind::variable_edge);
   }
 
  private:
-  std::map<std::string, std::array<score, 4>> scores_;
+  std::map<std::string, std::array<score, 7>> scores_;
   std::map<std::string, std::map<std::string, int>> causes_;
   int unsound_ = 0;
 };
@@ -209,7 +223,7 @@ bool run_cases(settings const& asked) {
   for (int index = 0; index < asked.count; ++index) {
     if (!asked.families.empty() && asked.families.find(family_of(index)) == std::string::npos) continue;
     bulletin_board board;  // Closing it frees the generator's bodies, which every child would inherit.
-    stress_case made = make_case(asked.seed, index, asked.wild_share);
+    stress_case made = make_case(asked.seed, index, asked.wild_share, asked.variable);
     board.keep();
     if (asked.corners && made.has_corners != asked.corners) continue;
     text << made.placed << made.unmoved;

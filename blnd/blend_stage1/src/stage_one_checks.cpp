@@ -10,6 +10,7 @@
 #include "blnd/blend_stage1/smooth_biblends.hpp"
 #include "blnd/blend_stage1/stage_one_record.hpp"
 #include "blnd/blend_stage1_graph/graph_building.hpp"
+#include "blnd/blend_stage1_support/visual_debug.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
@@ -190,10 +191,11 @@ void fix_closed_non_periodic2(blend1_data& data, std::unique_ptr<blend_graph>& g
 
 void delink_face(FACE* face) { extract_face(face); }
 
-void show_sheet_body_and_ATT(RenderingObject* drawing, BODY* sheet, int index, ATTRIB_BLEND* att, bool) {
+void show_sheet_body_and_ATT(RenderingObject* drawing, BODY* sheet, int index, ATTRIB_BLEND* att, bool show_radius) {
   constexpr debug_color cycle[] = {CYAN, RED, MAGENTA, YELLOW};
   show_entity(sheet, WHITE, drawing);
   if (!att || att->is_lost()) return;
+  if (show_radius) show_blend_radius(att, drawing);
 
   auto const* entity_blend = entity_cast<ATT_BL_ENT>(att);
   support_entity const* first = entity_blend ? entity_blend->support_chain() : nullptr;

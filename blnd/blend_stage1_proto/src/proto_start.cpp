@@ -6,8 +6,10 @@
 #include "blnd/blend_stage1_proto/src/end_cap_tidying.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
+#include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/numerics/cvec.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -69,6 +71,18 @@ double process_proto_start::find() const {
   return edge_to_spring_param(edge_->param_range().mid_pt());
 }
 
+namespace {
+
+// Where a line crosses the plane square to the edge at one of its points.
+double crossing_param(curve const& line, EDGE const* edge, double t) {
+  BOUNDED_CURVE const bounded(&line, line.param_range());
+  CVEC crossing(&bounded, line.foot_param(edge_param_pos(edge, t)));
+  crossing.relax_to_plane(edge_param_pos(edge, t), edge_param_dir(edge, t));
+  return crossing.t();
+}
+
+}  // namespace
+
 stopped_endcap_result make_stopped_endcap(EDGE const* edge, bool at_start, double setback, double setback_diff,
                                           double stop_angle, FACE* face, support_entity* near_support,
                                           support_entity* far_support, bl_point_curve const* spine, bool convex,
@@ -79,8 +93,12 @@ stopped_endcap_result make_stopped_endcap(EDGE const* edge, bool at_start, doubl
   double const t = at_start ? edge->start_param() + setback / edge_speed : edge->end_param() - setback / edge_speed;
 
   curve const& path = spine_curve(blend_surface, spine);
-  double const u = reduce_to_range(near_support->point_curve->param_range(), path.param_period(),
-                                   path.foot_param(edge_param_pos(edge, t)));
+  // The centres of a growing ball lean away from the edge, so there the foot of the point would not do.
+  curve const* const spring = near_support->point_curve->cur();
+  bool const straight_blend = is_straight(&path) && is_straight(spring);
+  double const u = straight_blend ? crossing_param(*spring, edge, t)
+                                  : reduce_to_range(near_support->point_curve->param_range(), path.param_period(),
+                                                    path.foot_param(edge_param_pos(edge, t)));
   double skew = 0.0;
   if (std::fabs(setback_diff) > QELresabs) {
     double const speed = path.eval_deriv_len(u);
@@ -99,7 +117,8 @@ stopped_endcap_result make_stopped_endcap(EDGE const* edge, bool at_start, doubl
   disconnect_face_atts(cut);
 
   blend_int const* reference = skew == 0.0 ? near.contact : near_support->request_int(u);
-  QELposition const centre = reference->spine_P(blend_surface, spine);
+  QELposition const centre =
+      straight_blend ? path.eval_position(crossing_param(path, edge, t)) : reference->spine_P(blend_surface, spine);
   QELunit_vector const normal = normalise(cross(near.contact->point() - centre, far.contact->point() - centre));
   ATT_BL_SEG* segment = segment_of(cut);
   segment->set_cross_info(reference->ref_P(blend_surface, spine), centre, convex ? -normal : normal);
