@@ -45,7 +45,7 @@ vector_series<N> perpendicular_to(QELvector const& axis, vector_series<N> const&
 }
 
 template <int N>
-moving_foot<N> drop(vector_series<N> const& point, vector_series<N> const& normal, real_series<N> const& height) {
+moving_foot<N> dropped(vector_series<N> const& point, vector_series<N> const& normal, real_series<N> const& height) {
   return {point - height * normal, normal, height};
 }
 
@@ -76,8 +76,7 @@ std::pair<vector_series<N>, vector_series<N>> curve_follower::follow(vector_seri
 
 // ---- contact_follower
 
-contact_follower::contact_follower(blend_support const& support, double height_sign)
-    : support_(support), surface_(support.get_surface()), sign_(height_sign) {
+contact_follower::contact_follower(blend_support const& support) : support_(support), surface_(support.get_surface()) {
   if (!surface_) {
     shape_ = shape::wire;
     wire_ = curve_follower(support.get_curve());
@@ -106,12 +105,27 @@ void contact_follower::place(QELposition const& point, int order) {
   if (shape_ != shape::general) return;
   uv_ = surface_->param(point, has_guess_ ? opt_ref<QELpar_pos const>(uv_) : NULL_REF);
   has_guess_ = true;
-  derivs_ = surface_->eval_derivs(uv_, order + 1);
-  if (evaluate_normal_derivs(derivs_, normals_, order) < order) {
-    normals_ = {surface_->eval_normal(uv_), {}};
+  near_.emplace();
+  near_->point = surface_->eval_derivs(uv_, order + 1);
+  if (evaluate_normal_derivs(near_->point, near_->normal, order) < order) {
+    near_->normal = {surface_->eval_normal(uv_), {}};
   } else if (surface_->left_handed_uv()) {
-    normals_.negate();
+    near_->normal.negate();
   }
+}
+
+moving_foot<0> contact_follower::drop(QELposition const& point) {
+  if (shape_ == shape::general) {
+    surface_foot const foot =
+        surface_->find_foot(point, has_guess_ ? opt_ref<QELpar_pos const>(uv_) : NULL_REF, {.beyond_edges = true});
+    uv_ = foot.uv;
+    has_guess_ = true;
+    QELvector const normal = foot.normal;
+    return {vector_series<0>(foot.point.from_origin()), vector_series<0>(normal),
+            real_series<0>(dot(point - foot.point, normal))};
+  }
+  if (shape_ == shape::wire) wire_.place(point, 1);
+  return follow(vector_series<0>(point.from_origin()));
 }
 
 template <int N>
@@ -119,7 +133,7 @@ moving_foot<N> contact_follower::follow(vector_series<N> const& point) const {
   switch (shape_) {
     case shape::flat: {
       plane const& flat = static_cast<plane const&>(*surface_);
-      return drop(point, vector_series<N>(flat.normal), dot(flat.normal, from_point(point, flat.root_point)));
+      return dropped(point, vector_series<N>(flat.normal), dot(flat.normal, from_point(point, flat.root_point)));
     }
     case shape::ball: {
       sphere const& ball = static_cast<sphere const&>(*surface_);
@@ -128,7 +142,7 @@ moving_foot<N> contact_follower::follow(vector_series<N> const& point) const {
       double const sense = ball.radius > 0.0 ? 1.0 : -1.0;
       real_series<N> height = sense * length;
       height.c[0] -= ball.radius;
-      return drop(point, sense * (reciprocal(length) * radial), height);
+      return dropped(point, sense * (reciprocal(length) * radial), height);
     }
     case shape::cone: {
       cone const& round = static_cast<cone const&>(*surface_);
@@ -137,7 +151,7 @@ moving_foot<N> contact_follower::follow(vector_series<N> const& point) const {
       vector_series<N> const radial = unit(perpendicular_to(axis, lifted));
       vector_series<N> normal = round.cosine_angle * radial;
       normal.c[0] -= round.sine_angle * axis;
-      return drop(point, normal, dot(lifted - round.base.major_axis.len() * radial, normal));
+      return dropped(point, normal, dot(lifted - round.base.major_axis.len() * radial, normal));
     }
     case shape::ring: {
       torus const& ring = static_cast<torus const&>(*surface_);
@@ -148,7 +162,7 @@ moving_foot<N> contact_follower::follow(vector_series<N> const& point) const {
       double const sense = ring.minor_radius > 0.0 ? 1.0 : -1.0;
       real_series<N> height = sense * length;
       height.c[0] -= ring.minor_radius;
-      return drop(point, sense * (reciprocal(length) * arm), height);
+      return dropped(point, sense * (reciprocal(length) * arm), height);
     }
     case shape::wire: {
       vector_series<N> const foot = wire_.follow(point).first;
@@ -164,22 +178,24 @@ moving_foot<N> contact_follower::follow(vector_series<N> const& point) const {
 // Each order of the foot's motion comes from the one equation (point - S) . Su = (point - S) . Sv = 0.
 template <int N>
 moving_foot<N> contact_follower::follow_general(vector_series<N> const& point) const {
-  auto const derivative = [&](int i, int j) { return derivs_.d[derivative_index(i, j)]; };
-  QELvector const lift = point.c[0] - derivs_.P.from_origin();
-  double const uu = derivs_.Su().len_sq() - dot(lift, derivs_.Suu());
-  double const uv = dot(derivs_.Su(), derivs_.Sv()) - dot(lift, derivs_.Suv());
-  double const vv = derivs_.Sv().len_sq() - dot(lift, derivs_.Svv());
+  surface_derivs const& here = near_->point;
+  normal_derivs const& normals = near_->normal;
+  auto const derivative = [&](int i, int j) { return here.d[derivative_index(i, j)]; };
+  QELvector const lift = point.c[0] - here.P.from_origin();
+  double const uu = here.Su().len_sq() - dot(lift, here.Suu());
+  double const uv = dot(here.Su(), here.Sv()) - dot(lift, here.Suv());
+  double const vv = here.Sv().len_sq() - dot(lift, here.Svv());
   double const determinant = uu * vv - uv * uv;
-  if (!(std::abs(determinant) > least_stiffness * derivs_.Su().len_sq() * derivs_.Sv().len_sq())) {
-    vector_series<N> const normal(normals_.N);
-    return drop(point, normal, dot(normals_.N, from_point(point, derivs_.P)));
+  if (!(std::abs(determinant) > least_stiffness * here.Su().len_sq() * here.Sv().len_sq())) {
+    vector_series<N> const normal(normals.N);
+    return dropped(point, normal, dot(normals.N, from_point(point, here.P)));
   }
 
   real_series<N> du, dv;
-  vector_series<N> foot(derivs_.P.from_origin());
+  vector_series<N> foot(here.P.from_origin());
   for (int k = 1; k <= N; ++k) {
     powers_of<N> const u(du), v(dv);
-    foot = along_path(u, v, [&](int i, int j) { return i + j == 0 ? derivs_.P.from_origin() : derivative(i, j); });
+    foot = along_path(u, v, [&](int i, int j) { return i + j == 0 ? here.P.from_origin() : derivative(i, j); });
     vector_series<N> const arm = point - foot;
     double const a = dot(arm, along_path(u, v, [&](int i, int j) { return derivative(i + 1, j); })).c[k];
     double const b = dot(arm, along_path(u, v, [&](int i, int j) { return derivative(i, j + 1); })).c[k];
@@ -187,9 +203,9 @@ moving_foot<N> contact_follower::follow_general(vector_series<N> const& point) c
     dv.c[k] = (b * uu - a * uv) / determinant;
   }
   powers_of<N> const u(du), v(dv);
-  foot = along_path(u, v, [&](int i, int j) { return i + j == 0 ? derivs_.P.from_origin() : derivative(i, j); });
+  foot = along_path(u, v, [&](int i, int j) { return i + j == 0 ? here.P.from_origin() : derivative(i, j); });
   vector_series<N> const normal = along_path(
-      u, v, [&](int i, int j) { return i + j == 0 ? QELvector(normals_.N) : normals_.d[derivative_index(i, j)]; });
+      u, v, [&](int i, int j) { return i + j == 0 ? QELvector(normals.N) : normals.d[derivative_index(i, j)]; });
   return {foot, normal, dot(point - foot, normal)};
 }
 
@@ -199,17 +215,20 @@ void contact_follower::store(v_bl_contacts& slice, blend_surface_side side, QELp
     slice.cvec[side].overwrite(wire_.t());
     return;
   }
-  SVEC const fresh = support_.svec();
-  if (slice.svec[side].bsf() != fresh.bsf()) slice.svec[side] = fresh;
+  if (!slice.svec[side].bsf() || &slice.svec[side].sf() != surface_) slice.svec[side] = support_.svec();
   QELpar_pos const uv =
       shape_ == shape::general ? uv_ : surface_->param(contact, has_guess_ ? opt_ref<QELpar_pos const>(uv_) : NULL_REF);
   slice.svec[side].overwrite(uv);
-  slice.uv_rate[side] = slice.level > 0 ? surface_->param_dir(slice.contact[side].d[0], uv) : QELpar_vec();
+  slice.uv_rate[side] = {};
+  if (shape_ == shape::general && slice.level > 0)
+    slice.uv_rate[side] = surface_->param_dir(slice.contact[side].d[0], uv);
 }
 
+template moving_foot<0> contact_follower::follow(vector_series<0> const&) const;
 template moving_foot<1> contact_follower::follow(vector_series<1> const&) const;
 template moving_foot<2> contact_follower::follow(vector_series<2> const&) const;
 template moving_foot<3> contact_follower::follow(vector_series<3> const&) const;
+template std::pair<vector_series<0>, vector_series<0>> curve_follower::follow(vector_series<0> const&) const;
 template std::pair<vector_series<1>, vector_series<1>> curve_follower::follow(vector_series<1> const&) const;
 template std::pair<vector_series<2>, vector_series<2>> curve_follower::follow(vector_series<2> const&) const;
 template std::pair<vector_series<3>, vector_series<3>> curve_follower::follow(vector_series<3> const&) const;

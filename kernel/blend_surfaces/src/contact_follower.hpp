@@ -1,6 +1,8 @@
 // The foot of a moving point on a support of a blend.
 #pragma once
 
+#include <optional>
+
 #include "kernel/blend_surfaces/blend_section.hpp"
 #include "kernel/blend_surfaces/src/power_series.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -20,7 +22,8 @@ struct moving_foot {
 // The foot of a moving point on a curve.
 class curve_follower {
  public:
-  explicit curve_follower(curve const* followed = nullptr) : curve_(followed) {}
+  curve_follower() = default;
+  explicit curve_follower(curve const* followed) : curve_(followed) {}
 
   curve const* followed() const { return curve_; }
   double t() const { return t_; }
@@ -32,7 +35,7 @@ class curve_follower {
   std::pair<vector_series<N>, vector_series<N>> follow(vector_series<N> const& point) const;
 
  private:
-  curve const* curve_;
+  curve const* curve_ = nullptr;
   double t_ = QELnull;
   QELposition foot_;
   QELvector d_[max_slice_order + 1];
@@ -40,14 +43,18 @@ class curve_follower {
 
 class contact_follower {
  public:
-  // On a curve the height has the sign given, and the normal follows it.
-  contact_follower(blend_support const& support, double height_sign);
+  explicit contact_follower(blend_support const& support);
+
+  // On a curve the height has this sign, and the normal follows it.
+  void set_height_sign(double sign) { sign_ = sign; }
 
   // Parameters near those of the foot.
   void start_at(v_bl_contacts const& slice, blend_surface_side side);
   void place(QELposition const& point, int order);
   template <int N>
   moving_foot<N> follow(vector_series<N> const& point) const;
+  // The foot of a point that stands still, which need not have been placed.
+  moving_foot<0> drop(QELposition const& point);
 
   // Writes the contact's evaluators into a slice.
   void store(v_bl_contacts& slice, blend_surface_side side, QELposition const& contact) const;
@@ -61,11 +68,15 @@ class contact_follower {
   blend_support const& support_;
   surface const* surface_;
   shape shape_ = shape::general;
-  double sign_;
+  double sign_ = 1.0;
   bool has_guess_ = false;
   QELpar_pos uv_;
-  surface_derivs derivs_;
-  normal_derivs normals_;
+  // Where there is no closed form.
+  struct surroundings {
+    surface_derivs point;
+    normal_derivs normal;
+  };
+  std::optional<surroundings> near_;
   curve_follower wire_;
 };
 

@@ -33,25 +33,28 @@ using vector_series = power_series<QELvector, N>;
 constexpr double factorials[] = {1.0, 1.0, 2.0, 6.0, 24.0};
 
 template <class Value, int N>
-power_series<Value, N> operator+(power_series<Value, N> a, power_series<Value, N> const& b) {
+[[gnu::always_inline]] inline power_series<Value, N> operator+(power_series<Value, N> a,
+                                                               power_series<Value, N> const& b) {
   for (int i = 0; i <= N; ++i) a.c[i] += b.c[i];
   return a;
 }
 
 template <class Value, int N>
-power_series<Value, N> operator-(power_series<Value, N> a, power_series<Value, N> const& b) {
+[[gnu::always_inline]] inline power_series<Value, N> operator-(power_series<Value, N> a,
+                                                               power_series<Value, N> const& b) {
   for (int i = 0; i <= N; ++i) a.c[i] -= b.c[i];
   return a;
 }
 
 template <class Value, int N>
-power_series<Value, N> operator*(double scale, power_series<Value, N> a) {
+[[gnu::always_inline]] inline power_series<Value, N> operator*(double scale, power_series<Value, N> a) {
   for (int i = 0; i <= N; ++i) a.c[i] *= scale;
   return a;
 }
 
 template <class Result, class A, class B, int N, class Product>
-power_series<Result, N> convolve(power_series<A, N> const& a, power_series<B, N> const& b, Product const& product) {
+[[gnu::always_inline]] inline power_series<Result, N> convolve(power_series<A, N> const& a, power_series<B, N> const& b,
+                                                               Product const& product) {
   power_series<Result, N> result;
   for (int i = 0; i <= N; ++i) {
     for (int j = 0; i + j <= N; ++j) result.c[i + j] += product(a.c[i], b.c[j]);
@@ -60,29 +63,30 @@ power_series<Result, N> convolve(power_series<A, N> const& a, power_series<B, N>
 }
 
 template <class Value, int N>
-power_series<Value, N> operator*(real_series<N> const& a, power_series<Value, N> const& b) {
+[[gnu::always_inline]] inline power_series<Value, N> operator*(real_series<N> const& a,
+                                                               power_series<Value, N> const& b) {
   return convolve<Value>(a, b, [](double x, Value const& y) { return x * y; });
 }
 
 template <int N>
-real_series<N> dot(vector_series<N> const& a, vector_series<N> const& b) {
+[[gnu::always_inline]] inline real_series<N> dot(vector_series<N> const& a, vector_series<N> const& b) {
   return convolve<double>(a, b, [](QELvector const& x, QELvector const& y) { return dot(x, y); });
 }
 
 template <int N>
-vector_series<N> cross(vector_series<N> const& a, vector_series<N> const& b) {
+[[gnu::always_inline]] inline vector_series<N> cross(vector_series<N> const& a, vector_series<N> const& b) {
   return convolve<QELvector>(a, b, [](QELvector const& x, QELvector const& y) { return cross(x, y); });
 }
 
 template <int N>
-real_series<N> dot(QELvector const& a, vector_series<N> const& b) {
+[[gnu::always_inline]] inline real_series<N> dot(QELvector const& a, vector_series<N> const& b) {
   real_series<N> result;
   for (int i = 0; i <= N; ++i) result.c[i] = dot(a, b.c[i]);
   return result;
 }
 
 template <int N>
-vector_series<N> operator*(real_series<N> const& a, QELvector const& b) {
+[[gnu::always_inline]] inline vector_series<N> operator*(real_series<N> const& a, QELvector const& b) {
   vector_series<N> result;
   for (int i = 0; i <= N; ++i) result.c[i] = a.c[i] * b;
   return result;
@@ -113,12 +117,12 @@ real_series<N> square_root(real_series<N> const& a) {
 }
 
 template <int N>
-real_series<N> length_of(vector_series<N> const& a) {
+[[gnu::always_inline]] inline real_series<N> length_of(vector_series<N> const& a) {
   return square_root(dot(a, a));
 }
 
 template <int N>
-vector_series<N> unit(vector_series<N> const& a) {
+[[gnu::always_inline]] inline vector_series<N> unit(vector_series<N> const& a) {
   return reciprocal(length_of(a)) * a;
 }
 

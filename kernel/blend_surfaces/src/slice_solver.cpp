@@ -85,6 +85,8 @@ class slice_solver {
   template <int N>
   std::pair<vector_series<N>, vector_series<N>> ellipse_offsets(moving_foot<N> const* feet,
                                                                 slice_frame<N> const& frame) const;
+  template <int K, int N>
+  void raise_order(path<N>& x) const;
   template <int N>
   path<N> differentiate() const;
   template <int N>
@@ -92,11 +94,14 @@ class slice_solver {
 
   void place(unknowns const& x, int order);
   double jacobian_at(unknowns const& x);
+  double ball_jacobian_at(unknowns const& x);
+  bool solve_linearly(unknowns& x) const;
   bool newton_step(unknowns& step) const;
   bool iterate(unknowns& x);
   bool faces_the_edge() const;
   unknowns start_at_edge();
-  unknowns start_near(v_bl_contacts const& neighbour);
+  bool is_near(v_bl_contacts const& neighbour) const;
+  unknowns start_near(v_bl_contacts const& neighbour) const;
   bool grow_from_edge();
   bool search_round_edge();
 
@@ -111,21 +116,21 @@ class slice_solver {
   unknowns x_{};
   unknowns f_{};
   square_matrix jacobian_{};
+  QELvector normals_[2];  // Of the supports, for a ball of given radius.
 };
-
-double sign_of(double x) { return x < 0.0 ? -1.0 : 1.0; }
 
 slice_solver::slice_solver(slice_definition const& definition, double v, int side, int order)
     : definition_(definition),
       v_(v),
       kind_(kind_of(definition)),
-      feet_{{*definition.supports[0], ball_sign() * sign_of(definition.radii[0]->radius(v))},
-            {*definition.supports[1], ball_sign() * sign_of(definition.radii[1]->radius(v))}} {
+      feet_{contact_follower(*definition.supports[0]), contact_follower(*definition.supports[1])} {
   if (kind_ == kind::holdline) {
     held_side_ = definition.held_to[blend_left] ? blend_left : blend_right;
     holdline_ = curve_follower(definition.held_to[held_side_]);
   }
   set_frame(v, side, order);
+  for (int const each : {0, 1})
+    feet_[each].set_height_sign(frame_.radius[each].c[0] < 0.0 ? -ball_sign() : ball_sign());
 }
 
 slice_solver::kind slice_solver::kind_of(slice_definition const& definition) {
@@ -148,7 +153,7 @@ void slice_solver::set_frame(double v, int side, int order) {
   frame_.edge.c[0] = definition_.defining->evaluate(v, std::span(d, order + 1), side).from_origin();
   for (int i = 0; i <= order; ++i) {
     frame_.normal.c[i] = d[i] / factorials[i];
-    if (i < order) frame_.edge.c[i + 1] = d[i] / factorials[i + 1];
+    if (i < max_slice_order) frame_.edge.c[i + 1] = d[i] / factorials[i + 1];
   }
   frame_.origin = frame_.edge;
   if (definition_.loft) {
@@ -158,14 +163,16 @@ void slice_solver::set_frame(double v, int side, int order) {
   }
   frame_.normal = (1.0 / std::max(frame_.normal.c[0].len(), QELresmch)) * frame_.normal;
 
-  for (blend_surface_side const which : both_blend_sides) {
-    var_radius const& law = *definition_.radii[which];
-    frame_.radius[which] =
-        series_of<max_slice_order>(law.eval(law.turn_with_law(v, definition_.defining->natural_period()), side));
+  double const turn = definition_.defining->natural_period();
+  for (int const each : {0, 1}) {
+    var_radius const& law = *definition_.radii[each];
+    frame_.radius[each] = each == 1 && definition_.radii[0] == definition_.radii[1]
+                              ? frame_.radius[0]
+                              : series_of<max_slice_order>(law.eval(law.turn_with_law(v, turn), side));
   }
   if (kind_ != kind::ellipse) return;
   auto const& law = static_cast<var_rad_rot_ellipse const&>(*definition_.radii[0]);
-  double const at = law.turn_with_law(v, definition_.defining->natural_period());
+  double const at = law.turn_with_law(v, turn);
   for (int i = 0; i < var_rad_rot_ellipse::quantities; ++i) {
     frame_.ellipse[i] = series_of<max_slice_order>(law.eval_axis(at, var_rad_rot_ellipse::quantity(i)));
   }
@@ -280,8 +287,26 @@ void slice_solver::place(unknowns const& x, int order) {
   holdline_.place(QELposition(feet_[held_side_].follow(point_in(at, held_side_)).point.c[0]), order);
 }
 
+// The equations of a ball say how high its centre is over each support, and over the plane.
+double slice_solver::ball_jacobian_at(unknowns const& x) {
+  QELposition const centre(x[0], x[1], x[2]);
+  QELvector rows[3];
+  for (blend_surface_side const side : both_blend_sides) {
+    moving_foot<0> const foot = feet_[side].drop(centre);
+    rows[side] = normals_[side] = foot.normal.c[0];
+    f_[side] = foot.height.c[0] - ball_sign() * scale_ * frame_.radius[side].c[0];
+  }
+  rows[2] = frame_.normal.c[0];
+  f_[2] = dot(centre.from_origin() - frame_.origin.c[0], rows[2]);
+  for (int row = 0; row < 3; ++row) {
+    for (int axis = 0; axis < 3; ++axis) jacobian_[3 * row + axis] = rows[row][axis];
+  }
+  return std::abs(f_[0]) + std::abs(f_[1]) + std::abs(f_[2]);
+}
+
 // Writes the equations' values and their derivatives by each unknown. Returns how far off they are.
 double slice_solver::jacobian_at(unknowns const& x) {
+  if (kind_ == kind::given_radius) return ball_jacobian_at(x);
   place(x, 1);
   int const n = count();
   slice_frame<1> still = frame_.cut<1>();
@@ -308,13 +333,30 @@ double slice_solver::jacobian_at(unknowns const& x) {
   return worst;
 }
 
+// The system of the first order, whose right side becomes the solution.
+bool slice_solver::solve_linearly(unknowns& x) const {
+  constexpr double least_volume = 1e-13;  // of three unit vectors
+  if (kind_ == kind::given_radius) {
+    auto const row = [this](int i) { return QELvector(jacobian_[3 * i], jacobian_[3 * i + 1], jacobian_[3 * i + 2]); };
+    QELvector const a = row(0), b = row(1), c = row(2), bc = cross(b, c);
+    double const volume = dot(a, bc);
+    if (!(std::abs(volume) > least_volume)) return false;
+    QELvector const solution = (x[0] * bc + x[1] * cross(c, a) + x[2] * cross(a, b)) / volume;
+    for (int i = 0; i < 3; ++i) x[i] = solution[i];
+    return true;
+  }
+  int const n = count();
+  square_matrix matrix = jacobian_;
+  return solve_linear_system(std::span(matrix.data(), n * n), std::span(x.data(), n));
+}
+
 // Where the supports touch, the shortest of the steps that will do.
 bool slice_solver::newton_step(unknowns& step) const {
   constexpr double damping = 1e-13;
   int const n = count();
-  square_matrix matrix = jacobian_;
   step = f_;
-  if (solve_linear_system(std::span(matrix.data(), n * n), std::span(step.data(), n))) return true;
+  if (solve_linearly(step)) return true;
+  square_matrix matrix{};
   for (int i = 0; i < n; ++i) {
     for (int j = 0; j < n; ++j) {
       matrix[i * n + j] = i == j ? damping : 0.0;
@@ -360,6 +402,10 @@ bool slice_solver::iterate(unknowns& x) {
 // On a wrong branch the section would run round the back of the ball.
 bool slice_solver::faces_the_edge() const {
   constexpr double slack = 1e-9;
+  double const sense = definition_.convex != definition_.mirrored ? 1.0 : -1.0;
+  if (kind_ == kind::given_radius) {
+    return sense * triple_product(normals_[0], normals_[1], frame_.normal.c[0]) > -slack;
+  }
   path<1> at;
   for (int i = 0; i < count(); ++i) at[i] = real_series<1>(x_[i]);
   solved_slice<1> const slice = read(at, frame_.cut<1>());
@@ -369,7 +415,7 @@ bool slice_solver::faces_the_edge() const {
     if (ball_sign() * dot(arm, slice.feet[1 - side].normal.c[0]) < 0.0) return false;
   }
   double const turn = triple_product(slice.feet[0].normal.c[0], slice.feet[1].normal.c[0], frame_.normal.c[0]);
-  return (definition_.convex != definition_.mirrored ? turn : -turn) > -slack;
+  return sense * turn > -slack;
 }
 
 // As between the tangent planes at the defining curve, which runs along the edge or near the centres.
@@ -413,12 +459,20 @@ slice_solver::unknowns slice_solver::start_at_edge() {
   return x;
 }
 
-slice_solver::unknowns slice_solver::start_near(v_bl_contacts const& neighbour) {
+// Whether the ball has moved little for its size.
+bool slice_solver::is_near(v_bl_contacts const& neighbour) const {
+  constexpr double share = 0.5;
+  double const size = std::abs(neighbour.radius[0]) + std::abs(neighbour.radius[1]);
+  return (neighbour.reference.from_origin() - frame_.edge.c[0]).len_sq() <= share * share * size * size;
+}
+
+slice_solver::unknowns slice_solver::start_near(v_bl_contacts const& neighbour) const {
   unknowns x{};
-  double const step = neighbour.level > 0 ? v_ - neighbour.v : 0.0;
-  auto const moved = [&](pt_derivs const& point) { return point.P + step * point.d[0]; };
+  double const turn = definition_.defining->natural_period();
+  double const step = neighbour.level > 0 ? nearest_periodic(v_ - neighbour.v, turn, 0.0) : 0.0;
+  double const half_square = neighbour.level > 1 ? 0.5 * step * step : 0.0;
+  auto const moved = [&](pt_derivs const& point) { return point.P + step * point.d[0] + half_square * point.d[1]; };
   for (blend_surface_side const which : both_blend_sides) {
-    feet_[which].start_at(neighbour, which);
     QELposition const point = moved(has_two_points() ? neighbour.contact[which] : neighbour.spine);
     for (int i = 0; i < 3; ++i) x[has_two_points() ? 3 * which + i : i] = point[i];
   }
@@ -455,32 +509,54 @@ bool slice_solver::search_round_edge() {
 }
 
 bool slice_solver::solve(v_bl_contacts const* neighbour) {
-  if (neighbour) {
-    x_ = start_near(*neighbour);
-    if (iterate(x_) && faces_the_edge()) return true;
+  auto const start_from = [this](unknowns const& start) {
+    x_ = start;
+    return iterate(x_) && faces_the_edge();
+  };
+  for (blend_surface_side const side : both_blend_sides) {
+    if (neighbour) feet_[side].start_at(*neighbour, side);
   }
-  x_ = start_at_edge();
-  if (iterate(x_) && faces_the_edge()) return true;
+  bool const near = neighbour && is_near(*neighbour);
+  if (near && start_from(start_near(*neighbour))) return true;
+  if (start_from(start_at_edge())) return true;
+  if (neighbour && !near && start_from(start_near(*neighbour))) return true;
   if (!definition_.supports[0]->get_surface() || !definition_.supports[1]->get_surface()) return search_round_edge();
   return grow_from_edge() && faces_the_edge();
 }
 
-// Each order solves the linear equations of the first, with what the lower ones leave over.
+// Solves the linear equations of the first order for the next one, with what the lower ones leave over.
+template <int K, int N>
+void slice_solver::raise_order(path<N>& x) const {
+  int const n = count();
+  path<K> known;
+  for (int i = 0; i < n; ++i) known[i] = x[i].template cut<K>();
+  std::array<real_series<K>, most_unknowns> f;
+  residuals(known, frame_.cut<K>(), f.data());
+  unknowns step{};
+  for (int i = 0; i < n; ++i) step[i] = -f[i].c[K];
+  if (!solve_linearly(step)) return;
+  for (int i = 0; i < n; ++i) x[i].c[K] = step[i];
+}
+
 template <int N>
 slice_solver::path<N> slice_solver::differentiate() const {
-  int const n = count();
-  slice_frame<N> const frame = frame_.cut<N>();
   path<N> x;
-  for (int i = 0; i < n; ++i) x[i] = real_series<N>(x_[i]);
-  for (int order = 1; order <= N; ++order) {
-    std::array<real_series<N>, most_unknowns> f;
-    residuals(x, frame, f.data());
-    square_matrix matrix = jacobian_;
-    unknowns step{};
-    for (int i = 0; i < n; ++i) step[i] = -f[i].c[order];
-    if (!solve_linear_system(std::span(matrix.data(), n * n), std::span(step.data(), n))) break;
-    for (int i = 0; i < n; ++i) x[i].c[order] = step[i];
+  for (int i = 0; i < count(); ++i) x[i] = real_series<N>(x_[i]);
+  if constexpr (N >= 1) {
+    if (kind_ == kind::given_radius) {
+      // The heights grow with the radii alone, and the centre keeps to the turning plane.
+      QELvector const lift = QELvector(x_[0], x_[1], x_[2]) - frame_.origin.c[0];
+      unknowns step{ball_sign() * frame_.radius[0].c[1], ball_sign() * frame_.radius[1].c[1],
+                    dot(frame_.origin.c[1], frame_.normal.c[0]) - dot(lift, frame_.normal.c[1])};
+      if (solve_linearly(step)) {
+        for (int i = 0; i < 3; ++i) x[i].c[1] = step[i];
+      }
+    } else {
+      raise_order<1>(x);
+    }
   }
+  if constexpr (N >= 2) raise_order<2>(x);
+  if constexpr (N >= 3) raise_order<3>(x);
   return x;
 }
 
@@ -509,10 +585,13 @@ void slice_solver::write(v_bl_contacts& slice, int order) {
   slice.reference = QELposition(frame_.edge.c[0]);
   slice.along = frame_.edge.c[1];
   switch (order) {
+    case 0: write_orders<0>(slice); break;
     case 1: write_orders<1>(slice); break;
     case 2: write_orders<2>(slice); break;
     default: write_orders<3>(slice); break;
   }
+  // Without derivatives the defining curve still tells which way the centre moves.
+  if (order == 0) slice.spine.d[0] = slice.along;
   slice.normal = normalise(slice.spine.d[0]);
   for (blend_surface_side const which : both_blend_sides) feet_[which].store(slice, which, slice.contact[which].P);
 }
@@ -521,7 +600,7 @@ void slice_solver::write(v_bl_contacts& slice, int order) {
 
 bool solve_slice(slice_definition const& definition, v_bl_contacts& slice, int side, v_bl_contacts const* neighbour,
                  int ahead) {
-  int const order = std::clamp(slice.level + ahead, 1, max_slice_order);
+  int const order = std::clamp(slice.level + ahead, 0, max_slice_order);
   slice_solver solver(definition, slice.v, side, order);
   if (!solver.solve(neighbour)) return false;
   solver.write(slice, order);

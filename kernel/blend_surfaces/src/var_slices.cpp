@@ -15,7 +15,7 @@ namespace qel {
 namespace {
 
 constexpr int spring_stations = 24;
-constexpr double settled_foot = 1e-12;
+constexpr double last_foot_step = 1e-7;  // The step after it would be lost in rounding.
 constexpr double near_the_strip = 0.25;  // in u
 
 vector_jet jet_of(pt_derivs const& point) { return {point.P.from_origin(), point.d[0], point.d[1]}; }
@@ -244,7 +244,7 @@ std::optional<double> var_blend_spl_sur::v_of_ball_under(QELposition const& poin
     if (!(stiffness < -0.01 * velocity.len_sq())) return std::nullopt;
     double const step = std::clamp(-off / stiffness, -longest, longest);
     double const next = within.clamp(v + step);
-    if (std::abs(next - v) * velocity.len() < settled_foot) return next;
+    if (std::abs(next - v) * velocity.len() < last_foot_step) return next;
     v = next;
   }
   return std::nullopt;
@@ -255,18 +255,24 @@ QELpar_pos var_blend_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos
   if (!envelope_) return blend_spl_sur::relax_to_foot(point, guess, bounds);
   std::optional<double> const known = v_of_ball_under(point, guess.v, bounds.v_range());
   if (known) {
-    QELpar_pos const foot(section_at(*known, 0).u_towards(point, u_range().clamp(guess.u)), *known);
+    QELpar_pos const foot(section_at(*known, 1).u_towards(point, u_range().clamp(guess.u)), *known);
     if (bounds.u_range() >> foot.u) return bounds.clamp(foot);
   }
   return blend_spl_sur::relax_to_foot(point, bounds.clamp(guess), bounds);
 }
 
 QELpar_pos var_blend_spl_sur::estimate_param(QELposition const& point, QELpar_box const& within) const {
-  double const near = reduce_to_range(within.v_range(), def_curve().natural_period(), def_curve().foot_param(point));
-  std::optional<double> const found = v_of_ball_under(point, near, within.v_range());
-  if (found) {
-    QELpar_pos const foot(section_at(*found, 0).u_towards(point, within.u_range().mid_pt()), *found);
-    if (within.u_range().contains(foot.u, near_the_strip)) return within.clamp(foot);
+  bool const ring = v_closure() == PERIODIC;
+  double const turn = def_curve().natural_period();
+  QELinterval const& along = within.v_range();
+  double const near = reduce_to_range(along, turn, def_curve().foot_param(point));
+  if (std::optional<double> found = v_of_ball_under(point, near, ring ? QELinterval(interval_infinite) : along)) {
+    if (ring) found = reduce_to_range(along, turn, *found);
+    section_curve const& section = section_at(*found, 1);
+    QELpar_pos const foot(section.u_towards(point, within.u_range().mid_pt()), *found);
+    // At an end of the range the true foot may be far away.
+    bool const sure = along.contains(*found, -QELresnor) || distance(section.at(foot.u).P, point) < QELresfit;
+    if (sure && within.u_range().contains(foot.u, near_the_strip)) return within.clamp(foot);
   }
   return blend_spl_sur::estimate_param(point, within);
 }
