@@ -19,18 +19,21 @@ struct powers_of {
   real_series<N> power[N + 1];
 };
 
-// A function of u and v along a path, from its derivatives: `value(i, j)` is the one taken so many times in each.
+// The term of order k of a function of u and v along a path. `value(i, j)` is its derivative taken so many times in
+// each.
 template <int N, class Value>
-vector_series<N> along_path(powers_of<N> const& du, powers_of<N> const& dv, Value const& value) {
-  vector_series<N> result(value(0, 0));
-  for (int i = 0; i <= N; ++i) {
-    for (int j = i == 0 ? 1 : 0; i + j <= N; ++j) {
-      QELvector const term = value(i, j) / (factorials[i] * factorials[j]);
-      real_series<N> const weight = i == 0 ? dv.power[j] : j == 0 ? du.power[i] : du.power[i] * dv.power[j];
-      result = result + weight * term;
-    }
+[[gnu::always_inline]] inline QELvector path_term(int k, real_series<N> const& u, real_series<N> const& v,
+                                                  Value const& value) {
+  double const *const a = u.c, *const b = v.c;
+  QELvector term = a[k] * value(1, 0) + b[k] * value(0, 1);
+  if (k == 2) {
+    term += 0.5 * a[1] * a[1] * value(2, 0) + a[1] * b[1] * value(1, 1) + 0.5 * b[1] * b[1] * value(0, 2);
+  } else if (k == 3) {
+    term += a[1] * a[2] * value(2, 0) + (a[1] * b[2] + a[2] * b[1]) * value(1, 1) + b[1] * b[2] * value(0, 2);
+    term += (a[1] * a[1] * a[1] / 6.0) * value(3, 0) + (0.5 * a[1] * a[1] * b[1]) * value(2, 1) +
+            (0.5 * a[1] * b[1] * b[1]) * value(1, 2) + (b[1] * b[1] * b[1] / 6.0) * value(0, 3);
   }
-  return result;
+  return term;
 }
 
 template <int N>
@@ -103,8 +106,7 @@ void contact_follower::start_at(v_bl_contacts const& slice, blend_surface_side s
 void contact_follower::place(QELposition const& point, int order) {
   if (shape_ == shape::wire) return wire_.place(point, order);
   if (shape_ != shape::general) return;
-  uv_ = surface_->param(point, has_guess_ ? opt_ref<QELpar_pos const>(uv_) : NULL_REF);
-  has_guess_ = true;
+  if (!has_guess_ || distance_sq(point, last_dropped_) > 0.0) drop(point);
   near_.emplace();
   near_->point = surface_->eval_derivs(uv_, order + 1);
   if (evaluate_normal_derivs(near_->point, near_->normal, order) < order) {
@@ -120,9 +122,9 @@ moving_foot<0> contact_follower::drop(QELposition const& point) {
         surface_->find_foot(point, has_guess_ ? opt_ref<QELpar_pos const>(uv_) : NULL_REF, {.beyond_edges = true});
     uv_ = foot.uv;
     has_guess_ = true;
-    QELvector const normal = foot.normal;
-    return {vector_series<0>(foot.point.from_origin()), vector_series<0>(normal),
-            real_series<0>(dot(point - foot.point, normal))};
+    last_dropped_ = point;
+    return {vector_series<0>(foot.point.from_origin()), vector_series<0>(foot.normal),
+            real_series<0>(dot(point - foot.point, foot.normal))};
   }
   if (shape_ == shape::wire) wire_.place(point, 1);
   return follow(vector_series<0>(point.from_origin()));
@@ -133,7 +135,9 @@ moving_foot<N> contact_follower::follow(vector_series<N> const& point) const {
   switch (shape_) {
     case shape::flat: {
       plane const& flat = static_cast<plane const&>(*surface_);
-      return dropped(point, vector_series<N>(flat.normal), dot(flat.normal, from_point(point, flat.root_point)));
+      QELvector const normal = flat.normal;
+      real_series<N> const height = dot(normal, from_point(point, flat.root_point));
+      return {point - height * normal, vector_series<N>(normal), height};
     }
     case shape::ball: {
       sphere const& ball = static_cast<sphere const&>(*surface_);
@@ -191,21 +195,26 @@ moving_foot<N> contact_follower::follow_general(vector_series<N> const& point) c
     return dropped(point, normal, dot(normals.N, from_point(point, here.P)));
   }
 
+  // The path, and the surface's derivatives along it, are first taken as if the parameters had no term of this order.
   real_series<N> du, dv;
-  vector_series<N> foot(here.P.from_origin());
+  vector_series<N> foot(here.P.from_origin()), along_u(here.Su()), along_v(here.Sv()), normal(normals.N);
   for (int k = 1; k <= N; ++k) {
-    powers_of<N> const u(du), v(dv);
-    foot = along_path(u, v, [&](int i, int j) { return i + j == 0 ? here.P.from_origin() : derivative(i, j); });
-    vector_series<N> const arm = point - foot;
-    double const a = dot(arm, along_path(u, v, [&](int i, int j) { return derivative(i + 1, j); })).c[k];
-    double const b = dot(arm, along_path(u, v, [&](int i, int j) { return derivative(i, j + 1); })).c[k];
-    du.c[k] = (a * vv - b * uv) / determinant;
-    dv.c[k] = (b * uu - a * uv) / determinant;
+    foot.c[k] = path_term(k, du, dv, derivative);
+    along_u.c[k] = path_term(k, du, dv, [&](int i, int j) { return derivative(i + 1, j); });
+    along_v.c[k] = path_term(k, du, dv, [&](int i, int j) { return derivative(i, j + 1); });
+    double a = 0.0, b = 0.0;
+    for (int i = 0; i <= k; ++i) {
+      QELvector const arm = point.c[i] - foot.c[i];
+      a += dot(arm, along_u.c[k - i]);
+      b += dot(arm, along_v.c[k - i]);
+    }
+    double const u = du.c[k] = (a * vv - b * uv) / determinant;
+    double const v = dv.c[k] = (b * uu - a * uv) / determinant;
+    foot.c[k] += u * here.Su() + v * here.Sv();
+    along_u.c[k] += u * here.Suu() + v * here.Suv();
+    along_v.c[k] += u * here.Suv() + v * here.Svv();
+    normal.c[k] = path_term(k, du, dv, [&](int i, int j) { return normals.d[derivative_index(i, j)]; });
   }
-  powers_of<N> const u(du), v(dv);
-  foot = along_path(u, v, [&](int i, int j) { return i + j == 0 ? here.P.from_origin() : derivative(i, j); });
-  vector_series<N> const normal = along_path(
-      u, v, [&](int i, int j) { return i + j == 0 ? QELvector(normals.N) : normals.d[derivative_index(i, j)]; });
   return {foot, normal, dot(point - foot, normal)};
 }
 

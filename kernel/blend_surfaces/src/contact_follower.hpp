@@ -71,6 +71,7 @@ class contact_follower {
   double sign_ = 1.0;
   bool has_guess_ = false;
   QELpar_pos uv_;
+  QELposition last_dropped_{QELnull, QELnull, QELnull};
   // Where there is no closed form.
   struct surroundings {
     surface_derivs point;

@@ -59,7 +59,7 @@ real_series<N> series_of(radius_derivs const& law) {
 // ellipse: both contacts.
 class slice_solver {
  public:
-  slice_solver(slice_definition const& definition, double v, int side, int order);
+  slice_solver(slice_definition const& definition, double v, int side, int order, int ahead);
 
   bool solve(v_bl_contacts const* neighbour);
   void write(v_bl_contacts& slice, int order);
@@ -107,6 +107,7 @@ class slice_solver {
 
   slice_definition const& definition_;
   double v_;
+  int ahead_;  // How many more derivatives a neighbour's centre has than its level says.
   kind kind_;
   int held_side_ = blend_left;
   contact_follower feet_[2];
@@ -119,9 +120,10 @@ class slice_solver {
   QELvector normals_[2];  // Of the supports, for a ball of given radius.
 };
 
-slice_solver::slice_solver(slice_definition const& definition, double v, int side, int order)
+slice_solver::slice_solver(slice_definition const& definition, double v, int side, int order, int ahead)
     : definition_(definition),
       v_(v),
+      ahead_(ahead),
       kind_(kind_of(definition)),
       feet_{contact_follower(*definition.supports[0]), contact_follower(*definition.supports[1])} {
   if (kind_ == kind::holdline) {
@@ -470,7 +472,7 @@ slice_solver::unknowns slice_solver::start_near(v_bl_contacts const& neighbour) 
   unknowns x{};
   double const turn = definition_.defining->natural_period();
   double const step = neighbour.level > 0 ? nearest_periodic(v_ - neighbour.v, turn, 0.0) : 0.0;
-  double const half_square = neighbour.level > 1 ? 0.5 * step * step : 0.0;
+  double const half_square = neighbour.level + ahead_ > 1 ? 0.5 * step * step : 0.0;
   auto const moved = [&](pt_derivs const& point) { return point.P + step * point.d[0] + half_square * point.d[1]; };
   for (blend_surface_side const which : both_blend_sides) {
     QELposition const point = moved(has_two_points() ? neighbour.contact[which] : neighbour.spine);
@@ -601,7 +603,7 @@ void slice_solver::write(v_bl_contacts& slice, int order) {
 bool solve_slice(slice_definition const& definition, v_bl_contacts& slice, int side, v_bl_contacts const* neighbour,
                  int ahead) {
   int const order = std::clamp(slice.level + ahead, 0, max_slice_order);
-  slice_solver solver(definition, slice.v, side, order);
+  slice_solver solver(definition, slice.v, side, order, ahead);
   if (!solver.solve(neighbour)) return false;
   solver.write(slice, order);
   return true;

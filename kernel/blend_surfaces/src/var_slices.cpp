@@ -15,6 +15,7 @@ namespace qel {
 namespace {
 
 constexpr int spring_stations = 24;
+constexpr double settled_foot = 1e-11;
 constexpr double last_foot_step = 1e-7;  // The step after it would be lost in rounding.
 constexpr double near_the_strip = 0.25;  // in u
 
@@ -244,7 +245,9 @@ std::optional<double> var_blend_spl_sur::v_of_ball_under(QELposition const& poin
     if (!(stiffness < -0.01 * velocity.len_sq())) return std::nullopt;
     double const step = std::clamp(-off / stiffness, -longest, longest);
     double const next = within.clamp(v + step);
-    if (std::abs(next - v) * velocity.len() < last_foot_step) return next;
+    double const moved = std::abs(next - v) * velocity.len();
+    if (moved < settled_foot) return v;  // Its slice is at hand.
+    if (moved < last_foot_step) return next;
     v = next;
   }
   return std::nullopt;
