@@ -8,6 +8,7 @@
 #include "blnd/blend_api/blend_removal.hpp"
 #include "blnd/blend_api/curve_helpers.hpp"
 #include "blnd/blend_api/edge_setters.hpp"
+#include "blnd/blend_api/entity_setters.hpp"
 #include "blnd/blend_api/explicit_setters.hpp"
 #include "blnd/blend_api/fix_blends.hpp"
 #include "blnd/blend_api/graph_queries.hpp"

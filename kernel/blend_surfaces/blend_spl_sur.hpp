@@ -60,6 +60,10 @@ class blend_spl_sur : public spl_sur {
   void update_legal_range(double v, range_end end);
   void set_legal_range(QELinterval const& range) { legal_range_ = range; }
 
+  // Looks up or down from v for the first place where the contact with a curve support stops moving along the curve,
+  // beyond which the blend would run back over itself. That place becomes the end of the legal range.
+  bool find_stationary_pt(double v, bool upwards);
+
   // These walk until the target, the end of an open defining curve, the legal limit, a fold, a whole turn, or a section
   // that has left the region, and set the v range and closure to what was walked. On failure the range is left empty.
   // This one walks both ways from the start, within `range` if it is given.

@@ -6,12 +6,50 @@
 
 #include "blnd/blending.hpp"
 #include "kernel/base/debug.hpp"
+#include "kernel/blend_surfaces/var_radius.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/topology.hpp"
 #include "tests/runner/variable_rounds.hpp"
+#include "tests/support/shapes.hpp"
 
 namespace qel {
 
 namespace scenarios {
+
+namespace {
+
+bl_convexity convexity_named(std::string const& name) {
+  return name == "convex" ? bl_convex : name == "concave" ? bl_concave : bl_convexity_unknown;
+}
+
+blend_transition transition_named(std::string const& name) {
+  return name == "runout" ? blend_runout : name == "cap" ? blend_cap : name == "rollon" ? blend_rollon : blend_unknown;
+}
+
+outcome set_between_entities(statement const& step, ENTITY_LIST const& operands, OrvoOptions* options) {
+  auto* const body = entity_cast<BODY>(operands[0]);
+  ENTITY* const second = operands[operands.count() - 1];  // The list holds an entity that was given twice only once.
+  std::vector<double> const& n = step.numbers;
+  QELposition const near = step.near.empty() ? QELposition() : position_at(step.near, 0);
+  auto const help = opt_ref<QELposition const>::from_pointer(step.near.empty() ? nullptr : &near);
+  if (step.action == verb::set_instruction)
+    return api_set_inst_blend(body, operands[1], transition_named(step.name), help, options);
+  bl_convexity const convexity = convexity_named(step.name);
+  if (step.action == verb::set_ee_round)
+    return api_set_ee_cr_blend(body, operands[1], second, convexity, help, n[0], options);
+
+  QELposition const from = position_at(n, 2);
+  QELvector const along = position_at(n, 5) - from;
+  straight line(from, along);
+  line.limit(QELinterval(0.0, along.len()));
+  auto radius = std::make_unique<var_rad_two_ends>(n[0], n[1]);
+  outcome const result =
+      api_set_ee_vr_blend(body, operands[1], second, convexity, help, line, radius.get(), nullptr, nullptr, options);
+  if (result.ok()) radius.release();
+  return result;
+}
+
+}  // namespace
 
 started_library::started_library() { check_outcome(api_initialize_blending()); }
 started_library::~started_library() { api_terminate_blending(); }
@@ -35,6 +73,11 @@ outcome call_blend_operation(statement const& step, ENTITY_LIST& operands, OrvoO
     case verb::chamfer: return api_chamfer_edges(operands, n[0], n[1], options);
     case verb::set_round:
       return api_set_const_rounds(operands, n[0], 0, 0, 0, 0, true, true, 0, 0, bl_how_default, options);
+    case verb::set_rolling_round:
+      return api_set_const_rounds(operands, n[0], 0, 0, 0, 0, true, true, 0, 0, bl_how_roll_on, options);
+    case verb::set_ee_round:
+    case verb::set_ee_blend:
+    case verb::set_instruction: return set_between_entities(step, operands, options);
     case verb::set_chamfer: return api_set_const_chamfers(operands, n[0], n[1], 0, 0, 0, 0, true, true, 0, 0, options);
     case verb::set_back_round: {
       bool const given = !std::isnan(n[2]);

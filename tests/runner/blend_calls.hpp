@@ -18,7 +18,8 @@ class started_library {
   ~started_library();
 };
 
-// `operands` are the edges, the vertex, or for a fix everything that was set. Re-blending takes the body.
+// `operands` are the edges, the vertex, the body and the given entities, or for a fix everything that was set.
+// Re-blending takes the body.
 outcome call_blend_operation(statement const& step, ENTITY_LIST& operands, OrvoOptions* options, BODY* body = nullptr);
 
 }  // namespace scenarios

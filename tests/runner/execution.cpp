@@ -77,7 +77,8 @@ class scenario_run {
   BODY* body() const { return shapes_.back().get(); }
 
   void carry_out(statement const& step) {
-    bool const judges_failure = step.action == verb::expect_error || step.action == verb::expect_sound;
+    bool const judges_failure = step.action == verb::expect_error || step.action == verb::expect_error_or_volume ||
+                                step.action == verb::expect_sound;
     if (!judges_failure) demand_success();
     line_ = step.line;
     if (preview_ && !speaks_of_preview(step.action)) preview_.reset();
@@ -116,6 +117,7 @@ class scenario_run {
     for (VERTEX* vertex : vertices_of(body())) {
       if (find<ATTRIB_BLEND>(vertex)) marked_.add(vertex);
     }
+    if (find<ATTRIB_BLEND>(body())) marked_.add(body());
   }
 
   void shape(statement const& step) {
@@ -158,7 +160,7 @@ class scenario_run {
   void blend(statement const& step) {
     figures_.reset();
     ENTITY_LIST operands = operands_of(step);
-    std::vector<edge_middle> const middles = edges_to_vanish(step, operands);
+    std::vector<edge_middle> const middles = step.action == verb::fix ? rolling_ : edges_to_vanish(step, operands);
     int const tolerant = checked_ ? count_tolerant(body()) : 0;
     std::string const settings = checked_ ? settings_snapshot() : "";
     std::string const saved = checked_ ? save_to_string(body()) : "";
@@ -195,11 +197,17 @@ class scenario_run {
     if (step.action == verb::set_vblend_auto || step.action == verb::set_vblend_autoblend) {
       return {vertex_at(body(), position_at(step.numbers, 1))};
     }
+    if (!step.entities.empty()) {
+      ENTITY_LIST given{body()};
+      for (entity_choice const& choice : step.entities) given.add(chosen_entity(body(), choice));
+      return given;
+    }
     if (step.action != verb::fix) return chosen_edges(body(), step.edges);
 
     // An operation since may have used up some of what was set.
     ENTITY_LIST present(edges_of(body())), marked;
     present.add(vertices_of(body()));
+    present.add(body());
     for (ENTITY* entity : marked_) {
       if (present.contains(entity)) marked.add(entity);
     }
@@ -217,8 +225,13 @@ class scenario_run {
   void note_marks(statement const& step, ENTITY_LIST const& operands) {
     if (step.action == verb::fix) {
       marked_.clear();
+      rolling_.clear();
+    } else if (!step.entities.empty()) {
+      if (step.action != verb::set_instruction) marked_.add(operands.first());
     } else if (step.action != verb::round && step.action != verb::chamfer) {
       marked_.add(operands);
+      if (checked_ && step.action == verb::set_rolling_round)
+        std::ranges::move(middles_of(body(), operands), std::back_inserter(rolling_));
     } else if (!marked_.empty()) {
       // An edge that waits for a fix may have been cut in two, and each piece is marked.
       for (EDGE* edge : edges_of(body())) {
@@ -262,7 +275,9 @@ class scenario_run {
   void expect_outcome(statement const& step) {
     failure_unjudged_ = false;
     if (step.action == verb::expect_sound) return;
-    if (last_.ok()) {
+    if (step.action == verb::expect_error_or_volume) {
+      if (last_.ok() && checked_) compare("volume", figures().volume, step.numbers[0], step.numbers[1]);
+    } else if (last_.ok()) {
       complain("expected an error");
     } else if (!step.name.empty() && step.name != report_.error) {
       complain("expected " + step.name + ", got " + describe(last_));
@@ -334,6 +349,7 @@ class scenario_run {
   shape_stack shapes_;
   owned_body preview_;
   ENTITY_LIST marked_;
+  std::vector<edge_middle> rolling_;  // Of the edges that the next fix must not leave.
   std::optional<mass_properties> figures_;
   outcome last_;
   bool failure_unjudged_ = false;

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/messages/api.hpp"
@@ -108,6 +109,7 @@ std::string check_attributes(BODY const* body, bool blends_may_remain) {
     if (!is_a<ATTRIB>(entity) || is_lasting_mark(entity) || is_of_healing(entity)) continue;
     // A round of no size only serves a vertex blend. Without one nothing is made of it, and it stays on its edge.
     if (auto const* round = entity_cast<ATTRIB_CONST_ROUND>(entity); round && round->is_zero()) continue;
+    if (is_ATT_BL_INST(entity)) continue;  // A wish, which is part of the model.
     bool const is_blend = is_of_family(entity, "blend") || is_of_family(entity, "bl_support");
     if (is_blend && (blends_may_remain || (find_option("add_bl_atts")->on() && is_FACE(entity->owner())))) continue;
     return std::string("an attribute '") + entity->type_name() + "' is left on " +

@@ -38,6 +38,16 @@ class line_reader {
     return words_[next_++];
   }
 
+  // One of a few words.
+  std::string one_of(std::initializer_list<char const*> choices) {
+    std::string listed;
+    for (char const* choice : choices) {
+      if (take(choice)) return choice;
+      listed += std::string(listed.empty() ? "'" : ", '") + choice + "'";
+    }
+    expected("one of " + listed);
+  }
+
   double number() {
     if (done()) expected("a number");
     char* end = nullptr;
@@ -82,7 +92,10 @@ enum class tail {
   two_counts,
   three_counts,
   count,
-  rounds
+  rounds,
+  two_entities,
+  radius_and_two_entities,
+  instruction
 };
 
 struct form {
@@ -123,6 +136,10 @@ constexpr form forms[] = {
     {"set_vblend_auto", verb::set_vblend_auto, 1, tail::vertex, 1, 0},
     {"set_vblend_autoblend", verb::set_vblend_autoblend, 1, tail::vertex, 1, 0},
     {"set_roll_on", verb::set_roll_on, 0, tail::vertex, 0, 0},
+    {"set_rolling_round", verb::set_rolling_round, 1, tail::edges, 1, 0},
+    {"set_ee_round", verb::set_ee_round, 1, tail::two_entities, 1, 0},
+    {"set_ee_blend", verb::set_ee_blend, 0, tail::radius_and_two_entities, 1, 0},
+    {"set_instruction", verb::set_instruction, 0, tail::instruction, 1, 0},
     {"set_var_round", verb::set_var_round, 2, tail::edges_from, 1, 0},
     {"set_stopped_var_round", verb::set_stopped_var_round, 5, tail::edges_from, 1, 0},
     {"fix", verb::fix, 0, tail::none, 1, 0},
@@ -161,6 +178,33 @@ std::vector<edge_choice> read_edges(line_reader& words) {
   return choices;
 }
 
+entity_choice read_entity(line_reader& words) {
+  entity_choice choice;
+  std::string const kind = words.one_of({"face", "edge", "vertex", "coedge"});
+  choice.kind = kind == "face"     ? entity_choice::face
+                : kind == "edge"   ? entity_choice::edge
+                : kind == "vertex" ? entity_choice::vertex
+                                   : entity_choice::coedge;
+  words.numbers(choice.kind == entity_choice::coedge ? 6 : 3, choice.coordinates);
+  return choice;
+}
+
+void read_two_entities(line_reader& words, statement& into) {
+  into.name = words.one_of({"convex", "concave", "unknown"});
+  into.entities.push_back(read_entity(words));
+  into.entities.push_back(read_entity(words));
+}
+
+// The radii at the two ends, and then the two ends of the defining line.
+void read_varying_blend(line_reader& words, statement& into) {
+  bool const constant = words.one_of({"const", "ends"}) == "const";
+  into.numbers.push_back(words.number());
+  into.numbers.push_back(constant ? into.numbers[0] : words.number());
+  read_two_entities(words, into);
+  if (!words.take("along")) words.expected("'along'");
+  words.numbers(6, into.numbers);
+}
+
 void read_tail(line_reader& words, tail rest, statement& into) {
   switch (rest) {
     case tail::none: break;
@@ -180,6 +224,12 @@ void read_tail(line_reader& words, tail rest, statement& into) {
       break;
     case tail::two_counts: into.numbers = {words.count(), words.count(), words.number(), words.number()}; break;
     case tail::three_counts: into.numbers = {words.count(), words.count(), words.count()}; break;
+    case tail::two_entities: read_two_entities(words, into); break;
+    case tail::radius_and_two_entities: read_varying_blend(words, into); break;
+    case tail::instruction:
+      into.name = words.one_of({"unknown", "runout", "cap", "rollon"});
+      into.entities.push_back(read_entity(words));
+      break;
     case tail::count:
       if (!words.done()) into.numbers = {words.count()};
       break;
@@ -189,6 +239,7 @@ void read_tail(line_reader& words, tail rest, statement& into) {
       if (words.take("face")) words.numbers(3, into.numbers);
       break;
   }
+  if (!into.entities.empty() && words.take("near")) words.numbers(3, into.near);
 }
 
 class scenario_reader {
@@ -234,7 +285,7 @@ class scenario_reader {
     need_shapes(words, 1);
     if (bool const volume = words.take("volume"); volume || words.take("area")) {
       into.action = volume ? verb::expect_volume : verb::expect_area;
-      into.numbers = {words.number(), words.take("within") ? words.number() : default_relative_tolerance};
+      read_figure(words, into);
     } else if (words.take("on")) {
       into.action = verb::expect_on;
       words.numbers(3, into.numbers);
@@ -252,10 +303,20 @@ class scenario_reader {
         words.expected("a blend operation before this line");
       }
       into.action = error ? verb::expect_error : verb::expect_sound;
-      if (error && !words.done()) into.name = words.word("a code");
+      if (error && words.take("or")) {
+        if (!words.take("volume")) words.expected("'volume'");
+        into.action = verb::expect_error_or_volume;
+        read_figure(words, into);
+      } else if (error && !words.done()) {
+        into.name = words.word("a code");
+      }
     } else {
       words.expected("'volume', 'area', 'faces', 'surfaces', 'on', 'error' or 'sound'");
     }
+  }
+
+  static void read_figure(line_reader& words, statement& into) {
+    into.numbers = {words.number(), words.take("within") ? words.number() : default_relative_tolerance};
   }
 
   void need_shapes(line_reader const& words, int needed) const {

@@ -43,6 +43,10 @@ enum class verb {
   set_vblend_auto,
   set_vblend_autoblend,
   set_roll_on,
+  set_rolling_round,
+  set_ee_round,
+  set_ee_blend,
+  set_instruction,
   set_var_round,
   set_stopped_var_round,
   reblend,
@@ -57,6 +61,7 @@ enum class verb {
   expect_surfaces,
   expect_on,
   expect_error,
+  expect_error_or_volume,
   expect_sound
 };
 
@@ -68,14 +73,22 @@ struct edge_choice {
   std::vector<double> coordinates;
 };
 
+// A coedge is that of the edge nearest to the first point whose face is nearest to the second.
+struct entity_choice {
+  enum { face, edge, vertex, coedge } kind = face;
+  std::vector<double> coordinates;
+};
+
 struct statement {
   verb action = verb::fix;
   int line = 0;
   std::vector<double> numbers;  // In the order written; an expected figure is followed by its tolerance.
-  std::string name;             // Of an option, an error code or a kind of surface.
+  std::string name;             // Of an option, an error code, a convexity, a transition or a kind of surface.
   std::string text;             // The value of an option that takes a word.
   profile outline;
   std::vector<edge_choice> edges;
+  std::vector<entity_choice> entities;
+  std::vector<double> near;  // A help position, or nothing.
 };
 
 struct scenario {

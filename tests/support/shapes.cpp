@@ -88,7 +88,7 @@ void combine(outcome (*operation)(BODY*, BODY*, OrvoOptions*), shape_stack& shap
 }
 
 void open_at(BODY* body, QELposition const& point) {
-  auto const gap = [&](FACE const* face) { return distance(find_cls_ptto_face(point, face), point); };
+  auto const gap = [&](FACE const* face) { return distance_to_face(face, point); };
   if (std::vector<FACE*> const faces = faces_of(body); faces.size() > 1) delete_face(std::ranges::min(faces, {}, gap));
   for (FACE* face : faces_of(body)) face->set_sides(double_sided);
 }
@@ -123,6 +123,26 @@ outcome apply_shape(statement const& step, shape_stack& shapes) {
       default: return shapes.push_back(owned_body(make_shape(step)));
     }
   });
+}
+
+double distance_to_face(FACE const* face, QELposition const& point) {
+  return distance(find_cls_ptto_face(point, face), point);
+}
+
+ENTITY* chosen_entity(BODY const* body, entity_choice const& choice) {
+  QELposition const point = position_at(choice.coordinates, 0);
+  auto const face_gap = [&](QELposition const& from) {
+    return [from](FACE const* face) { return distance_to_face(face, from); };
+  };
+  auto const edge_gap = [&](EDGE const* edge) { return closest_point_on_edge(edge, point).distance; };
+  if (choice.kind == entity_choice::vertex) return vertex_at(body, point);
+  if (choice.kind == entity_choice::face) return std::ranges::min(faces_of(body), {}, face_gap(point));
+  EDGE* const edge = std::ranges::min(edges_of(body), {}, edge_gap);
+  if (choice.kind == entity_choice::edge) return edge;
+  auto const beside = [&](COEDGE const* coedge) {
+    return distance_to_face(coedge->face(), position_at(choice.coordinates, 3));
+  };
+  return std::ranges::min(coedges_of(edge), {}, beside);
 }
 
 ENTITY_LIST chosen_edges(BODY const* body, std::span<edge_choice const> choices) {

@@ -38,6 +38,11 @@ using shape_stack = std::vector<owned_body>;
 outcome apply_shape(statement const& step, shape_stack& shapes);
 
 ENTITY_LIST chosen_edges(BODY const* body, std::span<edge_choice const> choices);
+// Smooth edges count too.
+ENTITY* chosen_entity(BODY const* body, entity_choice const& choice);
+
+// To the face as trimmed.
+double distance_to_face(FACE const* face, QELposition const& point);
 
 inline QELposition position_at(std::span<double const> numbers, std::size_t first) {
   return {numbers[first], numbers[first + 1], numbers[first + 2]};

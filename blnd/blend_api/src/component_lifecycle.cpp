@@ -47,6 +47,7 @@ void link_saved_classes() {
   ATT_BL_ENT_ENT_FORCE_LINK();
   ATT_BL_ENT_FORCE_LINK();
   ATT_BL_VR_FORCE_LINK();
+  ATT_BL_TAN_ED_FORCE_LINK();
 }
 
 }  // namespace

@@ -1,48 +1,178 @@
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 
-#include "blnd/blend_util_geom/support_entity.hpp"
-#include "kernel/base/errors.hpp"
-#include "kernel/blend_surfaces/var_cross_section.hpp"
-#include "kernel/blend_surfaces/var_radius.hpp"
+#include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/base/debug.hpp"
+#include "kernel/base/save_stream.hpp"
+#include "kernel/base/size_accumulator.hpp"
+#include "kernel/base/transf.hpp"
+#include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/topology.hpp"
 
 namespace qel {
 
 QEL_ENTITY_DEFINE(ATT_BL_VR);
+QEL_ENTITY_DEFINE(ATT_BL_TAN_ED);
 
-namespace {
-
-[[noreturn]] void no_variable_radius() { not_built_yet("entity-entity blends of variable radius"); }
-
-}  // namespace
+ATT_BL_VR::ATT_BL_VR() = default;
+ATT_BL_VR::ATT_BL_VR(ATT_BL_VR const& source) = default;
+ATT_BL_VR::~ATT_BL_VR() = default;
 
 ATT_BL_VR::ATT_BL_VR(ENTITY* owner, bl_convexity convexity, opt_ref<QELposition const> help_pos, curve const& def_curve,
                      var_radius* left_radius, var_radius* right_radius, var_cross_section* section)
-    : ATT_BL_ENT_ENT(owner, convexity, help_pos),
-      def_curve_(def_curve.make_copy()),
-      left_radius_(left_radius),
-      right_radius_(left_radius_),
-      section_(section ? section : new var_cross_section()) {
+    : ATT_BL_ENT_ENT(owner, convexity, help_pos), def_curve_(def_curve.make_copy()), left_radius_(left_radius) {
+  right_radius_ = left_radius_;
   if (right_radius && right_radius != left_radius) right_radius_.reset(right_radius);
+  std::unique_ptr<var_cross_section> const given(section);
+  if (given) section_ = *given;
+  if (owner) trans_blend(true, false);
 }
 
-var_blend_spl_sur* ATT_BL_VR::blend_surface() const { return nullptr; }
-bool ATT_BL_VR::remove_blend_surface() { return true; }
-support_entity* ATT_BL_VR::left_support() const { no_variable_radius(); }
-support_entity* ATT_BL_VR::right_support() const { no_variable_radius(); }
-void ATT_BL_VR::update_support_orientation() { no_variable_radius(); }
-void ATT_BL_VR::make_ent_ent_blend_geom() { no_variable_radius(); }
-bl_continuity ATT_BL_VR::continuity(blend_side) const { no_variable_radius(); }
+void ATT_BL_VR::copy_request(ATT_BL_VR const& source) {
+  ATT_BL_ENT_ENT::copy_request(source);
+  def_curve_ = source.def_curve_;
+  left_radius_ = source.left_radius_;
+  right_radius_ = source.right_radius_;
+  section_ = source.section_;
+}
+
+ATT_BL_VR* ATT_BL_VR::copy() const {
+  auto* const twin = new ATT_BL_VR();
+  twin->copy_request(*this);
+  twin->move(owner());
+  return twin;
+}
+
+bool ATT_BL_VR::remove_blend_surface() {
+  if (!blend_surface_) return true;
+  if (blend_surface_->use_count() != 1) return false;
+  backup();
+  blend_surface_.reset();
+  return true;
+}
+
+bl_continuity ATT_BL_VR::continuity(blend_side side) const {
+  auto const own = static_cast<bl_continuity>(section_.continuity());
+  support_entity const* support = support_chain();
+  if (side == blend_side::right && support) support = support->next();
+  if (!version_at_least(14, 0, 0) || !support || is_FACE(support->entity)) return own;
+  EDGE* const edge = entity_cast<EDGE>(support->entity);
+  return !version_at_least(15, 0, 0) && edge && bl_edge_mid_smooth(edge) ? own : position_continuous;
+}
+
+bool ATT_BL_VR::mate(ATT_BL_ENT const* other, cross_seg*, cross_seg*) const {
+  auto const* round = entity_cast<ATT_BL_VR>(other);
+  return round && round->convex() == convex();
+}
+
 std::unique_ptr<support_entity> ATT_BL_VR::make_support_entity(ENTITY* entity) {
+  std::unique_ptr<support_entity> support = ATT_BL_ENT::make_support_entity(entity);
+  if (is_FACE(entity)) static_cast<support_face&>(*support).tangent = true;
+  return support;
+}
+
+// A law may be shared with copies and backups, so it is replaced.
+void ATT_BL_VR::transform_lengths(QELtransf const& transform) {
+  auto const transformed = [&](std::shared_ptr<var_radius const> const& law) {
+    std::unique_ptr<var_radius> changed = law->copy();
+    changed->transform(transform);
+    return std::shared_ptr<var_radius const>(std::move(changed));
+  };
+  bool const one_law = left_radius_ == right_radius_;
+  if (left_radius_) left_radius_ = transformed(left_radius_);
+  if (one_law) {
+    right_radius_ = left_radius_;
+  } else if (right_radius_) {
+    right_radius_ = transformed(right_radius_);
+  }
+  section_.transform(transform);
+}
+
+void ATT_BL_VR::trans_blend(bool inverse, bool with_base) {
+  if (!version_at_least(11, 0, 0)) return;
+  QELtransf const to_model = get_owner_transf(owner());
+  transform_lengths(inverse ? to_model.inverse() : to_model);
+  if (with_base) ATT_BL_ENT_ENT::trans_blend(inverse, with_base);
+}
+
+void ATT_BL_VR::trans_data(QELtransf const& transform) {
+  transform_lengths(transform);
+  if (def_curve_) {
+    std::unique_ptr<curve> moved = def_curve_->make_copy();
+    *moved *= transform;
+    def_curve_ = std::move(moved);
+  }
+  ATT_BL_ENT_ENT::trans_data(transform);
+}
+
+void ATT_BL_VR::debug_ent(FILE* file) const {
+  ATT_BL_ENT_ENT::debug_ent(file);
+  if (!file) return;
+  debug_title("Def crv", file);
+  if (def_curve_) {
+    def_curve_->debug(debug_leader(), file);
+  } else {
+    orvo_fprintf(file, "NULL");
+  }
+  debug_newline(file);
+  bool const one_law = left_radius_ == right_radius_;
+  if (left_radius_) left_radius_->debug(one_law ? "Rad fcn" : "Left Rad", file);
+  if (!one_law && right_radius_) right_radius_->debug("Right Rad", file);
+}
+
+void ATT_BL_VR::full_size(SizeAccumulator& total, bool count_self) const {
+  ATT_BL_ENT_ENT::full_size(total, count_self);
+  if (def_curve_) total += def_curve_->size();
+  if (left_radius_) total += left_radius_->size();
+  if (blend_surface_) total += blend_surface_->size();
+}
+
+void ATT_BL_VR::save_common() const {
+  ATT_BL_ENT_ENT::save_common();
+  save_curve(def_curve_.get());
+  save_radius(left_radius_.get());
+  write_newline();
+  bool const one_law = left_radius_ == right_radius_;
+  write_int(one_law ? 1 : 0);
+  if (!one_law) save_radius(right_radius_.get());
+  save_cross_section(&section_);
+}
+
+void ATT_BL_VR::restore_common() {
+  ATT_BL_ENT_ENT::restore_common();
+  def_curve_ = restore_curve();
+  left_radius_ = restore_radius();
+  right_radius_ = read_int(0, 1) == 1 ? left_radius_ : std::shared_ptr<var_radius const>(restore_radius());
+  std::unique_ptr<var_cross_section> const section = restore_cross_section();
+  if (!def_curve_ || !left_radius_ || !right_radius_ || !section)
+    restore_failed("a variable blend lacks its defining curve, a radius or its section");
+  section_ = *section;
+}
+
+void ATT_BL_VR::copy_common(ATT_BL_VR const& source, entity_map const& copies) {
+  ATT_BL_ENT_ENT::copy_common(source, copies);
+  def_curve_ = source.def_curve_;
+  left_radius_ = source.left_radius_;
+  right_radius_ = source.right_radius_;
+  section_ = source.section_;
+}
+
+std::unique_ptr<support_entity> ATT_BL_TAN_ED::make_support_entity(ENTITY* entity) {
+  if (auto* const face = entity_cast<FACE>(entity)) return std::make_unique<support_thru_face>(this, face);
   return ATT_BL_ENT::make_support_entity(entity);
 }
-bool ATT_BL_VR::mate(ATT_BL_ENT const*, cross_seg*, cross_seg*) const { no_variable_radius(); }
-ATT_BL_VR* ATT_BL_VR::copy() const { no_variable_radius(); }
-void ATT_BL_VR::trans_blend(bool, bool) {}
-void ATT_BL_VR::trans_data(QELtransf const&) { no_variable_radius(); }
-void ATT_BL_VR::trans_owner(QELtransf const&) { no_variable_radius(); }
-void ATT_BL_VR::save_common() const { no_variable_radius(); }
-void ATT_BL_VR::restore_common() { no_variable_radius(); }
-void ATT_BL_VR::copy_common(ATT_BL_VR const&, entity_map const&) { no_variable_radius(); }
+
+bool ATT_BL_TAN_ED::mate(ATT_BL_ENT const* other, cross_seg* own, cross_seg* others) const {
+  return is_ATT_BL_TAN_ED(other) && ATT_BL_VR::mate(other, own, others);
+}
+
+ATT_BL_TAN_ED* ATT_BL_TAN_ED::copy() const {
+  auto* const twin = new ATT_BL_TAN_ED();
+  twin->copy_request(*this);
+  twin->move(owner());
+  return twin;
+}
 
 }  // namespace qel

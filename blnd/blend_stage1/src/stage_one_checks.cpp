@@ -106,7 +106,8 @@ bool holdline_blend_sequence(ENTITY_LIST const& atts) {
   for (ENTITY const* att : atts) {
     auto const* blend = entity_cast<ATTRIB_VAR_BLEND>(att);
     if (blend && blend->radius_form() == holdline) return true;
-    if (is_ATT_BL_VR(att) && version_at_least(14, 0, 0)) not_built_yet("the radius of an ATT_BL_VR");
+    auto const* between = entity_cast<ATT_BL_VR>(att);
+    if (between && between->left_radius()->type() == VAR_RAD_HOLDLINE && version_at_least(14, 0, 0)) return true;
   }
   return false;
 }

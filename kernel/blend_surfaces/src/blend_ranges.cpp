@@ -122,6 +122,44 @@ void blend_spl_sur::update_legal_range(double v, range_end end) {
                                       : QELinterval(interval_finite, legal_range_.start_pt(), v);
 }
 
+bool blend_spl_sur::find_stationary_pt(double v, bool upwards) {
+  constexpr int samples = 64;
+  double const turn = def_curve().param_period();
+  QELinterval const along = turn > 0.0 ? QELinterval(v - turn, v + turn) : spine_range();
+  if (!along.finite()) return false;
+  double const target = upwards ? along.end_pt() : along.start_pt();
+  double nearest = target;
+  bool found = false;
+  for (blend_surface_side const side : both_blend_sides) {
+    if (support(side).type() != blend_support_curve) continue;
+    // How fast the contact moves along the curve, for the speed of the centre.
+    auto const pace = [&](double at) {
+      v_bl_contacts const& slice = slice_at(at, 1);
+      return dot(slice.contact[side].d[0], slice.cvec[side].T()) / std::max(slice.spine.d[0].len(), QELresmch);
+    };
+    double from = v;
+    double const sign = pace(v) < 0.0 ? -1.0 : 1.0;
+    for (int i = 1; i <= samples; ++i) {
+      double to = v + (target - v) * i / samples;
+      if (std::abs(to - v) > std::abs(nearest - v)) break;
+      if (sign * pace(to) > QELresnor) {
+        from = to;
+        continue;
+      }
+      while (std::abs(to - from) > QELresmch * std::max(1.0, std::abs(to))) {
+        double const middle = 0.5 * (from + to);
+        if (middle == from || middle == to) break;
+        (sign * pace(middle) > QELresnor ? from : to) = middle;
+      }
+      nearest = from;
+      found = true;
+      break;
+    }
+  }
+  if (found) update_legal_range(nearest, upwards ? range_high_end : range_low_end);
+  return found;
+}
+
 double blend_spl_sur::reachable(double from, double to) const {
   double const turn = def_curve().param_period();
   QELinterval const along = turn > 0.0 ? QELinterval(from - turn, from + turn) : spine_range();

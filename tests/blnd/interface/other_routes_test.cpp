@@ -382,7 +382,7 @@ TEST_F(other_routes, marks_of_two_bodies_are_fixed_together_or_not_at_all) {
   owned_body const first = shape_from(block), second = shape_from("block 20 0 0 30 10 10");
   ENTITY_LIST const edges{sharp_edge_at(first.get(), {5, 0, 10}), sharp_edge_at(second.get(), {25, 0, 10})};
   ASSERT_OK(api_set_const_rounds(edges, 2));
-  ASSERT_OK(api_set_const_rounds({edges[1]}, 30));
+  ASSERT_OK(api_set_const_chamfers({edges[1]}, 30, 30));
   std::string const before = save_to_string(first.get());
   EXPECT_FALSE(api_fix_blends(edges).ok());
   EXPECT_EQ(save_to_string(first.get()), before);

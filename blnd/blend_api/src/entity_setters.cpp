@@ -1,0 +1,142 @@
+#include "blnd/blend_api/entity_setters.hpp"
+
+#include <cmath>
+#include <memory>
+#include <optional>
+
+#include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
+#include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
+#include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
+#include "blnd/blend_util_error/blend_messages.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/base/messages/api.hpp"
+#include "kernel/base/transf.hpp"
+#include "kernel/blend_surfaces/var_cross_section.hpp"
+#include "kernel/blend_surfaces/var_radius.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/api_frame.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace qel {
+
+namespace {
+
+std::optional<QELposition> in_body_coordinates(BODY const* body, opt_ref<QELposition const> position) {
+  if (!position) return {};
+  return *position * get_owner_transf(body).inverse();
+}
+
+opt_ref<QELposition const> reference_to(std::optional<QELposition> const& position) {
+  return opt_ref<QELposition const>::from_pointer(position ? &*position : nullptr);
+}
+
+void check_support(ENTITY const* entity) {
+  if (!is_FACE(entity) && !is_EDGE(entity) && !is_COEDGE(entity) && !is_VERTEX(entity)) sys_error(BL_WRONG_INPUT);
+}
+
+void lose_blend_of(BODY const* body) {
+  if (auto* const blend = find<ATTRIB_BLEND>(body)) blend->lose();
+}
+
+void set_ee_cr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convexity convexity,
+                     opt_ref<QELposition const> help_pos, double radius) {
+  lose_blend_of(body);
+  auto* const blend = new ATT_BL_CR(body, convexity, reference_to(in_body_coordinates(body, help_pos)), radius);
+  if (first && second && !blend->set_entities(first, second)) sys_error(BL_WRONG_INPUT);
+}
+
+// The radius that all the given objects agree on, if they do.
+std::optional<double> constant_radius(var_radius const* first, var_radius const* second) {
+  double radius = 0.0;
+  if (!first || !first->is_const(&radius)) return {};
+  double other = radius;
+  if (second && second != first && !second->is_const(&other)) return {};
+  if (std::fabs(other - radius) >= QELresabs) return {};
+  return other;
+}
+
+template <class Blend>
+ATT_BL_VR* make_varying_blend(BODY* body, bl_convexity convexity, opt_ref<QELposition const> help_pos,
+                              curve const& def_curve, var_radius* left, var_radius* right, var_cross_section* section) {
+  std::unique_ptr<curve> const own = def_curve.make_copy();
+  *own *= get_owner_transf(body).inverse();
+  return new Blend(body, convexity, reference_to(in_body_coordinates(body, help_pos)), *own, left, right, section);
+}
+
+bool same_place(ATT_BL_INST const& instruction, std::optional<QELposition> const& position) {
+  if (instruction.position_set() != position.has_value()) return false;
+  return !position || same_point(instruction.position(), *position);
+}
+
+void set_instruction(ENTITY* entity, blend_transition transition, std::optional<QELposition> const& position) {
+  for (ATT_BL_INST* instruction : attribs_of<ATT_BL_INST>(entity)) {
+    if (transition == blend_unknown || same_place(*instruction, position)) instruction->lose();
+  }
+  if (transition != blend_unknown) new ATT_BL_INST(entity, transition, reference_to(position));
+}
+
+}  // namespace
+
+outcome api_set_ee_cr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convexity convexity,
+                            opt_ref<QELposition const> help_pos, double radius, OrvoOptions* options) {
+  return api_frame(
+      "api_set_ee_cr_blend", options,
+      [&] {
+        check_body(body);
+        check_entity(first);
+        check_entity(second);
+        check_non_neg_length(radius, "length");
+      },
+      [] { not_built_yet("the journal of entity-entity blends"); },
+      [&] { set_ee_cr_blend(body, first, second, convexity, help_pos, radius); });
+}
+
+outcome api_set_ee_vr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convexity convexity,
+                            opt_ref<QELposition const> help_pos, curve const& def_curve, var_radius* first_radius,
+                            var_radius* second_radius, var_cross_section* section, OrvoOptions* options) {
+  return api_frame(
+      "api_set_ee_vr_blend", options,
+      [&] {
+        check_body(body);
+        check_entity(first);
+        check_entity(second);
+      },
+      [] { not_built_yet("the journal of entity-entity blends"); },
+      [&] {
+        if (!first_radius && !second_radius) sys_error(API_FAILED);
+        // The objects are still the caller's when this fails.
+        check_support(first);
+        check_support(second);
+        bool const two_radii = second_radius && second_radius != first_radius;
+        bool const may_be_simple = blend_make_simple.on() && (!section || section->is_circular());
+        std::optional<double> const radius = constant_radius(first_radius, second_radius);
+        if (may_be_simple && radius) {
+          set_ee_cr_blend(body, first, second, convexity, help_pos, *radius);
+          delete first_radius;
+          if (two_radii) delete second_radius;
+          delete section;
+          return;
+        }
+        lose_blend_of(body);
+        bool const along_coedge = is_COEDGE(first) || is_COEDGE(second);
+        auto const make = along_coedge ? make_varying_blend<ATT_BL_TAN_ED> : make_varying_blend<ATT_BL_VR>;
+        make(body, convexity, help_pos, def_curve, two_radii ? second_radius : first_radius,
+             two_radii ? first_radius : nullptr, section)
+            ->set_entities(first, second);
+      });
+}
+
+outcome api_set_inst_blend(BODY* body, ENTITY* entity, blend_transition transition, opt_ref<QELposition const> position,
+                           OrvoOptions* options) {
+  return api_frame(
+      "api_set_inst_blend", options,
+      [&] {
+        check_body(body);
+        check_entity(entity);
+      },
+      [] { not_built_yet("the journal of blend instructions"); },
+      [&] { set_instruction(entity, transition, in_body_coordinates(body, position)); });
+}
+
+}  // namespace qel

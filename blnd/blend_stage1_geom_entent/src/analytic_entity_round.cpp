@@ -1,0 +1,346 @@
+// A ball that rolls between two supports sweeps a cylinder if both stay as they are when moved in one direction, and a
+// torus if both stay as they are when turned about one axis. Then a plane section tells all: the supports are lines,
+// circles and points in it, and the centre lies where two lines or circles at the ball's distance from them cross.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <vector>
+
+#include "blnd/blend_attrib_entent/earmark.hpp"
+#include "blnd/blend_stage1_geom_entent/src/ball_supports.hpp"
+#include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
+#include "blnd/blend_stage1_support/support_edge.hpp"
+#include "blnd/blend_util_error/blend_messages.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/pcurve.hpp"
+
+namespace qel {
+
+namespace {
+
+constexpr double turn = 2.0 * std::numbers::pi;
+
+// ---- What leaves a support unchanged
+
+enum symmetry_kind { no_symmetry, plane_symmetry, axis_symmetry, point_symmetry };
+
+struct symmetry {
+  symmetry_kind kind = no_symmetry;
+  QELposition point;
+  QELunit_vector axis;     // The normal of a plane.
+  bool prismatic = false;  // It can also be moved along its axis.
+};
+
+symmetry symmetry_of(surface const& shape) {
+  switch (shape.type()) {
+    case plane_type: {
+      auto const& flat = static_cast<plane const&>(shape);
+      return {plane_symmetry, flat.root_point, flat.normal};
+    }
+    case cone_type: {
+      auto const& round = static_cast<cone const&>(shape);
+      if (!round.circular()) return {};
+      return {axis_symmetry, round.base.centre, round.base.normal, round.cylinder()};
+    }
+    case sphere_type: return {point_symmetry, static_cast<sphere const&>(shape).centre, {}};
+    case torus_type: {
+      auto const& tube = static_cast<torus const&>(shape);
+      return {axis_symmetry, tube.centre, tube.normal};
+    }
+    default: return {};
+  }
+}
+
+symmetry symmetry_of(ball_support const& support) {
+  if (support.face) return symmetry_of(*support.face);
+  if (support.kind == ball_on_vertex) return {point_symmetry, support.vertex, {}};
+  if (is_straight(support.edge)) {
+    auto const& line = static_cast<straight const&>(*support.edge);
+    return {axis_symmetry, line.root_point, line.direction, true};
+  }
+  if (!is_ellipse(support.edge) || !static_cast<ellipse const*>(support.edge)->circular()) return {};
+  auto const& circle = static_cast<ellipse const&>(*support.edge);
+  return {axis_symmetry, circle.centre, circle.normal};
+}
+
+// ---- The section
+
+struct flat_point {
+  double x = 0.0;
+  double y = 0.0;
+};
+flat_point operator+(flat_point a, flat_point b) { return {a.x + b.x, a.y + b.y}; }
+flat_point operator-(flat_point a, flat_point b) { return {a.x - b.x, a.y - b.y}; }
+flat_point operator*(double s, flat_point a) { return {s * a.x, s * a.y}; }
+double dot(flat_point a, flat_point b) { return a.x * b.x + a.y * b.y; }
+double length(flat_point a) { return std::hypot(a.x, a.y); }
+
+// In a section through an axis, y runs along the axis and x, never negative, away from it.
+struct section_plane {
+  QELposition origin;
+  QELunit_vector x;
+  QELunit_vector y;
+  bool through_axis = false;
+
+  QELunit_vector normal() const { return normalise(cross(x, y)); }
+  QELposition in_space(flat_point p) const { return origin + p.x * x + p.y * y; }
+  flat_point flat(QELvector const& v) const { return {qel::dot(v, x), qel::dot(v, y)}; }
+  // A point off the plane is first moved, or turned, into it.
+  flat_point flat(QELposition const& p) const {
+    flat_point found = flat(p - origin);
+    if (through_axis) found.x = perpendicular_part(p - origin, y).len();
+    return found;
+  }
+};
+
+section_plane section_across(QELunit_vector const& direction, QELposition const& origin) {
+  QELunit_vector const x = any_perpendicular(direction);
+  return {origin, x, normalise(cross(direction, x)), false};
+}
+
+section_plane section_through(QELunit_vector const& axis, QELposition const& origin,
+                              std::optional<QELposition> const& towards) {
+  QELvector const out = towards ? perpendicular_part(*towards - origin, axis) : QELvector();
+  return {origin, out.is_zero() ? any_perpendicular(axis) : normalise(out), axis, true};
+}
+
+bool on_axis(symmetry const& turned, QELposition const& point) {
+  return perpendicular_part(point - turned.point, turned.axis).is_zero();
+}
+
+std::optional<section_plane> common_section(symmetry const& a, symmetry const& b,
+                                            std::optional<QELposition> const& start) {
+  if (a.kind == no_symmetry || b.kind == no_symmetry) return {};
+  if (b.kind < a.kind) return common_section(b, a, start);
+  QELposition const origin = start.value_or(b.point);
+
+  if (a.kind == plane_symmetry && b.kind == plane_symmetry)
+    return section_across(normalise(cross(a.axis, b.axis)), origin);
+  if (a.kind == plane_symmetry && b.kind == axis_symmetry) {
+    if (biparallel(a.axis, b.axis)) return section_through(b.axis, b.point, start);
+    if (b.prismatic && perpendicular(a.axis, b.axis)) return section_across(b.axis, origin);
+    return {};
+  }
+  if (a.kind == plane_symmetry) return section_through(a.axis, b.point, start);
+  if (a.kind == axis_symmetry && b.kind == axis_symmetry) {
+    if (!biparallel(a.axis, b.axis)) return {};
+    if (on_axis(a, b.point)) return section_through(a.axis, a.point, start);
+    if (a.prismatic && b.prismatic) return section_across(a.axis, origin);
+    return {};
+  }
+  if (a.kind == axis_symmetry) {
+    if (!on_axis(a, b.point)) return {};
+    return section_through(a.axis, a.point, start);
+  }
+  if (same_point(a.point, b.point)) return {};
+  return section_through(normalise(b.point - a.point), a.point, start);
+}
+
+// ---- Where the centres of the balls on one support lie
+
+struct centre_line {
+  bool straight = false;
+  flat_point root;      // On the line, or the centre of the circle.
+  flat_point normal;    // Of the line.
+  double radius = 0.0;  // Of the circle.
+  // From a centre to its contact: as far as this along the normal, or in a share of the way to the circle's centre.
+  double to_contact = 0.0;
+  bool shrunk = false;  // The support bends towards the ball.
+};
+
+centre_line centres_over_line(flat_point on_support, flat_point normal, double height) {
+  return {true, on_support + height * normal, normal, 0.0, -height, false};
+}
+
+centre_line centres_over_circle(flat_point middle, double support_radius, double signed_height) {
+  double const radius = support_radius + signed_height;
+  return {false, middle, {}, radius, support_radius, signed_height < 0.0};
+}
+
+centre_line centres_over_face(surface const& face, section_plane const& section, double height) {
+  if (is_plane(&face)) {
+    auto const& flat = static_cast<plane const&>(face);
+    flat_point const normal = section.flat(flat.normal);
+    flat_point const origin = -flat.signed_distance(section.origin) * normal;
+    return centres_over_line(origin, normal, height);
+  }
+  if (is_sphere(&face)) {
+    auto const& ball = static_cast<sphere const&>(face);
+    return centres_over_circle(section.flat(ball.centre), std::fabs(ball.radius), ball.radius > 0.0 ? height : -height);
+  }
+  if (is_torus(&face)) {
+    auto const& tube = static_cast<torus const&>(face);
+    flat_point const middle{tube.major_radius, section.flat(tube.centre).y};
+    return centres_over_circle(middle, std::fabs(tube.minor_radius), tube.minor_radius > 0.0 ? height : -height);
+  }
+  auto const& round = static_cast<cone const&>(face);
+  double const base_radius = round.base.major_axis.len();
+  bool const outward = round.cosine_angle > 0.0;
+  if (!section.through_axis) {
+    return centres_over_circle(section.flat(round.base.centre), base_radius, outward ? height : -height);
+  }
+  QELposition const on_base = round.base.centre + base_radius * section.x;
+  return centres_over_line(section.flat(on_base), section.flat(face.eval_normal(face.param(on_base))), height);
+}
+
+centre_line centres_over(ball_support const& support, section_plane const& section, ball_problem const& problem) {
+  if (support.face) return centres_over_face(*support.face, section, problem.height);
+  flat_point const nowhere;
+  if (support.kind == ball_on_vertex) return centres_over_circle(section.flat(support.vertex), 0.0, problem.radius);
+  if (is_ellipse(support.edge)) {
+    auto const& circle = static_cast<ellipse const&>(*support.edge);
+    return centres_over_circle({circle.major_axis.len(), section.flat(circle.centre).y}, 0.0, problem.radius);
+  }
+  // A line that is the axis is touched at the level of the centre.
+  if (section.through_axis) return centres_over_line(nowhere, {1.0, 0.0}, problem.radius);
+  return centres_over_circle(section.flat(static_cast<straight const*>(support.edge)->root_point), 0.0, problem.radius);
+}
+
+flat_point contact_below(flat_point centre, centre_line const& line) {
+  if (line.straight) return centre + line.to_contact * line.normal;
+  return line.root + (line.to_contact / line.radius) * (centre - line.root);
+}
+
+std::vector<flat_point> crossings(centre_line const& a, centre_line const& b) {
+  if (a.straight && b.straight) {
+    double const sine = a.normal.x * b.normal.y - a.normal.y * b.normal.x;
+    if (std::fabs(sine) < QELresnor) return {};
+    double const p = dot(a.root, a.normal), q = dot(b.root, b.normal);
+    return {{(p * b.normal.y - q * a.normal.y) / sine, (q * a.normal.x - p * b.normal.x) / sine}};
+  }
+  if (b.straight) return crossings(b, a);
+
+  flat_point foot, across;
+  double half_chord_sq;
+  if (a.straight) {
+    double const apart = dot(a.root - b.root, a.normal);
+    foot = b.root + apart * a.normal;
+    across = {-a.normal.y, a.normal.x};
+    half_chord_sq = b.radius * b.radius - apart * apart;
+  } else {
+    flat_point const between = b.root - a.root;
+    double const apart = length(between);
+    if (apart < QELresabs) return {};
+    double const along = 0.5 * (apart + (a.radius * a.radius - b.radius * b.radius) / apart);
+    foot = a.root + (along / apart) * between;
+    across = (1.0 / apart) * flat_point{-between.y, between.x};
+    half_chord_sq = a.radius * a.radius - along * along;
+  }
+  if (half_chord_sq < QELresabs * QELresabs) return {};
+  double const half_chord = std::sqrt(half_chord_sq);
+  return {foot + half_chord * across, foot - half_chord * across};
+}
+
+// ---- The surface
+
+struct ball_section {
+  section_plane plane;
+  flat_point centre;
+  flat_point contacts[2];
+
+  QELposition contact(int i) const { return plane.in_space(contacts[i]); }
+  // Of a contact about the centre, anticlockwise in the section.
+  double angle(int i) const {
+    flat_point const out = contacts[i] - centre;
+    return std::atan2(out.y, out.x);
+  }
+};
+
+ball_section find_ball(ball_problem const& problem, section_plane const& section) {
+  centre_line const lines[] = {centres_over(problem.supports[0], section, problem),
+                               centres_over(problem.supports[1], section, problem)};
+  bool const too_tight =
+      std::ranges::any_of(lines, [](centre_line const& line) { return !line.straight && line.radius < QELresabs; });
+  if (too_tight) problem.fail(TVX_RADIUS_BIG);
+
+  std::vector<flat_point> centres = crossings(lines[0], lines[1]);
+  bool const had_any = !centres.empty();
+  if (section.through_axis) std::erase_if(centres, [](flat_point centre) { return centre.x < -QELresabs; });
+  if (centres.empty()) {
+    bool const both_straight = lines[0].straight && lines[1].straight;
+    if (both_straight && !had_any) problem.fail_geometry();
+    problem.fail(had_any || lines[0].shrunk || lines[1].shrunk ? TVX_RADIUS_BIG : TVX_RADIUS_SMALL);
+  }
+  if (centres.size() > 1 && !problem.start) problem.fail_start();
+  flat_point const wanted = problem.start ? section.flat(*problem.start) : flat_point();
+  flat_point const centre =
+      std::ranges::min(centres, {}, [&](flat_point candidate) { return length(candidate - wanted); });
+  return {section, centre, {contact_below(centre, lines[0]), contact_below(centre, lines[1])}};
+}
+
+// The shorter arc between the contacts.
+QELinterval arc_between(double first, double second) {
+  if (second - first > 0.5 * turn) second -= turn;
+  if (first - second > 0.5 * turn) second += turn;
+  return QELinterval(std::min(first, second), std::max(first, second));
+}
+
+std::unique_ptr<surface> make_tube(ball_problem const& problem, ball_section const& ball) {
+  QELposition const centre = ball.plane.in_space(ball.centre);
+  QELinterval const arc = arc_between(ball.angle(0), ball.angle(1));
+  std::unique_ptr<surface> tube;
+  if (ball.plane.through_axis) {
+    QELposition const middle = ball.plane.in_space({0.0, ball.centre.y});
+    // A blend that goes on from an earmark starts at the seam.
+    QELvector const origin = problem.blend.earmark() ? -ball.plane.x : ball.plane.x;
+    tube = std::make_unique<torus>(middle, ball.plane.y, ball.centre.x, problem.radius, origin);
+    tube->limit_u(arc);
+  } else {
+    tube = std::make_unique<cone>(centre, ball.plane.normal(), problem.radius * ball.plane.x, 1.0, 0.0, 1.0);
+    tube->limit_v(arc);
+  }
+  if (!problem.blend.convex()) tube->negate();
+  return tube;
+}
+
+// In which the blend runs through the section.
+QELvector direction_of(surface const& tube, ball_section const& ball) {
+  section_plane const& plane = ball.plane;
+  if (!plane.through_axis) return tube.eval_derivs({0.0, tube.param_range_v().mid_pt()}, 1).Su();
+  auto const& ring = static_cast<torus const&>(tube);
+  QELvector const at_origin = tube.eval_derivs({tube.param_range_u().mid_pt(), 0.0}, 1).Sv();
+  bool const anticlockwise = triple_product(plane.y, ring.origin_dir, at_origin) > 0.0;
+  return anticlockwise ? cross(plane.y, plane.x) : cross(plane.x, plane.y);
+}
+
+std::unique_ptr<bl_point_curve> make_spring(surface const& tube, ball_section const& ball, int i) {
+  bool const along_v = ball.plane.through_axis;
+  QELinterval const arc = along_v ? tube.param_range_u() : tube.param_range_v();
+  double angle = ball.angle(i);
+  angle += turn * std::round((arc.mid_pt() - angle) / turn);
+  bool const at_axis = along_v && std::fabs(ball.contacts[i].x) < QELresabs;
+  std::unique_ptr<curve> spring = at_axis ? nullptr : along_v ? tube.v_param_line(angle) : tube.u_param_line(angle);
+  if (!spring)
+    return std::make_unique<bl_point_curve>(ball.contact(i), QELinterval(-0.5 * turn, 0.5 * turn), true, QELresabs);
+  return std::make_unique<bl_point_curve>(std::unique_ptr<pcurve>(), std::move(spring), nullptr, QELresabs);
+}
+
+}  // namespace
+
+std::unique_ptr<blend_geom> make_analytic_round(ball_problem const& problem) {
+  symmetry const first = symmetry_of(problem.supports[0]), second = symmetry_of(problem.supports[1]);
+  if (first.kind == plane_symmetry && second.kind == plane_symmetry && biparallel(first.axis, second.axis))
+    problem.fail_geometry();
+  std::optional<section_plane> const section = common_section(first, second, problem.start);
+  if (!section) return nullptr;
+  ball_section const ball = find_ball(problem, *section);
+  bool const runs_round = section->through_axis;
+  if (runs_round && ball.centre.x < QELresabs) problem.fail_geometry();
+
+  std::unique_ptr<surface> tube = make_tube(problem, ball);
+  orient_supports(problem, {ball.contact(0), ball.contact(1)}, section->in_space(ball.centre),
+                  direction_of(*tube, ball));
+  for (int i : {0, 1}) {
+    ball_support const& support = problem.supports[i];
+    support.record->point_curve = make_spring(*tube, ball, i);
+    if (support.kind != ball_on_edge) continue;
+    // A ball that swings about an edge does not move along it.
+    auto* const on_edge = static_cast<support_edge*>(support.record);
+    on_edge->blend_surface = surface_on_edge{tube.get(), false, problem.blend.convex()};
+    if (!on_edge->point_curve->cur()) on_edge->direction = edge_has_no_inside;
+  }
+  return std::make_unique<blend_geom_par>(problem.blend.support_chain(), std::move(tube), runs_round);
+}
+
+}  // namespace qel

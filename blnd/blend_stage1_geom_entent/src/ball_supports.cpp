@@ -1,0 +1,74 @@
+#include "blnd/blend_stage1_geom_entent/src/ball_supports.hpp"
+
+#include "blnd/blend_attrib_entent/earmark.hpp"
+#include "blnd/blend_stage1_support/support_edge.hpp"
+#include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_stage1_support/support_vertex.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace qel {
+
+namespace {
+
+// By the kinds of the supports.
+constexpr tvx_message start_codes[3][3] = {{TVX_BAD_FF_START_PT, TVX_BAD_EF_START_PT, TVX_BAD_VF_START_PT},
+                                           {TVX_BAD_EF_START_PT, TVX_BAD_EE_START_PT, TVX_BAD_VE_START_PT},
+                                           {TVX_BAD_VF_START_PT, TVX_BAD_VE_START_PT, TVX_GEOM_NOT_IMPL_VV}};
+constexpr tvx_message geometry_codes[3][3] = {{TVX_NO_GEOM_FF, TVX_NO_GEOM_EF, TVX_NO_GEOM_VF},
+                                              {TVX_NO_GEOM_EF, TVX_NO_GEOM_EE, TVX_NO_GEOM_VE},
+                                              {TVX_NO_GEOM_VF, TVX_NO_GEOM_VE, TVX_GEOM_NOT_IMPL_VV}};
+
+QELbox reach_of(support_entity const* first, support_entity const* second, double radius) {
+  return enlarge_box(first->get_box() | second->get_box(), radius);
+}
+
+}  // namespace
+
+ball_support::ball_support(support_entity* on) : record(on) {
+  if (is_FACE(on->entity)) {
+    kind = ball_on_face;
+    face = static_cast<support_face*>(on)->sf();
+  } else if (is_EDGE(on->entity)) {
+    kind = ball_on_edge;
+    edge = static_cast<support_edge*>(on)->crv();
+  } else {
+    kind = ball_on_vertex;
+    vertex = static_cast<support_vertex*>(on)->pos();
+  }
+}
+
+ball_problem::ball_problem(ATT_BL_CR& att, support_entity* first, support_entity* second)
+    : blend(att),
+      supports{ball_support(first), ball_support(second)},
+      radius(att.radius()),
+      height(att.convex() ? -att.radius() : att.radius()),
+      region(reach_of(first, second, att.radius())) {
+  start = att.earmark() ? std::optional(att.earmark()->cross_spine_pos) : att.help_pos();
+}
+
+void ball_problem::fail(int code) const { bl_sys_error(code, blend.blended_ent()); }
+
+void ball_problem::fail_start() const {
+  if (blend.earmark()) fail_geometry();
+  fail(start_codes[supports[0].kind][supports[1].kind]);
+}
+
+void ball_problem::fail_geometry() const { fail(geometry_codes[supports[0].kind][supports[1].kind]); }
+
+void orient_supports(ball_problem const& problem, std::array<QELposition, 2> const& contacts, QELposition const& centre,
+                     QELvector const& along) {
+  QELvector const inwards = centre - interpolate(0.5, contacts[0], contacts[1]);
+  QELvector const outward_normal = problem.blend.convex() ? -inwards : inwards;
+  bool const first_on_left = triple_product(outward_normal, along, contacts[0] - contacts[1]) > 0.0;
+  for (int i : {0, 1}) {
+    ball_support const& support = problem.supports[i];
+    support.record->reversed = (i == 0) == first_on_left;
+    if (support.kind != ball_on_edge) continue;
+    bool const with = dot(support.edge->point_direction(contacts[i]), along) > 0.0;
+    static_cast<support_edge*>(support.record)->direction = with ? edge_runs_along : edge_runs_against;
+  }
+}
+
+}  // namespace qel

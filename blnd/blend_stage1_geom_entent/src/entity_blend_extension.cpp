@@ -1,0 +1,133 @@
+// Making the geometry of a blend between two supports, and lengthening it so that it reaches as far as the supports do.
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib_entent/earmark.hpp"
+#include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_fix/fix_driver.hpp"
+#include "blnd/blend_stage1/evaluated_ends.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_proto_entent/end_caps.hpp"
+#include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
+#include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "kernel/base/version.hpp"
+#include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace qel {
+
+namespace {
+
+struct wanted_ends {
+  bool low = true;
+  bool high = true;
+};
+
+bool passes_through(bl_point_curve const& spring, QELposition const& point) {
+  if (!spring.cur()) return same_point(spring.point(), point);
+  return same_point(spring.cur()->eval_position(spring.cur()->foot_param(point)), point);
+}
+
+// The neighbour's coedge that leads to the end of the blended edge; null when they do not adjoin on a face.
+COEDGE* coedge_leading_to(COEDGE const* blended, EDGE const* neighbour) {
+  COEDGE* previous = blended->previous();
+  if (previous->edge() != neighbour) previous = previous->partner() ? previous->partner()->previous() : nullptr;
+  return previous && previous->edge() == neighbour && previous->partner() ? previous : nullptr;
+}
+
+// Whether the round along the next edge of the sequence begins just where this blend ends.
+bool meets_neighbour(support_entity const* first, blend_edge const& blended, bool at_edge_start) {
+  blend_edge const* const neighbour = blended.neighbour(at_edge_start == (blended.sense == REVERSED));
+  COEDGE const* const leaving = side_coedge(blended.edge, at_edge_start);
+  if (!neighbour || neighbour == &blended || !leaving) return false;
+  ATTRIB_FFBLEND* const round = find_ffblend_attrib(neighbour->edge);
+  COEDGE* const leading = round ? coedge_leading_to(leaving, neighbour->edge) : nullptr;
+  std::unique_ptr<segend> const section =
+      leading ? ext_segend_of_eval_bl_edge(round, leading->partner(), true) : nullptr;
+  return section && (passes_through(*first->point_curve, section->left_pos(at_edge_start)) ||
+                     passes_through(*first->next()->point_curve, section->right_pos(at_edge_start)));
+}
+
+wanted_ends ends_to_extend(ATT_BL_ENT_ENT* att) {
+  bl_parent_seq_info const* const parent = att->parent_seq();
+  if (!version_at_least(13, 0, 0) || !parent || parent->from_retry || !parent->seq_edge) return {};
+  blend_edge const& blended = *parent->seq_edge;
+  bool const with_edge = (att->seq_sense() == 1) != (blended.sense == REVERSED);
+  wanted_ends wanted;
+  for (bool const at_edge_start : {true, false}) {
+    if (meets_neighbour(att->support_chain(), blended, at_edge_start))
+      (at_edge_start == with_edge ? wanted.low : wanted.high) = false;
+  }
+  return wanted;
+}
+
+// How far the support's box reaches beyond that end of its spring, in the parameter of the spring; nothing for a point.
+std::optional<double> reach_beyond(support_entity const* support, bool at_start) {
+  curve const* const spring = support->point_curve->cur();
+  if (!spring) return {};
+  QELinterval const range = spring->param_range();
+  double const end = at_start ? range.start_pt() : range.end_pt();
+  QELvector const speed = at_start ? -spring->eval_deriv(end) : spring->eval_deriv(end);
+  if (speed.len() < QELresabs) return {};
+  QELposition const from = spring->eval_position(end);
+  QELbox const box = support->get_box();
+  double reach = 0.0;
+  for (int axis = 0; axis < 3; ++axis)
+    reach += std::max((box.low()[axis] - from[axis]) * speed[axis], (box.high()[axis] - from[axis]) * speed[axis]);
+  return reach / speed.len_sq();
+}
+
+// Enough for the support that reaches farthest or, with `least`, for the other.
+double recommended_extension(support_entity const* first, bool at_start, bool least) {
+  std::optional<double> const one = reach_beyond(first, at_start), other = reach_beyond(first->next(), at_start);
+  if (!one || !other) return one.value_or(other.value_or(0.0));
+  return least ? std::min(*one, *other) : std::max(*one, *other);
+}
+
+}  // namespace
+
+void ATT_BL_ENT_ENT::make_blend_geom() {
+  make_ent_ent_blend_geom();
+  if (!geometry() || extent() == extent_analytic) return;
+  auto* const first = dynamic_cast<support_face*>(support_chain());
+  auto* const second = dynamic_cast<support_face*>(support_chain()->next());
+  bool const stops_at_open_edge = version_at_least(12, 0, 0) && extent() == extent_spline && first && second &&
+                                  ends_of_spring_on_supportFACE_open_edge(this, first->face(), second->face());
+  if (!stops_at_open_edge) {
+    wanted_ends const wanted = extent() == extent_spline ? ends_to_extend(this) : wanted_ends();
+    extend_blend_geom(wanted.low, wanted.high);
+  }
+  auto* const rolled = spl_sur_of<rb_blend_spl_sur>(geometry()->sf());
+  if (version_at_least(12, 0, 0) && QELblnd_use_approx_curves && rolled) {
+    const_cast<rb_blend_spl_sur*>(rolled)->make_approximating_curves();
+    QELblnd_approx_curves_used = true;
+  }
+}
+
+void ATT_BL_ENT_ENT::extend_blend_geom(bool at_low_end, bool at_high_end, bool least) {
+  constexpr double margin = 1.1;
+  constexpr double least_growth = 0.1;  // of the range
+  if (!geometry()->sf().parametric() || geometry()->period() != 0.0) return;
+  if (earmark() && earmark()->end_condition == bl_end_closed && extent() == extent_spline) return;
+  bool const low = at_low_end && geom_sense() != 1;
+  bool const high = at_high_end && geom_sense() != -1;
+
+  // A second time where the first has not reached far enough.
+  for (int pass = 0; pass < 2; ++pass) {
+    double const below = low ? recommended_extension(support_chain(), true, least) : 0.0;
+    double const above = high ? recommended_extension(support_chain(), false, least) : 0.0;
+    if (below < QELresnor && above < QELresnor) return;
+    QELinterval const range = geometry()->range();
+    double const growth = least_growth * range.length();
+    geometry()->extend({range.start_pt() - (below < QELresnor ? 0.0 : std::max(margin * below, growth)),
+                        range.end_pt() + (above < QELresnor ? 0.0 : std::max(margin * above, growth))});
+    if (geometry()->range().length() < range.length() + QELresnor) return;
+  }
+}
+
+}  // namespace qel

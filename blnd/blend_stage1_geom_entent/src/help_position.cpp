@@ -1,0 +1,118 @@
+#include "blnd/blend_stage1_geom_entent/help_position.hpp"
+
+#include <optional>
+
+#include "blnd/blend_stage1_geom_entent/src/ball_supports.hpp"
+#include "blnd/blend_stage1_geom_entent/src/centre_surfaces.hpp"
+#include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_convexity.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/entity_distance.hpp"
+
+namespace qel {
+
+namespace {
+
+// In the order in which they are tried.
+constexpr double edge_samples[] = {0.5, 0.0, 1.0, 0.2, 0.4, 0.6, 0.8};
+
+struct vertex_pair {
+  VERTEX* first = nullptr;
+  VERTEX* second = nullptr;
+};
+
+vertex_pair find_closest_verts(FACE const* first, FACE const* second) {
+  vertex_pair nearest;
+  double least = QELresabs / QELresnor;
+  for (VERTEX* a : vertices_of(first)) {
+    for (VERTEX* b : vertices_of(second)) {
+      double const gap = distance_sq(a->position(), b->position());
+      if (gap >= least) continue;
+      least = gap;
+      nearest = {a, b};
+    }
+  }
+  return nearest;
+}
+
+// A little way from a point where the face touches another, towards the rest of the face.
+std::optional<QELposition> step_into_face(FACE const* face, QELposition const& from, double radius) {
+  constexpr double step = 0.1;  // of the radius
+  for (double reach = radius; reach <= 16.0 * radius; reach *= 2.0) {
+    QELbox const nearby = get_face_box(face) & enlarge_box(QELbox(from), reach);
+    if (!nearby.empty() && !same_point(nearby.mid(), from))
+      return from + step * radius * normalise(nearby.mid() - from);
+  }
+  return {};
+}
+
+// Where the planes that touch the offset faces at the two vertices meet, nearest to these.
+QELposition between_offset_planes(QELposition const& first, QELunit_vector const& first_normal,
+                                  QELposition const& second, QELunit_vector const& second_normal, double height) {
+  QELposition const a = first + height * first_normal, b = second + height * second_normal;
+  QELvector const line = cross(first_normal, second_normal);
+  if (line.is_zero(QELresnor)) return interpolate(0.5, a, b);
+  QELunit_vector const direction = normalise(line);
+  QELvector const within_first = cross(direction, first_normal);
+  QELposition const root = a + dot(b - a, second_normal) / dot(within_first, second_normal) * within_first;
+  return root + dot(interpolate(0.5, first, second) - root, direction) * direction;
+}
+
+}  // namespace
+
+EDGE* find_common_edge(FACE const* first, FACE const* second) {
+  for (COEDGE const* coedge : coedges_of(first)) {
+    if (coedge->partner() && coedge->partner()->face() == second) return coedge->edge();
+  }
+  return nullptr;
+}
+
+bl_convexity get_ff_bl_convexity(FACE* first, FACE* second, double radius) {
+  if (EDGE const* const common = find_common_edge(first, second)) {
+    bl_ed_convexity const kind = bl_edge_mid_convex(common);
+    bool const concave = kind == bl_ed_concave || kind == bl_ed_concave_smooth || kind == bl_ed_concave_cusp;
+    return concave ? bl_concave : bl_convex;
+  }
+  QELposition a, b;
+  double gap;
+  if (!api_entity_entity_distance(first, second, a, b, gap).ok()) return bl_convex;
+  QELvector const rise = radius * (sg_get_face_normal(second, b) - sg_get_face_normal(first, a));
+  if (gap < QELresabs) {
+    std::optional<QELposition> const beside = step_into_face(first, a, radius);
+    if (!beside) return bl_convex;
+    a = *beside;
+  }
+  return (b - a + rise).len_sq() <= (b - a - rise).len_sq() ? bl_concave : bl_convex;
+}
+
+QELposition get_help_position(ATT_BL_CR& blend, support_face* first, support_face* second) {
+  ball_problem const problem(blend, first, second);
+  centre_surfaces crossing(problem);
+  auto const normal = [](support_face* support, QELposition const& at) {
+    return sg_get_face_normal(support->face(), at);
+  };
+
+  if (EDGE const* const common = find_common_edge(first->face(), second->face())) {
+    for (double const share : edge_samples) {
+      QELposition const at = edge_param_pos(common, common->param_range().interpolate(share));
+      QELvector const away = normal(first, at) + normal(second, at);
+      if (away.is_zero(QELresnor)) continue;
+      QELposition candidate = at + problem.height * normalise(away);
+      if (crossing.settle(candidate)) return candidate;
+    }
+    tvx_sys_error(TVX_HLP_PT_CALC_FAILED);
+  }
+
+  vertex_pair const nearest = find_closest_verts(first->face(), second->face());
+  if (!nearest.first) tvx_sys_error(TVX_ENT_WITH_NO_VERTS);
+  QELposition const a = nearest.first->position(), b = nearest.second->position();
+  QELposition candidate = between_offset_planes(a, normal(first, a), b, normal(second, b), problem.height);
+  if (!crossing.settle(candidate)) tvx_sys_error(TVX_HLP_PT_CALC_FAILED);
+  return candidate;
+}
+
+}  // namespace qel
