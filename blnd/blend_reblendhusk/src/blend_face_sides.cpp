@@ -55,9 +55,10 @@ class side_search {
     }
     if (!supports[1]) return false;
 
+    // Which way the blend runs follows from the sides, so either may be called the left one.
     if (to_.crosses.count() == 0) {
       surface const& shape = springs[0]->face()->geometry()->equation();
-      return shape.closed_u() || shape.closed_v();
+      return shape.closed_u() || shape.closed_v() || smooth_.iteration_count() == std::ssize(springs);
     }
     for (int i = 0; i < to_.crosses.count(); ++i) {
       auto const* const cross = static_cast<COEDGE const*>(to_.crosses[i]);

@@ -26,11 +26,14 @@ void hand_over_pcurve(COEDGE* coedge, pcurve const* image, bool reversed) {
   rq_set_computed(coedge);
 }
 
-// The curve runs with the coedges of the blend face.
-void hand_over_spring(point_cur const& spring, coedge_chain const& chain, bool blend_is_parametric) {
+// The curve runs with the coedges of the blend face. Where a feature has cut into the spring, the chain has other edges
+// in between.
+void hand_over_spring(point_cur const& spring, coedge_chain const& chain, FACE const* support,
+                      bool blend_is_parametric) {
   if (!spring.is_curve()) return;
   geometry_use<CURVE> const path(make_curve(*spring.cur()));
   for (COEDGE* coedge : chain.coedges()) {
+    if (face_across(coedge) != support) continue;
     EDGE* const edge = coedge->edge();
     rq_set_geometry(edge, path.get());
     rq_set_sense(edge, coedge->sense());
@@ -208,8 +211,8 @@ bool recompute_geom_for_ffbl(blend_group& group, rebuild_request const& request,
   });
   if (!geom) return false;
   bool const parametric = geom->blend_surf->parametric();
-  hand_over_spring(geom->left_spring, left, parametric);
-  hand_over_spring(geom->right_spring, right, parametric);
+  hand_over_spring(geom->left_spring, left, round.left_face(), parametric);
+  hand_over_spring(geom->right_spring, right, round.right_face(), parametric);
   hand_over_surface(static_cast<FACE*>(round.owner()), *geom->blend_surf);
   return true;
 }
