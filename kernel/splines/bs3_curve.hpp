@@ -42,6 +42,14 @@ bs3_curve_ptr bs3_curve_hermite_interp(std::span<QELposition const> points, std:
 using bs3_curve_sampler = std::function<void(double t, int side, QELposition&, QELvector&)>;
 bs3_curve_ptr bs3_curve_fit(bs3_curve_sampler const& sample, QELinterval const& range, double tol,
                             std::span<double const> breaks = {}, double* achieved = nullptr);
+// Moved along a direction into the plane through a point. Null if the direction lies in the plane.
+bs3_curve_ptr bs3_curve_project(bs3_curve_def const* curve, QELvector const& along, QELposition const& root,
+                                QELvector const& normal);
+// A planar curve, moved sideways in its plane as seen against the normal, with its parametrisation. Null if it would
+// turn back on itself.
+enum bs3_curve_side { bs3_curve_left = 0, bs3_curve_right = 1 };
+bs3_curve_ptr bs3_curve_offset_by_dist(bs3_curve_def const* curve, double distance, bs3_curve_side side,
+                                       QELvector const& normal);
 // A fit tolerance that suits the size of a set of points. A positive request is returned as it is.
 double bs3_curve_set_fitol(std::span<QELposition const> points, double requested = -1.0);
 

@@ -92,6 +92,47 @@ bs3_curve_ptr bs3_curve_fit(bs3_curve_sampler const& sample, QELinterval const& 
   return fit;
 }
 
+bs3_curve_ptr bs3_curve_project(bs3_curve_def const* curve, QELvector const& along, QELposition const& root,
+                                QELvector const& normal) {
+  double const steepness = dot(along, normal);
+  if (std::abs(steepness) <= QELresnor * along.len() * normal.len()) return nullptr;
+  bs3_curve_ptr projected = copy_of(&required(curve));
+  for (int i = 0; i < projected->count(); ++i) {
+    QELposition const point = projected->control_point(i);
+    projected->set_control_point(i, point - (dot(point - root, normal) / steepness) * along);
+  }
+  return projected;
+}
+
+bs3_curve_ptr bs3_curve_offset_by_dist(bs3_curve_def const* curve, double distance, bs3_curve_side side,
+                                       QELvector const& normal) {
+  constexpr int samples_per_span = 8;
+  constexpr double share_of_tolerance = 0.1;  // of QELresabs
+  bs3_curve_def const& shape = required(curve);
+  QELunit_vector const up = normalise(normal);
+  double const lift = side == bs3_curve_left ? distance : -distance;
+  // The tangent is scaled by this, which is negative inside a bend that is tighter than the distance.
+  auto const stretch_at = [&](double t, int from, QELvector(&d)[2]) {
+    shape.evaluate(t, d, from);
+    return 1.0 - lift * triple_product(up, d[0], d[1]) / (d[0].len_sq() * d[0].len());
+  };
+  std::vector<double> const knots = bs3_curve_unique_knots(curve);
+  for (std::size_t span = 1; span < knots.size(); ++span) {
+    for (int i = 0; i <= samples_per_span; ++i) {
+      QELvector d[2];
+      double const t = QELinterval(knots[span - 1], knots[span]).interpolate(double(i) / samples_per_span);
+      if (!(stretch_at(t, i == 0 ? 1 : -1, d) > QELresnor)) return nullptr;
+    }
+  }
+  auto const sample = [&](double t, int from, QELposition& point, QELvector& rate) {
+    QELvector d[2];
+    double const stretch = stretch_at(t, from, d);
+    point = shape.position(t) + lift * normalise(cross(up, d[0]));
+    rate = stretch * d[0];
+  };
+  return bs3_curve_fit(sample, shape.range(), share_of_tolerance * QELresabs, shape.discontinuities(2));
+}
+
 double bs3_curve_set_fitol(std::span<QELposition const> points, double requested) {
   if (requested > 0.0) return requested;
   double length = 0.0;

@@ -9,12 +9,15 @@
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
+#include "kernel/splines/bs3_curve.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/checker.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/primitives.hpp"
 #include "kernel/topology/split_merge.hpp"
+#include "kernel/topology/sweep.hpp"
 #include "tests/support/shapes.hpp"
 
 namespace qel {
@@ -157,6 +160,43 @@ TEST(SelectiveBoolean, CutsACornerOnlyIfTheWireCloses) {
   }
   EXPECT_EQ(api_boolean_complete(UNION).error_number(), BOOL_NOT_STARTED);
   EXPECT_EQ(live_entity_count(), entities);
+}
+
+// A curve is laid on a plane, moved aside there and swept through a block, on whose top it leaves its image.
+TEST(SelectiveBoolean, ImprintsASweptCurve) {
+  QELposition const points[] = {{-5, 4, 12}, {3, 5, 13}, {8, 4, 11}, {15, 6, 12}};
+  bs3_curve_ptr const wavy = bs3_curve_interp(points, {}, {});
+  bs3_curve_ptr const flat = bs3_curve_project(wavy.get(), {0, 0, 1}, {0, 0, 20}, {0, 0, 1});
+  EXPECT_FALSE(bs3_curve_project(wavy.get(), {1, 0, 0}, {0, 0, 20}, {0, 0, 1}));
+  EXPECT_FALSE(bs3_curve_offset_by_dist(flat.get(), 100, bs3_curve_left, {0, 0, 1}));
+  bs3_curve_ptr aside = bs3_curve_offset_by_dist(flat.get(), 2, bs3_curve_left, {0, 0, 1});
+  ASSERT_TRUE(aside);
+  EXPECT_GT(aside->position(10).y(), flat->position(10).y());
+  for (double const t : {1.0, 7.0, 13.0}) {
+    QELposition foot;
+    bs3_curve_perp(aside->position(t), flat.get(), nullptr, &foot);
+    EXPECT_NEAR(distance(aside->position(t), foot), 2, QELresabs);
+  }
+
+  EDGE* path = nullptr;
+  ASSERT_TRUE(api_mk_ed_bs3_curve(aside.get(), path).ok());
+  owned_body const sheet(sweep_chain_vec_func(path, {0, 0, -30}));
+  double const length = bs3_curve_length(aside.get());
+  EXPECT_NEAR(face_area(faces_of(sheet.get()).front()), 30 * length, 1e-4 * length);
+  EXPECT_TRUE(check_body_validity(sheet.get()).ok());
+
+  owned_body const block = shape_from("block 0 0 0 10 10 10");
+  std::vector<FACE*> const top{faces_around(vertex_at(block.get(), {10, 10, 10}))};
+  auto const faces_up = [](FACE const* face) { return sg_get_face_normal(face, {5, 5, 10}).z() > 0.9; };
+  FACE* const upper = *std::ranges::find_if(top, faces_up);
+  FACE* const knife = faces_of(sheet.get()).front();
+  ASSERT_TRUE(api_boolean_start(sheet.get(), block.get()).ok());
+  ASSERT_TRUE(api_selectively_intersect({&knife, 1}, {&upper, 1}).ok());
+  ASSERT_TRUE(api_imprint_complete(sheet.get(), block.get()).ok());
+  EXPECT_EQ(std::ranges::distance(faces_of(block.get())), 7);
+  EXPECT_TRUE(check_body_validity(block.get()).ok());
+  EXPECT_NEAR(body_volume(block.get()), 1000, 1e-9);
+  path->lose();
 }
 
 }  // namespace
