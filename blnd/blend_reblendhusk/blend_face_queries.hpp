@@ -50,9 +50,6 @@ bool is_smooth_edge(EDGE const* edge, double tol);
 // The same; along a seam the normals of the two sides are compared first.
 bool is_edge_tangential(COEDGE const* coedge, double tol);
 
-// Drops what is derived from the edge's geometry: its range, its box and its faces' boxes.
-void unset_edge_bounds(EDGE* edge);
-
 // ---- The two ends. Within re-blending one is open where the chain stops, and closed where the next face goes on.
 
 struct open_ends {

@@ -7,7 +7,6 @@ namespace qel {
 
 class COEDGE;
 class EDGE;
-class VERTEX;
 
 // The first spring of the face's own blend after the coedge, or before it; null when there is none but itself. `left`
 // tells which side it is on.
@@ -19,8 +18,5 @@ COEDGE* get_fourth_coedge(COEDGE const* start, COEDGE const* reference, bool for
 
 // Takes the cross circles recorded on the edge away.
 void remove_xpos_info(EDGE const* edge);
-
-// Has the ranges of the edges at a vertex that has moved worked out again.
-void recalc_edge_bounds_at_vertex(VERTEX const* vertex);
 
 }  // namespace qel

@@ -122,11 +122,6 @@ bool is_edge_tangential(COEDGE const* coedge, double tol) {
   return is_smooth_edge(coedge->edge(), tol);
 }
 
-void unset_edge_bounds(EDGE* edge) {
-  REBLEND_TRACE(30, "\n\tunset_edge_bounds called for ", edge);
-  edge->set_param_range(NULL_REF);
-}
-
 open_ends get_seoc(ATTRIB_BLEND const* att) {
   if (auto const* both = entity_cast<ATTRIB_FFBLEND>(att)) {
     return {both->bl_end_con_at_start() == bl_end_open, both->bl_end_con_at_end() == bl_end_open};

@@ -36,10 +36,4 @@ void remove_xpos_info(EDGE const* edge) {
   lose_attribs<ATTRIB_XPOS>(edge);
 }
 
-void recalc_edge_bounds_at_vertex(VERTEX const* vertex) {
-  for (EDGE* edge : edges_around(vertex)) {
-    if (edge->geometry()) unset_edge_bounds(edge);
-  }
-}
-
 }  // namespace qel

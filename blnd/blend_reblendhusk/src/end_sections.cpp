@@ -76,7 +76,6 @@ class joint {
 
   static void move_corner(VERTEX* vertex, QELposition const& position) {
     rq_set_geometry(vertex, new APOINT(position));
-    recalc_edge_bounds_at_vertex(vertex);
     rq_set_computed(vertex);
   }
 

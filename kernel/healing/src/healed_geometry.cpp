@@ -49,7 +49,12 @@ void rq_set_geometry(EDGE* edge, CURVE* geometry) {
 }
 
 void rq_set_geometry(COEDGE* coedge, PCURVE* geometry) { coedge->set_geometry(geometry); }
-void rq_set_geometry(VERTEX* vertex, APOINT* geometry) { vertex->set_geometry(geometry); }
+
+void rq_set_geometry(VERTEX* vertex, APOINT* geometry) {
+  vertex->set_geometry(geometry);
+  // A range that was given to an edge would keep its old end.
+  for (EDGE* edge : edges_around(vertex)) edge->set_param_range(NULL_REF);
+}
 
 relative_sense rq_get_sense(FACE const* face) { return face->sense(); }
 relative_sense rq_get_sense(EDGE const* edge) { return edge->sense(); }

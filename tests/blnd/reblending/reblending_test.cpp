@@ -271,11 +271,12 @@ TEST_F(reblending, a_split_round_is_rebuilt_in_its_pieces) {
 
   owned_body const steps = blended(touching);
   for (QELposition const& on_round : {QELposition(16.2, 5.6, 5), QELposition(13.8, 10.4, 5)}) {
+    ASSERT_EQ(sg_split_face_at_percent(face_at(steps, on_round), true, 0.4).size(), 2);
     ASSERT_EQ(sg_split_face_at_percent(face_at(steps, on_round), true, 0.5).size(), 2);
   }
   scenarios::degrade_rounds(steps.get(), {3, {0.01, 0.002, 0.003}, {}, {}});
   ASSERT_OK(api_rq_reblend_auto(steps.get()));
-  EXPECT_EQ(counts(steps), std::pair(4, 4));
+  EXPECT_EQ(counts(steps), std::pair(6, 6));
   expect_valid(steps, 2400.6, 3e-3);
 }
 
