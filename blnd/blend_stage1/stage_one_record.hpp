@@ -38,8 +38,12 @@ class blend1_data {
   bool initialised = false;
   // The run's graph, between steps; during one it is the context's, which other runs use too.
   std::unique_ptr<blend_graph> graph;
-  // The blend that an entity-entity blend has replaced because its ball is too big for the faces.
-  ATTRIB_BLEND const* outgrown = nullptr;
+  // Of the blend that an entity-entity blend has replaced because its ball is too big for the faces.
+  struct failure {
+    int code = 0;
+    ENTITY const* owner = nullptr;
+  };
+  failure outgrown;
 
   void initialize();
   void clear();

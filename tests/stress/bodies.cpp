@@ -32,6 +32,12 @@ script& script::numbers(std::initializer_list<double> values) {
   return *this;
 }
 
+script& script::point(char const* text, QELposition const& where) {
+  QELposition const moved = QELposition(scale_ * where.x(), scale_ * where.y(), scale_ * where.z()) * motion_;
+  text_ += std::string(" ") + text;
+  return numbers({moved.x(), moved.y(), moved.z()});
+}
+
 namespace {
 
 // Sizes are round figures, as a designer's are.
@@ -324,7 +330,14 @@ constexpr family all_families[] = {{"extrusion", extrusion},  {"shaft", shaft}, 
 
 }  // namespace
 
-std::span<family const> families() { return all_families; }
+std::vector<family> const& families() {
+  static std::vector<family> const all = [] {
+    std::vector<family> joined(std::begin(all_families), std::end(all_families));
+    joined.insert(joined.end(), wide_families().begin(), wide_families().end());
+    return joined;
+  }();
+  return all;
+}
 
 }  // namespace stress
 

@@ -437,8 +437,10 @@ std::string blend_statements(plan const& blends, QELtransf const& motion) {
   return out.text();
 }
 
-void write_scenarios(stress_case& made, std::string const& name, std::string const& shape, plan const& blends,
-                     double scale, dice& roll) {
+using blend_writer = std::function<std::string(QELtransf const&)>;
+
+void write_scenarios(stress_case& made, std::string const& name, std::string const& shape,
+                     blend_writer const& blends_after, double scale, dice& roll) {
   QELunit_vector const axis = roll.direction();
   double const angle = roll.whole(-180, 180);
   QELvector const shift = scale * roll.between(0, 200) * roll.direction();
@@ -448,8 +450,8 @@ void write_scenarios(stress_case& made, std::string const& name, std::string con
   QELtransf const motion = rotate_transf(angle * degree, axis) * translate_transf(shift);
 
   std::string const ending = made.kind == case_kind::wild ? "  expect sound\n" : "";
-  made.placed = "scenario " + name + "\n" + shape + placement.text() + blend_statements(blends, motion) + ending;
-  made.unmoved = "scenario " + name + "-unmoved\n" + shape + blend_statements(blends, {}) + ending;
+  made.placed = "scenario " + name + "\n" + shape + placement.text() + blends_after(motion) + ending;
+  made.unmoved = "scenario " + name + "-unmoved\n" + shape + blends_after({}) + ending;
 }
 
 // Makes the planned blends and goes on to an edge that they made or shortened. Changes nothing if there is none.
@@ -545,6 +547,20 @@ stress_case make_case(std::uint64_t seed, int index, double wild_share, bool var
       return made;
     }
 
+    if (shape.blend) {
+      made.kind = case_kind::wide;
+      made.family += std::string("/") + shape.choice;
+      made.volume_before = body_volume(body.get());
+      made.growth = shape.growth;
+      auto const call = [&](QELtransf const& motion) {
+        script out(scale, motion);
+        shape.blend(out);
+        return out.text();
+      };
+      write_scenarios(made, name + "-" + shape.choice, shape.text(), call, scale, roll);
+      return made;
+    }
+
     plan blends = variable ? choose_variable(body.get(), roll) : choose_blends(body.get(), roll);
     if (blends.operations.empty() || blends.operations.back().size < least_size * scale) continue;
     if ((variable || !blends.has_corners) && roll.chance(variable ? 0.15 : 0.3))
@@ -556,7 +572,8 @@ stress_case make_case(std::uint64_t seed, int index, double wild_share, bool var
     made.has_corners = blends.has_corners;
     made.volume_before = body_volume(body.get());
     made.growth = made.kind == case_kind::wild && may_undercut(blends) ? 0 : growth_of(blends.edges);
-    write_scenarios(made, name + "-" + blends.choice, shape.text(), blends, scale, roll);
+    auto const call = [&](QELtransf const& motion) { return blend_statements(blends, motion); };
+    write_scenarios(made, name + "-" + blends.choice, shape.text(), call, scale, roll);
     return made;
   }
   throw std::runtime_error("no case could be made for " + name);

@@ -17,7 +17,8 @@ enum class case_kind {
   wild,            // of any size, and so only has to be sound
   variable_edge,   // a round of variable radius that fits, on one edge
   variable_chain,  // the same along smooth chains and loops
-  variable_other   // the same with vertex blends, or beneath another round
+  variable_other,  // the same with vertex blends, or beneath another round
+  wide             // fits, but not within its faces; or lies between given entities
 };
 inline bool is_variable(case_kind kind) { return kind >= case_kind::variable_edge; }
 

@@ -126,15 +126,15 @@ class tally {
 
   void print() const {
     constexpr char const* titles[] = {"rounds that fit",   "chamfers that fit", "mixtures that fit", "any size",
-                                      "variable on edges", "along chains",      "at corners"};
+                                      "variable on edges", "along chains",      "at corners",        "wide ones"};
     auto const shown = [&](std::size_t kind) { return scores_.at("total")[kind].tried > 0; };
-    std::printf("%-12s", "family");
+    std::printf("%-16s", "family");
     for (std::size_t kind = 0; kind < std::size(titles); ++kind) {
       if (shown(kind)) std::printf(" %20s", titles[kind]);
     }
     std::printf("\n");
     for (auto const& [row, kinds] : scores_) {
-      std::printf("%-12s", row.c_str());
+      std::printf("%-16s", row.c_str());
       for (std::size_t kind = 0; kind < kinds.size(); ++kind) {
         score const& entry = kinds[kind];
         if (shown(kind)) std::printf("   %5d/%-5d %5.1f%%", entry.made, entry.tried, entry.rate());
@@ -155,7 +155,7 @@ class tally {
   }
 
  private:
-  std::map<std::string, std::array<score, 7>> scores_;
+  std::map<std::string, std::array<score, 8>> scores_;
   std::map<std::string, std::map<std::string, int>> causes_;
   int unsound_ = 0;
 };

@@ -116,8 +116,8 @@ bool ball_search::find_exits(point_face_containment const (&within)[2]) {
     if (within[side] == point_inside_face) continue;
     EDGE* const excluded = sides_[side].excluded ? sides_[side].excluded : att_->blended_edge();
     sides_[side].exit = find_best_edge_int(att_->side_face(side), section_, size_, excluded);
-    if (!sides_[side].exit) return false;
   }
+  // A face that the section does not leave again, such as the flat side of a disc, can still carry the ball.
   return sides_[left].exit || sides_[right].exit;
 }
 

@@ -8,7 +8,6 @@
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
-#include "blnd/blend_stage1/src/rescue.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
@@ -229,11 +228,8 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
   if (!failed && !is_unfinished(sheet, solid)) return sheet;
 
   QELresabs = tol;
-  auto const convert = [&] {
-    if (version_at_least(12, 0, 0) && solid && first_shell(sheet)) ask_to_roll_on_at_open_ends(sheet);
-    return find_best_starting_EE_pair(*chain);
-  };
-  ATT_BL_ENT_ENT* replacement = failed ? try_rescue(convert) : convert();
+  if (version_at_least(12, 0, 0) && solid && first_shell(sheet)) ask_to_roll_on_at_open_ends(sheet);
+  ATT_BL_ENT_ENT* replacement = find_best_starting_EE_pair(*chain);
   if (!replacement) return sheet;
 
   used_entent = true;

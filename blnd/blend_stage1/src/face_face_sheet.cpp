@@ -32,22 +32,28 @@ blend_graph& running_graph() {
 }
 
 // The open end of the neighbouring sequence, against which a reordered one is built.
-ATT_BL_SEG* neighbouring_end(blend_seq* seq, bool at_end, EDGE const* at_fault) {
+ATT_BL_SEG* neighbouring_end(blend_seq* seq, bool at_end) {
   if (!seq->node(at_end)) return nullptr;
   blend_seq_end const link = blend_seq_end{seq, at_end}.link();
   blend_edge* neighbour = !link.seq ? nullptr : link.end ? link.seq->last : link.seq->first;
-  ATT_BL_SEG* segment =
-      neighbour ? find_reorder_seg_att(neighbour, (neighbour->sense == REVERSED) != link.end) : nullptr;
-  if (!segment) bl_sys_error(BL_CANNOT_REORDER, at_fault);
-  return segment;
+  return neighbour ? find_reorder_seg_att(neighbour, (neighbour->sense == REVERSED) != link.end) : nullptr;
 }
 
-void make_reordered_faces(ATTRIB_FFBLEND* att, blend_edge* edge) {
-  ATT_BL_SEG* start = neighbouring_end(edge->seq, false, edge->edge);
-  ATT_BL_SEG* end = neighbouring_end(edge->seq, true, edge->edge);
+// False when a neighbour is still missing.
+bool make_reordered_faces(ATTRIB_FFBLEND* att, blend_edge* edge) {
+  ATT_BL_SEG* start = neighbouring_end(edge->seq, false);
+  ATT_BL_SEG* end = neighbouring_end(edge->seq, true);
+  if ((!start && edge->seq->node(false)) || (!end && edge->seq->node(true))) return false;
   bool const made = start && end ? compute_closed_reordered_blend_faces(edge, att, start, end)
                                  : (start || end) && compute_open_reordered_blend_faces(edge, att, start, end);
   if (!made) bl_sys_error(BL_CANNOT_REORDER, edge->edge);
+  return true;
+}
+
+// A blend that would wait for its neighbours, but has none.
+bool stands_alone(ATTRIB_FFBLEND const* att) {
+  blend_edge const* edge = att->blended_edge() ? current_blend_edge(att->blended_edge()) : nullptr;
+  return edge && !edge->seq->node(true) && !edge->seq->node(false);
 }
 
 // A constant blend whose springs are within the resolution of one line would make a face without area.
@@ -65,8 +71,9 @@ bool is_sliver(ATTRIB_FFBLEND const* att, ffblend_geom const& geom, double resol
 
 sheet_faces_result ATTRIB_FFBLEND::make_sheet_faces(blend1_data& data, BODY* sheet) {
   int const index = data.att_list.lookup(this);
-  if (!needs_reorder()) {
+  if (!needs_reorder() || stands_alone(this)) {
     int const result = make_sheet_faces_for_ff(data, index, sheet);
+    if (result < 0 && needs_reorder()) set_error_mess(BL_CANNOT_REORDER);
     note_attempt();
     return result > 0 ? sheet_faces_handled : result == 0 ? sheet_faces_stop : sheet_faces_failed;
   }
@@ -75,8 +82,10 @@ sheet_faces_result ATTRIB_FFBLEND::make_sheet_faces(blend1_data& data, BODY* she
   if (!edge) bl_sys_error(BL_CANNOT_REORDER, owner());
   if (!blnd_process_graphs.on() && index < data.num_initial_atts) {
     preprocess_reorder_sequence(edge->seq, data, true);
-  } else {
-    make_reordered_faces(this, edge);
+  } else if (!make_reordered_faces(this, edge)) {
+    set_error_mess(BL_CANNOT_REORDER);
+    note_attempt();
+    return sheet_faces_failed;
   }
   return sheet_faces_handled;
 }

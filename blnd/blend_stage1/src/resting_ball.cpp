@@ -69,12 +69,14 @@ class exit_chooser {
   }
 
   bool prefers(section_exit const& candidate, section_exit const& best) const {
-    if (candidate.height > best.height) return true;
     bool const newer = version_at_least(14, 0, 0);
     bool const same_edge = candidate.record->edge == best.record->edge;
-    if (newer && !same_edge && best.adjacent && !candidate.adjacent) return true;
+    // Round a boss that tapers, the far side of the rim is the higher one.
+    if (newer && same_edge) return candidate.distance < best.distance;
+    if (candidate.height > best.height) return true;
+    if (newer && best.adjacent && !candidate.adjacent) return true;
     if (std::fabs(candidate.height - best.height) >= QELresabs) return false;
-    return newer && same_edge ? candidate.distance < best.distance : candidate.alignment > best.alignment;
+    return candidate.alignment > best.alignment;
   }
 
  private:

@@ -6,7 +6,6 @@
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
-#include "blnd/blend_stage1/src/rescue.hpp"
 #include "blnd/blend_stage1/src/stage_one_checks.hpp"
 #include "blnd/blend_stage1/stage_one_frame.hpp"
 #include "blnd/blend_stage1/stage_one_record.hpp"
@@ -44,11 +43,12 @@ bool needs_making(ATTRIB_BLEND const* att) {
 
 bool switch_to_entity_blend(blend_seq const* seq, blend1_data& data) {
   QEL_TRACE(blend1_module_header, 20, "\n\nAttempting to switch to entity-entity blend:  ");
-  ATTRIB_BLEND* replacement = try_rescue([&] { return data.make_ent_ent_blend(); });
+  ATTRIB_BLEND* replacement = data.make_ent_ent_blend();
   QEL_TRACE(blend1_module_header, 20, "%s", replacement ? "Succeeded: Going for it.\n" : "Failed.\n");
   if (!replacement) return false;
   ATTRIB_BLEND* failed = nullptr;
-  if (data.get_error_msg(0, failed) == BL_BLEND_TOO_BIG) data.outgrown = failed;
+  int const failure = data.get_error_msg(0, failed);
+  if (failure == BL_BLEND_TOO_BIG || failure == BL_CANNOT_REORDER) data.outgrown = {failure, failed->owner()};
 
   auto const* entity_blend = entity_cast<ATT_BL_ENT>(replacement);
   if (entity_blend && entity_blend->parent_seq()) entity_blend->parent_seq()->from_retry = true;
@@ -164,7 +164,7 @@ class stage_one_run {
   }
 
   BODY* sheet() const { return sheet_; }
-  ATTRIB_BLEND const* outgrown() const { return data_.outgrown; }
+  blend1_data::failure const& outgrown() const { return data_.outgrown; }
 
   int make_sheet(bool pre_process) {
     sheet_ = initialise_blend_one(data_, pre_process);
@@ -197,7 +197,7 @@ BODY* blend_stage_one(ENTITY_LIST& blend_atts, bool pre_process, int* n_failed) 
     failures = run.make_sheet(pre_process && !no_envelopes);
   } catch (orvo_exception const& error) {
     // That the ball is too big says more than how the attempt to roll it over the edges of its faces went wrong.
-    if (run.outgrown()) bl_sys_error(BL_BLEND_TOO_BIG, run.outgrown()->owner());
+    if (run.outgrown().code != 0) bl_sys_error(run.outgrown().code, run.outgrown().owner);
     if (!entity_blend_may_overcome(error.error_number())) throw;
     failures = -error.error_number();
   }

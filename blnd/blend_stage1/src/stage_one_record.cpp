@@ -93,12 +93,4 @@ int blend1_data::get_error_msg(int default_code) const {
   return get_error_msg(default_code, att);
 }
 
-ATTRIB_BLEND* blend1_data::make_ent_ent_blend() {
-  for (ENTITY* entry : att_list) {
-    auto* const blend = entity_cast<ATTRIB_FFBLEND>(entry);
-    if (ATTRIB_BLEND* replacement = blend ? blend->make_ent_ent_blend() : nullptr) return replacement;
-  }
-  return nullptr;
-}
-
 }  // namespace qel

@@ -134,8 +134,8 @@ class region_splitter {
   }
 
   blend_seg* find_cut() {
-    blend_int const* first = a_.contact;
-    for (int step = 0; step < max_splitting_steps; ++step) {
+    // Counted, because the walk round a closed blend passes over the seam's first contact.
+    for (auto left = std::ssize(a_.support()->contacts()); left > 0; --left) {
       if (must_cut()) return cut();
       if (blend_seg* cap = try_endcap(a_.contact, a_.piece, true)) return cap;
       if (blend_seg* cap = try_endcap(b_.contact, b_.piece, false)) return cap;
@@ -145,9 +145,8 @@ class region_splitter {
         return keep_partner(a_.piece->segment()->split(a_.last(), b_.last(), false));
       }
       if (!a_.piece->support || !b_.piece->support) return find_endcap();
-      if (a_.contact == first) return nullptr;
     }
-    sys_error(BL_INTERNAL_ERR);
+    return nullptr;
   }
 
   blend_seg* find_endcap() {

@@ -30,6 +30,7 @@ constexpr victim victims[] = {
     {"marched_round", "cylinder -20 0 0 20 0 0 10; cylinder 0 0 0 0 0 25 5; unite; round 1.5 at 5 0 10"},
     {"mitre", "block 0 0 0 10 10 10; round 2 at 5 0 10 at 0 5 10"},
     {"reblending", "block 0 0 0 10 10 10; round 2 at 5 0 10; reblend"},
+    {"wide_round", "prism 0 10 0 0 30 0 30 5 15 5 15 7 0 7; round 3 at 15 5 5"},
     {"ball_corner", "block 0 0 0 10 10 10; round 2 at 5 0 10 at 0 5 10 at 0 0 5"},
 };
 

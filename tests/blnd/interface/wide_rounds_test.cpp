@@ -1,0 +1,80 @@
+// Rounds wider than their faces on bodies that the scenario language has no words for.
+#include <gtest/gtest.h>
+
+#include "blnd/blending.hpp"
+#include "kernel/base/transf.hpp"
+#include "kernel/model/save_restore.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/checker.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/mass_properties.hpp"
+#include "kernel/topology/split_merge.hpp"
+#include "tests/runner/blend_calls.hpp"
+#include "tests/support/shapes.hpp"
+
+namespace qel {
+
+namespace {
+
+constexpr char const* low_step = "prism 0 10 0 0 30 0 30 5 15 5 15 7 0 7";
+constexpr double rounded_step = 1815.3175043;
+
+class wide_rounds : public testing::Test {
+  scenarios::started_library library_;
+};
+
+EDGE* split_middle(EDGE* edge) {
+  double const t = edge->param_range().mid_pt();
+  return sg_split_edge_at_param(edge, new VERTEX(new APOINT(edge_mid_pos(edge))), t);
+}
+
+void expect_solid(BODY* body, double volume) {
+  check_report const report = check_body_validity(body);
+  EXPECT_TRUE(report.ok()) << report;
+  EXPECT_NEAR(body_volume(body), volume, 1e-6);
+}
+
+void round_and_expect(BODY* body, ENTITY_LIST const& edges, double volume) {
+  outcome const done = api_blend_edges(edges, 3);
+  ASSERT_TRUE(done.ok()) << done.message();
+  expect_solid(body, volume);
+}
+
+}  // namespace
+
+TEST_F(wide_rounds, far_edge_may_have_a_vertex_in_its_middle) {
+  owned_body const body = shape_from(low_step);
+  split_middle(sharp_edge_at(body.get(), {15, 7, 5}));
+  round_and_expect(body.get(), {sharp_edge_at(body.get(), {15, 5, 5})}, rounded_step);
+}
+
+TEST_F(wide_rounds, blended_edge_may_have_a_vertex_in_its_middle) {
+  owned_body const body = shape_from(low_step);
+  EDGE* const edge = sharp_edge_at(body.get(), {15, 5, 5});
+  EDGE* const rest = split_middle(edge);
+  round_and_expect(body.get(), {edge, rest}, rounded_step);
+}
+
+TEST_F(wide_rounds, far_edge_of_a_boss_may_have_two_vertices) {
+  owned_body const body = shape_from("block -15 -15 0 15 15 5; cylinder 0 0 2 0 0 7 8; unite");
+  split_middle(sharp_edge_at(body.get(), {8, 0, 7}));
+  round_and_expect(body.get(), {sharp_edge_at(body.get(), {8, 0, 5})}, 4985.3956347);
+}
+
+TEST_F(wide_rounds, kept_face_carries_another_round_after_a_reload) {
+  owned_body body = shape_from(low_step);
+  round_and_expect(body.get(), {sharp_edge_at(body.get(), {15, 5, 5})}, rounded_step);
+  double volumes[2];
+  for (double& volume : volumes) {
+    owned_body const copy(restore_body_from_string(save_to_string(body.get())));
+    outcome const done = api_blend_edges({sharp_edge_at(copy.get(), {15, 7, 5})}, 0.5);
+    ASSERT_TRUE(done.ok()) << done.message();
+    EXPECT_TRUE(check_body_validity(copy.get()).ok());
+    volume = body_volume(copy.get());
+    EXPECT_LT(volume, rounded_step);
+    body.reset(restore_body_from_string(save_to_string(body.get())));
+  }
+  EXPECT_NEAR(volumes[0], volumes[1], 1e-9);
+}
+
+}  // namespace qel
