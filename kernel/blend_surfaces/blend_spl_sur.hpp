@@ -136,6 +136,8 @@ class blend_spl_sur : public spl_sur {
   remembered_slice* find_remembered(double v, int level, int side) const;
   remembered_slice& remembered_at(double v, int level, int side) const;
 
+  QELposition continue_along_tangents(QELpar_pos const& end, double distance, int order, QELvector* derivatives) const;
+
   std::vector<double> walk(double from, double to, opt_ref<QELbox const> region, bool stop_at_folds) const;
   double reachable(double from, double to) const;
   struct station;

@@ -27,6 +27,8 @@ using edge_array = std::vector<EDGE*>;
 constexpr double degree = QEL_PI / 180;
 // Of the size at which something is used up exactly.
 constexpr double largest_share = 0.95;
+// Of a first blend. Where the first leaves no room, there is no second.
+constexpr double least_second_size = 0.02;
 
 double fitting_size(BODY const* body, edge_array const& edges, bool chamfer = false) {
   std::vector<edge_blend> blends;
@@ -475,7 +477,8 @@ void blend_again(plan& blends, owned_body& body, std::string const& shape, dice&
   blends.choice = "again";
   blends.has_corners = blends.has_corners || meet_at_corners(blends.edges);
   if (blends.mixed) {
-    blends.second = operation_on(blends.edges, fitting_size(body.get(), blends.edges) * roll.between(0.05, 1));
+    double const size = fitting_size(body.get(), blends.edges) * roll.between(0.05, 1);
+    if (size > least_second_size * blends.operations.front().size) blends.second = operation_on(blends.edges, size);
   } else {
     blends.operations.push_back(fitting_operation(body.get(), blends.edges, roll));
   }

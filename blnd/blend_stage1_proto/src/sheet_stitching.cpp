@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1_proto/sheet_stitching.hpp"
 
 #include <algorithm>
+#include <array>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
@@ -10,12 +11,14 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/version.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/splines/bs2_curve.hpp"
+#include "kernel/topology/checker.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/src/linking.hpp"
@@ -52,6 +55,19 @@ void move_attribs(ENTITY const* from, ENTITY* to) {
   for (Attribute* attribute : attribs_of<Attribute>(from)) attribute->move(to);
 }
 
+// Two rounds whose radius has a slope meet in a faint crease where the curvature of their supports jumps.
+bool variable_rounds_agree(COEDGE const* joint) {
+  auto const is_variable = [](COEDGE const* coedge) {
+    SURFACE const* const shape = coedge->face() ? coedge->face()->geometry() : nullptr;
+    return shape && SUR_is_var_blend(shape->equation());
+  };
+  if (!is_variable(joint) || !is_variable(joint->partner())) return true;
+  return std::ranges::all_of(std::array{0.25, 0.5, 0.75}, [&](double fraction) {
+    double const t = joint->param_range().interpolate(fraction);
+    return angle_between(coedge_param_norm(joint, t), coedge_param_norm(joint->partner(), -t)) <= tangent_mark_angle;
+  });
+}
+
 // Blends that are tangent to their supports meet tangentially. Those that are not, such as chamfers, may or may not;
 // nor need a vertex patch that has a chamfer on another side.
 void record_joint_convexity(ATT_BL_SEG const* segment, ATTRIB_BLEND const* blend) {
@@ -68,7 +84,7 @@ void record_joint_convexity(ATT_BL_SEG const* segment, ATTRIB_BLEND const* blend
     return at_end == (coedge->sense() == REVERSED) ? bl_edge_start_smooth(edge) : bl_edge_end_smooth(edge);
   };
   edge->set_convexity(edge_cvty_unknown);  // Or the provisional mark would excuse a slight crease.
-  if (smooth_at(false) && smooth_at(true)) edge->set_convexity(edge_cvty_tangent);
+  if (smooth_at(false) && smooth_at(true) && variable_rounds_agree(coedge)) edge->set_convexity(edge_cvty_tangent);
 }
 
 // A round and a chamfer may share both springs, and yet have nothing else in common.

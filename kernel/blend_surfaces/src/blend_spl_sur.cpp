@@ -178,6 +178,10 @@ v_bl_contacts blend_spl_sur::eval_section(double v, int level, int side) const {
 
 QELposition blend_spl_sur::evaluate_exact(QELpar_pos const& uv, int order, QELvector* derivatives, int,
                                           int v_side) const {
+  double const covered = v_range().empty() ? uv.v : v_range().clamp(uv.v);
+  if (covered != uv.v && !find_slice(uv.v, order, v_side)) {
+    return continue_along_tangents({uv.u, covered}, uv.v - covered, order, derivatives);
+  }
   if (order == 0 && (uv.u == 0.0 || uv.u == 1.0)) {
     return slice_at(uv.v, order, v_side).contact[uv.u == 0.0 ? blend_left : blend_right].P;
   }
@@ -185,6 +189,15 @@ QELposition blend_spl_sur::evaluate_exact(QELpar_pos const& uv, int order, QELve
   QELvector const all[] = {at.Su, at.Sv, at.Suu, at.Suv, at.Svv};
   std::copy_n(all, derivatives_up_to(order), derivatives);
   return at.P;
+}
+
+// For a place beyond an end of the range where no ball fits.
+QELposition blend_spl_sur::continue_along_tangents(QELpar_pos const& end, double distance, int order,
+                                                   QELvector* derivatives) const {
+  section_point const at = section_at(end.v, 2).at(end.u);
+  QELvector const all[] = {at.Su + distance * at.Suv, at.Sv, at.Suu, at.Suv, QELvector()};
+  std::copy_n(all, derivatives_up_to(order), derivatives);
+  return at.P + distance * at.Sv;
 }
 
 // Every section has the same spans, so the fit is that of one curve in v, and costs one slice for each sample.
