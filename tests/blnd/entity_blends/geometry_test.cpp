@@ -1,0 +1,156 @@
+#include <gtest/gtest.h>
+
+#include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
+#include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blending.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/ranges.hpp"
+#include "tests/support/shapes.hpp"
+
+namespace qel {
+
+namespace {
+
+using scenarios::entity_choice;
+
+struct touched {
+  decltype(entity_choice::kind) kind;
+  std::vector<double> near;
+};
+
+struct ball_case {
+  char const* name;
+  char const* shape;
+  double radius;
+  bl_convexity convexity;
+  touched first;
+  touched second;
+  QELposition help;
+  char const* surface;
+};
+
+constexpr auto face = entity_choice::face;
+constexpr auto edge = entity_choice::edge;
+constexpr auto vertex = entity_choice::vertex;
+
+char const* const step = "block -10 0 -5 10 20 0; block -10 0 -2 0 20 2; unite";
+char const* const slot = "block -10 0 -10 10 20 0; block -2 -1 -6 2 21 1; subtract";
+char const* const wide_slot = "block -10 0 -10 10 20 0; prism -6 1 -1.46 -1 1.46 -1 2.34 21 -2.34 21; subtract";
+char const* const tee = "cylinder -20 0 0 20 0 0 10; cylinder 0 0 0 0 0 25 5; unite";
+char const* const pin = "cylinder -15 0 0 15 0 0 10; cylinder 0 0 0 0 0 10.5 4; unite";
+char const* const spike = "cylinder -15 0 0 15 0 0 10; hull -0.4 -0.4 9 0.4 -0.4 9 0.4 0.4 9 -0.4 0.4 9 0 0 12; unite";
+char const* const plate_spike =
+    "block -10 -10 -5 10 10 0; hull -0.5 -0.5 -1 0.5 -0.5 -1 0.5 0.5 -1 -0.5 0.5 -1 0 0 2; unite";
+char const* const well =
+    "block -10 -10 -10 10 10 0; cylinder 0 0 -4 0 0 1 6; subtract; "
+    "hull 0 -0.5 -5 1 -0.5 -5 1 0.5 -5 0 0.5 -5 0.5 0 0; unite";
+
+ball_case const cases[] = {
+    {"planes", "block 0 0 0 10 10 10", 2, bl_convex, {face, {5, 0, 5}}, {face, {5, 5, 10}}, {5, 2, 8}, "cone"},
+    {"plane and post",
+     "block -15 -15 0 15 15 5; cylinder 0 0 2 0 0 15 5; unite",
+     2,
+     bl_concave,
+     {face, {5, 0, 10}},
+     {face, {12, 0, 5}},
+     {7, 0, 7},
+     "torus"},
+    {"crossing cylinders",
+     tee,
+     1.5,
+     bl_concave,
+     {face, {15, 0, 10}},
+     {face, {5, 0, 20}},
+     {6.7, 0, 11.4},
+     "rbblnsur-spline"},
+    {"edge and plane", step, 3, bl_concave, {edge, {0, 10, 2}}, {face, {6, 10, 0}}, {3, 10, 3}, "cone"},
+    {"rim and cylinder", pin, 3, bl_concave, {edge, {4, 0, 10.5}}, {face, {10, 0, 10}}, {6, 0, 12}, "rbblnsur-spline"},
+    {"lips", slot, 3, bl_concave, {edge, {2, 10, 0}}, {edge, {-2, 10, 0}}, {0, 10, 2}, "cone"},
+    {"lips that part",
+     wide_slot,
+     3,
+     bl_concave,
+     {edge, {1.9, 10, 0}},
+     {edge, {-1.9, 10, 0}},
+     {0, 10, 2.3},
+     "rbblnsur-spline"},
+    {"tip and plane", plate_spike, 4, bl_concave, {vertex, {0, 0, 2}}, {face, {6, 0, 0}}, {3.5, 0, 4}, "torus"},
+    {"tip and cylinder",
+     spike,
+     4,
+     bl_concave,
+     {vertex, {0, 0, 12}},
+     {face, {10, 0, 10}},
+     {3.5, 0, 14},
+     "rbblnsur-spline"},
+    {"tip and rim", well, 4, bl_concave, {vertex, {0.5, 0, 0}}, {edge, {6, 0, 0}}, {3.2, 0, 2.9}, "rbblnsur-spline"}};
+
+class entity_blends : public testing::Test {
+ protected:
+  void SetUp() override { ASSERT_TRUE(api_initialize_blending().ok()); }
+  void TearDown() override { api_terminate_blending(); }
+};
+
+// Where the support's whole shape is nearest to the centre, and its normal there if it has one.
+QELposition nearest_on(ENTITY const* entity, QELposition const& centre, QELunit_vector& normal) {
+  if (auto const* on = entity_cast<VERTEX>(entity)) return on->position();
+  if (auto const* on = entity_cast<EDGE>(entity)) {
+    std::unique_ptr<curve> const path = on->geometry()->equation().unsubset();
+    return path->eval_position(path->foot_param(centre));
+  }
+  surface_foot const foot = static_cast<FACE const*>(entity)->geometry()->equation().find_foot(centre);
+  normal = foot.normal;
+  return foot.point;
+}
+
+void expect_rolling_ball(ATT_BL_CR* blend, double radius) {
+  blend_geom const& geometry = *blend->geometry();
+  surface const& shape = geometry.sf();
+  for (double const share : {0.03, 0.21, 0.5, 0.68, 0.97}) {
+    double const t = geometry.range().finite() ? geometry.range().interpolate(share) : 40 * share - 20;
+    QELposition centre;
+    QELunit_vector along;
+    geometry.eval_ent_ent(t, NULL_REF, centre, along);
+    for (support_entity const* support = blend->support_chain(); support; support = support->next()) {
+      QELunit_vector normal;
+      QELposition const nearest = nearest_on(support->entity, centre, normal);
+      EXPECT_NEAR(distance(nearest, centre), radius, QELresabs);
+      bl_point_curve const& spring = *support->point_curve;
+      // An analytic spring shares the parameter of the surface, as a marched one does.
+      EXPECT_EQ(spring.eval_position(t), nearest);
+      if (!normal.is_zero()) {
+        EXPECT_TRUE(biparallel(shape.point_normal(nearest), normal, 1e-6));
+      }
+      if (spring.cur()) {
+        EXPECT_GT(dot(spring.eval_tangent(t), along), 0.0) << "both springs run with the blend";
+      }
+    }
+  }
+}
+
+TEST_F(entity_blends, the_ball_touches_both_supports_all_along) {
+  for (ball_case const& one : cases) {
+    for (bool const swapped : {false, true}) {
+      SCOPED_TRACE(std::string(one.name) + (swapped ? ", swapped" : ""));
+      owned_body const body = shape_from(one.shape);
+      ENTITY* const first = scenarios::chosen_entity(body.get(), {one.first.kind, one.first.near});
+      ENTITY* const second = scenarios::chosen_entity(body.get(), {one.second.kind, one.second.near});
+      auto* const blend = new ATT_BL_CR(body.get(), one.convexity, one.help, one.radius);
+      ASSERT_TRUE(swapped ? blend->set_entities(second, first) : blend->set_entities(first, second));
+      ASSERT_TRUE(blend->establish_parameters());
+      blend->make_blend_geom();
+      EXPECT_EQ(blend->geometry()->sf().type_name(), one.surface);
+      expect_rolling_ball(blend, one.radius);
+      support_entity const* const head = blend->support_chain();
+      EXPECT_NE(head->reversed, head->next()->reversed);
+      blend->lose();
+    }
+  }
+}
+
+}  // namespace
+
+}  // namespace qel
