@@ -12,6 +12,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/cross_surface.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/model/blend_edit.hpp"
@@ -170,11 +171,18 @@ class round_maker {
     return blend_->extend_approx_sf_v(from, to, region);
   }
 
+  // Half way along the blend, if it has ends: a face that is a round already says where that is.
+  std::optional<QELposition> middle_of_owner() const {
+    if (edge_) return is_ring(edge_) ? std::nullopt : std::optional(edge_mid_pos(edge_));
+    return is_FACE(round_->owner()) ? std::optional(round_->def_plane().root_point) : std::nullopt;
+  }
+
   // A spine that doubles back may have its middle on the far leg, and the surface folds at the bend in between.
   std::optional<double> missed_edge_param() const {
     QELinterval const range = blend_->v_range();
-    if (!edge_ || is_ring(edge_) || round_->lop() || range >> blend_->spine_range()) return std::nullopt;
-    double const t = blend_->spine().foot_param(edge_mid_pos(edge_));
+    std::optional<QELposition> const middle = middle_of_owner();
+    if (!middle || round_->lop() || range >> blend_->spine_range()) return std::nullopt;
+    double const t = blend_->spine().foot_param(*middle);
     if (range >> reduce_to_range(range, blend_->spine().param_period(), t)) return std::nullopt;
     return blend_->spine_range().clamp(t);
   }
@@ -190,8 +198,9 @@ class round_maker {
   }
 
   void move_seam_away_from_edge() {
-    if (!edge_ || is_ring(edge_) || blend_->v_closure() != PERIODIC || !CUR_is_intcurve(blend_->spine())) return;
-    double const opposite = blend_->spine().foot_param(edge_mid_pos(edge_)) + 0.5 * blend_->period(v_direction);
+    std::optional<QELposition> const middle = middle_of_owner();
+    if (!middle || blend_->v_closure() != PERIODIC || !CUR_is_intcurve(blend_->spine())) return;
+    double const opposite = blend_->spine().foot_param(*middle) + 0.5 * blend_->period(v_direction);
     blend_->move_seam(map_param_into_interval(blend_->v_range(), opposite));
   }
 
