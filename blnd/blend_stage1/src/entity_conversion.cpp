@@ -372,6 +372,22 @@ BODY* body_of(ENTITY* entity) {
   return static_cast<BODY*>(entity);
 }
 
+// The section is square to the defining curve, so a blend that rests on an edge reaches beyond the ends of the curve.
+// The line or circle of an edge and a straight law can both go on there.
+QELinterval range_with_overhang(curve const& along, QELinterval const& range, var_radius const& radius) {
+  bool const extends = radius.type() == VAR_RAD_TWO_ENDS && (is_straight(&along) || is_ellipse(&along));
+  double const speed = along.eval_deriv_len(range.mid_pt());
+  if (!extends || !(speed > 0.0)) return range;
+  double const first = radius.radius(range.start_pt()), last = radius.radius(range.end_pt());
+  double const fall = std::fabs(last - first) / range.length();
+  double overhang = 2.0 * std::max(first, last) / speed;
+  // It must not run out of radius.
+  if (fall > 0.0) overhang = std::min(overhang, 0.5 * std::min(first, last) / fall);
+  double const spare = along.natural_period() - range.length();
+  if (along.natural_period() > 0.0) overhang = std::min(overhang, 0.4 * std::max(spare, 0.0));
+  return {range.start_pt() - overhang, range.end_pt() + overhang};
+}
+
 ATT_BL_ENT_ENT* make_variable(ATTRIB_VAR_BLEND* att, BODY* body, QELposition const& centre) {
   if (!att->calibrate_radius(nullptr, nullptr)) return nullptr;
   std::unique_ptr<var_radius> radius = att->make_radius_object();
@@ -379,8 +395,15 @@ ATT_BL_ENT_ENT* make_variable(ATTRIB_VAR_BLEND* att, BODY* body, QELposition con
   if (radius->type() == VAR_RAD_FIXED_WIDTH) bl_sys_error(BL_BLEND_TOO_BIG, att->blended_edge());
   QELinterval const range = att->rad_param_range();
   radius->set_param_range(range.start_pt(), range.end_pt());
-  return new ATT_BL_VR(body, map_cvxty(att->cvxty()), centre, att->def_curve()->equation(), radius.release(), nullptr,
-                       nullptr);
+
+  std::unique_ptr<curve> const along = att->def_curve()->equation().make_copy();
+  QELinterval const made = range_with_overhang(*along, range, *radius);
+  if (radius->type() == VAR_RAD_TWO_ENDS) {
+    radius = std::make_unique<var_rad_two_ends>(radius->radius(made.start_pt()), radius->radius(made.end_pt()));
+    radius->set_param_range(made.start_pt(), made.end_pt());
+  }
+  along->limit(made);
+  return new ATT_BL_VR(body, map_cvxty(att->cvxty()), centre, *along, radius.release(), nullptr, nullptr);
 }
 
 ATT_BL_ENT_ENT* make_entity_blend(ATTRIB_FFBLEND* att, BODY* body, QELposition const& centre) {

@@ -23,7 +23,7 @@ using namespace segment_kinds;
 namespace {
 
 // An edge can take over from a spring if it turns from it by no more than about 70 degrees.
-constexpr double min_rollon_cosine = 0.34;
+constexpr double min_rollon_cosine = 0.34 - 1e-6;  // so that exactly 0.34 will do, wherever the body lies
 
 // One of the two contacts, with what the decision needs to know of it.
 struct pair_member : contact_corner {

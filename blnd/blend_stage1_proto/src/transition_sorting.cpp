@@ -18,7 +18,7 @@ using namespace segment_kinds;
 namespace {
 
 // A run of edges can stand in for a spring if it turns from it by no more than about 70 degrees.
-constexpr double min_run_cosine = 0.34;
+constexpr double min_run_cosine = 0.34 - 1e-6;  // so that exactly 0.34 will do, wherever the body lies
 
 void put_preferred_first(blend_int* contact, bool side) {
   std::vector<bl_ent_list*> others;

@@ -132,10 +132,11 @@ bool blend_spl_sur::find_stationary_pt(double v, bool upwards) {
   bool found = false;
   for (blend_surface_side const side : both_blend_sides) {
     if (support(side).type() != blend_support_curve) continue;
-    // How fast the contact moves along the curve, for the speed of the centre.
+    // How fast the contact moves along the curve, for the speed of the centre; 0 where the ball finds no place.
     auto const pace = [&](double at) {
-      v_bl_contacts const& slice = slice_at(at, 1);
-      return dot(slice.contact[side].d[0], slice.cvec[side].T()) / std::max(slice.spine.d[0].len(), QELresmch);
+      v_bl_contacts const* const slice = find_slice(at, 1, 0);
+      if (!slice) return 0.0;
+      return dot(slice->contact[side].d[0], slice->cvec[side].T()) / std::max(slice->spine.d[0].len(), QELresmch);
     };
     double from = v;
     double const sign = pace(v) < 0.0 ? -1.0 : 1.0;
