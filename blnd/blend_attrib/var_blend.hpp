@@ -50,7 +50,7 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   double end_rad() const { return end_rad_; }
   double width() const { return width_; }
   // Whether the left and the right radius differ.
-  bool two_radii() const { return right_rad_fcn_ != nullptr; }
+  virtual bool two_radii() const { return right_rad_fcn_ != nullptr; }
   cross_section_forms section_form() const { return section_form_; }
   // For the functional form; null for others.
   virtual bs2_curve_def const* left_radius_bs2() const { return left_rad_fcn_.get(); }
@@ -218,6 +218,8 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   ATTRIB_VAR_BLEND(ATTRIB_VAR_BLEND&& source);
 
   void copy_request(ATTRIB_VAR_BLEND const& source);
+  // For `copy`: the chain and its defining curve as well.
+  void take_request(ATTRIB_VAR_BLEND const& source);
   bool same_request(ATTRIB_BLEND const& other) const override;
   void save_common() const override;
   void restore_common() override;

@@ -1,6 +1,8 @@
 // Hooks by which code outside the standard blending takes part in it. Each is null until something sets it.
 #pragma once
 
+#include "kernel/base/errors.hpp"
+
 namespace qel {
 
 class BODY;
@@ -10,10 +12,10 @@ class ENTITY_LIST;
 extern void (*tvx_husk_cleanup_function)(BODY* blank);
 
 // The extended interface's setter of constant chamfers.
-extern void (*tvk_set_const_chamfer_callback)(ENTITY_LIST const& edges, double left_range, double right_range,
-                                              double start_setback, double end_setback, double start_setback_diff,
-                                              double end_setback_diff, bool start_setback_diff_set,
-                                              bool end_setback_diff_set, double start_stop_angle,
-                                              double end_stop_angle);
+extern outcome (*tvk_set_const_chamfer_callback)(ENTITY_LIST const& edges, double left_range, double right_range,
+                                                 double start_setback, double end_setback, double start_setback_diff,
+                                                 double end_setback_diff, bool start_setback_diff_set,
+                                                 bool end_setback_diff_set, double start_stop_angle,
+                                                 double end_stop_angle);
 
 }  // namespace qel

@@ -1,6 +1,6 @@
 #include "blnd/blend_api/api_lifecycle.hpp"
 
-#include "blnd/blend_api/src/component_lifecycle.hpp"
+#include "blnd/blend_api/component_lifecycle.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/model/api_frame.hpp"
 

@@ -1,4 +1,4 @@
-#include "blnd/blend_api/src/component_lifecycle.hpp"
+#include "blnd/blend_api/component_lifecycle.hpp"
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"

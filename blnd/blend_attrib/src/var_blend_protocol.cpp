@@ -126,12 +126,16 @@ void ATTRIB_VAR_BLEND::copy_request(ATTRIB_VAR_BLEND const& source) {
   reversed_ = source.reversed_;
 }
 
+void ATTRIB_VAR_BLEND::take_request(ATTRIB_VAR_BLEND const& source) {
+  copy_request(source);
+  take_def_curve(source.def_crv_);
+  seq_start_ = source.seq_start_;
+  seq_end_ = source.seq_end_;
+}
+
 ATTRIB_VAR_BLEND* ATTRIB_VAR_BLEND::copy() const {
   auto* const twin = new ATTRIB_VAR_BLEND();
-  twin->copy_request(*this);
-  twin->take_def_curve(def_crv_);
-  twin->seq_start_ = seq_start_;
-  twin->seq_end_ = seq_end_;
+  twin->take_request(*this);
   return twin;
 }
 

@@ -1,0 +1,8 @@
+// The extended interface of blending: chamfers between any faces, and blends whose size follows a law.
+#pragma once
+
+#include "blnd/blending.hpp"
+#include "tvx/tvx_husk_api/extended_lifecycle.hpp"
+#include "tvx/tvx_husk_api/extended_setters.hpp"
+#include "tvx/tvx_husk_api/radius_objects.hpp"
+#include "tvx/tvx_husk_api/variable_chamfers.hpp"

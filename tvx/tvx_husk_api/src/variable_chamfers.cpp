@@ -1,0 +1,227 @@
+#include "tvx/tvx_husk_api/variable_chamfers.hpp"
+
+#include <cmath>
+
+#include "blnd/blend_api/curve_helpers.hpp"
+#include "blnd/blend_api/fix_blends.hpp"
+#include "blnd/blend_api/graph_queries.hpp"
+#include "blnd/blend_api/one_call_blends.hpp"
+#include "blnd/blend_attrib/chamfer_setters.hpp"
+#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_stage1_geom_var/edge_chain_curve.hpp"
+#include "blnd/blend_util_pattern/patterned_blending.hpp"
+#include "kernel/base/messages/geomhusk.hpp"
+#include "kernel/model/api_frame.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
+#include "tvx/tvx_husk_api/extended_setters.hpp"
+#include "tvx/tvx_husk_api/radius_objects.hpp"
+#include "tvx/tvx_husk_attrib/extended_blend.hpp"
+#include "tvx/tvx_husk_msc/extended_journal.hpp"
+
+namespace qel {
+
+namespace {
+
+struct chamfer_sizes {
+  double left;
+  double right;
+  double left_end;
+  double right_end;
+  double left_corner = 0.0;
+  double right_corner = 0.0;
+
+  bool varies() const {
+    return (left_end >= 0.0 && std::fabs(left_end - left) >= QELresabs) ||
+           (right_end >= 0.0 && std::fabs(right_end - right) >= QELresabs);
+  }
+  bool rounded() const { return std::max(std::fabs(left_corner), std::fabs(right_corner)) >= QELresabs; }
+
+  // With a size in place of each that is left open.
+  chamfer_sizes completed() const {
+    chamfer_sizes sizes = *this;
+    if (sizes.right < 0.0) sizes.right = left;
+    if (sizes.left_end < 0.0) sizes.left_end = left;
+    if (sizes.right_end < 0.0) sizes.right_end = sizes.right;
+    return sizes;
+  }
+};
+
+// The curve along a smooth chain of edges, for as long as it takes to mark them.
+class chain_path {
+ public:
+  explicit chain_path(ENTITY_LIST const& edges) {
+    check_outcome(api_smooth_edges_to_curve(edges, along_, first_, last_));
+  }
+  chain_path(chain_path const&) = delete;
+  chain_path& operator=(chain_path const&) = delete;
+  ~chain_path() {
+    if (along_) clean_up_model([this] { along_->remove(); });
+  }
+
+  CURVE* along() const { return along_; }
+  EDGE* first() const { return first_; }
+  EDGE* last() const { return last_; }
+
+ private:
+  CURVE* along_ = nullptr;
+  EDGE* first_ = nullptr;
+  EDGE* last_ = nullptr;
+};
+
+std::unique_ptr<var_cross_section> chamfer_section(double left_corner, double right_corner) {
+  return std::make_unique<var_cross_section>(XSECT_ROUNDED_CHAMFER, left_corner, right_corner);
+}
+
+void set_chamfer_by_offsets(ENTITY_LIST const& chain, chamfer_sizes const& sizes) {
+  chain_path const path(chain);
+  radius_ptr left, right;
+  check_outcome(api_make_radius_rnd_chamfer(sizes.left, sizes.left_end, sizes.right, sizes.right_end, left, right));
+  check_outcome(api_set_tvk_blends(chain, std::move(left), std::move(right),
+                                   chamfer_section(sizes.left_corner, sizes.right_corner), path.along(), path.first(),
+                                   path.last()));
+}
+
+// ---- The chamfers of a whole graph
+
+ENTITY_LIST edges_among(ENTITY_LIST const& graph) {
+  ENTITY_LIST edges;
+  for (EDGE* edge : graph.array<EDGE>()) edges.add(edge);
+  return edges;
+}
+
+// Marks each smooth chain of the edges. Standard chamfers tell which side of each is the left one.
+void set_chain_by_chain(ENTITY_LIST edges, double left_range, double right_range) {
+  set_const_chamfers(edges, left_range, right_range);
+  while (edges.count() > 0) {
+    ENTITY_LIST chain;
+    for (chain_edge const& link : smooth_edges_to_curve(edges).edges) chain.add(link.edge);
+    if (chain.empty()) chain.add(edges.first());
+    auto const* const standard = find<ATTRIB_CONST_CHAMFER>(chain.first());
+    double const left = standard->left_range(), right = standard->right_range();
+    for (ENTITY* edge : chain) edges.remove(edge);
+    set_chamfer_by_offsets(chain, {left, right, left, right});
+  }
+}
+
+// ---- The chamfers of a list of edges
+
+outcome check_chamfered_edges(ENTITY_LIST const& edges) {
+  for (ENTITY const* entity : edges) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    if (!edge) return GEOMHUSK_WRONG_ENTITY;
+    if (!edge->coedge()) return GEOMHUSK_NOT_ON_SOLID;
+  }
+  return {};
+}
+
+bool awaits_chamfer(EDGE const* edge) {
+  auto const* const blend = find<ATTRIB_VOR_VAR_BLEND>(edge);
+  return blend && blend->section().form() == XSECT_ROUNDED_CHAMFER;
+}
+
+// Where the next chamfer starts: at a listed edge, and then at any that was marked for one earlier.
+class chamfer_starts {
+ public:
+  explicit chamfer_starts(ENTITY_LIST const& listed) : listed_(listed) {
+    for (ENTITY const* edge : listed) bodies_.add(get_owning_body(edge));
+  }
+
+  EDGE* next() const {
+    for (EDGE* edge : listed_.array<EDGE>()) {
+      if (!edge->is_lost() && !done_.contains(edge)) return edge;
+    }
+    for (BODY* body : bodies_.array<BODY>()) {
+      for (EDGE* edge : edges_of(body)) {
+        if (awaits_chamfer(edge) && !done_.contains(edge)) return edge;
+      }
+    }
+    return nullptr;
+  }
+  void note(ENTITY_LIST const& chain) { done_.add(chain); }
+
+ private:
+  ENTITY_LIST const& listed_;
+  ENTITY_LIST bodies_;
+  ENTITY_LIST done_;
+};
+
+void chamfer_chains(ENTITY_LIST const& edges, chamfer_sizes const& sizes) {
+  BODY* const body = get_owning_body(edges.first());
+  ENTITY_LIST work = edges;
+  suspended_patterns aside;
+  bool const patterned = body && body->contains_pattern() && pre_blend_pattern(body, work, aside.patterns, aside.seeds);
+  chamfer_starts starts(work);
+  while (EDGE* const start = starts.next()) {
+    ENTITY_LIST chain;
+    check_outcome(api_smooth_edge_seq(start, chain));
+    if (chain.empty()) chain.add(start);
+    starts.note(chain);
+    starts.note({start});
+    check_outcome(tvk_chamfer_edges(chain, sizes.left, sizes.right, sizes.left_end, sizes.right_end, sizes.left_corner,
+                                    sizes.right_corner));
+  }
+  if (patterned) check_outcome(post_blend_pattern(body, aside.patterns, aside.seeds));
+}
+
+}  // namespace
+
+outcome api_tvk_chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_range, double left_range_end,
+                              double right_range_end, double left_round_radius, double right_round_radius,
+                              OrvoOptions* options) {
+  return api_frame("api_tvk_chamfer_edges", options, [&]() -> outcome {
+    if (journal_wanted(options)) {
+      J_api_tvk_chamfer_edges(edges, left_range, right_range, left_range_end, right_range_end, left_round_radius,
+                              right_round_radius, options);
+    }
+    if (edges.empty()) return GEOMHUSK_NO_EDGES;
+    if (api_check_on()) {
+      check_non_neg_length(left_range, "length");
+      for (ENTITY const* edge : edges) check_edge(edge);
+    }
+    chamfer_sizes const sizes{left_range,      right_range,       left_range_end,
+                              right_range_end, left_round_radius, right_round_radius};
+    if (!sizes.varies() && !sizes.rounded()) return api_chamfer_edges(edges, left_range, right_range);
+    outcome const suitable = check_chamfered_edges(edges);
+    if (suitable.ok()) chamfer_chains(edges, sizes);
+    return suitable;
+  });
+}
+
+outcome tvk_chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_range, double left_range_end,
+                          double right_range_end, double left_round_radius, double right_round_radius) {
+  return api_frame("tvk_chamfer_edges", nullptr, [&] {
+    if (edges.empty()) return;
+    chamfer_sizes const sizes{left_range,      right_range,       left_range_end,
+                              right_range_end, left_round_radius, right_round_radius};
+    set_chamfer_by_offsets(edges, sizes.completed());
+    check_outcome(api_fix_blends(edges));
+  });
+}
+
+outcome call_tvk_chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_range) {
+  return api_frame("tvk_chamfer_edges", nullptr, [&] {
+    set_chain_by_chain(edges_among(edges), left_range, right_range);
+    check_outcome(api_fix_blends(edges));
+  });
+}
+
+outcome tvk_set_const_chamfers(ENTITY_LIST const& edges, double left_range, double right_range, double start_setback,
+                               double end_setback, double start_setback_diff, double end_setback_diff,
+                               bool start_setback_diff_set, bool end_setback_diff_set, double start_stop_angle,
+                               double end_stop_angle) {
+  return api_frame("tvk_set_const_chamfers", nullptr, [&] {
+    if (edges.empty()) return;
+    chain_path const path(edges);
+    if (!path.along()) return;
+    // The setter takes the right side's law first.
+    check_outcome(api_set_tvk_blends(edges, std::make_unique<var_rad_fixed_distance>(right_range),
+                                     std::make_unique<var_rad_fixed_distance>(left_range), chamfer_section(0.0, 0.0),
+                                     path.along(), path.first(), path.last(), nullptr, nullptr, true, true,
+                                     start_setback, end_setback, nullptr, start_setback_diff, end_setback_diff,
+                                     start_setback_diff_set, end_setback_diff_set, start_stop_angle, end_stop_angle));
+  });
+}
+
+}  // namespace qel

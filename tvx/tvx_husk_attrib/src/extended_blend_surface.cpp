@@ -1,0 +1,90 @@
+// The surface of an extended variable blend, whose kind depends on what its two sides rest on.
+#include "blnd/blend_stage1_geom_var/edge_chain_curve.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/model/entity_list.hpp"
+#include "kernel/model/topology.hpp"
+#include "tvx/tvx_husk_attrib/extended_blend.hpp"
+
+namespace qel {
+
+namespace {
+
+// With its normal out of the material.
+std::unique_ptr<surface> facing_outwards(surface const* shape, FACE const* face) {
+  std::unique_ptr<surface> support = shape->copy_surf();
+  if (face->sense() == REVERSED) support->negate();
+  return support;
+}
+
+std::unique_ptr<curve> path_of(EDGE const* edge) {
+  if (!edge || !edge->geometry()) return nullptr;
+  std::unique_ptr<curve> path = edge->geometry()->trans_curve(NULL_REF, edge->sense() == REVERSED);
+  path->limit(edge->param_range());
+  return path;
+}
+
+}  // namespace
+
+std::unique_ptr<curve> ATTRIB_VOR_VAR_BLEND::defining_path() const {
+  std::unique_ptr<curve> path = const_cast<ATTRIB_VOR_VAR_BLEND*>(this)->def_curve()->trans_curve(NULL_REF, reversed());
+  EDGE const* const edge = blended_edge();
+  bool const alone = edge && edge_seq_start() == edge && edge_seq_end() == edge;
+  if (CUR_is_ellipse(*path) && alone && edge->start() != edge->end()) path->limit(edge->param_range());
+  return path;
+}
+
+std::unique_ptr<curve> ATTRIB_VOR_VAR_BLEND::loft_path() const {
+  if (!loft_edge_) return nullptr;
+  std::unique_ptr<curve> path;
+  if (!loft_edge_->coedge()) {
+    if (loft_edge_->geometry()) path = loft_edge_->geometry()->equation().make_copy();
+  } else {
+    ENTITY_LIST chain;
+    find_smooth_edge_seq(loft_edge_, chain);
+    CURVE* const joined = smooth_edges_to_curve(chain).geometry;
+    if (joined) {
+      path = joined->equation().make_copy();
+      joined->add();
+      joined->remove();
+    }
+  }
+  if (path) path->unlimit();
+  return path;
+}
+
+void ATTRIB_VOR_VAR_BLEND::make_blend_surf() {
+  if (blend_splsur() || !def_curve() || !left_face() || !right_face() || !laws_[blend_left]) return;
+  blend_side_bounds const &left = bounds_[blend_left], &right = bounds_[blend_right];
+  std::unique_ptr<surface> const left_support = facing_outwards(left_tw_surf(), left_face());
+  std::unique_ptr<surface> const right_support = facing_outwards(right_tw_surf(), right_face());
+  std::unique_ptr<curve> const path = defining_path(), loft = loft_path();
+  std::unique_ptr<curve> const left_edge = path_of(left.edge), right_edge = path_of(right.edge);
+  QELinterval const range = v_param_range();
+  std::unique_ptr<var_radius> left_law = make_radius_object();
+  std::unique_ptr<var_radius> right_law = two_radii() ? make_radius_object(blend_right) : nullptr;
+
+  auto const along_edges = [&]<class Surface>(std::type_identity<Surface>) -> use_handle<var_blend_spl_sur> {
+    return make_handle<Surface>(*left_support, left_edge.get(), *right_support, right_edge.get(), convex(), *path,
+                                range, std::move(left_law), std::move(right_law), &section_, loft.get());
+  };
+  use_handle<var_blend_spl_sur> swept;
+  if (!left.edge && !right.edge) {
+    swept = make_handle<srf_srf_v_bl_spl_sur>(*left_support, *right_support, convex(), *path, range,
+                                              std::move(left_law), std::move(right_law), &section_, loft.get());
+  } else if (left.edge && right.edge) {
+    if (left.tangent || right.tangent) bl_sys_error(BL_NOT_IMPLEM, blended_edge());
+    swept = along_edges(std::type_identity<crv_crv_v_bl_spl_sur>());
+  } else if ((left.edge ? left : right).tangent) {
+    swept = along_edges(std::type_identity<sfcv_free_bl_spl_sur>());
+  } else {
+    swept = along_edges(std::type_identity<crv_srf_v_bl_spl_sur>());
+  }
+  swept->set_fitol(QELresfit);
+  swept->set_own_range(range);
+  if (calibrated()) swept->calibrate_radius(rad_param_range().start_pt(), rad_param_range().end_pt());
+  set_blend_splsur(swept.get());
+}
+
+}  // namespace qel

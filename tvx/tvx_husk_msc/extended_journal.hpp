@@ -1,0 +1,29 @@
+// The journal entries of the extended interface. Those of radius objects bind vRadius, which the setters' name.
+#pragma once
+
+#include "kernel/model/journal.hpp"
+
+namespace qel {
+
+class CURVE;
+class EDGE;
+class ENTITY;
+class var_cross_section;
+
+void J_api_make_radius_constant(double radius, OrvoOptions* options);
+void J_api_make_radius_fixed_width(double width, OrvoOptions* options);
+void J_api_make_radius_two_ends(double start_radius, double end_radius, OrvoOptions* options);
+void J_api_make_radius_rnd_chamfer(double start_left_off, double end_left_off, double start_right_off,
+                                   double end_right_off, OrvoOptions* options);
+void J_api_make_radius_rot_ellipse(double maj_start, double maj_end, double min_start, double min_end,
+                                   double start_angle, double end_angle, bool ref_face_left, OrvoOptions* options);
+
+void J_api_set_tvk_blends(ENTITY_LIST const& entities, var_cross_section const* section, CURVE const* calibration,
+                          EDGE const* start_edge, EDGE const* end_edge, ENTITY const* first_side,
+                          ENTITY const* second_side, bool first_tangent, bool second_tangent, double start_setback,
+                          double end_setback, EDGE const* loft_edge, OrvoOptions* options);
+void J_api_tvk_chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_range, double left_range_end,
+                             double right_range_end, double left_round_radius, double right_round_radius,
+                             OrvoOptions* options);
+
+}  // namespace qel

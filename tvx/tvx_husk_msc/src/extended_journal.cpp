@@ -1,0 +1,24 @@
+#include "tvx/tvx_husk_msc/extended_journal.hpp"
+
+#include "kernel/base/errors.hpp"
+
+namespace qel {
+
+void J_api_make_radius_constant(double, OrvoOptions*) { not_built_yet("J_api_make_radius_constant"); }
+void J_api_make_radius_fixed_width(double, OrvoOptions*) { not_built_yet("J_api_make_radius_fixed_width"); }
+void J_api_make_radius_two_ends(double, double, OrvoOptions*) { not_built_yet("J_api_make_radius_two_ends"); }
+void J_api_make_radius_rnd_chamfer(double, double, double, double, OrvoOptions*) {
+  not_built_yet("J_api_make_radius_rnd_chamfer");
+}
+void J_api_make_radius_rot_ellipse(double, double, double, double, double, double, bool, OrvoOptions*) {
+  not_built_yet("J_api_make_radius_rot_ellipse");
+}
+void J_api_set_tvk_blends(ENTITY_LIST const&, var_cross_section const*, CURVE const*, EDGE const*, EDGE const*,
+                          ENTITY const*, ENTITY const*, bool, bool, double, double, EDGE const*, OrvoOptions*) {
+  not_built_yet("J_api_set_tvk_blends");
+}
+void J_api_tvk_chamfer_edges(ENTITY_LIST const&, double, double, double, double, double, double, OrvoOptions*) {
+  not_built_yet("J_api_tvk_chamfer_edges");
+}
+
+}  // namespace qel
