@@ -1,12 +1,15 @@
 #include "blnd/blend_stage1_geom_entent/help_position.hpp"
 
+#include <algorithm>
 #include <optional>
 
 #include "blnd/blend_stage1_geom_entent/src/ball_supports.hpp"
 #include "blnd/blend_stage1_geom_entent/src/centre_surfaces.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/bounded_curve.hpp"
+#include "kernel/geometry/procedural_curves.hpp"
+#include "kernel/intersect/curve_curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_convexity.hpp"
@@ -62,6 +65,69 @@ QELposition between_offset_planes(QELposition const& first, QELunit_vector const
   return root + dot(interpolate(0.5, first, second) - root, direction) * direction;
 }
 
+// An edge, seen from the vertex that it leaves.
+struct leaving_edge {
+  EDGE* edge;
+  VERTEX const* from;
+
+  double at(double length) const {
+    double const share = std::min(length / edge->length(), 1.0);
+    return edge->param_range().interpolate(edge->start() == from ? share : 1.0 - share);
+  }
+  QELvector direction(double length) const {
+    QELunit_vector const along = edge_param_dir(edge, at(length));
+    return edge->start() == from ? along : -along;
+  }
+};
+
+// Projected into the profile, and moved to where the ball's centre is.
+std::unique_ptr<curve> centres_in_profile(leaving_edge const& outline, QELposition const& root,
+                                          QELunit_vector const& across, QELvector const& to_centre) {
+  std::unique_ptr<curve> const path = outline.edge->geometry()->trans_curve(NULL_REF, outline.edge->sense());
+  bounded_curve const whole(path.get(), outline.edge->start_param(), outline.edge->end_param());
+  std::unique_ptr<bounded_curve> const flat = whole.project_to_plane(root, across);
+  if (!flat) return nullptr;
+  QELvector const side = cross(flat->get_curve().eval_direction(outline.at(0.0)), across);
+  double const distance = dot(side, to_centre) < 0.0 ? -to_centre.len() : to_centre.len();
+  return sg_offset_planar_curve(flat->get_curve(), flat->range(), distance, across);
+}
+
+// For two corners that an edge joins, with a pair of edges that leave them side by side, as round a chamfer: the
+// profile square to that pair shows both faces as curves, and the centre is where those meet when moved by the radius.
+std::optional<QELposition> meeting_in_profile(vertex_pair const& corners, QELvector const& from_first,
+                                              QELvector const& from_second) {
+  constexpr double side_by_side = 0.707;
+  std::vector<EDGE*> at_first = edges_around(corners.first), at_second = edges_around(corners.second);
+  if (at_first.size() != 3 || at_second.size() != 3) return {};
+  auto const shared = std::ranges::find_first_of(at_first, at_second);
+  if (shared == at_first.end()) return {};
+  EDGE* const joining = *shared;
+  std::erase(at_first, joining);
+  std::erase(at_second, joining);
+
+  for (int i : {0, 1}) {
+    for (int j : {0, 1}) {
+      leaving_edge const a{at_first[i], corners.first}, b{at_second[j], corners.second};
+      double const length = std::min(a.edge->length(), b.edge->length());
+      if (length < QELresabs || dot(a.direction(0.0), b.direction(0.0)) <= side_by_side ||
+          dot(a.direction(length), b.direction(length)) <= side_by_side)
+        continue;
+      EDGE const* const shorter = a.edge->length() <= b.edge->length() ? a.edge : b.edge;
+      QELposition const root = edge_mid_pos(shorter);
+      QELunit_vector const across = normalise(a.direction(0.0) + b.direction(0.0));
+      std::unique_ptr<curve> const first =
+          centres_in_profile({at_first[1 - i], corners.first}, root, across, from_first);
+      std::unique_ptr<curve> const second =
+          centres_in_profile({at_second[1 - j], corners.second}, root, across, from_second);
+      if (!first || !second) return {};
+      curve_curve_list const meeting = int_cur_cur(*first, *second, QELbox::everywhere(), 0.1 * from_first.len());
+      if (!meeting) return {};
+      return meeting->int_point;
+    }
+  }
+  return {};
+}
+
 }  // namespace
 
 EDGE* find_common_edge(FACE const* first, FACE const* second) {
@@ -110,7 +176,9 @@ QELposition get_help_position(ATT_BL_CR& blend, support_face* first, support_fac
   vertex_pair const nearest = find_closest_verts(first->face(), second->face());
   if (!nearest.first) tvx_sys_error(TVX_ENT_WITH_NO_VERTS);
   QELposition const a = nearest.first->position(), b = nearest.second->position();
-  QELposition candidate = between_offset_planes(a, normal(first, a), b, normal(second, b), problem.height);
+  QELunit_vector const first_normal = normal(first, a), second_normal = normal(second, b);
+  QELposition candidate = meeting_in_profile(nearest, problem.height * first_normal, problem.height * second_normal)
+                              .value_or(between_offset_planes(a, first_normal, b, second_normal, problem.height));
   if (!crossing.settle(candidate)) tvx_sys_error(TVX_HLP_PT_CALC_FAILED);
   return candidate;
 }
