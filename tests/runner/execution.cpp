@@ -21,6 +21,7 @@
 #include "tests/runner/blend_calls.hpp"
 #include "tests/runner/degradation.hpp"
 #include "tests/runner/drawing.hpp"
+#include "tests/runner/extended_blends.hpp"
 #include "tests/runner/standing_checks.hpp"
 #include "tests/runner/variable_rounds.hpp"
 
@@ -76,6 +77,12 @@ class scenario_run {
  private:
   BODY* body() const { return shapes_.back().get(); }
 
+  // Rather than marking something for a fix.
+  static bool makes_at_once(verb action) {
+    return action == verb::round || action == verb::chamfer ||
+           (is_extended(action) && action != verb::set_tvk && action != verb::set_tvk_round);
+  }
+
   void carry_out(statement const& step) {
     bool const judges_failure = step.action == verb::expect_error || step.action == verb::expect_error_or_volume ||
                                 step.action == verb::expect_sound;
@@ -85,6 +92,8 @@ class scenario_run {
     if (makes_shape(step.action)) return shape(step);
     if (blends(step.action)) return blend(step);
     if (step.action == verb::degrade) return degrade(step.numbers);
+    if (step.action == verb::extended) return void(extended_.emplace());
+    if (step.action == verb::imprint) return shape(step);
     if (step.action == verb::preview) return preview();
     if (step.action == verb::reload) return reload();
     if (step.action == verb::option) return set_option(step);
@@ -122,7 +131,8 @@ class scenario_run {
 
   void shape(statement const& step) {
     figures_.reset();
-    if (outcome const made = apply_shape(step, shapes_); !made.ok()) throw abandoned{status::unbuilt, describe(made)};
+    outcome const made = step.action == verb::imprint ? imprint_shapes(step, shapes_) : apply_shape(step, shapes_);
+    if (!made.ok()) throw abandoned{status::unbuilt, describe(made)};
     if (!checked_) return;
     if (std::string const complaint = check_body(); !complaint.empty()) throw abandoned{status::unbuilt, complaint};
   }
@@ -160,13 +170,15 @@ class scenario_run {
   void blend(statement const& step) {
     figures_.reset();
     ENTITY_LIST operands = operands_of(step);
-    std::vector<edge_middle> const middles = step.action == verb::fix ? rolling_ : edges_to_vanish(step, operands);
+    std::vector<edge_middle> middles = edges_to_vanish(step, operands);
+    if (step.action == verb::fix) middles.insert(middles.end(), rolling_.begin(), rolling_.end());
     int const tolerant = checked_ ? count_tolerant(body()) : 0;
     std::string const settings = checked_ ? settings_snapshot() : "";
     std::string const saved = checked_ ? save_to_string(body()) : "";
 
     auto const start = std::chrono::steady_clock::now();
-    last_ = call_blend_operation(step, operands, &call_options_, body());
+    last_ = is_extended(step.action) ? call_extended_operation(step, operands, body(), &call_options_)
+                                     : call_blend_operation(step, operands, &call_options_, body());
     report_.seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 
     failure_unjudged_ = !last_.ok();
@@ -186,8 +198,7 @@ class scenario_run {
     } else {
       if (save_to_string(body()) != saved) stand("the body was changed by a failure, " + describe(last_));
       stand(check_no_strays(shapes_, other_entities_));
-      if (step.action == verb::fix || step.action == verb::round || step.action == verb::chamfer)
-        stand(check_culprit(body(), last_));
+      if (step.action == verb::fix || makes_at_once(step.action)) stand(check_culprit(body(), last_));
     }
   }
 
@@ -217,7 +228,9 @@ class scenario_run {
   // A blend of no size rightly leaves its edge.
   std::vector<edge_middle> edges_to_vanish(statement const& step, ENTITY_LIST const& edges) const {
     if (checked_ && step.action == verb::fix) return middles_of(body(), edges_with_variable_rounds(edges));
-    if (!checked_ || (step.action != verb::round && step.action != verb::chamfer)) return {};
+    if (!checked_ || !makes_at_once(step.action)) return {};
+    if (step.action == verb::holdline_round_between) return {};
+    if (is_extended(step.action)) return middles_of(body(), edges);
     if (std::ranges::any_of(step.numbers, [](double size) { return std::abs(size) < QELresabs; })) return {};
     return middles_of(body(), edges);
   }
@@ -226,9 +239,9 @@ class scenario_run {
     if (step.action == verb::fix) {
       marked_.clear();
       rolling_.clear();
-    } else if (!step.entities.empty()) {
+    } else if (!step.entities.empty() && !makes_at_once(step.action)) {
       if (step.action != verb::set_instruction) marked_.add(operands.first());
-    } else if (step.action != verb::round && step.action != verb::chamfer) {
+    } else if (!makes_at_once(step.action)) {
       marked_.add(operands);
       if (checked_ && step.action == verb::set_rolling_round)
         std::ranges::move(middles_of(body(), operands), std::back_inserter(rolling_));
@@ -343,6 +356,7 @@ class scenario_run {
   scenario const& script_;
   bool const checked_;
   started_library library_;
+  std::optional<extended_library> extended_;
   long const other_entities_ = live_entity_count();
   std::deque<option_scope> options_;
   OrvoOptions call_options_;

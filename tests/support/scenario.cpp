@@ -57,6 +57,12 @@ class line_reader {
     return value;
   }
 
+  // As many as follow.
+  void numbers(std::vector<double>& into) {
+    while (!done() && std::string_view("+-.0123456789").find(words_[next_][0]) != std::string_view::npos)
+      into.push_back(number());
+  }
+
   double count() {
     constexpr double largest = 1e6;
     double const value = number();
@@ -95,6 +101,10 @@ enum class tail {
   rounds,
   two_entities,
   radius_and_two_entities,
+  radius,
+  positions,
+  holdline,
+  holdline_and_faces,
   instruction
 };
 
@@ -142,6 +152,14 @@ constexpr form forms[] = {
     {"set_instruction", verb::set_instruction, 0, tail::instruction, 1, 0},
     {"set_var_round", verb::set_var_round, 2, tail::edges_from, 1, 0},
     {"set_stopped_var_round", verb::set_stopped_var_round, 5, tail::edges_from, 1, 0},
+    {"extended", verb::extended, 0, tail::none, 0, 0},
+    {"imprint", verb::imprint, 6, tail::none, 2, -1},
+    {"set_tvk", verb::set_tvk, 0, tail::radius, 1, 0},
+    {"set_tvk_round", verb::set_tvk_round, 2, tail::edges_from, 1, 0},
+    {"tvk_chamfer", verb::tvk_chamfer, 6, tail::edges_from, 1, 0},
+    {"round_through", verb::round_through, 0, tail::positions, 1, 0},
+    {"holdline_round", verb::holdline_round, 0, tail::holdline, 1, 0},
+    {"holdline_round_between", verb::holdline_round_between, 0, tail::holdline_and_faces, 1, 0},
     {"fix", verb::fix, 0, tail::none, 1, 0},
     {"preview", verb::preview, 0, tail::none, 1, 0},
     {"reload", verb::reload, 0, tail::none, 1, 0},
@@ -205,6 +223,23 @@ void read_varying_blend(line_reader& words, statement& into) {
   words.numbers(6, into.numbers);
 }
 
+void read_radius(line_reader& words, statement& into) {
+  into.name = words.one_of({"const", "ends", "params", "width", "chamfer", "ellipse", "holdline"});
+  constexpr std::pair<char const*, std::size_t> counts[] = {{"const", 1},   {"ends", 2},    {"width", 1},
+                                                            {"chamfer", 6}, {"ellipse", 6}, {"holdline", 0}};
+  if (into.name == "holdline") {
+    if (!words.take("at")) words.expected("'at'");
+    words.numbers(3, into.near);
+    return;
+  }
+  words.numbers(into.numbers);
+  for (auto const& [kind, count] : counts) {
+    if (into.name == kind && into.numbers.size() != count) words.expected(std::to_string(count) + " numbers");
+  }
+  if (into.name == "params" && (into.numbers.empty() || into.numbers.size() % 2 != 0)) words.expected("pairs");
+  if (into.name == "ellipse") into.text = words.one_of({"left", "right"});
+}
+
 void read_tail(line_reader& words, tail rest, statement& into) {
   switch (rest) {
     case tail::none: break;
@@ -213,6 +248,21 @@ void read_tail(line_reader& words, tail rest, statement& into) {
     case tail::points:
       while (!words.done()) words.numbers(3, into.numbers);
       break;
+    case tail::positions:
+      words.numbers(into.numbers);
+      if (into.numbers.empty() || into.numbers.size() % 4 != 0) words.expected("positions with radii");
+      into.edges = read_edges(words);
+      break;
+    case tail::holdline:
+      if (!words.take("edge")) words.expected("'edge'");
+      words.numbers(3, into.near);
+      into.edges = read_edges(words);
+      break;
+    case tail::holdline_and_faces:
+      read_two_entities(words, into);
+      into.entities.push_back(read_entity(words));
+      break;
+    case tail::radius: read_radius(words, into); [[fallthrough]];
     case tail::edges_from:
       if (!words.take("from")) words.expected("'from'");
       words.numbers(3, into.numbers);

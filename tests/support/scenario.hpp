@@ -32,6 +32,8 @@ enum class verb {
   subtract,
   intersect,
   degrade,
+  extended,
+  imprint,
   round,
   chamfer,
   set_round,
@@ -49,6 +51,12 @@ enum class verb {
   set_instruction,
   set_var_round,
   set_stopped_var_round,
+  set_tvk,
+  set_tvk_round,
+  tvk_chamfer,
+  round_through,
+  holdline_round,
+  holdline_round_between,
   reblend,
   fix,
   preview,
@@ -83,12 +91,12 @@ struct statement {
   verb action = verb::fix;
   int line = 0;
   std::vector<double> numbers;  // In the order written; an expected figure is followed by its tolerance.
-  std::string name;             // Of an option, an error code, a convexity, a transition or a kind of surface.
-  std::string text;             // The value of an option that takes a word.
+  std::string name;  // Of an option, an error code, a kind of radius, a convexity, a transition or a kind of surface.
+  std::string text;  // The value of an option that takes a word, or the reference side of an ellipse.
   profile outline;
   std::vector<edge_choice> edges;
   std::vector<entity_choice> entities;
-  std::vector<double> near;  // A help position, or nothing.
+  std::vector<double> near;  // A help position, or where a holdline is, or nothing.
 };
 
 struct scenario {

@@ -128,11 +128,18 @@ void chamfer_graph(ENTITY_LIST const& graph, double left_range, double right_ran
     outcome const standard = api_fix_blends(graph);
     if (standard.ok() || !api_tvk_chamfer_edges_callback) return check_outcome(standard);
   }
-  for (ENTITY const* entity : graph) {
-    if (auto* chamfer = entity_cast<ATTRIB_CONST_CHAMFER>(find<ATTRIB_BLEND>(entity))) chamfer->lose();
+  // An edge whose left is the caller's comes first, so that the chamfers keep their sides.
+  ENTITY_LIST ordered;
+  for (ENTITY* entity : graph) {
+    auto* const chamfer = entity_cast<ATTRIB_CONST_CHAMFER>(find<ATTRIB_BLEND>(entity));
+    if (!chamfer) continue;
+    if (ordered.empty() && chamfer->left_range() == left_range) ordered.add(entity);
+    chamfer->lose();
   }
   if (!api_tvk_chamfer_edges_callback) sys_error(GEOMHUSK_WRONG_ENTITY);
-  check_outcome(api_tvk_chamfer_edges_callback(graph, left_range, right_range));
+
+  ordered.add(graph);
+  check_outcome(api_tvk_chamfer_edges_callback(ordered, left_range, right_range));
 }
 
 }  // namespace

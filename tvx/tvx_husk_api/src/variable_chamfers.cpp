@@ -87,17 +87,26 @@ void set_chamfer_by_offsets(ENTITY_LIST const& chain, chamfer_sizes const& sizes
 
 ENTITY_LIST edges_among(ENTITY_LIST const& graph) {
   ENTITY_LIST edges;
-  for (EDGE* edge : graph.array<EDGE>()) edges.add(edge);
+  for (ENTITY* entity : graph) {
+    if (is_EDGE(entity)) edges.add(entity);
+  }
   return edges;
+}
+
+// The smooth chain that the first of the edges belongs to.
+ENTITY_LIST first_chain(ENTITY_LIST const& edges) {
+  edge_chain_curve const joined = smooth_edges_to_curve(edges);
+  geometry_use<CURVE> const path(joined.geometry);
+  ENTITY_LIST chain{edges.first()};
+  for (chain_edge const& link : joined.edges) chain.add(link.edge);
+  return chain;
 }
 
 // Marks each smooth chain of the edges. Standard chamfers tell which side of each is the left one.
 void set_chain_by_chain(ENTITY_LIST edges, double left_range, double right_range) {
   set_const_chamfers(edges, left_range, right_range);
-  while (edges.count() > 0) {
-    ENTITY_LIST chain;
-    for (chain_edge const& link : smooth_edges_to_curve(edges).edges) chain.add(link.edge);
-    if (chain.empty()) chain.add(edges.first());
+  while (!edges.empty()) {
+    ENTITY_LIST const chain = first_chain(edges);
     auto const* const standard = find<ATTRIB_CONST_CHAMFER>(chain.first());
     double const left = standard->left_range(), right = standard->right_range();
     for (ENTITY* edge : chain) edges.remove(edge);

@@ -43,12 +43,8 @@ std::unique_ptr<curve> ATTRIB_VOR_VAR_BLEND::loft_path() const {
   } else {
     ENTITY_LIST chain;
     find_smooth_edge_seq(loft_edge_, chain);
-    CURVE* const joined = smooth_edges_to_curve(chain).geometry;
-    if (joined) {
-      path = joined->equation().make_copy();
-      joined->add();
-      joined->remove();
-    }
+    geometry_use<CURVE> const joined(smooth_edges_to_curve(chain).geometry);
+    if (joined.get()) path = joined->equation().make_copy();
   }
   if (path) path->unlimit();
   return path;

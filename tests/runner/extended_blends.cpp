@@ -1,0 +1,134 @@
+#include "tests/runner/extended_blends.hpp"
+
+#include <algorithm>
+#include <numbers>
+#include <utility>
+
+#include "blnd/blend_api/edge_operations.hpp"
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_util_init/extension_hooks.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/deletion.hpp"
+#include "kernel/model/topology.hpp"
+#include "tvx/extended_blending.hpp"
+
+namespace qel {
+
+namespace scenarios {
+
+extended_library::extended_library() { check_outcome(api_initialize_vornic_blending()); }
+extended_library::~extended_library() {
+  api_terminate_vornic_blending();
+  api_tvk_chamfer_edges_callback = nullptr;
+  tvk_set_const_chamfer_callback = nullptr;
+}
+
+namespace {
+
+double radians(double degrees) { return degrees * std::numbers::pi / 180.0; }
+
+// A smooth chain of edges. Its curve runs as the first edge picked does.
+class chain_walk {
+ public:
+  chain_walk(ENTITY_LIST const& edges, QELposition const& from) {
+    check_outcome(api_smooth_edges_to_curve(edges, along, first, last));
+    curve const& path = along->equation();
+    QELposition const start = path.eval_position(path.param_range().start_pt());
+    QELposition const end = path.eval_position(path.param_range().end_pt());
+    auto const* const picked = static_cast<EDGE const*>(edges.first());
+    auto const gap = [&](bool left) { return distance_to_face(side_coedge(picked, left)->face(), from); };
+    backwards = same_point(start, end) ? gap(false) < gap(true) : distance(end, from) < distance(start, from);
+  }
+  chain_walk(chain_walk const&) = delete;
+  chain_walk& operator=(chain_walk const&) = delete;
+  ~chain_walk() { api_del_entity(along); }
+
+  CURVE* along = nullptr;
+  EDGE* first = nullptr;
+  EDGE* last = nullptr;
+  bool backwards = false;  // Whether one who walks the other way is meant.
+};
+
+struct chamfer_sizes {
+  double left[2];
+  double right[2];
+  double corner[2];
+
+  chamfer_sizes(std::vector<double> const& n, bool backwards)
+      : left{n[0], n[1]}, right{n[2], n[3]}, corner{n[4], n[5]} {
+    if (!backwards) return;
+    std::swap(left[0], right[1]);
+    std::swap(left[1], right[0]);
+    std::swap(corner[0], corner[1]);
+  }
+};
+
+struct radius_request {
+  radius_ptr first;
+  radius_ptr second;
+  std::unique_ptr<var_cross_section> section;
+};
+
+radius_request make_radius(statement const& step, bool backwards, OrvoOptions* options) {
+  std::vector<double> n = step.numbers;
+  radius_request made;
+  if (step.name == "const") {
+    check_outcome(api_make_radius_constant(n[0], made.first, options));
+  } else if (step.name == "ends") {
+    if (backwards) std::swap(n[0], n[1]);
+    check_outcome(api_make_radius_two_ends(n[0], n[1], made.first, options));
+  } else if (step.name == "width") {
+    check_outcome(api_make_radius_fixed_width(n[0], made.first, options));
+  } else if (step.name == "chamfer") {
+    chamfer_sizes const sizes(n, backwards);
+    check_outcome(api_make_radius_rnd_chamfer(sizes.left[0], sizes.left[1], sizes.right[0], sizes.right[1], made.first,
+                                              made.second, options));
+    made.section = std::make_unique<var_cross_section>(XSECT_ROUNDED_CHAMFER, sizes.corner[0], sizes.corner[1]);
+  } else if (step.name == "ellipse") {
+    bool const left = (step.text == "left") != backwards;
+    if (backwards) {
+      for (int const i : {0, 2, 4}) std::swap(n[i], n[i + 1]);
+    }
+    check_outcome(
+        api_make_radius_rot_ellipse(n[0], n[1], n[2], n[3], radians(n[4]), radians(n[5]), left, made.first, options));
+  } else {
+    not_built_yet("this radius");
+  }
+  return made;
+}
+
+outcome set_by_radius(statement const& step, ENTITY_LIST const& edges, OrvoOptions* options) {
+  chain_walk const chain(edges, position_at(step.numbers, step.numbers.size() - 3));
+  radius_request wanted = make_radius(step, chain.backwards, options);
+  return api_set_tvk_blends(edges, std::move(wanted.first), std::move(wanted.second), std::move(wanted.section),
+                            chain.along, chain.first, chain.last, nullptr, nullptr, true, true, 0.0, 0.0, nullptr, 0.0,
+                            0.0, true, true, 0.0, 0.0, options);
+}
+
+outcome chamfer_chains(statement const& step, ENTITY_LIST const& edges, OrvoOptions* options) {
+  ENTITY_LIST chain;
+  check_outcome(api_smooth_edge_seq(static_cast<EDGE*>(edges.first()), chain));
+  ENTITY_LIST from_first{edges.first()};
+  from_first.add(chain);
+  bool const backwards = chain_walk(from_first, position_at(step.numbers, 6)).backwards;
+  chamfer_sizes const s(step.numbers, backwards);
+  return api_tvk_chamfer_edges(edges, s.left[0], s.right[0], s.left[1], s.right[1], s.corner[0], s.corner[1], options);
+}
+
+}  // namespace
+
+outcome call_extended_operation(statement const& step, ENTITY_LIST const& operands, BODY*, OrvoOptions* options) {
+  switch (step.action) {
+    case verb::set_tvk: return set_by_radius(step, operands, options);
+    case verb::tvk_chamfer: return chamfer_chains(step, operands, options);
+    default: return trap_errors([] { not_built_yet("this operation"); });
+  }
+}
+
+outcome imprint_shapes(statement const&, shape_stack&) {
+  return trap_errors([] { not_built_yet("api_tvk_slice"); });
+}
+
+}  // namespace scenarios
+
+}  // namespace qel
