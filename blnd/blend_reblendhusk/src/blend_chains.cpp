@@ -1,8 +1,8 @@
-#include "blnd/blend_reblendhusk/blend_chains.hpp"
+#include "blnd/blend_reblendhusk/src/blend_chains.hpp"
 
-#include "blnd/blend_reblendhusk/blend_face_queries.hpp"
-#include "blnd/blend_reblendhusk/circular_coedge.hpp"
-#include "blnd/blend_reblendhusk/reblend_debug.hpp"
+#include "blnd/blend_reblendhusk/src/blend_face_queries.hpp"
+#include "blnd/blend_reblendhusk/src/circular_coedge.hpp"
+#include "blnd/blend_reblendhusk/src/reblend_debug.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/debug_break.hpp"

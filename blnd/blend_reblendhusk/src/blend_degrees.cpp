@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "blnd/blend_reblendhusk/blend_face_queries.hpp"
+#include "blnd/blend_reblendhusk/src/blend_face_queries.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
 

@@ -1,8 +1,8 @@
-#include "blnd/blend_reblendhusk/blend_face_sides.hpp"
+#include "blnd/blend_reblendhusk/src/blend_face_sides.hpp"
 
 #include <string>
 
-#include "blnd/blend_reblendhusk/reblend_debug.hpp"
+#include "blnd/blend_reblendhusk/src/reblend_debug.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"

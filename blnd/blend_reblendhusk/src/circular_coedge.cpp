@@ -1,6 +1,6 @@
-#include "blnd/blend_reblendhusk/circular_coedge.hpp"
+#include "blnd/blend_reblendhusk/src/circular_coedge.hpp"
 
-#include "blnd/blend_reblendhusk/reblend_debug.hpp"
+#include "blnd/blend_reblendhusk/src/reblend_debug.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"

@@ -1,6 +1,6 @@
-#include "blnd/blend_reblendhusk/cross_circles.hpp"
+#include "blnd/blend_reblendhusk/src/cross_circles.hpp"
 
-#include "blnd/blend_reblendhusk/reblend_debug.hpp"
+#include "blnd/blend_reblendhusk/src/reblend_debug.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/intersect/linear.hpp"

@@ -1,8 +1,8 @@
-#include "blnd/blend_reblendhusk/cross_coedges.hpp"
+#include "blnd/blend_reblendhusk/src/cross_coedges.hpp"
 
 #include "blnd/blend_attrib/sheet_markers.hpp"
-#include "blnd/blend_reblendhusk/blend_face_queries.hpp"
-#include "blnd/blend_reblendhusk/reblend_debug.hpp"
+#include "blnd/blend_reblendhusk/src/blend_face_queries.hpp"
+#include "blnd/blend_reblendhusk/src/reblend_debug.hpp"
 #include "kernel/model/ranges.hpp"
 
 namespace qel {

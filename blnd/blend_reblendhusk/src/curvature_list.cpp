@@ -1,9 +1,9 @@
-#include "blnd/blend_reblendhusk/curvature_list.hpp"
+#include "blnd/blend_reblendhusk/src/curvature_list.hpp"
 
 #include <algorithm>
 #include <ranges>
 
-#include "blnd/blend_reblendhusk/reblend_debug.hpp"
+#include "blnd/blend_reblendhusk/src/reblend_debug.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"

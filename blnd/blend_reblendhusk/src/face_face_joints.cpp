@@ -2,11 +2,11 @@
 // between them and they rest on two.
 #include <array>
 
-#include "blnd/blend_reblendhusk/blend_face_queries.hpp"
-#include "blnd/blend_reblendhusk/cross_circles.hpp"
-#include "blnd/blend_reblendhusk/cross_coedges.hpp"
-#include "blnd/blend_reblendhusk/end_sections.hpp"
-#include "blnd/blend_reblendhusk/reblend_debug.hpp"
+#include "blnd/blend_reblendhusk/src/blend_face_queries.hpp"
+#include "blnd/blend_reblendhusk/src/cross_circles.hpp"
+#include "blnd/blend_reblendhusk/src/cross_coedges.hpp"
+#include "blnd/blend_reblendhusk/src/end_sections.hpp"
+#include "blnd/blend_reblendhusk/src/reblend_debug.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"

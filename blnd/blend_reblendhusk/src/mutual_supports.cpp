@@ -1,10 +1,10 @@
-#include "blnd/blend_reblendhusk/mutual_supports.hpp"
+#include "blnd/blend_reblendhusk/src/mutual_supports.hpp"
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/support_chain.hpp"
-#include "blnd/blend_reblendhusk/blend_face_queries.hpp"
-#include "blnd/blend_reblendhusk/reblend_debug.hpp"
 #include "blnd/blend_reblendhusk/round_on_face.hpp"
+#include "blnd/blend_reblendhusk/src/blend_face_queries.hpp"
+#include "blnd/blend_reblendhusk/src/reblend_debug.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"

@@ -1,6 +1,6 @@
-#include "blnd/blend_reblendhusk/offset_projection.hpp"
+#include "blnd/blend_reblendhusk/src/offset_projection.hpp"
 
-#include "blnd/blend_reblendhusk/reblend_debug.hpp"
+#include "blnd/blend_reblendhusk/src/reblend_debug.hpp"
 #include "kernel/geometry/surface.hpp"
 
 namespace qel {

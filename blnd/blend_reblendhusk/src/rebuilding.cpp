@@ -1,9 +1,9 @@
 #include "blnd/blend_reblendhusk/rebuilding.hpp"
 
-#include "blnd/blend_reblendhusk/blend_chains.hpp"
-#include "blnd/blend_reblendhusk/blend_face_queries.hpp"
-#include "blnd/blend_reblendhusk/cross_coedges.hpp"
-#include "blnd/blend_reblendhusk/reblend_debug.hpp"
+#include "blnd/blend_reblendhusk/src/blend_chains.hpp"
+#include "blnd/blend_reblendhusk/src/blend_face_queries.hpp"
+#include "blnd/blend_reblendhusk/src/cross_coedges.hpp"
+#include "blnd/blend_reblendhusk/src/reblend_debug.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/healing/healed_geometry.hpp"

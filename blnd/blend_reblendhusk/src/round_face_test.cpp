@@ -1,17 +1,17 @@
 // On a constant round of radius r one principal curvature has the size 1/r wherever it is measured. Along the springs
 // it is the one across the coedge; along the arcs that close the ends it is the one along the coedge.
-#include "blnd/blend_reblendhusk/round_face_test.hpp"
+#include "blnd/blend_reblendhusk/src/round_face_test.hpp"
 
 #include <array>
 #include <numeric>
 
 #include "blnd/blend_attrib/support_chain.hpp"
-#include "blnd/blend_reblendhusk/blend_face_sides.hpp"
-#include "blnd/blend_reblendhusk/circular_coedge.hpp"
-#include "blnd/blend_reblendhusk/curvature_list.hpp"
 #include "blnd/blend_reblendhusk/explicit_rounds.hpp"
-#include "blnd/blend_reblendhusk/reblend_debug.hpp"
 #include "blnd/blend_reblendhusk/round_on_face.hpp"
+#include "blnd/blend_reblendhusk/src/blend_face_sides.hpp"
+#include "blnd/blend_reblendhusk/src/circular_coedge.hpp"
+#include "blnd/blend_reblendhusk/src/curvature_list.hpp"
+#include "blnd/blend_reblendhusk/src/reblend_debug.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/pcurve.hpp"

@@ -1,9 +1,9 @@
-#include "blnd/blend_reblendhusk/support_curve.hpp"
+#include "blnd/blend_reblendhusk/src/support_curve.hpp"
 
 #include <array>
 
-#include "blnd/blend_reblendhusk/offset_projection.hpp"
-#include "blnd/blend_reblendhusk/reblend_debug.hpp"
+#include "blnd/blend_reblendhusk/src/offset_projection.hpp"
+#include "blnd/blend_reblendhusk/src/reblend_debug.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/curve_fit.hpp"
 #include "kernel/geometry/extend.hpp"

@@ -3,7 +3,6 @@
 
 #include "blnd/blend_attrib/blend_recomputation.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
-#include "blnd/blend_reblendhusk/blend_face_queries.hpp"
 #include "blnd/blend_reblendhusk/recognition.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/debug.hpp"
@@ -13,6 +12,7 @@
 #include "kernel/boolean/face_splitting.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/spline.hpp"
+#include "kernel/healing/edge_tangency.hpp"
 #include "kernel/healing/reblend_hooks.hpp"
 #include "kernel/model/blend_edit.hpp"
 #include "kernel/model/copy.hpp"
@@ -126,7 +126,7 @@ TEST_F(reblending, a_rebuilt_ball_touches_its_supports_all_along) {
     EXPECT_NEAR(rolled->radius(), each.radius, 1e-3);
     ENTITY_LIST supports;
     for (COEDGE const* coedge : coedges_of(face)) {
-      if (is_smooth_edge(coedge->edge(), 0.05)) supports.add(face_across(coedge));
+      if (rq_is_edge_tangential(coedge->edge())) supports.add(face_across(coedge));
     }
     ASSERT_EQ(supports.count(), 2);
     QELpar_box box;

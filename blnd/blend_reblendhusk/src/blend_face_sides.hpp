@@ -8,7 +8,7 @@
 #include <optional>
 #include <vector>
 
-#include "blnd/blend_reblendhusk/blend_face_queries.hpp"
+#include "blnd/blend_reblendhusk/src/blend_face_queries.hpp"
 
 namespace qel {
 

@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "blnd/blend_reblendhusk/face_rebuilding.hpp"
+#include "blnd/blend_reblendhusk/src/face_rebuilding.hpp"
 
 namespace qel {
 

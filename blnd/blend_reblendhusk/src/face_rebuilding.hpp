@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "blnd/blend_reblendhusk/end_sections.hpp"
+#include "blnd/blend_reblendhusk/src/end_sections.hpp"
 #include "kernel/base/box.hpp"
 
 namespace qel {
