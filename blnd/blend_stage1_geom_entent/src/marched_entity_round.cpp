@@ -37,6 +37,7 @@ class round_marcher {
     centre_ = *problem_.start;
     if (!take_shared_spine()) find_spine();
     make_surface();
+    move_start_to_vertex();
     settle_range();
     return finish();
   }
@@ -96,6 +97,24 @@ class round_marcher {
   }
 
   double offset_from(int i) const { return problem_.supports[i].face ? problem_.height : problem_.radius; }
+
+  // The seam of a closed blend lies where it starts. One that just misses the vertex of a closed edge leaves a sliver.
+  void move_start_to_vertex() {
+    constexpr double near = 100.0;  // in resolutions
+    constexpr int steps = 3;
+    if (problem_.blend.earmark() || !(spine_->param_period() > 0.0)) return;
+    for (blend_surface_side const side : both_blend_sides) {
+      ball_support const& support = problem_.supports[side == blend_left ? 0 : 1];
+      EDGE const* edge = support.edge ? static_cast<support_edge const*>(support.record)->edge() : nullptr;
+      if (!edge || !edge->closed()) continue;
+      for (int i = 0; i < steps; ++i) {
+        pt_derivs const contact = blend_->eval_section(start_, 1).contact[side];
+        QELvector const miss = edge->start_pos() - contact.P;
+        if (miss.len() > near * QELresabs || contact.d[0].is_zero()) break;
+        start_ += dot(miss, contact.d[0]) / contact.d[0].len_sq();
+      }
+    }
+  }
 
   void settle_range() {
     bl_earmark const* const earmark = problem_.blend.earmark();
