@@ -198,7 +198,8 @@ class scenario_run {
     } else {
       if (save_to_string(body()) != saved) stand("the body was changed by a failure, " + describe(last_));
       stand(check_no_strays(shapes_, other_entities_));
-      if (step.action == verb::fix || makes_at_once(step.action)) stand(check_culprit(body(), last_));
+      bool const asked = step.action == verb::fix ? !operands.empty() : makes_at_once(step.action);
+      if (asked) stand(check_culprit(body(), last_));
     }
   }
 

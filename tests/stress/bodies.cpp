@@ -323,10 +323,50 @@ void coincident(script& out, dice& roll) {
   roll.one_of<void (*)(script&, dice&)>({lever, cut_ball, cut_cone, elbow, wavy_plate, feature_on_an_edge})(out, roll);
 }
 
-constexpr family all_families[] = {{"extrusion", extrusion},  {"shaft", shaft},           {"plate", plate},
-                                   {"pipe", pipe_junction},   {"polyhedron", polyhedron}, {"slab", slab},
-                                   {"fitting", fitting},      {"casting", casting},       {"bracket", bracket},
-                                   {"coincident", coincident}};
+// A plate, a disc, a tube or a cup, all thin; the top is at z = 0. Answers how far it reaches from its middle.
+double thin_stock(script& out, dice& roll) {
+  double const thickness = size(roll, 3, 13), reach = size(roll, 18, 26);
+  switch (roll.whole(0, 3)) {
+    case 0: out.statement("block", {-reach, -20, -thickness, reach, 20, 0}); return 20;
+    case 1: out.statement("cylinder", {0, 0, -thickness, 0, 0, 0, reach}); return reach;
+    case 2:
+      out.statement("cylinder", {-30, 0, -reach / 2, 30, 0, -reach / 2, reach / 2});
+      out.statement("cylinder", {-31, 0, -reach / 2, 31, 0, -reach / 2, reach / 2 - size(roll, 1, 4)});
+      out.statement("subtract");
+      return 6;
+    default:
+      out.statement("cylinder", {0, 0, -thickness, 0, 0, 0, reach});
+      out.statement("cylinder", {0, 0, size(roll, 1, 3) - thickness, 0, 0, 5, reach - size(roll, 1, 4)});
+      out.statement("subtract");
+      return reach;
+  }
+}
+
+// Near the rim of the stock, or across its wall.
+void crowding_feature(script& out, dice& roll, double reach) {
+  double const angle = 15 * roll.whole(0, 23) * QEL_PI / 180, off_centre = reach - size(roll, -1, 12);
+  double const x = off_centre * std::cos(angle), y = off_centre * std::sin(angle), width = size(roll, 1, 5);
+  double const depth = roll.chance(0.4) ? 30 : size(roll, 1, 8), height = size(roll, 4, 20);
+  bool const cut = roll.chance(0.4);
+  double const low = cut ? -depth : -3, high = cut ? 6 : height;
+  switch (roll.whole(0, 3)) {
+    case 0: out.statement("cone", {x, y, low, x, y, high, width, size(roll, 0.5, 0.9) * width}); break;
+    case 1: out.statement("block", {x - width, y - 0.7 * width, low, x + width, y + 0.7 * width, high}); break;
+    case 2: out.statement("cylinder", {x, -40, -width, x, 40, -width, 0.8 * width}).statement("subtract"); return;
+    default: out.statement("cylinder", {x, y, low, x, y, high, width});
+  }
+  out.statement(cut ? "subtract" : "unite");
+}
+
+void crowded(script& out, dice& roll) {
+  double const reach = thin_stock(out, roll);
+  for (int count = roll.whole(1, 3); count > 0; --count) crowding_feature(out, roll, reach);
+}
+
+constexpr family all_families[] = {{"extrusion", extrusion},   {"shaft", shaft},           {"plate", plate},
+                                   {"pipe", pipe_junction},    {"polyhedron", polyhedron}, {"slab", slab},
+                                   {"fitting", fitting},       {"casting", casting},       {"bracket", bracket},
+                                   {"coincident", coincident}, {"crowded", crowded}};
 
 }  // namespace
 

@@ -142,6 +142,24 @@ void chamfer_graph(ENTITY_LIST const& graph, double left_range, double right_ran
   check_outcome(api_tvk_chamfer_edges_callback(ordered, left_range, right_range));
 }
 
+// Of equally urgent graphs, that of the first edge comes first.
+void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_range, bool& several_graphs) {
+  check_outcome(api_set_const_chamfers(edges, left_range, right_range));
+  bool const ordered = version_at_least(13, 0, 0);
+  blend_request request(edges, ordered);
+  ENTITY_LIST handled;
+  ENTITY* start = ordered ? most_urgent_edge(request) : edges.first();
+  while (start) {
+    request.note_start(start);
+    ENTITY_LIST const graph = request.graph_of(start);
+    several_graphs = several_graphs || !handled.empty() || first_unhandled_edge(request, graph);
+    handled.add(start);
+    handled.add(graph);
+    chamfer_graph(graph, left_range, right_range);
+    start = ordered ? first_unhandled_edge(request, handled) : request.next_marked_edge();
+  }
+}
+
 }  // namespace
 
 outcome blend_edges(ENTITY_LIST const& edges, double radius) {
@@ -190,21 +208,16 @@ outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_
     if (!is_EDGE(entity)) return GEOMHUSK_WRONG_ENTITY;
     if (!static_cast<EDGE const*>(entity)->coedge()) return GEOMHUSK_NOT_ON_SOLID;
   }
-  check_outcome(api_set_const_chamfers(edges, left_range, right_range));
-
-  bool const ordered = version_at_least(13, 0, 0);
-  blend_request request(edges, ordered);
-  ENTITY_LIST handled;
-  ENTITY* start = ordered ? most_urgent_edge(request) : edges.first();
-  while (start) {
-    request.note_start(start);
-    ENTITY_LIST const graph = request.graph_of(start);
-    handled.add(start);
-    handled.add(graph);
-    chamfer_graph(graph, left_range, right_range);
-    start = ordered ? first_unhandled_edge(request, handled) : request.next_marked_edge();
-  }
-  return {};
+  bool several_graphs = false;
+  auto const attempt = [&](ENTITY_LIST const& in_order) {
+    return bulletin_block([&] { chamfer_in_turn(in_order, left_range, right_range, several_graphs); });
+  };
+  outcome const first_try = attempt(edges);
+  if (first_try.ok() || !other_order_may_help(first_try.error_number(), several_graphs)) return first_try;
+  ENTITY_LIST reversed = edges;
+  reversed.reverse();
+  outcome const retry = attempt(reversed);
+  return retry.ok() ? retry : first_try;
 }
 
 EDGE* get_next_edge_for_blend(ENTITY const* body, opt_ref<ENTITY_LIST const> edges) {

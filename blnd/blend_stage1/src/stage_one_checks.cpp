@@ -19,6 +19,7 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/collection.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/topology/entity_drawing.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/pcurves.hpp"
@@ -98,6 +99,10 @@ void check_blend_edge(EDGE* edge, bool same_face_test) {
   COEDGE const* coedge = edge->coedge();
   if (!coedge || !coedge->partner()) bl_sys_error(BL_ON_SH_BNDRY, edge);
   if (coedge->partner()->partner() != coedge) bl_sys_error(BL_NON_MAN_EDVERT, edge);
+  // An unfinished body can be restored, and marked.
+  for (FACE const* face : faces_of(edge)) {
+    if (!face->geometry()) bl_sys_error(BL_FACES_NOT_SET, edge);
+  }
   if (is_smooth_convexity(bl_edge_mid_convex(edge))) bl_sys_error(BL_SMOOTH_EDGE, edge);
   if (same_face_test && coedge->face() == coedge->partner()->face()) bl_sys_error(BL_ON_PROP_EDGE, edge);
 }

@@ -33,6 +33,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
+#include "kernel/topology/face_domain.hpp"
 
 namespace qel {
 
@@ -282,6 +283,19 @@ bool properly_bounded(FACE const* face) {
   return !finished || !cap_periodic_face_unbounded(face);
 }
 
+// A cap may close round the wrong side of a blend that runs all the way round: where a plane leans as its cone does,
+// their curve leaves the one spring only to pass behind the other. The part that is kept then lacks that spring.
+COEDGE const* find_cut_off_spring(ATTRIB_FFBLEND const* blend, BODY const* sheet) {
+  for (FACE const* face : faces_of(sheet)) {
+    ATTRIB_EXPBLEND const* const made = find_expblend_attrib(face);
+    if (!made || made->imp_blend() != blend || !face->geometry() || !face->loop() || !face->loop()->next()) continue;
+    std::vector<COEDGE*> const coedges = coedges_of(face);
+    if (!std::ranges::all_of(coedges, [](COEDGE const* coedge) { return coedge->edge()->geometry(); })) continue;
+    if (COEDGE const* const misplaced = face_domain(face).misplaced_coedge()) return misplaced;
+  }
+  return nullptr;
+}
+
 }  // namespace
 
 FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet) {
@@ -308,6 +322,8 @@ FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet) {
 
   if (capped_face && !capped_face->is_lost() && capped_face->loop())
     require(properly_bounded(capped_face), capped_face->loop()->start()->start()->position());
+  if (COEDGE const* const cut_off = passes > 0 ? find_cut_off_spring(blend, sheet) : nullptr)
+    require(false, coedge_mid_pos(cut_off));
   return capped_face;
 }
 

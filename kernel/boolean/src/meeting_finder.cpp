@@ -289,10 +289,19 @@ void meeting_finder::add_edge_arcs(edge_and_face const& meeting) {
     graph_arc arc;
     arc.nodes = {cuts[i - 1].node, cuts[i].node};
     arc.range = {cuts[i - 1].param, cuts[i].param};
-    double const t = arc.range.interpolate(sample_fraction);
+    double t = arc.range.interpolate(sample_fraction);
     arc.sample = edge_param_pos(edge, t);
-    if (!is_on_surface(face, arc.sample, reach_of(edge)) || is_known(arc, side, edge)) continue;
-    ENTITY* const other = locate(face, arc.sample, reach_of(edge));
+    if (!is_on_surface(face, arc.sample, reach_of(edge))) continue;
+    // A shallow arc is close to a face, or to its boundary, at both ends, and may be clear of it only near its middle.
+    double const middle = arc.range.mid_pt();
+    QELposition const highest = edge_param_pos(edge, middle);
+    if (!clings_to(face, highest, reach_of(edge)) || is_known(arc, side, edge)) continue;
+    ENTITY* other = locate(face, arc.sample, reach_of(edge));
+    if (other && other != face && locate(face, highest, reach_of(edge)) == face) {
+      t = middle;
+      arc.sample = highest;
+      other = face;
+    }
     if (!other || is_VERTEX(other)) continue;
     arc.on = pair_from(side, edge, other);
     arc.shared_curve = edge->geometry();

@@ -49,11 +49,15 @@ class link_reader {
     return true;
   }
 
+  static VERTEX const* start_of(COEDGE const* coedge) { return coedge->edge() ? coedge->start() : nullptr; }
+  static VERTEX const* end_of(COEDGE const* coedge) { return coedge->edge() ? coedge->end() : nullptr; }
+
   bool follow(LOOP const* loop, COEDGE const* first, bool forward) {
     for (COEDGE const* at = first; at;) {
       if (at->owner() != loop || !listed_.insert(at).second) return false;
-      COEDGE const* const beyond = forward ? at->next() : at->previous();
-      if (beyond && (forward ? beyond->previous() : beyond->next()) != at) return false;
+      COEDGE const *const next = at->next(), *const before = at->previous(), *const beyond = forward ? next : before;
+      if (next && (next->previous() != at || end_of(at) != start_of(next))) return false;
+      if (before && before->next() != at) return false;
       if (beyond == loop->start()) return true;
       at = beyond;
     }

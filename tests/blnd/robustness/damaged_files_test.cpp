@@ -1,0 +1,61 @@
+// Blending what comes from a file whose links contradict each other. Restore must refuse what is not safe to walk.
+#include <gtest/gtest.h>
+
+#include <iterator>
+#include <random>
+#include <sstream>
+
+#include "blnd/blending.hpp"
+#include "kernel/model/bulletin_board.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/save_restore.hpp"
+#include "tests/runner/blend_calls.hpp"
+#include "tests/support/shapes.hpp"
+
+namespace qel {
+
+namespace {
+
+class DamagedFiles : public testing::Test {
+ protected:
+  static std::vector<std::string> words_of(char const* shape) {
+    std::istringstream text(save_to_string(shape_from(shape).get()));
+    return {std::istream_iterator<std::string>(text), {}};
+  }
+
+  scenarios::started_library library_;
+};
+
+TEST_F(DamagedFiles, AreRefusedOrSafeToBlend) {
+  std::mt19937 dice(7);
+  int restored = 0;
+  for (char const* shape : {"block 0 0 0 10 10 10", "block 0 0 0 20 20 5; cylinder 10 10 -1 10 10 9 4; unite"}) {
+    std::vector<std::string> const words = words_of(shape);
+    std::vector<std::size_t> links;
+    for (std::size_t i = 0; i < words.size(); ++i) {
+      if (words[i].starts_with('$')) links.push_back(i);
+    }
+    for (int trial = 0; trial < 1500; ++trial) {
+      std::vector<std::string> damaged = words;
+      for (int left = 1 + static_cast<int>(dice() % 2); left > 0; --left)
+        damaged[links[dice() % links.size()]] = words[links[dice() % links.size()]];
+      std::string text;
+      for (std::string const& word : damaged) (text += word) += ' ';
+      bulletin_board undone;
+      ENTITY_LIST top;
+      if (!trap_errors([&] { top = restore_from_string(text); }).ok() || !is_BODY(top.first())) continue;
+      ++restored;
+      api_blend_edges(ENTITY_LIST(edges_of(top.first())), 1);
+    }
+  }
+  EXPECT_GT(restored, 0);
+}
+
+TEST_F(DamagedFiles, UnfinishedBodiesAreRestored) {
+  owned_body const wall(new BODY(new LUMP(new SHELL(new FACE))));
+  EXPECT_EQ(save_to_string(restore_body_from_string(save_to_string(wall.get()))), save_to_string(wall.get()));
+}
+
+}  // namespace
+
+}  // namespace qel
