@@ -69,7 +69,7 @@ struct radius_request {
   std::unique_ptr<var_cross_section> section;
 };
 
-radius_request make_radius(statement const& step, bool backwards, OrvoOptions* options) {
+radius_request make_radius(statement const& step, BODY const* body, bool backwards, OrvoOptions* options) {
   std::vector<double> n = step.numbers;
   radius_request made;
   if (step.name == "const") {
@@ -91,15 +91,23 @@ radius_request make_radius(statement const& step, bool backwards, OrvoOptions* o
     }
     check_outcome(
         api_make_radius_rot_ellipse(n[0], n[1], n[2], n[3], radians(n[4]), radians(n[5]), left, made.first, options));
+  } else if (step.name == "params") {
+    std::vector<double> params, radii;
+    for (std::size_t i = 0; i + 1 < n.size() - 3; i += 2) {
+      params.push_back(backwards ? -n[i] : n[i]);
+      radii.push_back(n[i + 1]);
+    }
+    check_outcome(api_make_radius_param_rads(params, radii, made.first, options));
   } else {
-    not_built_yet("this radius");
+    ENTITY* const held = chosen_entity(body, {entity_choice::edge, step.near});
+    check_outcome(api_make_radius_holdline(held, made.first, options));
   }
   return made;
 }
 
-outcome set_by_radius(statement const& step, ENTITY_LIST const& edges, OrvoOptions* options) {
+outcome set_by_radius(statement const& step, BODY const* body, ENTITY_LIST const& edges, OrvoOptions* options) {
   chain_walk const chain(edges, position_at(step.numbers, step.numbers.size() - 3));
-  radius_request wanted = make_radius(step, chain.backwards, options);
+  radius_request wanted = make_radius(step, body, chain.backwards, options);
   return api_set_tvk_blends(edges, std::move(wanted.first), std::move(wanted.second), std::move(wanted.section),
                             chain.along, chain.first, chain.last, nullptr, nullptr, true, true, 0.0, 0.0, nullptr, 0.0,
                             0.0, true, true, 0.0, 0.0, options);
@@ -117,9 +125,9 @@ outcome chamfer_chains(statement const& step, ENTITY_LIST const& edges, OrvoOpti
 
 }  // namespace
 
-outcome call_extended_operation(statement const& step, ENTITY_LIST const& operands, BODY*, OrvoOptions* options) {
+outcome call_extended_operation(statement const& step, ENTITY_LIST const& operands, BODY* body, OrvoOptions* options) {
   switch (step.action) {
-    case verb::set_tvk: return set_by_radius(step, operands, options);
+    case verb::set_tvk: return set_by_radius(step, body, operands, options);
     case verb::tvk_chamfer: return chamfer_chains(step, operands, options);
     default: return trap_errors([] { not_built_yet("this operation"); });
   }

@@ -1,6 +1,8 @@
 // The journal entries of the extended interface. Those of radius objects bind vRadius, which the setters' name.
 #pragma once
 
+#include <span>
+
 #include "kernel/model/journal.hpp"
 
 namespace qel {
@@ -8,7 +10,9 @@ namespace qel {
 class CURVE;
 class EDGE;
 class ENTITY;
+class bs3_curve_def;
 class var_cross_section;
+struct radius_end_slopes;
 
 void J_api_make_radius_constant(double radius, OrvoOptions* options);
 void J_api_make_radius_fixed_width(double width, OrvoOptions* options);
@@ -17,6 +21,15 @@ void J_api_make_radius_rnd_chamfer(double start_left_off, double end_left_off, d
                                    double end_right_off, OrvoOptions* options);
 void J_api_make_radius_rot_ellipse(double maj_start, double maj_end, double min_start, double min_end,
                                    double start_angle, double end_angle, bool ref_face_left, OrvoOptions* options);
+
+void J_api_make_radius_param_rads(std::span<double const> params, std::span<double const> radii, OrvoOptions* options);
+void J_api_make_radius_param_rads_tan(std::span<double const> params, std::span<double const> radii,
+                                      radius_end_slopes const& slopes, OrvoOptions* options);
+// Of an edge or a curve.
+void J_api_make_radius_pos_rads(ENTITY const* path, std::span<QELposition const> positions,
+                                std::span<double const> radii, radius_end_slopes const& slopes, OrvoOptions* options);
+void J_api_make_radius_spline_rad(bs3_curve_def const* points, OrvoOptions* options);
+void J_api_make_radius_holdline(ENTITY const* holdline, OrvoOptions* options);
 
 void J_api_set_tvk_blends(ENTITY_LIST const& entities, var_cross_section const* section, CURVE const* calibration,
                           EDGE const* start_edge, EDGE const* end_edge, ENTITY const* first_side,

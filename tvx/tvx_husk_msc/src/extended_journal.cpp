@@ -13,6 +13,19 @@ void J_api_make_radius_rnd_chamfer(double, double, double, double, OrvoOptions*)
 void J_api_make_radius_rot_ellipse(double, double, double, double, double, double, bool, OrvoOptions*) {
   not_built_yet("J_api_make_radius_rot_ellipse");
 }
+void J_api_make_radius_param_rads(std::span<double const>, std::span<double const>, OrvoOptions*) {
+  not_built_yet("J_api_make_radius_param_rads");
+}
+void J_api_make_radius_param_rads_tan(std::span<double const>, std::span<double const>, radius_end_slopes const&,
+                                      OrvoOptions*) {
+  not_built_yet("J_api_make_radius_param_rads_tan");
+}
+void J_api_make_radius_pos_rads(ENTITY const*, std::span<QELposition const>, std::span<double const>,
+                                radius_end_slopes const&, OrvoOptions*) {
+  not_built_yet("J_api_make_radius_pos_rads");
+}
+void J_api_make_radius_spline_rad(bs3_curve_def const*, OrvoOptions*) { not_built_yet("J_api_make_radius_spline_rad"); }
+void J_api_make_radius_holdline(ENTITY const*, OrvoOptions*) { not_built_yet("J_api_make_radius_holdline"); }
 void J_api_set_tvk_blends(ENTITY_LIST const&, var_cross_section const*, CURVE const*, EDGE const*, EDGE const*,
                           ENTITY const*, ENTITY const*, bool, bool, double, double, EDGE const*, OrvoOptions*) {
   not_built_yet("J_api_set_tvk_blends");
