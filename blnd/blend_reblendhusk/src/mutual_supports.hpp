@@ -9,8 +9,9 @@ class ENTITY_LIST;
 // Faces that lose their declaration leave the list.
 void process_spr_spr_adj_faces(ENTITY_LIST& faces, double tol);
 
-// Gives up the rounds on one support on whose other side no round rests. With that side free, a slight angle at the
-// support would swing them about it: a wall that runs almost smoothly into its neighbour is no round.
+// Gives up the rounds on one support that are none. With its other side free, a slight angle at the support would swing
+// such a face about it. So a round must rest on that side, and the edge at the support must not be one that was meant
+// to be sharp: one that fits both faces although they meet at an angle.
 void process_free_sided_faces(ENTITY_LIST& faces);
 
 }  // namespace qel
