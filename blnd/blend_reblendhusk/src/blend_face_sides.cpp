@@ -105,14 +105,27 @@ class side_search {
                                                  {"SSXX", "RLSS"}, {"SXSX", "RELS"}, {"SXXS", "LSSR"}};
 
   std::optional<open_ends> label_by_walk() {
-    std::vector<COEDGE const*> const longs = long_coedges();
+    std::vector<COEDGE const*> longs = long_coedges();
     if (longs.size() < 2) return std::nullopt;
     std::string kinds;
     for (COEDGE const* coedge : longs) kinds += to_.springs.contains(coedge) ? 'S' : 'X';
+    if (kinds == "SSS") put_opposite_springs_first(longs);
     for (arrangement const& known : arrangements) {
       if (kinds == known.kinds) return apply(longs, known);
     }
     return label_many();
+  }
+
+  // Of three, one may lie at an end, where another round of the same size runs across. The sides run opposite ways.
+  static void put_opposite_springs_first(std::vector<COEDGE const*>& springs) {
+    auto const agreement = [&](std::size_t i) {
+      return dot(coedge_mid_dir(springs[i]), coedge_mid_dir(springs[(i + 1) % springs.size()]));
+    };
+    std::size_t most_opposed = 0;
+    for (std::size_t i = 1; i < springs.size(); ++i) {
+      if (agreement(i) < agreement(most_opposed)) most_opposed = i;
+    }
+    std::ranges::rotate(springs, springs.begin() + most_opposed);
   }
 
   // Those in a list that have a partner, round the loop.
