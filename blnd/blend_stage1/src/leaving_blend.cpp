@@ -82,13 +82,18 @@ cc_x_info const* leaving_blend::crossing(ffblend_geom const* geom) const {
 std::unique_ptr<curve> leaving_blend::plane_cross_curve(ffblend_geom* geom, QELposition const& centre,
                                                         QELunit_vector const& normal, QELposition const& own,
                                                         QELposition const& far) const {
-  plane const across(centre, normal);
-  QELbox const box = QELbox(own, centre) | QELbox(far, centre);
-  QELposition const& left = at_start_ ? own : far;
-  QELposition const& right = at_start_ ? far : own;
-  std::unique_ptr<curve> result = concurrent_
-                                      ? concurrent_->find_ffblend_cross_curve(geom, across, box, left, right, centre)
-                                      : face_face_->find_ffblend_cross_curve(geom, across, box, left, right, centre);
+  std::unique_ptr<curve> result;
+  if (variable()) {
+    // Its sections go by the spine's parameter, and need not be square to the spine.
+    result = static_cast<ATTRIB_VAR_BLEND*>(face_face_)->find_ffblend_cross_curve(geom->spine.cur()->param(centre));
+  } else {
+    plane const across(centre, normal);
+    QELbox const box = QELbox(own, centre) | QELbox(far, centre);
+    QELposition const& left = at_start_ ? own : far;
+    QELposition const& right = at_start_ ? far : own;
+    result = concurrent_ ? concurrent_->find_ffblend_cross_curve(geom, across, box, left, right, centre)
+                         : face_face_->find_ffblend_cross_curve(geom, across, box, left, right, centre);
+  }
   if (result && !at_start_) result->negate();
   return result;
 }

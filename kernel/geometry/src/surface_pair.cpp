@@ -20,6 +20,8 @@ double nearest_root_or_extremum(double value, double slope, double bend, double 
 }
 
 double rounding_noise(QELposition const& point) { return 4e-15 * (1.0 + point.from_origin().len()); }
+// A foot that had to be solved for is not as sharp.
+constexpr double solved_foot_factor = 25.0;
 
 }  // namespace
 
@@ -71,12 +73,14 @@ QELvector surface_pair::shallow_step(pair_point const& at, QELunit_vector const&
   double const first_bend = bending(at, 0, across, across), second_bend = bending(at, 1, across, across);
   double const gap = gaps[1] - ratio * gaps[0], slope = dot(at.feet[1].normal, across);
   double const bend = second_bend - ratio * first_bend;
-  double slide = nearest_root_or_extremum(gap, slope, bend, rounding_noise(at.point));
+  bool const solved = needs_guess(*surfaces[0]) || needs_guess(*surfaces[1]);
+  double const noise = (solved ? solved_foot_factor : 1.0) * rounding_noise(at.point);
+  double slide = nearest_root_or_extremum(gap, slope, bend, noise);
   // Surfaces that coincide to second order, or that meet only far away, say nothing of where the curve is.
   bool const alike = std::fabs(bend) < 1e-7 && std::fabs(slope) < QELresnor;
   // Nor does a gap that is lost in rounding: beside a node, both branches and all between them would pass for the
   // curve.
-  bool const blurred = std::fabs(gap) <= rounding_noise(at.point);
+  bool const blurred = std::fabs(gap) <= noise;
   double const radius = 1.0 / (std::fabs(first_bend) + std::fabs(second_bend) + QELresmch);
   double const farthest = std::clamp(near_share * radius, 1e3 * QELresfit, 1e5 * QELresfit);
   if (alike || blurred || !(std::fabs(slide) < farthest)) slide = 0.0;
