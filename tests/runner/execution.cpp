@@ -60,6 +60,7 @@ class scenario_run {
   }
 
   report run(std::string const& drawing_folder) {
+    drawn_ = !drawing_folder.empty();
     try {
       for (statement const& step : script_.statements) carry_out(step);
       demand_success();
@@ -98,6 +99,7 @@ class scenario_run {
     if (step.action == verb::reload) return reload();
     if (step.action == verb::option) return set_option(step);
     if (step.action == verb::version) return set_version(step.numbers);
+    if (step.action == verb::view) return look_from(step.numbers);
     if (judges_failure) return expect_outcome(step);
     if (checked_) expect_figure(step);
   }
@@ -176,6 +178,7 @@ class scenario_run {
     std::string const settings = checked_ ? settings_snapshot() : "";
     std::string const saved = checked_ ? save_to_string(body()) : "";
 
+    std::unordered_set<FACE const*> const faces_before = drawn_ ? faces_now() : std::unordered_set<FACE const*>();
     auto const start = std::chrono::steady_clock::now();
     last_ = is_extended(step.action) ? call_extended_operation(step, operands, body(), &call_options_)
                                      : call_blend_operation(step, operands, &call_options_, body());
@@ -183,6 +186,7 @@ class scenario_run {
 
     failure_unjudged_ = !last_.ok();
     if (last_.ok()) {
+      if (drawn_) note_blend_faces(faces_before);
       note_marks(step, operands);
     } else {
       report_.what = status::error;
@@ -336,11 +340,25 @@ class scenario_run {
     stand(check_save_and_restore(body(), report_.volume));
   }
 
+  std::unordered_set<FACE const*> faces_now() const {
+    auto const faces = faces_of(body());
+    return {faces.begin(), faces.end()};
+  }
+
+  // An older blend may be cut up by the next.
+  void note_blend_faces(std::unordered_set<FACE const*> const& before) {
+    for (FACE const* face : faces_now()) {
+      if (!before.contains(face)) blend_faces_.insert(face);
+    }
+  }
+
+  void look_from(std::vector<double> const& n) { view_ = {{n[0], n[1], n[2]}, position_at(n, 3), n[6]}; }
+
   void draw(std::string const& folder) {
     std::string name = script_.name;
     std::ranges::replace(name, '/', '_');
-    std::string const path = folder + "/" + name + ".svg";
-    if (!draw_wireframe(body(), path)) complain("cannot write " + path);
+    std::string const path = folder + "/" + name + ".png";
+    if (!draw_shaded(body(), blend_faces_, view_, path)) complain("cannot write " + path);
   }
 
   // The first complaint is kept, as the rest mostly follow from it.
@@ -356,6 +374,9 @@ class scenario_run {
 
   scenario const& script_;
   bool const checked_;
+  bool drawn_ = false;
+  view view_;
+  std::unordered_set<FACE const*> blend_faces_;
   started_library library_;
   std::optional<extended_library> extended_;
   long const other_entities_ = live_entity_count();

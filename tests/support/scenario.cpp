@@ -165,6 +165,7 @@ constexpr form forms[] = {
     {"reload", verb::reload, 0, tail::none, 1, 0},
     {"degrade", verb::degrade, 4, tail::rounds, 1, 0},
     {"reblend", verb::reblend, 0, tail::count, 1, 0},
+    {"view", verb::view, 7, tail::none, 0, 0},
     {"version", verb::version, 0, tail::three_counts, 0, 0},
 };
 

@@ -63,6 +63,7 @@ enum class verb {
   reload,
   option,
   version,
+  view,
   expect_volume,
   expect_area,
   expect_faces,
