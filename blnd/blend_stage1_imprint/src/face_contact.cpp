@@ -144,8 +144,10 @@ blend_transition blend_int_face::stay_on_support(blend_transition transition, op
 blend_transition blend_int_face::intercepted(double size, opt_ref<ENTITY*> entity, opt_ref<bl_par_info> where) {
   if (is_dummy(this)) return stay_on_support(blend_rollon, entity, where);
 
+  // The ball must not notice the edge. Without its size, any two faces that turn by less than a right angle would do.
+  constexpr double exactly_smooth = -1.0;
   ENTITY* next_face = nullptr;
-  if (smooth(true, size, 0.0, NULL_REF, next_face)) {
+  if (smooth(true, exactly_smooth, size, NULL_REF, next_face)) {
     if (!next_face) sys_error(BL_TRANS_COMPLEX_FACE);
     ATT_BL_INST const* instruction = find_inst_attrib(next_face, point());
     if (!instruction || instruction->transition() != blend_cap) {

@@ -145,6 +145,16 @@ double earmark_param(ATT_BL_ENT_ENT const* old, section_sides const& sides) {
   return t;
 }
 
+// A blend that has got nowhere would be followed by itself for ever.
+bool began_here(ATT_BL_ENT_ENT const* old, section_sides const& sides) {
+  bl_earmark const* mark = old->earmark();
+  if (!mark) return false;
+  auto const same = [](bl_earmark::section_end const& from, going_on const& side) {
+    return from.entity == side.entity && same_point(from.position, side.contact->point());
+  };
+  return same(mark->first, sides[0]) && same(mark->second, sides[1]);
+}
+
 bool is_own_start(ATT_BL_ENT const* att, ATT_BL_SEG const* segment) {
   bl_earmark const* mark = att->earmark();
   if (!mark || !att->has_marked_end() || (!segment->start()->marked() && !segment->end()->marked())) return false;
@@ -178,6 +188,8 @@ bool tvx_create_new_att(ATT_BL_SEG* segment) {
     find_next_entity(side, width);
     if (!side.entity) tvx_sys_error(TVX_TRANS_COMPLEX);
   }
+
+  if (began_here(old, sides)) return false;
 
   blend_edge* next = nullptr;
   if (version_at_least(13, 0, 0)) {

@@ -113,7 +113,8 @@ class region_splitter {
     bool const backward = a_.support()->reversed;
     bl_containment const before = backward ? contact->after() : contact->before();
     bl_containment const after = backward ? contact->before() : contact->after();
-    return before != bl_cont_out && after == bl_cont_out;
+    // One that was only requested, just beside the boundary, knows nothing of what lies beyond.
+    return contact->boundary() && before != bl_cont_out && after == bl_cont_out;
   }
 
   bool must_cut() const {
