@@ -88,8 +88,10 @@ class var_blend_spl_sur : public blend_spl_sur {
   // Whether the ball is too large for the curvature of a support, or the surface folds at the slice.
   bool blend_too_big(v_bl_contacts const& slice) const;
 
-  // A point of a slice's section.
-  section_point eval_across(v_bl_contacts const& slice, double u) const { return make_section(slice)->at(u); }
+  // Whether the slice has a section of the blend's kind: a chamfer may leave no room to round its corners.
+  bool has_section(v_bl_contacts const& slice) const { return slice.made() && make_section(slice) != nullptr; }
+  // A point of a slice's section. Raises if there is none.
+  section_point eval_across(v_bl_contacts const& slice, double u) const;
   // The section of a slice, from left to right, or null.
   bs3_curve_ptr make_cross_curve(v_bl_contacts const& slice) const;
   // Its derivatives are good for a slice of level 1.

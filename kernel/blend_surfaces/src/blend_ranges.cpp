@@ -88,10 +88,20 @@ struct blend_spl_sur::station {
     return greatest_turn * std::clamp(2.0 * std::min(pace, other.pace), least_turn_share, 1.0);
   }
 
+  // Whether the centre has gone farther than it moves, as when a ball no longer fits and touches somewhere else.
+  bool torn_from(station const& other) const {
+    constexpr double slack = 3.0;
+    double const reach = slack * std::abs(v - other.v) * std::max(velocity.len(), other.velocity.len());
+    return (centre - other.centre).len_sq() > reach * reach + QELresabs * QELresabs;
+  }
+
   QELvector directions[3];
   QELbox box;
   double pace = -1.0;
   bool made = false;
+  double v = 0.0;
+  QELposition centre;
+  QELvector velocity;
 };
 
 blend_spl_sur::station blend_spl_sur::station_at(double v) const {
@@ -104,7 +114,10 @@ blend_spl_sur::station blend_spl_sur::station_at(double v) const {
   return {{slice.normal, normalise(slice.left_pt() - slice.centre()), normalise(slice.right_pt() - slice.centre())},
           QELbox(slice.left_pt(), slice.right_pt()) | section.at(0.5).P,
           slowest_pace(slice, section),
-          true};
+          true,
+          v,
+          slice.centre(),
+          slice.spine.d[0]};
 }
 
 void blend_spl_sur::set_v_range(double from, double to) {
@@ -184,13 +197,14 @@ std::vector<double> blend_spl_sur::walk(double from, double to, opt_ref<QELbox c
   for (int count = 0; count < max_steps && stations.back() != to; ++count) {
     double const v = std::abs(to - stations.back()) <= 1.01 * std::abs(step) ? to : stations.back() + step;
     station const next = station_at(v);
-    double const turn = next.made ? here.turn_to(next) : 2.0;
+    bool const torn = !next.made || next.torn_from(here);
+    double const turn = torn ? 2.0 : here.turn_to(next);
     double const allowed = stop_at_folds ? here.allowed_turn_to(next) : greatest_turn;
     if (turn > allowed && std::abs(step) > shortest_step * std::abs(to - from)) {
       step *= 0.5;
       continue;
     }
-    if (!next.made) break;
+    if (torn) break;
     if (stop_at_folds && next.pace < -fold_slack) {
       double sound = stations.back();
       double bad = v;

@@ -106,9 +106,10 @@ void contact_follower::start_at(v_bl_contacts const& slice, blend_surface_side s
 void contact_follower::place(QELposition const& point, int order) {
   if (shape_ == shape::wire) return wire_.place(point, order);
   if (shape_ != shape::general) return;
-  if (!has_guess_ || distance_sq(point, last_dropped_) > 0.0) drop(point);
+  constexpr double same_place = 1e-10;
+  if (!has_guess_ || distance_sq(point, last_dropped_) > same_place * same_place) drop(point);
   near_.emplace();
-  near_->point = surface_->eval_derivs(uv_, order + 1);
+  near_->point = surface_->eval_derivs(uv_, std::max(order, 1) + 1);
   if (evaluate_normal_derivs(near_->point, near_->normal, order) < order) {
     near_->normal = {surface_->eval_normal(uv_), {}};
   } else if (surface_->left_handed_uv()) {
@@ -198,6 +199,13 @@ moving_foot<N> contact_follower::follow_general(vector_series<N> const& point) c
   // The path, and the surface's derivatives along it, are first taken as if the parameters had no term of this order.
   real_series<N> du, dv;
   vector_series<N> foot(here.P.from_origin()), along_u(here.Su()), along_v(here.Sv()), normal(normals.N);
+  // The search for the foot has left a trace, which would grow where an edge meets the blend at a spring.
+  double const a0 = dot(lift, here.Su()), b0 = dot(lift, here.Sv());
+  double const u0 = (a0 * vv - b0 * uv) / determinant, v0 = (b0 * uu - a0 * uv) / determinant;
+  foot.c[0] += u0 * here.Su() + v0 * here.Sv();
+  along_u.c[0] += u0 * here.Suu() + v0 * here.Suv();
+  along_v.c[0] += u0 * here.Suv() + v0 * here.Svv();
+  if constexpr (N > 0) normal.c[0] += u0 * normals.Nu() + v0 * normals.Nv();
   for (int k = 1; k <= N; ++k) {
     foot.c[k] = path_term(k, du, dv, derivative);
     along_u.c[k] = path_term(k, du, dv, [&](int i, int j) { return derivative(i + 1, j); });

@@ -99,6 +99,7 @@ class slice_solver {
   bool newton_step(unknowns& step) const;
   bool iterate(unknowns& x);
   bool faces_the_edge() const;
+  bool is_plausible() const;
   unknowns start_at_edge();
   bool is_near(v_bl_contacts const& neighbour) const;
   unknowns start_near(v_bl_contacts const& neighbour) const;
@@ -391,10 +392,11 @@ bool slice_solver::iterate(unknowns& x) {
     } else {
       ++fruitless;
     }
-    if (off <= noise || fruitless > most_fruitless) break;
+    if (fruitless > most_fruitless) break;
     unknowns step;
     if (!newton_step(step)) return false;
     for (int i = 0; i < n; ++i) x[i] -= step[i];
+    if (off <= noise) return true;  // The last step is below what the equations can tell.
   }
   if (!(least <= std::max(accepted, noise))) return false;
   if (x != best) jacobian_at(x = best);
@@ -482,16 +484,33 @@ slice_solver::unknowns slice_solver::start_near(v_bl_contacts const& neighbour) 
   return x;
 }
 
-// From the edge itself, where the ball has no size.
+// From the edge itself, where the ball has no size. It must not jump on the way.
 bool slice_solver::grow_from_edge() {
+  constexpr double fastest_growth = 4.0;
   if (kind_ != kind::given_radius) return false;
-  unknowns x = start_at_edge();
-  for (int step = 0; step <= growing_steps; ++step) {
+  x_ = start_at_edge();
+  double last = 0.0;
+  bool sound = true;
+  for (int step = 0; sound && step <= growing_steps; ++step) {
     scale_ = static_cast<double>(step) / growing_steps;
-    if (!iterate(x)) return scale_ = 1.0, false;
+    QELvector const from(x_[0], x_[1], x_[2]);
+    sound = iterate(x_);
+    double const moved = (QELvector(x_[0], x_[1], x_[2]) - from).len();
+    sound = sound && (step < 2 || moved <= fastest_growth * last + QELresabs);
+    last = moved;
   }
-  x_ = x;
-  return true;
+  scale_ = 1.0;
+  return sound;
+}
+
+// Whether the centre is about as far from the edge as between tangent planes. A ball that does not fit may still touch
+// both supports somewhere else.
+bool slice_solver::is_plausible() const {
+  constexpr double share = 2.0;
+  if (kind_ != kind::given_radius) return true;
+  double const size = std::max(std::abs(frame_.radius[0].c[0]), std::abs(frame_.radius[1].c[0]));
+  double const half_cosine = std::sqrt(std::max(0.5 * (1.0 + dot(normals_[0], normals_[1])), QELresnor));
+  return (QELvector(x_[0], x_[1], x_[2]) - frame_.edge.c[0]).len() <= share * size / half_cosine + QELresabs;
 }
 
 // A ball that rests on the defining curve itself has no first direction to go.
@@ -513,7 +532,7 @@ bool slice_solver::search_round_edge() {
 bool slice_solver::solve(v_bl_contacts const* neighbour) {
   auto const start_from = [this](unknowns const& start) {
     x_ = start;
-    return iterate(x_) && faces_the_edge();
+    return iterate(x_) && faces_the_edge() && is_plausible();
   };
   for (blend_surface_side const side : both_blend_sides) {
     if (neighbour) feet_[side].start_at(*neighbour, side);
@@ -521,9 +540,9 @@ bool slice_solver::solve(v_bl_contacts const* neighbour) {
   bool const near = neighbour && is_near(*neighbour);
   if (near && start_from(start_near(*neighbour))) return true;
   if (start_from(start_at_edge())) return true;
-  if (neighbour && !near && start_from(start_near(*neighbour))) return true;
   if (!definition_.supports[0]->get_surface() || !definition_.supports[1]->get_surface()) return search_round_edge();
-  return grow_from_edge() && faces_the_edge();
+  if (grow_from_edge() && faces_the_edge()) return true;
+  return neighbour && !near && start_from(start_near(*neighbour));
 }
 
 // Solves the linear equations of the first order for the next one, with what the lower ones leave over.

@@ -29,11 +29,24 @@ ball_circle circle_of(v_bl_contacts const& slice, bool envelope, double sense) {
     QELvector const* const towards = slice.towards[side];
     circle.ends[side] = {towards[0], towards[1], towards[2]};
   }
-  if (envelope) {
+  if (!envelope) {
+    // In the plane of the contacts, unless they are opposite or one.
+    vector_jet const across = cross(circle.ends[blend_left], circle.ends[blend_right]);
+    if (!across.value.is_zero(QELresabs))
+      circle.axis = dot(across.value, circle.axis.value) < 0.0 ? -1.0 * across : across;
+  } else {
     double const* const rate = slice.radius_rate[blend_left];
     circle.middle = (real_jet{-rate[0], -rate[1], -rate[2]} * reciprocal(dot(velocity, velocity))) * velocity;
   }
   return circle;
+}
+
+// Whether the plane with this normal runs along a direction rather than across it, as that of nearly opposite contacts
+// does when the radius changes.
+bool lies_along(QELvector const& normal, QELvector const& direction) {
+  constexpr double least_cosine = 0.5;
+  double const cosine = dot(normal, direction);
+  return cosine * cosine < least_cosine * least_cosine * normal.len_sq() * direction.len_sq();
 }
 
 // Where the supports touch, the equations leave the centre free to first order.
@@ -148,7 +161,7 @@ v_bl_contacts var_blend_spl_sur::int_spring_curve(blend_surface_side side, curve
 }
 
 bool var_blend_spl_sur::blend_too_big(v_bl_contacts const& slice) const {
-  if (!slice.made() || !make_section(slice)) return true;
+  if (!has_section(slice)) return true;
   bool const ball = radius_law().type() != VAR_RAD_FIXED_DISTANCE && radius_law().type() != VAR_RAD_ELLIPTICAL;
   for (blend_surface_side const side : both_blend_sides) {
     if (!ball || support(side).type() != blend_support_surface) continue;
@@ -165,7 +178,9 @@ bool var_blend_spl_sur::blend_too_big(v_bl_contacts const& slice) const {
 
 std::unique_ptr<section_curve const> var_blend_spl_sur::make_section(v_bl_contacts const& slice) const {
   if (is_circular()) {
-    return std::make_unique<section_arc>(circle_of(slice, envelope_, convex_ != mirrored_ ? 1.0 : -1.0));
+    ball_circle const circle = circle_of(slice, envelope_, convex_ != mirrored_ ? 1.0 : -1.0);
+    if (!envelope_ && lies_along(circle.axis.value, slice.spine.d[0])) return nullptr;
+    return std::make_unique<section_arc>(circle);
   }
   section_frame const frame(slice);
   bool const ellipse = radius_law().type() == VAR_RAD_ELLIPTICAL;
@@ -180,6 +195,12 @@ std::unique_ptr<section_curve const> var_blend_spl_sur::make_section(v_bl_contac
       return make_section_conic(frame, ellipse);
     default: not_built_yet("curvature-continuous sections");
   }
+}
+
+section_point var_blend_spl_sur::eval_across(v_bl_contacts const& slice, double u) const {
+  std::unique_ptr<section_curve const> const section = slice.made() ? make_section(slice) : nullptr;
+  if (!section) sys_error(VRBLN_BAD_SLICE);
+  return section->at(u);
 }
 
 std::vector<double> var_blend_spl_sur::section_discontinuities(int order) const {
@@ -360,16 +381,18 @@ bool march(var_blend_spl_sur const& blend, double tol, list_of_contacts& slices)
   };
   double const shortest = QELresnor + 1e-6 * (slices.end()->v - slices.first()->v);
   for (v_bl_contacts& slice : slices.slices()) {
-    if (slice.level < 1 && !blend.raise_level(slice, 1)) return false;
+    if ((slice.level < 1 && !blend.raise_level(slice, 1)) || !blend.has_section(slice)) return false;
   }
   std::list<v_bl_contacts>& all = slices.slices();
   for (auto next = std::next(all.begin()); next != all.end();) {
     auto const here = std::prev(next);
     if (slices.count() > max_slices) return false;
     v_bl_contacts middle = blend.eval_springs(0.5 * (here->v + next->v), 1, &*here);
-    if (!middle.made()) return false;
-    if (!(middle_gap(*here, *next, middle) > tol) || next->v - here->v <= shortest) {
+    if (!blend.has_section(middle)) return false;
+    if (!(middle_gap(*here, *next, middle) > tol)) {
       ++next;
+    } else if (next->v - here->v <= shortest) {
+      return false;  // The ball has jumped.
     } else {
       next = all.insert(next, std::move(middle));
     }

@@ -209,6 +209,23 @@ TEST(VariableBlend, PinchesWhereItsSupportsTouch) {
   }
 }
 
+// Under a dome 4 high there is room for a ball of 2. A larger one may touch both supports elsewhere.
+TEST(VariableBlend, StopsWhereTheBallNoLongerFits) {
+  plane const floor({0, 0, 0}, {0, 0, -1});
+  ellipse const rim({0, 0, 0}, {0, 0, -1}, {8, 0, 0});
+  srf_srf_v_bl_spl_sur blend(floor, sphere({0, 0, -6}, 10), true, rim, {0, 2}, rising(1, 3));
+  blend.calibrate_radius(0, 2);
+  for (double const v : {0.1, 0.5, 0.9, 1.1, 1.5, 1.9}) {
+    blend.forget_slices();
+    EXPECT_EQ(blend.eval_springs(v, 1).made() && !blend.blend_too_big(blend.eval_springs(v, 1)), v < 1) << v;
+  }
+  blend.make_approximating_surface(QELinterval(0, 2));
+  EXPECT_LE(blend.v_range().end_pt(), 1.0);
+  list_of_contacts slices;
+  for (double const v : {0.0, 1.9}) slices.add(blend.eval_springs(v, 1));
+  EXPECT_FALSE(march(blend, QELresfit, slices));
+}
+
 // A round that turns all the way, and one that rests on it.
 TEST(VariableBlend, ClosesOnItselfAndCarriesAnother) {
   edge_case rim = edge_cases()[2];

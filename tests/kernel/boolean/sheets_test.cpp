@@ -7,6 +7,7 @@
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/model/api_frame.hpp"
+#include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/splines/bs3_curve.hpp"
@@ -196,7 +197,7 @@ TEST(SelectiveBoolean, ImprintsASweptCurve) {
   EXPECT_EQ(std::ranges::distance(faces_of(block.get())), 7);
   EXPECT_TRUE(check_body_validity(block.get()).ok());
   EXPECT_NEAR(body_volume(block.get()), 1000, 1e-9);
-  path->lose();
+  delete_entity(path);
 }
 
 }  // namespace
