@@ -229,6 +229,21 @@ void two_lips(script& out, dice& roll) {
       between_entities(radius, "concave", {"edge", {half, 10, 0}}, {"edge", {-half, 10, 0}}, QELposition(0, 10, above));
 }
 
+// The lips of a groove round an axis, which are level or not.
+void groove(script& out, dice& roll) {
+  double const inner = tenths(roll, 2, 10), half = tenths(roll, 1, 3), outer = inner + 2 * half;
+  double const height = 10, depth = tenths(roll, 2, 8), rise = roll.chance(0.5) ? 0 : tenths(roll, -1, 1);
+  double const span = std::hypot(half, rise / 2), radius = span * roll.between(1.1, 3);
+  // The centre lies over the middle of the chord between the lips.
+  double const above = std::sqrt(radius * radius - span * span);
+  double const x = inner + half - above * (rise / 2) / span, z = height + rise / 2 + above * half / span;
+  out.statement("revolve").numbers({360}).lengths({0, 0, outer + 4, 0, outer + 4, height + rise, outer, height + rise});
+  out.lengths({outer, height - depth, inner, height - depth, inner, height, 0, height});
+  out.growth = 1;
+  out.blend = between_entities(radius, "concave", {"edge", {inner, 0, height}}, {"edge", {outer, 0, height + rise}},
+                               QELposition(x, 0, z));
+}
+
 void edge_and_face(script& out, dice& roll) {
   overflowed_wall const wall(roll, 0);
   double const floor = wall.contact + 3;
@@ -255,7 +270,7 @@ void spike(script& out, dice& roll) {
 }
 
 void between(script& out, dice& roll) {
-  roll.one_of<void (*)(script&, dice&)>({two_faces, two_lips, edge_and_face, spike})(out, roll);
+  roll.one_of<void (*)(script&, dice&)>({two_faces, two_lips, groove, edge_and_face, spike})(out, roll);
 }
 
 constexpr family all[] = {{"overflow", overflow}, {"between", between}};

@@ -160,6 +160,8 @@ ENTITY_LIST cap_faces_of(BODY const* sheet) {
 bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIST> attributes) {
   QEL_TRACE(blend3_module_header, 10, "blend_stage_three: \n");
   if (!graph || !graph->wire() || !graph->wire()->coedge()) sys_error(BL_EMPTY_INT_GRAPH);
+  // Tidying the sheet loses the attributes.
+  bool const spans_entities = attributes && std::ranges::any_of(*attributes, is_a<ATT_BL_ENT_ENT>);
   ENTITY_LIST const cap_faces = cap_faces_of(sheet);
   cleanup_blend_sheet(sheet, false, attributes);
   if (tvx_husk_cleanup_function) tvx_husk_cleanup_function(blank);
@@ -175,7 +177,6 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
 
   ATTRIB_INTGRAPH const* const shells = find<ATTRIB_INTGRAPH>(graph);
   QEL_TRACE(blend3_module_header, 10, "Stage 3\ntestbed/graph_att %s found\n", shells ? "" : "not");
-  bool const spans_entities = attributes && std::ranges::any_of(*attributes, is_a<ATT_BL_ENT_ENT>);
   bool_stage_three(sheet, blank, new_edges, shells ? shells->sl_list() : nullptr, UNION,
                    [&](swallowed_faces const& going) {
                      // What lies between two given entities is meant to go, however large.
