@@ -31,8 +31,6 @@ namespace {
 
 // ---- Edges
 
-bool fits_its_faces(EDGE const* edge) { return compute_edge_error(edge) <= QELresabs; }
-
 // The sum of the distances of a few points of the edge from a curve.
 double distance_from(EDGE const* edge, curve const& candidate) {
   double sum = 0.0;
@@ -43,11 +41,11 @@ double distance_from(EDGE const* edge, curve const& candidate) {
   return sum;
 }
 
-std::unique_ptr<curve> nearest_branch(EDGE const* edge, surf_surf_list const& branches) {
+std::unique_ptr<curve> nearest_branch(EDGE const* edge, double gap, surf_surf_list const& branches) {
   // Beyond this, in lengths of the edge and in its gaps, a branch is another edge's.
   constexpr double lengths = 0.5, gaps = 20.0;
   std::unique_ptr<curve> nearest;
-  double least = lengths * edge->length() + gaps * compute_edge_error(edge);
+  double least = lengths * edge->length() + gaps * gap;
   for (surf_surf_int const& branch : records_of(branches)) {
     if (!branch.cur) continue;
     std::unique_ptr<curve> candidate = branch.cur->make_copy();
@@ -178,13 +176,18 @@ void reach_ends(EDGE* edge) {
 }  // namespace
 
 void intersect_faces_of(EDGE* edge) {
-  if (!edge || rq_is_edge_bad(edge) || fits_its_faces(edge)) return;
+  // How far the new curve may lie from the old, in lengths of the edge and in its gaps.
+  constexpr double lengths = 0.1, gaps = 4.0;
+  if (!edge || rq_is_edge_bad(edge)) return;
+  double const gap = compute_edge_error(edge);
+  if (gap <= QELresabs) return;
   COEDGE const* const coedge = edge->coedge();
   std::unique_ptr<curve> found;
   if (!rq_is_edge_tangential(edge)) {
     QELbox const box = get_edge_box(edge);
     surface const &own = coedge->face()->geometry()->equation(), &other = face_across(coedge)->geometry()->equation();
-    found = nearest_branch(edge, int_surf_surf(own, other, enlarge_box(box, 0.1 * box.diagonal())));
+    found =
+        nearest_branch(edge, gap, int_surf_surf(own, other, enlarge_box(box, lengths * box.diagonal() + gaps * gap)));
   }
   if (!found) {
     // A tolerant edge stands for the gap.
@@ -195,6 +198,8 @@ void intersect_faces_of(EDGE* edge) {
   double const t = edge->curve_range().mid_pt();
   if (dot(old.eval_direction(t), found->point_direction(old.eval_position(t))) < 0.0) found->negate();
   rq_set_geometry(edge, make_curve(*found));
+  // Faces that were tangent there may now meet at an angle.
+  if (is_tangent_cvty(edge->get_convexity())) edge->set_convexity(edge_cvty_unknown);
 }
 
 void settle_boundaries(ENTITY_LIST const& faces) {

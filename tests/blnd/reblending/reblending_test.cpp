@@ -249,6 +249,18 @@ TEST_F(reblending, a_declared_round_takes_its_new_radius) {
   EXPECT_EQ(scenarios::count_surfaces(body.get(), "cylinder"), 1);
 }
 
+// On one support it keeps its spring there, and cuts the other face wherever it meets it.
+TEST_F(reblending, a_round_declared_on_one_support_turns_about_its_spring) {
+  owned_body const body = blended(block_edge);
+  ASSERT_OK(api_set_exp_const_round(face_at(body, {5, 0.6, 9.4}), face_at(body, {5, 7, 10}), nullptr, 3, true,
+                                    plane({5, 0, 10}, {1, 0, 0}), true, true));
+  ASSERT_OK(api_rq_remake_blend_proc_geom(body.get(), 0.05));
+  // The arc of radius 3 from the spring, 2 behind the front, down to the front.
+  double const angle = std::asin(2.0 / 3.0), drop = 3 - std::sqrt(5.0);
+  double const under_arc = 0.5 * 9 * angle - 0.5 * 2 * std::sqrt(5.0);
+  expect_valid(body, 1000 - 10 * (2 * drop - under_arc));
+}
+
 TEST_F(reblending, a_split_round_is_rebuilt_in_its_pieces) {
   constexpr char const* touching = "prism 0 10 0 0 30 0 30 5 18 5 via 16.2 5.6 15 8 via 13.8 10.4 12 11 0 11";
   for (bool const merged : {false, true}) {
