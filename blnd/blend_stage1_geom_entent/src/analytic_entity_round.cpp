@@ -250,9 +250,12 @@ struct ball_section {
 ball_section find_ball(ball_problem const& problem, section_plane const& section) {
   centre_line const lines[] = {centres_over(problem.supports[0], section, problem),
                                centres_over(problem.supports[1], section, problem)};
-  bool const too_tight =
-      std::ranges::any_of(lines, [](centre_line const& line) { return !line.straight && line.radius < QELresabs; });
-  if (too_tight) problem.fail(TVX_RADIUS_BIG);
+  for (centre_line const& line : lines) {
+    if (line.straight || line.radius > QELresabs) continue;
+    // A ball that just fills its support cannot roll on it.
+    if (line.radius > -QELresabs) problem.fail_geometry();
+    problem.fail(TVX_RADIUS_BIG);
+  }
 
   std::vector<flat_point> centres = crossings(lines[0], lines[1]);
   bool const had_any = !centres.empty();

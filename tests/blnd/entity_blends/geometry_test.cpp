@@ -5,9 +5,13 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blending.hpp"
+#include "kernel/base/transf.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
+#include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/mass_properties.hpp"
+#include "kernel/topology/primitives.hpp"
 #include "tests/support/shapes.hpp"
 
 namespace qel {
@@ -148,6 +152,49 @@ TEST_F(entity_blends, the_ball_touches_both_supports_all_along) {
       EXPECT_NE(head->reversed, head->next()->reversed);
       blend->lose();
     }
+  }
+}
+
+struct edge_case {
+  char const* shape;
+  double radius;
+  QELposition edge;
+  std::vector<double> first;
+  std::vector<double> second;
+};
+
+edge_case const edges[] = {
+    {"block 0 0 0 10 10 10", 2, {5, 0, 10}, {5, 0, 5}, {5, 5, 10}},
+    {"block -15 -15 0 15 15 5; cylinder 0 0 -2 0 0 15 5; subtract", 1.5, {5, 0, 5}, {5, 0, 2}, {12, 0, 5}},
+    {"block -15 -15 0 15 15 5; cone 0 0 2 0 0 15 8 4; unite", 1.5, {6.9, 0, 5}, {5.5, 0, 11}, {12, 0, 5}},
+    {"block -15 -15 0 15 15 5; sphere 0 0 7 6; unite", 1, {5.65, 0, 5}, {0, 0, 13}, {12, 0, 5}},
+    {"block -15 -15 0 15 15 5; torus 0 0 6 8 3; unite", 1, {10.83, 0, 5}, {8, 0, 9}, {14, 0, 5}},
+    {"revolve 360 0 0 8 0 6 6 9 12 0 12", 1, {6, 0, 6}, {7, 0, 3}, {7.5, 0, 9}},
+    {"sphere 0 0 0 6; sphere 8 0 0 5; unite", 1, {4.69, 3.74, 0}, {-6, 0, 0}, {13, 0, 0}},
+    {"prism 0 10 -10 -5 10 -5 10 0 4 0 via 0 4 -4 0 -10 0", 1, {4, 0, 5}, {0, 4, 5}, {8, 0, 5}},
+    {tee, 1.5, {5, 0, 10}, {15, 0, 10}, {5, 0, 20}}};
+
+// A scale other than 1 gives the body other coordinates between setting and fixing, and leaves it as it is in space.
+double volume_of_blend(edge_case const& one, bool swapped, double scale) {
+  owned_body const body = shape_from(one.shape);
+  ENTITY* const first = scenarios::chosen_entity(body.get(), {face, swapped ? one.second : one.first});
+  ENTITY* const second = scenarios::chosen_entity(body.get(), {face, swapped ? one.first : one.second});
+  EXPECT_TRUE(api_set_ee_cr_blend(body.get(), first, second, bl_convexity_unknown, NULL_REF, one.radius).ok());
+  if (scale != 1.0) change_body_trans(body.get(), new TRANSFORM(scale_transf(scale)));
+  outcome const fixed = api_fix_blends({body.get()});
+  EXPECT_TRUE(fixed.ok()) << fixed.message();
+  return body_volume(body.get());
+}
+
+TEST_F(entity_blends, the_faces_of_an_edge_get_the_round_of_that_edge) {
+  for (edge_case const& one : edges) {
+    SCOPED_TRACE(one.shape);
+    owned_body const rounded = shape_from(one.shape);
+    ASSERT_TRUE(api_blend_edges({sharp_edge_at(rounded.get(), one.edge)}, one.radius).ok());
+    double const expected = body_volume(rounded.get());
+    EXPECT_NEAR(volume_of_blend(one, false, 1.0), expected, 1e-7 * expected);
+    EXPECT_NEAR(volume_of_blend(one, true, 1.0), expected, 1e-7 * expected);
+    EXPECT_NEAR(volume_of_blend(one, false, 2.0), expected, 1e-7 * expected);
   }
 }
 
