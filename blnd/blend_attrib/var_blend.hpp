@@ -80,7 +80,7 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   virtual double eval_end_rad_slope(bool at_start);
   // The radius, if it is the same all along.
   virtual std::optional<double> is_constant_round() const;
-  virtual bool is_VOR_VAR_CHAMFER() const { return section_form_ == XSECT_CHAMFER; }
+  virtual bool is_VOR_VAR_CHAMFER() const { return section_form_ == shape_chamfer; }
 
   // ---- The chain and its defining curve
 
@@ -245,7 +245,7 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   clone_ptr<bs2_curve_def> left_rad_fcn_;
   clone_ptr<bs2_curve_def> right_rad_fcn_;  // Null where it is the left one.
   double width_ = -1.0;
-  cross_section_forms section_form_ = XSECT_CIRCULAR;
+  cross_section_forms section_form_ = shape_circular;
   double left_thumbweight_ = 1.0;
   double right_thumbweight_ = 1.0;
   bool reversed_ = false;

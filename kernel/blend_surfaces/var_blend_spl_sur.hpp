@@ -187,7 +187,7 @@ class crv_srf_v_bl_spl_sur final : public var_blend_spl_sur {
                        std::unique_ptr<var_radius> left_radius, std::unique_ptr<var_radius> right_radius = nullptr,
                        var_cross_section const* section = nullptr, curve const* loft = nullptr);
 
-  char const* type_name() const override { return "crvsrfblndsur"; }
+  char const* type_name() const override { return "curve_surface_blend"; }
   use_handle<spl_sur> copy() const override;
   static use_handle<subtype_object> restore();
 
@@ -203,7 +203,7 @@ class crv_crv_v_bl_spl_sur final : public var_blend_spl_sur {
                        std::unique_ptr<var_radius> left_radius, std::unique_ptr<var_radius> right_radius = nullptr,
                        var_cross_section const* section = nullptr, curve const* loft = nullptr);
 
-  char const* type_name() const override { return "crvcrvblndsur"; }
+  char const* type_name() const override { return "curve_curve_blend"; }
   use_handle<spl_sur> copy() const override;
   static use_handle<subtype_object> restore();
 
@@ -220,7 +220,7 @@ class sfcv_free_bl_spl_sur final : public var_blend_spl_sur {
                        std::unique_ptr<var_radius> left_radius, std::unique_ptr<var_radius> right_radius = nullptr,
                        var_cross_section const* section = nullptr, curve const* loft = nullptr);
 
-  char const* type_name() const override { return "srfcrvfreeblndsur"; }
+  char const* type_name() const override { return "free_edge_blend"; }
   use_handle<spl_sur> copy() const override;
   static use_handle<subtype_object> restore();
 

@@ -10,13 +10,13 @@ namespace qel {
 class QELtransf;
 
 enum cross_section_forms {
-  XSECT_UNKNOWN = -1,
-  XSECT_CIRCULAR = 0,
-  XSECT_THUMBWEIGHTS = 1,
-  XSECT_ELLIPTICAL = 2,
-  XSECT_ROUNDED_CHAMFER = 3,
-  XSECT_CURVATURE_CONTINUOUS = 4,
-  XSECT_CHAMFER = 5
+  shape_unknown = -1,
+  shape_circular = 0,
+  shape_thumbweights = 1,
+  shape_elliptical = 2,
+  shape_rounded_chamfer = 3,
+  shape_curvature_continuous = 4,
+  shape_chamfer = 5
 };
 
 // How a section meets its supports.
@@ -26,15 +26,15 @@ enum section_continuity { section_position_continuous = 1, section_slope_continu
 // of a chamfer, of which only the size counts and 0 leaves the corner sharp.
 class var_cross_section {
  public:
-  explicit var_cross_section(cross_section_forms form = XSECT_CIRCULAR)
-      : var_cross_section(form, form == XSECT_THUMBWEIGHTS ? 1.0 : 0.0, form == XSECT_THUMBWEIGHTS ? 1.0 : 0.0) {}
+  explicit var_cross_section(cross_section_forms form = shape_circular)
+      : var_cross_section(form, form == shape_thumbweights ? 1.0 : 0.0, form == shape_thumbweights ? 1.0 : 0.0) {}
   var_cross_section(cross_section_forms form, double left, double right) : form_(form), left_(left), right_(right) {}
 
   cross_section_forms form() const { return form_; }
   double left_value() const { return left_; }
   double right_value() const { return right_; }
   section_continuity continuity() const;
-  bool is_circular() const { return form_ == XSECT_CIRCULAR; }
+  bool is_circular() const { return form_ == shape_circular; }
 
   void reverse() { std::swap(left_, right_); }
   void transform(QELtransf const& transf);

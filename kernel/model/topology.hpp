@@ -494,7 +494,7 @@ std::unique_ptr<surface> outward_surface(FACE const* face);
 // Tolerant topology: an edge or vertex that stands for a tube or ball round its geometry. While `update` is on, the
 // stored tolerance is out of date and the next get_tolerance() measures it; otherwise the given value sticks.
 class TEDGE : public EDGE {
-  QEL_ENTITY_CLASS(TEDGE, EDGE, "tedge");
+  QEL_ENTITY_CLASS(TEDGE, EDGE, "tolerant_edge");
 
  public:
   explicit TEDGE(VERTEX* start = nullptr, VERTEX* end = nullptr, CURVE* geometry = nullptr,
@@ -519,7 +519,7 @@ class TEDGE : public EDGE {
 QEL_ENTITY_NAMES(TEDGE);
 
 class TVERTEX : public VERTEX {
-  QEL_ENTITY_CLASS(TVERTEX, VERTEX, "tvertex");
+  QEL_ENTITY_CLASS(TVERTEX, VERTEX, "tolerant_vertex");
 
  public:
   explicit TVERTEX(APOINT* geometry = nullptr, double tolerance = 0.0) : VERTEX(geometry), tolerance_(tolerance) {}
@@ -543,7 +543,7 @@ QEL_ENTITY_NAMES(TVERTEX);
 
 // A coedge with a curve of its own, which lies in its face, runs with it and has its parameter.
 class TCOEDGE : public COEDGE {
-  QEL_ENTITY_CLASS(TCOEDGE, COEDGE, "tcoedge");
+  QEL_ENTITY_CLASS(TCOEDGE, COEDGE, "tolerant_coedge");
 
  public:
   explicit TCOEDGE(EDGE* edge = nullptr, relative_sense sense = FORWARD, COEDGE* previous = nullptr,

@@ -83,7 +83,7 @@ radius_request make_radius(statement const& step, BODY const* body, bool backwar
     chamfer_sizes const sizes(n, backwards);
     check_outcome(api_make_radius_rnd_chamfer(sizes.left[0], sizes.left[1], sizes.right[0], sizes.right[1], made.first,
                                               made.second, options));
-    made.section = std::make_unique<var_cross_section>(XSECT_ROUNDED_CHAMFER, sizes.corner[0], sizes.corner[1]);
+    made.section = std::make_unique<var_cross_section>(shape_rounded_chamfer, sizes.corner[0], sizes.corner[1]);
   } else if (step.name == "ellipse") {
     bool const left = (step.text == "left") != backwards;
     if (backwards) {

@@ -187,9 +187,9 @@ v_bl_contacts ATTRIB_VAR_BLEND::eval_springs(double v, int level) {
 // ---- As a face-face blend
 
 bl_continuity ATTRIB_VAR_BLEND::continuity(blend_side) const {
-  if (section_form_ == XSECT_CURVATURE_CONTINUOUS) return curvature_continuous;
+  if (section_form_ == shape_curvature_continuous) return curvature_continuous;
   bool const weightless = std::min(left_thumbweight_, right_thumbweight_) < QELresnor;
-  return section_form_ == XSECT_THUMBWEIGHTS && weightless ? position_continuous : slope_continuous;
+  return section_form_ == shape_thumbweights && weightless ? position_continuous : slope_continuous;
 }
 
 bool ATTRIB_VAR_BLEND::is_zero() const {

@@ -25,7 +25,7 @@ constexpr enum_entry radius_form_words[] = {{unknown_radius_form, "unknown"},
                                             {fixed_distance, "fixed_distance"},
                                             enum_table_end};
 constexpr enum_entry section_form_words[] = {
-    {XSECT_UNKNOWN, "unknown"}, {XSECT_CIRCULAR, "circular"}, {XSECT_THUMBWEIGHTS, "thumbweights"}, enum_table_end};
+    {shape_unknown, "unknown"}, {shape_circular, "circular"}, {shape_thumbweights, "thumbweights"}, enum_table_end};
 constexpr enum_table rad_form_map(radius_form_words);
 constexpr enum_table sec_form_map(section_form_words);
 
@@ -63,7 +63,7 @@ void ATTRIB_VAR_BLEND::save_common() const {
   }
 
   write_word_or_number(section_form_, sec_form_map);
-  if (section_form_ == XSECT_THUMBWEIGHTS) {
+  if (section_form_ == shape_thumbweights) {
     write_real(left_thumbweight_);
     write_real(right_thumbweight_);
   }
@@ -99,7 +99,7 @@ void ATTRIB_VAR_BLEND::restore_common() {
   }
 
   section_form_ = static_cast<cross_section_forms>(read_enum(sec_form_map));
-  if (section_form_ == XSECT_THUMBWEIGHTS) {
+  if (section_form_ == shape_thumbweights) {
     left_thumbweight_ = read_real();
     right_thumbweight_ = read_real();
   }

@@ -240,6 +240,8 @@ struct ball_section {
   flat_point contacts[2];
 
   QELposition contact(int i) const { return plane.in_space(contacts[i]); }
+  // The ball touches a support all round, and so can only turn on the spot.
+  bool stands_still() const { return plane.through_axis && centre.x < QELresabs; }
   // Of a contact about the centre, anticlockwise in the section.
   double angle(int i) const {
     flat_point const out = contacts[i] - centre;
@@ -272,6 +274,19 @@ ball_section find_ball(ball_problem const& problem, section_plane const& section
   return {section, centre, {contact_below(centre, lines[0]), contact_below(centre, lines[1])}};
 }
 
+// A ball on the axis shows no section of its own. It can only go on from another blend, which ended in one.
+void turn_to_earmark(ball_problem const& problem, ball_section& ball) {
+  bl_earmark const* const earmark = problem.blend.earmark();
+  if (!earmark) problem.fail_geometry();
+  QELvector out;
+  for (QELposition const& contact : {earmark->first.position, earmark->second.position}) {
+    QELvector const away = perpendicular_part(contact - ball.plane.origin, ball.plane.y);
+    if (away.len_sq() > out.len_sq()) out = away;
+  }
+  if (out.is_zero()) problem.fail_geometry();
+  ball.plane.x = normalise(out);
+}
+
 // The shorter arc between the contacts.
 QELinterval arc_between(double first, double second) {
   if (second - first > 0.5 * turn) second -= turn;
@@ -287,7 +302,11 @@ std::unique_ptr<surface> make_tube(ball_problem const& problem, ball_section con
     QELposition const middle = ball.plane.in_space({0.0, ball.centre.y});
     // A blend that goes on from an earmark starts at the seam.
     QELvector const origin = problem.blend.earmark() ? -ball.plane.x : ball.plane.x;
-    tube = std::make_unique<torus>(middle, ball.plane.y, ball.centre.x, problem.radius, origin);
+    if (ball.stands_still()) {
+      tube = std::make_unique<sphere>(middle, problem.radius, ball.plane.y, origin);
+    } else {
+      tube = std::make_unique<torus>(middle, ball.plane.y, ball.centre.x, problem.radius, origin);
+    }
     tube->limit_u(arc);
   } else {
     tube = std::make_unique<cone>(centre, ball.plane.normal(), problem.radius * ball.plane.x, 1.0, 0.0, 1.0);
@@ -301,9 +320,10 @@ std::unique_ptr<surface> make_tube(ball_problem const& problem, ball_section con
 QELvector direction_of(surface const& tube, ball_section const& ball) {
   section_plane const& plane = ball.plane;
   if (!plane.through_axis) return tube.eval_derivs({0.0, tube.param_range_v().mid_pt()}, 1).Su();
-  auto const& ring = static_cast<torus const&>(tube);
+  QELunit_vector const origin =
+      is_sphere(&tube) ? static_cast<sphere const&>(tube).uv_oridir : static_cast<torus const&>(tube).origin_dir;
   QELvector const at_origin = tube.eval_derivs({tube.param_range_u().mid_pt(), 0.0}, 1).Sv();
-  bool const anticlockwise = triple_product(plane.y, ring.origin_dir, at_origin) > 0.0;
+  bool const anticlockwise = triple_product(plane.y, origin, at_origin) > 0.0;
   return anticlockwise ? cross(plane.y, plane.x) : cross(plane.x, plane.y);
 }
 
@@ -327,12 +347,12 @@ std::unique_ptr<blend_geom> make_analytic_round(ball_problem const& problem) {
     problem.fail_geometry();
   std::optional<section_plane> const section = common_section(first, second, problem.start);
   if (!section) return nullptr;
-  ball_section const ball = find_ball(problem, *section);
+  ball_section ball = find_ball(problem, *section);
   bool const runs_round = section->through_axis;
-  if (runs_round && ball.centre.x < QELresabs) problem.fail_geometry();
+  if (ball.stands_still()) turn_to_earmark(problem, ball);
 
   std::unique_ptr<surface> tube = make_tube(problem, ball);
-  orient_supports(problem, {ball.contact(0), ball.contact(1)}, section->in_space(ball.centre),
+  orient_supports(problem, {ball.contact(0), ball.contact(1)}, ball.plane.in_space(ball.centre),
                   direction_of(*tube, ball));
   for (int i : {0, 1}) {
     ball_support const& support = problem.supports[i];

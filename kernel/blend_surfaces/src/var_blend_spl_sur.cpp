@@ -13,9 +13,9 @@ namespace qel {
 namespace {
 
 subtype_registration const face_face("srfsrfblndsur", &srf_srf_v_bl_spl_sur::restore);
-subtype_registration const edge_face("crvsrfblndsur", &crv_srf_v_bl_spl_sur::restore);
-subtype_registration const edge_edge("crvcrvblndsur", &crv_crv_v_bl_spl_sur::restore);
-subtype_registration const tangent_edge("srfcrvfreeblndsur", &sfcv_free_bl_spl_sur::restore);
+subtype_registration const edge_face("curve_surface_blend", &crv_srf_v_bl_spl_sur::restore);
+subtype_registration const edge_edge("curve_curve_blend", &crv_crv_v_bl_spl_sur::restore);
+subtype_registration const tangent_edge("free_edge_blend", &sfcv_free_bl_spl_sur::restore);
 
 constexpr int radius_samples = 32;
 constexpr int radius_refinements = 60;

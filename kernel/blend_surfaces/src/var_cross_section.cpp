@@ -9,18 +9,18 @@ namespace qel {
 
 section_continuity var_cross_section::continuity() const {
   switch (form_) {
-    case XSECT_CHAMFER: return section_position_continuous;
-    case XSECT_ROUNDED_CHAMFER:
+    case shape_chamfer: return section_position_continuous;
+    case shape_rounded_chamfer:
       return left_ != 0.0 && right_ != 0.0 ? section_slope_continuous : section_position_continuous;
-    case XSECT_THUMBWEIGHTS:
+    case shape_thumbweights:
       return std::min(left_, right_) < QELresnor ? section_position_continuous : section_slope_continuous;
-    case XSECT_CURVATURE_CONTINUOUS: return section_curvature_continuous;
+    case shape_curvature_continuous: return section_curvature_continuous;
     default: return section_slope_continuous;
   }
 }
 
 void var_cross_section::transform(QELtransf const& transf) {
-  if (form_ != XSECT_ROUNDED_CHAMFER) return;
+  if (form_ != shape_rounded_chamfer) return;
   left_ *= transf.scaling();
   right_ *= transf.scaling();
 }
@@ -32,7 +32,7 @@ void var_cross_section::save() const {
 }
 
 var_cross_section var_cross_section::restore() {
-  auto const form = static_cast<cross_section_forms>(read_int(XSECT_UNKNOWN, XSECT_CHAMFER));
+  auto const form = static_cast<cross_section_forms>(read_int(shape_unknown, shape_chamfer));
   double const left = read_real();
   return {form, left, read_real()};
 }
@@ -40,8 +40,8 @@ var_cross_section var_cross_section::restore() {
 void var_cross_section::debug(char const* title, FILE* file) const {
   static constexpr char const* names[] = {
       "unknown", "circular", "thumbweights", "elliptical", "rounded chamfer", "curvature continuous", "chamfer"};
-  orvo_fprintf(file, "%s%s section", title, names[form_ - XSECT_UNKNOWN]);
-  if (form_ == XSECT_THUMBWEIGHTS || form_ == XSECT_ROUNDED_CHAMFER) orvo_fprintf(file, " %g %g", left_, right_);
+  orvo_fprintf(file, "%s%s section", title, names[form_ - shape_unknown]);
+  if (form_ == shape_thumbweights || form_ == shape_rounded_chamfer) orvo_fprintf(file, " %g %g", left_, right_);
   orvo_fprintf(file, "\n");
 }
 

@@ -185,12 +185,12 @@ std::unique_ptr<section_curve const> var_blend_spl_sur::make_section(v_bl_contac
   section_frame const frame(slice);
   bool const ellipse = radius_law().type() == VAR_RAD_ELLIPTICAL;
   switch (section_.form()) {
-    case XSECT_CHAMFER: return make_section_line(frame);
-    case XSECT_ROUNDED_CHAMFER:
+    case shape_chamfer: return make_section_line(frame);
+    case shape_rounded_chamfer:
       return make_rounded_chamfer(frame, section_.left_value(), section_.right_value(), slice.along);
-    case XSECT_THUMBWEIGHTS: return make_thumbweight_section(frame, section_.left_value(), section_.right_value());
-    case XSECT_CIRCULAR:
-    case XSECT_ELLIPTICAL:
+    case shape_thumbweights: return make_thumbweight_section(frame, section_.left_value(), section_.right_value());
+    case shape_circular:
+    case shape_elliptical:
       if (radius_law().type() == VAR_RAD_FIXED_DISTANCE) return make_section_line(frame);
       return make_section_conic(frame, ellipse);
     default: not_built_yet("curvature-continuous sections");
@@ -204,7 +204,7 @@ section_point var_blend_spl_sur::eval_across(v_bl_contacts const& slice, double 
 }
 
 std::vector<double> var_blend_spl_sur::section_discontinuities(int order) const {
-  if (order < 2 || section_.form() != XSECT_ROUNDED_CHAMFER) return {};
+  if (order < 2 || section_.form() != shape_rounded_chamfer) return {};
   return rounded_chamfer_joints(section_.left_value(), section_.right_value());
 }
 

@@ -100,7 +100,7 @@ TEST(VariableSection, ChamfersByOffsetsAndByRanges) {
   for (edge_between const& edge : edges()) {
     SCOPED_TRACE(edge.right->type_name() + (edge.convex ? " convex" : " concave"));
     auto const offsets = edge.blend(law<var_rad_two_ends>(1.0, 1.5), law<var_rad_two_ends>(1.2, 0.8),
-                                    section(XSECT_ROUNDED_CHAMFER, 0.0, 0.0));
+                                    section(shape_rounded_chamfer, 0.0, 0.0));
     for_slices(*offsets, [&](v_bl_contacts const& slice) {
       for (blend_surface_side const side : both_blend_sides) {
         EXPECT_NEAR(distance(slice.contact[side].P, slice.centre()), offsets->radius(slice.v, side), 1e-9);
@@ -111,7 +111,7 @@ TEST(VariableSection, ChamfersByOffsetsAndByRanges) {
     expect_sound(offsets.get(), false);
 
     auto const ranges =
-        edge.blend(law<var_rad_fixed_distance>(1.0), law<var_rad_fixed_distance>(1.5), section(XSECT_CHAMFER));
+        edge.blend(law<var_rad_fixed_distance>(1.0), law<var_rad_fixed_distance>(1.5), section(shape_chamfer));
     for_slices(*ranges, [&](v_bl_contacts const& slice) {
       for (blend_surface_side const side : both_blend_sides) {
         QELvector const arm = slice.contact[side].P - slice.reference;
@@ -127,7 +127,7 @@ TEST(VariableSection, RoundsTheCornersOfAChamfer) {
   for (edge_between const& edge : edges()) {
     SCOPED_TRACE(edge.right->type_name() + (edge.convex ? " convex" : " concave"));
     auto const rounded = edge.blend(law<var_rad_two_ends>(1.0, 1.5), law<var_rad_two_ends>(1.2, 1.2),
-                                    section(XSECT_ROUNDED_CHAMFER, -0.3, 0.2));
+                                    section(shape_rounded_chamfer, -0.3, 0.2));
     for_slices(*rounded, [&](v_bl_contacts const& slice) {
       QELposition const left = slice.left_pt() - 0.3 * slice.towards[blend_left][0];
       EXPECT_NEAR(distance(rounded->eval_across(slice, 0.1).P, left), 0.3, 1e-9);
@@ -140,11 +140,11 @@ TEST(VariableSection, RoundsTheCornersOfAChamfer) {
     expect_sound(rounded.get(), true);
 
     auto const round = edge.blend(law<var_rad_two_ends>(1.0, 1.0));
-    auto const whole = edge.blend(law<var_rad_two_ends>(1.0, 1.0), nullptr, section(XSECT_ROUNDED_CHAMFER, 1.0, 1.0));
+    auto const whole = edge.blend(law<var_rad_two_ends>(1.0, 1.0), nullptr, section(shape_rounded_chamfer, 1.0, 1.0));
     expect_same_shape(round.get(), whole.get());
     auto const too_round = make_handle<srf_srf_v_bl_spl_sur>(
         *edge.left, *edge.right, edge.convex, *edge.defining, edge.range, law<var_rad_two_ends>(1.0, 1.0), nullptr,
-        std::make_unique<section>(XSECT_ROUNDED_CHAMFER, 3.0, 0.5).get());
+        std::make_unique<section>(shape_rounded_chamfer, 3.0, 0.5).get());
     EXPECT_TRUE(too_round->blend_too_big(too_round->eval_springs(edge.range.mid_pt(), 1)));
     EXPECT_FALSE(too_round->make_approximating_surface(edge.range));
   }
@@ -157,14 +157,14 @@ TEST(VariableSection, TakesEllipsesWeightsAndTwoRadii) {
     round->set_envelope(false);
     expect_same_shape(round.get(), edge.blend(law<var_rad_rot_ellipse>(1.0, 1.5, 1.0, 1.5, 0.0, 0.7, true)).get());
     expect_same_shape(round.get(),
-                      edge.blend(law<var_rad_two_ends>(1.0, 1.5), nullptr, section(XSECT_THUMBWEIGHTS, 1, 1)).get());
+                      edge.blend(law<var_rad_two_ends>(1.0, 1.5), nullptr, section(shape_thumbweights, 1, 1)).get());
 
     auto const oval = edge.blend(law<var_rad_rot_ellipse>(1.5, 1.8, 1.0, 1.2, 0.0, 0.5, true));
     for_slices(*oval, [](v_bl_contacts const&) {});
     expect_sound(oval.get(), true);
     auto const uneven = edge.blend(law<var_rad_two_ends>(1.0, 1.5), law<var_rad_two_ends>(1.3, 1.2));
     expect_sound(uneven.get(), true);
-    auto const weighted = edge.blend(law<var_rad_two_ends>(1.0, 1.5), nullptr, section(XSECT_THUMBWEIGHTS, 0.5, 1.3));
+    auto const weighted = edge.blend(law<var_rad_two_ends>(1.0, 1.5), nullptr, section(shape_thumbweights, 0.5, 1.3));
     expect_sound(weighted.get(), true);
   }
 }

@@ -71,7 +71,7 @@ class chain_path {
 };
 
 std::unique_ptr<var_cross_section> chamfer_section(double left_corner, double right_corner) {
-  return std::make_unique<var_cross_section>(XSECT_ROUNDED_CHAMFER, left_corner, right_corner);
+  return std::make_unique<var_cross_section>(shape_rounded_chamfer, left_corner, right_corner);
 }
 
 void set_chamfer_by_offsets(ENTITY_LIST const& chain, chamfer_sizes const& sizes) {
@@ -127,7 +127,7 @@ outcome check_chamfered_edges(ENTITY_LIST const& edges) {
 
 bool awaits_chamfer(EDGE const* edge) {
   auto const* const blend = find<ATTRIB_VOR_VAR_BLEND>(edge);
-  return blend && blend->section().form() == XSECT_ROUNDED_CHAMFER;
+  return blend && blend->section().form() == shape_rounded_chamfer;
 }
 
 // Where the next chamfer starts: at a listed edge, and then at any that was marked for one earlier.

@@ -13,7 +13,7 @@ namespace qel {
 namespace {
 
 var_cross_section default_section(var_radius const* law) {
-  return var_cross_section(law && law->type() == VAR_RAD_ELLIPTICAL ? XSECT_ELLIPTICAL : XSECT_CIRCULAR);
+  return var_cross_section(law && law->type() == VAR_RAD_ELLIPTICAL ? shape_elliptical : shape_circular);
 }
 
 }  // namespace
@@ -146,8 +146,8 @@ double ATTRIB_VOR_VAR_BLEND::blend_size(bool at_start) const {
 // ---- The shape
 
 bool ATTRIB_VOR_VAR_BLEND::is_VOR_VAR_CHAMFER() const {
-  if (section_.form() == XSECT_CHAMFER) return true;
-  return version_at_least(14, 0, 0) && section_.form() == XSECT_ROUNDED_CHAMFER &&
+  if (section_.form() == shape_chamfer) return true;
+  return version_at_least(14, 0, 0) && section_.form() == shape_rounded_chamfer &&
          std::max(std::fabs(section_.left_value()), std::fabs(section_.right_value())) < QELresabs;
 }
 
