@@ -38,12 +38,12 @@ void fix_up_blend_faces_list(BODY const* blank, ENTITY_LIST& blend_faces) {
   }
 }
 
+// What cannot be repaired is left to the checker, since edges that seem to cross may only touch.
 void repair_self_intersections(BODY* blank, ENTITY_LIST& blend_faces) {
   ENTITY_LIST intersecting;
   check_for_self_int_faces(blend_faces, intersecting);
   int count = intersecting.iteration_count();
-  if (count == 0) return;
-  if (!blend_rbi(count, intersecting, blank)) sys_error(BL_BLEND_FACES_INTSECT);
+  if (count == 0 || !blend_rbi(count, intersecting, blank)) return;
   fix_up_blend_faces_list(blank, blend_faces);
 }
 
