@@ -89,12 +89,26 @@ void make_vertex_blends(blend_graph const& graph, blend1_data& data, BODY* sheet
   }
 }
 
+// A variable round takes its radius over from the constant ones that it continues, and the blends that meet it at a
+// corner need that radius.
+void make_constant_rounds_first(blend_graph& graph, blend1_data& data, BODY* sheet) {
+  for (blend_seq* seq = graph.seqs; seq; seq = seq->next) {
+    if (seq->needs_reorder()) continue;
+    ENTITY_LIST const pending = graph.imp_atts(seq)->pending;
+    if (std::ranges::none_of(pending, is_ATTRIB_VAR_BLEND)) continue;
+    for (ENTITY* att : pending) {
+      if (is_ATTRIB_CONST_ROUND(att)) process_one_blended_ent(att, seq, data, sheet, 0);
+    }
+  }
+}
+
 // Sequences that must be reordered rest on the others, and mitres and vertex blends on all of them.
 walk_end follow_graph(blend1_data& data, BODY* sheet) {
   blend_graph* graph = current_blend_graph();
   if (!graph) return {};
   data.require_initialised();
 
+  make_constant_rounds_first(*graph, data, sheet);
   walk_end last;
   for (bool const reordered : {false, true}) {
     for (blend_seq* seq = graph->seqs; seq; seq = seq->next) {

@@ -59,7 +59,7 @@ class end_param_finder {
     double const base = end_pt(blend_.base_v_range(), at_start_);
     if (is_ATTRIB_VAR_BLEND(next_)) return {base, &blend_};
     if (std::optional<v_bl_contacts> const slice = slice_at(section, base)) return {close_with(*slice), &blend_};
-    if (v_bl_contacts const* const found = blend_.end_slice(at_start_)) return {found->v, &blend_};
+    if (v_bl_contacts const* const found = blend_.end_slice(at_start_)) return {param_of_noted(*found), &blend_};
     if (is_ATTRIB_CONST_ROUND(next_)) {
       if (std::optional<double> const param = param_of_mate(base)) return {param, &blend_};
       if (!next_->support_stack() || !next_->support_stack()->narrow_support()) return {std::nullopt, &blend_};
@@ -122,6 +122,11 @@ class end_param_finder {
         find_edge_mate(coedge_leaving(blend_.blended_edge(), at_start_), *graph->all_imp_atts(), true);
     if (!mate) return std::nullopt;
     return v_param_from_segend(*mate, at_start_, *blend_.blend_splsur(), base);
+  }
+
+  // An attempt at the calibration that failed at the other end leaves the slice at a vertex blend behind.
+  double param_of_noted(v_bl_contacts const& slice) const {
+    return vtx_blnd_simple.on() && !next_ && blend_.vtx_is_blended(at_start_) ? old_param_ : slice.v;
   }
 
   double param_at_vertex(double base) const {

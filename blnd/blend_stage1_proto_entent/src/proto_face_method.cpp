@@ -26,6 +26,7 @@
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/model/deletion.hpp"
+#include "kernel/model/entity.hpp"
 #include "kernel/model/ranges.hpp"
 
 namespace qel {
@@ -55,7 +56,9 @@ FACE* first_blend_face(BODY const* body) {
 }
 
 struct proto_body_deleter {
-  void operator()(BODY* body) const { delete_body(body); }
+  void operator()(BODY* body) const {
+    clean_up_model([body] { delete_body(body); });
+  }
 };
 
 }  // namespace
