@@ -36,6 +36,11 @@ outcome api_boolean_complete(BOOL_TYPE type, OrvoOptions* options = nullptr);
 // Only imprints the graph; both bodies stay.
 outcome api_imprint_complete(BODY* tool, BODY* blank, OrvoOptions* options = nullptr);
 
+// The graph in which two bodies meet, and the imprint of what is left of it; see keep_in_graph. Its wires are then used
+// up. These raise.
+BODY* slice_bodies(BODY* tool, BODY* blank);
+void imprint_on_both(BODY* graph);
+
 // A new body of one lump and one shell, holding the wires along which the faces meet; null if they do not.
 outcome api_fafa_int(FACE* first, FACE* second, BODY*& result, OrvoOptions* options = nullptr);
 

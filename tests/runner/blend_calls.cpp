@@ -16,11 +16,11 @@ namespace qel {
 
 namespace scenarios {
 
-namespace {
-
 bl_convexity convexity_named(std::string const& name) {
   return name == "convex" ? bl_convex : name == "concave" ? bl_concave : bl_convexity_unknown;
 }
+
+namespace {
 
 blend_transition transition_named(std::string const& name) {
   return name == "runout" ? blend_runout : name == "cap" ? blend_cap : name == "rollon" ? blend_rollon : blend_unknown;

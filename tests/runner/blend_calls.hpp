@@ -1,6 +1,7 @@
 // The blend statements as calls of the exported operations.
 #pragma once
 
+#include "blnd/blend_util_init/blend_enums.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "tests/support/scenario.hpp"
@@ -17,6 +18,8 @@ class started_library {
   started_library& operator=(started_library const&) = delete;
   ~started_library();
 };
+
+bl_convexity convexity_named(std::string const& name);
 
 // `operands` are the edges, the vertex, the body and the given entities, or for a fix everything that was set.
 // Re-blending takes the body.

@@ -9,7 +9,9 @@
 #include "blnd/blend_util_init/extension_hooks.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/deletion.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "tests/runner/blend_calls.hpp"
 #include "tvx/extended_blending.hpp"
 
 namespace qel {
@@ -113,6 +115,13 @@ outcome set_by_radius(statement const& step, BODY const* body, ENTITY_LIST const
                             0.0, true, true, 0.0, 0.0, options);
 }
 
+outcome ease_round(statement const& step, ENTITY_LIST const& edges, OrvoOptions* options) {
+  double radii[] = {step.numbers[0], step.numbers[1]};
+  if (chain_walk(edges, position_at(step.numbers, 2)).backwards) std::swap(radii[0], radii[1]);
+  if (edges.count() > 1) return api_tvk_vblend(edges, radii[0], radii[1], options);
+  return api_tvk_vblend(static_cast<EDGE*>(edges.first()), radii[0], radii[1], options);
+}
+
 outcome chamfer_chains(statement const& step, ENTITY_LIST const& edges, OrvoOptions* options) {
   ENTITY_LIST chain;
   check_outcome(api_smooth_edge_seq(static_cast<EDGE*>(edges.first()), chain));
@@ -129,12 +138,32 @@ outcome call_extended_operation(statement const& step, ENTITY_LIST const& operan
   switch (step.action) {
     case verb::set_tvk: return set_by_radius(step, body, operands, options);
     case verb::tvk_chamfer: return chamfer_chains(step, operands, options);
+    case verb::set_tvk_round: return ease_round(step, operands, options);
+    case verb::holdline_round:
+      return api_blend_holdline(operands, {chosen_entity(body, {entity_choice::edge, step.near})}, true, true, options);
+    case verb::holdline_round_between: {
+      QELposition const near = position_at(step.near, 0);
+      return api_blend_holdline_face_face(entity_cast<FACE>(operands[1]), entity_cast<FACE>(operands[2]), {operands[3]},
+                                          true, near, convexity_named(step.name), options);
+    }
     default: return trap_errors([] { not_built_yet("this operation"); });
   }
 }
 
-outcome imprint_shapes(statement const&, shape_stack&) {
-  return trap_errors([] { not_built_yet("api_tvk_slice"); });
+outcome imprint_shapes(statement const& step, shape_stack& shapes) {
+  BODY* graph = nullptr;
+  BODY *const tool = shapes.back().get(), *const blank = shapes[shapes.size() - 2].get();
+  outcome made = api_tvk_slice(tool, blank, graph);
+  if (!made.ok()) return made;
+  owned_body const owned_graph(graph);
+  QELbox const box(position_at(step.numbers, 0), position_at(step.numbers, 3));
+  ENTITY_LIST chosen;
+  for (EDGE* edge : edges_of(graph)) {
+    if (lies_in(edge, box)) chosen.add(edge);
+  }
+  made = api_tvk_imprint(graph, chosen);
+  if (made.ok()) shapes.pop_back();
+  return made;
 }
 
 }  // namespace scenarios

@@ -22,7 +22,8 @@ namespace {
 
 constexpr char const* usage =
     "usage: stress SEED COUNT [--family NAME,...] [--corners yes|no] [--failures FILE] [--jobs N] [--timeout SECONDS]\n"
-    "                         [--least-rate PERCENT] [--any-size PERCENT] [--reblend] [--variable]";
+    "                         [--least-rate PERCENT] [--any-size PERCENT] [--reblend] [--variable]\n"
+    "                         [--extended yes|no]";
 
 constexpr char const* volume_moves = "volume moves";
 
@@ -36,6 +37,7 @@ struct settings {
   double wild_share = 0.15;
   bool reblend = false;
   bool variable = false;
+  bool extended = false;
   isolation_settings limits;
 };
 
@@ -64,6 +66,8 @@ settings read_settings(std::vector<std::string> words) {
       read.limits.timeout_seconds = std::stod(value);
     } else if (flag == "--any-size") {
       read.wild_share = std::stod(value) / 100;
+    } else if (flag == "--extended") {
+      read.extended = value == "yes";
     } else if (flag == "--least-rate") {
       read.least_rate = std::stod(value);
     } else {
@@ -217,6 +221,9 @@ bool reblend_results(std::vector<stress_case> const& blended, settings const& as
   return results.passes(asked.least_rate);
 }
 
+// Starts the extended interface in a scenario.
+void extend(std::string& script) { script.insert(script.find('\n') + 1, "  extended\n"); }
+
 bool run_cases(settings const& asked) {
   std::vector<stress_case> cases;
   std::stringstream text;
@@ -226,6 +233,7 @@ bool run_cases(settings const& asked) {
     stress_case made = make_case(asked.seed, index, asked.wild_share, asked.variable);
     board.keep();
     if (asked.corners && made.has_corners != asked.corners) continue;
+    if (asked.extended) extend(made.placed), extend(made.unmoved);
     text << made.placed << made.unmoved;
     cases.push_back(std::move(made));
   }

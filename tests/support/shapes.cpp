@@ -93,6 +93,8 @@ void open_at(BODY* body, QELposition const& point) {
   for (FACE* face : faces_of(body)) face->set_sides(double_sided);
 }
 
+}  // namespace
+
 // An edge's box is not tight on every curve, so the edge itself decides.
 bool lies_in(EDGE const* edge, QELbox const& box) {
   constexpr double slack = 1e-5;
@@ -105,8 +107,6 @@ bool lies_in(EDGE const* edge, QELbox const& box) {
   }
   return true;
 }
-
-}  // namespace
 
 outcome apply_shape(statement const& step, shape_stack& shapes) {
   return api_frame("apply_shape", nullptr, [&] {

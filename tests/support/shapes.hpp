@@ -14,6 +14,7 @@
 
 namespace qel {
 
+class QELbox;
 class VERTEX;
 
 struct body_deleter {
@@ -38,6 +39,8 @@ using shape_stack = std::vector<owned_body>;
 outcome apply_shape(statement const& step, shape_stack& shapes);
 
 ENTITY_LIST chosen_edges(BODY const* body, std::span<edge_choice const> choices);
+// Wholly, give or take the slack of a box in the language.
+bool lies_in(EDGE const* edge, QELbox const& box);
 // Smooth edges count too.
 ENTITY* chosen_entity(BODY const* body, entity_choice const& choice);
 

@@ -3,13 +3,16 @@
 
 #include <span>
 
+#include "kernel/base/opt_ref.hpp"
 #include "kernel/model/journal.hpp"
 
 namespace qel {
 
+class BODY;
 class CURVE;
 class EDGE;
 class ENTITY;
+class FACE;
 class bs3_curve_def;
 class var_cross_section;
 struct radius_end_slopes;
@@ -38,5 +41,16 @@ void J_api_set_tvk_blends(ENTITY_LIST const& entities, var_cross_section const* 
 void J_api_tvk_chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_range, double left_range_end,
                              double right_range_end, double left_round_radius, double right_round_radius,
                              OrvoOptions* options);
+
+void J_api_blend_holdline(ENTITY_LIST const& blend_entities, ENTITY_LIST const& holdline_entities, bool find_smooth_bl,
+                          bool find_smooth_hl, OrvoOptions* options);
+void J_api_blend_holdline_face_face(FACE const* first, FACE const* second, ENTITY_LIST const& holdline_entities,
+                                    bool find_smooth_hl, opt_ref<QELposition const> help_position, int convexity,
+                                    OrvoOptions* options);
+void J_api_tvk_vblend(EDGE const* edge, double radius1, double radius2, OrvoOptions* options);
+void J_api_tvk_vblend(ENTITY_LIST const& edges, double radius1, double radius2, OrvoOptions* options);
+// The record stays open for that of the imprint, which uses its tvkGraph.
+void J_api_tvk_slice(BODY const* tool, BODY const* blank, OrvoOptions* options);
+void J_api_tvk_imprint(BODY const* graph, ENTITY_LIST const& edges, OrvoOptions* options);
 
 }  // namespace qel

@@ -216,12 +216,21 @@ outcome api_imprint_complete(BODY* tool, BODY* blank, OrvoOptions* options) {
     BODY* const graph = open_graph();
     if (std::minmax(tool, blank, std::less{}) != std::minmax(selective_tool, selective_blank, std::less{}))
       sys_error(BOOL_NOT_STARTED);
-    ENTITY_LIST const edges = bool_stage_two(graph);
-    for (EDGE* edge : edges.array<EDGE>()) {
-      for (ATTRIB_INTEDGE const* record : attribs_of<ATTRIB_INTEDGE>(edge)) strip_imprint_records(record->tool_edge());
-      strip_imprint_records(edge);
-    }
+    imprint_on_both(graph);
   }));
+}
+
+void imprint_on_both(BODY* graph) {
+  ENTITY_LIST const edges = bool_stage_two(graph);
+  for (EDGE* edge : edges.array<EDGE>()) {
+    for (ATTRIB_INTEDGE const* record : attribs_of<ATTRIB_INTEDGE>(edge)) strip_imprint_records(record->tool_edge());
+    strip_imprint_records(edge);
+  }
+}
+
+BODY* slice_bodies(BODY* tool, BODY* blank) {
+  bring_together(tool, blank);
+  return bool_stage_one(tool, blank);
 }
 
 outcome api_fafa_int(FACE* first, FACE* second, BODY*& result, OrvoOptions* options) {

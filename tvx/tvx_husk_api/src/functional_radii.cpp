@@ -13,6 +13,7 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 #include "tvx/tvx_husk_api/radius_objects.hpp"
+#include "tvx/tvx_husk_api/src/holdline_path.hpp"
 #include "tvx/tvx_husk_msc/extended_journal.hpp"
 
 namespace qel {
@@ -48,37 +49,18 @@ outcome follow_positions(CURVE const* calibration, std::span<QELposition const> 
 
 // ---- Holdlines
 
-// A curve with a use to give up, and the edge that it is, if it is no more than one.
-struct held_path {
-  CURVE* along = nullptr;
-  EDGE* only_edge = nullptr;
-};
-
-held_path path_of_holdline(ENTITY* holdline) {
+// With a use to give up.
+holdline_path path_of_holdline(ENTITY* holdline) {
   if (!holdline) bl_sys_error(BL_NULL_BL_EDGE_OR_HOLDLINE);
-  if (CURVE* const given = entity_cast<CURVE>(holdline)) return {given, nullptr};
+  if (CURVE* const given = entity_cast<CURVE>(holdline)) return {given};
   EDGE* const edge = entity_cast<EDGE>(holdline);
   if (!edge) bl_sys_error(BL_NON_EDGE_OR_CURVE_HOLDLINE, holdline);
   ENTITY_LIST chain;
   check_outcome(api_smooth_edge_seq(edge, chain));
   if (chain.empty()) chain.add(edge);
-  held_path path;
-  EDGE *first = nullptr, *last = nullptr;
-  check_outcome(api_smooth_edges_to_curve(chain, path.along, first, last));
-  if (first == last) path.only_edge = first;
+  holdline_path path;
+  check_outcome(api_smooth_edges_to_curve(chain, path.along, path.first, path.last));
   return path;
-}
-
-// In model space.
-std::unique_ptr<curve> holdline_curve(held_path const& path, ENTITY const* holdline) {
-  curve const& whole = path.along->equation();
-  std::unique_ptr<curve> held = whole.make_copy();
-  BODY const* const body = get_owning_body(holdline);
-  if (body && body->transform()) *held *= body->transform()->transform();
-  if (!path.only_edge || !whole.periodic()) return held;
-  QELinterval const range = path.only_edge->param_range();
-  if (range.length() + QELresnor < whole.param_period()) held->limit(range);
-  return held;
 }
 
 }  // namespace
@@ -147,9 +129,9 @@ outcome api_make_radius_holdline(ENTITY* holdline, radius_ptr& law, OrvoOptions*
       [&] { J_api_make_radius_holdline(holdline, options); },
       [&] {
         law = nullptr;
-        held_path const path = path_of_holdline(holdline);
+        holdline_path const path = path_of_holdline(holdline);
         if (!path.along) bl_sys_error(BL_UNABLE_TO_CREATE_CALIBRATION_CURVE);
-        law = std::make_unique<var_rad_holdline>(holdline_curve(path, holdline).get());
+        law = std::make_unique<var_rad_holdline>(path.in_space(holdline).get());
         path.along->remove();
       });
 }

@@ -34,4 +34,16 @@ void J_api_tvk_chamfer_edges(ENTITY_LIST const&, double, double, double, double,
   not_built_yet("J_api_tvk_chamfer_edges");
 }
 
+void J_api_blend_holdline(ENTITY_LIST const&, ENTITY_LIST const&, bool, bool, OrvoOptions*) {
+  not_built_yet("J_api_blend_holdline");
+}
+void J_api_blend_holdline_face_face(FACE const*, FACE const*, ENTITY_LIST const&, bool, opt_ref<QELposition const>, int,
+                                    OrvoOptions*) {
+  not_built_yet("J_api_blend_holdline_face_face");
+}
+void J_api_tvk_vblend(EDGE const*, double, double, OrvoOptions*) { not_built_yet("J_api_tvk_vblend"); }
+void J_api_tvk_vblend(ENTITY_LIST const&, double, double, OrvoOptions*) { not_built_yet("J_api_tvk_vblend"); }
+void J_api_tvk_slice(BODY const*, BODY const*, OrvoOptions*) { not_built_yet("J_api_tvk_slice"); }
+void J_api_tvk_imprint(BODY const*, ENTITY_LIST const&, OrvoOptions*) { not_built_yet("J_api_tvk_imprint"); }
+
 }  // namespace qel
