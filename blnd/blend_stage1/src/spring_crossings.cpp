@@ -213,7 +213,10 @@ ffblend_geom_ptr find_cc_spring_cur_int(COEDGE* coedge, ENTITY_LIST const& atts,
   if (across && has_width(leaving_blend(across), atts)) {
     leaving_blend const neighbour(across);
     ffblend_geom_ptr const neighbours = winged_geom ? ffblend_geom_ptr(winged_geom) : neighbour.geometry(atts);
-    if (!neighbours) return nullptr;
+    if (!neighbours) {
+      record.cc_x_state = cc_x_not_set;  // It may be made yet.
+      return nullptr;
+    }
     wing = blended_wing(neighbour, neighbours, blend.end_data().setback > 0.0);
   } else {
     wing = sharp_wing(coedge->previous());
