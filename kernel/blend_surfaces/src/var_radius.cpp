@@ -40,6 +40,7 @@ radius_derivs value_of(bs2_curve_def const& function, double v, int side) {
 // ---- var_radius
 
 bool var_radius::is_zero(double tol) const {
+  if (type() == VAR_RAD_HOLDLINE) return false;  // Unknown until a slice is made.
   for (int i = 0; i <= zero_samples; ++i) {
     if (std::abs(radius(range_.interpolate(double(i) / zero_samples))) > tol) return false;
   }
