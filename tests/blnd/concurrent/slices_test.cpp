@@ -1,0 +1,160 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "blnd/blend_attrib_concurrent/blend_definition.hpp"
+#include "blnd/blend_attrib_concurrent/blend_slice.hpp"
+#include "blnd/blend_stage1_support/support_edge.hpp"
+#include "blnd/blend_stage1_support/support_face.hpp"
+#include "kernel/base/errors.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "tests/support/shapes.hpp"
+
+namespace qel {
+
+namespace {
+
+struct support_choice {
+  scenarios::entity_choice entity;
+  QELposition near() const { return scenarios::position_at(entity.coordinates, 0); }
+};
+
+support_choice face_at(double x, double y, double z) { return {{scenarios::entity_choice::face, {x, y, z}}}; }
+support_choice edge_at(double x, double y, double z) { return {{scenarios::entity_choice::edge, {x, y, z}}}; }
+
+struct resting_case {
+  char const* name;
+  char const* shape;
+  double radius;
+  blend_convexity convexity;
+  support_choice left, right;
+  double ring = 0.0;  // The length of a closed spine, where that is known.
+};
+
+// A march whose first slice rests on the two entities.
+class ready_march {
+ public:
+  explicit ready_march(resting_case const& given)
+      : body_(shape_from(given.shape)), definition_(std::make_unique<var_rad_const>(given.radius)) {
+    march.definition = &definition_;
+    march.convexity = given.convexity;
+    march.first_slice = new blend_slice(&march);
+    march.first_slice->data_set = true;
+    std::unique_ptr<support_entity> right = rest_on(1, given.right);
+    march.supports = rest_on(0, given.left);
+    march.supports->set_next(std::move(right));
+  }
+
+  blend_slice* start() {
+    if (march.first_slice->iterate_slice()) return march.first_slice;
+    for (support_entity* const support : {march.support(0), march.support(1)}) {
+      if (auto* const edge = dynamic_cast<support_edge*>(support)) edge->direction = edge_runs_against;
+    }
+    return march.first_slice->iterate_slice() ? march.first_slice : nullptr;
+  }
+
+  concurrent_march march;
+
+ private:
+  std::unique_ptr<support_entity> rest_on(int side, support_choice const& choice) {
+    ENTITY* const entity = scenarios::chosen_entity(body_.get(), choice.entity);
+    blend_slice& slice = *march.first_slice;
+    if (choice.entity.kind == scenarios::entity_choice::face) {
+      auto support = std::make_unique<support_face>(nullptr, static_cast<FACE*>(entity));
+      surface const* const shape = support->sf();
+      march.support_surface[side] = BSF_make_bounded_surface(shape, shape->param_range(support->get_box()));
+      slice.support_type[side] = support_is_face;
+      slice.rev_offset[side] = march.offset_sign() < 0;
+      slice.svec[side].emplace(march.support_surface[side].get(), shape->param(choice.near()));
+      return support;
+    }
+    auto* const edge = static_cast<EDGE*>(entity);
+    auto support = std::make_unique<support_edge>(nullptr, edge);
+    support->direction = edge_runs_along;
+    march.support_curve[side] = std::make_unique<BOUNDED_CURVE>(support->crv(), edge->param_range());
+    slice.support_type[side] = support_is_edge;
+    slice.cvec[side].emplace(march.support_curve[side].get(), support->crv()->param(choice.near()));
+    return support;
+  }
+
+  owned_body body_;
+  blend_definition definition_;
+};
+
+double const ball_on_step = std::sqrt(21.0);  // How far out a ball of 5 rests on a step of 3.
+
+resting_case const cases[] = {
+    {"block edge", "block 0 0 0 10 10 10", 2.0, blend_is_convex, face_at(9, 5, 10), face_at(10, 5, 9)},
+    {"cylinder rim", "cylinder 0 0 0 0 0 10 5", 1.0, blend_is_convex, face_at(4, 0, 10), face_at(5, 0, 9),
+     8.0 * std::numbers::pi},
+    {"slanted rim", "cylinder 0 0 -20 0 0 20 10; block -30 -30 0 30 30 40; rotate 0 1 0 20; subtract", 2.0,
+     blend_is_convex, face_at(0, 8, 0), face_at(0, 10, -2)},
+    {"pipe tee", "cylinder -20 0 0 20 0 0 10; cylinder 0 0 0 0 0 20 5; unite", 1.0, blend_is_concave, face_at(0, 6, 8),
+     face_at(0, 5, 10)},
+    {"step", "block 0 0 0 30 20 2; block 0 0 0 10 20 5; unite", 5.0, blend_is_concave, face_at(14, 10, 2),
+     edge_at(10, 10, 5)},
+    {"boss", "block 0 0 0 60 60 2; cylinder 30 30 0 30 30 5 10; unite", 5.0, blend_is_concave, edge_at(40, 30, 5),
+     face_at(44, 30, 2), 2.0 * std::numbers::pi*(10.0 + ball_on_step)},
+    {"slanted boss",
+     "cylinder 0 0 -20 0 0 5 10; block -30 -30 1 30 30 40; rotate 0 1 0 10; subtract;"
+     "block -40 -40 -22 40 40 -2; unite",
+     5.0, blend_is_concave, edge_at(0, 10, 1), face_at(0, 14, -2)},
+};
+
+void expect_on_supports(blend_slice const& slice, double radius) {
+  for (int const side : {0, 1}) {
+    EXPECT_NEAR(distance(slice.spine_pos, slice.get_spring_pos(side)), radius, 1e-10);
+    EXPECT_NEAR((slice.spine_pos - slice.get_spring_pos(side)) % slice.get_spine_dir(), 0.0, 1e-10);
+  }
+}
+
+// The derivatives of a slice, against those of the curves through its neighbours.
+void expect_derivatives(blend_slice& slice) {
+  constexpr double h = 1e-3;
+  std::unique_ptr<blend_slice> const before = slice.make_next_slice(-h, nullptr, true);
+  std::unique_ptr<blend_slice> const after = slice.make_next_slice(h, nullptr, true);
+  ASSERT_TRUE(before && after);
+  auto const compare = [&](QELposition const& p0, QELposition const& p1, QELposition const& p2, QELvector const& first,
+                           QELvector const& second) {
+    EXPECT_LT(((p2 - p0) / (after->v - before->v) - first).len(), 1e-5);
+    EXPECT_LT((((p2 - p1) - (p1 - p0)) / (h * h) - second).len(), 1e-3);
+  };
+  compare(before->spine_pos, slice.spine_pos, after->spine_pos, slice.get_spine_dir(), slice.get_spine_Pvv());
+  for (int const side : {0, 1}) {
+    compare(before->get_spring_pos(side), slice.get_spring_pos(side), after->get_spring_pos(side),
+            slice.get_spring_dir(side), slice.get_spring_Pvv(side));
+  }
+}
+
+TEST(ConcurrentSlices, MarchAlongTheirSupports) {
+  for (resting_case const& given : cases) {
+    SCOPED_TRACE(given.name);
+    ready_march ready(given);
+    blend_slice* slice = ready.start();
+    ASSERT_TRUE(slice);
+    ASSERT_TRUE(slice->eval_derivs(2));
+    for (int steps = 0; steps < 8; ++steps) {
+      expect_on_supports(*slice, given.radius);
+      expect_derivatives(*slice);
+      double const step = std::min(0.5, slice->curvature_step_size(0.01));
+      slice->next = slice->make_next_slice(step, nullptr, true).release();
+      ASSERT_TRUE(slice->next);
+      EXPECT_GT((slice->next->spine_pos - slice->spine_pos) % slice->get_spine_dir(), 0.0);
+      EXPECT_NEAR(slice->next->v - slice->v, step, 0.01 * step);
+      slice = slice->next;
+    }
+    if (given.ring == 0.0) continue;
+    while (slice->v < given.ring - 1.0) slice = slice->next = slice->make_next_slice(0.5, nullptr, true).release();
+    slice = slice->next = slice->make_next_slice(given.ring - slice->v, nullptr, true).release();
+    double const missing = (ready.march.first_slice->spine_pos - slice->spine_pos) % slice->get_spine_dir();
+    EXPECT_NEAR(slice->v + missing, given.ring, 1e-6);
+  }
+}
+
+}  // namespace
+
+}  // namespace qel
