@@ -37,6 +37,15 @@ class ATT_BL_VR : public ATT_BL_ENT_ENT {
   // False without two sides, or for a support that is neither a face nor an edge.
   bool make_blend_surf();
   void make_ent_ent_blend_geom() override;
+
+  // The slices marched over the surface so far.
+  list_of_contacts const& contacts() const { return contacts_; }
+  // At the earmark or the help point; not made when there is neither.
+  v_bl_contacts get_start_slice() const;
+  // Adds slices from one that is in the list already, with rising v or falling, until the ball leaves a support. True
+  // when the blend has gone right round.
+  bool march(v_bl_contacts const& start, bool forward);
+
   bl_continuity continuity(blend_side side) const override;
   std::unique_ptr<support_entity> make_support_entity(ENTITY* entity) override;
   bool mate(ATT_BL_ENT const* other, cross_seg* own, cross_seg* others) const override;
@@ -60,7 +69,19 @@ class ATT_BL_VR : public ATT_BL_ENT_ENT {
  private:
   enum side_code { side_unknown = -1, side_undecided = 0, first_is_left = 1, second_is_left = 2 };
 
+  enum slice_status { slice_good, slice_off_support, slice_missing, slice_turned_over, slice_closes_ring };
+
   side_code which_support_is_left() const;
+  bool march_new(v_bl_contacts const& start, bool forward);
+  bool march_old(v_bl_contacts const& start, bool forward);
+  void start_marching() const;
+  double march_step(v_bl_contacts const& slice, bool forward) const;
+  slice_status march_status(v_bl_contacts& slice, v_bl_contacts const& previous, v_bl_contacts const& start) const;
+  v_bl_contacts make_slice(double v, v_bl_contacts const* guess = nullptr) const;
+  void add_final_slices(v_bl_contacts const& start);
+  void settle_legal_range(double last, bool forward, bool ran_too_far);
+  bool march_held(v_bl_contacts const& start);
+  bool march_both_ways();
   void transform_lengths(QELtransf const& transform);
 
   std::shared_ptr<curve const> def_curve_;
@@ -68,6 +89,7 @@ class ATT_BL_VR : public ATT_BL_ENT_ENT {
   std::shared_ptr<var_radius const> right_radius_;
   var_cross_section section_;
   use_handle<var_blend_spl_sur> blend_surface_;
+  list_of_contacts contacts_;
   mutable side_code left_side_ = side_unknown;
 };
 QEL_ENTITY_NAMES(ATT_BL_VR);

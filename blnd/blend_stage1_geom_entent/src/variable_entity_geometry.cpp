@@ -4,6 +4,7 @@
 
 #include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
+#include "blnd/blend_stage1_geom_var/holdline_march.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
@@ -149,6 +150,46 @@ bool ATT_BL_VR::make_blend_surf() {
   return true;
 }
 
+// A ball that is held to a line is walked along the faces on both sides.
+bool ATT_BL_VR::march_held(v_bl_contacts const& start) {
+  held_blend const held{blend_surface_.get(), {face_at(left_support()->entity), face_at(right_support()->entity)}};
+  holdline_result const forward = holdline_march(held, start, contacts_, true, false);
+  if (!forward.marched || !(forward.closed || holdline_march(held, start, contacts_, false, false).marched))
+    return false;
+
+  QELinterval const marched(contacts_.first()->v, contacts_.end()->v);
+  QELinterval const& legal = blend_surface_->legal_range();
+  if (!legal.infinite() && enlarge_interval(marched, QELresnor) >> legal) blend_surface_->set_legal_range(marched);
+  QELinterval met;
+  for (v_bl_contacts const& slice : contacts_.slices()) met |= slice.radius[blend_left];
+  blend_surface_->set_radius_bounds(met);
+  return true;
+}
+
+// Fills the slices, from the start outwards.
+bool ATT_BL_VR::march_both_ways() {
+  contacts_.remove_all();
+  v_bl_contacts const* const added = contacts_.add(get_start_slice());
+  if (!added) return false;
+  v_bl_contacts const start = *added;
+  bool const held = blend_surface_->radius_law().type() == VAR_RAD_HOLDLINE;
+  if (held) {
+    FACE* const faces[] = {face_at(left_support()->entity), face_at(right_support()->entity)};
+    set_legal_range_for_hl_marching({blend_surface_.get(), {faces[0], faces[1]}}, *def_curve_);
+  }
+  if (version_at_least(16, 0, 0)) {
+    QELinterval const range = def_curve_->param_range();
+    for (blend_surface_side const side : both_blend_sides)
+      blend_surface_->extend_blend_support(side, enlarge_interval(range, 0.5 * range.length()));
+  }
+  if (held) {
+    if (!march_held(start)) return false;
+  } else if (!march(start, true)) {
+    march(start, false);
+  }
+  return contacts_.count() > 1;
+}
+
 void ATT_BL_VR::make_ent_ent_blend_geom() {
   QELinterval const range = def_curve_->param_range();
   if (!range.finite() || range.empty() || range.length() < QELresnor) sys_error(VRBLN_NO_GEOMETRY);
@@ -157,12 +198,10 @@ void ATT_BL_VR::make_ent_ent_blend_geom() {
 
   var_blend_spl_sur& swept = *blend_surface_;
   swept.calibrate_radius(range.start_pt(), range.end_pt());
-  double const start = earmark() ? earmark()->param : def_curve_->foot_param(*help_pos());
-  double const widest = std::max(swept.maximum_radius(range), 0.0);
-  QELbox const region = enlarge_box(support_chain()->get_box() | support_chain()->next()->get_box(), widest);
-  swept.find_stationary_pt(start, true);
-  swept.find_stationary_pt(start, false);
-  if (!swept.make_approximating_surface(range, start, region)) sys_error(VRBLN_NO_GEOMETRY);
+  if (!march_both_ways()) sys_error(VRBLN_NO_GEOMETRY);
+  QELinterval const marched(contacts_.first()->v, contacts_.end()->v);
+  swept.calculate_support_pcurves(contacts_);
+  if (!swept.make_approximating_surface(marched, get_start_slice().v)) sys_error(VRBLN_NO_GEOMETRY);
   swept.set_own_range(swept.v_range());
 
   auto shape = std::make_unique<spline>(use_handle<spl_sur>(&swept));
