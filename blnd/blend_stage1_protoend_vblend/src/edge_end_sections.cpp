@@ -56,6 +56,10 @@ bool needs_own_sections(VERTEX* vertex, COEDGE* coedge, ENTITY_LIST const& atts)
 
 void fill_caches(VERTEX* vertex, ENTITY_LIST const& atts) {
   std::vector<leaving_blend> const blends = blends_leaving(vertex);
+  // A variable radius may have to wait for the round that it continues. Sections made without it would be wrong.
+  if (std::ranges::any_of(blends,
+                          [&](leaving_blend const& blend) { return blend.variable() && !blend.geometry(atts); }))
+    return;
   for (leaving_blend const& blend : blends) {
     add_cache_segend(blend.attribute(), build_oblq_cross_curve(blend.coedge(), atts, vertex));
   }
