@@ -70,6 +70,8 @@ class var_radius {
   bool calibrated() const { return calibrated_; }
   // Runs the law the other way over the same range.
   virtual void reverse() = 0;
+  // Lets left and right change places.
+  virtual void exchange_sides() {}
   // The laws below and above v; both null if either would be empty.
   virtual halves split(double v) const;
   virtual void transform(QELtransf const& transf) = 0;
@@ -264,6 +266,7 @@ class var_rad_rot_ellipse final : public var_radius {
   bool has_radius_function() const override { return false; }
   radius_derivs eval(double v, int = 0) const override { return eval_axis(v, major_axis); }
   void reverse() override;
+  void exchange_sides() override { left_is_reference_ = !left_is_reference_; }
   halves split(double v) const override;
   void transform(QELtransf const& transf) override;
   std::size_t size() const override { return sizeof(*this); }

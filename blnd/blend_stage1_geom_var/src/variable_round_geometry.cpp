@@ -135,7 +135,12 @@ class variable_round {
   // ---- The slices between the ends
 
   int march() {
-    if (!(held() ? march_holdline() : att_.march(QELresfit))) return VRBLN_MARCH_FAILED;
+    if (!(held() ? march_holdline() : att_.march(QELresfit))) {
+      bool const too_big = std::ranges::any_of(att_.contacts().slices(), [this](v_bl_contacts const& slice) {
+        return slice.level >= 0 && swept().blend_too_big(slice);
+      });
+      return too_big ? BL_BLEND_TOO_BIG : VRBLN_MARCH_FAILED;
+    }
     note_radii();
     int code = check_slices(drops_bad_slices());
     if (code && drops_bad_slices() && att_.contacts().count() > 0 && !swept().envelope() &&

@@ -226,7 +226,7 @@ std::unique_ptr<section_curve const> make_rounded_chamfer(section_frame const& f
     return sense * triple_product(from, to, plane_normal) > -slack;
   };
   if (!turns_on(frame.towards[0].value, normal.value) || !turns_on(normal.value, frame.towards[1].value) ||
-      dot(ends[1].value - ends[0].value, along.value) < -slack) {
+      dot(ends[1].value - ends[0].value, frame.contacts[1].value - frame.contacts[0].value) < -slack) {
     return nullptr;
   }
 

@@ -170,11 +170,14 @@ void ATTRIB_VOR_VAR_BLEND::set_bounds(blend_side_bounds const& left, blend_side_
 void ATTRIB_VOR_VAR_BLEND::exchange_sides() {
   std::swap(laws_[blend_left], laws_[blend_right]);
   std::swap(bounds_[blend_left], bounds_[blend_right]);
+  section_.reverse();
 }
 
 void ATTRIB_VOR_VAR_BLEND::set_support_faces(FACE* left, FACE* right, bool reversed) {
   ATTRIB_VAR_BLEND::set_support_faces(left, right, reversed);
-  if (reversed) exchange_sides();
+  if (!reversed) return;
+  change_laws([](var_radius& law) { law.exchange_sides(); });
+  exchange_sides();
 }
 
 void ATTRIB_VOR_VAR_BLEND::trans_data(QELtransf const& transform) {
@@ -186,8 +189,8 @@ void ATTRIB_VOR_VAR_BLEND::trans_owner(QELtransf const& transform) {
   ATTRIB_VAR_BLEND::trans_owner(transform);
   if (!transform.reflect()) return;
   // The edge keeps its direction in the mirror, so left and right change places.
+  change_laws([](var_radius& law) { law.exchange_sides(); });
   exchange_sides();
-  section_.reverse();
 }
 
 void ATTRIB_VOR_VAR_BLEND::reverse() {
@@ -197,7 +200,6 @@ void ATTRIB_VOR_VAR_BLEND::reverse() {
     law.set_param_range(-law.param_range().end_pt(), -law.param_range().start_pt());
   });
   exchange_sides();
-  section_.reverse();
 }
 
 }  // namespace qel

@@ -1,0 +1,125 @@
+// Marks of the extended interface, between setting and fixing.
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "blnd/blend_api/edge_operations.hpp"
+#include "blnd/blend_util_init/extension_hooks.hpp"
+#include "kernel/base/messages/api.hpp"
+#include "kernel/base/transf.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/copy.hpp"
+#include "kernel/model/deletion.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/checker.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/mass_properties.hpp"
+#include "tests/runner/extended_blends.hpp"
+#include "tests/runner/variable_rounds.hpp"
+#include "tests/support/shapes.hpp"
+#include "tvx/extended_blending.hpp"
+#include "tvx/tvx_husk_attrib/extended_blend.hpp"
+
+namespace qel {
+namespace {
+
+TEST(extended_interface, is_counted_and_leaves_its_chamfers_behind) {
+  EXPECT_EQ(api_terminate_vornic_blending().error_number(), API_FAILED);
+  EXPECT_EQ(api_tvk_chamfer_edges_callback, nullptr);
+  {
+    scenarios::extended_library const first;
+    EXPECT_TRUE(api_initialize_vornic_blending().ok());
+    EXPECT_TRUE(api_terminate_vornic_blending().ok());
+    owned_body const block = shape_from("block 0 0 0 10 10 10");
+    EXPECT_TRUE(api_blend_edges({sharp_edge_at(block.get(), {5, 0, 10})}, 1).ok());
+    EXPECT_TRUE(api_terminate_vornic_blending().ok());
+    EXPECT_NE(api_tvk_chamfer_edges_callback, nullptr);
+    EXPECT_NE(tvk_set_const_chamfer_callback, nullptr);
+    EXPECT_TRUE(api_initialize_vornic_blending().ok());
+  }
+}
+
+class extended_marks : public testing::Test {
+ protected:
+  EDGE* front() { return sharp_edge_at(body.get(), {10, 0, 20}); }
+
+  static void fix(BODY* marked) {
+    ENTITY_LIST edges;
+    for (EDGE* edge : edges_of(marked)) {
+      if (find<ATTRIB_VOR_VAR_BLEND>(edge)) edges.add(edge);
+    }
+    ASSERT_FALSE(edges.empty());
+    outcome const fixed = api_fix_blends(edges);
+    EXPECT_TRUE(fixed.ok()) << fixed.message();
+    EXPECT_TRUE(check_body_validity(marked).ok());
+  }
+
+  scenarios::extended_library library;
+  owned_body body = shape_from("block 0 0 0 20 20 20");
+};
+
+TEST_F(extended_marks, follow_the_body_through_copies_mirrors_and_scaling) {
+  using marking = std::function<outcome(EDGE*)>;
+  marking const markings[] = {[](EDGE* edge) {
+                                radius_ptr left, right;
+                                check_outcome(api_make_radius_rnd_chamfer(2, 3, 4, 4, left, right));
+                                return api_set_tvk_blends(
+                                    {edge}, std::move(left), std::move(right),
+                                    std::make_unique<var_cross_section>(shape_rounded_chamfer, 1, 0));
+                              },
+                              [](EDGE* edge) {
+                                radius_ptr law;
+                                check_outcome(api_make_radius_rot_ellipse(4, 3, 2, 2, 0, 0.4, true, law));
+                                return api_set_tvk_blends({edge}, std::move(law));
+                              },
+                              [](EDGE* edge) {
+                                radius_ptr law;
+                                check_outcome(api_make_radius_fixed_width(3, law));
+                                return api_set_tvk_blends({edge}, std::move(law));
+                              }};
+  for (marking const& mark : markings) {
+    body = shape_from("block 0 0 0 20 20 20");
+    ASSERT_TRUE(mark(front()).ok());
+    owned_body const mirrored(copy_body_from_body(body.get())), scaled(copy_body_from_body(body.get()));
+    QELtransf const mirror = reflect_transf({1, 2, 0});
+    transform_entity(mirrored.get(), mirror);
+    transform_entity(scaled.get(), scale_transf(2) * translate_transf({5, 0, 3}));
+    for (BODY* each : {body.get(), mirrored.get(), scaled.get()}) fix(each);
+    double const volume = body_volume(body.get());
+    EXPECT_LT(volume, 8000 - 1);
+    EXPECT_NEAR(body_volume(mirrored.get()), volume, 1e-4);
+    EXPECT_NEAR(body_volume(scaled.get()), 8 * volume, 1e-3);
+    for (EDGE const* edge : edges_of(body.get())) {
+      EXPECT_LT(scenarios::distance_from_faces(mirrored.get(), edge_mid_pos(edge) * mirror), 1e-5);
+    }
+  }
+}
+
+TEST_F(extended_marks, that_ask_for_nothing_sensible_are_refused) {
+  EDGE* const edge = front();
+  radius_ptr law;
+  EXPECT_FALSE(api_make_radius_param_rads({}, {}, law).ok());
+  EXPECT_FALSE(api_make_radius_constant(-1, law).ok());
+  EXPECT_FALSE(api_make_radius_holdline(body.get(), law).ok());
+  EXPECT_FALSE(api_set_tvk_blends({edge}, nullptr).ok());
+  EXPECT_FALSE(api_set_tvk_blends({}, std::make_unique<var_rad_const>(1)).ok());
+  EXPECT_FALSE(find<ATTRIB_BLEND>(edge));
+}
+
+TEST_F(extended_marks, imprint_only_the_chosen_edges) {
+  owned_body const tool = shape_from("cylinder 10 10 -5 10 10 25 4");
+  BODY* graph = nullptr;
+  ASSERT_TRUE(api_tvk_slice(tool.get(), body.get(), graph).ok());
+  owned_body const owned_graph(graph);
+  std::vector<EDGE*> const circles = edges_of(graph);
+  ASSERT_EQ(circles.size(), 2U);
+  EXPECT_FALSE(api_tvk_imprint(body.get(), {}).ok());
+  ASSERT_TRUE(api_tvk_imprint(graph, {circles.front()}).ok());
+  EXPECT_EQ(faces_of(body.get()).size(), 7U);
+  EXPECT_EQ(faces_of(tool.get()).size(), 4U);
+  for (BODY* each : {body.get(), tool.get()}) EXPECT_TRUE(check_body_validity(each).ok());
+  EXPECT_NEAR(body_volume(body.get()), 8000, 1e-6);
+}
+
+}  // namespace
+}  // namespace qel
