@@ -5,6 +5,7 @@
 
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/blend_slice.hpp"
+#include "blnd/blend_attrib_concurrent/marched_curves.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "kernel/base/errors.hpp"
@@ -152,6 +153,45 @@ TEST(ConcurrentSlices, MarchAlongTheirSupports) {
     slice = slice->next = slice->make_next_slice(given.ring - slice->v, nullptr, true).release();
     double const missing = (ready.march.first_slice->spine_pos - slice->spine_pos) % slice->get_spine_dir();
     EXPECT_NEAR(slice->v + missing, given.ring, 1e-6);
+  }
+}
+
+// As far as the curvature of the blend lets one go without losing the spine.
+blend_slice* march_on(blend_slice* slice, double to) {
+  while (slice && slice->v < to - 1e-9) {
+    double const step = std::min({to - slice->v, 0.5, slice->curvature_step_size(0.01)});
+    slice = slice->next = slice->make_next_slice(step, nullptr, true).release();
+  }
+  return slice;
+}
+
+TEST(ConcurrentSlices, GiveTheSurfaceThatTheBallSweeps) {
+  for (resting_case const& given : cases) {
+    SCOPED_TRACE(given.name);
+    ready_march ready(given);
+    blend_slice* const first = ready.start();
+    ASSERT_TRUE(first && first->eval_derivs(2));
+    blend_slice* const last = march_on(first, 4.0);
+    ASSERT_TRUE(last);
+    std::optional<marched_curves> curves = fit_marched_curves(first, last);
+    ASSERT_TRUE(curves);
+    EXPECT_EQ(curves->spine->range(), QELinterval(first->v, last->v));
+    marched_surface const round = make_marched_round(ready.march, std::move(*curves));
+    double const outwards = given.convexity == blend_is_convex ? -1.0 : 1.0;
+    for (blend_slice const* slice = first; slice; slice = slice->next) {
+      EXPECT_LT(distance(round.spine->eval_position(slice->v), slice->spine_pos), 1e-7);
+      for (int const side : {0, 1}) {
+        EXPECT_LT(
+            distance(ready.march.support(side)->point_curve->eval_position(slice->v), slice->get_spring_pos(side)),
+            1e-7);
+      }
+      surface_foot const foot =
+          round.shape->find_foot(slice->spine_pos - given.radius * normalise(2.0 * slice->spine_pos.from_origin() -
+                                                                             slice->get_spring_pos(0).from_origin() -
+                                                                             slice->get_spring_pos(1).from_origin()));
+      EXPECT_NEAR(distance(foot.point, slice->spine_pos), given.radius, 1e-7);
+      EXPECT_NEAR(foot.normal % (slice->spine_pos - foot.point), outwards * given.radius, 1e-6);
+    }
   }
 }
 
