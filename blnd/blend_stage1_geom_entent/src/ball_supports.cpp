@@ -39,12 +39,12 @@ ball_support::ball_support(support_entity* on) : record(on) {
   }
 }
 
-ball_problem::ball_problem(ATT_BL_CR& att, support_entity* first, support_entity* second)
+ball_problem::ball_problem(ATT_BL_ENT_ENT& att, double ball_radius, support_entity* first, support_entity* second)
     : blend(att),
       supports{ball_support(first), ball_support(second)},
-      radius(att.radius()),
-      height(att.convex() ? -att.radius() : att.radius()),
-      region(reach_of(first, second, att.radius())) {
+      radius(ball_radius),
+      height(att.convex() ? -ball_radius : ball_radius),
+      region(reach_of(first, second, ball_radius)) {
   start = att.earmark() ? std::optional(att.earmark()->cross_spine_pos) : att.help_pos();
 }
 

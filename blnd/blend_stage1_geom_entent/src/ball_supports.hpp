@@ -25,9 +25,9 @@ struct ball_support {
 };
 
 struct ball_problem {
-  ball_problem(ATT_BL_CR& att, support_entity* first, support_entity* second);
+  ball_problem(ATT_BL_ENT_ENT& att, double ball_radius, support_entity* first, support_entity* second);
 
-  ATT_BL_CR& blend;
+  ATT_BL_ENT_ENT& blend;
   std::array<ball_support, 2> supports;
   double radius;
   // The height of the centre above a face. The ball of a convex blend is inside the material.

@@ -19,13 +19,13 @@ namespace {
 using geometry_ptr = std::unique_ptr<blend_geom>;
 
 geometry_ptr analytic_or_marched(ATT_BL_CR& blend, support_entity* first, support_entity* second) {
-  ball_problem const problem(blend, first, second);
+  ball_problem const problem(blend, blend.radius(), first, second);
   geometry_ptr geometry = make_analytic_round(problem);
   return geometry ? std::move(geometry) : make_marched_round(problem);
 }
 
 geometry_ptr marched(ATT_BL_CR& blend, support_entity* first, support_entity* second) {
-  return make_marched_round(ball_problem(blend, first, second));
+  return make_marched_round(ball_problem(blend, blend.radius(), first, second));
 }
 
 bs2_curve_ptr image_on(support_entity const* support) {

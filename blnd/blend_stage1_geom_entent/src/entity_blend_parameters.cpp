@@ -1,7 +1,11 @@
 // What a blend between two supports works out for itself: convexity and help point before it has its geometry, and then
 // how that lies against its earmark and the edges that it came from.
+#include <algorithm>
+#include <optional>
+
 #include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
 #include "blnd/blend_attrib_entent/earmark.hpp"
+#include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 #include "blnd/blend_stage1_geom_entent/help_position.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
@@ -9,6 +13,7 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -23,6 +28,20 @@ curve const* spring_of(support_entity const* first) {
   return nullptr;
 }
 
+// Of a ball that is held to a line, about the distance of that line from the farther face.
+std::optional<double> typical_radius(ATT_BL_ENT_ENT const& blend, FACE* first, FACE* second) {
+  if (auto const* round = entity_cast<ATT_BL_CR>(&blend)) return round->radius();
+  auto const* variable = entity_cast<ATT_BL_VR>(&blend);
+  auto const* held = variable ? dynamic_cast<var_rad_holdline const*>(variable->left_radius()) : nullptr;
+  if (!held || !held->holdline()) return {};
+  QELposition const middle = interpolate(0.5, get_face_box(first).mid(), get_face_box(second).mid());
+  QELposition const on_line = held->holdline()->eval_position(held->holdline()->foot_param(middle));
+  double radius = 0.0;
+  for (FACE const* face : {first, second})
+    radius = std::max(radius, distance(on_line, face->geometry()->equation().find_foot(on_line).point));
+  return radius;
+}
+
 int sign_of(bool positive) { return positive ? 1 : -1; }
 
 }  // namespace
@@ -32,11 +51,10 @@ bool ATT_BL_ENT_ENT::establish_parameters() {
   if (convexity() == bl_convexity_unknown || (!earmark() && !help_pos())) {
     auto* const first = dynamic_cast<support_face*>(support_chain());
     auto* const second = first ? dynamic_cast<support_face*>(first->next()) : nullptr;
-    auto* const round = entity_cast<ATT_BL_CR>(this);
-    if (!second || !round) return false;
-    if (convexity() == bl_convexity_unknown)
-      set_convexity(get_ff_bl_convexity(first->face(), second->face(), round->radius()));
-    if (!earmark() && !help_pos()) help_pos_ = get_help_position(*round, first, second);
+    std::optional<double> const radius = second ? typical_radius(*this, first->face(), second->face()) : std::nullopt;
+    if (!radius) return false;
+    if (convexity() == bl_convexity_unknown) set_convexity(get_ff_bl_convexity(first->face(), second->face(), *radius));
+    if (!earmark() && !help_pos()) help_pos_ = get_help_position(*this, *radius, first, second);
   }
   for (support_entity* support = support_chain(); support; support = support->next()) {
     if (!support->establish_parameters()) return false;

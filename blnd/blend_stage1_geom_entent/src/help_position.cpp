@@ -155,8 +155,8 @@ bl_convexity get_ff_bl_convexity(FACE* first, FACE* second, double radius) {
   return (b - a + rise).len_sq() <= (b - a - rise).len_sq() ? bl_concave : bl_convex;
 }
 
-QELposition get_help_position(ATT_BL_CR& blend, support_face* first, support_face* second) {
-  ball_problem const problem(blend, first, second);
+QELposition get_help_position(ATT_BL_ENT_ENT& blend, double radius, support_face* first, support_face* second) {
+  ball_problem const problem(blend, radius, first, second);
   centre_surfaces crossing(problem);
   auto const normal = [](support_face* support, QELposition const& at) {
     return sg_get_face_normal(support->face(), at);

@@ -43,8 +43,10 @@ class round_marcher {
   }
 
  private:
+  ATT_BL_CR& round() const { return static_cast<ATT_BL_CR&>(problem_.blend); }
+
   bool take_shared_spine() {
-    std::optional<shared_spine> shared = problem_.blend.cached_spine();
+    std::optional<shared_spine> shared = round().cached_spine();
     if (!shared) return false;
     spine_ = std::move(shared->path);
     for (int i : {0, 1}) springs_[i] = std::move(shared->springs[i]);
@@ -65,7 +67,7 @@ class round_marcher {
     for (int i : {0, 1}) {
       if (problem_.supports[i].face && images[i]) springs_[i] = bs2_curve_copy(images[i]->cur());
     }
-    problem_.blend.cache_spine(*spine_);
+    round().cache_spine(*spine_);
   }
 
   double start_tolerance() const {

@@ -1,11 +1,15 @@
 #include <gtest/gtest.h>
 
+#include <numbers>
+
 #include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/transf.hpp"
+#include "kernel/blend_surfaces/var_radius.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/copy.hpp"
@@ -48,6 +52,7 @@ char const* const pin = "cylinder -15 0 0 15 0 0 10; cylinder 0 0 0 0 0 10.5 4; 
 char const* const spike = "cylinder -15 0 0 15 0 0 10; hull -0.4 -0.4 9 0.4 -0.4 9 0.4 0.4 9 -0.4 0.4 9 0 0 12; unite";
 char const* const plate_spike =
     "block -10 -10 -5 10 10 0; hull -0.5 -0.5 -1 0.5 -0.5 -1 0.5 0.5 -1 -0.5 0.5 -1 0 0 2; unite";
+char const* const post = "block -15 -15 0 15 15 5; cylinder 0 0 2 0 0 15 5; unite";
 char const* const well =
     "block -10 -10 -10 10 10 0; cylinder 0 0 -4 0 0 1 6; subtract; "
     "hull 0 -0.5 -5 1 -0.5 -5 1 0.5 -5 0 0.5 -5 0.5 0 0; unite";
@@ -195,6 +200,42 @@ TEST_F(entity_blends, the_faces_of_an_edge_get_the_round_of_that_edge) {
     EXPECT_NEAR(volume_of_blend(one, false, 1.0), expected, 1e-7 * expected);
     EXPECT_NEAR(volume_of_blend(one, true, 1.0), expected, 1e-7 * expected);
     EXPECT_NEAR(volume_of_blend(one, false, 2.0), expected, 1e-7 * expected);
+  }
+}
+
+TEST_F(entity_blends, a_ball_held_to_a_line_needs_no_help) {
+  auto const line = [](double y) {
+    straight path({-10, y, 10}, {1, 0, 0});
+    path.limit({0.0, 30.0});
+    return path;
+  };
+  owned_body const body = shape_from("block 0 0 0 10 10 10");
+  straight const held = line(2);
+  outcome const set = api_set_ee_vr_blend(body.get(), scenarios::chosen_entity(body.get(), {face, {5, 0, 5}}),
+                                          scenarios::chosen_entity(body.get(), {face, {5, 5, 10}}),
+                                          bl_convexity_unknown, NULL_REF, line(0), new var_rad_holdline(&held));
+  ASSERT_TRUE(set.ok()) << set.message();
+  outcome const fixed = api_fix_blends({body.get()});
+  EXPECT_TRUE(fixed.ok()) << fixed.message();
+  EXPECT_NEAR(body_volume(body.get()), 1000.0 - 10.0 * (4.0 - std::numbers::pi), 1e-6);
+}
+
+// The walk comes back to where it began.
+TEST_F(entity_blends, a_ball_of_fixed_width_goes_right_round_a_post) {
+  for (int const major : {10, 16}) {
+    owned_body const rounded = shape_from(post), body = shape_from(post);
+    ASSERT_TRUE(api_blend_edges({sharp_edge_at(rounded.get(), {5, 0, 5})}, 2.0).ok());
+    OrvoOptions options;
+    options.set_version({major, 0, 0});
+    ellipse const foot({0, 0, 5}, {0, 0, 1}, {5, 0, 0}, 1.0);
+    outcome const set =
+        api_set_ee_vr_blend(body.get(), scenarios::chosen_entity(body.get(), {face, {5, 0, 10}}),
+                            scenarios::chosen_entity(body.get(), {face, {12, 0, 5}}), bl_concave, QELposition(7, 0, 7),
+                            foot, new var_rad_fixed_width(2.0 * std::numbers::sqrt2), nullptr, nullptr, &options);
+    ASSERT_TRUE(set.ok()) << set.message();
+    outcome const fixed = api_fix_blends({body.get()}, &options);
+    EXPECT_TRUE(fixed.ok()) << fixed.message();
+    EXPECT_NEAR(body_volume(body.get()), body_volume(rounded.get()), 1e-6);
   }
 }
 
