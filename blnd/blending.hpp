@@ -17,6 +17,7 @@
 #include "blnd/blend_api/staged_blends.hpp"
 #include "blnd/blend_api/vertex_chamfers.hpp"
 #include "blnd/blend_api/vertex_setters.hpp"
+#include "blnd/blend_attrib_concurrent/concurrent_conversion.hpp"
 #include "blnd/blend_reblendhusk/reblend_attribute.hpp"
 #include "blnd/blend_reblendhusk/reblend_steps.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"

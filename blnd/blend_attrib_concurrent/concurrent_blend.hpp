@@ -1,41 +1,113 @@
 // ATTRIB_CONC_BLEND: a round, chamfer or vertex blend whose faces are made by marching cross-sections over its
 // supports.
 //
-// Concurrent blends are not built yet. The class is here for the stages that must treat one specially; making or
-// restoring one raises BASE_NOT_IMPLEMENTED, so none can be met.
+// It stands for a request that `convert_to_conc_blends` has taken over from another attribute. A march that goes on to
+// new supports adds attributes of its own; all of one chain share a definition. What a march finds out is kept in a
+// record of its own, and a roll-back leaves the attribute as if it had never been marched.
+//
+// Files hold no definition, so a restored attribute cannot be made. Neither can the copy on a copied body.
 #pragma once
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 
 namespace qel {
 
+class blend_definition;
+struct march_record;
+
 class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   QEL_ENTITY_CLASS(ATTRIB_CONC_BLEND, ATTRIB_BLEND, "concurrent_blend");
 
  public:
-  explicit ATTRIB_CONC_BLEND(ENTITY* owner = nullptr);
+  explicit ATTRIB_CONC_BLEND(ENTITY* owner = nullptr, std::shared_ptr<blend_definition> definition = nullptr);
+  ~ATTRIB_CONC_BLEND() override;
 
-  // The left support is the first.
+  std::shared_ptr<blend_definition> const& definition() const { return definition_; }
+  // Null until the march begins, which replaces any earlier record.
+  march_record* march() const { return march_.get(); }
+  march_record& begin_march();
+
+  // The left support is the first. There are none before the march.
   int n_supports() const;
   support_entity* support(int index) const;
   bool convex() const;
+  // Without a definition these are all false, and the size is 0.
   bool is_chamfer() const;
   bool is_zero() const;
   double blend_size(bool at_start) const;
-  ffblend_end const& end_data(bool at_start) const;
+
+  blend_how bl_how() const { return how_; }
+  ffblend_end const& end_data(bool at_start) const { return at_start ? start_ : end_; }
   double setback_at(bool at_start) const { return end_data(at_start).setback; }
-  void set_setback_at(bool at_start, double setback);
+  void set_bl_how(blend_how how) { set_field(how_, how); }
+  void set_end_data(bool at_start, ffblend_end const& data);
+  void set_setback_at(bool at_start, double setback) { set_field((at_start ? start_ : end_).setback, setback); }
+
+  // These are of a vertex blend.
+  double bulge() const { return bulge_; }
+  bl_continuity vertex_continuity() const { return continuity_; }
+  bl_v_property bl_v_prop() const { return property_; }
+  bl_v_auto_property bl_v_auto() const { return auto_property_; }
+  void set_bulge(double bulge) { set_field(bulge_, bulge); }
+  void set_continuity(bl_continuity continuity) { set_field(continuity_, continuity); }
+  void set_bl_v_prop(bl_v_property property) { set_field(property_, property); }
+  void set_bl_v_auto(bl_v_auto_property property) { set_field(auto_property_, property); }
+
+  // Whether a fix has left out something that it should have made. A blend of no size needs no face, nor does one whose
+  // edge is smooth or lies under the face of another.
+  bool unmade() const;
+  void set_covered(bool covered) { set_field(covered_, covered); }
+
+  // Whether every edge blend of some size at the vertex has its faces. True unless the owner is a vertex.
+  bool all_edges_around_vertex_blended() const;
+  // Whether a concurrent vertex blend is at an end of the edge.
+  bool vertex_blend_at_end() const;
+  // That of the edge; empty for a vertex.
+  QELinterval v_param_range() const;
 
   // These mean what their namesakes of ATTRIB_FFBLEND do.
-  ffblend_geom* cached_geom() const;
-  std::unique_ptr<segend>& segend_cache();
+  ffblend_geom* cached_geom() const { return cached_geom_.get(); }
+  void set_cached_geom(ffblend_geom* geom);
+  std::unique_ptr<segend>& segend_cache() { return *segend_cache_; }
   std::unique_ptr<curve> find_ffblend_cross_curve(ffblend_geom* geom, opt_ref<plane const> cross_plane,
                                                   opt_ref<QELbox const> region, opt_ref<QELposition const> left,
                                                   opt_ref<QELposition const> right, opt_ref<QELposition const> centre);
 
   bl_continuity continuity(blend_side side) const override;
+  std::vector<ENTITY*> supports() const override;
   sheet_faces_result make_sheet_faces(blend1_data& data, BODY* sheet) override;
+  ATTRIB_CONC_BLEND* copy() const override;
+
+  void lose() override;
+  void roll_notify(BULLETIN_TYPE change, ENTITY* other) override;
+  void debug_ent(FILE* file) const override;
+
+ protected:
+  ATTRIB_CONC_BLEND(ATTRIB_CONC_BLEND const& source);
+  ATTRIB_CONC_BLEND(ATTRIB_CONC_BLEND&& source);
+
+  bool same_request(ATTRIB_BLEND const& other) const override;
+  void save_common() const override;
+  void restore_common() override;
+
+ private:
+  std::shared_ptr<blend_definition> definition_;
+  blend_how how_ = bl_how_default;
+  ffblend_end start_;
+  ffblend_end end_;
+  double bulge_ = 1.0;
+  bl_continuity continuity_ = unset_continuity;
+  bl_v_property property_ = bl_v_unset;
+  bl_v_auto_property auto_property_ = bl_v_auto_unset;
+
+  bool covered_ = false;
+  std::shared_ptr<march_record> march_;
+  ffblend_geom_ptr cached_geom_;
+  not_backed_up<std::unique_ptr<segend>> segend_cache_;
 };
 QEL_ENTITY_NAMES(ATTRIB_CONC_BLEND);
+
+// Whether the faces of the edge meet smoothly all along. False for null.
+bool edge_is_smooth(EDGE const* edge);
 
 }  // namespace qel

@@ -19,6 +19,7 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/mass_properties.hpp"
 #include "tests/runner/blend_calls.hpp"
+#include "tests/runner/concurrent_blends.hpp"
 #include "tests/runner/degradation.hpp"
 #include "tests/runner/drawing.hpp"
 #include "tests/runner/extended_blends.hpp"
@@ -46,6 +47,15 @@ ENTITY_LIST edges_with_variable_rounds(ENTITY_LIST const& marked) {
   ENTITY_LIST edges;
   for (ENTITY* entity : marked) {
     ATTRIB_VAR_BLEND const* const blend = is_EDGE(entity) ? find_var_ffblend_attrib(entity) : nullptr;
+    if (blend && !blend->is_zero()) edges.add(entity);
+  }
+  return edges;
+}
+
+ENTITY_LIST edges_with_blends_of_size(ENTITY_LIST const& marked) {
+  ENTITY_LIST edges;
+  for (ENTITY* entity : marked) {
+    ATTRIB_FFBLEND const* const blend = is_EDGE(entity) ? find_ffblend_attrib(entity) : nullptr;
     if (blend && !blend->is_zero()) edges.add(entity);
   }
   return edges;
@@ -173,9 +183,15 @@ class scenario_run {
     figures_.reset();
     ENTITY_LIST operands = operands_of(step);
     std::vector<edge_middle> middles = edges_to_vanish(step, operands);
-    if (step.action == verb::fix) middles.insert(middles.end(), rolling_.begin(), rolling_.end());
+    if (fixes(step.action)) middles.insert(middles.end(), rolling_.begin(), rolling_.end());
     int const tolerant = checked_ ? count_tolerant(body()) : 0;
     std::string const settings = checked_ ? settings_snapshot() : "";
+    std::optional<option_scope> concurrent;
+    if (step.action == verb::fix_concurrent) {
+      concurrent.emplace(*find_option("blend_concurrent"), 1);
+      stand(convert_to_concurrent(operands));
+      if (checked_) stand(check_marched(operands, &call_options_));
+    }
     std::string const saved = checked_ ? save_to_string(body()) : "";
 
     std::unordered_set<FACE const*> const faces_before = drawn_ ? faces_now() : std::unordered_set<FACE const*>();
@@ -183,6 +199,7 @@ class scenario_run {
     last_ = is_extended(step.action) ? call_extended_operation(step, operands, body(), &call_options_)
                                      : call_blend_operation(step, operands, &call_options_, body());
     report_.seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    concurrent.reset();
 
     failure_unjudged_ = !last_.ok();
     if (last_.ok()) {
@@ -202,7 +219,7 @@ class scenario_run {
     } else {
       if (save_to_string(body()) != saved) stand("the body was changed by a failure, " + describe(last_));
       stand(check_no_strays(shapes_, other_entities_));
-      bool const asked = step.action == verb::fix ? !operands.empty() : makes_at_once(step.action);
+      bool const asked = fixes(step.action) ? !operands.empty() : makes_at_once(step.action);
       if (asked) stand(check_culprit(body(), last_));
     }
   }
@@ -218,7 +235,7 @@ class scenario_run {
       for (entity_choice const& choice : step.entities) given.add(chosen_entity(body(), choice));
       return given;
     }
-    if (step.action != verb::fix) return chosen_edges(body(), step.edges);
+    if (!fixes(step.action)) return chosen_edges(body(), step.edges);
 
     // An operation since may have used up some of what was set.
     ENTITY_LIST present(edges_of(body())), marked;
@@ -233,6 +250,7 @@ class scenario_run {
   // A blend of no size rightly leaves its edge.
   std::vector<edge_middle> edges_to_vanish(statement const& step, ENTITY_LIST const& edges) const {
     if (checked_ && step.action == verb::fix) return middles_of(body(), edges_with_variable_rounds(edges));
+    if (checked_ && step.action == verb::fix_concurrent) return middles_of(body(), edges_with_blends_of_size(edges));
     if (!checked_ || !makes_at_once(step.action)) return {};
     if (step.action == verb::holdline_round_between) return {};
     if (is_extended(step.action)) return middles_of(body(), edges);
@@ -241,7 +259,7 @@ class scenario_run {
   }
 
   void note_marks(statement const& step, ENTITY_LIST const& operands) {
-    if (step.action == verb::fix) {
+    if (fixes(step.action)) {
       marked_.clear();
       rolling_.clear();
     } else if (!step.entities.empty() && !makes_at_once(step.action)) {

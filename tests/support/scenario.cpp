@@ -161,6 +161,7 @@ constexpr form forms[] = {
     {"holdline_round", verb::holdline_round, 0, tail::holdline, 1, 0},
     {"holdline_round_between", verb::holdline_round_between, 0, tail::holdline_and_faces, 1, 0},
     {"fix", verb::fix, 0, tail::none, 1, 0},
+    {"fix_concurrent", verb::fix_concurrent, 0, tail::none, 1, 0},
     {"preview", verb::preview, 0, tail::none, 1, 0},
     {"reload", verb::reload, 0, tail::none, 1, 0},
     {"degrade", verb::degrade, 4, tail::rounds, 1, 0},

@@ -58,6 +58,7 @@ enum class verb {
   holdline_round,
   holdline_round_between,
   reblend,
+  fix_concurrent,
   fix,
   preview,
   reload,
@@ -76,6 +77,7 @@ enum class verb {
 
 inline bool makes_shape(verb action) { return action <= verb::intersect; }
 inline bool blends(verb action) { return action >= verb::round && action <= verb::fix; }
+inline bool fixes(verb action) { return action == verb::fix || action == verb::fix_concurrent; }
 
 struct edge_choice {
   enum { nearest, in_box, all } kind = all;

@@ -1,39 +1,149 @@
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 
-#include "kernel/base/errors.hpp"
+#include <algorithm>
+
+#include "blnd/blend_attrib/blend_kinds.hpp"
+#include "blnd/blend_attrib_concurrent/blend_definition.hpp"
+#include "blnd/blend_attrib_concurrent/march_record.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "kernel/base/debug.hpp"
+#include "kernel/base/save_stream.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_convexity.hpp"
 
 namespace qel {
 
 QEL_ENTITY_DEFINE(ATTRIB_CONC_BLEND);
 
-namespace {
+ATTRIB_CONC_BLEND::ATTRIB_CONC_BLEND(ENTITY* owner, std::shared_ptr<blend_definition> definition)
+    : ATTRIB_BLEND(owner), definition_(std::move(definition)) {
+  if (definition_) definition_->add_owner(this);
+}
 
-[[noreturn]] void no_concurrent_blends() { not_built_yet("concurrent blends"); }
+ATTRIB_CONC_BLEND::ATTRIB_CONC_BLEND(ATTRIB_CONC_BLEND const& source) = default;
+ATTRIB_CONC_BLEND::ATTRIB_CONC_BLEND(ATTRIB_CONC_BLEND&& source) = default;
+ATTRIB_CONC_BLEND::~ATTRIB_CONC_BLEND() = default;
 
-// Raises before any part of the attribute is made.
-ENTITY* refused(ENTITY*) { no_concurrent_blends(); }
+ATTRIB_CONC_BLEND* ATTRIB_CONC_BLEND::copy() const {
+  auto* const twin = new ATTRIB_CONC_BLEND(nullptr, definition_);
+  twin->how_ = how_;
+  twin->start_ = start_;
+  twin->end_ = end_;
+  twin->bulge_ = bulge_;
+  twin->continuity_ = continuity_;
+  twin->property_ = property_;
+  twin->auto_property_ = auto_property_;
+  return twin;
+}
 
-}  // namespace
+void ATTRIB_CONC_BLEND::lose() {
+  if (definition_) definition_->remove_owner(this);
+  ATTRIB_BLEND::lose();
+}
 
-ATTRIB_CONC_BLEND::ATTRIB_CONC_BLEND(ENTITY* owner) : ATTRIB_BLEND(refused(owner)) {}
-int ATTRIB_CONC_BLEND::n_supports() const { no_concurrent_blends(); }
-support_entity* ATTRIB_CONC_BLEND::support(int) const { no_concurrent_blends(); }
-bool ATTRIB_CONC_BLEND::convex() const { no_concurrent_blends(); }
-bool ATTRIB_CONC_BLEND::is_chamfer() const { no_concurrent_blends(); }
-bool ATTRIB_CONC_BLEND::is_zero() const { no_concurrent_blends(); }
-double ATTRIB_CONC_BLEND::blend_size(bool) const { no_concurrent_blends(); }
-ffblend_end const& ATTRIB_CONC_BLEND::end_data(bool) const { no_concurrent_blends(); }
-void ATTRIB_CONC_BLEND::set_setback_at(bool, double) { no_concurrent_blends(); }
-ffblend_geom* ATTRIB_CONC_BLEND::cached_geom() const { no_concurrent_blends(); }
-std::unique_ptr<segend>& ATTRIB_CONC_BLEND::segend_cache() { no_concurrent_blends(); }
-bl_continuity ATTRIB_CONC_BLEND::continuity(blend_side) const { no_concurrent_blends(); }
-sheet_faces_result ATTRIB_CONC_BLEND::make_sheet_faces(blend1_data&, BODY*) { no_concurrent_blends(); }
+void ATTRIB_CONC_BLEND::roll_notify(BULLETIN_TYPE change, ENTITY*) {
+  if (!definition_) return;
+  if (change == CREATE_BULLETIN) definition_->remove_owner(this);
+  if (change == DELETE_BULLETIN) definition_->add_owner(this);
+}
 
-std::unique_ptr<curve> ATTRIB_CONC_BLEND::find_ffblend_cross_curve(ffblend_geom*, opt_ref<plane const>,
-                                                                   opt_ref<QELbox const>, opt_ref<QELposition const>,
-                                                                   opt_ref<QELposition const>,
-                                                                   opt_ref<QELposition const>) {
-  no_concurrent_blends();
+march_record& ATTRIB_CONC_BLEND::begin_march() {
+  backup();
+  march_ = std::make_shared<march_record>();
+  march_->definition = definition_.get();
+  return *march_;
+}
+
+int ATTRIB_CONC_BLEND::n_supports() const {
+  int count = 0;
+  for (support_entity const* support = march_ ? march_->supports.get() : nullptr; support; support = support->next()) {
+    ++count;
+  }
+  return count;
+}
+
+support_entity* ATTRIB_CONC_BLEND::support(int index) const {
+  support_entity* support = march_ ? march_->supports.get() : nullptr;
+  for (; support && index > 0; --index) support = support->next();
+  return support;
+}
+
+std::vector<ENTITY*> ATTRIB_CONC_BLEND::supports() const {
+  std::vector<ENTITY*> entities;
+  for (int i = 0; i < n_supports(); ++i) entities.push_back(support(i)->entity);
+  return entities;
+}
+
+bool ATTRIB_CONC_BLEND::convex() const { return march_ && march_->convexity == blend_is_convex; }
+
+bool ATTRIB_CONC_BLEND::is_chamfer() const {
+  return definition_ && definition_->kind() == blend_definition::is_chamfer;
+}
+
+bool ATTRIB_CONC_BLEND::is_zero() const { return definition_ && !is_chamfer() && definition_->radius(0.0) == 0.0; }
+
+double ATTRIB_CONC_BLEND::blend_size(bool /*at_start*/) const { return definition_ ? definition_->blend_size() : 0.0; }
+
+bl_continuity ATTRIB_CONC_BLEND::continuity(blend_side) const {
+  if (!definition_) return unset_continuity;
+  return is_chamfer() ? position_continuous : slope_continuous;
+}
+
+void ATTRIB_CONC_BLEND::set_end_data(bool at_start, ffblend_end const& data) {
+  backup();
+  (at_start ? start_ : end_) = data;
+}
+
+void ATTRIB_CONC_BLEND::set_cached_geom(ffblend_geom* geom) { set_field(cached_geom_, geom); }
+
+bool ATTRIB_CONC_BLEND::unmade() const {
+  if (is_VERTEX(owner())) return !march_ || march_->march_state != march_done;
+  if (is_zero() || covered_ || edge_is_smooth(entity_cast<EDGE>(owner()))) return false;
+  return n_sheet_faces() == 0;
+}
+
+bool ATTRIB_CONC_BLEND::all_edges_around_vertex_blended() const {
+  if (!is_VERTEX(owner())) return true;
+  return std::ranges::none_of(edges_around(static_cast<VERTEX*>(owner())), [](EDGE const* edge) {
+    auto const* const blend = find<ATTRIB_CONC_BLEND>(edge);
+    return blend && !blend->is_zero() && blend->n_sheet_faces() == 0;
+  });
+}
+
+bool ATTRIB_CONC_BLEND::vertex_blend_at_end() const {
+  EDGE const* const edge = entity_cast<EDGE>(owner());
+  return edge && (find<ATTRIB_CONC_BLEND>(edge->start()) || find<ATTRIB_CONC_BLEND>(edge->end()));
+}
+
+QELinterval ATTRIB_CONC_BLEND::v_param_range() const {
+  EDGE const* const edge = entity_cast<EDGE>(owner());
+  return edge ? edge->param_range() : QELinterval();
+}
+
+bool ATTRIB_CONC_BLEND::same_request(ATTRIB_BLEND const& other) const { return supports() == other.supports(); }
+
+void ATTRIB_CONC_BLEND::debug_ent(FILE* file) const {
+  ATTRIB_BLEND::debug_ent(file);
+  if (n_supports() == 0) debug_title("No supports", file);
+}
+
+void ATTRIB_CONC_BLEND::save_common() const {
+  ATTRIB_BLEND::save_common();
+  write_int(n_supports());
+}
+
+void ATTRIB_CONC_BLEND::restore_common() {
+  ATTRIB_BLEND::restore_common();
+  read_int();
+}
+
+bool edge_is_smooth(EDGE const* edge) {
+  if (!edge) return false;
+  EDGE_cvty const recorded = edge->get_convexity();
+  return is_tangent_cvty(recorded) || (recorded == edge_cvty_unknown && is_smooth_convexity(bl_edge_mid_convex(edge)));
 }
 
 }  // namespace qel

@@ -5,6 +5,7 @@
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1/src/stage_one_checks.hpp"
 #include "blnd/blend_stage1/stage_one_frame.hpp"
@@ -146,8 +147,8 @@ bool swallowed_by_vertex_blend(ATTRIB_BLEND const* att) {
 }
 
 int count_unmade(ENTITY_LIST const& atts) {
-  if (blend_concurrent.on()) return 0;
   return std::ranges::count_if(atts.array<ATTRIB_BLEND>(), [](ATTRIB_BLEND const* att) {
+    if (auto const* concurrent = entity_cast<ATTRIB_CONC_BLEND>(att)) return concurrent->unmade();
     return !is_zero_round(att) && att->n_sheet_faces() == 0 && !att->suspended() && !att->accept_zero_face_attr() &&
            !swallowed_by_vertex_blend(att);
   });
@@ -231,6 +232,7 @@ sheet_faces_result process_one_blended_ent(ENTITY* entry, blend_seq* seq, blend1
   show_at_break(att_being_blended_break,
                 [&](RenderingObject* drawing) { show_sheet_body_and_ATT(drawing, sheet, index, att, true); });
   sheet_faces_result const result = att->make_sheet_faces(data, sheet);
+  if (is_ATTRIB_CONC_BLEND(att)) return result;
   bool const all_failed = data.none_succeeded() && data.tried_all_atts();
   return all_failed && switch_to_entity_blend(seq, data) ? sheet_faces_handled : result;
 }

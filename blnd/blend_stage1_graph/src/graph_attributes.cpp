@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
@@ -76,7 +77,10 @@ void blend_node::set_imp_atts(ENTITY_LIST& all, int limit) {
 }
 
 void blend_graph::set_imp_atts(ENTITY_LIST& all, int limit) {
-  atts = set_of_those(all, limit, [&](ATTRIB_BLEND const* att) { return !per_seq || is_BODY(att->owner()); });
+  // A concurrent blend finds its own way, so it belongs to no sequence.
+  atts = set_of_those(all, limit, [&](ATTRIB_BLEND const* att) {
+    return !per_seq || is_BODY(att->owner()) || is_ATTRIB_CONC_BLEND(att);
+  });
 }
 
 graph_impl_atts* blend_graph::imp_atts(blend_seq const* seq) const { return (per_seq && seq ? seq->atts : atts).get(); }

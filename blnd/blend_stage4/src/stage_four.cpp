@@ -1,6 +1,7 @@
 #include "blnd/blend_stage4/stage_four.hpp"
 
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_stage2/stage_two.hpp"
@@ -135,7 +136,9 @@ void make_remaining_rounds(BODY* blank) {
 void reject_unmade_rounds(BODY const* blank) {
   for (EDGE const* edge : marked_edges(blank).array<EDGE>()) {
     ATTRIB_CONST_ROUND const* const round = find<ATTRIB_CONST_ROUND>(edge);
-    if (!round || round->radius() <= QELresabs) continue;
+    ATTRIB_CONC_BLEND const* const concurrent = find<ATTRIB_CONC_BLEND>(edge);
+    double const size = round ? round->radius() : concurrent ? concurrent->blend_size(true) : 0.0;
+    if (size <= QELresabs) continue;
     edge_convexity_class const kind = blend_edge_convexity(edge);
     if (kind == convex_edge_class || kind == concave_edge_class) bl_sys_error(BL_UNFIN_SHEET, edge);
   }

@@ -1,0 +1,81 @@
+#include <gtest/gtest.h>
+
+#include "blnd/blend_attrib_concurrent/blend_definition.hpp"
+#include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
+#include "blnd/blending.hpp"
+#include "kernel/base/options.hpp"
+#include "kernel/model/bulletin_board.hpp"
+#include "kernel/model/save_restore.hpp"
+#include "kernel/model/topology.hpp"
+#include "tests/support/shapes.hpp"
+
+namespace qel {
+
+namespace {
+
+class ConcurrentConversion : public testing::Test {
+ protected:
+  EDGE* edge(double x, double y, double z) const { return sharp_edge_at(body_.get(), {x, y, z}); }
+  static ATTRIB_CONC_BLEND* converted(EDGE const* edge) { return find<ATTRIB_CONC_BLEND>(edge); }
+
+  void SetUp() override { ASSERT_TRUE(api_initialize_blending().ok()); }
+  void TearDown() override {
+    body_.reset();
+    EXPECT_TRUE(api_terminate_blending().ok());
+  }
+
+  owned_body body_ = shape_from("block 0 0 0 10 10 10");
+};
+
+TEST_F(ConcurrentConversion, ReplacesEachBlendByADefinitionOfItsSize) {
+  EDGE* const rounded = edge(5, 0, 10);
+  EDGE* const chamfered = edge(5, 10, 10);
+  ASSERT_TRUE(api_set_const_rounds({rounded}, 2.0).ok());
+  ASSERT_TRUE(api_set_const_chamfers({chamfered}, 1.0, 3.0).ok());
+  option_scope const on(*find_option("blend_concurrent"), 1);
+  std::string const before = save_to_string(body_.get());
+  {
+    bulletin_board board;
+    convert_to_conc_blends({rounded, edge(0, 5, 10), chamfered});
+    ASSERT_TRUE(converted(rounded) && converted(chamfered));
+    EXPECT_FALSE(find_ffblend_attrib(rounded));
+    EXPECT_EQ(converted(rounded)->blend_size(true), 2.0);
+    EXPECT_EQ(converted(rounded)->continuity(blend_side::left), slope_continuous);
+    EXPECT_EQ(converted(chamfered)->definition()->radius(0.0, 0), 3.0);
+    EXPECT_EQ(converted(chamfered)->definition()->radius(0.0, 1), 1.0);
+    EXPECT_EQ(converted(chamfered)->continuity(blend_side::left), position_continuous);
+  }
+  EXPECT_EQ(save_to_string(body_.get()), before);
+}
+
+TEST_F(ConcurrentConversion, IsAllOrNothing) {
+  EDGE* const first = edge(5, 0, 10);
+  EDGE* const second = edge(5, 10, 10);
+  ASSERT_TRUE(api_set_const_rounds({first}, 2.0).ok());
+  convert_to_conc_blends({first});
+  EXPECT_FALSE(converted(first));
+
+  option_scope const on(*find_option("blend_concurrent"), 1);
+  ASSERT_TRUE(api_set_var_blends({second}, 1.0, 2.0).ok());
+  convert_to_conc_blends({first, second});
+  EXPECT_FALSE(converted(first));
+}
+
+// Files hold no definition, so it cannot be made; but it must not pass for made either.
+TEST_F(ConcurrentConversion, IsNotMadeAfterRestoring) {
+  EDGE* const rounded = edge(5, 0, 10);
+  ASSERT_TRUE(api_set_const_rounds({rounded}, 2.0).ok());
+  option_scope const on(*find_option("blend_concurrent"), 1);
+  convert_to_conc_blends({rounded});
+  body_.reset(restore_body_from_string(save_to_string(body_.get())));
+  EDGE* const restored = edge(5, 0, 10);
+  ASSERT_TRUE(converted(restored));
+  EXPECT_FALSE(converted(restored)->is_zero());
+  EXPECT_FALSE(api_fix_blends({restored}).ok());
+  EXPECT_TRUE(api_delete_blends({restored}).ok());
+  EXPECT_FALSE(converted(restored));
+}
+
+}  // namespace
+
+}  // namespace qel
