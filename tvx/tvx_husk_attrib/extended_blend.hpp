@@ -104,7 +104,7 @@ class ATTRIB_VOR_VAR_BLEND : public ATTRIB_VAR_BLEND {
   void exchange_sides();
   void copy_own_request(ATTRIB_VOR_VAR_BLEND const& source);
   std::unique_ptr<curve> defining_path() const;
-  std::unique_ptr<curve> loft_path() const;
+  std::unique_ptr<curve> loft_path(curve const& defining, double v) const;
 
   shared_law laws_[2];
   var_cross_section section_;

@@ -136,6 +136,9 @@ class end_search {
   slice_chain where_faces_touch() const {
     EDGE const* const common = version_at_least(14, 0, 0) ? common_edge() : nullptr;
     if (!common) return {};
+    for (blend_surface_side const side : both_blend_sides) {
+      if (swept_.support(side).type() != blend_support_surface) return {};
+    }
     VERTEX const* const vertex = end_vertex_of(common);
     SVEC const left = at_vertex(blend_left, vertex), right = at_vertex(blend_right, vertex);
     if (!left.has_params() || !right.has_params() || !parallel(left.N(), right.N(), QELresnor)) return {};
@@ -199,7 +202,11 @@ void choose_turn(slice_chain& chain, ATTRIB_VAR_BLEND& att, bool at_start) {
 bool end_of_legal_range(v_bl_contacts const& slice) {
   if (!slice.made()) return false;
   if (std::max(slice.radius[blend_left], slice.radius[blend_right]) < QELresabs) return true;
-  return (slice.svec[blend_left].N() - slice.svec[blend_right].N()).len() < tangent_normals * QELresabs;
+  // An edge that is a support has no normal.
+  bool const on_edge = !slice.svec[blend_left].has_params() || !slice.svec[blend_right].has_params();
+  QELvector const apart = on_edge ? slice.towards[blend_left][0] - slice.towards[blend_right][0]
+                                  : QELvector(slice.svec[blend_left].N() - slice.svec[blend_right].N());
+  return apart.len() < tangent_normals * QELresabs;
 }
 
 v_bl_contacts pinched_slice(var_blend_spl_sur const& swept, double v, SVEC const& left, SVEC const& right) {

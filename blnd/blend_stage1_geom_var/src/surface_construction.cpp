@@ -23,6 +23,7 @@ point_cur make_point_cur(spline const& whole, var_blend_spl_sur const& swept, bl
   if (!spring) return point_cur(whole.eval_position({u, range.start_pt()}), range.start_pt());
 
   blend_support const& support = swept.support(side);
+  if (support.type() != blend_support_surface) return point_cur(*spring, range);
   pcurve const on_support(bs2_curve_copy(support.get_bs2_curve()), QELresfit, *support.get_surface());
   opt_ref<pcurve const> const known = on_support.undefined() ? NULL_REF : opt_ref(on_support);
   return point_cur(*spring, range, stripc(*spring, *support.get_surface(), known), *support.get_surface());

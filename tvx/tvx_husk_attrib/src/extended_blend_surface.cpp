@@ -35,7 +35,8 @@ std::unique_ptr<curve> ATTRIB_VOR_VAR_BLEND::defining_path() const {
   return path;
 }
 
-std::unique_ptr<curve> ATTRIB_VOR_VAR_BLEND::loft_path() const {
+// Running with the defining curve.
+std::unique_ptr<curve> ATTRIB_VOR_VAR_BLEND::loft_path(curve const& defining, double v) const {
   if (!loft_edge_) return nullptr;
   std::unique_ptr<curve> path;
   if (!loft_edge_->coedge()) {
@@ -46,7 +47,9 @@ std::unique_ptr<curve> ATTRIB_VOR_VAR_BLEND::loft_path() const {
     geometry_use<CURVE> const joined(smooth_edges_to_curve(chain).geometry);
     if (joined.get()) path = joined->equation().make_copy();
   }
-  if (path) path->unlimit();
+  if (!path) return nullptr;
+  path->unlimit();
+  if (dot(path->point_direction(defining.eval_position(v)), defining.eval_deriv(v)) < 0.0) path->negate();
   return path;
 }
 
@@ -55,7 +58,7 @@ void ATTRIB_VOR_VAR_BLEND::make_blend_surf() {
   blend_side_bounds const &left = bounds_[blend_left], &right = bounds_[blend_right];
   std::unique_ptr<surface> const left_support = facing_outwards(left_tw_surf(), left_face());
   std::unique_ptr<surface> const right_support = facing_outwards(right_tw_surf(), right_face());
-  std::unique_ptr<curve> const path = defining_path(), loft = loft_path();
+  std::unique_ptr<curve> const path = defining_path(), loft = loft_path(*path, v_param_range().mid_pt());
   std::unique_ptr<curve> const left_edge = path_of(left.edge), right_edge = path_of(right.edge);
   QELinterval const range = v_param_range();
   std::unique_ptr<var_radius> left_law = make_radius_object();
