@@ -19,6 +19,7 @@ namespace qel {
 
 class EDGE;
 class ENTITY;
+class FACE;
 class support_edge;
 class surface;
 
@@ -149,8 +150,22 @@ class blend_slice {
 
   // How the ball rests on the edge that supports a side.
   cb_edge_support_relation get_edge_support_relation(int side);
-  // Whether the march must stop where the spring reaches an edge of its face. If not, `next` is what it can go on to.
-  bool continue_past_boundary(int side, EDGE* hit_edge, ENTITY*& next);
+  // Whether the march must stop where the spring reaches an edge of its face. If not, `next_support` is what it can go
+  // on to.
+  bool continue_past_boundary(int side, EDGE* hit_edge, ENTITY*& next_support);
+
+  // The surface that cuts a side off. The slice owns only the plane that it built itself, which cuts both.
+  void set_capping_surface(int side, surface const* shape);
+  // Takes over what the source is capped by, but not the plane itself.
+  void transfer_capping_info(blend_slice const& source);
+  // The line along which a side leaves a sheet body. The plane is due once both are known.
+  void set_sheet_capping_info(int side, QELposition const& point, QELvector const& direction);
+  void build_sheet_cap_surface();
+  void intersect_with_capping_surfaces();
+  // Whether nothing of the section is left. With `check_containment`, a spring inside its face counts as some of it.
+  bool endcapped(bool check_containment) const;
+  // Where a spring has come to its boundary at a vertex, takes the surface that lies ahead there.
+  void update_capping_surface_if_at_vertex(bool const (&at_boundary)[2]);
 
  private:
   blend_slice(blend_slice const& source);
@@ -170,6 +185,10 @@ class blend_slice {
   // The direction of the spine, from the supports.
   QELvector section_normal() const;
   void place_spine(QELposition const& centre);
+
+  bool fits_on(FACE const* face, int side) const;
+  ENTITY* beyond_face(int side, EDGE* hit_edge) const;
+  ENTITY* beyond_edge(int side);
 
   // `iterate_slice` but for its last test: that the spring on an edge runs the way the edge does.
   bool converge(section_plane const& across);

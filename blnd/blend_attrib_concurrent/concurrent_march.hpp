@@ -37,7 +37,8 @@ class concurrent_march {
 
   int march_state = march_not_begun;
   int convexity = convexity_unknown;
-  int analytic_kind = 0;  // 0 while the surface has no known analytic form.
+  bool may_roll_onto_edges = false;  // as `blend_how` asked
+  int analytic_kind = 0;             // 0 while the surface has no known analytic form.
   blend_definition* definition = nullptr;
   // The left one, which owns the right one. A single support serves both sides.
   std::unique_ptr<support_entity> supports;

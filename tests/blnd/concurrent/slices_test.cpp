@@ -9,6 +9,7 @@
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "kernel/base/errors.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
@@ -58,11 +59,13 @@ class ready_march {
     return march.first_slice->iterate_slice() ? march.first_slice : nullptr;
   }
 
+  ENTITY* find(support_choice const& choice) const { return scenarios::chosen_entity(body_.get(), choice.entity); }
+
   concurrent_march march;
 
  private:
   std::unique_ptr<support_entity> rest_on(int side, support_choice const& choice) {
-    ENTITY* const entity = scenarios::chosen_entity(body_.get(), choice.entity);
+    ENTITY* const entity = find(choice);
     blend_slice& slice = *march.first_slice;
     if (choice.entity.kind == scenarios::entity_choice::face) {
       auto support = std::make_unique<support_face>(nullptr, static_cast<FACE*>(entity));
@@ -192,6 +195,74 @@ TEST(ConcurrentSlices, GiveTheSurfaceThatTheBallSweeps) {
       EXPECT_NEAR(distance(foot.point, slice->spine_pos), given.radius, 1e-7);
       EXPECT_NEAR(foot.normal % (slice->spine_pos - foot.point), outwards * given.radius, 1e-6);
     }
+  }
+}
+
+// A ball of 5 on a floor at 2, against a step.
+TEST(ConcurrentSlices, KnowHowTheBallRestsOnAnEdge) {
+  struct {
+    double top;
+    cb_edge_support_relation expected;
+  } const steps[] = {{5, esr_on_edge}, {7, esr_tangent_face}, {8, esr_past_face}};
+  for (auto const& [top, expected] : steps) {
+    std::string const shape = "block 0 0 0 30 20 2; block 0 0 0 10 20 " + std::to_string(top) + "; unite";
+    ready_march ready({"", shape.c_str(), 5.0, blend_is_concave, face_at(14, 10, 2), edge_at(10, 10, top)});
+    blend_slice* const slice = ready.start();
+    ASSERT_TRUE(slice);
+    EXPECT_EQ(slice->get_edge_support_relation(1), expected) << top;
+    ENTITY* next = nullptr;
+    EXPECT_EQ(slice->continue_past_boundary(1, nullptr, next), expected != esr_tangent_face);
+    EXPECT_EQ(is_FACE(next), expected == esr_tangent_face);
+  }
+}
+
+TEST(ConcurrentSlices, GoOnOverSmoothEdges) {
+  for (double const radius : {2.0, 9.0}) {
+    ready_march ready({"", "prism 0 20 0 0 20 0 via 27.071067811865 2.928932188135 30 10 30 30 0 30", radius,
+                       blend_is_convex, face_at(10, 1, 20), face_at(10, 0, 19)});
+    ASSERT_TRUE(ready.start());
+    QELposition const crossing(20, 0, 20 - radius);
+    QELpar_pos const uv[] = {ready.march.support_surface[0]->sf().param({20, radius, 20}),
+                             ready.march.support_surface[1]->sf().param(crossing)};
+    std::unique_ptr<blend_slice> const slice =
+        blend_slice::make_slice_at_pos(1, crossing, uv, nullptr, &ready.march, 10.0);
+    ASSERT_TRUE(slice);
+    expect_on_supports(*slice, radius);
+    slice->containment[1] = point_boundary_face;
+    auto* const smooth = static_cast<EDGE*>(ready.find(edge_at(20, 0, 10)));
+    ENTITY* next = nullptr;
+    EXPECT_FALSE(slice->continue_past_boundary(1, smooth, next));
+    EXPECT_EQ(next, ready.find(face_at(27.07, 2.93, 10)));
+    auto* const sharp = static_cast<EDGE*>(ready.find(edge_at(10, 0, 0)));
+    EXPECT_TRUE(slice->continue_past_boundary(1, sharp, next));
+  }
+}
+
+TEST(ConcurrentSlices, EndWhereTheirCapsCrossOver) {
+  ready_march ready(cases[0]);
+  blend_slice* const slice = ready.start();
+  ASSERT_TRUE(slice);
+  QELvector const to_left = normalise(slice->get_spring_pos(0) - slice->spine_pos);
+  QELvector const to_right = normalise(slice->get_spring_pos(1) - slice->spine_pos);
+  // A plane through the spine that cuts the section so far round from the left.
+  auto const cut_at = [&](double angle) {
+    return plane(slice->spine_pos, normalise(std::cos(angle) * to_right - std::sin(angle) * to_left));
+  };
+  plane const early = cut_at(0.3), late = cut_at(1.2), past(slice->spine_pos + 9.0 * to_left, normalise(to_left));
+  struct {
+    surface const *left, *right;
+    bool ended;
+  } const caps[] = {{&early, &late, false}, {&late, &early, true}, {&early, nullptr, false}, {&past, nullptr, true},
+                    {&past, &late, false},  {&past, &past, true},  {nullptr, nullptr, false}};
+  for (auto const& [left, right, ended] : caps) {
+    std::unique_ptr<blend_slice> const copy = slice->copy();
+    copy->set_capping_surface(0, left);
+    copy->set_capping_surface(1, right);
+    copy->intersect_with_capping_surfaces();
+    EXPECT_EQ(copy->endcapped(false), ended);
+    double const* const angles = copy->capping.cap_param;
+    EXPECT_TRUE(left != &early || std::abs(angles[0] - 0.3) < 1e-9);
+    EXPECT_TRUE(right != &late || std::abs(angles[1] - 1.2) < 1e-9);
   }
 }
 
