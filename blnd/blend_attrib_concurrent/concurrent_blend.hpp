@@ -27,6 +27,12 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   march_record* march() const { return march_.get(); }
   march_record& begin_march();
 
+  // Rests the ball on the supports at some place along the edge, and begins the march there. False when it fits
+  // nowhere.
+  bool find_start_point();
+  // Recognises a blend whose surface and curves are known without marching, and stores them.
+  bool check_if_analaytic_surface();
+
   // The left support is the first. There are none before the march.
   int n_supports() const;
   support_entity* support(int index) const;
@@ -106,6 +112,9 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   not_backed_up<std::unique_ptr<segend>> segend_cache_;
 };
 QEL_ENTITY_NAMES(ATTRIB_CONC_BLEND);
+
+// Two circular cones or cylinders on one axis.
+bool is_cone_cone_coaxial_case(surface const* first, surface const* second);
 
 // Whether the faces of the edge meet smoothly all along. False for null.
 bool edge_is_smooth(EDGE const* edge);

@@ -6,11 +6,11 @@
 #include <vector>
 
 #include "blnd/blend_attrib_concurrent/concurrent_march.hpp"
+#include "blnd/blend_attrib_concurrent/marched_curves.hpp"
 #include "blnd/blend_attrib_concurrent/spring_intercepts.hpp"
 #include "kernel/base/box.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
-#include "kernel/splines/bs3_curve.hpp"
 
 namespace qel {
 
@@ -22,6 +22,16 @@ enum concurrent_end_kind {
   end_continued = 1,  // by the next attribute of the chain
   end_open = 2,
   end_mitred = 3
+};
+
+// What `analytic_kind` says of the blend surface.
+enum analytic_blend_kind {
+  marched_blend = 0,
+  analytic_cylinder = 1,
+  analytic_torus = 2,
+  analytic_sphere = 3,
+  analytic_plane = 4,
+  analytic_cone = 5
 };
 
 struct march_record : concurrent_march {
@@ -52,8 +62,7 @@ struct march_record : concurrent_march {
 
   // Fitted through the slices of any other, unless that failed.
   bool no_fitted_curves = false;
-  bs3_curve_ptr spine_bs3;
-  bs3_curve_ptr spring_bs3[2];
+  marched_curves fitted;
 };
 
 }  // namespace qel
