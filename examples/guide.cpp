@@ -1,0 +1,79 @@
+// The snippets of docs/guide.md, each in a function that runs it.
+#include <cstdio>
+
+#include "blnd/blending.hpp"
+#include "kernel/base/options.hpp"
+#include "kernel/modelling.hpp"
+#include "picking.hpp"
+#include "tvx/extended_blending.hpp"
+
+using namespace qel;
+
+namespace {
+
+void highlight(ENTITY const* entity) { std::printf("look at this %s\n", entity->type_name()); }
+
+void report_a_failure(ENTITY_LIST const& edges) {
+  outcome const result = api_blend_edges(edges, 2.0);
+  if (!result.ok()) {
+    std::printf("%s: %s\n", find_err_ident(result.error_number()), result.message());
+    if (blend_error_info const* info = blend_error_of(result)) highlight(info->entity0());
+  }
+}
+
+void mark_then_fix(EDGE* a, EDGE* b, EDGE* c, VERTEX* corner) {
+  api_set_const_rounds({a, b}, 3.0);
+  api_set_const_chamfers({c}, 1.0, 2.0);
+  api_set_vblend_auto(corner);  // after its edges
+
+  ENTITY_LIST connected;
+  api_blend_graph(corner, connected);
+  api_fix_blends(connected);
+}
+
+void start_the_extended_interface() {
+  // Once, after api_initialize_blending.
+  api_initialize_vornic_blending();
+}
+
+void make_rounds_exact(BODY* body) {
+  outcome const done = api_rq_reblend_auto(body);
+  ATTRIB_RQ_AGGR_REBLEND const* counts = find_aggr_reblend(body);
+  int const left_alone = counts->num_faces_classified() - counts->num_geoms_recomputed();
+  std::printf("%s; %d rounds keep their old geometry\n", done.ok() ? "done" : done.message(), left_alone);
+}
+
+void set_options() {
+  find_option("bl_rem")->set(1);
+  option_scope const largest(*find_option("cap_preference"), "max");
+  find_option("bl_rem")->reset();
+}
+
+EDGE* edge_through(BODY const* body, QELposition const& point) {
+  return static_cast<EDGE*>(edges_through(body, {point}).first());
+}
+
+}  // namespace
+
+int main() {
+  check_outcome(api_initialize_blending());
+  BODY* block = make_block({0, 0, 0}, {20, 20, 10});
+  set_options();
+  start_the_extended_interface();
+
+  EDGE* const upright = edge_through(block, {0, 0, 5});
+  VERTEX* const corner = upright->start()->position().z() > 5 ? upright->start() : upright->end();
+  mark_then_fix(edge_through(block, {10, 0, 10}), edge_through(block, {0, 10, 10}), upright, corner);
+  std::printf("%zu faces, volume %.3f\n", faces_of(block).size(), body_volume(block));
+
+  // The ball is wider than the hole at whose bottom it should roll.
+  check_outcome(api_subtract(make_cylinder({10, 10, 4}, {10, 10, 11}, 1.5), block));
+  report_a_failure(edges_through(block, {{11.5, 10, 4}}));
+  make_rounds_exact(block);
+
+  bool const valid = check_body_validity(block).ok();
+  api_del_entity(block);
+  api_terminate_vornic_blending();
+  api_terminate_blending();
+  return valid ? 0 : 1;
+}
