@@ -16,7 +16,7 @@ outcome api_tvk_chamfer_edges(ENTITY_LIST const& edges, double left_range, doubl
                               double right_range_end, double left_round_radius, double right_round_radius,
                               OrvoOptions* options = nullptr);
 
-// Sets and fixes the chamfer of one smooth chain.
+// Sets and fixes the chamfers of these edges, which are whole smooth chains.
 outcome tvk_chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_range, double left_range_end,
                           double right_range_end, double left_round_radius, double right_round_radius);
 

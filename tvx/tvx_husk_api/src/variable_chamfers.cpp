@@ -130,47 +130,31 @@ bool awaits_chamfer(EDGE const* edge) {
   return blend && blend->section().form() == shape_rounded_chamfer;
 }
 
-// Where the next chamfer starts: at a listed edge, and then at any that was marked for one earlier.
-class chamfer_starts {
- public:
-  explicit chamfer_starts(ENTITY_LIST const& listed) : listed_(listed) {
-    for (ENTITY const* edge : listed) bodies_.add(get_owning_body(edge));
-  }
-
-  EDGE* next() const {
-    for (EDGE* edge : listed_.array<EDGE>()) {
-      if (!edge->is_lost() && !done_.contains(edge)) return edge;
+// The smooth chains through the edges, and through any others of their bodies that were marked for a chamfer earlier.
+ENTITY_LIST edges_to_chamfer(ENTITY_LIST const& listed) {
+  ENTITY_LIST starts = listed, all;
+  for (ENTITY const* edge : listed) {
+    for (EDGE* other : edges_of(get_owning_body(edge))) {
+      if (awaits_chamfer(other)) starts.add(other);
     }
-    for (BODY* body : bodies_.array<BODY>()) {
-      for (EDGE* edge : edges_of(body)) {
-        if (awaits_chamfer(edge) && !done_.contains(edge)) return edge;
-      }
-    }
-    return nullptr;
   }
-  void note(ENTITY_LIST const& chain) { done_.add(chain); }
-
- private:
-  ENTITY_LIST const& listed_;
-  ENTITY_LIST bodies_;
-  ENTITY_LIST done_;
-};
+  for (EDGE* start : starts.array<EDGE>()) {
+    if (all.contains(start)) continue;
+    ENTITY_LIST chain;
+    check_outcome(api_smooth_edge_seq(start, chain));
+    all.add(start);
+    all.add(chain);
+  }
+  return all;
+}
 
 void chamfer_chains(ENTITY_LIST const& edges, chamfer_sizes const& sizes) {
   BODY* const body = get_owning_body(edges.first());
   ENTITY_LIST work = edges;
   suspended_patterns aside;
   bool const patterned = body && body->contains_pattern() && pre_blend_pattern(body, work, aside.patterns, aside.seeds);
-  chamfer_starts starts(work);
-  while (EDGE* const start = starts.next()) {
-    ENTITY_LIST chain;
-    check_outcome(api_smooth_edge_seq(start, chain));
-    if (chain.empty()) chain.add(start);
-    starts.note(chain);
-    starts.note({start});
-    check_outcome(tvk_chamfer_edges(chain, sizes.left, sizes.right, sizes.left_end, sizes.right_end, sizes.left_corner,
-                                    sizes.right_corner));
-  }
+  check_outcome(tvk_chamfer_edges(edges_to_chamfer(work), sizes.left, sizes.right, sizes.left_end, sizes.right_end,
+                                  sizes.left_corner, sizes.right_corner));
   if (patterned) check_outcome(post_blend_pattern(body, aside.patterns, aside.seeds));
 }
 
@@ -204,7 +188,12 @@ outcome tvk_chamfer_edges(ENTITY_LIST const& edges, double left_range, double ri
     if (edges.empty()) return;
     chamfer_sizes const sizes{left_range,      right_range,       left_range_end,
                               right_range_end, left_round_radius, right_round_radius};
-    set_chamfer_by_offsets(edges, sizes.completed());
+    // All are marked first, so that those which meet are joined.
+    for (ENTITY_LIST rest = edges; !rest.empty();) {
+      ENTITY_LIST const chain = first_chain(rest);
+      for (ENTITY* edge : chain) rest.remove(edge);
+      set_chamfer_by_offsets(chain, sizes.completed());
+    }
     check_outcome(api_fix_blends(edges));
   });
 }
