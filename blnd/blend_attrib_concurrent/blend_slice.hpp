@@ -126,6 +126,10 @@ class blend_slice {
   // Holds one parameter in place of the plane: 0 and 1 are the left u and v, 2 and 3 the right ones.
   bool iterate_slice_with_constrained_param(int index, double value);
 
+  // Moves the slice along the blend until the spring on a face has gone so far in u or in v, whichever runs more with
+  // the spine. False, and nothing moved, when there is no such section.
+  bool push_spring(int side, double du, double dv);
+
   // The slice a signed step further along the spine; null where there is none. With `other`, which is further on, it is
   // looked for between the two. With `refine_length`, its v is measured rather than taken from the step.
   std::unique_ptr<blend_slice> make_next_slice(double step, blend_slice* other = nullptr, bool refine_length = false,

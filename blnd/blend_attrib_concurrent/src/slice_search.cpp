@@ -45,6 +45,28 @@ std::unique_ptr<blend_slice> blend_slice::make_slice_at_pos(int side, QELpositio
   return result.ok() && found ? std::move(made) : nullptr;
 }
 
+bool blend_slice::push_spring(int side, double du, double dv) {
+  if (!on_two_faces()) return false;
+  QELvector const tangent = get_spine_dir();
+  bool const along_u =
+      std::abs(normalise(get_spring_Pu(side)) % tangent) > std::abs(normalise(get_spring_Pv(side)) % tangent);
+  QELpar_pos const uv = get_fsupp_uv(side);
+  std::unique_ptr<blend_slice> const moved = copy();
+  if (!moved->iterate_slice_with_constrained_param(2 * side + (along_u ? 0 : 1), along_u ? uv.u + du : uv.v + dv)) {
+    return false;
+  }
+  QELvector const move = moved->spine_pos - spine_pos;
+  v += move % tangent > 0.0 ? move.len() : -move.len();
+  spine_pos = moved->spine_pos;
+  for (int const i : {0, 1}) {
+    svec[i] = moved->svec[i];
+    derivs[i] = moved->derivs[i];
+  }
+  nderivs = 0;
+  if (!eval_derivs(2)) sys_error(BL_INTERNAL_ERR);
+  return true;
+}
+
 blend_slice* blend_slice::iterate_slice_to_surf_param(int side, bool u_param, double target, bool mark_disc,
                                                       std::unique_ptr<blend_slice>& made) {
   made.reset();

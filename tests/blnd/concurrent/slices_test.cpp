@@ -5,6 +5,7 @@
 
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/blend_slice.hpp"
+#include "blnd/blend_attrib_concurrent/coedge_intercept.hpp"
 #include "blnd/blend_attrib_concurrent/marched_curves.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
@@ -12,6 +13,7 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "tests/support/shapes.hpp"
@@ -264,6 +266,90 @@ TEST(ConcurrentSlices, EndWhereTheirCapsCrossOver) {
     EXPECT_TRUE(left != &early || std::abs(angles[0] - 0.3) < 1e-9);
     EXPECT_TRUE(right != &late || std::abs(angles[1] - 1.2) < 1e-9);
   }
+}
+
+// Ends a march that has come round where it began.
+blend_slice* close_ring(blend_slice* first) {
+  blend_slice* slice = march_on(first, 2.0);
+  while (slice && (distance(slice->spine_pos, first->spine_pos) > 1.0)) slice = march_on(slice, slice->v + 0.5);
+  if (!slice) return nullptr;
+  std::unique_ptr<blend_slice> end = first->copy();
+  double const chord = distance(slice->spine_pos, end->spine_pos);
+  end->v = slice->v + chord;
+  end->v = slice->v + slice->find_spine_section_length_to(end.get(), chord);
+  return slice->next = end.release();
+}
+
+TEST(ConcurrentSlices, MakeRingsThatClose) {
+  for (resting_case const& given : cases) {
+    bool const is_ring = given.ring > 0.0 || std::string(given.name) == "slanted rim";
+    if (!is_ring) continue;
+    for (bool const chamfer : {false, true}) {
+      SCOPED_TRACE(std::string(given.name) + (chamfer ? ", chamfer" : ", round"));
+      ready_march ready(given);
+      blend_slice* const first = ready.start();
+      ASSERT_TRUE(first && first->eval_derivs(2));
+      blend_slice* const last = close_ring(first);
+      ASSERT_TRUE(last);
+      EXPECT_TRUE(given.ring == 0.0 || std::abs(last->v - given.ring) < 1e-7) << last->v;
+      std::optional<marched_curves> curves = fit_marched_curves(first, last);
+      ASSERT_TRUE(curves);
+      marched_surface const made = chamfer ? make_marched_chamfer(ready.march, std::move(*curves))
+                                           : make_marched_round(ready.march, std::move(*curves));
+      EXPECT_TRUE(made.spine->periodic());
+      EXPECT_TRUE(chamfer ? made.shape->periodic_u() : made.shape->periodic_v());
+      for (int const side : {0, 1}) {
+        curve const& spring = *ready.march.support(side)->point_curve->cur();
+        EXPECT_TRUE(spring.periodic());
+        EXPECT_LT(distance(spring.eval_position(spring.param_range().start_pt()), first->get_spring_pos(side)), 1e-7);
+        EXPECT_GT(spring.eval_direction(spring.param_range().start_pt()) % first->get_spine_dir(), 0.5);
+      }
+      // Out of the body.
+      QELvector const middle = 0.5 * (first->get_spring_pos(0).from_origin() + first->get_spring_pos(1).from_origin());
+      QELvector const to_spine = first->spine_pos - QELposition(middle.x(), middle.y(), middle.z());
+      surface_foot const foot = made.shape->find_foot(QELposition(middle.x(), middle.y(), middle.z()));
+      EXPECT_GT((given.convexity == blend_is_convex ? -1.0 : 1.0) * (to_spine % foot.normal), 0.0);
+    }
+  }
+}
+
+// The ball rolls along the top of the step until its other contact comes to the end of the floor.
+TEST(ConcurrentSlices, FindWhereTheBallLeavesAFaceBesideAnEdge) {
+  ready_march ready(cases[4]);
+  COEDGE const* end = nullptr;
+  for (COEDGE const* const coedge : coedges_of(ready.march.support(0)->entity)) {
+    if (same_point(edge_mid_pos(coedge->edge()), {20, 20, 2})) end = coedge;
+  }
+  ASSERT_TRUE(end);
+  for (double const share : {0.2, 0.5, 0.8}) {
+    std::optional<coedge_intercept> const found =
+        iterate_to_coed_intercept(end, end->param_range().interpolate(share), ready.march.support_surface[0].get(),
+                                  ready.march.support_curve[1]->cu(), 5.0, 5.0);
+    ASSERT_TRUE(found);
+    EXPECT_TRUE(found->on_coedge);
+    EXPECT_LT(distance(ready.march.support_surface[0]->sf().eval_position(found->uv), {10 + ball_on_step, 20, 2}),
+              1e-9);
+    EXPECT_LT(distance(ready.march.support_curve[1]->cu().eval_position(found->other_param), {10, 20, 5}), 1e-9);
+  }
+}
+
+TEST(ConcurrentSlices, FollowASpringThatIsPushedOrSought) {
+  ready_march ready(cases[1]);
+  blend_slice* const slice = ready.start();
+  ASSERT_TRUE(slice && slice->eval_derivs(2));
+  QELpar_pos const start = slice->get_fsupp_uv(1);
+  bool const round_in_u = std::abs(normalise(slice->get_spring_Pu(1)) % slice->get_spine_dir()) > 0.5;
+  // A tenth of a radian on the wall.
+  std::unique_ptr<blend_slice> pushed = slice->copy();
+  ASSERT_TRUE(pushed->push_spring(1, 0.1, 0.1));
+  expect_on_supports(*pushed, 1.0);
+  EXPECT_NEAR(std::abs(pushed->v), 8.0 * std::sin(0.05), 1e-9);
+  std::unique_ptr<blend_slice> made;
+  double const target = (round_in_u ? start.u : start.v) + 0.1;
+  ASSERT_TRUE(slice->iterate_slice_to_surf_param(1, round_in_u, target, true, made));
+  EXPECT_LT(distance(made->spine_pos, pushed->spine_pos), 1e-8);
+  EXPECT_NEAR(std::abs(made->v), 0.4, 1e-8);
+  EXPECT_LT((made->get_spring_dir(0, cb_below) - made->get_spring_dir(0, cb_above)).len(), 1e-9);
 }
 
 }  // namespace
