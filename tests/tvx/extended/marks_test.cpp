@@ -1,7 +1,9 @@
 // Marks of the extended interface, between setting and fixing.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <functional>
+#include <limits>
 
 #include "blnd/blend_api/edge_operations.hpp"
 #include "blnd/blend_util_init/extension_hooks.hpp"
@@ -100,6 +102,11 @@ TEST_F(extended_marks, that_ask_for_nothing_sensible_are_refused) {
   radius_ptr law;
   EXPECT_FALSE(api_make_radius_param_rads({}, {}, law).ok());
   EXPECT_FALSE(api_make_radius_constant(-1, law).ok());
+  double const none = std::numeric_limits<double>::quiet_NaN();
+  EXPECT_FALSE(api_make_radius_rot_ellipse(2, 2, 1, 1, none, 0, true, law).ok());
+  EXPECT_FALSE(api_make_radius_param_rads(std::array{0.0, none}, std::array{1.0, 2.0}, law).ok());
+  EXPECT_FALSE(api_tvk_chamfer_edges({edge}, 1, 1, none, 1, 0, 0).ok());
+  EXPECT_FALSE(api_tvk_chamfer_edges({edge}, 1, 1, 1, 1, none, 0).ok());
   EXPECT_FALSE(api_make_radius_holdline(body.get(), law).ok());
   EXPECT_FALSE(api_set_tvk_blends({edge}, nullptr).ok());
   EXPECT_FALSE(api_set_tvk_blends({}, std::make_unique<var_rad_const>(1)).ok());

@@ -1,4 +1,6 @@
 // Radius objects that follow a function or a holdline.
+#include <algorithm>
+#include <cmath>
 #include <optional>
 
 #include "blnd/blend_api/curve_helpers.hpp"
@@ -35,6 +37,7 @@ void check_radii(std::size_t places, std::span<double const> radii) {
 outcome follow_params(std::span<double const> params, std::span<double const> radii, radius_end_slopes const& slopes,
                       radius_ptr& law) {
   if (params.size() != radii.size()) return API_FAILED;
+  if (!std::ranges::all_of(params, [](double param) { return std::isfinite(param); })) return API_OUT_OF_RANGE;
   return follow(rad_fcn_from_params({{params.begin(), params.end()}, {radii.begin(), radii.end()}}, slopes), law);
 }
 

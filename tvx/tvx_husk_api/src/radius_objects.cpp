@@ -1,5 +1,6 @@
 #include "tvx/tvx_husk_api/radius_objects.hpp"
 
+#include <cmath>
 #include <utility>
 
 #include "kernel/base/messages/api.hpp"
@@ -70,6 +71,7 @@ outcome api_make_radius_rot_ellipse(double maj_start, double maj_end, double min
       "api_make_radius_rot_ellipse", options,
       [&] {
         check_sizes({{maj_start, "maj_start"}, {maj_end, "maj_end"}, {min_start, "min_start"}, {min_end, "min_end"}});
+        if (!std::isfinite(start_angle) || !std::isfinite(end_angle)) sys_error(API_OUT_OF_RANGE);
       },
       [&] {
         J_api_make_radius_rot_ellipse(maj_start, maj_end, min_start, min_end, start_angle, end_angle, ref_face_left,

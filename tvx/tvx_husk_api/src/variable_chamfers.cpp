@@ -10,6 +10,7 @@
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_stage1_geom_var/edge_chain_curve.hpp"
 #include "blnd/blend_util_pattern/patterned_blending.hpp"
+#include "kernel/base/messages/api.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/queries.hpp"
@@ -169,6 +170,11 @@ outcome api_tvk_chamfer_edges(ENTITY_LIST const& edges, double left_range, doubl
                               right_round_radius, options);
     }
     if (edges.empty()) return GEOMHUSK_NO_EDGES;
+    // A negative size stands for another, but these are no sizes.
+    for (double const size :
+         {left_range, right_range, left_range_end, right_range_end, left_round_radius, right_round_radius}) {
+      if (!std::isfinite(size)) return API_NEGATIVE_VALUE;
+    }
     if (api_check_on()) {
       check_non_neg_length(left_range, "length");
       for (ENTITY const* edge : edges) check_edge(edge);
