@@ -30,6 +30,8 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   // Rests the ball on the supports at some place along the edge, and begins the march there. False when it fits
   // nowhere.
   bool find_start_point();
+  // Marches from there until nothing of the section is left, or the blend closes on itself.
+  void march_both_ways();
   // Recognises a blend whose surface and curves are known without marching, and stores them.
   bool check_if_analaytic_surface();
 

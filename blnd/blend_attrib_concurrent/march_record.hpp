@@ -15,6 +15,7 @@
 namespace qel {
 
 class ATTRIB_CONC_BLEND;
+class EDGE;
 class VERTEX;
 
 enum concurrent_end_kind {
@@ -32,6 +33,19 @@ enum analytic_blend_kind {
   analytic_sphere = 3,
   analytic_plane = 4,
   analytic_cone = 5
+};
+
+// A spring on an edge of its face, with the edge's parameter. Without an edge it is anywhere else.
+struct boundary_hit {
+  EDGE* edge = nullptr;
+  double param = 0.0;
+  QELposition point;
+};
+
+struct march_step {
+  blend_slice* slice = nullptr;  // Null where the march can go no further.
+  // What the step has stopped at, by side.
+  spring_intercept* crossed[2] = {};
 };
 
 struct march_record : concurrent_march {
@@ -63,6 +77,40 @@ struct march_record : concurrent_march {
   // Fitted through the slices of any other, unless that failed.
   bool no_fitted_curves = false;
   marched_curves fitted;
+
+  // By v: 1 forwards and -1 backwards.
+  double direction() const { return forwards() ? 1.0 : -1.0; }
+
+  // Finds where the springs cross the boundaries of their supports.
+  void find_marching_intercepts();
+  void load_support_discontinuity_lists();
+  void estimate_step_size(blend_slice* slice, bool first);
+  // Steps on from the last slice of the chain and links the new one. It stops at the first boundary that a spring
+  // meets; where that is at the last slice already, this is answered again.
+  march_step get_next_valid_slice(blend_slice* previous);
+  // Replaces the last slice by a copy of the one that the march has come back to.
+  blend_slice* snap_to_first_slice(blend_slice const& reference, blend_slice* previous, blend_slice* last);
+  // Tells the supports of a slice at which a spring may have come in or gone out, as `inside` then says.
+  void record_intercepts(blend_slice const& slice, boundary_hit const (&hits)[2], bool const (&inside)[2]);
+
+ private:
+  void find_spring_intercepts(int side);
+  void order_spring_intercepts_3();
+  void suppress_intercepts_at_first_slice();
+  bool intercept_is_between_slices(blend_slice const& first, blend_slice const& second, spring_intercept const& found,
+                                   int side) const;
+  bool opposite_ints_belong_to_same_slice(spring_intercept const& left, spring_intercept const& right) const;
+  std::unique_ptr<blend_slice> make_int_slice(spring_intercept const& found, int side);
+  march_step stop_at_intercept(blend_slice* previous, std::unique_ptr<blend_slice> stepped);
+  // The slice at the discontinuity of a support that is met first on the way to the stepped slice; null for none.
+  std::unique_ptr<blend_slice> disc_slice_inbtw_slices(blend_slice* previous, blend_slice* stepped);
+  // Gives a slice its v, measured along the spine.
+  void place_beyond(blend_slice& previous, blend_slice& slice) const;
+  blend_slice* link(blend_slice* previous, std::unique_ptr<blend_slice> slice);
 };
+
+// The place round the start of a march in which it may come back, and whether it has.
+void update_overlap_box(blend_slice const& first, blend_slice const& second, QELbox& box);
+bool completed_loop(blend_slice const& slice, QELbox const& box, blend_slice const& reference, bool forwards);
 
 }  // namespace qel

@@ -1,8 +1,180 @@
+#include <cmath>
+#include <optional>
+
+#include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
-#include "kernel/base/errors.hpp"
+#include "blnd/blend_attrib_concurrent/march_record.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
-sheet_faces_result ATTRIB_CONC_BLEND::make_sheet_faces(blend1_data&, BODY*) { not_built_yet("concurrent blends"); }
+namespace {
+
+// Both directions together.
+constexpr int most_steps = 7000;
+
+// One direction of the march, from the first slice to where nothing of the section is left or the blend closes.
+class march_pass {
+ public:
+  march_pass(march_record& march, int& steps) : march_(march), steps_(steps) {
+    for (int const side : {0, 1}) inside_[side] = march.first_slice->containment[side] == point_inside_face;
+    march.estimate_step_size(march.first_slice, true);
+  }
+
+  void run() {
+    watch_for_loop();
+    blend_slice* current = march_.first_slice;
+    while (current) {
+      if (++steps_ > most_steps) sys_error(BL_INTERNAL_ERR);
+      march_step const step = march_.get_next_valid_slice(current);
+      if (!step.slice) return;
+      bool const goes_on = step.crossed[0] || step.crossed[1] ? cross(*current, step) : advance(*current, step.slice);
+      if (!goes_on) return;
+      march_.estimate_step_size(step.slice, false);
+      current = step.slice;
+    }
+  }
+
+ private:
+  bool forwards() const { return march_.march_state == march_forwards; }
+
+  void watch_for_loop() {
+    bool const periodic = std::ranges::any_of(march_.support_surface, [](auto const& shape) {
+      return shape &&
+             (shape->sf().natural_form(u_direction) == PERIODIC || shape->sf().natural_form(v_direction) == PERIODIC);
+    });
+    if (!periodic && !march_.closed_loop) return;
+    blend_slice* last = march_.first_slice;
+    blend_slice* third_last = nullptr;
+    for (; last->next; last = last->next) {
+      if (last->next->next && !last->next->next->next) third_last = last;
+    }
+    reference_ = forwards() ? march_.first_slice : third_last ? last : nullptr;
+    if (!forwards() && third_last) update_overlap_box(*third_last, *last, near_start_);
+  }
+
+  void take_capping(blend_slice const& from, blend_slice& slice) {
+    slice.face_slice = true;
+    slice.transfer_capping_info(from);
+    for (int const side : {0, 1}) {
+      if (!capped_[side]) slice.set_capping_surface(side, nullptr);
+    }
+    slice.intersect_with_capping_surfaces();
+  }
+
+  // The contacts are then known already.
+  bool beyond_both_boundaries(blend_slice const& slice) const {
+    return capped_[0] && capped_[1] && slice.endcapped(true);
+  }
+
+  // Answers whether the march goes on.
+  bool advance(blend_slice& from, blend_slice* slice) {
+    take_capping(from, *slice);
+    if (beyond_both_boundaries(*slice)) return false;
+    if (slice->endcapped(true)) {
+      for (int const side : {0, 1}) slice->containment[side] = inside_[side] ? point_inside_face : point_outside_face;
+      march_.record_intercepts(*slice, {}, inside_);
+      return false;
+    }
+    if (!reference_) return true;
+    if (forwards() && &from == march_.first_slice) {
+      update_overlap_box(from, *slice, near_start_);
+      return true;
+    }
+    if (!completed_loop(*slice, near_start_, *reference_, forwards())) return true;
+    blend_slice* const closing = march_.snap_to_first_slice(*reference_, &from, slice);
+    closing->face_slice = true;
+    if (forwards()) march_.record_intercepts(*reference_, {}, inside_);
+    march_.record_intercepts(*closing, {}, inside_);
+    return false;
+  }
+
+  bool cross(blend_slice& from, march_step const& step) {
+    blend_slice& slice = *step.slice;
+    if (&slice != &from) take_capping(from, slice);
+    if (beyond_both_boundaries(slice)) return false;
+    boundary_hit hits[2];
+    for (int const side : {0, 1}) {
+      if (step.crossed[side]) inside_[side] = !inside_[side];
+      slice.containment[side] = step.crossed[side] ? point_boundary_face
+                                : inside_[side]    ? point_inside_face
+                                                   : point_outside_face;
+      if (step.crossed[side]) hits[side] = meet_boundary(slice, *step.crossed[side], side);
+    }
+    march_.record_intercepts(slice, hits, inside_);
+    slice.update_capping_surface_if_at_vertex({hits[0].edge != nullptr, hits[1].edge != nullptr});
+    slice.intersect_with_capping_surfaces();
+    if (slice.endcapped(true)) return false;
+    for (int const side : {0, 1}) {
+      if (step.crossed[side]) capped_[side] = !capped_[side];
+    }
+    if (capped_[0] && capped_[1] && slice.capping.sheet_cap_pending) slice.build_sheet_cap_surface();
+    reject_roll(slice, hits);
+    return true;
+  }
+
+  // The face across the boundary cuts the section off there.
+  boundary_hit meet_boundary(blend_slice& slice, spring_intercept const& crossed, int side) const {
+    COEDGE* const coedge = crossed.coedge;
+    double const t = coedge->sense() == FORWARD ? crossed.coedge_par : -crossed.coedge_par;
+    if (!coedge->partner()) {
+      slice.set_sheet_capping_info(side, crossed.pos, coedge_param_dir(coedge, crossed.coedge_par));
+    } else if (FACE const* const across = coedge->partner()->face(); across && across->geometry()) {
+      slice.set_capping_surface(side, &across->geometry()->equation());
+    }
+    return {coedge->edge(), t, crossed.pos};
+  }
+
+  static void reject_roll(blend_slice& slice, boundary_hit const (&hits)[2]) {
+    for (int const side : {0, 1}) {
+      ENTITY* onto = nullptr;
+      if (slice.containment[side] == point_boundary_face &&
+          !slice.continue_past_boundary(side, hits[side].edge, onto)) {
+        not_built_yet("concurrent blends that roll onto new supports");
+      }
+    }
+  }
+
+  march_record& march_;
+  int& steps_;
+  bool inside_[2];
+  bool capped_[2] = {};
+  blend_slice const* reference_ = nullptr;
+  QELbox near_start_;
+};
+
+}  // namespace
+
+void ATTRIB_CONC_BLEND::march_both_ways() {
+  march_record& march = *march_;
+  march.find_marching_intercepts();
+  march.load_support_discontinuity_lists();
+  march.first_slice->face_slice = true;
+  int steps = 0;
+  for (march_states const state : {march_forwards, march_backwards}) {
+    if (march.closed_loop && state == march_backwards) break;
+    march.march_state = state;
+    march_pass(march, steps).run();
+  }
+}
+
+sheet_faces_result ATTRIB_CONC_BLEND::make_sheet_faces(blend1_data&, BODY*) {
+  if (!definition_) {
+    set_error_mess(BL_UNFIN_SHEET);
+    return sheet_faces_handled;
+  }
+  if (is_VERTEX(owner())) not_built_yet("concurrent vertex blends");
+  if (is_zero() || !find_start_point()) {
+    suspend();
+    return sheet_faces_handled;
+  }
+  march_both_ways();
+  not_built_yet("the faces of concurrent blends");
+}
 
 }  // namespace qel

@@ -1,0 +1,192 @@
+#include "blnd/blend_attrib_concurrent/spring_intercepts.hpp"
+
+#include <algorithm>
+#include <array>
+
+#include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
+#include "blnd/blend_attrib_concurrent/march_record.hpp"
+#include "blnd/blend_stage1_geom/intercept_iteration.hpp"
+#include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/geometry/extend.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+namespace {
+
+support_face* face_support(march_record const& march, int side) {
+  support_entity* const support = march.support(side);
+  if (!is_FACE(support->entity)) not_built_yet("concurrent blends that rest on an edge");
+  return static_cast<support_face*>(support);
+}
+
+// The ball may touch the surface of a face beyond its boundary.
+void widen_support(march_record& march, int side) {
+  support_face& support = *face_support(march, side);
+  surface& shape = *support.sf();
+  QELpar_box const own = shape.param_range(support.get_box());
+  if (own.infinite()) return;
+  surface_derivs const middle = shape.eval_derivs(own.mid(), 1);
+  if (middle.Su().len() < QELresmch || middle.Sv().len() < QELresmch) sys_error(BL_INTERNAL_ERR);
+  double const reach = 2.0 * march.radius(0.0, side);
+  double const in_u = reach / middle.Su().len();
+  double const in_v = reach / middle.Sv().len();
+  QELpar_box const wide(QELinterval(own.u_range().start_pt() - in_u, own.u_range().end_pt() + in_u),
+                        QELinterval(own.v_range().start_pt() - in_v, own.v_range().end_pt() + in_v));
+  shape.unlimit();
+  std::unique_ptr<BOUNDED_SURFACE> widened = BSF_make_bounded_surface(&shape, extend_surface(shape, wide));
+  for (blend_slice* slice = march.first_slice; slice; slice = slice->next) {
+    QELpar_pos const uv = slice->get_fsupp_uv(side);
+    slice->svec[side].emplace(widened.get(), uv);
+    slice->nderivs = 0;
+    slice->eval_derivs(2);
+  }
+  march.support_surface[side] = std::move(widened);
+}
+
+bool same_params(QELpar_pos const& a, QELpar_pos const& b) {
+  double const tolerance = 100.0 * QELresnor;
+  return std::abs(a.u - b.u) < tolerance && std::abs(a.v - b.v) < tolerance;
+}
+
+bool across_own_seam(COEDGE const* coedge) { return coedge->partner() && coedge->partner()->face() == coedge->face(); }
+
+}  // namespace
+
+void march_record::find_spring_intercepts(int side) {
+  int const other = 1 - side;
+  spring_ints[side].clear();
+  support_face& own = *face_support(*this, side);
+  support_face& opposite = *face_support(*this, other);
+  QELpar_box const within = opposite.sf()->param_range(opposite.get_box());
+  widen_support(*this, other);
+  double const offsets[] = {offset_sign() * radius(0.0, 0), offset_sign() * radius(0.0, 1)};
+
+  for (COEDGE* coedge : coedges_of(own.face())) {
+    if (!coedge->edge()->geometry()) continue;
+    QELinterval const range = coedge->param_range();
+    for (double const share : {0.0, 0.2, 0.5, 0.8, 1.0}) {
+      double const start = range.interpolate(share);
+      QELpar_pos guess = opposite.sf()->param(coedge_param_pos(coedge, start));
+      if (!within.infinite()) {
+        if (!(within.u_range() >> guess.u)) guess.u = within.mid().u;
+        if (!(within.v_range() >> guess.v)) guess.v = within.mid().v;
+      }
+      bl_sided_par_pos uv, other_uv;
+      double t = start;
+      if (iterate_to_coed_intercept(coedge, start, *own.sf(), *opposite.sf(), guess, offsets[side], offsets[other], uv,
+                                    other_uv, t) != iter_success)
+        continue;
+      if (std::ranges::any_of(spring_ints[side], [&](auto const& found) { return same_params(found.this_uv, uv); }))
+        continue;
+      spring_intercept& found = spring_ints[side].emplace_back();
+      found.kind = spring_intercept::on_face_beside_face;
+      found.this_uv = uv;
+      found.other_uv = other_uv;
+      found.pos = own.sf()->eval_position(uv);
+      found.coedge = coedge;
+      found.coedge_par = t;
+    }
+  }
+}
+
+void march_record::order_spring_intercepts_3() {
+  int seams = 0;
+  for (spring_intercept_list& list : spring_ints) {
+    for (spring_intercept& found : list) {
+      if (!found.coedge || !edge_is_smooth(found.coedge->edge())) continue;
+      bool const at_seam = across_own_seam(found.coedge);
+      found.edge_class = at_seam ? spring_intercept::at_smooth_seam : spring_intercept::at_smooth_edge;
+      seams += at_seam ? 1 : 0;
+    }
+  }
+  if (seams == 2) closed_loop = true;
+}
+
+void march_record::suppress_intercepts_at_first_slice() {
+  for (int const side : {0, 1}) {
+    spring_intercept_list& list = spring_ints[side];
+    auto const here = std::ranges::find_if(
+        list, [&](spring_intercept const& found) { return same_point(found.pos, first_slice->get_spring_pos(side)); });
+    if (here != list.end()) list.erase(here);
+  }
+}
+
+void march_record::find_marching_intercepts() {
+  for (int const side : {0, 1}) find_spring_intercepts(side);
+  order_spring_intercepts_3();
+  if (march_state == march_carries_on_forwards || march_state == march_carries_on_backwards) {
+    suppress_intercepts_at_first_slice();
+  }
+}
+
+bool march_record::intercept_is_between_slices(blend_slice const& first, blend_slice const& second,
+                                               spring_intercept const& found, int side) const {
+  QELposition const& from = first.get_spring_pos(side);
+  QELposition const& to = second.get_spring_pos(side);
+  return same_point(found.pos, from) || same_point(found.pos, to) || (from - found.pos) % (to - found.pos) < 0.0;
+}
+
+// Whether the two say that one ball touches both places.
+bool march_record::opposite_ints_belong_to_same_slice(spring_intercept const& left,
+                                                      spring_intercept const& right) const {
+  auto const agree = [&](int side, QELpar_pos const& a, QELpar_pos const& b) {
+    surface const& shape = support_surface[side]->sf();
+    return same_point(shape.eval_position(a), shape.eval_position(b));
+  };
+  return agree(0, left.this_uv, right.other_uv) && agree(1, right.this_uv, left.other_uv);
+}
+
+std::unique_ptr<blend_slice> march_record::make_int_slice(spring_intercept const& found, int side) {
+  QELpar_pos uv[2];
+  double const t[2] = {};
+  uv[side] = found.this_uv;
+  uv[1 - side] = found.other_uv;
+  return blend_slice::make_slice_at_pos(side, found.pos, uv, t, this);
+}
+
+march_step march_record::stop_at_intercept(blend_slice* previous, std::unique_ptr<blend_slice> stepped) {
+  // The one met first on each side.
+  spring_intercept* nearest[2] = {};
+  for (int const side : {0, 1}) {
+    QELposition const& from = previous->get_spring_pos(side);
+    for (spring_intercept& found : spring_ints[side]) {
+      if (found.processed || !intercept_is_between_slices(*previous, *stepped, found, side)) continue;
+      if (!nearest[side] || distance(found.pos, from) < distance(nearest[side]->pos, from)) nearest[side] = &found;
+    }
+  }
+  march_step result;
+  if (!nearest[0] && !nearest[1]) {
+    result.slice = link(previous, std::move(stepped));
+    return result;
+  }
+
+  std::unique_ptr<blend_slice> at[2];
+  for (int const side : {0, 1}) {
+    if (nearest[side]) at[side] = make_int_slice(*nearest[side], side);
+  }
+  auto const gap = [&](int side) { return distance(at[side]->spine_pos, previous->spine_pos); };
+  int const side = !at[0] ? 1 : !at[1] ? 0 : gap(0) < gap(1) ? 0 : 1;
+  bool const both = nearest[0] && nearest[1] && opposite_ints_belong_to_same_slice(*nearest[0], *nearest[1]);
+  for (int const i : {0, 1}) {
+    if (!nearest[i] || (i != side && !both)) continue;
+    result.crossed[i] = nearest[i];
+    nearest[i]->processed = true;
+  }
+  if (!at[side]) {
+    result.slice = link(previous, std::move(stepped));
+  } else if (gap(side) < QELresabs) {
+    result.slice = previous;
+  } else {
+    place_beyond(*previous, *at[side]);
+    at[side]->eval_derivs(2);
+    result.slice = link(previous, std::move(at[side]));
+  }
+  return result;
+}
+
+}  // namespace qel

@@ -1,0 +1,75 @@
+#include <gtest/gtest.h>
+
+#include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
+#include "blnd/blend_attrib_concurrent/march_record.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blending.hpp"
+#include "kernel/base/options.hpp"
+#include "kernel/model/topology.hpp"
+#include "tests/support/shapes.hpp"
+
+namespace qel {
+
+namespace {
+
+struct march_case {
+  char const* name;
+  char const* shape;
+  QELposition edge;
+  double radius;
+  double length;  // of the spine, from end to end of the face that it makes
+  bool closed;
+};
+
+march_case const cases[] = {
+    {"BlockEdge", "block 0 0 0 10 10 10", {5, 0, 10}, 2, 10, false},
+    {"InnerEdge", "prism 0 10 0 0 20 0 20 10 10 10 10 20 0 20", {10, 10, 5}, 2, 10, false},
+    {"CylinderRim", "cylinder 0 0 0 0 0 10 10", {10, 0, 10}, 2, 50.26548245743669, true},
+    {"BossRoot", "block 0 0 0 30 30 5; cylinder 15 15 2 15 15 15 5; unite", {20, 15, 5}, 2, 43.982297150257104, true},
+};
+
+class ConcurrentMarch : public testing::TestWithParam<march_case> {
+ protected:
+  void SetUp() override { ASSERT_TRUE(api_initialize_blending().ok()); }
+  void TearDown() override {
+    body_.reset();
+    EXPECT_TRUE(api_terminate_blending().ok());
+  }
+  owned_body body_ = shape_from(GetParam().shape);
+};
+
+// Every ball touches both supports, and the march ends where the supports do or where it began.
+TEST_P(ConcurrentMarch, CoversTheWholeEdge) {
+  march_case const& given = GetParam();
+  EDGE* const edge = sharp_edge_at(body_.get(), given.edge);
+  ASSERT_TRUE(api_set_const_rounds({edge}, given.radius).ok());
+  option_scope const on(*find_option("blend_concurrent"), 1);
+  convert_to_conc_blends({edge});
+  auto* const blend = find<ATTRIB_CONC_BLEND>(edge);
+  ASSERT_TRUE(blend && blend->find_start_point());
+  blend->march_both_ways();
+
+  march_record const& march = *blend->march();
+  EXPECT_EQ(march.closed_loop, given.closed);
+  blend_slice const* last = march.first_slice;
+  for (blend_slice const* slice = last; slice; last = slice, slice = slice->next) {
+    if (slice != march.first_slice) {
+      EXPECT_GT(slice->v, last->v);
+    }
+    for (int const side : {0, 1}) {
+      EXPECT_NEAR(distance(slice->spine_pos, slice->get_spring_pos(side)), given.radius, QELresabs);
+    }
+  }
+  for (int const side : {0, 1}) {
+    std::vector<blend_int*> const contacts = march.support(side)->contacts();
+    ASSERT_EQ(contacts.size(), 2u);
+    EXPECT_NEAR(contacts[1]->param() - contacts[0]->param(), given.length, 1e-6);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Blends, ConcurrentMarch, testing::ValuesIn(cases),
+                         [](auto const& given) { return std::string(given.param.name); });
+
+}  // namespace
+
+}  // namespace qel
