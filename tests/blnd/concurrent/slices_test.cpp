@@ -12,9 +12,12 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/intcurve.hpp"
+#include "kernel/geometry/procedural_surfaces.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/splines/bs3_curve.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "tests/support/shapes.hpp"
 
@@ -350,6 +353,43 @@ TEST(ConcurrentSlices, FollowASpringThatIsPushedOrSought) {
   EXPECT_LT(distance(made->spine_pos, pushed->spine_pos), 1e-8);
   EXPECT_NEAR(std::abs(made->v), 0.4, 1e-8);
   EXPECT_LT((made->get_spring_dir(0, cb_below) - made->get_spring_dir(0, cb_above)).len(), 1e-9);
+}
+
+// A wall on a floor, straight up to y = 6 and bent from there on.
+TEST(ConcurrentSlices, HaveTwoCurvaturesWhereASupportHas) {
+  double const knots[] = {0, 0, 0, 0, 1, 1, 2, 2, 2, 2};
+  auto const rail = [&](double z) {
+    QELposition const points[] = {{0, 0, z}, {0, 2, z}, {0, 4, z}, {0, 8, z}, {1, 10, z}, {3, 12, z}};
+    return intcurve(bs3_curve_from_ctrlpts(3, false, false, points, {}, knots));
+  };
+  spline const wall(use_handle<spl_sur>(new ruled_spl_sur(rail(-5), rail(5))));
+  plane const floor(QELposition(), QELunit_vector(0, 0, 1));
+  blend_definition definition(std::make_unique<var_rad_const>(1.0));
+  concurrent_march march;
+  march.definition = &definition;
+  march.convexity = blend_is_concave;
+  march.support_surface[0] = BSF_make_bounded_surface(&floor, QELpar_box());
+  march.support_surface[1] = BSF_make_bounded_surface(&wall, wall.param_range());
+  auto* const start = march.first_slice = new blend_slice(&march);
+  start->data_set = true;
+  start->support_type[0] = start->support_type[1] = support_is_face;
+  start->svec[0].emplace(march.support_surface[0].get(), floor.param({1, 5, 0}));
+  start->svec[1].emplace(march.support_surface[1].get(), wall.param({0, 5, 1}));
+  ASSERT_TRUE(start->iterate_slice() && start->eval_derivs(2));
+  std::unique_ptr<blend_slice> made;
+  blend_slice* const bend = start->iterate_slice_to_surf_param(1, true, 0.5, true, made);
+  ASSERT_TRUE(bend);
+  EXPECT_LT(distance(bend->spine_pos, {1, 6, 1}), 1e-8);
+  // The wall turns towards the ball with a radius of 6, and the spine has one less.
+  bool const rising = bend->get_spine_dir().y() > 0.0;
+  cb_side const straight_side = rising ? cb_below : cb_above, bent_side = rising ? cb_above : cb_below;
+  EXPECT_LT(bend->get_spine_Pvv(straight_side).len(), 1e-9);
+  EXPECT_LT((bend->get_spine_Pvv(bent_side) - QELvector(0.2, 0, 0)).len(), 1e-9);
+  for (double const step : {-1.0, 1.0}) {
+    std::unique_ptr<blend_slice> const next = bend->make_next_slice(step, nullptr, true);
+    ASSERT_TRUE(next);
+    EXPECT_EQ(std::abs(next->spine_pos.x() - 1.0) < 1e-9, (step > 0.0) != rising);
+  }
 }
 
 }  // namespace
