@@ -15,6 +15,7 @@ class SizeAccumulator;
 class bl_point_curve;
 class blend_int;
 class blend_spl_sur;
+class curve;
 class support_entity;
 class surface;
 
@@ -98,6 +99,28 @@ class blend_geom_par final : public blend_geom {
 
  private:
   bool along_v_;
+  std::unique_ptr<bl_point_curve> spine_;
+};
+
+// On the sphere of a ball that turns on the spot, along the circle where it touches a support all round. The other
+// contact is a point, or lies on a circle too.
+class blend_geom_ball final : public blend_geom {
+ public:
+  // The supports must have their springs.
+  blend_geom_ball(support_entity* support, std::unique_ptr<surface> shape);
+  ~blend_geom_ball() override;
+
+  std::unique_ptr<bl_point_curve> cross_curve(blend_int const* contact) const override;
+  void eval_ent_ent(double t, opt_ref<QELposition> reference, opt_ref<QELposition> spine,
+                    opt_ref<QELunit_vector> normal) const override;
+  QELinterval range() const override;
+  double period() const override;
+  double ref_param(QELposition const& near, opt_ref<double const> guess = NULL_REF) const override;
+  bl_point_curve* spine() override { return spine_.get(); }
+
+ private:
+  curve const& circle() const;
+
   std::unique_ptr<bl_point_curve> spine_;
 };
 

@@ -46,6 +46,9 @@ struct ball_problem {
 // The cylinder or torus that the ball sweeps between supports that share a direction or an axis; null when there is
 // neither.
 std::unique_ptr<blend_geom> make_analytic_round(ball_problem const& problem);
+// For two faces: the ball itself where it just fills one, which it cannot roll across; null otherwise. Raises without
+// an earmark.
+std::unique_ptr<blend_geom> make_standing_ball(ball_problem const& problem);
 // Any other.
 std::unique_ptr<blend_geom> make_marched_round(ball_problem const& problem);
 

@@ -79,7 +79,8 @@ void ATT_BL_CR::make_ent_ent_blend_geom() {
 }
 
 geometry_ptr ATT_BL_CR::make_blend_geom_ff(support_entity* first, support_entity* second) {
-  return analytic_or_marched(*this, first, second);
+  geometry_ptr ball = make_standing_ball(ball_problem(*this, radius(), first, second));
+  return ball ? std::move(ball) : analytic_or_marched(*this, first, second);
 }
 geometry_ptr ATT_BL_CR::make_blend_geom_ef(support_entity* on_edge, support_entity* on_face) {
   return analytic_or_marched(*this, on_edge, on_face);

@@ -10,6 +10,7 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -176,6 +177,51 @@ bl_point_curve* blend_geom_par::spine() {
 void blend_geom_par::full_size(SizeAccumulator& total, bool count_self) const {
   blend_geom::full_size(total, count_self);
   if (spine_) spine_->full_size(total);
+}
+
+// ---- On a ball that stands still
+
+blend_geom_ball::blend_geom_ball(support_entity* support, std::unique_ptr<surface> shape)
+    : blend_geom(support, std::move(shape)) {
+  QELposition const& centre = static_cast<sphere const&>(sf()).centre;
+  spine_ = std::make_unique<bl_point_curve>(centre, range(), period() > 0.0, QELresabs);
+}
+blend_geom_ball::~blend_geom_ball() = default;
+
+curve const& blend_geom_ball::circle() const {
+  curve const* const first = support()->point_curve->cur();
+  return first ? *first : *support()->next()->point_curve->cur();
+}
+
+std::unique_ptr<bl_point_curve> blend_geom_ball::cross_curve(blend_int const* contact) const {
+  support_entity const* const first = support();
+  support_entity const* const left = first->reversed ? first : first->next();
+  support_entity const* const right = first->reversed ? first->next() : first;
+  QELposition const& centre = spine_->point();
+  QELvector const from = left->point_curve->eval_position(contact->param()) - centre;
+  QELvector const to = right->point_curve->eval_position(contact->param()) - centre;
+  auto section = std::make_unique<ellipse>(centre, cross(from, to), from, 1.0);
+  section->limit({0.0, angle_between(from, to)});
+  return std::make_unique<bl_point_curve>(std::unique_ptr<pcurve>(), std::move(section), nullptr, QELresabs);
+}
+
+void blend_geom_ball::eval_ent_ent(double t, opt_ref<QELposition> reference, opt_ref<QELposition> spine,
+                                   opt_ref<QELunit_vector> normal) const {
+  QELposition const& centre = spine_->point();
+  reference.set(centre);
+  spine.set(centre);
+  if (!normal) return;
+  QELvector const across = cross(support()->point_curve->eval_position(t) - centre,
+                                 support()->next()->point_curve->eval_position(t) - centre);
+  QELunit_vector const along = circle().eval_direction(t);
+  *normal = across.is_zero() ? along : normalise(dot(across, along) < 0.0 ? -across : across);
+}
+
+QELinterval blend_geom_ball::range() const { return circle().param_range(); }
+double blend_geom_ball::period() const { return circle().param_period(); }
+
+double blend_geom_ball::ref_param(QELposition const& near, opt_ref<double const> guess) const {
+  return same_point(near, spine_->point()) ? range().start_pt() : circle().foot_param(near, guess);
 }
 
 }  // namespace qel
