@@ -32,6 +32,8 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   bool find_start_point();
   // Marches from there until nothing of the section is left, or the blend closes on itself.
   void march_both_ways();
+  // Makes the face of the marched stretch in the sheet, and caps its open ends.
+  FACE* assemble_the_face(ENTITY_LIST& del_list, BODY* sheet);
   // Recognises a blend whose surface and curves are known without marching, and stores them.
   bool check_if_analaytic_surface();
 
@@ -99,6 +101,9 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   void restore_common() override;
 
  private:
+  // Answers the face, which capping may replace.
+  FACE* cap_open_ends(FACE* face, BODY* sheet);
+
   std::shared_ptr<blend_definition> definition_;
   blend_how how_ = bl_how_default;
   ffblend_end start_;

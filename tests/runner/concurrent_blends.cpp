@@ -27,16 +27,18 @@ std::string check_marched(ENTITY_LIST const& marked, OrvoOptions* options) {
   bulletin_board trial;
   BODY* sheet = nullptr;
   if (!api_make_blend_sheet(marked, sheet, options).ok()) return {};
+  bool any_marched = false;
   for (FACE const* face : faces_of(sheet)) {
     ATTRIB_EXPBLEND const* const mark = find_expblend_attrib(face);
     ATTRIB_BLEND const* const blend = mark ? mark->imp_blend() : nullptr;
-    if (blend && !is_EDGE(blend->owner())) continue;
+    if (!blend || !is_EDGE(blend->owner())) continue;
+    any_marched = true;
     auto const* const concurrent = entity_cast<ATTRIB_CONC_BLEND>(blend);
     if (!concurrent || !concurrent->march() || !concurrent->march()->first_slice) {
       return "a face of the blend sheet was not marched";
     }
   }
-  return {};
+  return any_marched ? "" : "no face of the blend sheet was made for an edge";
 }
 
 }  // namespace scenarios

@@ -1,9 +1,12 @@
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
+#include "blnd/blend_stage1/stage_one_record.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -148,6 +151,15 @@ class march_pass {
   QELbox near_start_;
 };
 
+bool meets_another_at_end(EDGE const* edge) {
+  auto const blended = [&](EDGE const* other) {
+    auto const* const blend = other != edge ? find<ATTRIB_CONC_BLEND>(other) : nullptr;
+    return blend && !blend->is_zero();
+  };
+  return std::ranges::any_of(std::array{edge->start(), edge->end()},
+                             [&](VERTEX const* vertex) { return std::ranges::any_of(edges_around(vertex), blended); });
+}
+
 }  // namespace
 
 void ATTRIB_CONC_BLEND::march_both_ways() {
@@ -163,7 +175,7 @@ void ATTRIB_CONC_BLEND::march_both_ways() {
   }
 }
 
-sheet_faces_result ATTRIB_CONC_BLEND::make_sheet_faces(blend1_data&, BODY*) {
+sheet_faces_result ATTRIB_CONC_BLEND::make_sheet_faces(blend1_data& data, BODY* sheet) {
   if (!definition_) {
     set_error_mess(BL_UNFIN_SHEET);
     return sheet_faces_handled;
@@ -173,8 +185,12 @@ sheet_faces_result ATTRIB_CONC_BLEND::make_sheet_faces(blend1_data&, BODY*) {
     suspend();
     return sheet_faces_handled;
   }
+  if (meets_another_at_end(static_cast<EDGE const*>(owner()))) not_built_yet("mitres of concurrent blends");
   march_both_ways();
-  not_built_yet("the faces of concurrent blends");
+  assemble_the_face(data.del_list, sheet);
+  march_->march_state = march_done;
+  note_attempt();
+  return sheet_faces_handled;
 }
 
 }  // namespace qel

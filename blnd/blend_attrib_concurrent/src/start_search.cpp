@@ -150,7 +150,10 @@ class start_search {
       bool const settled = pass >= n_growing_passes && !moved_to_edge && same_point(centre, ball.centre);
       ball.centre = centre;
       update_direction(ball);
-      if (settled) return;
+      if (settled) {
+        ball.valid = touches(ball, 0) && touches(ball, 1);
+        return;
+      }
 
       moved_to_edge = false;
       point_face_containment where[2];
@@ -164,6 +167,12 @@ class start_search {
       }
     }
     ball.valid = false;
+  }
+
+  // A ball that is too wide for its face settles where it merely meets the offset surfaces.
+  bool touches(resting_ball const& ball, int side) const {
+    ball_contact const& contact = ball.contact[side];
+    return contact.off_face || std::fabs(distance(ball.centre, contact.point) - radius(side)) < 10.0 * QELresabs;
   }
 
   QELposition place_centre(resting_ball& ball, double const (&offsets)[2]) const {

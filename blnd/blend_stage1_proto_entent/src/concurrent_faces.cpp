@@ -1,0 +1,166 @@
+// The sheet face of a concurrent blend, once its march is over.
+#include <algorithm>
+
+#include "blnd/blend_attrib/blend_kinds.hpp"
+#include "blnd/blend_attrib/info_attributes.hpp"
+#include "blnd/blend_attrib/spring_markers.hpp"
+#include "blnd/blend_attrib_concurrent/blend_definition.hpp"
+#include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
+#include "blnd/blend_attrib_concurrent/march_record.hpp"
+#include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_proto/proto_face.hpp"
+#include "blnd/blend_stage1_proto/sheet_information.hpp"
+#include "blnd/blend_stage1_proto/sheet_stitching.hpp"
+#include "blnd/blend_stage1_proto/src/end_cap_tidying.hpp"
+#include "blnd/blend_stage1_proto_entent/mate_hunting.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_scorers.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
+#include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
+#include "blnd/blend_stage1_protoend_capping/open_coedge_capping.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/sheet_edge_capping.hpp"
+#include "blnd/blend_stage2/entity_sheet_records.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/pcurve.hpp"
+#include "kernel/model/deletion.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
+
+namespace qel {
+
+namespace {
+
+// A circle has its angle for parameter, which the contacts then take too.
+void give_analytic_springs(march_record& march) {
+  double const spine_radius = is_ellipse(march.analytic_spine.get())
+                                  ? static_cast<ellipse const*>(march.analytic_spine.get())->major_axis_length()
+                                  : 0.0;
+  blend_slice const* last = march.first_slice;
+  while (last->next) last = last->next;
+  for (int const side : {0, 1}) {
+    support_entity* const support = march.support(side);
+    std::unique_ptr<curve> spring = std::move(march.analytic_spring[side]);
+    double const scale = spine_radius > 0.0 ? 1.0 / spine_radius : 1.0;
+    if (spine_radius > 0.0) {
+      for (blend_int* contact : support->contacts()) contact->set_param(scale * contact->param());
+    }
+    if (!march.closed_loop) spring->limit(QELinterval(scale * march.first_slice->v, scale * last->v));
+    support->point_curve =
+        std::make_unique<bl_point_curve>(nullptr, std::move(spring), march.analytic_surface.get(), QELresabs);
+    support->reversed = side == 0;
+  }
+}
+
+std::unique_ptr<surface> make_blend_surface(march_record& march, bool chamfer) {
+  if (march.analytic_kind != marched_blend) {
+    give_analytic_springs(march);
+    return std::move(march.analytic_surface);
+  }
+  blend_slice* last = march.first_slice;
+  while (last->next) last = last->next;
+  std::optional<marched_curves> curves = fit_marched_curves(march.first_slice, last);
+  if (!curves) sys_error(BL_INTERNAL_ERR);
+  return (chamfer ? make_marched_chamfer(march, std::move(*curves)) : make_marched_round(march, std::move(*curves)))
+      .shape;
+}
+
+COEDGE* coedge_crossed(COEDGE const* neighbour, bool at_end) {
+  ATT_BL_SEG const* const segment = find_seg_attrib(neighbour);
+  blend_int const* const contact = segment ? segment->contact(at_end) : nullptr;
+  return contact ? contact->capping_coed(at_end) : nullptr;
+}
+
+}  // namespace
+
+bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
+  COEDGE* const crossed[] = {coedge_crossed(open->next(), false), coedge_crossed(open->previous(), true)};
+  if (!crossed[0] && !crossed[1]) sys_error(BL_INTERNAL_ERR);
+  COEDGE* const beyond[] = {crossed[0] ? crossed[0]->partner() : nullptr, crossed[1] ? crossed[1]->partner() : nullptr};
+  QELbox box(open->start_pos(), open->end_pos());
+  box |= region;
+  constexpr double margin = 0.01;
+  QELvector const slack = margin * (box.high() - box.low());
+  box = QELbox(box.low() - slack, box.high() + slack);
+
+  cap_open_faces open_faces(open, false);
+  for (bool const at_start : {true, false}) {
+    COEDGE* const from = beyond[at_start];
+    if (!from || !from->face()) continue;
+    COEDGE const* const other = beyond[!at_start];
+    BODY* const blank = from->face()->shell()->lump()->body();
+    cap_info_ptr const info(
+        new cap_info(blank, &open_faces, nullptr, at_start, convex, box, other ? other->face() : nullptr));
+    cap_scorer any_cap;
+    ENTITY_LIST bounding;
+    bool made = false;
+    outcome const tried =
+        trap_errors([&] { made = cap_open_coedge(open, from, nullptr, info.get(), &any_cap, bounding); });
+    if (tried.ok() && made) return true;
+  }
+  return false;
+}
+
+FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
+  march_record& march = *march_;
+  std::unique_ptr<surface> const shape = make_blend_surface(march, is_chamfer());
+  FACE* const face = make_proto_blend_face(march.supports.get(), *shape, convex() ? bl_convex : bl_concave, nullptr,
+                                           is_chamfer() ? bl_type_chamfer : bl_type_round, nullptr);
+  BODY* const body = face->shell()->lump()->body();
+  if (!face->loop()) sys_error(BL_INTERNAL_ERR);
+  tidy_endcaps(body, convex());
+
+  for (COEDGE* coedge : coedges_of(face)) {
+    ATT_BL_SEG* const segment = find_seg_attrib(coedge);
+    if (!segment) continue;
+    if (segment->cross() && segment->cap()) {
+      attach_endcap_atts(segment, nullptr, nullptr, nullptr, nullptr, bl_end_unset, bl_end_unset, true);
+    } else if (segment->spring() && segment->cap()) {
+      attach_sidecap_atts(segment, false, convex());
+    }
+    if (segment->spring()) {
+      new ATTRIB_SPRING(continuity(blend_side::left), coedge->edge(), segment->support()->lateral_face());
+      attach_spring_ints(coedge);
+    }
+    if (find_seg_attrib(coedge->end(), this)) attach_vertex_atts(coedge->end(), this, nullptr);
+  }
+  set_sheet_face(face);
+
+  for (COEDGE* coedge : coedges_of(face)) {
+    FACE* const outer = coedge->partner() ? coedge->partner()->face() : nullptr;
+    if (outer && !outer->geometry()) add_del_att(outer, &del_list);
+  }
+  hunt_for_mates(body, sheet, this, face);
+  stitch_blend_face_to_sheet(face, sheet);
+  if (!body->lump()) delete_body(body);
+  return cap_open_ends(face, sheet);
+}
+
+FACE* ATTRIB_CONC_BLEND::cap_open_ends(FACE* face, BODY* sheet) {
+  QELbox region;
+  for (blend_slice const* slice = march_->first_slice; slice; slice = slice->next) {
+    QELvector const arms =
+        (slice->get_spring_pos(0) - slice->spine_pos) + (slice->get_spring_pos(1) - slice->spine_pos);
+    region |= QELbox(slice->get_spring_pos(0), slice->get_spring_pos(1));
+    region |= slice->spine_pos + 1.5 * arms;
+  }
+  for (bool capped = true; capped;) {
+    capped = false;
+    for (COEDGE* coedge : coedges_of(face)) {
+      if (coedge->edge()->geometry()) continue;
+      FACE* capped_face = face;
+      if (!cap_coedge(coedge, convex(), region) &&
+          !(find_intercept_att(coedge->edge()) &&
+            sheet_cap_coedge(coedge, continuity(blend_side::left), convex(), sheet, capped_face))) {
+        bl_sys_error(BL_UNFIN_SHEET, owner());
+      }
+      face = capped_face;
+      capped = true;
+      break;
+    }
+  }
+  return face;
+}
+
+}  // namespace qel
