@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "blnd/blend_attrib_concurrent/concurrent_march.hpp"
+#include "blnd/blend_attrib_concurrent/edge_hits.hpp"
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/numerics/cvec.hpp"
 #include "kernel/numerics/svec.hpp"
@@ -63,6 +64,12 @@ struct slice_rates {
   bool found = false;
   QELvector spine_dir;
   QELpar_vec spring[2];
+};
+
+// Where a spring left its face since the previous slice: the edge, if one was met, and the share of the way there.
+struct spring_exit {
+  double fraction = 1.0;
+  edge_hit hit;
 };
 
 struct section_plane;
@@ -151,6 +158,11 @@ class blend_slice {
 
   // Deletes the slices after this one; or, given the head of the chain, those before it.
   void trunc_slice_list(blend_slice* start = nullptr);
+
+  // Finds and stores the containment of a spring in its face, and says whether it is inside. A spring that has come to
+  // the boundary is moved onto it. With `test_edges`, one inside that touches an edge counts as such. The previous
+  // slice may be null.
+  bool check_spring_in(blend_slice const* previous, int side, bool test_edges, spring_exit& exit);
 
   // How the ball rests on the edge that supports a side.
   cb_edge_support_relation get_edge_support_relation(int side);

@@ -392,6 +392,30 @@ TEST(ConcurrentSlices, HaveTwoCurvaturesWhereASupportHas) {
   }
 }
 
+// A block edge that ends at y = 0 and y = 10.
+TEST(ConcurrentSlices, NoticeWhereASpringLeavesItsFace) {
+  ready_march ready(cases[0]);
+  blend_slice* const start = ready.start();
+  ASSERT_TRUE(start && start->eval_derivs(2));
+  spring_exit exit;
+  EXPECT_TRUE(start->check_spring_in(nullptr, 0, true, exit));
+  double const steps[] = {2.0, 5.0 - 1e-7, 5.0, 8.0};
+  point_face_containment const expected[] = {point_inside_face, point_boundary_face, point_boundary_face,
+                                             point_outside_face};
+  for (int i = 0; i < 4; ++i) {
+    std::unique_ptr<blend_slice> const next = start->make_next_slice(steps[i]);
+    ASSERT_TRUE(next);
+    EXPECT_EQ(next->check_spring_in(start, 0, true, exit), i == 0);
+    EXPECT_EQ(next->containment[0], expected[i]) << i;
+    EXPECT_EQ(exit.hit.edge != nullptr, i > 0);
+    if (i == 0) continue;
+    EXPECT_NEAR(exit.fraction, std::min(1.0, 5.0 / steps[i]), 1e-6);
+    EXPECT_NEAR(std::abs(exit.hit.point.y() - 5.0), 5.0, 1e-9);
+    // One on the boundary has been moved onto it.
+    EXPECT_NEAR(distance(next->spine_pos, start->spine_pos), i < 3 ? 5.0 : 8.0, 1e-9);
+  }
+}
+
 }  // namespace
 
 }  // namespace qel
