@@ -148,14 +148,26 @@ class round_marcher {
       ball_support const& support = problem_.supports[i];
       support.record->point_curve = std::move(contacts[i]);
       if (support.edge) {
-        static_cast<support_edge*>(support.record)->blend_surface =
-            surface_on_edge{shape.get(), i == 1, problem_.blend.convex()};
+        auto* const on_edge = static_cast<support_edge*>(support.record);
+        on_edge->blend_surface = surface_on_edge{shape.get(), i == 1, problem_.blend.convex()};
+        on_edge->direction = determine_ed_spr_dir(section, i) > 0 ? edge_runs_along : edge_runs_against;
       } else if (support.face && springs_[i]) {
         support.record->pp_pcur = std::make_unique<bl_pp_pcur>(std::move(springs_[i]), support.face);
       }
     }
     return std::make_unique<blend_geom_spl>(problem_.blend.support_chain(), std::move(shape),
                                             problem_.supports[0].record == problem_.blend.support_chain());
+  }
+
+  // 1 where the contact moves along the edge, and -1 where it moves against it. A ball that starts at a place where the
+  // contact stands still is judged by the middle of its path.
+  int determine_ed_spr_dir(v_bl_contacts const& start, int i) const {
+    for (v_bl_contacts const& section : {start, blend_->eval_section(blend_->v_range().mid_pt(), 1)}) {
+      pt_derivs const& contact = section.contact[i == 0 ? blend_left : blend_right];
+      double const pace = dot(contact.d[0], problem_.supports[i].edge->point_direction(contact.P));
+      if (std::fabs(pace) > QELresnor) return pace > 0.0 ? 1 : -1;
+    }
+    problem_.fail(TVX_GEOM_EDGE_STAT);
   }
 
   std::unique_ptr<bl_point_curve> make_spring(surface const& shape, int i) const {

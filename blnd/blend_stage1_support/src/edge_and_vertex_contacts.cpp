@@ -73,13 +73,13 @@ void support_edge::attach_global_ints(COEDGE* sheet_coedge, VERTEX* sheet_vertex
   blend_int_edge const* end = as_edge_contact(segment->end());
   double from = by_sense_of(inner, (reversed ? start->just_before : start->just_after).param);
   double to = by_sense_of(inner, (reversed ? end->just_after : end->just_before).param);
+  bool const closed = sheet_coedge->start() == sheet_coedge->end();
   if (double const period = crv()->param_period(); period > 0.0) {
-    while (from > to) to += period;
+    while (from > to || (closed && to - from < QELresnor)) to += period;
   }
   QELinterval const range(from, to);
 
   std::unique_ptr<curve> path = inner->oriented_curve();
-  bool const closed = sheet_coedge->start() == sheet_coedge->end();
   if (!closed) path->limit(range);
   auto line =
       std::make_unique<surf_surf_int>(std::move(path), nullptr, spring_terminator(sheet_coedge, false, sheet_face),
