@@ -13,6 +13,8 @@
 namespace qel {
 
 class blend_definition;
+class blend_slice;
+struct boundary_hit;
 struct march_record;
 
 class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
@@ -31,7 +33,16 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   // nowhere.
   bool find_start_point();
   // Marches from there until nothing of the section is left, or the blend closes on itself.
-  void march_both_ways();
+  struct chain_neighbours {
+    ATTRIB_CONC_BLEND* forward = nullptr;
+    ATTRIB_CONC_BLEND* backward = nullptr;
+  };
+  // Answers the new attributes that carry the blend on beyond its supports.
+  chain_neighbours march_both_ways();
+  // Makes the attribute that carries on from the slice, where `onto` has what a spring runs onto and null for a side
+  // that keeps its support. Null when the chain has come back to a face of its own.
+  ATTRIB_CONC_BLEND* roll_onto_new_supports(blend_slice& slice, ENTITY* const (&onto)[2],
+                                            boundary_hit const (&hits)[2]);
   // Makes the face of the marched stretch in the sheet, and caps its open ends.
   FACE* assemble_the_face(ENTITY_LIST& del_list, BODY* sheet);
   // Recognises a blend whose surface and curves are known without marching, and stores them.
@@ -101,6 +112,7 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   void restore_common() override;
 
  private:
+  bool found_blend_face_there(blend_slice const& slice, FACE* const (&faces)[2]);
   // Answers the face, which capping may replace.
   FACE* cap_open_ends(FACE* face, BODY* sheet);
 

@@ -21,15 +21,38 @@ namespace {
 // Both directions together.
 constexpr int most_steps = 7000;
 
+// Whether another blend starts at the end of the edge that is nearer to the point.
+bool meets_another_ahead(ATTRIB_CONC_BLEND const& blend, QELposition const& point) {
+  auto const* const edge = entity_cast<EDGE>(blend.owner());
+  if (!edge) return false;
+  bool const at_start = distance(edge->start_pos(), point) < distance(edge->end_pos(), point);
+  return std::ranges::any_of(edges_around(at_start ? edge->start() : edge->end()), [&](EDGE const* other) {
+    auto const* const there = other != edge ? find<ATTRIB_CONC_BLEND>(other) : nullptr;
+    return there && !there->is_zero();
+  });
+}
+
 // One direction of the march, from the first slice to where nothing of the section is left or the blend closes.
 class march_pass {
  public:
-  march_pass(march_record& march, int& steps) : march_(march), steps_(steps) {
-    for (int const side : {0, 1}) inside_[side] = march.first_slice->containment[side] == point_inside_face;
+  march_pass(ATTRIB_CONC_BLEND& blend, int& steps, bool carries_on)
+      : blend_(blend), march_(*blend.march()), steps_(steps) {
+    march_record& march = march_;
+    for (int const side : {0, 1}) {
+      point_face_containment const where = march.first_slice->containment[side];
+      inside_[side] = where == point_inside_face || (carries_on && where == point_boundary_face);
+    }
     march.estimate_step_size(march.first_slice, true);
   }
 
-  void run() {
+  // Answers the attribute that carries on from there, if any.
+  ATTRIB_CONC_BLEND* run() {
+    march();
+    return next_;
+  }
+
+ private:
+  void march() {
     watch_for_loop();
     blend_slice* current = march_.first_slice;
     while (current) {
@@ -43,7 +66,6 @@ class march_pass {
     }
   }
 
- private:
   bool forwards() const { return march_.march_state == march_forwards; }
 
   void watch_for_loop() {
@@ -112,13 +134,12 @@ class march_pass {
     march_.record_intercepts(slice, hits, inside_);
     slice.update_capping_surface_if_at_vertex({hits[0].edge != nullptr, hits[1].edge != nullptr});
     slice.intersect_with_capping_surfaces();
-    if (slice.endcapped(true)) return false;
+    bool const ends_here = slice.endcapped(true);
     for (int const side : {0, 1}) {
       if (step.crossed[side]) capped_[side] = !capped_[side];
     }
     if (capped_[0] && capped_[1] && slice.capping.sheet_cap_pending) slice.build_sheet_cap_surface();
-    reject_roll(slice, hits);
-    return true;
+    return !rolls_on(slice, hits) && !ends_here;
   }
 
   // The face across the boundary cuts the section off there.
@@ -133,46 +154,55 @@ class march_pass {
     return {coedge->edge(), t, crossed.pos};
   }
 
-  static void reject_roll(blend_slice& slice, boundary_hit const (&hits)[2]) {
+  bool rolls_on(blend_slice& slice, boundary_hit const (&hits)[2]) {
+    ENTITY* onto[2] = {};
     for (int const side : {0, 1}) {
-      ENTITY* onto = nullptr;
-      if (slice.containment[side] == point_boundary_face &&
-          !slice.continue_past_boundary(side, hits[side].edge, onto)) {
-        not_built_yet("concurrent blends that roll onto new supports");
-      }
+      if (slice.containment[side] == point_boundary_face)
+        slice.continue_past_boundary(side, hits[side].edge, onto[side]);
     }
+    if (!onto[0] && !onto[1]) {
+      if (meets_another_ahead(blend_, slice.spine_pos)) not_built_yet("mitres of concurrent blends");
+      return false;
+    }
+    for (int const side : {0, 1}) {
+      // This side ends where the other one could go on.
+      if (slice.containment[side] != point_inside_face && !onto[side]) return false;
+    }
+    next_ = blend_.roll_onto_new_supports(slice, onto, hits);
+    slice.trunc_slice_list(forwards() ? nullptr : march_.first_slice);
+    if (!forwards()) march_.first_slice = &slice;
+    return true;
   }
 
+  ATTRIB_CONC_BLEND& blend_;
   march_record& march_;
   int& steps_;
+  ATTRIB_CONC_BLEND* next_ = nullptr;
   bool inside_[2];
   bool capped_[2] = {};
   blend_slice const* reference_ = nullptr;
   QELbox near_start_;
 };
 
-bool meets_another_at_end(EDGE const* edge) {
-  auto const blended = [&](EDGE const* other) {
-    auto const* const blend = other != edge ? find<ATTRIB_CONC_BLEND>(other) : nullptr;
-    return blend && !blend->is_zero();
-  };
-  return std::ranges::any_of(std::array{edge->start(), edge->end()},
-                             [&](VERTEX const* vertex) { return std::ranges::any_of(edges_around(vertex), blended); });
-}
-
 }  // namespace
 
-void ATTRIB_CONC_BLEND::march_both_ways() {
+ATTRIB_CONC_BLEND::chain_neighbours ATTRIB_CONC_BLEND::march_both_ways() {
   march_record& march = *march_;
+  int const begun_as = march.march_state;
   march.find_marching_intercepts();
   march.load_support_discontinuity_lists();
   march.first_slice->face_slice = true;
+  chain_neighbours next;
   int steps = 0;
-  for (march_states const state : {march_forwards, march_backwards}) {
-    if (march.closed_loop && state == march_backwards) break;
-    march.march_state = state;
-    march_pass(march, steps).run();
+  if (begun_as != march_carries_on_backwards) {
+    march.march_state = march_forwards;
+    next.forward = march_pass(*this, steps, begun_as == march_carries_on_forwards).run();
   }
+  if (begun_as != march_carries_on_forwards && !march.closed_loop) {
+    march.march_state = march_backwards;
+    next.backward = march_pass(*this, steps, begun_as == march_carries_on_backwards).run();
+  }
+  return next;
 }
 
 sheet_faces_result ATTRIB_CONC_BLEND::make_sheet_faces(blend1_data& data, BODY* sheet) {
@@ -185,10 +215,23 @@ sheet_faces_result ATTRIB_CONC_BLEND::make_sheet_faces(blend1_data& data, BODY* 
     suspend();
     return sheet_faces_handled;
   }
-  if (meets_another_at_end(static_cast<EDGE const*>(owner()))) not_built_yet("mitres of concurrent blends");
-  march_both_ways();
-  assemble_the_face(data.del_list, sheet);
-  march_->march_state = march_done;
+
+  ATTRIB_CONC_BLEND* backward = nullptr;
+  for (ATTRIB_CONC_BLEND* current = this; current;) {
+    chain_neighbours const next = current->march_both_ways();
+    current->assemble_the_face(data.del_list, sheet);
+    if (!backward) backward = next.backward;
+    current = next.forward;
+  }
+  if (definition_->state == blend_definition::chain_has_closed) {
+    if (backward) backward->lose();
+    backward = nullptr;
+  }
+  while (backward) {
+    chain_neighbours const next = backward->march_both_ways();
+    backward->assemble_the_face(data.del_list, sheet);
+    backward = next.backward;
+  }
   note_attempt();
   return sheet_faces_handled;
 }

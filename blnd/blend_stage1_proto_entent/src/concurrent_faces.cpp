@@ -8,6 +8,7 @@
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_proto/proto_cross_curves.hpp"
 #include "blnd/blend_stage1_proto/proto_face.hpp"
 #include "blnd/blend_stage1_proto/sheet_information.hpp"
 #include "blnd/blend_stage1_proto/sheet_stitching.hpp"
@@ -53,17 +54,54 @@ void give_analytic_springs(march_record& march) {
   }
 }
 
-std::unique_ptr<surface> make_blend_surface(march_record& march, bool chamfer) {
+marched_surface make_blend_surface(march_record& march, bool chamfer) {
   if (march.analytic_kind != marched_blend) {
     give_analytic_springs(march);
-    return std::move(march.analytic_surface);
+    return {std::move(march.analytic_surface), copy_curve(march.analytic_spine.get())};
   }
   blend_slice* last = march.first_slice;
   while (last->next) last = last->next;
   std::optional<marched_curves> curves = fit_marched_curves(march.first_slice, last);
   if (!curves) sys_error(BL_INTERNAL_ERR);
-  return (chamfer ? make_marched_chamfer(march, std::move(*curves)) : make_marched_round(march, std::move(*curves)))
-      .shape;
+  return (chamfer ? make_marched_chamfer(march, std::move(*curves)) : make_marched_round(march, std::move(*curves)));
+}
+
+// The section where the next attribute of the chain takes over.
+void close_chain_ends(march_record const& march, FACE* face, surface const& shape, bl_point_curve const& spine,
+                      bool chamfer) {
+  blend_slice const* ends[] = {march.first_slice, march.first_slice};
+  while (ends[1]->next) ends[1] = ends[1]->next;
+  for (int const end : {0, 1}) {
+    if (march.end_kind[end] != end_continued) continue;
+    QELposition const corners[] = {ends[end]->get_spring_pos(0), ends[end]->get_spring_pos(1)};
+    for (COEDGE* coedge : coedges_of(face)) {
+      if (coedge->edge()->geometry() || !same_point(coedge->start_pos(), corners[end]) ||
+          !same_point(coedge->end_pos(), corners[1 - end]))
+        continue;
+      make_cross_curve(coedge, nullptr, shape, &spine, chamfer ? bl_type_chamfer : bl_type_round);
+    }
+  }
+}
+
+// Pairs off the cross edges that the face shares with those already in the sheet.
+void find_adjacent_faces(FACE* face, BODY const* sheet) {
+  auto const free_segment = [](COEDGE const* coedge) {
+    ATT_BL_SEG* const segment = find_seg_attrib(coedge);
+    return segment && !segment->mate && !find_spring_attrib(coedge->edge()) ? segment : nullptr;
+  };
+  for (COEDGE* coedge : coedges_of(face)) {
+    ATT_BL_SEG* const own = free_segment(coedge);
+    if (!own) continue;
+    for (COEDGE* other : coedges_of(sheet)) {
+      ATT_BL_SEG* const others = free_segment(other);
+      if (!others || !same_point(other->start_pos(), coedge->end_pos()) ||
+          !same_point(other->end_pos(), coedge->start_pos()))
+        continue;
+      own->mate = other;
+      others->mate = coedge;
+      break;
+    }
+  }
 }
 
 COEDGE* coedge_crossed(COEDGE const* neighbour, bool at_end) {
@@ -104,12 +142,15 @@ bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
 
 FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
   march_record& march = *march_;
-  std::unique_ptr<surface> const shape = make_blend_surface(march, is_chamfer());
+  marched_surface made = make_blend_surface(march, is_chamfer());
+  std::unique_ptr<surface> const shape = std::move(made.shape);
+  bl_point_curve const spine(nullptr, std::move(made.spine), shape.get(), QELresabs);
   FACE* const face = make_proto_blend_face(march.supports.get(), *shape, convex() ? bl_convex : bl_concave, nullptr,
                                            is_chamfer() ? bl_type_chamfer : bl_type_round, nullptr);
   BODY* const body = face->shell()->lump()->body();
   if (!face->loop()) sys_error(BL_INTERNAL_ERR);
   tidy_endcaps(body, convex());
+  close_chain_ends(march, face, *shape, spine, is_chamfer());
 
   for (COEDGE* coedge : coedges_of(face)) {
     ATT_BL_SEG* const segment = find_seg_attrib(coedge);
@@ -131,6 +172,7 @@ FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
     FACE* const outer = coedge->partner() ? coedge->partner()->face() : nullptr;
     if (outer && !outer->geometry()) add_del_att(outer, &del_list);
   }
+  find_adjacent_faces(face, sheet);
   hunt_for_mates(body, sheet, this, face);
   stitch_blend_face_to_sheet(face, sheet);
   if (!body->lump()) delete_body(body);
