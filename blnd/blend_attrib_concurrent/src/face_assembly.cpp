@@ -34,37 +34,45 @@ void move_contacts(march_record const& march, QELinterval const& from, QELinterv
 }
 
 // The parameters of a line or circle that runs with the blend, at both ends of the march. A line is moved so that they
-// are those of the slices.
+// are those of the slices. Without a spine, v is along the circle itself.
 QELinterval fit_to_march(curve& path, QELposition const& first, QELposition const& last, QELinterval const& march,
-                         double spine_radius) {
+                         curve const* spine) {
   if (auto* const line = dynamic_cast<straight*>(&path)) {
     *line = straight(first - march.start_pt() * line->direction, line->direction);
     return march;
   }
+  auto const* const turning = dynamic_cast<ellipse const*>(spine ? spine : &path);
+  if (!turning) sys_error(BL_INTERNAL_ERR);
   double const start = path.param(first);
-  return {start, path.param(last, start + march.length() / spine_radius)};
+  return {start, path.param(last, start + march.length() / turning->major_axis_length())};
+}
+
+// Where the blend turns on the spot, one spring is a point and there may be no spine.
+std::unique_ptr<bl_point_curve> analytic_spring(march_record& march, march_ends const& ends, int side,
+                                                surface const& shape) {
+  std::unique_ptr<curve> spring = std::move(march.analytic_spring[side]);
+  QELposition const& start = ends.first->get_spring_pos(side);
+  if (!spring) return std::make_unique<bl_point_curve>(start, ends.range(), march.closed_loop, QELresabs);
+  QELinterval const stretch =
+      fit_to_march(*spring, start, ends.last->get_spring_pos(side), ends.range(), march.analytic_spine.get());
+  for (blend_int* const contact : march.support(side)->contacts()) {
+    contact->set_param(stretch.interpolate((contact->param() - ends.first->v) / ends.range().length()));
+  }
+  if (!march.closed_loop) spring->limit(stretch);
+  return std::make_unique<bl_point_curve>(std::move(spring), nullptr, &shape, QELresabs);
 }
 
 marched_surface assemble_analytic(march_record& march, march_ends const& ends) {
-  marched_surface made{std::move(march.analytic_surface), march.analytic_spine->make_copy()};
-  QELinterval const range = ends.range();
-  auto const* const circle = dynamic_cast<ellipse const*>(made.spine.get());
-  double const radius = circle ? circle->major_axis_length() : 0.0;
-  QELinterval const along = fit_to_march(*made.spine, ends.first->spine_pos, ends.last->spine_pos, range, radius);
-  if (!march.closed_loop) made.spine->limit(along);
+  marched_surface made{std::move(march.analytic_surface), nullptr};
   for (int const side : {0, 1}) {
-    std::unique_ptr<curve> spring = std::move(march.analytic_spring[side]);
-    if (!spring) sys_error(BL_INTERNAL_ERR);
-    QELinterval const stretch =
-        fit_to_march(*spring, ends.first->get_spring_pos(side), ends.last->get_spring_pos(side), range, radius);
-    if (!march.closed_loop) spring->limit(stretch);
-    support_entity* const support = march.support(side);
-    support->point_curve = std::make_unique<bl_point_curve>(std::move(spring), nullptr, made.shape.get(), QELresabs);
-    support->reversed = side == 0;
-    for (blend_int* const contact : support->contacts()) {
-      double const share = (contact->param() - range.start_pt()) / range.length();
-      contact->set_param(stretch.interpolate(share));
-    }
+    march.support(side)->point_curve = analytic_spring(march, ends, side, *made.shape);
+    march.support(side)->reversed = side == 0;
+  }
+  if (march.analytic_spine) {
+    made.spine = march.analytic_spine->make_copy();
+    QELinterval const along = fit_to_march(*made.spine, ends.first->spine_pos, ends.last->spine_pos, ends.range(),
+                                           march.analytic_spine.get());
+    if (!march.closed_loop) made.spine->limit(along);
   }
   return made;
 }
@@ -77,25 +85,35 @@ marched_surface assemble_surface(march_record& march) {
   if (march.analytic_kind > 0 && march.analytic_surface) return assemble_analytic(march, ends);
 
   marched_curves curves = std::move(march.fitted);
+  bool const is_round = march.definition->kind() == blend_definition::is_round;
+  if (!curves.spine && is_round && ends.first->on_two_faces()) curves.spine = spine_through_slices(ends.first);
   if (!curves.spine) {
     std::optional<marched_curves> fitted = fit_marched_curves(ends.first, ends.last);
     if (!fitted) sys_error(BL_INTERNAL_ERR);
     curves = std::move(*fitted);
   }
-  if (march.definition->kind() == blend_definition::is_round) return make_marched_round(march, std::move(curves));
+  if (is_round) return make_marched_round(march, std::move(curves));
   marched_surface made = make_marched_chamfer(march, std::move(curves));
   move_contacts(march, ends.range(), QELinterval(0.0, 1.0));
   return made;
 }
 
 ffblend_geom_ptr ffblend_geom_of(march_record const& march, marched_surface const& made) {
-  curve const* const springs[] = {march.support(0)->point_curve->cur(), march.support(1)->point_curve->cur()};
-  if (!springs[0] || !springs[1]) sys_error(BL_INTERNAL_ERR);
-  std::unique_ptr<curve> left = springs[0]->make_copy();
-  left->negate();
-  return make_handle<ffblend_geom>(point_cur(*left, left->param_range()),
-                                   point_cur(*springs[1], springs[1]->param_range()),
-                                   point_cur(*made.spine, made.spine->param_range()), made.shape.get());
+  point_cur springs[2];
+  for (int const side : {0, 1}) {
+    bl_point_curve const& contact = *march.support(side)->point_curve;
+    QELinterval const range = contact.param_range();
+    if (!contact.cur()) {
+      springs[side] = point_cur(contact.point(), range.start_pt());
+      continue;
+    }
+    std::unique_ptr<curve> const spring = contact.cur()->make_copy();
+    if (side == 0) spring->negate();
+    springs[side] = point_cur(*spring, side == 0 ? -range : range);
+  }
+  point_cur const spine = made.spine ? point_cur(*made.spine, made.spine->param_range())
+                                     : point_cur(march.first_slice->spine_pos, march.first_slice->v);
+  return make_handle<ffblend_geom>(springs[0], springs[1], spine, made.shape.get());
 }
 
 }  // namespace qel

@@ -98,6 +98,29 @@ std::optional<marched_curves> fit_marched_curves(blend_slice* start, blend_slice
   return result.ok() ? std::move(curves) : std::nullopt;
 }
 
+bs3_curve_ptr spine_through_slices(blend_slice const* first) {
+  std::vector<QELposition> points;
+  std::vector<QELvector> tangents, curvatures;
+  std::vector<double> params;
+  for (blend_slice const* slice = first; slice; slice = slice->next) {
+    // The last one counts, however near the one before it is.
+    if (!params.empty() && slice->v - params.back() < QELresfit) {
+      if (slice->next || params.size() == 1) continue;
+      for (auto* const list : {&tangents, &curvatures}) list->pop_back();
+      points.pop_back();
+      params.pop_back();
+    }
+    points.push_back(slice->spine_pos);
+    tangents.push_back(slice->get_spine_dir());
+    curvatures.push_back(slice->get_spine_Pvv());
+    params.push_back(slice->v);
+  }
+  if (params.size() < 2) return nullptr;
+  bs3_curve_ptr spine = bs3_curve_hermite_interp(points, tangents, curvatures, params);
+  bs3_curve_set_form(spine.get());
+  return spine;
+}
+
 bool attach_span_at_the_end(marched_curves& curves, blend_slice* start, blend_slice* end) {
   std::optional<marched_curves> further = fit_marched_curves(start, end);
   if (!further) return false;

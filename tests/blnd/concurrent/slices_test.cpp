@@ -297,6 +297,7 @@ TEST(ConcurrentSlices, MakeRingsThatClose) {
       EXPECT_TRUE(given.ring == 0.0 || std::abs(last->v - given.ring) < 1e-7) << last->v;
       std::optional<marched_curves> curves = fit_marched_curves(first, last);
       ASSERT_TRUE(curves);
+      if (!chamfer) curves->spine = spine_through_slices(first);
       marched_surface const made = chamfer ? make_marched_chamfer(ready.march, std::move(*curves))
                                            : make_marched_round(ready.march, std::move(*curves));
       EXPECT_TRUE(made.spine->periodic());
