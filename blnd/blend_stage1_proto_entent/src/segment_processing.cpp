@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1_imprint/edge_contact.hpp"
 #include "blnd/blend_stage1_proto_entent/blend_segments.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -113,8 +114,9 @@ class region_splitter {
     bool const backward = a_.support()->reversed;
     bl_containment const before = backward ? contact->after() : contact->before();
     bl_containment const after = backward ? contact->before() : contact->after();
-    // One that was only requested, just beside the boundary, knows nothing of what lies beyond.
-    return contact->boundary() && before != bl_cont_out && after == bl_cont_out;
+    // One that was only requested, just beside a face's boundary, knows nothing of what lies beyond.
+    bool const known = contact->boundary() || as_edge_contact(contact);
+    return known && before != bl_cont_out && after == bl_cont_out;
   }
 
   bool must_cut() const {
