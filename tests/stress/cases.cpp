@@ -468,20 +468,22 @@ void blend_again(plan& blends, owned_body& body, std::string const& shape, dice&
     return std::ranges::any_of(before, [&](EDGE const* old) { return edge_mid_pos(old) == edge_mid_pos(edge); });
   });
   if (changed.empty()) return;
-  body = std::move(blended);
   EDGE* const picked = roll.one_of(changed);
-  blends.edges = with_tangent_chains({picked});
+  edge_array again = with_tangent_chains({picked});
   // One edge out of a smooth chain runs off its faces at its ends, where the body may leave it no way to stop.
-  blends.may_fit = (blends.edges.size() == 1 || roll.chance(0.6)) && !reach_an_apex(blends.edges);
-  if (!blends.may_fit) blends.edges = {picked};
+  bool const may_fit = (again.size() == 1 || roll.chance(0.6)) && !reach_an_apex(again);
+  if (!may_fit) again = {picked};
+  if (blends.mixed) {
+    double const size = fitting_size(blended.get(), again) * roll.between(0.05, 1);
+    if (size <= least_second_size * blends.operations.front().size) return;
+    blends.second = operation_on(again, size);
+  }
+  body = std::move(blended);
+  blends.edges = std::move(again);
+  blends.may_fit = may_fit;
   blends.choice = "again";
   blends.has_corners = blends.has_corners || meet_at_corners(blends.edges);
-  if (blends.mixed) {
-    double const size = fitting_size(body.get(), blends.edges) * roll.between(0.05, 1);
-    if (size > least_second_size * blends.operations.front().size) blends.second = operation_on(blends.edges, size);
-  } else {
-    blends.operations.push_back(fitting_operation(body.get(), blends.edges, roll));
-  }
+  if (!blends.mixed) blends.operations.push_back(fitting_operation(body.get(), blends.edges, roll));
 }
 
 case_kind choose_variable_kind(plan& blends, double wild_share, dice& roll) {
@@ -574,7 +576,9 @@ stress_case make_case(std::uint64_t seed, int index, double wild_share, bool var
     made.has_variable = variable;
     made.has_corners = blends.has_corners;
     made.volume_before = body_volume(body.get());
-    made.growth = made.kind == case_kind::wild && may_undercut(blends) ? 0 : growth_of(blends.edges);
+    // The volume before a second blend is that beside the first ones as planned, and wild ones are of another size.
+    bool const may_go_either_way = made.kind == case_kind::wild && (blends.second || may_undercut(blends));
+    made.growth = may_go_either_way ? 0 : growth_of(blends.edges);
     auto const call = [&](QELtransf const& motion) { return blend_statements(blends, motion); };
     write_scenarios(made, name + "-" + blends.choice, shape.text(), call, scale, roll);
     return made;

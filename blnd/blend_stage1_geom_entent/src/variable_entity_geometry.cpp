@@ -169,9 +169,7 @@ bool ATT_BL_VR::march_held(v_bl_contacts const& start) {
 // Fills the slices, from the start outwards.
 bool ATT_BL_VR::march_both_ways() {
   contacts_.remove_all();
-  v_bl_contacts const* const added = contacts_.add(get_start_slice());
-  if (!added) return false;
-  v_bl_contacts const start = *added;
+  if (!get_start_slice().made()) return false;
   bool const held = blend_surface_->radius_law().type() == VAR_RAD_HOLDLINE;
   if (held) {
     FACE* const faces[] = {face_at(left_support()->entity), face_at(right_support()->entity)};
@@ -182,6 +180,10 @@ bool ATT_BL_VR::march_both_ways() {
     for (blend_surface_side const side : both_blend_sides)
       blend_surface_->extend_blend_support(side, enlarge_interval(range, 0.5 * range.length()));
   }
+  // A slice lies on the supports as they were when it was made, so the first one waits until they are extended.
+  v_bl_contacts const* const added = contacts_.add(get_start_slice());
+  if (!added) return false;
+  v_bl_contacts const start = *added;
   if (held) {
     if (!march_held(start)) return false;
   } else if (!march(start, true)) {
