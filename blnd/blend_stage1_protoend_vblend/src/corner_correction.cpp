@@ -1,5 +1,8 @@
 #include "blnd/blend_stage1_protoend_vblend/src/corner_correction.hpp"
 
+#include <limits>
+
+#include "blnd/blend_stage1/spring_crossings.hpp"
 #include "blnd/blend_stage1_protoend_vblend/src/oblique_sections.hpp"
 #include "blnd/blend_stage1_protoend_vblend/src/section_cache.hpp"
 #include "kernel/base/maths.hpp"
@@ -20,7 +23,8 @@ constexpr double sharp_corner = 10.0;
 constexpr double least_angle_to_spring = 20.0;
 
 constexpr double slide_growth = 1.5;
-constexpr int slides_to_try = 5;  // The last is kept whatever it gives.
+constexpr double share_of_spring = 0.4;  // For either end, so that some of the blend is left between them.
+constexpr int slides_to_try = 5;         // The last is kept whatever it gives.
 
 double degrees_between(QELvector const& a, QELvector const& b) { return degrees_per_radian * angle_between(a, b); }
 
@@ -37,24 +41,32 @@ class cached_end : public leaving_blend {
 
   // With one end slid along its spring, the way that the edge leaves the vertex. The springs may have crossed behind
   // the vertex, so the distance from it would not tell that way. The coedge's own spring runs towards the vertex.
-  std::unique_ptr<segend> slid(bool own, double chord) const {
+  std::unique_ptr<segend> slid(bool own, double chord, ENTITY_LIST const& atts) const {
     bool const forward = !own;
-    QELposition const moved =
-        get_new_slide_point(end(own), chord, coedge()->start()->position(), spring_curve(own), forward);
+    QELposition const moved = get_new_slide_point(end(own), std::min(chord, room(own, atts)),
+                                                  coedge()->start()->position(), spring_curve(own), forward);
     return make_oblique_segend(own ? moved : end(true), own ? end(false) : moved, geom_.get(), coedge());
   }
 
   void replace(std::unique_ptr<segend> better) const { modify_cache_segend(attribute(), section(), std::move(better)); }
 
  private:
+  // How far an end may slide before it is in the way of the sections at the edge's other vertex.
+  double room(bool own, ENTITY_LIST const& atts) const {
+    leaving_blend const opposite(own ? coedge()->next() : coedge()->partner());
+    ffblend_geom_ptr const geom = find_cc_spring_cur_int(opposite.coedge(), atts);
+    cc_x_info const* const crossing = opposite.crossing(geom.get());
+    return crossing ? share_of_spring * distance(end(own), crossing->cc_x_pos) : std::numeric_limits<double>::max();
+  }
+
   ffblend_geom_ptr geom_;
 };
 
 // The patch's boundary comes to the section along the coedge's own spring, and goes on from it along the other one. In
 // both places that is against the spring, and the section must not simply carry on that way.
-void slide_from_corner(cached_end const& blend, bool own, double chord) {
+void slide_from_corner(cached_end const& blend, bool own, double chord, ENTITY_LIST const& atts) {
   for (int slide = 1; slide <= slides_to_try; ++slide, chord *= slide_growth) {
-    std::unique_ptr<segend> candidate = blend.slid(own, chord);
+    std::unique_ptr<segend> candidate = blend.slid(own, chord, atts);
     QELposition const moved = blend.corner(*candidate, own);
     QELunit_vector const along = blend.spring_curve(own).point_direction(moved);
     double const angle = degrees_between(candidate->cross_curve->point_direction(moved), -along);
@@ -62,7 +74,7 @@ void slide_from_corner(cached_end const& blend, bool own, double chord) {
   }
 }
 
-void cut_off_corner(COEDGE* coedge) {
+void cut_off_corner(COEDGE* coedge, ENTITY_LIST const& atts) {
   cached_end const after(coedge);
   cached_end const before(anticlockwise_neighbour(coedge));
   QELposition const corner = after.end(true);
@@ -71,29 +83,29 @@ void cut_off_corner(COEDGE* coedge) {
     return;
   }
   double const chord = std::min(after.size(), before.size());
-  slide_from_corner(after, true, chord);
-  slide_from_corner(before, false, chord);
+  slide_from_corner(after, true, chord, atts);
+  slide_from_corner(before, false, chord, atts);
 }
 
 // A cut takes its corner out of the running, so once round is enough.
-void cut_off_flat_corners(COEDGE* first) {
+void cut_off_flat_corners(COEDGE* first, ENTITY_LIST const& atts) {
   constexpr int most_corners = 1000;
   COEDGE* coedge = first;
   for (int count = 0; count < most_corners; ++count) {
-    cut_off_corner(coedge);
+    cut_off_corner(coedge, atts);
     coedge = clockwise_neighbour(coedge);
     if (coedge == first || angle_between_cross_curves(coedge) < flat_next_corner) return;
   }
 }
 
 // A neighbour whose section ended where a moved one did moves away from there too.
-void follow_moved_end(COEDGE* coedge, bool own, QELposition const& old_end, double chord) {
+void follow_moved_end(COEDGE* coedge, bool own, QELposition const& old_end, double chord, ENTITY_LIST const& atts) {
   cached_end const blend(coedge);
-  if (blend.ready() && same_point(blend.end(own), old_end)) blend.replace(blend.slid(own, chord));
+  if (blend.ready() && same_point(blend.end(own), old_end)) blend.replace(blend.slid(own, chord, atts));
 }
 
 // Swings the two sections about their common corner.
-void open_sharp_corner(COEDGE* coedge) {
+void open_sharp_corner(COEDGE* coedge, ENTITY_LIST const& atts) {
   cached_end const after(coedge);
   cached_end const before(anticlockwise_neighbour(coedge));
   if (!before.ready()) return;
@@ -103,8 +115,8 @@ void open_sharp_corner(COEDGE* coedge) {
 
   double chord = std::min(after.size(), before.size());
   for (int slide = 1;; ++slide, chord *= slide_growth) {
-    std::unique_ptr<segend> new_after = after.slid(false, chord);
-    std::unique_ptr<segend> new_before = before.slid(true, chord);
+    std::unique_ptr<segend> new_after = after.slid(false, chord, atts);
+    std::unique_ptr<segend> new_before = before.slid(true, chord, atts);
     double const angle = degrees_between(new_after->cross_curve->point_direction(corner),
                                          -new_before->cross_curve->point_direction(corner));
     if (angle < sharp_corner && slide < slides_to_try) continue;
@@ -112,8 +124,8 @@ void open_sharp_corner(COEDGE* coedge) {
     before.replace(std::move(new_before));
     break;
   }
-  follow_moved_end(clockwise_neighbour(coedge), true, after_end, chord);
-  follow_moved_end(anticlockwise_neighbour(before.coedge()), false, before_end, chord);
+  follow_moved_end(clockwise_neighbour(coedge), true, after_end, chord, atts);
+  follow_moved_end(anticlockwise_neighbour(before.coedge()), false, before_end, chord, atts);
 }
 
 }  // namespace
@@ -139,13 +151,13 @@ double angle_between_cross_curves(COEDGE* coedge) {
                            after.geom()->blend_surf->point_normal(corner));
 }
 
-void analyze_fix_boundaries(COEDGE* coedge) {
+void analyze_fix_boundaries(COEDGE* coedge, ENTITY_LIST const& atts) {
   double const angle = angle_between_cross_curves(coedge);
   double const nearly_closed = full_turn - sharp_corner;
   if (angle > flat_corner && angle < nearly_closed) {
-    cut_off_flat_corners(coedge);
+    cut_off_flat_corners(coedge, atts);
   } else if ((angle > 0.0 && angle < sharp_corner) || angle > nearly_closed) {
-    open_sharp_corner(coedge);
+    open_sharp_corner(coedge, atts);
   }
 }
 

@@ -8,6 +8,7 @@
 namespace qel {
 
 class COEDGE;
+class ENTITY_LIST;
 
 inline constexpr double no_corner_angle = -1.0;
 
@@ -17,6 +18,7 @@ double find_signed_angle(QELunit_vector const& a, QELunit_vector const& b, QELun
 // `no_corner_angle` unless both sections are cached and pass through the crossing of their springs.
 double angle_between_cross_curves(COEDGE* coedge);
 
-void analyze_fix_boundaries(COEDGE* coedge);
+// Ends slide no farther than the sections at the other ends of their edges allow.
+void analyze_fix_boundaries(COEDGE* coedge, ENTITY_LIST const& atts);
 
 }  // namespace qel

@@ -64,7 +64,7 @@ void fill_caches(VERTEX* vertex, ENTITY_LIST const& atts) {
     add_cache_segend(blend.attribute(), build_oblq_cross_curve(blend.coedge(), atts, vertex));
   }
   if (!vtx_blnd_simple_1.on()) return;
-  for (leaving_blend const& blend : blends) analyze_fix_boundaries(blend.coedge());
+  for (leaving_blend const& blend : blends) analyze_fix_boundaries(blend.coedge(), atts);
 }
 
 bool lies_ahead(segend const& section, COEDGE const* closed) {

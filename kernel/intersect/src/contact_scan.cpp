@@ -28,7 +28,7 @@ constexpr int most_jumps = 8;  // A curve that is torn in more places than this 
 constexpr int most_near_misses = 100;
 // A target whose feet jump about would otherwise be halved down to the tolerance all along the curve.
 constexpr std::size_t least_probes = 4000;
-constexpr std::size_t probes_per_span = 100;
+constexpr std::size_t probes_per_span = 300;
 
 double distance_to_segment(QELvector const& a, QELvector const& b) {
   double const length_sq = (b - a).len_sq();
