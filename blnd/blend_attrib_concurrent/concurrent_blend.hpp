@@ -113,8 +113,10 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
 
  private:
   bool found_blend_face_there(blend_slice const& slice, FACE* const (&faces)[2]);
+  // Joins the face to that of the blend that it meets at an end, once both are there.
+  void miter_coedge(int end, COEDGE* coedge, ENTITY_LIST& del_list);
   // Answers the face, which capping may replace.
-  FACE* cap_open_ends(FACE* face, BODY* sheet);
+  FACE* cap_open_ends(FACE* face, BODY* sheet, ENTITY_LIST& del_list);
 
   std::shared_ptr<blend_definition> definition_;
   blend_how how_ = bl_how_default;

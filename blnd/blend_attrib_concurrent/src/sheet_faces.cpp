@@ -21,15 +21,21 @@ namespace {
 // Both directions together.
 constexpr int most_steps = 7000;
 
-// Whether another blend starts at the end of the edge that is nearer to the point.
-bool meets_another_ahead(ATTRIB_CONC_BLEND const& blend, QELposition const& point) {
+// The blend on another edge at the end that is nearer to the point. It takes three edges to make a corner.
+ATTRIB_CONC_BLEND* find_blend_to_mitre_against(ATTRIB_CONC_BLEND const& blend, QELposition const& point,
+                                               VERTEX*& vertex) {
   auto const* const edge = entity_cast<EDGE>(blend.owner());
-  if (!edge) return false;
+  if (!edge) return nullptr;
   bool const at_start = distance(edge->start_pos(), point) < distance(edge->end_pos(), point);
-  return std::ranges::any_of(edges_around(at_start ? edge->start() : edge->end()), [&](EDGE const* other) {
-    auto const* const there = other != edge ? find<ATTRIB_CONC_BLEND>(other) : nullptr;
-    return there && !there->is_zero();
-  });
+  vertex = at_start ? edge->start() : edge->end();
+  if (find<ATTRIB_CONC_BLEND>(vertex)) not_built_yet("concurrent vertex blends");
+  std::vector<EDGE*> const edges = edges_around(vertex);
+  if (edges.size() < 3) return nullptr;
+  for (EDGE const* other : edges) {
+    auto* const there = other != edge ? find<ATTRIB_CONC_BLEND>(other) : nullptr;
+    if (there && !there->is_zero()) return there;
+  }
+  return nullptr;
 }
 
 // One direction of the march, from the first slice to where nothing of the section is left or the blend closes.
@@ -100,6 +106,11 @@ class march_pass {
   // Answers whether the march goes on.
   bool advance(blend_slice& from, blend_slice* slice) {
     take_capping(from, *slice);
+    if (mitring_) {
+      for (int const side : {0, 1}) slice->containment[side] = inside_[side] ? point_inside_face : point_outside_face;
+      march_.record_intercepts(*slice, {}, inside_);
+      return false;
+    }
     if (beyond_both_boundaries(*slice)) return false;
     if (slice->endcapped(true)) {
       for (int const side : {0, 1}) slice->containment[side] = inside_[side] ? point_inside_face : point_outside_face;
@@ -139,7 +150,8 @@ class march_pass {
       if (step.crossed[side]) capped_[side] = !capped_[side];
     }
     if (capped_[0] && capped_[1] && slice.capping.sheet_cap_pending) slice.build_sheet_cap_surface();
-    return !rolls_on(slice, hits) && !ends_here;
+    bool const rolled = rolls_on(slice, hits);
+    return !rolled && (mitring_ || !ends_here);
   }
 
   // The face across the boundary cuts the section off there.
@@ -161,7 +173,16 @@ class march_pass {
         slice.continue_past_boundary(side, hits[side].edge, onto[side]);
     }
     if (!onto[0] && !onto[1]) {
-      if (meets_another_ahead(blend_, slice.spine_pos)) not_built_yet("mitres of concurrent blends");
+      int const end = forwards() ? 1 : 0;
+      march_.mitre_blend[end] = find_blend_to_mitre_against(blend_, slice.spine_pos, march_.end_vertex[end]);
+      march_.end_kind[end] = march_.mitre_blend[end] ? end_mitred : end_open;
+      if (march_.mitre_blend[end]) {
+        double const own = march_.radius(0.0, 0);
+        if (std::fabs(own - march_.mitre_blend[end]->definition()->radius(0.0)) > QELresabs) {
+          not_built_yet("mitres of unequal concurrent blends");
+        }
+        mitring_ = true;
+      }
       return false;
     }
     for (int const side : {0, 1}) {
@@ -178,6 +199,7 @@ class march_pass {
   march_record& march_;
   int& steps_;
   ATTRIB_CONC_BLEND* next_ = nullptr;
+  bool mitring_ = false;  // The march goes on until the blend reaches through the corner.
   bool inside_[2];
   bool capped_[2] = {};
   blend_slice const* reference_ = nullptr;

@@ -7,10 +7,12 @@
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
+#include "blnd/blend_stage1_imprint/face_contact.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_proto/proto_cross_curves.hpp"
 #include "blnd/blend_stage1_proto/proto_face.hpp"
 #include "blnd/blend_stage1_proto/sheet_information.hpp"
+#include "blnd/blend_stage1_proto/sheet_joining.hpp"
 #include "blnd/blend_stage1_proto/sheet_stitching.hpp"
 #include "blnd/blend_stage1_proto/src/end_cap_tidying.hpp"
 #include "blnd/blend_stage1_proto_entent/mate_hunting.hpp"
@@ -20,6 +22,7 @@
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/open_coedge_capping.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/sheet_edge_capping.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/sheet_end_mitre.hpp"
 #include "blnd/blend_stage2/entity_sheet_records.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
@@ -104,6 +107,51 @@ void find_adjacent_faces(FACE* face, BODY const* sheet) {
   }
 }
 
+// Which end of the blend a cross coedge closes; -1 for one along a spring.
+int end_of(ATTRIB_CONC_BLEND const& blend, COEDGE const* coedge) {
+  auto const side_at = [&](QELposition const& point) {
+    for (int const side : {0, 1}) {
+      for (blend_int const* contact : blend.support(side)->contacts()) {
+        if (same_point(contact->point(), point)) return side;
+      }
+    }
+    return -1;
+  };
+  int const from = side_at(coedge->start_pos());
+  int const to = side_at(coedge->end_pos());
+  return from < 0 || to < 0 || from == to ? -1 : from;
+}
+
+// The last contact at that end of a spring at which it is not wholly outside.
+blend_int_face* spring_end_contact(ATTRIB_CONC_BLEND const& blend, int side, int end) {
+  blend_int_face* found = nullptr;
+  for (blend_int* contact : blend.support(side)->contacts()) {
+    auto* const on_face = dynamic_cast<blend_int_face*>(contact);
+    if (!on_face || (on_face->ffi().before == cont_out && on_face->ffi().after == cont_out)) continue;
+    if (end == 1 || !found) found = on_face;
+  }
+  return found;
+}
+
+void fill_section(segend& section, ATTRIB_CONC_BLEND const& blend, int end, COEDGE* coedge) {
+  section.cross_sh_coed = coedge->partner();
+  section.blend_edge = static_cast<EDGE*>(blend.owner());
+  section.blend_vertex = blend.march()->end_vertex[end];
+  COEDGE* left = section.blend_edge->coedge();
+  if (left->sense() != FORWARD) left = left->partner();
+  bool const runs_with_edge = left->face() == blend.support(0)->entity;
+  for (int const side : {0, 1}) {
+    intercept& at = section.side_intercept((side == 0) == runs_with_edge);
+    at.sheet_coed = side == 0 ? section.cross_sh_coed : section.cross_sh_coed->next();
+    blend_int_face* const contact = spring_end_contact(blend, side, end);
+    if (!contact) continue;
+    bool const on_edge = contact->ffi().entering != nullptr;
+    at.si_rel = on_edge ? si_on_edge : si_in_face;
+    at.si_ent = on_edge ? static_cast<ENTITY*>(contact->ffi().entering->partner()) : blend.support(side)->entity;
+    at.edge_par = on_edge ? contact->ffi().entering_param : 0.0;
+  }
+}
+
 COEDGE* coedge_crossed(COEDGE const* neighbour, bool at_end) {
   ATT_BL_SEG const* const segment = find_seg_attrib(neighbour);
   blend_int const* const contact = segment ? segment->contact(at_end) : nullptr;
@@ -138,6 +186,23 @@ bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
     if (tried.ok() && made) return true;
   }
   return false;
+}
+
+void ATTRIB_CONC_BLEND::miter_coedge(int end, COEDGE* coedge, ENTITY_LIST& del_list) {
+  ATTRIB_CONC_BLEND* const partner = march_->mitre_blend[end];
+  if (partner->n_sheet_faces() == 0) return;
+  int const partner_end = partner->march()->mitre_blend[0] == this ? 0 : 1;
+  COEDGE* across = nullptr;
+  for (COEDGE* candidate : coedges_of(partner->sheet_face(0))) {
+    if (!candidate->edge()->geometry() && end_of(*partner, candidate) == partner_end) across = candidate;
+  }
+  if (!across) sys_error(BL_INTERNAL_ERR);
+  segend own, others;
+  fill_section(own, *this, end, coedge);
+  fill_section(others, *partner, partner_end, across);
+  bool joined = false;
+  if (!new_mitre_sheet_end(&own, &others, joined, del_list)) sys_error(BL_INTERNAL_ERR);
+  if (!joined) join_sheet_faces(&own, &others, del_list);
 }
 
 FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
@@ -176,10 +241,10 @@ FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
   hunt_for_mates(body, sheet, this, face);
   stitch_blend_face_to_sheet(face, sheet);
   if (!body->lump()) delete_body(body);
-  return cap_open_ends(face, sheet);
+  return cap_open_ends(face, sheet, del_list);
 }
 
-FACE* ATTRIB_CONC_BLEND::cap_open_ends(FACE* face, BODY* sheet) {
+FACE* ATTRIB_CONC_BLEND::cap_open_ends(FACE* face, BODY* sheet, ENTITY_LIST& del_list) {
   QELbox region;
   for (blend_slice const* slice = march_->first_slice; slice; slice = slice->next) {
     QELvector const arms =
@@ -187,10 +252,18 @@ FACE* ATTRIB_CONC_BLEND::cap_open_ends(FACE* face, BODY* sheet) {
     region |= QELbox(slice->get_spring_pos(0), slice->get_spring_pos(1));
     region |= slice->spine_pos + 1.5 * arms;
   }
+  bool mitred[2] = {};
   for (bool capped = true; capped;) {
     capped = false;
     for (COEDGE* coedge : coedges_of(face)) {
       if (coedge->edge()->geometry()) continue;
+      if (int const end = end_of(*this, coedge); end >= 0 && march_->end_kind[end] == end_mitred) {
+        if (mitred[end]) continue;
+        mitred[end] = true;
+        miter_coedge(end, coedge, del_list);
+        capped = true;
+        break;
+      }
       FACE* capped_face = face;
       if (!cap_coedge(coedge, convex(), region) &&
           !(find_intercept_att(coedge->edge()) &&
