@@ -5,6 +5,7 @@
 #include "tvx/tvx_husk_api/extended_lifecycle.hpp"
 #include "tvx/tvx_husk_api/extended_setters.hpp"
 #include "tvx/tvx_husk_api/holdline_rounds.hpp"
+#include "tvx/tvx_husk_api/position_rounds.hpp"
 #include "tvx/tvx_husk_api/radius_objects.hpp"
 #include "tvx/tvx_husk_api/slicing.hpp"
 #include "tvx/tvx_husk_api/variable_chamfers.hpp"

@@ -132,6 +132,16 @@ outcome chamfer_chains(statement const& step, ENTITY_LIST const& edges, OrvoOpti
   return api_tvk_chamfer_edges(edges, s.left[0], s.right[0], s.left[1], s.right[1], s.corner[0], s.corner[1], options);
 }
 
+outcome round_through(std::vector<double> const& numbers, ENTITY_LIST const& edges, OrvoOptions* options) {
+  std::vector<QELposition> positions;
+  std::vector<double> radii;
+  for (std::size_t i = 0; i < numbers.size(); i += 4) {
+    positions.push_back(position_at(numbers, i));
+    radii.push_back(numbers[i + 3]);
+  }
+  return api_blend_edges_pos_rad(edges, positions, radii, {}, options);
+}
+
 }  // namespace
 
 outcome call_extended_operation(statement const& step, ENTITY_LIST const& operands, BODY* body, OrvoOptions* options) {
@@ -139,6 +149,7 @@ outcome call_extended_operation(statement const& step, ENTITY_LIST const& operan
     case verb::set_tvk: return set_by_radius(step, body, operands, options);
     case verb::tvk_chamfer: return chamfer_chains(step, operands, options);
     case verb::set_tvk_round: return ease_round(step, operands, options);
+    case verb::round_through: return round_through(step.numbers, operands, options);
     case verb::holdline_round:
       return api_blend_holdline(operands, {chosen_entity(body, {entity_choice::edge, step.near})}, true, true, options);
     case verb::holdline_round_between: {

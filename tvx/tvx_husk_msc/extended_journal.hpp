@@ -47,6 +47,8 @@ void J_api_blend_holdline(ENTITY_LIST const& blend_entities, ENTITY_LIST const& 
 void J_api_blend_holdline_face_face(FACE const* first, FACE const* second, ENTITY_LIST const& holdline_entities,
                                     bool find_smooth_hl, opt_ref<QELposition const> help_position, int convexity,
                                     OrvoOptions* options);
+void J_api_blend_edges_pos_rad(ENTITY_LIST const& edges, std::span<QELposition const> positions,
+                               std::span<double const> radii, radius_end_slopes const& slopes, OrvoOptions* options);
 void J_api_tvk_vblend(EDGE const* edge, double radius1, double radius2, OrvoOptions* options);
 void J_api_tvk_vblend(ENTITY_LIST const& edges, double radius1, double radius2, OrvoOptions* options);
 // The record stays open for that of the imprint, which uses its tvkGraph.

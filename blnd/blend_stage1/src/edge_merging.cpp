@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_stage1/mergeable_vertices.hpp"
 #include "blnd/blend_stage1/src/edge_absorption.hpp"
-#include "blnd/blend_stage1/src/vertex_merging.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/geometry/curve_fit.hpp"
 #include "kernel/geometry/extend.hpp"

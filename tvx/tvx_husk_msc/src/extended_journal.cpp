@@ -41,6 +41,10 @@ void J_api_blend_holdline_face_face(FACE const*, FACE const*, ENTITY_LIST const&
                                     OrvoOptions*) {
   not_built_yet("J_api_blend_holdline_face_face");
 }
+void J_api_blend_edges_pos_rad(ENTITY_LIST const&, std::span<QELposition const>, std::span<double const>,
+                               radius_end_slopes const&, OrvoOptions*) {
+  not_built_yet("J_api_blend_edges_pos_rad");
+}
 void J_api_tvk_vblend(EDGE const*, double, double, OrvoOptions*) { not_built_yet("J_api_tvk_vblend"); }
 void J_api_tvk_vblend(ENTITY_LIST const&, double, double, OrvoOptions*) { not_built_yet("J_api_tvk_vblend"); }
 void J_api_tvk_slice(BODY const*, BODY const*, OrvoOptions*) { not_built_yet("J_api_tvk_slice"); }

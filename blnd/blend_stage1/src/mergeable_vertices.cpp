@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1/src/vertex_merging.hpp"
+#include "blnd/blend_stage1/mergeable_vertices.hpp"
 
 #include <algorithm>
 
