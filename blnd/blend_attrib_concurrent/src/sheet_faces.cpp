@@ -12,6 +12,7 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -36,6 +37,12 @@ ATTRIB_CONC_BLEND* find_blend_to_mitre_against(ATTRIB_CONC_BLEND const& blend, Q
     if (there && !there->is_zero()) return there;
   }
   return nullptr;
+}
+
+// Where the two faces of the edge become tangent, the section shrinks to nothing.
+bool ends_in_a_point(EDGE const* edge) {
+  return !edge->closed() &&
+         (is_smooth_convexity(bl_edge_start_convex(edge)) || is_smooth_convexity(bl_edge_end_convex(edge)));
 }
 
 // One direction of the march, from the first slice to where nothing of the section is left or the blend closes.
@@ -238,6 +245,7 @@ sheet_faces_result ATTRIB_CONC_BLEND::make_sheet_faces(blend1_data& data, BODY* 
     return sheet_faces_handled;
   }
 
+  if (ends_in_a_point(static_cast<EDGE const*>(owner()))) not_built_yet("concurrent blends that end in a point");
   ATTRIB_CONC_BLEND* backward = nullptr;
   for (ATTRIB_CONC_BLEND* current = this; current;) {
     chain_neighbours const next = current->march_both_ways();

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
+#include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/edge_hits.hpp"
 #include "blnd/blend_attrib_concurrent/src/support_boundaries.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -219,7 +220,10 @@ class start_search {
   static point_face_containment drop_contact(resting_ball& ball, int side, double offset, int pass) {
     ball_contact& contact = ball.contact[side];
     if (contact.edge) return point_inside_face;
-    drop_onto_face(contact, ball.centre - offset * contact.normal);
+    // Between coaxial cones the centre may pass the axis, and its foot would then be on the far side.
+    ball_contact const& other = ball.contact[1 - side];
+    bool const coaxial = !other.edge && is_cone_cone_coaxial_case(&surface_of(contact.face), &surface_of(other.face));
+    drop_onto_face(contact, coaxial ? ball.centre - offset * contact.normal : ball.centre);
     if (contact.off_face) return point_inside_face;
     if (out_of_box(contact)) return point_outside_face;
     point_face_containment const where = point_in_face(contact.point, contact.face, NULL_REF, contact.uv);
