@@ -11,6 +11,7 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/list_of_contacts.hpp"
@@ -155,7 +156,8 @@ class var_blend_spl_sur : public blend_spl_sur {
   std::shared_ptr<var_radius const> radii_[2];
   var_cross_section section_;
   std::shared_ptr<curve const> loft_;
-  std::shared_ptr<curve const> held_to_[2];           // A tangent edge that holds the ball.
+  std::shared_ptr<curve const> held_to_[2];  // A tangent edge that holds the ball.
+  std::vector<blend_support> outgrown_;      // Slices made before a support was extended still lie on the old one.
   std::shared_ptr<BOUNDED_SURFACE const> beside_[2];  // An edge that is a support.
   std::optional<v_bl_contacts> start_;
   QELinterval own_range_;

@@ -250,7 +250,12 @@ std::optional<double> section_on_edge(var_blend_spl_sur const& swept, v_bl_conta
   BOUNDED_CURVE const defining(&swept.def_curve(), enlarge_interval(swept.v_range(), reach * swept.v_range().length()));
   CVEC contact(&crossed, at.edge_par), along(&defining, slice.v);
   blend_surface_side const free_side = side == blend_left ? blend_right : blend_left;
-  SVEC held = slice.svec[side], free = slice.svec[free_side];
+  // The slice may be older than the extension of the supports.
+  auto const on_support = [&](blend_surface_side each) {
+    SVEC const present = swept.support(each).svec();
+    return present.bsf() ? SVEC(present.bsf(), slice.svec[each].uv()) : slice.svec[each];
+  };
+  SVEC held = on_support(side), free = on_support(free_side);
   held.relax(contact.P());
   VB_RELAX relaxation(held, free, contact, along, swept.radius_law(side), swept.radius_law(free_side), swept.convex());
   return relaxation.relax() ? std::optional(relaxation.param()) : std::nullopt;

@@ -361,6 +361,7 @@ void var_blend_spl_sur::extend_blend_support(blend_surface_side side, QELinterva
   extend_surface(*grown, wanted);
   blend_support extended(*grown, support(side).get_bs2_curve());
   extended.set_has_holdline(support(side).has_holdline());
+  outgrown_.push_back(support(side));
   set_support(side, std::move(extended));
 }
 
