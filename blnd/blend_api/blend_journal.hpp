@@ -3,9 +3,15 @@
 // Each J_ function writes one record to the journal of the options, which may be null.
 #pragma once
 
+#include <string>
+#include "kernel/base/opt_ref.hpp"
+#include "kernel/base/vector.hpp"
 #include "kernel/model/journal.hpp"
 
 namespace qel {
+
+class curve;
+class var_cross_section;
 
 class ATTRIB_BLEND;
 class BODY;
@@ -66,5 +72,16 @@ void J_api_chamfer_vertex(VERTEX const* vertex, double offset1, EDGE const* edge
                           double offset3, EDGE const* edge3, bool straight, OrvoOptions* options);
 void J_api_make_flat_on_faces(QELposition const& point, double offset, QELunit_vector const* normal, FACE* const* faces,
                               int nface, BODY const* body, OrvoOptions* options);
+
+// These name the vRadius that a record of a radius object has bound; only that of a constant radius binds its own.
+void J_api_set_ee_cr_blend(ENTITY const* first, ENTITY const* second, bool convex,
+                           opt_ref<QELposition const> help_position, double radius, OrvoOptions* options);
+void J_api_set_ee_vr_blend(ENTITY const* first, ENTITY const* second, bool convex,
+                           opt_ref<QELposition const> help_position, curve const& defining_curve,
+                           var_cross_section const* section, OrvoOptions* options);
+void J_api_set_inst_blend(ENTITY const* entity, int transition, opt_ref<QELposition const> position,
+                          OrvoOptions* options);
+// The line that gives a section its two values; empty for one that has none.
+std::string cross_section_words(var_cross_section const* section);
 
 }  // namespace qel

@@ -2,9 +2,12 @@
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "kernel/base/debug.hpp"
+#include "kernel/blend_surfaces/var_cross_section.hpp"
 #include "kernel/model/api_options.hpp"
+#include "kernel/model/deletion.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/primitives.hpp"
 
 namespace qel {
 
@@ -264,6 +267,55 @@ void J_api_make_flat_on_faces(QELposition const& point, double offset, QELunit_v
   if (normal) entry.define("normal", *normal);
   entry.command(std::string(" (define resultBody (solid:flat-on-face point offset ") + (normal ? "normal" : " ") + " " +
                 (whole_body ? "body" : "face_list") + " %s))\n");
+}
+
+std::string cross_section_words(var_cross_section const* section) {
+  if (!section) return "";
+  char const* const word = section->form() == shape_thumbweights      ? "'thumbweights "
+                           : section->form() == shape_rounded_chamfer ? "'rounded-chamfer "
+                                                                      : nullptr;
+  if (!word) return "";
+  return word + number_text(section->left_value()) + " " + number_text(section->right_value()) + "\n";
+}
+
+void J_api_set_ee_cr_blend(ENTITY const* first, ENTITY const* second, bool convex,
+                           opt_ref<QELposition const> help_position, double radius, OrvoOptions* options) {
+  record entry("api_set_ee_cr_blend", options);
+  entry.define("ent_list", ENTITY_LIST{const_cast<ENTITY*>(first), const_cast<ENTITY*>(second)})
+      .text("(define vRadius (tvx:const-rad " + number_text(radius) + "))\n");
+  if (help_position) entry.define("help_position", *help_position);
+  entry.define("convexity", convex)
+      .command(std::string("(define resultBody (tvx:ent-ent-blend \n(list-ref ent_list 0)\n (list-ref ent_list 1)\n "
+                           "vRadius\n") +
+               (help_position ? " help_position\n" : "") + " convexity\n%s))\n")
+      .text("(blend:fix resultBody) ; <-optional (not called by the api)\n");
+}
+
+void J_api_set_ee_vr_blend(ENTITY const* first, ENTITY const* second, bool convex,
+                           opt_ref<QELposition const> help_position, curve const& defining_curve,
+                           var_cross_section const* section, OrvoOptions* options) {
+  record entry("api_set_ee_vr_blend", options);
+  entry.define("ent_list", ENTITY_LIST{const_cast<ENTITY*>(first), const_cast<ENTITY*>(second)});
+  if (help_position) entry.define("help_position", *help_position);
+  entry.define("convexity", convex);
+  EDGE* edge = nullptr;
+  if (api_make_edge_from_curve(&defining_curve, edge).ok()) {
+    entry.define("def_edge", static_cast<ENTITY const*>(edge));
+    api_del_entity(edge);
+  }
+  entry.command(std::string("(define resulBody (tvx:ent-ent-blend\n (list-ref ent_list 0)\n (list-ref ent_list 1)\n "
+                            "vRadius\n") +
+                (help_position ? " help_position\n" : "") + " convexity\ndef_edge\n" + cross_section_words(section) +
+                "%s))\n");
+}
+
+void J_api_set_inst_blend(ENTITY const* entity, int transition, opt_ref<QELposition const> position,
+                          OrvoOptions* options) {
+  record entry("api_set_inst_blend", options);
+  entry.define("in_entity", entity);
+  if (position) entry.define("pos", *position);
+  entry.command("(tvx:set-instruction in_entity " + std::to_string(transition) + " " + (position ? "pos " : "") +
+                " %s)\n ");
 }
 
 }  // namespace qel

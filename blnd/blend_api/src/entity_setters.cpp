@@ -1,4 +1,5 @@
 #include "blnd/blend_api/entity_setters.hpp"
+#include "blnd/blend_api/blend_journal.hpp"
 
 #include <cmath>
 #include <memory>
@@ -88,7 +89,7 @@ outcome api_set_ee_cr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convex
         check_entity(second);
         check_non_neg_length(radius, "length");
       },
-      [] { not_built_yet("the journal of entity-entity blends"); },
+      [&] { J_api_set_ee_cr_blend(first, second, convexity == bl_convex, help_pos, radius, options); },
       [&] { set_ee_cr_blend(body, first, second, convexity, help_pos, radius); });
 }
 
@@ -102,7 +103,7 @@ outcome api_set_ee_vr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convex
         check_entity(first);
         check_entity(second);
       },
-      [] { not_built_yet("the journal of entity-entity blends"); },
+      [&] { J_api_set_ee_vr_blend(first, second, convexity == bl_convex, help_pos, def_curve, section, options); },
       [&] {
         if (!first_radius && !second_radius) sys_error(API_FAILED);
         // The objects are still the caller's when this fails.
@@ -135,7 +136,7 @@ outcome api_set_inst_blend(BODY* body, ENTITY* entity, blend_transition transiti
         check_body(body);
         check_entity(entity);
       },
-      [] { not_built_yet("the journal of blend instructions"); },
+      [&] { J_api_set_inst_blend(entity, transition, position, options); },
       [&] { set_instruction(entity, transition, in_body_coordinates(body, position)); });
 }
 

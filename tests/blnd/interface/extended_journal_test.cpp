@@ -6,6 +6,7 @@
 #include <optional>
 #include <sstream>
 
+#include "blnd/blend_api/blend_journal.hpp"
 #include "kernel/model/api_options.hpp"
 #include "tests/support/shapes.hpp"
 #include "tvx/extended_blending.hpp"
@@ -32,6 +33,8 @@ TEST(extended_journal, each_call_writes_the_command_that_repeats_it) {
        },
        "radii_list end_slope ao)"},
       {[](OrvoOptions* o) { J_api_tvk_vblend(ENTITY_LIST(), 1, 2, o); }, "(tvx:var-round in_edge radius1 radius2 ao)"},
+      {[](OrvoOptions* o) { J_api_set_ee_cr_blend(nullptr, nullptr, true, NULL_REF, 2, o); }, " vRadius\n convexity\n"},
+      {[](OrvoOptions* o) { J_api_set_inst_blend(nullptr, 3, NULL_REF, o); }, "(tvx:set-instruction in_entity 3  "},
   };
   auto const folder = std::filesystem::path(testing::TempDir()) / ("tvx-journal-" + std::to_string(getpid()));
   std::filesystem::create_directories(folder);

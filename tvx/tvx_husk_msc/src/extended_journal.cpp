@@ -4,9 +4,9 @@
 #include <string>
 #include <utility>
 
+#include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_attrib/radius_functions.hpp"
 #include "kernel/base/debug.hpp"
-#include "kernel/blend_surfaces/var_cross_section.hpp"
 #include "kernel/model/api_options.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/entity_list.hpp"
@@ -106,15 +106,6 @@ std::string slope_words(radius_end_slopes const& slopes, std::string const& word
   if (slopes.start) words += "'start-" + word + " " + number_text(*slopes.start) + " ";
   if (slopes.end) words += "'end-" + word + " " + number_text(*slopes.end) + " ";
   return words;
-}
-
-std::string section_words(var_cross_section const* section) {
-  if (!section) return "";
-  char const* const word = section->form() == shape_thumbweights      ? "'thumbweights "
-                           : section->form() == shape_rounded_chamfer ? "'rounded-chamfer "
-                                                                      : nullptr;
-  if (!word) return "";
-  return word + number_text(section->left_value()) + " " + number_text(section->right_value()) + "\n";
 }
 
 }  // namespace
@@ -229,7 +220,7 @@ void J_api_set_tvk_blends(ENTITY_LIST const& entities, var_cross_section const* 
         .text("(define loftEdge (list-ref (entity:edges loftEdgeOwner) " + (place < 0 ? "" : std::to_string(place)) +
               "))\n");
   }
-  entry.text("(define blendList (tvx:set-tvk-blends\n in_entities\n vRadius\n").text(section_words(section));
+  entry.text("(define blendList (tvx:set-tvk-blends\n in_entities\n vRadius\n").text(cross_section_words(section));
   if (calibration) entry.text("'calibration-curve calibrationCurve startEdge endEdge\n");
   if (first_side) entry.text("side_edge1 tan_flag1\n");
   if (second_side) entry.text("side_edge2 tan_flag2\n");
