@@ -1,0 +1,88 @@
+// What a variable round offers beside its fix: its radius drawn, its geometry dumped, its B-spline made by the caller.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdio>
+
+#include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_stage1_geom_var/approx_geometry_output.hpp"
+#include "blnd/blend_stage1_support/visual_debug.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
+#include "kernel/base/debug_break.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
+#include "kernel/geometry/spline.hpp"
+#include "kernel/model/geometry_holders.hpp"
+#include "kernel/model/save_restore.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/splines/bs3_surface.hpp"
+#include "kernel/topology/primitives.hpp"
+#include "tests/runner/blend_calls.hpp"
+#include "tests/runner/variable_rounds.hpp"
+#include "tests/support/shapes.hpp"
+
+namespace qel {
+namespace {
+
+class recorded_lines final : public RenderingObject {
+ public:
+  void set_color(rgb_color const&) override {}
+  void set_line_width(double) override {}
+  void draw_point(QELposition const&) override {}
+  void draw_polyline(std::span<QELposition const> points) override { ends.push_back(points.back()); }
+  void draw_label(QELposition const&, std::string_view) override {}
+
+  std::vector<QELposition> ends;
+};
+
+ATTRIB_VAR_BLEND* marked(EDGE* edge, double r0, double r1, QELposition const& from) {
+  scenarios::statement step;
+  step.action = scenarios::verb::set_var_round;
+  step.numbers = {r0, r1, from.x(), from.y(), from.z()};
+  check_outcome(scenarios::set_variable_round(step, {edge}, nullptr));
+  return find_var_ffblend_attrib(edge);
+}
+
+TEST(VariableRound, ShowsItsRadiusAlongTheEdge) {
+  scenarios::started_library const library;
+  owned_body const body = shape_from("block 0 0 0 20 20 20");
+  EDGE* const edge = sharp_edge_at(body.get(), {10, 0, 20});
+  marked(edge, 1, 3, {0, 0, 20});
+  recorded_lines drawing;
+  show_blend_radius(edge, &drawing);
+  ASSERT_GT(drawing.ends.size(), 2U);
+  for (QELposition const& end : drawing.ends) {
+    double const reach = (1 + end.x() / 10) * std::sqrt(0.5);
+    EXPECT_TRUE(end == QELposition(end.x(), -reach, 20 + reach));
+  }
+}
+
+TEST(VariableRound, HasItsSplineFittedThroughItsSlicesAndDumped) {
+  scenarios::started_library const library;
+  owned_body const body = shape_from("cylinder 0 0 0 0 0 10 10; block -20 -20 -5 20 0 15; subtract");
+  ATTRIB_VAR_BLEND* const blend = marked(sharp_edge_at(body.get(), {0, 10, 10}), 1, 2, {10, 0, 10});
+  ASSERT_TRUE(blend->find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF));
+  blend->set_cached_geom(nullptr);
+  blend->blend_splsur()->set_fits_itself(false);
+  ffblend_geom_ptr const geom = blend->construct_geom();
+  ASSERT_TRUE(geom);
+  auto const& shape = static_cast<spline const&>(*geom->blend_surf);
+  for (double const share : {0.0, 0.3, 0.5, 0.9, 1.0}) {
+    // Half way across, the rational section and the exact one have the same parameter.
+    QELpar_pos const uv(0.5, shape.param_range_v().interpolate(share));
+    EXPECT_LT(distance(shape.sur()->position(uv), shape.eval_position(uv)), 1e-3);
+  }
+
+  std::string const name = "apxgeom" + std::to_string(blend_context().findgeom.file_no) + ".orx";
+  write_approx_geometry(&shape);
+  ENTITY_LIST restored;
+  ASSERT_TRUE(api_restore_entity_list_file(name.c_str(), restored).ok());
+  std::remove(name.c_str());
+  ASSERT_TRUE(restored.count() == 1 && is_FACE(restored[0]));
+  scoped_entity<FACE> const face(static_cast<FACE*>(restored[0]));
+  QELpar_pos const uv(0.5, shape.param_range_v().mid_pt());
+  EXPECT_TRUE(face->geometry()->equation().eval_position(uv) == shape.sur()->position(uv));
+}
+
+}  // namespace
+}  // namespace qel
