@@ -23,7 +23,8 @@ outcome api_make_blend_wire(BODY* sheet, BODY* blank, BODY*& wire, OrvoOptions* 
 outcome api_complete_blends(BODY* wire, BODY* sheet, BODY* blank, OrvoOptions* options = nullptr);
 
 // Adds an approximate, untrimmed face for each round or chamfer to `preview`, which is made if null. The list holds
-// marked edges or their attributes. `failed` gets the attributes of blends that have no room, which is no error.
+// marked edges or their attributes. `failed` gets the attributes of blends that have no face at all, which is no error.
+// A blend that is too big may still be shown: only a fix can tell.
 outcome api_preview_blends(BODY* blank, BODY*& preview, ENTITY_LIST const& entities, ENTITY_LIST& failed,
                            OrvoOptions* options = nullptr);
 
