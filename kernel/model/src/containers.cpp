@@ -156,7 +156,13 @@ WIRE::WIRE(COEDGE* coedge, WIRE* next) : coedge_(coedge), next_(next) {
 
 void WIRE::copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const {
   ENTITY::copy_scan(list, reason);
-  list.add(connected_coedges(coedge_));
+  for (COEDGE* coedge : connected_coedges(coedge_)) {
+    list.add(coedge);
+    // The other side of a closed edge is linked by nothing else.
+    for (COEDGE* partner : partners_of(coedge)) {
+      if (partner->owner() == this) list.add(partner);
+    }
+  }
   scan_neighbours(list, reason, next_, owner_);
 }
 

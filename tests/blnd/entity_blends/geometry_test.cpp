@@ -13,6 +13,7 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/copy.hpp"
+#include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/primitives.hpp"
@@ -185,7 +186,11 @@ double volume_of_blend(edge_case const& one, bool swapped, double scale) {
   ENTITY* const first = scenarios::chosen_entity(body.get(), {face, swapped ? one.second : one.first});
   ENTITY* const second = scenarios::chosen_entity(body.get(), {face, swapped ? one.first : one.second});
   EXPECT_TRUE(api_set_ee_cr_blend(body.get(), first, second, bl_convexity_unknown, NULL_REF, one.radius).ok());
-  if (scale != 1.0) change_body_trans(body.get(), new TRANSFORM(scale_transf(scale)));
+  if (scale != 1.0) {
+    auto* const scaled = new TRANSFORM(scale_transf(scale));
+    change_body_trans(body.get(), scaled);
+    delete_entity(scaled);
+  }
   outcome const fixed = api_fix_blends({body.get()});
   EXPECT_TRUE(fixed.ok()) << fixed.message();
   return body_volume(body.get());

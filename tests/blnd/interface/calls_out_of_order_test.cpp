@@ -82,7 +82,10 @@ TEST_P(calls_out_of_order, after_the_wire) {
   ASSERT_TRUE(api_make_blend_sheet(blended_edges(body_.get()), sheet).ok());
   ASSERT_TRUE(api_make_blend_wire(sheet, body_.get(), wire).ok());
   GetParam().made(body_.get());
-  expect_end(api_complete_blends(wire, sheet, body_.get()));
+  outcome const result = api_complete_blends(wire, sheet, body_.get());
+  owned_body const unused_sheet(result.ok() ? nullptr : sheet);
+  owned_body const unused_wire(result.ok() ? nullptr : wire);
+  expect_end(result);
 }
 
 TEST_P(calls_out_of_order, within_stage_one) {

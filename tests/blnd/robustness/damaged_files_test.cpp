@@ -53,7 +53,8 @@ TEST_F(DamagedFiles, AreRefusedOrSafeToBlend) {
 
 TEST_F(DamagedFiles, UnfinishedBodiesAreRestored) {
   owned_body const wall(new BODY(new LUMP(new SHELL(new FACE))));
-  EXPECT_EQ(save_to_string(restore_body_from_string(save_to_string(wall.get()))), save_to_string(wall.get()));
+  owned_body const restored(restore_body_from_string(save_to_string(wall.get())));
+  EXPECT_EQ(save_to_string(restored.get()), save_to_string(wall.get()));
 }
 
 }  // namespace
