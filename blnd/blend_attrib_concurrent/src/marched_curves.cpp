@@ -81,7 +81,7 @@ std::optional<marched_curves> fit_marched_curves(blend_slice* start, blend_slice
   request.width = row_width;
   request.quintic = true;
   request.sample = [&](double v, int side, double* rows) { sections.eval(v, side, rows); };
-  request.distance = widest_gap;
+  request.distance = [](double const* exact, double const* fitted) { return widest_gap(exact, fitted); };
   request.seeds = {start->v, end->v};
   request.tolerance = fit_tolerance();
   for (blend_slice const* slice = start->next; slice && slice != end; slice = slice->next) {
