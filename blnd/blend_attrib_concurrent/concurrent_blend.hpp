@@ -112,7 +112,7 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   void restore_common() override;
 
  private:
-  bool found_blend_face_there(blend_slice const& slice, FACE* const (&faces)[2]);
+  bool found_blend_face_there(blend_slice const& slice, ENTITY const* const (&pair)[2]);
   // Joins the face to that of the blend that it meets at an end, once both are there.
   void miter_coedge(int end, COEDGE* coedge, ENTITY_LIST& del_list);
   // Answers the face, which capping may replace.

@@ -40,6 +40,8 @@ struct boundary_hit {
   EDGE* edge = nullptr;
   double param = 0.0;
   QELposition point;
+  // Of a spring that runs along an edge: at an end of it, or where the ball comes to touch a face beside it.
+  cb_edge_support_relation relation = esr_invalid;
 };
 
 struct march_step {
@@ -95,6 +97,12 @@ struct march_record : concurrent_march {
 
  private:
   void find_spring_intercepts(int side);
+  void find_crossings_between_faces(int side);
+  void find_crossings_beside_edge(int side);
+  // Where a spring that runs along an edge comes to an end of it, or where the ball comes to touch a face beside it.
+  void find_edge_transitions(int side);
+  void follow_edge(int side, bool forwards);
+  void add_end_of_edge(int side, std::unique_ptr<blend_slice> near_end, bool at_start);
   void order_spring_intercepts_3();
   void suppress_intercepts_at_first_slice();
   bool intercept_is_between_slices(blend_slice const& first, blend_slice const& second, spring_intercept const& found,

@@ -4,24 +4,25 @@
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
-#include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_attrib_concurrent/src/first_slice.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
-#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
 namespace {
 
-bool rests_on(ATTRIB_CONC_BLEND const* blend, FACE const* const (&faces)[2]) {
+bool rests_on(ATTRIB_CONC_BLEND const* blend, ENTITY const* const (&pair)[2]) {
   if (blend->n_supports() != 2) return false;
   ENTITY const* const own[] = {blend->support(0)->entity, blend->support(1)->entity};
-  return (own[0] == faces[0] && own[1] == faces[1]) || (own[0] == faces[1] && own[1] == faces[0]);
+  return (own[0] == pair[0] && own[1] == pair[1]) || (own[0] == pair[1] && own[1] == pair[0]);
 }
 
-EDGE* nearest_common_edge(FACE* const (&faces)[2], QELposition const& centre) {
+EDGE* nearest_common_edge(FACE const* const (&faces)[2], QELposition const& centre) {
   EDGE* nearest = nullptr;
   double least = 0.0;
   for (COEDGE const* coedge : coedges_of(faces[0])) {
@@ -34,11 +35,36 @@ EDGE* nearest_common_edge(FACE* const (&faces)[2], QELposition const& centre) {
   return nearest;
 }
 
+// What carries the blend between two supports: the edge between two faces, else their body. One that rests on an edge
+// is carried by nothing.
+ENTITY* owner_between(ENTITY* const (&pair)[2], QELposition const& centre) {
+  FACE const* const faces[] = {entity_cast<FACE>(pair[0]), entity_cast<FACE>(pair[1])};
+  if (!faces[0] || !faces[1]) return nullptr;
+  EDGE* const edge = nearest_common_edge(faces, centre);
+  if (!edge) return faces[0]->shell()->lump()->body();
+  if (auto* const there = find<ATTRIB_CONC_BLEND>(edge)) {
+    there->suspend();
+    there->set_covered(true);
+  }
+  return edge;
+}
+
+// Where on the boundary of its new support a spring comes in, as it left the old one.
+boundary_hit place_on_new_support(march_record const& march, blend_slice const& slice, int side, ENTITY const* onto,
+                                  boundary_hit const& left_at) {
+  QELposition const& contact = slice.get_spring_pos(side);
+  if (auto const* const edge = entity_cast<EDGE>(onto)) {
+    bool const at_vertex = same_point(contact, edge->start_pos()) || same_point(contact, edge->end_pos());
+    return {nullptr, 0.0, contact, at_vertex ? esr_at_vertex : esr_tangent_face};
+  }
+  if (slice.support_type[side] == support_is_face) return left_at;
+  return {static_cast<EDGE*>(march.support(side)->entity), slice.get_esupp_t(side), contact};
+}
+
 }  // namespace
 
-bool ATTRIB_CONC_BLEND::found_blend_face_there(blend_slice const& slice, FACE* const (&faces)[2]) {
+bool ATTRIB_CONC_BLEND::found_blend_face_there(blend_slice const& slice, ENTITY const* const (&pair)[2]) {
   for (ATTRIB_CONC_BLEND const* other : definition_->owners()) {
-    FACE const* const pair[] = {faces[0], faces[1]};
     if (other == this || other->n_sheet_faces() != 1 || !rests_on(other, pair)) continue;
     QELposition const ends[] = {slice.get_spring_pos(0), slice.get_spring_pos(1)};
     auto const joins = [&](COEDGE const* coedge) {
@@ -57,23 +83,14 @@ ATTRIB_CONC_BLEND* ATTRIB_CONC_BLEND::roll_onto_new_supports(blend_slice& slice,
   march_record& march = *march_;
   int const end = march.forwards() ? 1 : 0;
   march.end_kind[end] = end_continued;
-  FACE* faces[2];
+  ENTITY* pair[2];
   for (int const side : {0, 1}) {
-    ENTITY* const entity = onto[side] ? onto[side] : march.support(side)->entity;
-    if (!is_FACE(entity)) not_built_yet("concurrent blends that rest on an edge");
-    faces[side] = static_cast<FACE*>(entity);
+    pair[side] = onto[side] ? onto[side] : march.support(side)->entity;
     slice.support_change[side] = onto[side] != nullptr;
   }
-  if (found_blend_face_there(slice, faces)) return nullptr;
+  if (found_blend_face_there(slice, {pair[0], pair[1]})) return nullptr;
 
-  EDGE* const edge = nearest_common_edge(faces, slice.spine_pos);
-  ENTITY* next_owner = edge;
-  if (!edge) next_owner = faces[0]->shell()->lump()->body();
-  if (auto* const there = find<ATTRIB_CONC_BLEND>(edge)) {
-    there->suspend();
-    there->set_covered(true);
-  }
-  auto* const next = new ATTRIB_CONC_BLEND(next_owner, definition_);
+  auto* const next = new ATTRIB_CONC_BLEND(owner_between(pair, slice.spine_pos), definition_);
   next->set_primary(false);
   next->set_bl_how(how_);
   march_record& on = next->begin_march();
@@ -86,19 +103,14 @@ ATTRIB_CONC_BLEND* ATTRIB_CONC_BLEND::roll_onto_new_supports(blend_slice& slice,
   first.spine_pos = slice.spine_pos;
   for (slice_derivs& derivs : first.derivs) derivs.spine_dir = slice.get_spine_dir();
   for (int const side : {0, 1}) {
-    auto support = std::make_unique<support_face>(next, faces[side]);
-    surface const& shape = *support->sf();
-    on.support_surface[side] = BSF_make_bounded_surface(&shape, shape.param_range(get_face_box(faces[side])));
-    first.support_type[side] = support_is_face;
-    first.svec[side].emplace(on.support_surface[side].get(), shape.param(slice.get_spring_pos(side)));
-    first.rev_offset[side] = on.convexity == blend_is_convex;
+    QELposition const& contact = slice.get_spring_pos(side);
+    if (auto* const face = entity_cast<FACE>(pair[side])) {
+      rest_on_face(next, on, side, face, face->geometry()->equation().param(contact));
+    } else {
+      rest_on_edge(next, on, side, static_cast<EDGE*>(pair[side]), contact);
+    }
     first.containment[side] = slice.containment[side];
     first.support_change[side] = slice.support_change[side];
-    if (side == 0) {
-      on.supports = std::move(support);
-    } else {
-      on.supports->set_next(std::move(support));
-    }
   }
   first.data_set = true;
   if (!first.eval_derivs(2)) not_built_yet("concurrent blends that turn on the spot");
@@ -108,7 +120,7 @@ ATTRIB_CONC_BLEND* ATTRIB_CONC_BLEND::roll_onto_new_supports(blend_slice& slice,
   boundary_hit entered[2];
   for (int const side : {0, 1}) {
     inside[side] = slice.containment[side] == point_inside_face;
-    if (onto[side]) entered[side] = hits[side];
+    if (onto[side]) entered[side] = place_on_new_support(march, slice, side, onto[side], hits[side]);
   }
   on.record_intercepts(first, entered, inside);
   return next;

@@ -1,6 +1,8 @@
 // What the march tells the supports: where each spring enters and leaves its face.
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
+#include "blnd/blend_stage1_imprint/edge_contact.hpp"
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
+#include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/model/topology.hpp"
@@ -35,27 +37,53 @@ void go_round_vertex(face_face_int& crossing, COEDGE* coedge, EDGE const* edge) 
   }
 }
 
+std::unique_ptr<blend_int> contact_on_face(support_entity* on, blend_slice const& slice, int side,
+                                           boundary_hit const& hit, bool ends_after) {
+  COEDGE* const coedge = hit.edge ? coedge_on(hit.edge, on->entity) : nullptr;
+  face_face_int crossing(slice.v, nullptr, coedge, coedge ? cont_in : known_containment(slice.containment[side]),
+                         tang_cross);
+  crossing.int_point = coedge ? hit.point : slice.get_spring_pos(side);
+  if (coedge) {
+    crossing.entering_param = crossing.leaving_param = hit.param;
+    go_round_vertex(crossing, coedge, hit.edge);
+    (ends_after ? crossing.after : crossing.before) = cont_out;
+  }
+  return std::make_unique<blend_int_face>(on, crossing, coedge);
+}
+
+std::unique_ptr<blend_int> contact_on_edge(support_edge* on, blend_slice const& slice, int side,
+                                           boundary_hit const& hit, bool ends_after) {
+  EDGE const* const edge = on->edge();
+  QELposition const& point = slice.get_spring_pos(side);
+  edge_containment along{bl_cont_on, slice.containment[side] == point_outside_face ? bl_cont_out : bl_cont_on,
+                         slice.get_esupp_t(side)};
+  edge_containment around[] = {along, along};
+  edge_containment& beyond = around[ends_after ? 1 : 0];
+  ENTITY* met = on->lateral_face() ? coedge_on(edge, on->lateral_face()) : edge->coedge();
+  if (hit.relation == esr_at_vertex) {
+    met = same_point(point, edge->start_pos()) ? edge->start() : edge->end();
+    beyond.local = beyond.global = bl_cont_out;
+  } else if (hit.relation == esr_tangent_face) {
+    beyond.local = bl_cont_out;
+  }
+  return std::make_unique<blend_int_edge>(on, point, slice.v, met, around[0], around[1]);
+}
+
 }  // namespace
 
 void march_record::record_intercepts(blend_slice const& slice, boundary_hit const (&hits)[2], bool const (&inside)[2]) {
+  // The spring is inside where the march goes on to, or where it came from.
+  bool const rising = march_state == march_forwards || march_state == march_carries_on_backwards;
   for (int const side : {0, 1}) {
     support_entity* const on = support(side);
-    if (!is_FACE(on->entity)) not_built_yet("concurrent blends that rest on an edge");
-    boundary_hit const& hit = hits[side];
-    COEDGE* const coedge = hit.edge ? coedge_on(hit.edge, on->entity) : nullptr;
-    face_face_int crossing(slice.v, nullptr, coedge, coedge ? cont_in : known_containment(slice.containment[side]),
-                           tang_cross);
-    crossing.int_point = coedge ? hit.point : slice.get_spring_pos(side);
-    if (coedge) {
-      crossing.entering_param = crossing.leaving_param = hit.param;
-      go_round_vertex(crossing, coedge, hit.edge);
-      // The spring is inside where the march goes on to, or where it came from.
-      bool const rising = march_state == march_forwards || march_state == march_carries_on_backwards;
-      (rising == inside[side] ? crossing.before : crossing.after) = cont_out;
+    bool const ends_after = rising != inside[side];
+    if (is_EDGE(on->entity)) {
+      on->add_int(contact_on_edge(static_cast<support_edge*>(on), slice, side, hits[side], ends_after));
+      continue;
     }
-    auto const* const earlier =
-        dynamic_cast<blend_int_face*>(on->add_int(std::make_unique<blend_int_face>(on, crossing, coedge)));
-    if (earlier) const_cast<blend_int_face*>(earlier)->ffi() = crossing;
+    std::unique_ptr<blend_int> contact = contact_on_face(on, slice, side, hits[side], ends_after);
+    face_face_int const crossing = as_face_contact(contact.get())->ffi();
+    if (blend_int_face* const earlier = as_face_contact(on->add_int(std::move(contact)))) earlier->ffi() = crossing;
   }
 }
 

@@ -82,11 +82,12 @@ class march_pass {
   bool forwards() const { return march_.march_state == march_forwards; }
 
   void watch_for_loop() {
-    bool const periodic = std::ranges::any_of(march_.support_surface, [](auto const& shape) {
-      return shape &&
-             (shape->sf().natural_form(u_direction) == PERIODIC || shape->sf().natural_form(v_direction) == PERIODIC);
-    });
-    if (!periodic && !march_.closed_loop) return;
+    auto const may_come_round = [&](int side) {
+      if (auto const* const edge = entity_cast<EDGE>(march_.support(side)->entity)) return edge->periodic();
+      surface const& shape = march_.support_surface[side]->sf();
+      return shape.natural_form(u_direction) == PERIODIC || shape.natural_form(v_direction) == PERIODIC;
+    };
+    if (!may_come_round(0) && !may_come_round(1) && !march_.closed_loop) return;
     blend_slice* last = march_.first_slice;
     blend_slice* third_last = nullptr;
     for (; last->next; last = last->next) {
@@ -150,7 +151,8 @@ class march_pass {
       if (step.crossed[side]) hits[side] = meet_boundary(slice, *step.crossed[side], side);
     }
     march_.record_intercepts(slice, hits, inside_);
-    slice.update_capping_surface_if_at_vertex({hits[0].edge != nullptr, hits[1].edge != nullptr});
+    auto const at_boundary = [&](int side) { return hits[side].edge || hits[side].relation == esr_at_vertex; };
+    slice.update_capping_surface_if_at_vertex({at_boundary(0), at_boundary(1)});
     slice.intersect_with_capping_surfaces();
     bool const ends_here = slice.endcapped(true);
     for (int const side : {0, 1}) {
@@ -163,6 +165,7 @@ class march_pass {
 
   // The face across the boundary cuts the section off there.
   boundary_hit meet_boundary(blend_slice& slice, spring_intercept const& crossed, int side) const {
+    if (crossed.kind == spring_intercept::on_edge) return {nullptr, crossed.this_s, crossed.pos, crossed.relation};
     COEDGE* const coedge = crossed.coedge;
     double const t = coedge->sense() == FORWARD ? crossed.coedge_par : -crossed.coedge_par;
     if (!coedge->partner()) {

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <array>
 
+#include "blnd/blend_attrib_concurrent/coedge_intercept.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
 #include "blnd/blend_stage1_geom/intercept_iteration.hpp"
+#include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/geometry/extend.hpp"
@@ -20,7 +22,7 @@ namespace {
 
 support_face* face_support(march_record const& march, int side) {
   support_entity* const support = march.support(side);
-  if (!is_FACE(support->entity)) not_built_yet("concurrent blends that rest on an edge");
+  if (!is_FACE(support->entity)) sys_error(BL_INTERNAL_ERR);
   return static_cast<support_face*>(support);
 }
 
@@ -58,8 +60,18 @@ bool across_own_seam(COEDGE const* coedge) { return coedge->partner() && coedge-
 }  // namespace
 
 void march_record::find_spring_intercepts(int side) {
-  int const other = 1 - side;
   spring_ints[side].clear();
+  if (!is_FACE(support(side)->entity)) {
+    find_edge_transitions(side);
+  } else if (is_FACE(support(1 - side)->entity)) {
+    find_crossings_between_faces(side);
+  } else {
+    find_crossings_beside_edge(side);
+  }
+}
+
+void march_record::find_crossings_between_faces(int side) {
+  int const other = 1 - side;
   support_face& own = *face_support(*this, side);
   support_face& opposite = *face_support(*this, other);
   QELpar_box const within = opposite.sf()->param_range(opposite.get_box());
@@ -94,6 +106,33 @@ void march_record::find_spring_intercepts(int side) {
   }
 }
 
+// The ball touches the face at its boundary, and the edge across from there.
+void march_record::find_crossings_beside_edge(int side) {
+  widen_support(*this, side);
+  curve const& path = *static_cast<support_edge*>(support(1 - side))->crv();
+  double const height = offset_sign() * radius(0.0, side);
+  for (COEDGE* coedge : coedges_of(face_support(*this, side)->face())) {
+    if (!coedge->edge()->geometry()) continue;
+    QELinterval const range = coedge->param_range();
+    for (double const share : {0.2, 0.5, 0.8, 0.0, 1.0}) {
+      if ((share == 0.0 || share == 1.0) && !coedge->edge()->periodic()) continue;
+      std::optional<coedge_intercept> const met = iterate_to_coed_intercept(
+          coedge, range.interpolate(share), support_surface[side].get(), path, height, radius(0.0, 1 - side));
+      if (!met || !met->on_coedge) continue;
+      if (std::ranges::any_of(spring_ints[side],
+                              [&](auto const& known) { return same_params(known.this_uv, met->uv); }))
+        continue;
+      spring_intercept& found = spring_ints[side].emplace_back();
+      found.kind = spring_intercept::on_face_beside_edge;
+      found.this_uv = met->uv;
+      found.other_s = met->other_param;
+      found.pos = support_surface[side]->sf().eval_position(met->uv);
+      found.coedge = coedge;
+      found.coedge_par = met->coedge_param;
+    }
+  }
+}
+
 void march_record::order_spring_intercepts_3() {
   int seams = 0;
   for (spring_intercept_list& list : spring_ints) {
@@ -117,7 +156,8 @@ void march_record::suppress_intercepts_at_first_slice() {
 }
 
 void march_record::find_marching_intercepts() {
-  for (int const side : {0, 1}) find_spring_intercepts(side);
+  int const first = is_FACE(support(0)->entity) ? 0 : 1;
+  for (int const side : {first, 1 - first}) find_spring_intercepts(side);
   order_spring_intercepts_3();
   if (march_state == march_carries_on_forwards || march_state == march_carries_on_backwards) {
     suppress_intercepts_at_first_slice();
@@ -134,18 +174,24 @@ bool march_record::intercept_is_between_slices(blend_slice const& first, blend_s
 // Whether the two say that one ball touches both places.
 bool march_record::opposite_ints_belong_to_same_slice(spring_intercept const& left,
                                                       spring_intercept const& right) const {
-  auto const agree = [&](int side, QELpar_pos const& a, QELpar_pos const& b) {
+  auto const agree = [&](int side, spring_intercept const& own, spring_intercept const& opposite) {
+    if (!support_surface[side]) {
+      curve const& path = support_curve[side]->cu();
+      return same_point(path.eval_position(own.this_s), path.eval_position(opposite.other_s));
+    }
     surface const& shape = support_surface[side]->sf();
-    return same_point(shape.eval_position(a), shape.eval_position(b));
+    return same_point(shape.eval_position(own.this_uv), shape.eval_position(opposite.other_uv));
   };
-  return agree(0, left.this_uv, right.other_uv) && agree(1, right.this_uv, left.other_uv);
+  return agree(0, left, right) && agree(1, right, left);
 }
 
 std::unique_ptr<blend_slice> march_record::make_int_slice(spring_intercept const& found, int side) {
   QELpar_pos uv[2];
-  double const t[2] = {};
+  double t[2];
   uv[side] = found.this_uv;
   uv[1 - side] = found.other_uv;
+  t[side] = found.this_s;
+  t[1 - side] = found.other_s;
   return blend_slice::make_slice_at_pos(side, found.pos, uv, t, this);
 }
 
