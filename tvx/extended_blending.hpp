@@ -2,6 +2,7 @@
 #pragma once
 
 #include "blnd/blending.hpp"
+#include "tvx/tvx_husk_api/edge_tools.hpp"
 #include "tvx/tvx_husk_api/extended_lifecycle.hpp"
 #include "tvx/tvx_husk_api/extended_setters.hpp"
 #include "tvx/tvx_husk_api/holdline_rounds.hpp"

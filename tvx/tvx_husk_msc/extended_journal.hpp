@@ -54,5 +54,8 @@ void J_api_tvk_vblend(ENTITY_LIST const& edges, double radius1, double radius2, 
 // The record stays open for that of the imprint, which uses its tvkGraph.
 void J_api_tvk_slice(BODY const* tool, BODY const* blank, OrvoOptions* options);
 void J_api_tvk_imprint(BODY const* graph, ENTITY_LIST const& edges, OrvoOptions* options);
+void J_api_tvk_edge_offset(BODY const* body, double distance, ENTITY_LIST const& edges, OrvoOptions* options);
+void J_api_tvk_edge_project(BODY const* body, EDGE const* edge, bool smooth, double distance, bool left,
+                            QELvector const& direction, OrvoOptions* options);
 
 }  // namespace qel

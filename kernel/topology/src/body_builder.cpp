@@ -1,4 +1,4 @@
-#include "kernel/topology/src/body_builder.hpp"
+#include "kernel/topology/body_builder.hpp"
 
 #include <algorithm>
 

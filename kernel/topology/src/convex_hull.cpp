@@ -4,8 +4,8 @@
 #include <set>
 
 #include "kernel/base/messages/topology.hpp"
+#include "kernel/topology/body_builder.hpp"
 #include "kernel/topology/primitives.hpp"
-#include "kernel/topology/src/body_builder.hpp"
 
 namespace qel {
 

@@ -9,8 +9,8 @@
 #include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/splines/bs3_surface.hpp"
+#include "kernel/topology/body_builder.hpp"
 #include "kernel/topology/euler.hpp"
-#include "kernel/topology/src/body_builder.hpp"
 
 namespace qel {
 

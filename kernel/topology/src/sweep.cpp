@@ -3,8 +3,8 @@
 #include "kernel/base/messages/topology.hpp"
 #include "kernel/base/transf.hpp"
 #include "kernel/geometry/procedural_surfaces.hpp"
+#include "kernel/topology/body_builder.hpp"
 #include "kernel/topology/pcurves.hpp"
-#include "kernel/topology/src/body_builder.hpp"
 
 namespace qel {
 

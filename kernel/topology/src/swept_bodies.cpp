@@ -3,8 +3,8 @@
 
 #include "kernel/base/messages/topology.hpp"
 #include "kernel/base/values.hpp"
+#include "kernel/topology/body_builder.hpp"
 #include "kernel/topology/primitives.hpp"
-#include "kernel/topology/src/body_builder.hpp"
 
 namespace qel {
 

@@ -71,14 +71,18 @@ class record {
     return text(line);
   }
   // The places, among all edges of the owner, of those that are listed.
-  record& edge_list(ENTITY const* owner, std::string const& owner_name, ENTITY_LIST const& edges) {
-    text("(define edge_list (list\n");
+  record& edges_by_place(ENTITY const* owner, std::string const& owner_name, ENTITY_LIST const& edges,
+                         char const* after_each = "\n") {
     int place = 0;
     for (EDGE const* edge : edges_of(owner)) {
-      if (edges.contains(edge)) text("(list-ref (entity:edges " + owner_name + ") " + std::to_string(place) + ")\n");
+      if (edges.contains(edge))
+        text("(list-ref (entity:edges " + owner_name + ") " + std::to_string(place) + ")" + after_each);
       ++place;
     }
-    return text("))\n");
+    return *this;
+  }
+  record& edge_list(ENTITY const* owner, std::string const& owner_name, ENTITY_LIST const& edges) {
+    return text("(define edge_list (list\n").edges_by_place(owner, owner_name, edges).text("))\n");
   }
 
  private:
@@ -87,6 +91,7 @@ class record {
   void write(char const* name, double value) { journal_.write_float_to_scm(name, value); }
   void write(char const* name, bool value) { journal_.write_logical_to_scm(name, value); }
   void write(char const* name, QELposition const& position) { journal_.write_position_to_scm(name, position); }
+  void write(char const* name, QELvector const& vector) { journal_.write_vector_to_scm(name, vector); }
   void write(char const* name, std::span<double const> values) { journal_.write_float_array_to_scm(name, values); }
   void write(char const* name, std::span<QELposition const> positions) {
     journal_.write_position_array_to_scm(name, positions);
@@ -314,6 +319,28 @@ void J_api_tvk_slice(BODY const* tool, BODY const* blank, OrvoOptions* options) 
 
 void J_api_tvk_imprint(BODY const* graph, ENTITY_LIST const& edges, OrvoOptions* options) {
   record(nullptr, options).edge_list(graph, "tvkGraph", edges).command("(tvx:tvk-imprint tvkGraph edge_list %s)\n");
+}
+
+void J_api_tvk_edge_offset(BODY const* body, double distance, ENTITY_LIST const& edges, OrvoOptions* options) {
+  record("api_tvk_edge_offset", options)
+      .define("blank", body)
+      .define("radius", distance)
+      .edge_list(body, "blank", edges)
+      .command("(define resultBody (tvx:tvk-edge-offset blank radius edge_list %s))\n");
+}
+
+void J_api_tvk_edge_project(BODY const* body, EDGE const* edge, bool smooth, double distance, bool left,
+                            QELvector const& direction, OrvoOptions* options) {
+  record("api_tvk_edge_project", options)
+      .define("blank", body)
+      .text("(define in_edge ")
+      .edges_by_place(body, "blank", {const_cast<EDGE*>(edge)}, "")
+      .text(")\n")
+      .define("smooth", smooth)
+      .define("left", left)
+      .define("dist", distance)
+      .define("dir", direction)
+      .command("(tvx:tvk-edge-project blank in_edge dist dir left smooth %s)\n");
 }
 
 }  // namespace qel
