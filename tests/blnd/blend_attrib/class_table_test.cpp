@@ -17,7 +17,7 @@
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/save_restore.hpp"
-#include "tests/blnd/attributes/marked_block.hpp"
+#include "tests/blnd/blend_attrib/marked_block.hpp"
 
 namespace qel {
 

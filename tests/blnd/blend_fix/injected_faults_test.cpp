@@ -9,7 +9,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/topology/mass_properties.hpp"
-#include "tests/blnd/robustness/allocation_trap.hpp"
+#include "tests/blnd/blend_fix/allocation_trap.hpp"
 #include "tests/runner/blend_calls.hpp"
 #include "tests/runner/standing_checks.hpp"
 

@@ -6,7 +6,7 @@
 #include "blnd/blend_util_geom/sections.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
-#include "tests/blnd/attributes/marked_block.hpp"
+#include "tests/blnd/blend_attrib/marked_block.hpp"
 
 namespace qel {
 

@@ -1,4 +1,4 @@
-#include "tests/blnd/robustness/allocation_trap.hpp"
+#include "tests/blnd/blend_fix/allocation_trap.hpp"
 
 #include <cstdlib>
 #include <new>

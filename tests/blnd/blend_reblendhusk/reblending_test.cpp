@@ -29,15 +29,9 @@
 #include "tests/runner/blend_calls.hpp"
 #include "tests/runner/degradation.hpp"
 #include "tests/runner/standing_checks.hpp"
-#include "tests/support/shapes.hpp"
+#include "tests/support/expectations.hpp"
 
 namespace qel {
-
-#define ASSERT_OK(call)                       \
-  do {                                        \
-    outcome const done = (call);              \
-    ASSERT_TRUE(done.ok()) << done.message(); \
-  } while (false)
 
 namespace {
 
@@ -63,12 +57,6 @@ owned_body blended(std::string const& statements) {
                                                  : scenarios::apply_shape(step, shapes));
   }
   return std::move(shapes.back());
-}
-
-void expect_valid(owned_body const& body, double volume, double tol = 1e-6) {
-  check_report const report = check_body_validity(body.get());
-  EXPECT_TRUE(report.ok()) << report;
-  EXPECT_NEAR(body_volume(body.get()), volume, tol);
 }
 
 std::pair<int, int> counts(owned_body const& body) {
@@ -180,7 +168,7 @@ TEST_F(reblending, one_group_may_fail_alone) {
   EXPECT_EQ(counts(body), std::pair(2, 1));
   EXPECT_TRUE(is_SPLINE(kept->geometry()));
   EXPECT_TRUE(is_CONE(rebuilt->geometry()));
-  expect_valid(body, 1000 - 2 * 10 * 4 * square_corner);
+  expect_solid(body, 1000 - 2 * 10 * 4 * square_corner);
 }
 
 TEST_F(reblending, the_steps_give_what_the_whole_gives) {
@@ -245,7 +233,7 @@ TEST_F(reblending, a_declared_round_takes_its_new_radius) {
   ASSERT_OK(api_set_exp_const_round(face, face_at(body, {5, 7, 10}), face_at(body, {5, 0, 3}), 3, true,
                                     plane({5, 0, 10}, {1, 0, 0}), true, true));
   ASSERT_OK(api_rq_remake_blend_proc_geom(body.get(), 0.05));
-  expect_valid(body, 1000 - 10 * 9 * square_corner);
+  expect_solid(body, 1000 - 10 * 9 * square_corner);
   EXPECT_EQ(scenarios::count_surfaces(body.get(), "cylinder"), 1);
 }
 
@@ -258,7 +246,7 @@ TEST_F(reblending, a_round_declared_on_one_support_turns_about_its_spring) {
   // The arc of radius 3 from the spring, 2 behind the front, down to the front.
   double const angle = std::asin(2.0 / 3.0), drop = 3 - std::sqrt(5.0);
   double const under_arc = 0.5 * 9 * angle - 0.5 * 2 * std::sqrt(5.0);
-  expect_valid(body, 1000 - 10 * (2 * drop - under_arc));
+  expect_solid(body, 1000 - 10 * (2 * drop - under_arc));
 }
 
 TEST_F(reblending, a_split_round_is_rebuilt_in_its_pieces) {
@@ -271,7 +259,7 @@ TEST_F(reblending, a_split_round_is_rebuilt_in_its_pieces) {
     ASSERT_OK(api_rq_reblend_auto(body.get()));
     EXPECT_EQ(counts(body).second, merged ? 1 : 2);
     EXPECT_EQ(scenarios::count_surfaces(body.get(), "cylinder"), merged ? 1 : 2);
-    expect_valid(body, block_edge_volume);
+    expect_solid(body, block_edge_volume);
     auto const is_cross = [](EDGE const* edge) {
       return is_CONE(edge->coedge()->face()->geometry()) && is_CONE(face_across(edge->coedge())->geometry());
     };
@@ -289,7 +277,7 @@ TEST_F(reblending, a_split_round_is_rebuilt_in_its_pieces) {
   scenarios::degrade_rounds(steps.get(), {3, {0.01, 0.002, 0.003}, {}, {}});
   ASSERT_OK(api_rq_reblend_auto(steps.get()));
   EXPECT_EQ(counts(steps), std::pair(6, 6));
-  expect_valid(steps, 2400.6, 3e-3);
+  expect_solid(steps, 2400.6, 3e-3);
 }
 
 // The top plane is about to be raised by 1.
@@ -341,7 +329,7 @@ TEST_F(reblending, tolerant_edges_are_measured_again) {
   ASSERT_TRUE(check_body_validity(body.get()).ok());
   ASSERT_OK(api_rq_reblend_auto(body.get()));
   EXPECT_EQ(counts(body), std::pair(1, 1));
-  expect_valid(body, block_edge_volume);
+  expect_solid(body, block_edge_volume);
   for (EDGE const* edge : edges_of(face)) EXPECT_LT(edge->get_tolerance(), 1e-5);
 }
 
@@ -372,7 +360,7 @@ TEST_F(reblending, a_round_is_followed_onto_an_uneven_face) {
   EXPECT_FALSE(find<ATTRIB_BLEND>(face_at(body, {5, 7, 10}))->identity(4) == ATTRIB_FFBLEND_TYPE);
   ASSERT_OK(api_rq_remake_blend_proc_geom(body.get(), 0.05));
   EXPECT_EQ(scenarios::count_surfaces(body.get(), "cylinder"), 2);
-  expect_valid(body, block_edge_volume);
+  expect_solid(body, block_edge_volume);
 
   owned_body const other = blended(block_edge);
   EXPECT_EQ(test_for_blend_faces({halves[0], faces_of(other.get())[0]}, sequences, 0.05), 0);

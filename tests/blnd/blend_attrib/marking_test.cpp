@@ -12,7 +12,7 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/primitives.hpp"
 #include "kernel/topology/split_merge.hpp"
-#include "tests/blnd/attributes/marked_block.hpp"
+#include "tests/blnd/blend_attrib/marked_block.hpp"
 
 namespace qel {
 

@@ -10,7 +10,7 @@
 #include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/split_merge.hpp"
 #include "tests/runner/blend_calls.hpp"
-#include "tests/support/shapes.hpp"
+#include "tests/support/expectations.hpp"
 
 namespace qel {
 
@@ -26,12 +26,6 @@ class wide_rounds : public testing::Test {
 EDGE* split_middle(EDGE* edge) {
   double const t = edge->param_range().mid_pt();
   return sg_split_edge_at_param(edge, new VERTEX(new APOINT(edge_mid_pos(edge))), t);
-}
-
-void expect_solid(BODY* body, double volume) {
-  check_report const report = check_body_validity(body);
-  EXPECT_TRUE(report.ok()) << report;
-  EXPECT_NEAR(body_volume(body), volume, 1e-6);
 }
 
 void round_and_expect(BODY* body, ENTITY_LIST const& edges, double volume) {

@@ -1,4 +1,4 @@
-#include "tests/blnd/attributes/marked_block.hpp"
+#include "tests/blnd/blend_attrib/marked_block.hpp"
 
 #include "kernel/topology/edge_geometry.hpp"
 

@@ -1,0 +1,101 @@
+// Blends made in steps, and what one call does for several bodies.
+#include <gtest/gtest.h>
+
+#include "blnd/blend_reblendhusk/round_on_face.hpp"
+#include "blnd/blending.hpp"
+#include "kernel/base/maths.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/model/save_restore.hpp"
+#include "kernel/topology/mass_properties.hpp"
+#include "tests/runner/blend_calls.hpp"
+#include "tests/support/expectations.hpp"
+
+namespace qel {
+
+namespace {
+
+constexpr char const* block = "block 0 0 0 10 10 10";
+
+class staged_calls : public testing::Test {
+  scenarios::started_library library_;
+};
+
+ENTITY_LIST mark_block(owned_body const& body, bool all) {
+  ENTITY_LIST marked = all ? ENTITY_LIST(edges_of(body.get())) : ENTITY_LIST{edges_of(body.get()).front()};
+  EXPECT_TRUE(api_set_const_rounds(marked, 2).ok());
+  if (!all) return marked;
+  for (VERTEX* vertex : vertices_of(body.get())) {
+    EXPECT_TRUE(api_set_vblend(vertex).ok());
+    marked.add(vertex);
+  }
+  return marked;
+}
+
+void make_sheet_in_steps(ENTITY_LIST const& marked, BODY*& sheet) {
+  ENTITY_LIST attributes;
+  for (ENTITY const* entity : marked) attributes.add(find<ATTRIB_BLEND>(entity));
+  blend1_data run(attributes);
+  ASSERT_OK(api_init_blend_ss(run, sheet));
+  int index = 0;
+  while (api_do_one_blend_ss(run, index, sheet).ok()) ++index;
+  EXPECT_EQ(index, run.att_list.count());
+  ASSERT_OK(api_concl_blend_ss(run, sheet));
+  EXPECT_EQ(api_do_one_blend_ss(run, 0, sheet).error_number(), BL_NO_INIT);
+}
+
+TEST_F(staged_calls, staged_calls_give_the_body_of_one_fix) {
+  for (int variant = 0; variant < 4; ++variant) {
+    SCOPED_TRACE(variant);
+    bool const all = variant & 1;
+    owned_body const fixed = shape_from(block);
+    ASSERT_OK(api_fix_blends(mark_block(fixed, all)));
+
+    owned_body const body = shape_from(block);
+    BODY* sheet = nullptr;
+    BODY* wire = nullptr;
+    if (variant & 2)
+      ASSERT_NO_FATAL_FAILURE(make_sheet_in_steps(mark_block(body, all), sheet));
+    else
+      ASSERT_OK(api_make_blend_sheet(mark_block(body, all), sheet));
+    ASSERT_OK(api_make_blend_wire(sheet, body.get(), wire));
+    owned_body const no_wire(new BODY());
+    EXPECT_EQ(api_complete_blends(no_wire.get(), sheet, body.get()).error_number(), BL_EMPTY_INT_GRAPH);
+    ASSERT_OK(api_complete_blends(wire, sheet, body.get()));
+    expect_solid(body, body_volume(fixed.get()));
+    EXPECT_EQ(faces_of(body.get()).size(), faces_of(fixed.get()).size());
+    EXPECT_EQ(edges_of(body.get()).size(), edges_of(fixed.get()).size());
+  }
+}
+
+TEST_F(staged_calls, marks_of_two_bodies_are_fixed_together_or_not_at_all) {
+  owned_body const first = shape_from(block), second = shape_from("block 20 0 0 30 10 10");
+  ENTITY_LIST const edges{sharp_edge_at(first.get(), {5, 0, 10}), sharp_edge_at(second.get(), {25, 0, 10})};
+  ASSERT_OK(api_set_const_rounds(edges, 2));
+  ASSERT_OK(api_set_const_chamfers({edges[1]}, 30, 30));
+  std::string const before = save_to_string(first.get());
+  EXPECT_FALSE(api_fix_blends(edges).ok());
+  EXPECT_EQ(save_to_string(first.get()), before);
+
+  ASSERT_OK(api_set_const_rounds({edges[1]}, 2));
+  ASSERT_OK(api_fix_blends(edges));
+  for (owned_body const& body : {std::cref(first), std::cref(second)})
+    expect_solid(body, 1000 - 10 * 4 * (1 - QEL_PI / 4));
+}
+
+TEST_F(staged_calls, a_feature_goes_with_a_warning) {
+  struct {
+    char const* shape;
+    bool warned;
+  } const cases[] = {{"block 0 0 0 40 40 20; cylinder 20 2 10 20 2 120 0.5; unite", true},
+                     {"block 0 0 0 40 40 20; cylinder 20 20 10 20 20 120 0.5; unite", false}};
+  for (auto const& [shape, warned] : cases) {
+    SCOPED_TRACE(shape);
+    owned_body const body = shape_from(shape);
+    ASSERT_OK(api_chamfer_edges({sharp_edge_at(body.get(), {10, 0, 20})}, 8, 8));
+    EXPECT_EQ(std::ranges::count(get_warnings(), BL_FEATURE_REMOVED), warned ? 1 : 0);
+  }
+}
+
+}  // namespace
+
+}  // namespace qel
