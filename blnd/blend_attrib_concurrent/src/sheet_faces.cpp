@@ -6,6 +6,7 @@
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
+#include "blnd/blend_attrib_concurrent/mitre_partners.hpp"
 #include "blnd/blend_stage1/stage_one_record.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
@@ -21,23 +22,6 @@ namespace {
 
 // Both directions together.
 constexpr int most_steps = 7000;
-
-// The blend on another edge at the end that is nearer to the point. It takes three edges to make a corner.
-ATTRIB_CONC_BLEND* find_blend_to_mitre_against(ATTRIB_CONC_BLEND const& blend, QELposition const& point,
-                                               VERTEX*& vertex) {
-  auto const* const edge = entity_cast<EDGE>(blend.owner());
-  if (!edge) return nullptr;
-  bool const at_start = distance(edge->start_pos(), point) < distance(edge->end_pos(), point);
-  vertex = at_start ? edge->start() : edge->end();
-  if (find<ATTRIB_CONC_BLEND>(vertex)) not_built_yet("concurrent vertex blends");
-  std::vector<EDGE*> const edges = edges_around(vertex);
-  if (edges.size() < 3) return nullptr;
-  for (EDGE const* other : edges) {
-    auto* const there = other != edge ? find<ATTRIB_CONC_BLEND>(other) : nullptr;
-    if (there && !there->is_zero()) return there;
-  }
-  return nullptr;
-}
 
 // Where the two faces of the edge become tangent, the section shrinks to nothing.
 bool ends_in_a_point(EDGE const* edge) {
@@ -114,13 +98,9 @@ class march_pass {
   // Answers whether the march goes on.
   bool advance(blend_slice& from, blend_slice* slice) {
     take_capping(from, *slice);
-    if (mitring_) {
-      for (int const side : {0, 1}) slice->containment[side] = inside_[side] ? point_inside_face : point_outside_face;
-      march_.record_intercepts(*slice, {}, inside_);
-      return false;
-    }
-    if (beyond_both_boundaries(*slice)) return false;
-    if (slice->endcapped(true)) {
+    if (!mitring_ && beyond_both_boundaries(*slice)) return false;
+    if (mitring_) left_to_mitre_ -= std::fabs(slice->v - from.v);
+    if (mitring_ ? left_to_mitre_ < 0.0 : slice->endcapped(true)) {
       for (int const side : {0, 1}) slice->containment[side] = inside_[side] ? point_inside_face : point_outside_face;
       march_.record_intercepts(*slice, {}, inside_);
       return false;
@@ -141,7 +121,8 @@ class march_pass {
   bool cross(blend_slice& from, march_step const& step) {
     blend_slice& slice = *step.slice;
     if (&slice != &from) take_capping(from, slice);
-    if (beyond_both_boundaries(slice)) return false;
+    bool const beyond = beyond_both_boundaries(slice);
+    if (beyond && !mitring_) return false;
     boundary_hit hits[2];
     for (int const side : {0, 1}) {
       if (step.crossed[side]) inside_[side] = !inside_[side];
@@ -150,10 +131,13 @@ class march_pass {
                                                    : point_outside_face;
       if (step.crossed[side]) hits[side] = meet_boundary(slice, *step.crossed[side], side);
     }
-    march_.record_intercepts(slice, hits, inside_);
-    auto const at_boundary = [&](int side) { return hits[side].edge || hits[side].relation == esr_at_vertex; };
-    slice.update_capping_surface_if_at_vertex({at_boundary(0), at_boundary(1)});
-    slice.intersect_with_capping_surfaces();
+    if (!beyond) march_.record_intercepts(slice, hits, inside_);
+    if (mitring_ && left_to_mitre_ < 0.0) return false;
+    if (!mitring_) {
+      auto const at_boundary = [&](int side) { return hits[side].edge || hits[side].relation == esr_at_vertex; };
+      slice.update_capping_surface_if_at_vertex({at_boundary(0), at_boundary(1)});
+      slice.intersect_with_capping_surfaces();
+    }
     bool const ends_here = slice.endcapped(true);
     for (int const side : {0, 1}) {
       if (step.crossed[side]) capped_[side] = !capped_[side];
@@ -168,7 +152,9 @@ class march_pass {
     if (crossed.kind == spring_intercept::on_edge) return {nullptr, crossed.this_s, crossed.pos, crossed.relation};
     COEDGE* const coedge = crossed.coedge;
     double const t = coedge->sense() == FORWARD ? crossed.coedge_par : -crossed.coedge_par;
-    if (!coedge->partner()) {
+    if (mitring_) {
+      // The other blend cuts this one off, and no face.
+    } else if (!coedge->partner()) {
       slice.set_sheet_capping_info(side, crossed.pos, coedge_param_dir(coedge, crossed.coedge_par));
     } else if (FACE const* const across = coedge->partner()->face(); across && across->geometry()) {
       slice.set_capping_surface(side, &across->geometry()->equation());
@@ -183,16 +169,7 @@ class march_pass {
         slice.continue_past_boundary(side, hits[side].edge, onto[side]);
     }
     if (!onto[0] && !onto[1]) {
-      int const end = forwards() ? 1 : 0;
-      march_.mitre_blend[end] = find_blend_to_mitre_against(blend_, slice.spine_pos, march_.end_vertex[end]);
-      march_.end_kind[end] = march_.mitre_blend[end] ? end_mitred : end_open;
-      if (march_.mitre_blend[end]) {
-        double const own = march_.radius(0.0, 0);
-        if (std::fabs(own - march_.mitre_blend[end]->definition()->radius(0.0)) > QELresabs) {
-          not_built_yet("mitres of unequal concurrent blends");
-        }
-        mitring_ = true;
-      }
+      look_for_mitre(slice, {hits[0].edge, hits[1].edge});
       return false;
     }
     for (int const side : {0, 1}) {
@@ -205,11 +182,25 @@ class march_pass {
     return true;
   }
 
+  void look_for_mitre(blend_slice const& slice, EDGE* const (&crossed)[2]) {
+    int const end = forwards() ? 1 : 0;
+    if (march_.end_kind[end] != end_mitred) {
+      mitre_partner const found = find_blend_to_mitre_against(blend_, end);
+      march_.mitre_blend[end] = found.blend;
+      march_.end_vertex[end] = found.vertex;
+      march_.end_kind[end] = found.blend ? end_mitred : end_open;
+    }
+    if (march_.end_kind[end] != end_mitred) return;
+    mitring_ = true;
+    left_to_mitre_ = predict_mitre_extent(blend_, end, slice, crossed);
+  }
+
   ATTRIB_CONC_BLEND& blend_;
   march_record& march_;
   int& steps_;
   ATTRIB_CONC_BLEND* next_ = nullptr;
   bool mitring_ = false;  // The march goes on until the blend reaches through the corner.
+  double left_to_mitre_ = 0.0;
   bool inside_[2];
   bool capped_[2] = {};
   blend_slice const* reference_ = nullptr;

@@ -1,5 +1,6 @@
 // The sheet face of a concurrent blend, once its march is over.
 #include <algorithm>
+#include <optional>
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
@@ -7,6 +8,7 @@
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
+#include "blnd/blend_attrib_concurrent/mitre_partners.hpp"
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_proto/proto_cross_curves.hpp"
@@ -123,32 +125,37 @@ int end_of(ATTRIB_CONC_BLEND const& blend, COEDGE const* coedge) {
 }
 
 // The last contact at that end of a spring at which it is not wholly outside.
-blend_int_face* spring_end_contact(ATTRIB_CONC_BLEND const& blend, int side, int end) {
-  blend_int_face* found = nullptr;
-  for (blend_int* contact : blend.support(side)->contacts()) {
-    auto* const on_face = dynamic_cast<blend_int_face*>(contact);
-    if (!on_face || (on_face->ffi().before == cont_out && on_face->ffi().after == cont_out)) continue;
-    if (end == 1 || !found) found = on_face;
+blend_int* spring_end_contact(ATTRIB_CONC_BLEND const& blend, int side, int end) {
+  std::vector<blend_int*> contacts = blend.support(side)->contacts();
+  if (end == 1) std::ranges::reverse(contacts);
+  auto const found = std::ranges::find_if(contacts, [](blend_int const* contact) {
+    return contact->global_before() != bl_cont_out || contact->global_after() != bl_cont_out;
+  });
+  return found == contacts.end() ? nullptr : *found;
+}
+
+void fill_intercept(intercept& at, blend_int* contact, bool at_coedge_end) {
+  auto* const on_face = as_face_contact(contact);
+  if (!on_face) {
+    contact->make_intercept(at, at_coedge_end, true, false, false);
+    return;
   }
-  return found;
+  bool const on_edge = on_face->ffi().entering != nullptr;
+  at.si_rel = on_edge ? si_on_edge : si_in_face;
+  at.si_ent = on_edge ? static_cast<ENTITY*>(on_face->ffi().entering->partner()) : contact->support()->entity;
+  at.edge_par = on_edge ? on_face->ffi().entering_param : 0.0;
 }
 
 void fill_section(segend& section, ATTRIB_CONC_BLEND const& blend, int end, COEDGE* coedge) {
   section.cross_sh_coed = coedge->partner();
   section.blend_edge = static_cast<EDGE*>(blend.owner());
   section.blend_vertex = blend.march()->end_vertex[end];
-  COEDGE* left = section.blend_edge->coedge();
-  if (left->sense() != FORWARD) left = left->partner();
-  bool const runs_with_edge = left->face() == blend.support(0)->entity;
+  std::optional<bool> const reversed = edge_orientation_wrt_blend(blend);
+  if (!reversed) sys_error(BL_INTERNAL_ERR);
   for (int const side : {0, 1}) {
-    intercept& at = section.side_intercept((side == 0) == runs_with_edge);
+    intercept& at = section.side_intercept((side == 0) != *reversed);
+    if (blend_int* const contact = spring_end_contact(blend, side, end)) fill_intercept(at, contact, side == end);
     at.sheet_coed = side == 0 ? section.cross_sh_coed : section.cross_sh_coed->next();
-    blend_int_face* const contact = spring_end_contact(blend, side, end);
-    if (!contact) continue;
-    bool const on_edge = contact->ffi().entering != nullptr;
-    at.si_rel = on_edge ? si_on_edge : si_in_face;
-    at.si_ent = on_edge ? static_cast<ENTITY*>(contact->ffi().entering->partner()) : blend.support(side)->entity;
-    at.edge_par = on_edge ? contact->ffi().entering_param : 0.0;
   }
 }
 
@@ -192,6 +199,7 @@ void ATTRIB_CONC_BLEND::miter_coedge(int end, COEDGE* coedge, ENTITY_LIST& del_l
   ATTRIB_CONC_BLEND* const partner = march_->mitre_blend[end];
   if (partner->n_sheet_faces() == 0) return;
   int const partner_end = partner->march()->mitre_blend[0] == this ? 0 : 1;
+  if (partner->march()->mitre_blend[partner_end] != this) sys_error(BL_INTERNAL_ERR);
   COEDGE* across = nullptr;
   for (COEDGE* candidate : coedges_of(partner->sheet_face(0))) {
     if (!candidate->edge()->geometry() && end_of(*partner, candidate) == partner_end) across = candidate;

@@ -1,0 +1,32 @@
+// Concurrent blends that meet at a vertex and are mitred there.
+//
+// End 0 of a blend is its start.
+#pragma once
+
+#include <optional>
+
+namespace qel {
+
+class ATTRIB_CONC_BLEND;
+class blend_slice;
+class EDGE;
+class VERTEX;
+
+// Whether the blend runs against its edge. Empty when it rests on neither face of it.
+std::optional<bool> edge_orientation_wrt_blend(ATTRIB_CONC_BLEND const& blend);
+
+struct mitre_partner {
+  ATTRIB_CONC_BLEND* blend = nullptr;
+  VERTEX* vertex = nullptr;
+};
+
+// The blend on another edge at the vertex to which that end leads. It takes three edges to make a corner, and a vertex
+// that is blended itself has no mitre.
+mitre_partner find_blend_to_mitre_against(ATTRIB_CONC_BLEND const& blend, int end);
+
+// How much further the march must go beyond a slice before the blend reaches through its mitre at an end. The springs
+// have crossed these edges there, by side; null for none. Raises BL_INTERNAL_ERR.
+double predict_mitre_extent(ATTRIB_CONC_BLEND const& blend, int end, blend_slice const& slice,
+                            EDGE* const (&crossed)[2]);
+
+}  // namespace qel
