@@ -7,6 +7,7 @@
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
+#include "blnd/blend_attrib_concurrent/face_assembly.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
 #include "blnd/blend_attrib_concurrent/mitre_partners.hpp"
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
@@ -28,7 +29,6 @@
 #include "blnd/blend_stage2/entity_sheet_records.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
-#include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
@@ -37,39 +37,6 @@
 namespace qel {
 
 namespace {
-
-// A circle has its angle for parameter, which the contacts then take too.
-void give_analytic_springs(march_record& march) {
-  double const spine_radius = is_ellipse(march.analytic_spine.get())
-                                  ? static_cast<ellipse const*>(march.analytic_spine.get())->major_axis_length()
-                                  : 0.0;
-  blend_slice const* last = march.first_slice;
-  while (last->next) last = last->next;
-  for (int const side : {0, 1}) {
-    support_entity* const support = march.support(side);
-    std::unique_ptr<curve> spring = std::move(march.analytic_spring[side]);
-    double const scale = spine_radius > 0.0 ? 1.0 / spine_radius : 1.0;
-    if (spine_radius > 0.0) {
-      for (blend_int* contact : support->contacts()) contact->set_param(scale * contact->param());
-    }
-    if (!march.closed_loop) spring->limit(QELinterval(scale * march.first_slice->v, scale * last->v));
-    support->point_curve =
-        std::make_unique<bl_point_curve>(nullptr, std::move(spring), march.analytic_surface.get(), QELresabs);
-    support->reversed = side == 0;
-  }
-}
-
-marched_surface make_blend_surface(march_record& march, bool chamfer) {
-  if (march.analytic_kind != marched_blend) {
-    give_analytic_springs(march);
-    return {std::move(march.analytic_surface), copy_curve(march.analytic_spine.get())};
-  }
-  blend_slice* last = march.first_slice;
-  while (last->next) last = last->next;
-  std::optional<marched_curves> curves = fit_marched_curves(march.first_slice, last);
-  if (!curves) sys_error(BL_INTERNAL_ERR);
-  return (chamfer ? make_marched_chamfer(march, std::move(*curves)) : make_marched_round(march, std::move(*curves)));
-}
 
 // The section where the next attribute of the chain takes over.
 void close_chain_ends(march_record const& march, FACE* face, surface const& shape, bl_point_curve const& spine,
@@ -215,7 +182,7 @@ void ATTRIB_CONC_BLEND::miter_coedge(int end, COEDGE* coedge, ENTITY_LIST& del_l
 
 FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
   march_record& march = *march_;
-  marched_surface made = make_blend_surface(march, is_chamfer());
+  marched_surface made = assemble_surface(march);
   std::unique_ptr<surface> const shape = std::move(made.shape);
   bl_point_curve const spine(nullptr, std::move(made.spine), shape.get(), QELresabs);
   FACE* const face = make_proto_blend_face(march.supports.get(), *shape, convex() ? bl_convex : bl_concave, nullptr,
