@@ -457,7 +457,7 @@ void write_scenarios(stress_case& made, std::string const& name, std::string con
 }
 
 // Makes the planned blends and goes on to an edge that they made or shortened. Changes nothing if there is none.
-void blend_again(plan& blends, owned_body& body, std::string const& shape, dice& roll) {
+void blend_again(plan& blends, owned_body& body, std::string const& shape, bool whole_chains, dice& roll) {
   owned_body blended;
   if (!trap_errors([&] { blended = body_from(shape + blend_statements(blends, {})); }).ok()) return;
   if (!check_body_validity(blended.get(), check_level::geometry).ok()) return;
@@ -472,7 +472,7 @@ void blend_again(plan& blends, owned_body& body, std::string const& shape, dice&
   edge_array again = with_tangent_chains({picked});
   // One edge out of a smooth chain runs off its faces at its ends, where the body may leave it no way to stop.
   bool const may_fit = (again.size() == 1 || roll.chance(0.6)) && !reach_an_apex(again);
-  if (!may_fit) again = {picked};
+  if (!may_fit && !whole_chains) again = {picked};
   if (blends.mixed) {
     double const size = fitting_size(blended.get(), again) * roll.between(0.05, 1);
     if (size <= least_second_size * blends.operations.front().size) return;
@@ -531,7 +531,7 @@ owned_body body_from(std::string const& statements) {
 
 char const* family_of(int index) { return families()[index % families().size()].name; }
 
-stress_case make_case(std::uint64_t seed, int index, double wild_share, bool variable) {
+stress_case make_case(std::uint64_t seed, int index, case_settings const& asked) {
   constexpr int max_tries = 100;
   constexpr double least_size = 0.02;
   family const& kind = families()[index % families().size()];
@@ -566,14 +566,15 @@ stress_case make_case(std::uint64_t seed, int index, double wild_share, bool var
       return made;
     }
 
-    plan blends = variable ? choose_variable(body.get(), roll) : choose_blends(body.get(), roll);
+    plan blends = asked.variable ? choose_variable(body.get(), roll) : choose_blends(body.get(), roll);
     if (blends.operations.empty() || blends.operations.back().size < least_size * scale) continue;
-    if ((variable || !blends.has_corners) && roll.chance(variable ? 0.15 : 0.3))
-      blend_again(blends, body, shape.text(), roll);
+    if ((asked.variable || !blends.has_corners) && roll.chance(asked.variable ? 0.15 : 0.3))
+      blend_again(blends, body, shape.text(), asked.whole_chains, roll);
     if (blends.operations.back().size < least_size * scale) continue;
-    made.kind =
-        variable ? choose_variable_kind(blends, wild_share, roll) : choose_kind(body.get(), blends, wild_share, roll);
-    made.has_variable = variable;
+    made.kind = asked.variable ? choose_variable_kind(blends, asked.wild_share, roll)
+                               : choose_kind(body.get(), blends, asked.wild_share, roll);
+    // The points that a variable radius is laid out on are chosen a little differently in another attitude.
+    if (asked.variable) made.volume_tolerance = 1e-5;
     made.has_corners = blends.has_corners;
     made.volume_before = body_volume(body.get());
     // The volume before a second blend is that beside the first ones as planned, and wild ones are of another size.

@@ -30,8 +30,8 @@ struct stress_case {
   std::string unmoved;
   bool has_corners = false;  // some blends of one call meet at an angle
   double volume_before = 0;
-  int growth = 0;             // 1 when all the edges are concave, -1 when all are convex
-  bool has_variable = false;  // of any size
+  int growth = 0;                  // 1 when all the edges are concave, -1 when all are convex
+  double volume_tolerance = 1e-7;  // between the two scenarios
 };
 
 // As shape_from, but some of the statements may be blends.
@@ -40,8 +40,14 @@ owned_body body_from(std::string const& statements);
 // The families take turns.
 char const* family_of(int index);
 
+struct case_settings {
+  double wild_share = 0.15;
+  bool variable = false;
+  bool whole_chains = false;  // Never blends one edge out of a smooth chain.
+};
+
 // Depends on nothing but its arguments.
-stress_case make_case(std::uint64_t seed, int index, double wild_share, bool variable = false);
+stress_case make_case(std::uint64_t seed, int index, case_settings const& asked);
 
 }  // namespace stress
 

@@ -11,6 +11,7 @@
 #include "kernel/model/bulletin_board.hpp"
 #include "tests/runner/isolation.hpp"
 #include "tests/stress/cases.hpp"
+#include "tests/stress/concurrency.hpp"
 #include "tests/stress/reblending.hpp"
 
 using namespace qel;
@@ -23,7 +24,7 @@ namespace {
 constexpr char const* usage =
     "usage: stress SEED COUNT [--family NAME,...] [--corners yes|no] [--failures FILE] [--jobs N] [--timeout SECONDS]\n"
     "                         [--least-rate PERCENT] [--any-size PERCENT] [--reblend] [--variable]\n"
-    "                         [--extended yes|no]";
+    "                         [--extended yes|no] [--concurrent]";
 
 constexpr char const* volume_moves = "volume moves";
 
@@ -34,9 +35,9 @@ struct settings {
   std::optional<bool> corners;
   std::string failures_file;
   double least_rate = 0;
-  double wild_share = 0.15;
+  case_settings cases;
   bool reblend = false;
-  bool variable = false;
+  bool concurrent = false;
   bool extended = false;
   isolation_settings limits;
 };
@@ -44,10 +45,12 @@ struct settings {
 settings read_settings(std::vector<std::string> words) {
   bool const reblend = std::erase(words, "--reblend") > 0;
   bool const variable = std::erase(words, "--variable") > 0;
+  bool const concurrent = std::erase(words, "--concurrent") > 0;
   if (words.size() < 2 || words.size() % 2 != 0) throw std::invalid_argument(usage);
   settings read;
   read.reblend = reblend;
-  read.variable = variable;
+  read.cases.variable = variable;
+  read.concurrent = read.cases.whole_chains = concurrent;
   read.seed = std::stoull(words[0]);
   read.count = std::stoi(words[1]);
   read.limits.share_processes = true;
@@ -65,7 +68,7 @@ settings read_settings(std::vector<std::string> words) {
     } else if (flag == "--timeout") {
       read.limits.timeout_seconds = std::stod(value);
     } else if (flag == "--any-size") {
-      read.wild_share = std::stod(value) / 100;
+      read.cases.wild_share = std::stod(value) / 100;
     } else if (flag == "--extended") {
       read.extended = value == "yes";
     } else if (flag == "--least-rate") {
@@ -96,12 +99,10 @@ std::optional<finding> fault_in(report const& result, bool of_unmoved) {
 }
 
 finding judge(stress_case const& tried, report const& placed, report const& unmoved) {
-  // The points that a variable radius is laid out on are chosen a little differently in another attitude.
-  double const volume_tolerance = tried.has_variable ? 1e-5 : 1e-7;
   if (auto const fault = fault_in(placed, false)) return *fault;
   if (auto const fault = fault_in(unmoved, true)) return *fault;
   if (placed.what == status::ok) {
-    double const slack = volume_tolerance * placed.volume;
+    double const slack = tried.volume_tolerance * placed.volume;
     if (unmoved.what == status::ok && std::abs(placed.volume - unmoved.volume) > slack) return {volume_moves, true};
     if (tried.growth * (placed.volume - tried.volume_before) < -slack) return {"volume goes the wrong way", true};
   }
@@ -230,9 +231,10 @@ bool run_cases(settings const& asked) {
   for (int index = 0; index < asked.count; ++index) {
     if (!asked.families.empty() && asked.families.find(family_of(index)) == std::string::npos) continue;
     bulletin_board board;  // Closing it frees the generator's bodies, which every child would inherit.
-    stress_case made = make_case(asked.seed, index, asked.wild_share, asked.variable);
+    stress_case made = make_case(asked.seed, index, asked.cases);
     board.keep();
     if (asked.corners && made.has_corners != asked.corners) continue;
+    if (asked.concurrent && !make_concurrent(made)) continue;
     if (asked.extended) extend(made.placed), extend(made.unmoved);
     text << made.placed << made.unmoved;
     cases.push_back(std::move(made));
