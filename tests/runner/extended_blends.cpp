@@ -142,9 +142,7 @@ outcome round_through(std::vector<double> const& numbers, ENTITY_LIST const& edg
   return api_blend_edges_pos_rad(edges, positions, radii, {}, options);
 }
 
-}  // namespace
-
-outcome call_extended_operation(statement const& step, ENTITY_LIST const& operands, BODY* body, OrvoOptions* options) {
+outcome carry_out(statement const& step, ENTITY_LIST const& operands, BODY* body, OrvoOptions* options) {
   switch (step.action) {
     case verb::set_tvk: return set_by_radius(step, body, operands, options);
     case verb::tvk_chamfer: return chamfer_chains(step, operands, options);
@@ -159,6 +157,15 @@ outcome call_extended_operation(statement const& step, ENTITY_LIST const& operan
     }
     default: return trap_errors([] { not_built_yet("this operation"); });
   }
+}
+
+}  // namespace
+
+outcome call_extended_operation(statement const& step, ENTITY_LIST const& operands, BODY* body, OrvoOptions* options) {
+  outcome result;
+  // A radius object may already be refused.
+  outcome const prepared = trap_errors([&] { result = carry_out(step, operands, body, options); });
+  return prepared.ok() ? result : prepared;
 }
 
 outcome imprint_shapes(statement const& step, shape_stack& shapes) {

@@ -13,7 +13,10 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/mass_properties.hpp"
 #include "tests/runner/blend_calls.hpp"
+#include "tests/runner/extended_blends.hpp"
 #include "tests/stress/bodies.hpp"
+#include "tests/stress/chains.hpp"
+#include "tests/stress/extended_requests.hpp"
 #include "tests/stress/room.hpp"
 #include "tests/support/shapes.hpp"
 
@@ -21,8 +24,6 @@ namespace qel {
 
 namespace stress {
 namespace {
-
-using edge_array = std::vector<EDGE*>;
 
 constexpr double degree = QEL_PI / 180;
 // Of the size at which something is used up exactly.
@@ -34,12 +35,6 @@ double fitting_size(BODY const* body, edge_array const& edges, bool chamfer = fa
   std::vector<edge_blend> blends;
   for (EDGE const* edge : edges) blends.push_back({edge, chamfer});
   return largest_share * fitting_factor(body, blends);
-}
-
-edge_array sharp_edges_of(ENTITY const* entity) {
-  edge_array edges = edges_of(entity);
-  std::erase_if(edges, [](EDGE const* edge) { return !is_sharp(edge); });
-  return edges;
 }
 
 bool meet_at_corners(edge_array const& edges) {
@@ -63,30 +58,6 @@ bool crowd_a_sharp_edge(edge_array const& edges) {
     }
   }
   return false;
-}
-
-// A cone is narrower than any ball near its apex, so no size fits on an edge that ends there.
-bool reach_an_apex(edge_array const& edges) {
-  return std::ranges::any_of(edges, [](EDGE const* edge) {
-    return std::ranges::any_of(coedges_of(edge), [](COEDGE const* coedge) {
-      return is_CONE(coedge->face()->geometry()) &&
-             (coedge_start_at_apex(coedge) || coedge_start_at_apex(coedge->next()));
-    });
-  });
-}
-
-// A user who picks an edge gets the edges that are tangent to it as well.
-edge_array with_tangent_chains(edge_array const& picked) {
-  ENTITY_LIST edges(picked);
-  for (ENTITY* entity : edges) {
-    auto const* edge = static_cast<EDGE*>(entity);
-    for (VERTEX const* vertex : vertices_of(edge)) {
-      for (EDGE* other : sharp_edges_of(vertex)) {
-        if (tangent_at(vertex, edge, other)) edges.add(other);
-      }
-    }
-  }
-  return edges.array<EDGE>();
 }
 
 // One call of the library. An edge is named by a point that is nearer to it than to any other.
@@ -180,37 +151,6 @@ class vertex_radii {
   std::deque<std::pair<VERTEX const*, double>> radii_;
 };
 
-VERTEX* other_end(EDGE const* edge, VERTEX const* vertex) {
-  return edge->start() == vertex ? edge->end() : edge->start();
-}
-
-// The edges in order, from an end of the chain if it is open, and the vertex at which it begins.
-std::pair<edge_array, VERTEX*> in_order(edge_array rest) {
-  auto const continues = [&](VERTEX const* vertex, EDGE const* edge) {
-    return std::ranges::any_of(rest, [&](EDGE const* other) {
-      return other != edge && (other->start() == vertex || other->end() == vertex) && tangent_at(vertex, edge, other);
-    });
-  };
-  EDGE* first = rest.front();
-  VERTEX* start = first->start();
-  for (EDGE* edge : rest) {
-    for (VERTEX* end : {edge->start(), edge->end()}) {
-      if (!continues(end, edge)) first = edge, start = end;
-    }
-  }
-  edge_array ordered{first};
-  std::erase(rest, first);
-  for (VERTEX* joint = other_end(first, start); !rest.empty(); joint = other_end(ordered.back(), joint)) {
-    auto const next = std::ranges::find_if(rest, [&](EDGE const* other) {
-      return (other->start() == joint || other->end() == joint) && tangent_at(joint, ordered.back(), other);
-    });
-    if (next == rest.end()) return {};
-    ordered.push_back(*next);
-    rest.erase(next);
-  }
-  return {ordered, start};
-}
-
 // The radius must change slowly enough for the balls to have an envelope.
 constexpr double steepest = 0.4;
 
@@ -219,12 +159,6 @@ struct variable_run {
   VERTEX* from;
   VERTEX* to;
 };
-
-double length_of(edge_array const& edges) {
-  double length = 0;
-  for (EDGE const* edge : edges) length += edge->length();
-  return length;
-}
 
 // In one run, or each edge by itself, or with one edge of constant radius. A ring needs such an edge, to be level
 // there.
@@ -517,6 +451,32 @@ ENTITY_LIST operands_of(scenarios::statement const& step, BODY const* body) {
 
 }  // namespace
 
+// What a case of this number is like.
+struct turn {
+  turn(int index, case_settings const& settings) {
+    std::size_t const count = families().size(), round = index / count, place = index % count;
+    body = &families()[place];
+    if (!settings.extended || round % 3 != 2) return;
+    bool const knows_its_blend = place + wide_families().size() >= count;
+    if (knows_its_blend) {
+      body = &held_family;
+    } else {
+      request = extended_kinds()[(round / 3 + place) % extended_kinds().size()];
+    }
+  }
+
+  family const* body;
+  char const* request = nullptr;
+};
+
+blend_writer written(blend_call const& blend, double scale = 1) {
+  return [=](QELtransf const& motion) {
+    script out(scale, motion);
+    blend(out);
+    return out.text();
+  };
+}
+
 owned_body body_from(std::string const& statements) {
   using namespace scenarios;
   started_library const library;
@@ -525,25 +485,30 @@ owned_body body_from(std::string const& statements) {
     ENTITY_LIST operands = blends(step.action) ? operands_of(step, shapes.back().get()) : ENTITY_LIST();
     if (blends(step.action)) check_outcome(call_blend_operation(step, operands, nullptr));
     if (makes_shape(step.action)) check_outcome(apply_shape(step, shapes));
+    if (step.action == verb::imprint) check_outcome(imprint_shapes(step, shapes));
   }
   return std::move(shapes.back());
 }
 
-char const* family_of(int index) { return families()[index % families().size()].name; }
+bool is_among(std::string const& names, int index, case_settings const& settings) {
+  turn const its(index, settings);
+  return names.find(its.body->name) != std::string::npos ||
+         (its.request && names.find(its.request) != std::string::npos);
+}
 
 stress_case make_case(std::uint64_t seed, int index, case_settings const& asked) {
   constexpr int max_tries = 100;
   constexpr double least_size = 0.02;
-  family const& kind = families()[index % families().size()];
-  std::string const name = std::string(kind.name) + "-" + std::to_string(seed) + "-" + std::to_string(index);
+  turn const its(index, asked);
+  std::string const name = std::string(its.body->name) + "-" + std::to_string(seed) + "-" + std::to_string(index);
   dice roll(seed, index);
   stress_case made;
-  made.family = kind.name;
+  made.family = its.request ? its.request : its.body->name;
 
   for (int tries = 0; tries < max_tries; ++tries) {
     double const scale = roll.one_of<double>({0.04, 0.1, 0.5, 1, 1, 1, 2.5, 10, 25});
     script shape(scale);
-    kind.write(shape, roll);
+    its.body->write(shape, roll);
 
     // A body that cannot be made is a finding too, which its scenario will show.
     owned_body body;
@@ -553,16 +518,26 @@ stress_case make_case(std::uint64_t seed, int index, case_settings const& asked)
     }
 
     if (shape.blend) {
-      made.kind = case_kind::wide;
-      made.family += std::string("/") + shape.choice;
+      bool const held = its.body == &held_family;
+      made.kind = held ? case_kind::holdline : case_kind::wide;
+      if (!held) made.family += std::string("/") + shape.choice;
       made.volume_before = body_volume(body.get());
       made.growth = shape.growth;
-      auto const call = [&](QELtransf const& motion) {
-        script out(scale, motion);
-        shape.blend(out);
-        return out.text();
-      };
-      write_scenarios(made, name + "-" + shape.choice, shape.text(), call, scale, roll);
+      write_scenarios(made, name + "-" + shape.choice, shape.text(), written(shape.blend, scale), scale, roll);
+      return made;
+    }
+
+    if (its.request) {
+      std::optional<extended_request> const wanted = choose_extended(its.request, body.get(), asked.wild_share, roll);
+      if (!wanted) continue;
+      made.kind = !wanted->may_fit            ? case_kind::wild
+                  : wanted->edges.size() == 1 ? case_kind::extended_edge
+                                              : case_kind::extended_chain;
+      // Where a varying size follows the curve fitted to a chain, it depends a little on the attitude.
+      if (wanted->varies) made.volume_tolerance = 1e-5;
+      made.volume_before = body_volume(body.get());
+      made.growth = wanted->may_fit ? growth_of(wanted->edges) : 0;
+      write_scenarios(made, name + "-" + its.request, shape.text(), written(wanted->write), scale, roll);
       return made;
     }
 

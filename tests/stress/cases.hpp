@@ -18,10 +18,11 @@ enum class case_kind {
   variable_edge,   // a round of variable radius that fits, on one edge
   variable_chain,  // the same along smooth chains and loops
   variable_other,  // the same with vertex blends, or beneath another round
-  wide             // fits, but not within its faces; or lies between given entities
+  wide,            // fits, but not within its faces; or lies between given entities
+  extended_edge,   // a request of the extended interface that fits, on one edge
+  extended_chain,  // the same along a smooth chain or a ring
+  holdline         // a round held to a line
 };
-inline bool is_variable(case_kind kind) { return kind >= case_kind::variable_edge; }
-
 struct stress_case {
   std::string family;
   case_kind kind = case_kind::round;
@@ -37,14 +38,16 @@ struct stress_case {
 // As shape_from, but some of the statements may be blends.
 owned_body body_from(std::string const& statements);
 
-// The families take turns.
-char const* family_of(int index);
-
 struct case_settings {
   double wild_share = 0.15;
   bool variable = false;
   bool whole_chains = false;  // Never blends one edge out of a smooth chain.
+  // A third of the cases are requests of the extended interface. The others are as without it.
+  bool extended = false;
 };
+
+// The families take turns, and so do the extended requests. The list is of names of either.
+bool is_among(std::string const& names, int index, case_settings const& settings);
 
 // Depends on nothing but its arguments.
 stress_case make_case(std::uint64_t seed, int index, case_settings const& asked);

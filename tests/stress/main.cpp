@@ -38,7 +38,6 @@ struct settings {
   case_settings cases;
   bool reblend = false;
   bool concurrent = false;
-  bool extended = false;
   isolation_settings limits;
 };
 
@@ -70,7 +69,7 @@ settings read_settings(std::vector<std::string> words) {
     } else if (flag == "--any-size") {
       read.cases.wild_share = std::stod(value) / 100;
     } else if (flag == "--extended") {
-      read.extended = value == "yes";
+      read.cases.extended = value == "yes";
     } else if (flag == "--least-rate") {
       read.least_rate = std::stod(value);
     } else {
@@ -130,8 +129,9 @@ class tally {
   }
 
   void print() const {
-    constexpr char const* titles[] = {"rounds that fit",   "chamfers that fit", "mixtures that fit", "any size",
-                                      "variable on edges", "along chains",      "at corners",        "wide ones"};
+    constexpr char const* titles[] = {"rounds that fit",   "chamfers that fit",  "mixtures that fit", "any size",
+                                      "variable on edges", "along chains",       "at corners",        "wide ones",
+                                      "extended on edges", "extended on chains", "holdlines"};
     auto const shown = [&](std::size_t kind) { return scores_.at("total")[kind].tried > 0; };
     std::printf("%-16s", "family");
     for (std::size_t kind = 0; kind < std::size(titles); ++kind) {
@@ -160,7 +160,7 @@ class tally {
   }
 
  private:
-  std::map<std::string, std::array<score, 8>> scores_;
+  std::map<std::string, std::array<score, 11>> scores_;
   std::map<std::string, std::map<std::string, int>> causes_;
   int unsound_ = 0;
 };
@@ -229,13 +229,13 @@ bool run_cases(settings const& asked) {
   std::vector<stress_case> cases;
   std::stringstream text;
   for (int index = 0; index < asked.count; ++index) {
-    if (!asked.families.empty() && asked.families.find(family_of(index)) == std::string::npos) continue;
+    if (!asked.families.empty() && !is_among(asked.families, index, asked.cases)) continue;
     bulletin_board board;  // Closing it frees the generator's bodies, which every child would inherit.
     stress_case made = make_case(asked.seed, index, asked.cases);
     board.keep();
     if (asked.corners && made.has_corners != asked.corners) continue;
     if (asked.concurrent && !make_concurrent(made)) continue;
-    if (asked.extended) extend(made.placed), extend(made.unmoved);
+    if (asked.cases.extended) extend(made.placed), extend(made.unmoved);
     text << made.placed << made.unmoved;
     cases.push_back(std::move(made));
   }

@@ -143,6 +143,8 @@ class room_survey {
 
 }  // namespace
 
+QELinterval bend_along(EDGE const* edge) { return shape_of(edge).bend; }
+
 bool tangent_at(VERTEX const* vertex, EDGE const* a, EDGE const* b) {
   return biparallel(leaving(vertex, a), leaving(vertex, b), degree);
 }

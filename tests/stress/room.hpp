@@ -3,6 +3,8 @@
 
 #include <vector>
 
+#include "kernel/base/interval.hpp"
+
 namespace qel {
 
 class BODY;
@@ -27,6 +29,9 @@ struct corner_blend {
 // planar faces and allows a margin on curved ones; 0 when an edge is nearly flat or nearly a knife.
 double fitting_factor(BODY const* body, std::vector<edge_blend> const& blends,
                       std::vector<corner_blend> const& corners = {});
+
+// The least and the greatest angle between the normals of its faces.
+QELinterval bend_along(EDGE const* edge);
 
 // Whether one edge runs smoothly into the other at the vertex, or back along it.
 bool tangent_at(VERTEX const* vertex, EDGE const* a, EDGE const* b);

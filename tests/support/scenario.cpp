@@ -59,8 +59,11 @@ class line_reader {
 
   // As many as follow.
   void numbers(std::vector<double>& into) {
-    while (!done() && std::string_view("+-.0123456789").find(words_[next_][0]) != std::string_view::npos)
-      into.push_back(number());
+    auto const is_number = [](std::string const& word) {
+      return std::string_view("+-.0123456789").find(word[0]) != std::string_view::npos || word == "nan" ||
+             word == "inf";
+    };
+    while (!done() && is_number(words_[next_])) into.push_back(number());
   }
 
   double count() {
