@@ -45,6 +45,8 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
                                             boundary_hit const (&hits)[2]);
   // Makes the face of the marched stretch in the sheet, and caps its open ends.
   FACE* assemble_the_face(ENTITY_LIST& del_list, BODY* sheet);
+  // Makes the patch at a vertex, and ends the faces of the edge blends there.
+  void make_vblend_face(ENTITY_LIST& del_list, BODY* sheet);
   // Recognises a blend whose surface and curves are known without marching, and stores them.
   bool check_if_analaytic_surface();
 
@@ -112,6 +114,7 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   void restore_common() override;
 
  private:
+  void make_or_put_off_vertex_blend(ENTITY_LIST& del_list, BODY* sheet);
   bool found_blend_face_there(blend_slice const& slice, ENTITY const* const (&pair)[2]);
   // Joins the face to that of the blend that it meets at an end, once both are there.
   void miter_coedge(int end, COEDGE* coedge, ENTITY_LIST& del_list);

@@ -8,6 +8,8 @@
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/legacy_attributes.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
+#include "blnd/blend_attrib_concurrent/concurrent_conversion.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
 #include "kernel/base/version.hpp"
@@ -75,13 +77,20 @@ void mark_blend_vertices(ENTITY_LIST const& ents, opt_ref<ENTITY_LIST> vertices,
   auto const takes_part = [&](COEDGE const* coedge) {
     return coedge->partner() && find<ATTRIB_BLEND>(coedge->edge()) && ents.contains(coedge->edge());
   };
-  auto const chamfered = [](COEDGE const* coedge) { return is_chamfer(find<ATTRIB_BLEND>(coedge->edge())); };
+  auto const concurrent = [](COEDGE const* coedge) { return find<ATTRIB_CONC_BLEND>(coedge->edge()); };
+  auto const chamfered = [&](COEDGE const* coedge) {
+    ATTRIB_CONC_BLEND const* const blend = concurrent(coedge);
+    return blend ? blend->is_chamfer() : is_chamfer(find<ATTRIB_BLEND>(coedge->edge()));
+  };
 
   for (VERTEX* vertex : shared_vertices(ents)) {
     std::vector<COEDGE*> const fan = coedges_leaving(vertex);
     if (fan.size() < 3 || !std::ranges::all_of(fan, takes_part)) continue;
     if (setback == automatic_setback) bulge = std::ranges::all_of(fan, chamfered) ? 0.0 : 1.0;
-    if (!find<ATTRIB_BLEND>(vertex)) check_outcome(api_set_vblend(vertex, bulge, setback));
+    if (!find<ATTRIB_BLEND>(vertex)) {
+      check_outcome(api_set_vblend(vertex, bulge, setback));
+      if (std::ranges::all_of(fan, concurrent)) convert_to_conc_blends({vertex});
+    }
     if (vertices) vertices->add(vertex);
   }
 }

@@ -8,8 +8,11 @@
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
 #include "blnd/blend_attrib_concurrent/mitre_partners.hpp"
 #include "blnd/blend_stage1/stage_one_record.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_graph/graph_attributes.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
@@ -228,12 +231,31 @@ ATTRIB_CONC_BLEND::chain_neighbours ATTRIB_CONC_BLEND::march_both_ways() {
   return next;
 }
 
+void ATTRIB_CONC_BLEND::make_or_put_off_vertex_blend(ENTITY_LIST& del_list, BODY* sheet) {
+  march_record& march = begin_march();
+  note_attempt();
+  if (all_edges_around_vertex_blended()) {
+    march.march_state = march_started;
+    make_vblend_face(del_list, sheet);
+    march.march_state = march_done;
+    return;
+  }
+  march.march_state = march_put_off;
+  blend_graph const* const graph = current_blend_graph();
+  if (graph && !graph->imp_atts()->too_many_repeats(this, 0)) {
+    move_bl_attrib_to_list_end(this, *graph->imp_atts(), nullptr);
+  }
+}
+
 sheet_faces_result ATTRIB_CONC_BLEND::make_sheet_faces(blend1_data& data, BODY* sheet) {
   if (!definition_) {
     set_error_mess(BL_UNFIN_SHEET);
     return sheet_faces_handled;
   }
-  if (is_VERTEX(owner())) not_built_yet("concurrent vertex blends");
+  if (is_VERTEX(owner())) {
+    make_or_put_off_vertex_blend(data.del_list, sheet);
+    return sheet_faces_handled;
+  }
   if (is_zero() || !find_start_point()) {
     suspend();
     return sheet_faces_handled;

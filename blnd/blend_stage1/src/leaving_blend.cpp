@@ -15,6 +15,7 @@ namespace qel {
 namespace {
 
 bool is_left_of(ATTRIB_CONC_BLEND const& blend, COEDGE const* coedge) {
+  if (blend.n_supports() == 0) return coedge->sense() == FORWARD;  // It has not been marched.
   ENTITY const* const left = blend.support(left_support_index)->entity;
   ENTITY const* const right = blend.n_supports() > 1 ? blend.support(right_support_index)->entity : left;
   return !is_FACE(left) || !is_FACE(right) || left == coedge->face();

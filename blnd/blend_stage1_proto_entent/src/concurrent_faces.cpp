@@ -1,5 +1,6 @@
 // The sheet face of a concurrent blend, once its march is over.
 #include <algorithm>
+#include <array>
 #include <optional>
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
@@ -7,6 +8,7 @@
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
+#include "blnd/blend_attrib_concurrent/edge_hits.hpp"
 #include "blnd/blend_attrib_concurrent/face_assembly.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
 #include "blnd/blend_attrib_concurrent/mitre_partners.hpp"
@@ -89,6 +91,21 @@ int end_of(ATTRIB_CONC_BLEND const& blend, COEDGE const* coedge) {
   int const from = side_at(coedge->start_pos());
   int const to = side_at(coedge->end_pos());
   return from < 0 || to < 0 || from == to ? -1 : from;
+}
+
+// The patch of a concurrent vertex blend will end the blend there, where its springs leave over edges of the vertex.
+bool at_vertex_blend(ATTRIB_CONC_BLEND const& blend, COEDGE const* coedge) {
+  auto const* const edge = entity_cast<EDGE>(blend.owner());
+  if (!edge || end_of(blend, coedge) < 0) return false;
+  auto const leaves_at = [&](VERTEX const* vertex) {
+    if (!find<ATTRIB_CONC_BLEND>(vertex)) return false;
+    std::vector<EDGE*> const around = edges_around(vertex);
+    return std::ranges::any_of(std::array{coedge->start_pos(), coedge->end_pos()}, [&](QELposition const& corner) {
+      return std::ranges::any_of(around,
+                                 [&](EDGE const* other) { return other != edge && point_on_edge(other, corner); });
+    });
+  };
+  return leaves_at(edge->start()) || leaves_at(edge->end());
 }
 
 // The last contact at that end of a spring at which it is not wholly outside.
@@ -183,6 +200,7 @@ void ATTRIB_CONC_BLEND::miter_coedge(int end, COEDGE* coedge, ENTITY_LIST& del_l
 FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
   march_record& march = *march_;
   marched_surface made = assemble_surface(march);
+  if (vertex_blend_at_end()) set_cached_geom(ffblend_geom_of(march, made).get());
   std::unique_ptr<surface> const shape = std::move(made.shape);
   bl_point_curve const spine(nullptr, std::move(made.spine), shape.get(), QELresabs);
   FACE* const face = make_proto_blend_face(march.supports.get(), *shape, convex() ? bl_convex : bl_concave, nullptr,
@@ -231,7 +249,7 @@ FACE* ATTRIB_CONC_BLEND::cap_open_ends(FACE* face, BODY* sheet, ENTITY_LIST& del
   for (bool capped = true; capped;) {
     capped = false;
     for (COEDGE* coedge : coedges_of(face)) {
-      if (coedge->edge()->geometry()) continue;
+      if (coedge->edge()->geometry() || at_vertex_blend(*this, coedge)) continue;
       if (int const end = end_of(*this, coedge); end >= 0 && march_->end_kind[end] == end_mitred) {
         if (mitred[end]) continue;
         mitred[end] = true;

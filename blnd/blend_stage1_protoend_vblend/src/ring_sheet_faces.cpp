@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <deque>
 
-#include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib/sheet_markers.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
@@ -184,7 +183,7 @@ class vertex_face_builder {
   bool smooth_all_round() const {
     return count() >= 3 && version_at_least(10, 0, 0) && std::ranges::none_of(ends_, [](kept_end const& end) {
              ATTRIB_BLEND const* const blend = blend_on(end.leaving);
-             return blend && (is_chamfer(blend) || is_ATTRIB_VAR_BLEND(blend));
+             return blend && (blend->continuity(blend_side::left) == position_continuous || is_ATTRIB_VAR_BLEND(blend));
            });
   }
 
