@@ -103,12 +103,18 @@ struct march_record : concurrent_march {
   void find_edge_transitions(int side);
   void follow_edge(int side, bool forwards);
   void add_end_of_edge(int side, std::unique_ptr<blend_slice> near_end, bool at_start);
+  // Where the supports become tangent, the section shrinks to a point. Each list then has an intercept there.
+  void find_pointy_end_intercepts();
   void order_spring_intercepts_3();
   void suppress_intercepts_at_first_slice();
   bool intercept_is_between_slices(blend_slice const& first, blend_slice const& second, spring_intercept const& found,
                                    int side) const;
   bool opposite_ints_belong_to_same_slice(spring_intercept const& left, spring_intercept const& right) const;
   std::unique_ptr<blend_slice> make_int_slice(spring_intercept const& found, int side);
+  // Stops at the pointy end that the next step would reach or pass; nothing when there is none so near.
+  march_step stop_at_pointy_end(blend_slice* previous);
+  // Drops the slices beside a pointy end that are too narrow to have a direction. Raises BL_INTERNAL_ERR when all are.
+  void drop_slivers_before(blend_slice* last);
   march_step stop_at_intercept(blend_slice* previous, std::unique_ptr<blend_slice> stepped);
   // The slice at the discontinuity of a support that is met first on the way to the stepped slice; null for none.
   std::unique_ptr<blend_slice> disc_slice_inbtw_slices(blend_slice* previous, blend_slice* stepped);

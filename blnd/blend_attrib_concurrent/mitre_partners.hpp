@@ -15,6 +15,9 @@ class VERTEX;
 // Whether the blend runs against its edge. Empty when it rests on neither face of it.
 std::optional<bool> edge_orientation_wrt_blend(ATTRIB_CONC_BLEND const& blend);
 
+// The end of the blend's edge to which that end of the blend leads. Null when that is not known.
+VERTEX* vertex_ahead(ATTRIB_CONC_BLEND const& blend, int end);
+
 struct mitre_partner {
   ATTRIB_CONC_BLEND* blend = nullptr;
   VERTEX* vertex = nullptr;

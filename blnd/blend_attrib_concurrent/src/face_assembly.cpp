@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
@@ -89,7 +90,7 @@ marched_surface assemble_surface(march_record& march) {
   if (!curves.spine && is_round && ends.first->on_two_faces()) curves.spine = spine_through_slices(ends.first);
   if (!curves.spine) {
     std::optional<marched_curves> fitted = fit_marched_curves(ends.first, ends.last);
-    if (!fitted) sys_error(BL_INTERNAL_ERR);
+    if (!fitted) bl_sys_error(BL_UNFIN_SHEET, march.support(0)->blend->owner());
     curves = std::move(*fitted);
   }
   if (is_round) return make_marched_round(march, std::move(curves));

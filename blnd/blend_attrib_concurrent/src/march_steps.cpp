@@ -114,6 +114,7 @@ blend_slice* march_record::link(blend_slice* previous, std::unique_ptr<blend_sli
 march_step march_record::get_next_valid_slice(blend_slice* previous) {
   constexpr int most_attempts = 300;
   for (int attempt = 0; attempt < most_attempts && step >= QELresnor; ++attempt) {
+    if (march_step const last = stop_at_pointy_end(previous); last.slice) return last;
     std::unique_ptr<blend_slice> stepped = previous->make_next_slice(direction() * step, nullptr, true);
     if (stepped && !turns_too_far(*previous, *stepped)) {
       if (analytic_kind == marched_blend) {

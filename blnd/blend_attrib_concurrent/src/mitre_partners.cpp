@@ -41,15 +41,20 @@ std::optional<bool> edge_orientation_wrt_blend(ATTRIB_CONC_BLEND const& blend) {
   return std::nullopt;
 }
 
-mitre_partner find_blend_to_mitre_against(ATTRIB_CONC_BLEND const& blend, int end) {
+VERTEX* vertex_ahead(ATTRIB_CONC_BLEND const& blend, int end) {
   std::optional<bool> const reversed = edge_orientation_wrt_blend(blend);
-  if (!reversed) return {};
+  if (!reversed) return nullptr;
   auto const* const edge = static_cast<EDGE const*>(blend.owner());
-  VERTEX* const vertex = (end == 0) != *reversed ? edge->start() : edge->end();
+  return (end == 0) != *reversed ? edge->start() : edge->end();
+}
+
+mitre_partner find_blend_to_mitre_against(ATTRIB_CONC_BLEND const& blend, int end) {
+  VERTEX* const vertex = vertex_ahead(blend, end);
+  if (!vertex) return {};
   std::vector<EDGE*> const edges = edges_around(vertex);
   if (edges.size() < 3 || find<ATTRIB_BLEND>(vertex)) return {};
   for (EDGE const* other : edges) {
-    auto* const there = other != edge ? find<ATTRIB_CONC_BLEND>(other) : nullptr;
+    auto* const there = other != blend.owner() ? find<ATTRIB_CONC_BLEND>(other) : nullptr;
     if (there && !there->is_zero()) return {there, vertex};
   }
   return {};

@@ -26,12 +26,6 @@ namespace {
 // Both directions together.
 constexpr int most_steps = 7000;
 
-// Where the two faces of the edge become tangent, the section shrinks to nothing.
-bool ends_in_a_point(EDGE const* edge) {
-  return !edge->closed() &&
-         (is_smooth_convexity(bl_edge_start_convex(edge)) || is_smooth_convexity(bl_edge_end_convex(edge)));
-}
-
 // One direction of the march, from the first slice to where nothing of the section is left or the blend closes.
 class march_pass {
  public:
@@ -58,7 +52,11 @@ class march_pass {
     while (current) {
       if (++steps_ > most_steps) sys_error(BL_INTERNAL_ERR);
       march_step const step = march_.get_next_valid_slice(current);
-      if (!step.slice) return;
+      if (!step.slice) {
+        // No ball fits any further, though the supports go on.
+        if (inside_[0] || inside_[1]) bl_sys_error(BL_UNFIN_SHEET, blend_.owner());
+        return;
+      }
       bool const goes_on = step.crossed[0] || step.crossed[1] ? cross(*current, step) : advance(*current, step.slice);
       if (!goes_on) return;
       march_.estimate_step_size(step.slice, false);
@@ -121,8 +119,21 @@ class march_pass {
     return false;
   }
 
+  // The owner's edge and vertex stand in for a boundary crossed there.
+  bool end_in_a_point(blend_slice& slice) {
+    auto* const edge = entity_cast<EDGE>(blend_.owner());
+    if (!edge) sys_error(BL_INTERNAL_ERR);
+    QELposition const& point = slice.get_spring_pos(0);
+    double const t = same_point(point, edge->start_pos()) ? edge->start_param() : edge->end_param();
+    boundary_hit const hit{edge, t, point};
+    for (int const side : {0, 1}) slice.containment[side] = point_boundary_face;
+    march_.record_intercepts(slice, {hit, hit}, {false, false});
+    return false;
+  }
+
   bool cross(blend_slice& from, march_step const& step) {
     blend_slice& slice = *step.slice;
+    if (slice.pointy_end) return end_in_a_point(slice);
     if (&slice != &from) take_capping(from, slice);
     bool const beyond = beyond_both_boundaries(slice);
     if (beyond && !mitring_) return false;
@@ -261,7 +272,6 @@ sheet_faces_result ATTRIB_CONC_BLEND::make_sheet_faces(blend1_data& data, BODY* 
     return sheet_faces_handled;
   }
 
-  if (ends_in_a_point(static_cast<EDGE const*>(owner()))) not_built_yet("concurrent blends that end in a point");
   ATTRIB_CONC_BLEND* backward = nullptr;
   for (ATTRIB_CONC_BLEND* current = this; current;) {
     chain_neighbours const next = current->march_both_ways();

@@ -158,6 +158,7 @@ void march_record::suppress_intercepts_at_first_slice() {
 void march_record::find_marching_intercepts() {
   int const first = is_FACE(support(0)->entity) ? 0 : 1;
   for (int const side : {first, 1 - first}) find_spring_intercepts(side);
+  find_pointy_end_intercepts();
   order_spring_intercepts_3();
   if (march_state == march_carries_on_forwards || march_state == march_carries_on_backwards) {
     suppress_intercepts_at_first_slice();

@@ -170,10 +170,13 @@ class start_search {
     ball.valid = false;
   }
 
-  // A ball that is too wide for its face settles where it merely meets the offset surfaces.
+  // A ball that is too wide for its face settles where it merely meets the offset surfaces. So does one that would
+  // touch the face beyond the blended edge.
   bool touches(resting_ball const& ball, int side) const {
     ball_contact const& contact = ball.contact[side];
-    return contact.off_face || std::fabs(distance(ball.centre, contact.point) - radius(side)) < 10.0 * QELresabs;
+    if (contact.off_face) return true;
+    if (std::fabs(distance(ball.centre, contact.point) - radius(side)) >= 10.0 * QELresabs) return false;
+    return contact.edge || point_in_face(contact.point, contact.face, NULL_REF, contact.uv) != point_outside_face;
   }
 
   QELposition place_centre(resting_ball& ball, double const (&offsets)[2]) const {
@@ -238,7 +241,7 @@ class start_search {
     bool const outside = where == point_outside_face;
     edge_hit const hit = outside ? find_edge_btw_pts(contact.face, ball.centre, before, contact.point, blended_, true)
                                  : find_hit_edge(contact.face, contact.point);
-    if (!hit.edge) return false;
+    if (!hit.edge || hit.edge == edge_) return false;
     QELposition const left_at = contact.point;
     if (outside) drop_onto_face(contact, hit.point);
     if (is_smooth_convexity(bl_edge_param_convex(hit.edge, hit.param))) {

@@ -143,6 +143,19 @@ void fill_section(segend& section, ATTRIB_CONC_BLEND const& blend, int end, COED
   }
 }
 
+void attach_corner_records(ATTRIB_CONC_BLEND& blend, VERTEX* corner, ATT_BL_SEG const* segment,
+                           ATT_BL_SEG const* next) {
+  auto* const edge = entity_cast<EDGE>(blend.owner());
+  bool const pointy = edge && next && segment->spring() && next->spring() && segment->support() != next->support();
+  if (!pointy) {
+    if (find_seg_attrib(corner, &blend)) attach_vertex_atts(corner, &blend, nullptr);
+    return;
+  }
+  // The left spring is taken to arrive at the start of the edge.
+  bool const reversed = edge_orientation_wrt_blend(blend).value_or(false);
+  attach_pointy_atts(corner, reversed ? next : segment, reversed ? segment : next, edge);
+}
+
 COEDGE* coedge_crossed(COEDGE const* neighbour, bool at_end) {
   ATT_BL_SEG const* const segment = find_seg_attrib(neighbour);
   blend_int const* const contact = segment ? segment->contact(at_end) : nullptr;
@@ -222,7 +235,7 @@ FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
       new ATTRIB_SPRING(continuity(blend_side::left), coedge->edge(), segment->support()->lateral_face());
       attach_spring_ints(coedge);
     }
-    if (find_seg_attrib(coedge->end(), this)) attach_vertex_atts(coedge->end(), this, nullptr);
+    attach_corner_records(*this, coedge->end(), segment, find_seg_attrib(coedge->next()));
   }
   set_sheet_face(face);
 
