@@ -137,6 +137,9 @@ class blend_slice {
   // the spine. False, and nothing moved, when there is no such section.
   bool push_spring(int side, double du, double dv);
 
+  // Moves one contact of a ball that stays where it is. False when the point is not on the face.
+  bool relocate_spring_pos(int side, QELposition const& point);
+
   // The slice a signed step further along the spine; null where there is none. With `other`, which is further on, it is
   // looked for between the two. With `refine_length`, its v is measured rather than taken from the step.
   std::unique_ptr<blend_slice> make_next_slice(double step, blend_slice* other = nullptr, bool refine_length = false,

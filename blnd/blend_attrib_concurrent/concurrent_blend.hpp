@@ -32,6 +32,8 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   // Rests the ball on the supports at some place along the edge, and begins the march there. False when it fits
   // nowhere.
   bool find_start_point();
+  // Whether that place lies under the face of another concurrent blend.
+  bool is_already_covered(BODY const* sheet) const;
   // Marches from there until nothing of the section is left, or the blend closes on itself.
   struct chain_neighbours {
     ATTRIB_CONC_BLEND* forward = nullptr;

@@ -80,6 +80,10 @@ struct march_record : concurrent_march {
   bool no_fitted_curves = false;
   marched_curves fitted;
 
+  // Whether the ball stays where it is while one of its contacts goes round it, and the other stands still. The surface
+  // is then a sphere or, for a chamfer, a cone up to its apex.
+  bool turns_on_the_spot() const { return analytic_kind != marched_blend && !analytic_spine; }
+
   // By v: 1 forwards and -1 backwards.
   double direction() const { return forwards() ? 1.0 : -1.0; }
 
@@ -96,6 +100,8 @@ struct march_record : concurrent_march {
   void record_intercepts(blend_slice const& slice, boundary_hit const (&hits)[2], bool const (&inside)[2]);
 
  private:
+  // Goes on to where the moving contact leaves its face, which is answered by `crossed`.
+  march_step turn_to_boundary(blend_slice* previous);
   void find_spring_intercepts(int side);
   void find_crossings_between_faces(int side);
   void find_crossings_beside_edge(int side);

@@ -1,10 +1,12 @@
-// Blends whose surface is known beforehand: between planes, and between coaxial planes, cylinders and cones.
+// Blends whose surface is known beforehand: between planes, between coaxial planes, cylinders and cones, and where the
+// ball turns on the spot.
 #include <cmath>
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
+#include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -37,6 +39,12 @@ class analytic_search {
         reversed_{left_reversed, right_reversed} {}
 
   void run() {
+    look_for_swept_surface();
+    if (march_.analytic_kind == marched_blend && !chamfer_) turn_in_tube();
+  }
+
+ private:
+  void look_for_swept_surface() {
     plane const* const planes[] = {as_plane(shape_[0]), as_plane(shape_[1])};
     cone const* const cones[] = {as_circular_cone(shape_[0]), as_circular_cone(shape_[1])};
     if (planes[0] && planes[1]) return between_planes(planes[0]->normal * planes[1]->normal);
@@ -52,7 +60,6 @@ class analytic_search {
     }
   }
 
- private:
   bool convex() const { return march_.convexity == blend_is_convex; }
   QELposition const& spring(int side) const { return slice_.get_spring_pos(side); }
 
@@ -129,18 +136,19 @@ class analytic_search {
       return;
     QELposition const contacts[] = {centre - offsets[0] * lines[0].normal, centre - offsets[1] * lines[1].normal};
     double const turning_radius = across_axis(centre, root, axis) % outwards;
-    if (!chamfer_ && turning_radius < QELresabs) return;
-    if (across_axis(contacts[0], root, axis).len() < QELresabs ||
-        across_axis(contacts[1], root, axis).len() < QELresabs)
-      return;
+    if (turning_radius < -QELresabs) return;
 
-    auto const circle = [&](QELposition const& point) {
+    // None for a point on the axis, where the ball turns.
+    auto const circle = [&](QELposition const& point) -> std::unique_ptr<ellipse> {
       QELvector const arm = across_axis(point, root, axis);
-      return std::make_unique<ellipse>(point - arm, axis, arm);
+      return arm.len() < QELresabs ? nullptr : std::make_unique<ellipse>(point - arm, axis, arm);
     };
-    if (turning_radius > QELresabs) march_.analytic_spine = circle(centre);
+    march_.analytic_spine = circle(centre);
     for (int const side : {0, 1}) march_.analytic_spring[side] = circle(contacts[side]);
     if (chamfer_) return set_chamfer_cone(axis, contacts[0], contacts[1], root);
+    if (!march_.analytic_spine) {
+      return set_surface(analytic_sphere, sphere(centre, march_.radius(0.0, 0), axis, outwards));
+    }
     set_surface(analytic_torus,
                 torus(centre - turning_radius * outwards, axis, turning_radius, march_.radius(0.0, 0), outwards));
   }
@@ -154,6 +162,23 @@ class analytic_search {
     return (axis * outwards) % slice_.get_spine_dir() < 0.0 ? -axis : axis;
   }
 
+  // Where one support is a round of the same size, the ball fills it, and turns until the other support lets it go.
+  void turn_in_tube() {
+    double const radius = march_.radius(0.0, 0);
+    for (int const side : {0, 1}) {
+      std::unique_ptr<curve> path;
+      if (std::fabs(std::fabs(blend_surface_radius(*shape_[side], path)) - radius) > QELresabs || !path) continue;
+      QELposition centre;
+      double const t = path->point_perp(slice_.spine_pos, centre);
+      if (!same_point(centre, slice_.spine_pos)) continue;
+      QELvector const arm = spring(side) - centre;
+      QELunit_vector const axis = with_blend_round(path->eval_direction(t), normalise(arm));
+      march_.analytic_spring[side] = std::make_unique<ellipse>(centre, axis, arm);
+      QELvector const pole = spring(1 - side) - centre;
+      return set_surface(analytic_sphere, sphere(centre, radius, pole, arm));
+    }
+  }
+
   void set_chamfer_cone(QELunit_vector const& axis, QELposition const& first, QELposition const& second,
                         QELposition const& root) {
     QELvector const arms[] = {across_axis(first, root, axis), across_axis(second, root, axis)};
@@ -161,7 +186,11 @@ class analytic_search {
     double const widening = arms[1].len() - arms[0].len();
     double const slant = std::hypot(rise, widening);
     QELunit_vector const upwards = rise < 0.0 ? -axis : axis;
-    set_surface(analytic_cone, cone(first - arms[0], upwards, arms[0], 1.0, widening / slant, std::fabs(rise) / slant));
+    // One of them may be the apex.
+    bool const from_second = arms[1].len() > arms[0].len();
+    QELvector const& arm = arms[from_second ? 1 : 0];
+    QELposition const centre = (from_second ? second : first) - arm;
+    set_surface(analytic_cone, cone(centre, upwards, arm, 1.0, widening / slant, std::fabs(rise) / slant));
   }
 
   march_record& march_;

@@ -1,6 +1,8 @@
 // Carrying a concurrent blend on over the smooth edges of its supports, by one attribute for each pair of supports.
 #include <algorithm>
 
+#include "blnd/blend_attrib/info_attributes.hpp"
+#include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
@@ -63,6 +65,21 @@ boundary_hit place_on_new_support(march_record const& march, blend_slice const& 
 
 }  // namespace
 
+bool ATTRIB_CONC_BLEND::is_already_covered(BODY const* sheet) const {
+  if (!march_ || !march_->first_slice) sys_error(BL_INTERNAL_ERR);
+  ENTITY const* const pair[] = {support(0)->entity, march_->support(1)->entity};
+  return std::ranges::any_of(faces_of(sheet), [&](FACE const* face) {
+    ATTRIB_EXPBLEND const* const record = find_expblend_attrib(face);
+    auto const* const blend = record ? entity_cast<ATTRIB_CONC_BLEND>(record->imp_blend()) : nullptr;
+    if (!face->geometry() || !blend || !rests_on(blend, pair)) return false;
+    return std::ranges::any_of(edges_of(face), [&](EDGE const* edge) {
+      ATTRIB_SPRING const* const spring = find_spring_attrib(edge);
+      int const side = spring && spring->lateral_face() == pair[0] ? 0 : 1;
+      return spring && point_on_edge(edge, march_->first_slice->get_spring_pos(side));
+    });
+  });
+}
+
 bool ATTRIB_CONC_BLEND::found_blend_face_there(blend_slice const& slice, ENTITY const* const (&pair)[2]) {
   for (ATTRIB_CONC_BLEND const* other : definition_->owners()) {
     if (other == this || other->n_sheet_faces() != 1 || !rests_on(other, pair)) continue;
@@ -113,8 +130,9 @@ ATTRIB_CONC_BLEND* ATTRIB_CONC_BLEND::roll_onto_new_supports(blend_slice& slice,
     first.support_change[side] = slice.support_change[side];
   }
   first.data_set = true;
-  if (!first.eval_derivs(2)) not_built_yet("concurrent blends that turn on the spot");
+  bool const moves = first.eval_derivs(2);
   next->check_if_analaytic_surface();
+  if (!moves && !on.turns_on_the_spot()) sys_error(BL_INTERNAL_ERR);
 
   bool inside[2];
   boundary_hit entered[2];

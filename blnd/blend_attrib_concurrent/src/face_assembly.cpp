@@ -48,16 +48,16 @@ QELinterval fit_to_march(curve& path, QELposition const& first, QELposition cons
   return {start, path.param(last, start + march.length() / turning->major_axis_length())};
 }
 
-// Where the blend turns on the spot, one spring is a point and there may be no spine.
+// Takes the spring over. Where the ball turns on the spot there is none on one side, but a point with the same range.
 std::unique_ptr<bl_point_curve> analytic_spring(march_record& march, march_ends const& ends, int side,
-                                                surface const& shape) {
-  std::unique_ptr<curve> spring = std::move(march.analytic_spring[side]);
-  QELposition const& start = ends.first->get_spring_pos(side);
-  if (!spring) return std::make_unique<bl_point_curve>(start, ends.range(), march.closed_loop, QELresabs);
-  QELinterval const stretch =
-      fit_to_march(*spring, start, ends.last->get_spring_pos(side), ends.range(), march.analytic_spine.get());
+                                                QELinterval const& stretch, surface const& shape) {
   for (blend_int* const contact : march.support(side)->contacts()) {
     contact->set_param(stretch.interpolate((contact->param() - ends.first->v) / ends.range().length()));
+  }
+  std::unique_ptr<curve> spring = std::move(march.analytic_spring[side]);
+  if (!spring) {
+    QELposition const& point = ends.first->get_spring_pos(side);
+    return std::make_unique<bl_point_curve>(point, stretch, march.closed_loop, QELresabs);
   }
   if (!march.closed_loop) spring->limit(stretch);
   return std::make_unique<bl_point_curve>(std::move(spring), nullptr, &shape, QELresabs);
@@ -65,8 +65,16 @@ std::unique_ptr<bl_point_curve> analytic_spring(march_record& march, march_ends 
 
 marched_surface assemble_analytic(march_record& march, march_ends const& ends) {
   marched_surface made{std::move(march.analytic_surface), nullptr};
+  QELinterval stretches[2];
   for (int const side : {0, 1}) {
-    march.support(side)->point_curve = analytic_spring(march, ends, side, *made.shape);
+    if (!march.analytic_spring[side]) continue;
+    QELinterval const stretch = fit_to_march(*march.analytic_spring[side], ends.first->get_spring_pos(side),
+                                             ends.last->get_spring_pos(side), ends.range(), march.analytic_spine.get());
+    stretches[side] = stretch;
+    if (!march.analytic_spring[1 - side]) stretches[1 - side] = stretch;
+  }
+  for (int const side : {0, 1}) {
+    march.support(side)->point_curve = analytic_spring(march, ends, side, stretches[side], *made.shape);
     march.support(side)->reversed = side == 0;
   }
   if (march.analytic_spine) {

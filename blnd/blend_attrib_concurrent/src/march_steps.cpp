@@ -38,6 +38,7 @@ bool turns_too_far(blend_slice const& from, blend_slice const& to) {
 }  // namespace
 
 void march_record::estimate_step_size(blend_slice* slice, bool first) {
+  if (turns_on_the_spot()) return;
   if (first) {
     prev_step = -1.0;
     max_step = 4.0 * radius(0.0, 0);
@@ -112,6 +113,7 @@ blend_slice* march_record::link(blend_slice* previous, std::unique_ptr<blend_sli
 }
 
 march_step march_record::get_next_valid_slice(blend_slice* previous) {
+  if (turns_on_the_spot()) return turn_to_boundary(previous);
   constexpr int most_attempts = 300;
   for (int attempt = 0; attempt < most_attempts && step >= QELresnor; ++attempt) {
     if (march_step const last = stop_at_pointy_end(previous); last.slice) return last;

@@ -98,6 +98,7 @@ class march_pass {
 
   // Answers whether the march goes on.
   bool advance(blend_slice& from, blend_slice* slice) {
+    if (march_.turns_on_the_spot()) return false;  // It has turned right round.
     take_capping(from, *slice);
     if (!mitring_ && beyond_both_boundaries(*slice)) return false;
     if (mitring_) left_to_mitre_ -= std::fabs(slice->v - from.v);
@@ -158,7 +159,7 @@ class march_pass {
     }
     if (capped_[0] && capped_[1] && slice.capping.sheet_cap_pending) slice.build_sheet_cap_surface();
     bool const rolled = rolls_on(slice, hits);
-    return !rolled && (mitring_ || !ends_here);
+    return !rolled && (mitring_ || !ends_here) && !march_.turns_on_the_spot();
   }
 
   // The face across the boundary cuts the section off there.
@@ -268,6 +269,11 @@ sheet_faces_result ATTRIB_CONC_BLEND::make_sheet_faces(blend1_data& data, BODY* 
     return sheet_faces_handled;
   }
   if (is_zero() || !find_start_point()) {
+    suspend();
+    return sheet_faces_handled;
+  }
+  if (is_already_covered(sheet)) {
+    set_covered(true);
     suspend();
     return sheet_faces_handled;
   }

@@ -156,6 +156,7 @@ void march_record::suppress_intercepts_at_first_slice() {
 }
 
 void march_record::find_marching_intercepts() {
+  if (turns_on_the_spot()) return;  // They are met in order.
   int const first = is_FACE(support(0)->entity) ? 0 : 1;
   for (int const side : {first, 1 - first}) find_spring_intercepts(side);
   find_pointy_end_intercepts();

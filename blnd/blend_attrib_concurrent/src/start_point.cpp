@@ -46,9 +46,10 @@ bool ATTRIB_CONC_BLEND::find_start_point() {
   for (slice_derivs& derivs : slice.derivs) derivs.spine_dir = ball.along;
   for (int const side : {0, 1}) rest_on(this, march, ball, side);
   slice.data_set = true;
-  if (!slice.iterate_slice() || !slice.eval_derivs(2)) return false;
-  march.march_state = march_started;
+  bool const moves = slice.iterate_slice() && slice.eval_derivs(2);
   check_if_analaytic_surface();
+  if (!moves && !march.turns_on_the_spot()) return false;
+  march.march_state = march_started;
   return true;
 }
 

@@ -35,6 +35,7 @@
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/euler.hpp"
 
 namespace qel {
 
@@ -54,6 +55,24 @@ void close_chain_ends(march_record const& march, FACE* face, surface const& shap
         continue;
       make_cross_curve(coedge, nullptr, shape, &spine, chamfer ? bl_type_chamfer : bl_type_round);
     }
+  }
+}
+
+// Where the ball has turned right round, the contact that stood still is an inner point of the face.
+void remove_standing_contact(FACE* face) {
+  for (COEDGE* coedge : coedges_of(face)) {
+    if (coedge->next() != coedge || coedge->edge()->geometry()) continue;
+    COEDGE* const partner = coedge->partner();
+    VERTEX* const vertex = coedge->start();
+    EDGE* const edge = coedge->edge();
+    FACE* const behind = partner->face();
+    for (COEDGE* each : {coedge, partner}) {
+      remove_loop(each->loop());
+      each->lose();
+    }
+    remove_face(behind);
+    edge->lose();
+    vertex->lose();
   }
 }
 
@@ -195,8 +214,13 @@ bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
 void ATTRIB_CONC_BLEND::miter_coedge(int end, COEDGE* coedge, ENTITY_LIST& del_list) {
   ATTRIB_CONC_BLEND* const partner = march_->mitre_blend[end];
   if (partner->n_sheet_faces() == 0) return;
-  int const partner_end = partner->march()->mitre_blend[0] == this ? 0 : 1;
-  if (partner->march()->mitre_blend[partner_end] != this) sys_error(BL_INTERNAL_ERR);
+  // A chain may have taken the edge over from the blend that the partner looks for.
+  auto const looks_for_this = [&](int its_end) {
+    ATTRIB_CONC_BLEND const* const sought = partner->march()->mitre_blend[its_end];
+    return sought && sought->owner() == owner();
+  };
+  int const partner_end = looks_for_this(0) ? 0 : 1;
+  if (!looks_for_this(partner_end)) sys_error(BL_INTERNAL_ERR);
   COEDGE* across = nullptr;
   for (COEDGE* candidate : coedges_of(partner->sheet_face(0))) {
     if (!candidate->edge()->geometry() && end_of(*partner, candidate) == partner_end) across = candidate;
@@ -215,11 +239,15 @@ FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
   marched_surface made = assemble_surface(march);
   if (vertex_blend_at_end()) set_cached_geom(ffblend_geom_of(march, made).get());
   std::unique_ptr<surface> const shape = std::move(made.shape);
-  bl_point_curve const spine(nullptr, std::move(made.spine), shape.get(), QELresabs);
+  bl_point_curve const spine =
+      made.spine ? bl_point_curve(nullptr, std::move(made.spine), shape.get(), QELresabs)
+                 : bl_point_curve(march.first_slice->spine_pos, march.support(0)->point_curve->param_range(),
+                                  march.closed_loop, QELresabs);
   FACE* const face = make_proto_blend_face(march.supports.get(), *shape, convex() ? bl_convex : bl_concave, nullptr,
                                            is_chamfer() ? bl_type_chamfer : bl_type_round, nullptr);
   BODY* const body = face->shell()->lump()->body();
   if (!face->loop()) sys_error(BL_INTERNAL_ERR);
+  if (march.closed_loop && march.turns_on_the_spot()) remove_standing_contact(face);
   tidy_endcaps(body, convex());
   close_chain_ends(march, face, *shape, spine, is_chamfer());
 
