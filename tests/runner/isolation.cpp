@@ -44,12 +44,13 @@ report unpack(packed_report const& from) {
   return {from.what, from.measured, from.volume, from.area, from.faces, from.seconds, from.error, from.complaint};
 }
 
+// Counts processor time, or a busy machine would turn slow scenarios into hangs.
 void set_alarm(double seconds) {
   double whole = 0;
   double const fraction = std::modf(seconds, &whole);
   itimerval timer{};
   timer.it_value = {static_cast<time_t>(whole), static_cast<suseconds_t>(fraction * 1e6)};
-  setitimer(ITIMER_REAL, &timer, nullptr);
+  setitimer(ITIMER_PROF, &timer, nullptr);
 }
 
 // Scenarios that share a process.
@@ -96,7 +97,7 @@ report lost_report(int wait_status) {
   lost.what = status::crash;
   if (!WIFSIGNALED(wait_status)) {
     lost.complaint = "the process exited with status " + std::to_string(WEXITSTATUS(wait_status));
-  } else if (WTERMSIG(wait_status) == SIGALRM) {
+  } else if (WTERMSIG(wait_status) == SIGPROF) {
     lost.what = status::timeout;
     lost.complaint = "out of time";
   } else {

@@ -5,7 +5,11 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/blend_surfaces/blend_section.hpp"
+#include "kernel/blend_surfaces/blend_spl_sur.hpp"
+#include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/curve_fit.hpp"
+#include "kernel/geometry/intcurve.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -21,6 +25,25 @@ bool limits_say_nothing(curve const& shape) {
   return period > 0.0 && std::fabs(shape.param_range().length() - period) < QELresnor;
 }
 
+bool is_swept(surface const* on) { return on && (SUR_is_pipe(*on) || spl_sur_of<blend_spl_sur>(*on)); }
+
+bool is_edge_of_swept_surface(curve const& shape) {
+  if (!CUR_is_intcurve(shape) || int_cur_of<exact_int_cur>(shape)) return false;
+  auto const& path = static_cast<intcurve const&>(shape);
+  return is_swept(path.surf1()) || is_swept(path.surf2());
+}
+
+// A point of an edge of an earlier blend is solved for on that blend's surface. A ball that rolls along the edge would
+// solve for many at each of its own, and the next ball for many of those. So it rolls on a fit far closer than the
+// resolution. Null if there is none.
+std::unique_ptr<curve> close_fit(curve const& shape) {
+  QELinterval const range = shape.param_range();
+  double achieved = 0.0;
+  bs3_curve_ptr fit = bs3_curve_make_cur(shape, range.start_pt(), range.end_pt(), 0.01 * QELresabs, &achieved);
+  fit->set_form(shape.natural_form());
+  return achieved < 0.1 * QELresabs ? std::make_unique<intcurve>(std::move(fit)) : nullptr;
+}
+
 }  // namespace
 
 support_edge::support_edge(ATTRIB_BLEND* att, EDGE* supported) : support_entity(att, supported) {}
@@ -32,6 +55,9 @@ curve const* support_edge::crv() const {
   if (!curve_ && edge()->geometry()) {
     curve_ = edge()->geometry()->trans_curve(NULL_REF, edge()->sense());
     if (curve_->subsetted() && limits_say_nothing(*curve_)) curve_->unlimit();
+    if (is_edge_of_swept_surface(*curve_)) {
+      if (std::unique_ptr<curve> fit = close_fit(*curve_)) curve_ = std::move(fit);
+    }
   }
   return curve_.get();
 }
