@@ -420,6 +420,18 @@ void blend_again(plan& blends, owned_body& body, std::string const& shape, bool 
   if (!blends.mixed) blends.operations.push_back(fitting_operation(body.get(), blends.edges, roll));
 }
 
+// So that the body has a smooth chain, if one of its loops allows.
+void round_corners(owned_body& body, std::string& shape, dice& roll) {
+  plan corners = corners_then_rim(body.get(), roll.one_of(loops_of(body.get())), roll);
+  if (corners.operations.empty()) return;
+  corners.operations.pop_back();
+  std::string const rounded = shape + blend_statements(corners, {});
+  owned_body made;
+  if (!trap_errors([&] { made = body_from(rounded); }).ok()) return;
+  body = std::move(made);
+  shape = rounded;
+}
+
 case_kind choose_variable_kind(plan& blends, double wild_share, dice& roll) {
   if (!blends.may_fit || roll.chance(wild_share)) {
     if (blends.may_fit) resize(blends, std::exp(roll.between(0.1, 2)));
@@ -528,8 +540,10 @@ stress_case make_case(std::uint64_t seed, int index, case_settings const& asked)
     }
 
     if (its.request) {
+      std::string text = shape.text();
+      if (roll.chance(0.4)) round_corners(body, text, roll);
       std::optional<extended_request> const wanted = choose_extended(its.request, body.get(), asked.wild_share, roll);
-      if (!wanted) continue;
+      if (!wanted || (wanted->may_fit && wanted->size < least_size * scale)) continue;
       made.kind = !wanted->may_fit            ? case_kind::wild
                   : wanted->edges.size() == 1 ? case_kind::extended_edge
                                               : case_kind::extended_chain;
@@ -537,7 +551,7 @@ stress_case make_case(std::uint64_t seed, int index, case_settings const& asked)
       if (wanted->varies) made.volume_tolerance = 1e-5;
       made.volume_before = body_volume(body.get());
       made.growth = wanted->may_fit ? growth_of(wanted->edges) : 0;
-      write_scenarios(made, name + "-" + its.request, shape.text(), written(wanted->write), scale, roll);
+      write_scenarios(made, name + "-" + its.request, text, written(wanted->write), scale, roll);
       return made;
     }
 

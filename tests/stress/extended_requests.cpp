@@ -186,7 +186,7 @@ std::optional<extended_request> choose_extended(char const* name, BODY const* bo
   edge_array const edges = sharp_edges_of(body);
   smooth_chain chain = chain_through(roll.one_of(edges));
   // Few edges run smoothly into others.
-  for (int tries = roll.whole(0, 5); tries > 0 && chain.edges.size() == 1; --tries) {
+  for (int tries = roll.chance(0.6) ? 10 : 0; tries > 0 && chain.edges.size() == 1; --tries) {
     chain = chain_through(roll.one_of(edges));
   }
   if (chain.edges.empty() || reach_an_apex(chain.edges)) return std::nullopt;
@@ -209,7 +209,7 @@ std::optional<extended_request> choose_extended(char const* name, BODY const* bo
       out.statement("fix");
     }
   };
-  return extended_request{write, chain.edges, wanted.rise > 0, !wild, wanted.chamfers};
+  return extended_request{write, chain.edges, size, wanted.rise > 0, !wild};
 }
 
 // ---- Holdlines

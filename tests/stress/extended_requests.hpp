@@ -16,9 +16,9 @@ namespace stress {
 struct extended_request {
   blend_call write;  // In the body's own lengths.
   edge_array edges;
+  double size = 0;
   bool varies = false;
   bool may_fit = true;
-  bool chamfers = false;
 };
 
 // Tapered and rounded chamfers, eased rounds, radii at positions, fixed widths and ellipses.

@@ -270,7 +270,9 @@ int settle_ends(ATTRIB_VAR_BLEND& att, blend_end_sections const& sections, blend
 
 double adjust_for_natural_extension(var_blend_spl_sur const* swept, QELinterval const& range,
                                     v_bl_contacts const& slice, segend const* end) {
-  if (!swept || !CUR_is_intcurve(swept->def_curve()) || enlarge_interval(range, QELresnor).contains(slice.v, 0.0)) {
+  // A ring was not extended, and keeps its parameters on every turn.
+  if (!swept || !CUR_is_intcurve(swept->def_curve()) || swept->def_curve().periodic() ||
+      enlarge_interval(range, QELresnor).contains(slice.v, 0.0)) {
     return slice.v;
   }
   std::optional<blend_surface_side> const side = edge_side(end);

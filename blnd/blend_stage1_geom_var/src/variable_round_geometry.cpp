@@ -218,6 +218,17 @@ class variable_round {
     geom.declare_impossible();
   }
 
+  // A law without a radius function gives none beyond this edge's own supports, so the march tells.
+  double least_radius(QELinterval const& checked) const {
+    if (swept().radius_law().has_radius_function()) return swept().minimum_radius(checked, blend_left);
+    std::list<v_bl_contacts> const& met = att_.contacts().slices();
+    double least = swept().radius(0.5 * (met.front().v + met.back().v), blend_left);
+    for (v_bl_contacts const& slice : met) {
+      if (&slice != &met.front() && &slice != &met.back()) least = std::min(least, slice.radius[blend_left]);
+    }
+    return least;
+  }
+
   void look_over(ffblend_geom& geom, QELinterval const& checked) {
     bool const tests_fit = version_at_least(11, 0, 3) || (version_at_least(10, 0, 6) && !version_at_least(11, 0, 0));
     bool const any_form = version_at_least(12, 0, 3) || (version_at_least(11, 0, 8) && !version_at_least(12, 0, 0));
@@ -229,7 +240,7 @@ class variable_round {
     }
     if (output_tvk_vr_blend_geom.on()) write_approx_geometry(geom.blend_surf.get());
     if (!geom.impossible()) {
-      double const least = swept().minimum_radius(checked, blend_left);
+      double const least = least_radius(checked);
       if ((att_.radius_form() == fixed_distance ? std::fabs(least) : least) < QELresabs) reject(geom, VRBLN_BAD_RADIUS);
     }
   }

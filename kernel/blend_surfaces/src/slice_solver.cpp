@@ -20,6 +20,23 @@ constexpr double settled = 1e-12;  // a length, and its rounding at a distance f
 constexpr double accepted = 1e-8;  // where rounding keeps the iteration from settling
 constexpr int growing_steps = 8;   // of the radius, from nothing
 
+constexpr double least_volume = 1e-13;  // of three unit vectors
+
+// Given by their normals.
+class three_planes {
+ public:
+  three_planes(QELvector const& a, QELvector const& b, QELvector const& c)
+      : bc_(cross(b, c)), ca_(cross(c, a)), ab_(cross(a, b)), volume_(dot(a, bc_)) {}
+
+  bool meet() const { return std::abs(volume_) > least_volume; }
+  // Where each has this height.
+  QELvector point(double a, double b, double c) const { return (a * bc_ + b * ca_ + c * ab_) / volume_; }
+
+ private:
+  QELvector bc_, ca_, ab_;
+  double volume_;
+};
+
 // What the equations take from v.
 template <int N>
 struct slice_frame {
@@ -92,9 +109,16 @@ class slice_solver {
   template <int N>
   void write_orders(v_bl_contacts& slice) const;
 
+  // Whether the equations of each point stand alone, three by three.
+  bool in_blocks() const { return kind_ == kind::given_radius || kind_ == kind::ranges; }
+
   void place(unknowns const& x, int order);
   double jacobian_at(unknowns const& x);
   double ball_jacobian_at(unknowns const& x);
+  double ranges_jacobian_at(unknowns const& x);
+  double held_ball_jacobian_at(unknowns const& x);
+  double any_jacobian_at(unknowns const& x);
+  void write_row(int row, QELvector const& by_point);
   bool solve_linearly(unknowns& x) const;
   bool newton_step(unknowns& step) const;
   bool iterate(unknowns& x);
@@ -118,7 +142,7 @@ class slice_solver {
   unknowns x_{};
   unknowns f_{};
   square_matrix jacobian_{};
-  QELvector normals_[2];  // Of the supports, for a ball of given radius.
+  QELvector normals_[2];  // Of the supports.
 };
 
 slice_solver::slice_solver(slice_definition const& definition, double v, int side, int order, int ahead)
@@ -290,26 +314,90 @@ void slice_solver::place(unknowns const& x, int order) {
   holdline_.place(QELposition(feet_[held_side_].follow(point_in(at, held_side_)).point.c[0]), order);
 }
 
+void slice_solver::write_row(int row, QELvector const& by_point) {
+  int const width = in_blocks() ? 3 : count();
+  for (int axis = 0; axis < 3; ++axis) jacobian_[width * row + axis] = by_point[axis];
+}
+
 // The equations of a ball say how high its centre is over each support, and over the plane.
 double slice_solver::ball_jacobian_at(unknowns const& x) {
   QELposition const centre(x[0], x[1], x[2]);
-  QELvector rows[3];
   for (blend_surface_side const side : both_blend_sides) {
     moving_foot<0> const foot = feet_[side].drop(centre);
-    rows[side] = normals_[side] = foot.normal.c[0];
+    write_row(side, normals_[side] = foot.normal.c[0]);
     f_[side] = foot.height.c[0] - ball_sign() * scale_ * frame_.radius[side].c[0];
   }
-  rows[2] = frame_.normal.c[0];
-  f_[2] = dot(centre.from_origin() - frame_.origin.c[0], rows[2]);
-  for (int row = 0; row < 3; ++row) {
-    for (int axis = 0; axis < 3; ++axis) jacobian_[3 * row + axis] = rows[row][axis];
-  }
+  write_row(2, frame_.normal.c[0]);
+  f_[2] = dot(centre.from_origin() - frame_.origin.c[0], frame_.normal.c[0]);
   return std::abs(f_[0]) + std::abs(f_[1]) + std::abs(f_[2]);
+}
+
+// Each contact is on its support, on the plane and at its range.
+double slice_solver::ranges_jacobian_at(unknowns const& x) {
+  double worst = 0.0;
+  for (blend_surface_side const side : both_blend_sides) {
+    int const first = 3 * side;
+    QELposition const contact(x[first], x[first + 1], x[first + 2]);
+    moving_foot<0> const foot = feet_[side].drop(contact);
+    QELvector const arm = contact.from_origin() - frame_.edge.c[0];
+    double const wanted = frame_.radius[side].c[0], range = std::max(std::abs(wanted), QELresabs);
+    write_row(first, normals_[side] = foot.normal.c[0]);
+    write_row(first + 1, frame_.normal.c[0]);
+    write_row(first + 2, arm / range);
+    f_[first] = foot.height.c[0];
+    f_[first + 1] = dot(contact.from_origin() - frame_.origin.c[0], frame_.normal.c[0]);
+    f_[first + 2] = 0.5 * (arm.len_sq() - wanted * wanted) / range;
+    for (int i = 0; i < 3; ++i) worst += std::abs(f_[first + i]);
+  }
+  return worst;
+}
+
+// As for a ball, but the radius is the fourth unknown. A foot is the gradient of a function of the centre, so the way
+// it moves for one direction tells how far it moves along that one for any other.
+double slice_solver::held_ball_jacobian_at(unknowns const& x) {
+  QELvector const centre(x[0], x[1], x[2]);
+  place(x, 1);
+  QELvector points[2];
+  for (blend_surface_side const side : both_blend_sides) {
+    moving_foot<0> const foot = feet_[side].follow(vector_series<0>(centre));
+    points[side] = foot.point.c[0];
+    write_row(side, normals_[side] = foot.normal.c[0]);
+    f_[side] = foot.height.c[0] - ball_sign() * x[3];
+  }
+  write_row(2, frame_.normal.c[0]);
+  f_[2] = dot(centre - frame_.origin.c[0], frame_.normal.c[0]);
+  auto const moved_by = [&](int side, QELvector const& direction) {
+    vector_series<1> moving(centre);
+    moving.c[1] = direction;
+    return feet_[side].follow(moving).point.c[1];
+  };
+  if (kind_ == kind::fixed_width) {
+    QELvector const chord = points[0] - points[1];
+    double const wanted = frame_.radius[0].c[0], width = std::max(std::abs(wanted), QELresabs);
+    write_row(3, (moved_by(0, chord) - moved_by(1, chord)) / width);
+    f_[3] = 0.5 * (chord.len_sq() - wanted * wanted) / width;
+  } else {
+    auto const [foot, tangent] = holdline_.follow(vector_series<0>(points[held_side_]));
+    QELvector const across = cross(normals_[held_side_], tangent.c[0]) / tangent.c[0].len();
+    write_row(3, moved_by(held_side_, across));
+    f_[3] = dot(across, points[held_side_] - foot.c[0]);
+  }
+  for (int row = 0; row < 4; ++row) jacobian_[4 * row + 3] = row < 2 ? -ball_sign() : 0.0;
+  return std::abs(f_[0]) + std::abs(f_[1]) + std::abs(f_[2]) + std::abs(f_[3]);
 }
 
 // Writes the equations' values and their derivatives by each unknown. Returns how far off they are.
 double slice_solver::jacobian_at(unknowns const& x) {
-  if (kind_ == kind::given_radius) return ball_jacobian_at(x);
+  switch (kind_) {
+    case kind::given_radius: return ball_jacobian_at(x);
+    case kind::ranges: return ranges_jacobian_at(x);
+    case kind::fixed_width:
+    case kind::holdline: return held_ball_jacobian_at(x);
+    default: return any_jacobian_at(x);
+  }
+}
+
+double slice_solver::any_jacobian_at(unknowns const& x) {
   place(x, 1);
   int const n = count();
   slice_frame<1> still = frame_.cut<1>();
@@ -320,6 +408,9 @@ double slice_solver::jacobian_at(unknowns const& x) {
 
   path<1> moving;
   for (int i = 0; i < n; ++i) moving[i] = real_series<1>(x[i]);
+  for (blend_surface_side const side : both_blend_sides) {
+    normals_[side] = feet_[side].follow(point_in(moving, side)).normal.c[0];
+  }
   std::array<real_series<1>, most_unknowns> f;
   for (int column = 0; column < n; ++column) {
     moving[column].c[1] = 1.0;
@@ -338,17 +429,32 @@ double slice_solver::jacobian_at(unknowns const& x) {
 
 // The system of the first order, whose right side becomes the solution.
 bool slice_solver::solve_linearly(unknowns& x) const {
-  constexpr double least_volume = 1e-13;  // of three unit vectors
-  if (kind_ == kind::given_radius) {
-    auto const row = [this](int i) { return QELvector(jacobian_[3 * i], jacobian_[3 * i + 1], jacobian_[3 * i + 2]); };
-    QELvector const a = row(0), b = row(1), c = row(2), bc = cross(b, c);
-    double const volume = dot(a, bc);
-    if (!(std::abs(volume) > least_volume)) return false;
-    QELvector const solution = (x[0] * bc + x[1] * cross(c, a) + x[2] * cross(a, b)) / volume;
-    for (int i = 0; i < 3; ++i) x[i] = solution[i];
+  int const n = count(), width = in_blocks() ? 3 : n;
+  auto const row = [&](int i) {
+    double const* const entries = &jacobian_[width * i];
+    return QELvector(entries[0], entries[1], entries[2]);
+  };
+  if (in_blocks()) {
+    for (int i = 0; i < n; i += 3) {
+      three_planes const planes(row(i), row(i + 1), row(i + 2));
+      if (!planes.meet()) return false;
+      QELvector const solution = planes.point(x[i], x[i + 1], x[i + 2]);
+      for (int axis = 0; axis < 3; ++axis) x[i + axis] = solution[axis];
+    }
     return true;
   }
-  int const n = count();
+  if (n == 4) {
+    // The centre moves along a line with the radius, which the fourth equation tells.
+    three_planes const planes(row(0), row(1), row(2));
+    QELvector const growth = planes.point(ball_sign(), ball_sign(), 0.0), &held = row(3);
+    double const stiffness = dot(held, growth);
+    if (planes.meet() && std::abs(stiffness) > least_volume) {
+      QELvector const still = planes.point(x[0], x[1], x[2]);
+      x[3] = (x[3] - dot(held, still)) / stiffness;
+      for (int axis = 0; axis < 3; ++axis) x[axis] = still[axis] + x[3] * growth[axis];
+      return true;
+    }
+  }
   square_matrix matrix = jacobian_;
   return solve_linear_system(std::span(matrix.data(), n * n), std::span(x.data(), n));
 }
@@ -356,21 +462,25 @@ bool slice_solver::solve_linearly(unknowns& x) const {
 // Where the supports touch, the shortest of the steps that will do.
 bool slice_solver::newton_step(unknowns& step) const {
   constexpr double damping = 1e-13;
-  int const n = count();
   step = f_;
   if (solve_linearly(step)) return true;
-  square_matrix matrix{};
-  for (int i = 0; i < n; ++i) {
-    for (int j = 0; j < n; ++j) {
-      matrix[i * n + j] = i == j ? damping : 0.0;
-      for (int k = 0; k < n; ++k) matrix[i * n + j] += jacobian_[i * n + k] * jacobian_[j * n + k];
+  int const n = in_blocks() ? 3 : count();
+  for (int first = 0; first < count(); first += n) {
+    double const* const rows = jacobian_.data() + n * first;
+    square_matrix matrix{};
+    for (int i = 0; i < n; ++i) {
+      for (int j = 0; j < n; ++j) {
+        matrix[i * n + j] = i == j ? damping : 0.0;
+        for (int k = 0; k < n; ++k) matrix[i * n + j] += rows[i * n + k] * rows[j * n + k];
+      }
     }
-  }
-  unknowns share = f_;
-  if (!solve_linear_system(std::span(matrix.data(), n * n), std::span(share.data(), n))) return false;
-  for (int i = 0; i < n; ++i) {
-    step[i] = 0.0;
-    for (int k = 0; k < n; ++k) step[i] += jacobian_[k * n + i] * share[k];
+    unknowns share{};
+    std::copy_n(f_.begin() + first, n, share.begin());
+    if (!solve_linear_system(std::span(matrix.data(), n * n), std::span(share.data(), n))) return false;
+    for (int i = 0; i < n; ++i) {
+      step[first + i] = 0.0;
+      for (int k = 0; k < n; ++k) step[first + i] += rows[k * n + i] * share[k];
+    }
   }
   return true;
 }
@@ -406,20 +516,13 @@ bool slice_solver::iterate(unknowns& x) {
 // On a wrong branch the section would run round the back of the ball.
 bool slice_solver::faces_the_edge() const {
   constexpr double slack = 1e-9;
-  double const sense = definition_.convex != definition_.mirrored ? 1.0 : -1.0;
-  if (kind_ == kind::given_radius) {
-    return sense * triple_product(normals_[0], normals_[1], frame_.normal.c[0]) > -slack;
-  }
-  path<1> at;
-  for (int i = 0; i < count(); ++i) at[i] = real_series<1>(x_[i]);
-  solved_slice<1> const slice = read(at, frame_.cut<1>());
   if (kind_ == kind::fixed_width && x_[3] < 0.0) return false;
   for (int side = 0; kind_ == kind::ranges && side < 2; ++side) {
-    QELvector const arm = point_in(at, side).c[0] - frame_.edge.c[0];
-    if (ball_sign() * dot(arm, slice.feet[1 - side].normal.c[0]) < 0.0) return false;
+    QELvector const arm = QELvector(x_[3 * side], x_[3 * side + 1], x_[3 * side + 2]) - frame_.edge.c[0];
+    if (ball_sign() * dot(arm, normals_[1 - side]) < 0.0) return false;
   }
-  double const turn = triple_product(slice.feet[0].normal.c[0], slice.feet[1].normal.c[0], frame_.normal.c[0]);
-  return sense * turn > -slack;
+  double const sense = definition_.convex != definition_.mirrored ? 1.0 : -1.0;
+  return sense * triple_product(normals_[0], normals_[1], frame_.normal.c[0]) > -slack;
 }
 
 // As between the tangent planes at the defining curve, which runs along the edge or near the centres.
