@@ -3,6 +3,7 @@
 // Arrays are by side, 0 the left, or by end, 0 the start.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "blnd/blend_attrib_concurrent/concurrent_march.hpp"
@@ -50,6 +51,13 @@ struct march_step {
   spring_intercept* crossed[2] = {};
 };
 
+// A parameter at which a support is not smooth. An edge has its parameter in u.
+struct support_disc {
+  int side;
+  bool in_u;
+  double value;
+};
+
 struct march_record : concurrent_march {
   concurrent_end_kind end_kind[2] = {end_undecided, end_undecided};
   QELbox capping_box[2];
@@ -89,7 +97,13 @@ struct march_record : concurrent_march {
 
   // Finds where the springs cross the boundaries of their supports.
   void find_marching_intercepts();
+  // Two older ways to order the intercepts once they have been found. They look for the end caps as well, which the
+  // march now does itself.
+  void order_spring_intercepts();
+  void order_spring_intercepts_2();
   void load_support_discontinuity_lists();
+  // Gives the chain a slice at each discontinuity between two of its slices, the first of which has the lower v.
+  void insert_discontinuity_slices(blend_slice* first, blend_slice const* last);
   void estimate_step_size(blend_slice* slice, bool first);
   // Steps on from the last slice of the chain and links the new one. It stops at the first boundary that a spring
   // meets; where that is at the last slice already, this is answered again.
@@ -100,6 +114,9 @@ struct march_record : concurrent_march {
   void record_intercepts(blend_slice const& slice, boundary_hit const (&hits)[2], bool const (&inside)[2]);
 
  private:
+  friend class edge_ordering;
+  friend class intercept_walk;
+
   // Goes on to where the moving contact leaves its face, which is answered by `crossed`.
   march_step turn_to_boundary(blend_slice* previous);
   void find_spring_intercepts(int side);
@@ -122,6 +139,7 @@ struct march_record : concurrent_march {
   // Drops the slices beside a pointy end that are too narrow to have a direction. Raises BL_INTERNAL_ERR when all are.
   void drop_slivers_before(blend_slice* last);
   march_step stop_at_intercept(blend_slice* previous, std::unique_ptr<blend_slice> stepped);
+  std::optional<support_disc> stepped_over_discontinuity(blend_slice const& from, blend_slice const& to) const;
   // The slice at the discontinuity of a support that is met first on the way to the stepped slice; null for none.
   std::unique_ptr<blend_slice> disc_slice_inbtw_slices(blend_slice* previous, blend_slice* stepped);
   // Gives a slice its v, measured along the spine.

@@ -13,8 +13,17 @@ class COEDGE;
 struct spring_intercept {
   // What was crossed: an edge of a face, while the other spring is on a face or on an edge; or a support edge.
   enum crossing_kind { not_found = 0, on_face_beside_face = 1, on_face_beside_edge = 2, on_edge = 3 };
-  // 1 to 5 are given by the orderings alone.
-  enum crossing_class { unclassified = 0, at_smooth_edge = 6, at_smooth_seam = 7, at_pointy_end = 8 };
+  enum crossing_class {
+    unclassified = 0,
+    closed_by_cap = 1,  // The blend ends soon after, at one that was made for that purpose.
+    made_at_cap = 2,
+    first_of_two = 3,  // The spring leaves its face here, and comes back at the second.
+    second_of_two = 4,
+    cap_without_extent = 5,
+    at_smooth_edge = 6,
+    at_smooth_seam = 7,
+    at_pointy_end = 8
+  };
 
   crossing_kind kind = not_found;
   // The place along the march that an ordering has given it.

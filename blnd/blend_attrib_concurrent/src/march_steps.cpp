@@ -19,12 +19,6 @@ constexpr double widest_turn = 0.866;  // The least cosine between two spine dir
 constexpr int disc_order = 3;
 constexpr double param_tolerance = 1.0e-7;
 
-struct support_disc {
-  int side;
-  bool in_u;
-  double value;
-};
-
 double support_param(blend_slice const& slice, int side, bool in_u) {
   if (slice.support_type[side] == support_is_edge) return slice.get_esupp_t(side);
   QELpar_pos const uv = slice.get_fsupp_uv(side);
@@ -66,25 +60,26 @@ void march_record::load_support_discontinuity_lists() {
   }
 }
 
-std::unique_ptr<blend_slice> march_record::disc_slice_inbtw_slices(blend_slice* previous, blend_slice* stepped) {
-  auto const first_crossed = [&](blend_slice const& far) -> std::optional<support_disc> {
-    for (int i = 0; i < 4; ++i) {
-      if (disc_params[i].empty()) continue;
-      double const here = support_param(*previous, i / 2, i % 2 == 0);
-      double const there = support_param(far, i / 2, i % 2 == 0);
-      auto const [low, high] = std::minmax(here, there);
-      for (double const value : disc_params[i]) {
-        if (low + param_tolerance < value && value < high - param_tolerance)
-          return support_disc{i / 2, i % 2 == 0, value};
-      }
+std::optional<support_disc> march_record::stepped_over_discontinuity(blend_slice const& from,
+                                                                     blend_slice const& to) const {
+  for (int i = 0; i < 4; ++i) {
+    if (disc_params[i].empty()) continue;
+    double const here = support_param(from, i / 2, i % 2 == 0);
+    double const there = support_param(to, i / 2, i % 2 == 0);
+    auto const [low, high] = std::minmax(here, there);
+    for (double const value : disc_params[i]) {
+      if (low + param_tolerance < value && value < high - param_tolerance)
+        return support_disc{i / 2, i % 2 == 0, value};
     }
-    return std::nullopt;
-  };
+  }
+  return std::nullopt;
+}
 
+std::unique_ptr<blend_slice> march_record::disc_slice_inbtw_slices(blend_slice* previous, blend_slice* stepped) {
   constexpr int most_passes = 10;
   std::unique_ptr<blend_slice> nearest;
   for (int pass = 0; pass < most_passes; ++pass) {
-    std::optional<support_disc> const crossed = first_crossed(nearest ? *nearest : *stepped);
+    std::optional<support_disc> const crossed = stepped_over_discontinuity(*previous, nearest ? *nearest : *stepped);
     if (!crossed) break;
     std::unique_ptr<blend_slice> made;
     previous->iterate_slice_to_surf_param(crossed->side, crossed->in_u, crossed->value, true, made);
@@ -96,6 +91,21 @@ std::unique_ptr<blend_slice> march_record::disc_slice_inbtw_slices(blend_slice* 
     place_beyond(*previous, *nearest);
   }
   return nearest;
+}
+
+void march_record::insert_discontinuity_slices(blend_slice* first, blend_slice const* last) {
+  for (blend_slice* slice = first; slice && slice != last && slice->next;) {
+    std::optional<support_disc> const crossed = stepped_over_discontinuity(*slice, *slice->next);
+    std::unique_ptr<blend_slice> made;
+    if (crossed) slice->iterate_slice_to_surf_param(crossed->side, crossed->in_u, crossed->value, true, made);
+    if (!made) {
+      slice = slice->next;
+      continue;
+    }
+    ++n_disc_slices;
+    made->next = slice->next;
+    slice->next = made.release();
+  }
 }
 
 void march_record::place_beyond(blend_slice& previous, blend_slice& slice) const {

@@ -39,15 +39,6 @@ QELunit_vector direction_from(VERTEX const* vertex, EDGE const* edge) {
   return edge->start() == vertex ? edge_start_dir(edge) : -edge_end_dir(edge);
 }
 
-// The edge that carries on straight through a vertex.
-EDGE* edge_straight_on(EDGE const* edge, VERTEX const* vertex) {
-  QELunit_vector const back = direction_from(vertex, edge);
-  for (EDGE* const other : edges_around(vertex)) {
-    if (other != edge && std::abs(back % direction_from(vertex, other) + 1.0) < QELresabs) return other;
-  }
-  return nullptr;
-}
-
 // What decides between a ball that stays clear of a face of its edge, one that touches it, and one beyond it.
 cb_edge_support_relation relation_over_face(double reach) {
   if (std::abs(reach) < QELresnor) return esr_tangent_face;
@@ -55,6 +46,14 @@ cb_edge_support_relation relation_over_face(double reach) {
 }
 
 }  // namespace
+
+EDGE* edge_straight_on(EDGE const* edge, VERTEX const* vertex) {
+  QELunit_vector const back = direction_from(vertex, edge);
+  for (EDGE* const other : edges_around(vertex)) {
+    if (other != edge && std::abs(back % direction_from(vertex, other) + 1.0) < QELresabs) return other;
+  }
+  return nullptr;
+}
 
 cb_edge_support_relation blend_slice::get_edge_support_relation(int side) {
   EDGE const* const edge = supporting_edge(side)->edge();

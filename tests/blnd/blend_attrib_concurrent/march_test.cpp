@@ -70,6 +70,48 @@ TEST_P(ConcurrentMarch, CoversTheWholeEdge) {
 INSTANTIATE_TEST_SUITE_P(Blends, ConcurrentMarch, testing::ValuesIn(cases),
                          [](auto const& given) { return std::string(given.param.name); });
 
+struct ordering_case {
+  char const* shape;
+  QELposition edge;
+  double radius;
+  void (march_record::*order)();
+};
+
+// Each spring leaves its face at both ends, and the blend goes on from there until its whole section is outside.
+TEST(ConcurrentOrderings, FollowTheEdge) {
+  ASSERT_TRUE(api_initialize_blending().ok());
+  char const* const block = "block 0 0 0 30 10 10";
+  char const* const slanted = "prism 0 10 0 0 30 0 25 10 5 10";
+  char const* const low_step = "prism 0 30 0 0 60 0 60 10 30 10 30 13 0 13";
+  ordering_case const given[] = {{block, {15, 0, 10}, 2, &march_record::order_spring_intercepts},
+                                 {block, {15, 0, 10}, 2, &march_record::order_spring_intercepts_2},
+                                 {slanted, {15, 0, 10}, 2, &march_record::order_spring_intercepts},
+                                 {low_step, {30, 10, 15}, 5, &march_record::order_spring_intercepts_2}};
+  for (ordering_case const& each : given) {
+    owned_body body = shape_from(each.shape);
+    EDGE* const edge = sharp_edge_at(body.get(), each.edge);
+    ASSERT_TRUE(api_set_const_rounds({edge}, each.radius).ok());
+    option_scope const on(*find_option("blend_concurrent"), 1);
+    convert_to_conc_blends({edge});
+    auto* const blend = find<ATTRIB_CONC_BLEND>(edge);
+    ASSERT_TRUE(blend && blend->find_start_point());
+    march_record& march = *blend->march();
+    march.find_marching_intercepts();
+    (march.*each.order)();
+    for (spring_intercept_list& list : march.spring_ints) {
+      EXPECT_EQ(list.size(), each.shape == low_step ? 2u : 4u) << each.shape;
+      list.sort([](auto const& a, auto const& b) { return a.order < b.order; });
+      double last = -1000.0;
+      for (spring_intercept const& found : list) {
+        double const place = march.first_slice->get_spine_dir() % (found.pos - march.first_slice->spine_pos);
+        EXPECT_GT(place, last) << each.shape;
+        last = place;
+      }
+    }
+  }
+  EXPECT_TRUE(api_terminate_blending().ok());
+}
+
 }  // namespace
 
 }  // namespace qel
