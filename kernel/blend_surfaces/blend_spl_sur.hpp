@@ -15,8 +15,10 @@
 #include <vector>
 
 #include "kernel/blend_surfaces/blend_section.hpp"
+#include "kernel/blend_surfaces/section_arc.hpp"
 #include "kernel/blend_surfaces/section_curve.hpp"
 #include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/evaluation_memory.hpp"
 #include "kernel/geometry/spline.hpp"
 
 namespace qel {
@@ -101,17 +103,20 @@ class blend_spl_sur : public spl_sur {
   // Fills a slice whose v and level are set, or makes the level negative. The neighbour is the nearest one made lately,
   // or null.
   virtual void make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const = 0;
-  // The section of such a slice: by default the arc about its centre.
-  virtual std::unique_ptr<section_curve const> make_section(v_bl_contacts const& slice) const;
-  // One of the last few slices: good only until the next is asked for.
+  // The section of such a slice, or null if it has none. Not called where all are arcs about the centres.
+  virtual std::unique_ptr<section_curve const> make_section(v_bl_contacts const&) const { return nullptr; }
+  virtual bool has_plain_arcs() const { return false; }
+  // Remembered for a while: good only until the next is asked for.
   v_bl_contacts const& slice_at(double v, int level, int side = 0) const;
   v_bl_contacts const* find_slice(double v, int level, int side = 0) const;  // Null where there is none.
   // Whether a part of the section runs backwards, or there is none.
   bool folded(double v) const;
   section_curve const& section_at(double v, int level, int side = 0) const;
-  // The v of one of those, at about the guess, whose plane holds the point.
+  // The v of one of the last few, at about the guess, whose plane holds the point.
   std::optional<double> recent_slice_through(QELposition const& point, double guess) const;
-  void forget_slices();
+  void forget_slices() { slices_.renew(); }
+  // For a copy that is not changed.
+  void share_slices_with(blend_spl_sur const& other) { slices_ = other.slices_; }
 
   QELposition evaluate_exact(QELpar_pos const& uv, int order, QELvector* derivatives, int u_side,
                              int v_side) const override;
@@ -128,12 +133,20 @@ class blend_spl_sur : public spl_sur {
  private:
   struct remembered_slice {
     v_bl_contacts slice;
-    int side = 0;
-    std::unique_ptr<section_curve const> section;
+    std::optional<section_arc> arc;
   };
+  struct remembered_section {
+    evaluation_key slice{};
+    int level = 0;
+    std::unique_ptr<section_curve const> shape;
+  };
+  // Of all surfaces together.
+  static evaluation_memory<remembered_slice, 1024> memory_;
 
   // Null where there is no slice; the second raises instead.
   remembered_slice* find_remembered(double v, int level, int side) const;
+  std::optional<v_bl_contacts> nearest_recent(double v) const;
+  section_curve const* section_of(remembered_slice& entry, int side) const;
   remembered_slice& remembered_at(double v, int level, int side) const;
 
   QELposition continue_along_tangents(QELpar_pos const& end, double distance, int order, QELvector* derivatives) const;
@@ -154,14 +167,22 @@ class blend_spl_sur : public spl_sur {
   std::array<bool, 2> may_extend_ = {true, true};
   bool approximated_ = false;
   bool approximating_curves_ = false;
-  // Copies start with none.
-  struct slice_memory : std::array<remembered_slice, 4> {
-    slice_memory() = default;
-    slice_memory(slice_memory const&) : slice_memory() {}
-    slice_memory& operator=(slice_memory const&) = delete;
+  // Copies start with none, as they may go on to differ.
+  struct slice_stamp : definition_stamp {
+    slice_stamp() = default;
+    slice_stamp(slice_stamp const&) : slice_stamp() {}
+    slice_stamp& operator=(slice_stamp const&) = default;
   };
-  mutable slice_memory recent_;
-  mutable std::size_t oldest_ = 0;
+  struct section_memory : std::array<remembered_section, 4> {
+    section_memory() = default;
+    section_memory(section_memory const&) : section_memory() {}
+    section_memory& operator=(section_memory const&) = delete;
+  };
+  slice_stamp slices_;
+  mutable section_memory sections_;
+  mutable std::size_t oldest_section_ = 0;
+  // The last few that were asked for, the newest first.
+  mutable std::array<evaluation_key, 4> recent_ = {};
 };
 
 }  // namespace qel

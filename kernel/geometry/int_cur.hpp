@@ -13,6 +13,7 @@
 
 #include "kernel/base/box.hpp"
 #include "kernel/base/opt_ref.hpp"
+#include "kernel/geometry/evaluation_memory.hpp"
 #include "kernel/geometry/subtype_object.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/splines/bs_curve.hpp"
@@ -78,12 +79,15 @@ class int_cur : public subtype_object {
   surface* writable_surf(int side) { return surfaces_[side].get(); }
   bs2_curve_def* given_pcur(int side) const { return pcurs_[side].get(); }
   bs3_curve_def* held_approximation() const { return approximation_.get(); }
+  // For remembering what was evaluated. Copies share it, and whatever changes the curve renews it.
+  definition_stamp const& stamp() const { return stamp_; }
   std::size_t common_size() const;
   // The range, form, surfaces and given parameter curves. The approximation is not saved.
   void save_common() const;
   void restore_common();
 
  private:
+  definition_stamp stamp_;
   QELinterval range_;
   closed_forms form_ = OPEN;
   std::unique_ptr<surface> surfaces_[side_count];

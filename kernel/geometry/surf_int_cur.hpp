@@ -61,26 +61,14 @@ class surf_int_cur : public int_cur {
   void restore_data();
 
  private:
-  // Relaxing onto a spline is costly, and callers keep coming back to the same few points.
-  struct remembered_point {
-    QELposition near;
-    QELvector guide_derivatives[3];
-    std::size_t order = 0;
-    QELposition point;
-    QELvector derivatives[2];
-  };
-
   QELposition evaluate_exact(double t, std::span<QELvector> derivatives, int side) const override;
-  QELposition relax_from(QELposition const& near, QELvector const (&g)[3], double t,
-                         std::span<QELvector> derivatives) const;
+  QELposition relax_onto(double t, std::span<QELvector> derivatives, int side) const;
   void extend_end(double target, int direction);
   void find_tangent_ends();
 
   double offsets_[side_count] = {0.0, 0.0};
   tangent_end tangent_ends_[2];
   QELinterval safe_range_{interval_infinite};
-  mutable std::vector<remembered_point> recent_;
-  mutable std::size_t oldest_ = 0;
 };
 
 // The same under its own name for a spine. Its parameter curves are those of the feet on the surfaces as given.

@@ -107,8 +107,7 @@ struct blend_spl_sur::station {
 blend_spl_sur::station blend_spl_sur::station_at(double v) const {
   constexpr int level = 1;
   remembered_slice* const found = find_remembered(v, level, 0);
-  if (found && !found->section) found->section = make_section(found->slice);
-  if (!found || !found->section) return {};
+  if (!found || !section_of(*found, 0)) return {};
   section_curve const& section = section_at(v, level);
   v_bl_contacts const& slice = slice_at(v, level);
   return {{slice.normal, normalise(slice.left_pt() - slice.centre()), normalise(slice.right_pt() - slice.centre())},

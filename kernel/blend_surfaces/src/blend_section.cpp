@@ -62,11 +62,13 @@ void follow_on_sphere(sphere const& ball, pt_derivs const& centre, pt_derivs& co
   contact.d[1] = radial.second;
 }
 
+// The spring comes first, so that on a kink the foot cannot depend on what was evaluated before.
 std::optional<QELpar_pos> guess_on_spline(bs2_curve_def const* spring, double v, blend_surface_side side,
                                           v_bl_contacts const* neighbour) {
+  if (spring && (spring->periodic() || spring->range() >> v)) return spring->position(v);
   if (neighbour && neighbour->v == v) return neighbour->svec[side].uv();
   if (!spring) return neighbour ? std::optional(neighbour->svec[side].uv()) : std::nullopt;
-  double const covered = spring->periodic() ? v : spring->range().clamp(v);
+  double const covered = spring->range().clamp(v);
   if (neighbour && std::abs(neighbour->v - v) < std::abs(covered - v)) return neighbour->svec[side].uv();
   return spring->position(covered);
 }

@@ -67,6 +67,8 @@ std::vector<double> cubic_bezier_knots(QELinterval const& range, int spans) {
 
 }  // namespace
 
+evaluation_memory<blend_spl_sur::remembered_slice, 1024> blend_spl_sur::memory_;
+
 blend_spl_sur::blend_spl_sur(blend_support left, blend_support right, curve const& defining, QELinterval const& v_range,
                              closed_forms v_closure)
     : supports_{std::move(left), std::move(right)} {
@@ -95,10 +97,6 @@ void blend_spl_sur::set_support(blend_surface_side side, blend_support support) 
   forget_slices();
 }
 
-void blend_spl_sur::forget_slices() {
-  for (remembered_slice& entry : recent_) entry = remembered_slice();
-}
-
 void blend_spl_sur::reset_approximations() {
   approximating_curves_ = false;
   set_sur(nullptr);
@@ -114,17 +112,27 @@ v_bl_contacts const* blend_spl_sur::find_slice(double v, int level, int side) co
   return found ? &found->slice : nullptr;
 }
 
-std::unique_ptr<section_curve const> blend_spl_sur::make_section(v_bl_contacts const& slice) const {
-  return std::make_unique<section_arc>(slice);
-}
-
 section_curve const& blend_spl_sur::section_at(double v, int level, int side) const {
   constexpr int highest_level = 2;
   remembered_slice* entry = &remembered_at(v, level, side);
   if (is_nearly_half_turn(entry->slice)) entry = &remembered_at(v, highest_level, side);
-  if (!entry->section) entry->section = make_section(entry->slice);
-  if (!entry->section) sys_error(VRBLN_BAD_SLICE);
-  return *entry->section;
+  section_curve const* const section = section_of(*entry, side);
+  if (!section) sys_error(VRBLN_BAD_SLICE);
+  return *section;
+}
+
+section_curve const* blend_spl_sur::section_of(remembered_slice& entry, int side) const {
+  if (has_plain_arcs()) {
+    if (!entry.arc) entry.arc.emplace(entry.slice);
+    return &*entry.arc;
+  }
+  evaluation_key const key{slices_.value(), entry.slice.v, side};
+  for (remembered_section const& known : sections_) {
+    if (known.slice == key && known.level == entry.slice.level) return known.shape.get();
+  }
+  remembered_section& made = sections_[oldest_section_++ % sections_.size()];
+  made = {key, entry.slice.level, make_section(entry.slice)};
+  return made.shape.get();
 }
 
 blend_spl_sur::remembered_slice& blend_spl_sur::remembered_at(double v, int level, int side) const {
@@ -134,37 +142,42 @@ blend_spl_sur::remembered_slice& blend_spl_sur::remembered_at(double v, int leve
 }
 
 blend_spl_sur::remembered_slice* blend_spl_sur::find_remembered(double v, int level, int side) const {
-  remembered_slice& fresh = recent_[oldest_];
-  v_bl_contacts const* neighbour = nullptr;
-  for (remembered_slice& entry : recent_) {
-    v_bl_contacts const& slice = entry.slice;
-    if (slice.v == v && slice.level >= level && (level == 0 || entry.side == side)) return &entry;
-    if (slice.level < 0 || &entry == &fresh) continue;
-    if (!neighbour || std::abs(slice.v - v) < std::abs(neighbour->v - v)) neighbour = &slice;
+  evaluation_key const key{slices_.value(), v, side};
+  remembered_slice* found = memory_.find(key);
+  if (!found || found->slice.level < level) {
+    remembered_slice fresh;
+    fresh.slice.v = v;
+    fresh.slice.level = level;
+    std::optional<v_bl_contacts> const neighbour = found ? found->slice : nearest_recent(v);
+    make_slice(fresh.slice, side, neighbour ? &*neighbour : nullptr);
+    if (!fresh.slice.made()) return nullptr;
+    found = &memory_.add(key, std::move(fresh));
   }
-  fresh.section.reset();
-  fresh.side = side;
-  fresh.slice.v = v;
-  fresh.slice.level = level;
-  try {
-    make_slice(fresh.slice, side, neighbour);
-  } catch (...) {
-    fresh = remembered_slice();
-    throw;
+  if (recent_.front() != key) {
+    auto const place = std::find(recent_.begin(), recent_.end() - 1, key);
+    std::rotate(recent_.begin(), place, place + 1);
+    recent_.front() = key;
   }
-  if (!fresh.slice.made()) {
-    fresh = remembered_slice();
-    return nullptr;
+  return found;
+}
+
+std::optional<v_bl_contacts> blend_spl_sur::nearest_recent(double v) const {
+  evaluation_key const* nearest = nullptr;
+  for (evaluation_key const& each : recent_) {
+    if (each.definition != slices_.value()) continue;
+    if (!nearest || std::abs(each.parameter - v) < std::abs(nearest->parameter - v)) nearest = &each;
   }
-  oldest_ = (oldest_ + 1) % recent_.size();
-  return &fresh;
+  remembered_slice const* const held = nearest ? memory_.find(*nearest) : nullptr;
+  return held ? std::optional(held->slice) : std::nullopt;
 }
 
 std::optional<double> blend_spl_sur::recent_slice_through(QELposition const& point, double guess) const {
-  for (remembered_slice const& entry : recent_) {
-    v_bl_contacts const& slice = entry.slice;
-    if (slice.level < 1 || slice.normal.is_zero() || std::abs(slice.v - guess) > QELresfit * v_range().length())
-      continue;
+  for (evaluation_key const& each : recent_) {
+    if (each.definition != slices_.value()) continue;
+    if (std::abs(each.parameter - guess) > QELresfit * v_range().length()) continue;
+    remembered_slice const* const entry = memory_.find(each);
+    if (!entry || entry->slice.level < 1 || entry->slice.normal.is_zero()) continue;
+    v_bl_contacts const& slice = entry->slice;
     if (std::abs(dot(point - slice.centre(), slice.normal)) <= QELresmch) return slice.v;
   }
   return std::nullopt;

@@ -36,7 +36,11 @@ bool rb_blend_spl_sur::faces_outwards() const {
   return triple_product(slice.left_pt() - slice.centre(), slice.right_pt() - slice.centre(), slice.normal) > 0.0;
 }
 
-use_handle<spl_sur> rb_blend_spl_sur::copy() const { return new rb_blend_spl_sur(*this); }
+use_handle<spl_sur> rb_blend_spl_sur::copy() const {
+  use_handle<rb_blend_spl_sur> const copied = new rb_blend_spl_sur(*this);
+  copied->share_slices_with(*this);
+  return copied;
+}
 
 void rb_blend_spl_sur::make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const {
   slice.spine = {};

@@ -31,6 +31,7 @@ int_cur::int_cur() : fitol_(QELresfit) {}
 
 int_cur::int_cur(int_cur const& other)
     : subtype_object(other),
+      stamp_(other.stamp_),
       range_(other.range_),
       form_(other.form_),
       approximation_(bs3_curve_copy(other.approximation_.get())),
@@ -55,6 +56,7 @@ void int_cur::set_form(closed_forms form) {
 
 void int_cur::set_range(QELinterval const& range, closed_forms form) {
   if (!is_stretch(range)) sys_error(CURVE_BAD_RANGE);
+  stamp_.renew();
   range_ = range;
   approximation_.reset();
   fitol_ = QELresfit;
@@ -119,6 +121,7 @@ bs3_curve_def const& int_cur::approximation() const {
 }
 
 void int_cur::set_approximation(bs3_curve_ptr approximation, double fitol) {
+  stamp_.renew();
   approximation_ = std::move(approximation);
   fitol_ = approximation_ && fitol >= 0.0 ? fitol : QELresfit;
   if (approximation_) approximation_->set_form(form_);
@@ -137,6 +140,7 @@ bs2_curve_def const* int_cur::pcur(int side, bool force) const {
 }
 
 void int_cur::set_surface(int side, opt_ref<surface const> on, bs2_curve_ptr pcur) {
+  stamp_.renew();
   surfaces_[side] = on && !on->undefined() ? on->copy_surf() : nullptr;
   pcurs_[side] = surfaces_[side] ? std::move(pcur) : nullptr;
   fitted_pcurs_[side].reset();
@@ -144,6 +148,7 @@ void int_cur::set_surface(int side, opt_ref<surface const> on, bs2_curve_ptr pcu
 }
 
 void int_cur::transform(QELtransf const& transf) {
+  stamp_.renew();
   for (auto const& on : surfaces_) {
     if (on) *on *= transf;
   }
@@ -153,6 +158,7 @@ void int_cur::transform(QELtransf const& transf) {
 
 void int_cur::reparam_common(QELinterval const& range) {
   if (!is_stretch(range)) sys_error(CURVE_BAD_RANGE);
+  stamp_.renew();
   auto const follow = [&](auto* spline) {
     if (!spline) return;
     auto const mapped = [&](double t) { return range.interpolate((t - range_.start_pt()) / range_.length()); };

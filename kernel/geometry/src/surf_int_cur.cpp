@@ -406,38 +406,29 @@ intersection_sample surf_int_cur::sample(double t) const {
 }
 
 QELposition surf_int_cur::evaluate_exact(double t, std::span<QELvector> derivatives, int side) const {
-  constexpr std::size_t most_remembered = 16;
-  std::size_t const order = derivatives.size();
-  remembered_point fresh;
-  fresh.near = held_approximation()->evaluate(t, fresh.guide_derivatives, side);
-  if (!needs_guess(*surf(0)) && !needs_guess(*surf(1)))
-    return relax_from(fresh.near, fresh.guide_derivatives, t, derivatives);
-
-  auto const same = [](QELvector const& a, QELvector const& b) { return same_vector(a, b, 0.0); };
-  for (remembered_point const& known : recent_) {
-    if (known.near.x() != fresh.near.x() || !same(known.near.from_origin(), fresh.near.from_origin()) ||
-        known.order < order ||
-        !std::equal(known.guide_derivatives, known.guide_derivatives + order + 1, fresh.guide_derivatives, same)) {
-      continue;
-    }
-    std::copy_n(known.derivatives, order, derivatives.begin());
-    return known.point;
+  struct remembered_point {
+    std::size_t order = 0;
+    QELposition point;
+    QELvector derivatives[2];
+  };
+  static evaluation_memory<remembered_point, 2048> memory;
+  evaluation_key const key{stamp().value(), t, side};
+  remembered_point const* known = memory.find(key);
+  if (!known || known->order < derivatives.size()) {
+    remembered_point fresh;
+    fresh.order = derivatives.size();
+    fresh.point = relax_onto(t, std::span(fresh.derivatives, fresh.order), side);
+    known = &memory.add(key, std::move(fresh));
   }
-  fresh.order = order;
-  fresh.point = relax_from(fresh.near, fresh.guide_derivatives, t, derivatives);
-  std::ranges::copy(derivatives, fresh.derivatives);
-  if (recent_.size() < most_remembered) {
-    recent_.push_back(fresh);
-  } else {
-    recent_[oldest_++ % most_remembered] = fresh;
-  }
-  return fresh.point;
+  std::copy_n(known->derivatives, derivatives.size(), derivatives.begin());
+  return known->point;
 }
 
 // The point P satisfies (P - G) . G' = 0 for the guide G, and keeps its distance from each surface.
-QELposition surf_int_cur::relax_from(QELposition const& near, QELvector const (&g)[3], double t,
-                                     std::span<QELvector> derivatives) const {
+QELposition surf_int_cur::relax_onto(double t, std::span<QELvector> derivatives, int side) const {
   std::size_t const order = derivatives.size();
+  QELvector g[3];
+  QELposition const near = held_approximation()->evaluate(t, g, side);
   QELpar_pos guesses[side_count];
   for (int const s : {0, 1}) {
     if (needs_guess(*surf(s))) guesses[s] = given_pcur(s)->position(t);
@@ -482,7 +473,6 @@ std::vector<double> surf_int_cur::discontinuities(int) const { return held_appro
 
 void surf_int_cur::transform(QELtransf const& transf) {
   int_cur::transform(transf);
-  recent_.clear();
   for (double& each : offsets_) each *= transf.scaling();
   for (tangent_end& end : tangent_ends_) {
     end.point *= transf;
@@ -514,7 +504,6 @@ void surf_int_cur::extend_end(double target, int direction) {
   }
   extension_march march(*this, {writable_surf(0), writable_surf(1)}, start, direction);
   guide_builder& added = march.run(target);
-  recent_.clear();
   if (added.nodes().size() < 2) return;
   added.put_in_order();
 

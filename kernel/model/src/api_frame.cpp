@@ -2,6 +2,7 @@
 
 #include "kernel/base/debug.hpp"
 #include "kernel/base/messages/base.hpp"
+#include "kernel/geometry/evaluation_memory.hpp"
 #include "kernel/model/bulletin_board.hpp"
 
 namespace qel {
@@ -17,7 +18,9 @@ int open_frames = 0;
 class frame_scope {
  public:
   frame_scope() : outermost_(open_frames++ == 0) {
-    if (outermost_) init_warnings();
+    if (!outermost_) return;
+    init_warnings();
+    forget_evaluations();
   }
   frame_scope(frame_scope const&) = delete;
   frame_scope& operator=(frame_scope const&) = delete;

@@ -1,0 +1,16 @@
+#include "kernel/geometry/evaluation_memory.hpp"
+
+namespace qel {
+
+namespace {
+
+unsigned long forgettings = 1;
+
+}  // namespace
+
+std::uint64_t definition_stamp::last_ = 0;
+
+void forget_evaluations() { ++forgettings; }
+unsigned long count_of_forgettings() { return forgettings; }
+
+}  // namespace qel
