@@ -225,6 +225,16 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   void restore_common() override;
   void copy_common(ATTRIB_VAR_BLEND const& source, entity_map const& copies);
 
+  // Which end of either edge is at their common vertex.
+  struct edge_joint {
+    bool at_start;
+    bool other_at_start;
+  };
+  static std::optional<edge_joint> joint_of(EDGE const* edge, EDGE const* other);
+  // Lets the radius of the whole chain go on over an edge that has a constant round and is about to become part of this
+  // one. Raises BL_INCOMP_RADII_AT_MERGE_VERTEX unless the two radii meet.
+  void carry_radius_over(EDGE const* going, double radius, bool at_start);
+
  private:
   void take_def_curve(CURVE* def_curve);
   void set_surface_radius();

@@ -77,6 +77,9 @@ class ATTRIB_VOR_VAR_BLEND : public ATTRIB_VAR_BLEND {
   // ---- As an attribute
 
   void set_support_faces(FACE* left, FACE* right, bool reversed) override;
+  // A law that is a function goes on over a round of its end radius. Any other neighbour changes nothing.
+  void merge_owner(ENTITY* other, bool delete_owner) override;
+  void split_owner(ENTITY* piece) override;
   void trans_data(QELtransf const& transform) override;
   void trans_owner(QELtransf const& transform) override;
   void reverse() override;
@@ -102,6 +105,7 @@ class ATTRIB_VOR_VAR_BLEND : public ATTRIB_VAR_BLEND {
   void change_laws(Change const& change);
   void spread_laws_over_curve();
   void exchange_sides();
+  void extend_def_curve_over(EDGE const* going, bool at_start);
   void copy_own_request(ATTRIB_VOR_VAR_BLEND const& source);
   std::unique_ptr<curve> defining_path() const;
   std::unique_ptr<curve> loft_path(curve const& defining, double v) const;

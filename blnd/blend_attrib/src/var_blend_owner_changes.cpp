@@ -1,8 +1,10 @@
 // What becomes of a variable-radius blend when its edge is moved, merged or reversed.
 #include <cmath>
 
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/radius_functions.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/transf.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve_fit.hpp"
@@ -15,20 +17,6 @@ namespace qel {
 
 namespace {
 
-// Which end of either edge is at their common vertex.
-struct edge_joint {
-  bool at_start;
-  bool other_at_start;
-};
-
-std::optional<edge_joint> joint_of(EDGE const* edge, EDGE const* other) {
-  for (edge_joint const joint : {edge_joint{false, true}, {false, false}, {true, false}, {true, true}}) {
-    VERTEX const* const own_end = joint.at_start ? edge->start() : edge->end();
-    if (own_end == (joint.other_at_start ? other->start() : other->end())) return joint;
-  }
-  return std::nullopt;
-}
-
 bool joinable(CURVE const* first, QELinterval const& first_range, CURVE const* second,
               QELinterval const& second_range) {
   if (!first || !second) return false;
@@ -37,7 +25,31 @@ bool joinable(CURVE const* first, QELinterval const& first_range, CURVE const* s
   return bs3_curve_connect(a, b) != nullptr;
 }
 
+std::unique_ptr<var_radius> extended_law(var_radius const& law, bool at_start, double radius, double share) {
+  if (std::fabs(law.end_radius(at_start) - radius) > QELresabs) return nullptr;
+  QELinterval const range = law.param_range();
+  double const length = share * range.length();
+  var_rad_two_ends level(radius, radius);
+  level.set_param_range(at_start ? range.start_pt() - length : range.end_pt(),
+                        at_start ? range.start_pt() : range.end_pt() + length);
+  std::unique_ptr<var_radius> joined = at_start ? var_radius_connect(level, law) : var_radius_connect(law, level);
+  auto const* const old = dynamic_cast<var_rad_functional const*>(&law);
+  if (joined && old) {
+    static_cast<var_rad_functional&>(*joined).set_const_extensions(old->constant_extension(true),
+                                                                   old->constant_extension(false));
+  }
+  return joined;
+}
+
 }  // namespace
+
+std::optional<ATTRIB_VAR_BLEND::edge_joint> ATTRIB_VAR_BLEND::joint_of(EDGE const* edge, EDGE const* other) {
+  for (edge_joint const joint : {edge_joint{false, true}, {false, false}, {true, false}, {true, true}}) {
+    VERTEX* const own_end = joint.at_start ? edge->start() : edge->end();
+    if (own_end == (joint.other_at_start ? other->start() : other->end())) return joint;
+  }
+  return std::nullopt;
+}
 
 void ATTRIB_VAR_BLEND::move(ENTITY* new_owner) {
   if (def_crv_ && (owner() == seq_start_ || owner() == seq_end_)) share_sequence_ends(new_owner);
@@ -66,11 +78,14 @@ void ATTRIB_VAR_BLEND::merge_owner(ENTITY* other, bool delete_owner) {
   backup();
   auto* const any_blend = find<ATTRIB_BLEND>(going_edge);
   auto* const going = entity_cast<ATTRIB_VAR_BLEND>(any_blend);
-  bool const ended_here = (joint->at_start ? edge_seq_start() : edge_seq_end()) == edge;
+  bool const at_chain_start = joint->at_start != reversed_;
+  bool const ended_here = (at_chain_start ? edge_seq_start() : edge_seq_end()) == edge;
   EDGE* far_end = nullptr;
-  if (going) far_end = joint->other_at_start ? going->edge_seq_end() : going->edge_seq_start();
-  (joint->at_start ? seq_start_ : seq_end_) = far_end && far_end != going_edge ? far_end : edge;
+  if (going) far_end = joint->other_at_start != going->reversed_ ? going->edge_seq_end() : going->edge_seq_start();
+  (at_chain_start ? seq_start_ : seq_end_) = far_end && far_end != going_edge ? far_end : edge;
 
+  ATTRIB_CONST_ROUND const* const round = entity_cast<ATTRIB_CONST_ROUND>(any_blend);
+  if (ended_here && round) carry_radius_over(going_edge, round->radius(), joint->at_start);
   if (!ended_here) {
     take_far_range(going, going_edge, joint->at_start, joint->other_at_start);
   } else if (any_blend && !continues_curve_of(going, going_edge)) {
@@ -78,6 +93,30 @@ void ATTRIB_VAR_BLEND::merge_owner(ENTITY* other, bool delete_owner) {
   }
   calibrated_ = false;
   ATTRIB_FFBLEND::merge_owner(other, false);
+}
+
+void ATTRIB_VAR_BLEND::carry_radius_over(EDGE const* going, double radius, bool at_start) {
+  std::vector<ATTRIB_VAR_BLEND*> chain{this};
+  double length = blended_edge()->length();
+  if (def_crv_ && edge_seq_start() != edge_seq_end()) {
+    chain.clear();
+    for (ENTITY* user : def_crv_->owners()) {
+      if (auto* const blend = entity_cast<ATTRIB_VAR_BLEND>(user)) chain.push_back(blend);
+    }
+    QELinterval const whole = def_crv_->equation().param_range();
+    length = def_crv_->equation().length(whole.start_pt(), whole.end_pt());
+  }
+  for (ATTRIB_VAR_BLEND* blend : chain) {
+    std::unique_ptr<var_radius> laws[2];
+    for (blend_surface_side const side : both_blend_sides) {
+      if (side == blend_right && !blend->two_radii()) continue;
+      std::unique_ptr<var_radius> const law = blend->make_radius_object(side);
+      bool const extends_start = at_start == (blend->reversed_ == reversed_);
+      if (law) laws[side] = extended_law(*law, extends_start, radius, going->length() / length);
+      if (!laws[side]) bl_sys_error(BL_INCOMP_RADII_AT_MERGE_VERTEX, blended_edge(), going);
+    }
+    blend->set_radius(laws[blend_left].get(), laws[blend_right].get());
+  }
 }
 
 void ATTRIB_VAR_BLEND::take_far_range(ATTRIB_VAR_BLEND const* going, EDGE const* going_edge, bool at_start,

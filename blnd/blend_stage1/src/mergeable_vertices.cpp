@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1/edge_merging.hpp"
 #include "blnd/blend_stage1/smooth_biblends.hpp"
@@ -97,7 +99,7 @@ bool carries(curve const& kept, curve const& other) {
 void reverse_with_blend(EDGE* edge) {
   rev_edge(edge);
   ATTRIB_FFBLEND* blend = find_ffblend_attrib(edge);
-  if (!blend || is_ATTRIB_VAR_BLEND(blend)) return;
+  if (!blend) return;
   ffblend_end const start = blend->end_data(true);
   ffblend_end const end = blend->end_data(false);
   blend->reverse();
@@ -118,6 +120,32 @@ void make_curve_forward(EDGE* edge) {
   edge->set_geometry(make_curve(*edge->oriented_curve()));
   edge->set_sense(FORWARD);
   edge->set_param_range(range);
+  if (auto* blend = find<ATTRIB_VAR_BLEND>(edge)) blend->set_edge_sense();
+}
+
+bool equal_sizes(double a, double b) { return std::abs(a - b) <= QELresabs; }
+
+// Whether one blend can be made of both requests. `opposed` edges run towards each other, or apart.
+bool join_up(ATTRIB_FFBLEND const* first, ATTRIB_FFBLEND const* second, bool opposed) {
+  if (is_ATTRIB_CONST_ROUND(first) && is_ATTRIB_CONST_ROUND(second)) {
+    return equal_sizes(first->blend_size(true), second->blend_size(true));
+  }
+  if (is_ATTRIB_CONST_CHAMFER(first) || is_ATTRIB_CONST_CHAMFER(second)) {
+    auto const* const a = entity_cast<ATTRIB_CONST_CHAMFER>(first);
+    auto const* const b = entity_cast<ATTRIB_CONST_CHAMFER>(second);
+    return a && b && equal_sizes(a->left_range(), opposed ? b->right_range() : b->left_range()) &&
+           equal_sizes(a->right_range(), opposed ? b->left_range() : b->right_range());
+  }
+  auto const* const a = entity_cast<ATTRIB_VAR_BLEND>(first);
+  auto const* const b = entity_cast<ATTRIB_VAR_BLEND>(second);
+  if (a && b) {
+    return a->radius_form() == b->radius_form() &&
+           equal_sizes(a->eval_end_radius(true), b->eval_end_radius(!opposed)) &&
+           equal_sizes(a->eval_end_radius(false), b->eval_end_radius(opposed));
+  }
+  // Where a law meets a round, the attributes see to it.
+  ATTRIB_VAR_BLEND const* const law = a ? a : b;
+  return !law || law->radius_form() == two_ends || law->radius_form() == functional;
 }
 
 // Two edges that meet at a vertex where no other does. Both coedges start there.
@@ -125,13 +153,14 @@ class edge_pair {
  public:
   edge_pair(COEDGE* first, COEDGE* second, opt_ref<ENTITY_LIST> bl_list) : bl_list_(bl_list) {
     auto const variable = [](COEDGE const* spoke) { return is_ATTRIB_VAR_BLEND(find<ATTRIB_BLEND>(spoke->edge())); };
-    first_survives_ = !(version_at_least(10, 0, 0) && variable(second) && !variable(first));
-    kept_ = first_survives_ ? first : second;
-    going_ = first_survives_ ? second : first;
+    bool const second_survives = version_at_least(10, 0, 0) && variable(second) && !variable(first);
+    kept_ = second_survives ? second : first;
+    going_ = second_survives ? first : second;
   }
 
   bool merge() {
     if (!kept()->geometry() || !going()->geometry()) return false;
+    if (bl_list_) reject_unlike_blends();
     for (EDGE* edge : {kept(), going()}) {
       if (curve_of(edge).param_range().length() > edge->param_range().length() + QELresnor) trim_edge_geom(edge);
     }
@@ -156,6 +185,7 @@ class edge_pair {
     refit_limits();
     for (COEDGE* coedge : {kept_, kept_->partner()}) renew_pcurve(coedge, explicit_pcurves);
     ATTRIB_BLEND* const survivor = find<ATTRIB_BLEND>(kept());
+
     update_blend_attributes(kept(), removed, survivor, survivor == kept_att ? removed_att : kept_att, bl_list_);
     return true;
   }
@@ -163,6 +193,14 @@ class edge_pair {
  private:
   EDGE* kept() const { return kept_->edge(); }
   EDGE* going() const { return going_->edge(); }
+  void reject_unlike_blends() const {
+    ATTRIB_FFBLEND const *const first = find_ffblend_attrib(kept()), *const second = find_ffblend_attrib(going());
+    bool const opposed = kept_->sense() == going_->sense();
+    if (first && second && !join_up(first, second, opposed)) {
+      bl_sys_error(BL_INCOMP_RADII_AT_MERGE_VERTEX, kept(), going());
+    }
+  }
+
   bool merge_by_intersection() const { return merge_with_ssi(kept(), going(), kept_->start(), bl_list_); }
 
   bool make_up_one_ellipse() const {
@@ -171,10 +209,11 @@ class edge_pair {
            std::abs(kept()->param_range().length() + going()->param_range().length() - QEL_TWO_PI) < QELresnor;
   }
 
-  // Makes the first edge, and its curve, run into the vertex and the second out of it.
+  // Makes the edge that is kept, and its curve, run into the vertex and the other out of it. Of two halves of a ring,
+  // the attributes could not tell otherwise at which end they are merged.
   void align() const {
-    if ((kept_->sense() == FORWARD) == first_survives_) reverse_with_blend(kept());
-    if ((going_->sense() == FORWARD) != first_survives_) reverse_with_blend(going());
+    if (kept_->sense() == FORWARD) reverse_with_blend(kept());
+    if (going_->sense() == REVERSED) reverse_with_blend(going());
     make_curve_forward(kept());
     make_curve_forward(going());
     QEL_TRACE_ITEMS(blend1_module_header, 30, "\nAfter aligning senses, first_curve:\n", curve_of(kept()),
@@ -182,8 +221,7 @@ class edge_pair {
   }
 
   std::unique_ptr<curve> joined_curve() const {
-    curve const& before = curve_of(first_survives_ ? kept() : going());
-    curve const& after = curve_of(first_survives_ ? going() : kept());
+    curve const &before = curve_of(kept()), &after = curve_of(going());
     if (!CUR_is_intcurve(before) || !CUR_is_intcurve(after)) return nullptr;
     return continued_intcurve(static_cast<intcurve const&>(before), static_cast<intcurve const&>(after));
   }
@@ -209,7 +247,6 @@ class edge_pair {
   }
 
   opt_ref<ENTITY_LIST> bl_list_;
-  bool first_survives_;
   COEDGE* kept_;
   COEDGE* going_;
 };
