@@ -104,6 +104,8 @@ class var_blend_spl_sur : public blend_spl_sur {
   void extend_blend_support(blend_surface_side side, QELinterval const& along);
   // Fits the springs' parameter curves on spline supports through the slices.
   void calculate_support_pcurves(list_of_contacts const& slices);
+  // Takes one from the caller instead; null drops it.
+  void set_support_pcurve(blend_surface_side side, std::unique_ptr<bs2_curve_def> spring);
 
   // Whether the surface is to fit its own B-spline; otherwise the caller is to supply it with set_sur.
   bool fits_itself() const { return fits_itself_; }

@@ -557,6 +557,8 @@ stress_case make_case(std::uint64_t seed, int index, case_settings const& asked)
 
     plan blends = asked.variable ? choose_variable(body.get(), roll) : choose_blends(body.get(), roll);
     if (blends.operations.empty() || blends.operations.back().size < least_size * scale) continue;
+    double const volume_at_first = body_volume(body.get());
+    int const first_growth = growth_of(blends.edges);
     if ((asked.variable || !blends.has_corners) && roll.chance(asked.variable ? 0.15 : 0.3))
       blend_again(blends, body, shape.text(), asked.whole_chains, roll);
     if (blends.operations.back().size < least_size * scale) continue;
@@ -565,9 +567,11 @@ stress_case make_case(std::uint64_t seed, int index, case_settings const& asked)
     // The points that a variable radius is laid out on are chosen a little differently in another attitude.
     if (asked.variable) made.volume_tolerance = 1e-5;
     made.has_corners = blends.has_corners;
-    made.volume_before = body_volume(body.get());
-    // The volume before a second blend is that beside the first ones as planned, and wild ones are of another size.
-    bool const may_go_either_way = made.kind == case_kind::wild && (blends.second || may_undercut(blends));
+    // Beneath a second blend, wild ones are of another size than those that the body has.
+    bool const from_the_first = made.kind == case_kind::wild && blends.second;
+    made.volume_before = from_the_first ? volume_at_first : body_volume(body.get());
+    bool const may_go_either_way = (made.kind == case_kind::wild && may_undercut(blends)) ||
+                                   (from_the_first && first_growth != growth_of(blends.edges));
     made.growth = may_go_either_way ? 0 : growth_of(blends.edges);
     auto const call = [&](QELtransf const& motion) { return blend_statements(blends, motion); };
     write_scenarios(made, name + "-" + blends.choice, shape.text(), call, scale, roll);

@@ -396,7 +396,7 @@ ATT_BL_ENT_ENT* make_variable(ATTRIB_VAR_BLEND* att, BODY* body, QELposition con
   QELinterval const range = att->rad_param_range();
   radius->set_param_range(range.start_pt(), range.end_pt());
 
-  std::unique_ptr<curve> const along = att->def_curve()->equation().make_copy();
+  std::unique_ptr<curve> const along = att->def_curve()->trans_curve(NULL_REF, att->reversed());
   QELinterval const made = range_with_overhang(*along, range, *radius);
   if (radius->type() == VAR_RAD_TWO_ENDS) {
     radius = std::make_unique<var_rad_two_ends>(radius->radius(made.start_pt()), radius->radius(made.end_pt()));

@@ -244,6 +244,9 @@ bool ATTRIB_VAR_BLEND::find_radius_range(segend* start, segend* end) {
   }
   if (!extend_def_crv()) return false;
   if (blend_splsur_->radius_law().type() == VAR_RAD_HOLDLINE) return calibrated_ = true;
+  // The sections at the ends are looked for with the radii that the ends have.
+  QELinterval const along_edge = base_v_range();
+  blend_splsur_->calibrate_radius(along_edge.start_pt(), along_edge.end_pt());
 
   double params[2] = {rad_range_.end_pt(), rad_range_.start_pt()};
   end_param_finder::answer answers[2];

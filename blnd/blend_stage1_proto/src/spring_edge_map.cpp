@@ -5,6 +5,7 @@
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/intersect/ssi.hpp"
 #include "kernel/model/topology.hpp"
@@ -84,11 +85,14 @@ bool bl_suggest_rollon_entity_search_param(FACE* proto_face, QELinterval const& 
   std::optional<double> to = map.to_switch_param(range.end_pt());
   if (!from || !to) return false;
 
-  curve const& path = blend->blended_edge()->geometry()->equation();
+  // A variable blend is switched at a parameter of its own, which on a chain is not that of the edge.
+  auto const* variable = entity_cast<ATTRIB_VAR_BLEND>(blend);
+  bool const on_chain = variable && variable->blend_splsur();
+  curve const& path = on_chain ? variable->blend_splsur()->def_curve() : blend->blended_edge()->geometry()->equation();
   if (path.periodic() && *to < *from + QELresnor) to = *from + path.param_period();
   QELinterval stretch(interval_finite, *from, *to);
   if (is_backward(stretch)) return false;
-  stretch &= blend->blended_edge()->param_range();
+  stretch &= on_chain ? variable->base_v_range() : blend->blended_edge()->param_range();
   if (is_backward(stretch)) return false;
   param = stretch.mid_pt();
   return true;

@@ -254,18 +254,18 @@ COEDGE* blended_coedge_at(EDGE const* blended, COEDGE const* spring) {
   return found && same_point(spring->start(), found->start()) ? found : nullptr;
 }
 
+// A face may hold the far end of a spring too, as the end face of half a rim does.
 void record_springs_against(sheet_face_context const& context, FACE* face, arm const& ahead, arm const& behind) {
   QELpar_pos const uv = params_on(face, ahead.coedge->start()->position());
   for (arm const& each : {ahead, behind}) {
-    if (face != each.lateral_face())
-      set_efint(face, each.edge(), context.sheet, each.near_param(), uv, curve_unknown, QELresabs);
+    if (face == each.lateral_face()) continue;
+    set_efint(face, each.edge(), context.sheet, each.near_param(), uv, curve_unknown, QELresabs);
+    QELposition const& far = each.far_vertex()->position();
+    if (each.far_vertex() == ahead.coedge->start() || !(get_face_box(face) >> far)) continue;
+    surface_foot const foot = face->geometry()->equation().find_foot(far);
+    if (foot.point == far)
+      set_efint(face, each.edge(), context.sheet, each.far_param(), foot.uv, curve_unknown, QELresabs);
   }
-  QELposition const& far = ahead.far_vertex()->position();
-  if (face == ahead.lateral_face() || ahead.far_vertex() == ahead.coedge->start() || !(get_face_box(face) >> far))
-    return;
-  surface_foot const foot = face->geometry()->equation().find_foot(far);
-  if (foot.point == far)
-    set_efint(face, ahead.edge(), context.sheet, ahead.far_param(), foot.uv, curve_unknown, QELresabs);
 }
 
 }  // namespace

@@ -342,10 +342,14 @@ void var_blend_spl_sur::calculate_support_pcurves(list_of_contacts const& slices
   set_v_range(slices.first()->v, slices.end()->v);
   for (blend_surface_side const side : both_blend_sides) {
     surface const* const geometry = support(side).get_surface();
-    blend_support fitted = support(side);
-    fitted.set_bs2_curve(geometry && geometry->parametric() ? fit_spring(side) : nullptr);
-    set_support(side, std::move(fitted));
+    set_support_pcurve(side, geometry && geometry->parametric() ? fit_spring(side) : nullptr);
   }
+}
+
+void var_blend_spl_sur::set_support_pcurve(blend_surface_side side, std::unique_ptr<bs2_curve_def> spring) {
+  blend_support fitted = support(side);
+  fitted.set_bs2_curve(std::move(spring));
+  set_support(side, std::move(fitted));
 }
 
 void var_blend_spl_sur::extend_blend_support(blend_surface_side side, QELinterval const& along) {

@@ -3,8 +3,13 @@
 
 #include "blnd/blend_stage1_geom_var/cross_section_relaxation.hpp"
 #include "blnd/blend_stage1_geom_var/slice_checks.hpp"
-#include "kernel/blend_surfaces/var_radius.hpp"
+#include "blnd/blend_stage1_geom_var/surface_construction.hpp"
+#include "kernel/base/maths.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/spline.hpp"
+#include "kernel/splines/bs2_curve.hpp"
+#include "kernel/splines/bs3_surface.hpp"
 
 namespace qel {
 namespace {
@@ -50,6 +55,49 @@ TEST(Slices, RelaxOntoACurveAcrossASupport) {
   EXPECT_NEAR(relaxation.param(), v, QELresabs);
   EXPECT_TRUE(relaxation.av_pos() == QELposition(v, 1.0 + 0.1 * v, 19.0 - 0.1 * v));
   EXPECT_TRUE(other.P() == QELposition(v, 0.0, 19.0 - 0.1 * v));
+}
+
+// A wall of radius 10 about the z axis that is closed at x = 10, without being periodic.
+spline closed_wall() {
+  bs3_surface_sampler const round = [](QELpar_pos const& uv, QELvector& su, QELvector& sv, QELvector& suv) {
+    su = QELvector(-10.0 * std::sin(uv.u), 10.0 * std::cos(uv.u), 0.0);
+    sv = QELvector(0.0, 0.0, 1.0);
+    suv = QELvector();
+    return QELposition(10.0 * std::cos(uv.u), 10.0 * std::sin(uv.u), uv.v);
+  };
+  bs3_surface_ptr wall =
+      bs3_surface_fit(round, QELpar_box(QELinterval(0.0, 2.0 * QEL_PI), QELinterval(-10.0, 5.0)), 1e-7);
+  wall->set_form(spline_u, CLOSED);
+  return spline(std::move(wall));
+}
+
+// The rim of that wall, from the seam on.
+TEST(Slices, MakeTheSurfaceWithTheSpringsThroughThem) {
+  plane const top({0.0, 0.0, 0.0}, {0.0, 0.0, 1.0});
+  ellipse const rim({0.0, 0.0, 0.0}, {0.0, 0.0, 1.0}, {10.0, 0.0, 0.0});
+  for (QELinterval const& range : {QELinterval(0.0, 3.0), QELinterval(-3.0, 0.0), QELinterval(0.0, 2.0 * QEL_PI)}) {
+    SCOPED_TRACE(range.start_pt());
+    use_handle<srf_srf_v_bl_spl_sur> const blend = make_handle<srf_srf_v_bl_spl_sur>(
+        top, closed_wall(), true, rim, QELinterval(), std::make_unique<var_rad_two_ends>(1.0, 2.0));
+    blend->calibrate_radius(range.start_pt(), range.end_pt());
+    list_of_contacts slices;
+    slices.add(blend->eval_springs(range.start_pt(), 1));
+    EXPECT_FALSE(construct_approx(blend.get(), slices));
+    slices.add(blend->eval_springs(range.end_pt(), 1));
+    ASSERT_TRUE(march(*blend, 1e-4, slices));
+    for (double const seam : {0.0, 2.0 * QEL_PI}) {
+      v_bl_contacts& end = range.start_pt() == 0.0 ? *slices.first() : *slices.end();
+      end.svec[blend_right].overwrite(seam, end.right_uv().v);
+      ASSERT_TRUE(construct_approx(blend.get(), slices));
+      bs2_curve_def const* const spring = blend->right_support().get_bs2_curve();
+      ASSERT_TRUE(spring);
+      for (int i = 0; i <= 100; ++i) {
+        double const share = i / 100.0, v = range.interpolate(share);
+        QELpar_pos const exact(range.start_pt() < 0.0 ? v + 2.0 * QEL_PI : v, -1.0 - share);
+        EXPECT_LT((bs2_curve_position(v, spring) - exact).len(), 1e-5) << v;
+      }
+    }
+  }
 }
 
 }  // namespace
