@@ -39,14 +39,19 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
     ATTRIB_CONC_BLEND* forward = nullptr;
     ATTRIB_CONC_BLEND* backward = nullptr;
   };
-  // Answers the new attributes that carry the blend on beyond its supports.
-  chain_neighbours march_both_ways();
+  // Answers the new attributes that carry the blend on beyond its supports. One that does not look for the faces that
+  // will cap it has to close on itself or to be carried on.
+  chain_neighbours march_both_ways(bool seeks_caps = true);
   // Makes the attribute that carries on from the slice, where `onto` has what a spring runs onto and null for a side
   // that keeps its support. Null when the chain has come back to a face of its own.
   ATTRIB_CONC_BLEND* roll_onto_new_supports(blend_slice& slice, ENTITY* const (&onto)[2],
                                             boundary_hit const (&hits)[2]);
   // Makes the face of the marched stretch in the sheet, and caps its open ends.
   FACE* assemble_the_face(ENTITY_LIST& del_list, BODY* sheet);
+  // Marches the blend and makes its face; null when there is none to make, or it was made with others. The first form
+  // does not look for caps.
+  FACE* make_blend_face(ENTITY_LIST& del_list, BODY* sheet, chain_neighbours& next);
+  FACE* make_blend_face_2(ENTITY_LIST& del_list, BODY* sheet, chain_neighbours& next);
   // Makes the patch at a vertex, and ends the faces of the edge blends there.
   void make_vblend_face(ENTITY_LIST& del_list, BODY* sheet);
   // Recognises a blend whose surface and curves are known without marching, and stores them.
@@ -116,6 +121,10 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   void restore_common() override;
 
  private:
+  // False when there is nothing to march, or it has been put off.
+  bool ready_to_march(ENTITY_LIST& del_list, BODY* sheet);
+  // At either end that is set back, a point of the edge.
+  ffblend_geom_ptr make_zero_radius_ffblend_geom() const;
   void make_or_put_off_vertex_blend(ENTITY_LIST& del_list, BODY* sheet);
   bool found_blend_face_there(blend_slice const& slice, ENTITY const* const (&pair)[2]);
   // Joins the face to that of the blend that it meets at an end, once both are there.

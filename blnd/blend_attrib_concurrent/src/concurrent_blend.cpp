@@ -99,6 +99,20 @@ void ATTRIB_CONC_BLEND::set_end_data(bool at_start, ffblend_end const& data) {
 
 void ATTRIB_CONC_BLEND::set_cached_geom(ffblend_geom* geom) { set_field(cached_geom_, geom); }
 
+ffblend_geom_ptr ATTRIB_CONC_BLEND::make_zero_radius_ffblend_geom() const {
+  ffblend_geom_ptr geom = make_handle<ffblend_geom>();
+  auto const* const edge = entity_cast<EDGE>(owner());
+  std::unique_ptr<curve> const path = edge ? edge->oriented_curve() : nullptr;
+  for (bool const at_start : {true, false}) {
+    double const setback = end_data(at_start).setback;
+    if (!path || setback < 0.0) continue;
+    double const end = at_start ? edge->start_param() : edge->end_param();
+    double const t = end + (at_start ? setback : -setback) / path->eval_deriv_len(end);
+    geom->spring(at_start) = point_cur(path->eval_position(t), t);
+  }
+  return geom;
+}
+
 bool ATTRIB_CONC_BLEND::unmade() const {
   if (is_VERTEX(owner())) return !march_ || march_->march_state != march_done;
   if (is_zero() || covered_ || edge_is_smooth(entity_cast<EDGE>(owner()))) return false;

@@ -11,6 +11,7 @@
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/graph_attributes.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -29,8 +30,8 @@ constexpr int most_steps = 7000;
 // One direction of the march, from the first slice to where nothing of the section is left or the blend closes.
 class march_pass {
  public:
-  march_pass(ATTRIB_CONC_BLEND& blend, int& steps, bool carries_on)
-      : blend_(blend), march_(*blend.march()), steps_(steps) {
+  march_pass(ATTRIB_CONC_BLEND& blend, int& steps, bool carries_on, bool seeks_caps)
+      : blend_(blend), march_(*blend.march()), steps_(steps), seeks_caps_(seeks_caps) {
     march_record& march = march_;
     for (int const side : {0, 1}) {
       point_face_containment const where = march.first_slice->containment[side];
@@ -83,6 +84,7 @@ class march_pass {
   }
 
   void take_capping(blend_slice const& from, blend_slice& slice) {
+    if (!seeks_caps_) return;
     slice.face_slice = true;
     slice.transfer_capping_info(from);
     for (int const side : {0, 1}) {
@@ -102,7 +104,7 @@ class march_pass {
     take_capping(from, *slice);
     if (!mitring_ && beyond_both_boundaries(*slice)) return false;
     if (mitring_) left_to_mitre_ -= std::fabs(slice->v - from.v);
-    if (mitring_ ? left_to_mitre_ < 0.0 : slice->endcapped(true)) {
+    if (mitring_ ? left_to_mitre_ < 0.0 : seeks_caps_ && slice->endcapped(true)) {
       for (int const side : {0, 1}) slice->containment[side] = inside_[side] ? point_inside_face : point_outside_face;
       march_.record_intercepts(*slice, {}, inside_);
       return false;
@@ -148,12 +150,12 @@ class march_pass {
     }
     if (!beyond) march_.record_intercepts(slice, hits, inside_);
     if (mitring_ && left_to_mitre_ < 0.0) return false;
-    if (!mitring_) {
+    if (!mitring_ && seeks_caps_) {
       auto const at_boundary = [&](int side) { return hits[side].edge || hits[side].relation == esr_at_vertex; };
       slice.update_capping_surface_if_at_vertex({at_boundary(0), at_boundary(1)});
       slice.intersect_with_capping_surfaces();
     }
-    bool const ends_here = slice.endcapped(true);
+    bool const ends_here = seeks_caps_ && slice.endcapped(true);
     for (int const side : {0, 1}) {
       if (step.crossed[side]) capped_[side] = !capped_[side];
     }
@@ -167,7 +169,7 @@ class march_pass {
     if (crossed.kind == spring_intercept::on_edge) return {nullptr, crossed.this_s, crossed.pos, crossed.relation};
     COEDGE* const coedge = crossed.coedge;
     double const t = coedge->sense() == FORWARD ? crossed.coedge_par : -crossed.coedge_par;
-    if (mitring_) {
+    if (mitring_ || !seeks_caps_) {
       // The other blend cuts this one off, and no face.
     } else if (!coedge->partner()) {
       slice.set_sheet_capping_info(side, crossed.pos, coedge_param_dir(coedge, crossed.coedge_par));
@@ -213,6 +215,7 @@ class march_pass {
   ATTRIB_CONC_BLEND& blend_;
   march_record& march_;
   int& steps_;
+  bool seeks_caps_;
   ATTRIB_CONC_BLEND* next_ = nullptr;
   bool mitring_ = false;  // The march goes on until the blend reaches through the corner.
   double left_to_mitre_ = 0.0;
@@ -224,7 +227,7 @@ class march_pass {
 
 }  // namespace
 
-ATTRIB_CONC_BLEND::chain_neighbours ATTRIB_CONC_BLEND::march_both_ways() {
+ATTRIB_CONC_BLEND::chain_neighbours ATTRIB_CONC_BLEND::march_both_ways(bool seeks_caps) {
   march_record& march = *march_;
   int const begun_as = march.march_state;
   march.find_marching_intercepts();
@@ -234,18 +237,17 @@ ATTRIB_CONC_BLEND::chain_neighbours ATTRIB_CONC_BLEND::march_both_ways() {
   int steps = 0;
   if (begun_as != march_carries_on_backwards) {
     march.march_state = march_forwards;
-    next.forward = march_pass(*this, steps, begun_as == march_carries_on_forwards).run();
+    next.forward = march_pass(*this, steps, begun_as == march_carries_on_forwards, seeks_caps).run();
   }
   if (begun_as != march_carries_on_forwards && !march.closed_loop) {
     march.march_state = march_backwards;
-    next.backward = march_pass(*this, steps, begun_as == march_carries_on_backwards).run();
+    next.backward = march_pass(*this, steps, begun_as == march_carries_on_backwards, seeks_caps).run();
   }
   return next;
 }
 
 void ATTRIB_CONC_BLEND::make_or_put_off_vertex_blend(ENTITY_LIST& del_list, BODY* sheet) {
   march_record& march = begin_march();
-  note_attempt();
   if (all_edges_around_vertex_blended()) {
     march.march_state = march_started;
     make_vblend_face(del_list, sheet);
@@ -259,41 +261,53 @@ void ATTRIB_CONC_BLEND::make_or_put_off_vertex_blend(ENTITY_LIST& del_list, BODY
   }
 }
 
+bool ATTRIB_CONC_BLEND::ready_to_march(ENTITY_LIST& del_list, BODY* sheet) {
+  if (is_VERTEX(owner())) {
+    make_or_put_off_vertex_blend(del_list, sheet);
+    return false;
+  }
+  // A blend that rolled onto these supports has begun the march.
+  if (march_ && march_->march_state > march_not_begun) return true;
+  if (is_zero()) {
+    set_cached_geom(make_zero_radius_ffblend_geom().get());
+  } else if (find_start_point()) {
+    if (!is_already_covered(sheet)) return true;
+    set_covered(true);
+  }
+  suspend();
+  return false;
+}
+
+FACE* ATTRIB_CONC_BLEND::make_blend_face(ENTITY_LIST& del_list, BODY* sheet, chain_neighbours& next) {
+  next = {};
+  if (!ready_to_march(del_list, sheet)) return nullptr;
+  next = march_both_ways(false);
+  return assemble_the_face(del_list, sheet);
+}
+
+FACE* ATTRIB_CONC_BLEND::make_blend_face_2(ENTITY_LIST& del_list, BODY* sheet, chain_neighbours& next) {
+  next = {};
+  if (!ready_to_march(del_list, sheet)) return nullptr;
+  next = march_both_ways();
+  return assemble_the_face(del_list, sheet);
+}
+
 sheet_faces_result ATTRIB_CONC_BLEND::make_sheet_faces(blend1_data& data, BODY* sheet) {
   if (!definition_) {
     set_error_mess(BL_UNFIN_SHEET);
     return sheet_faces_handled;
   }
-  if (is_VERTEX(owner())) {
-    make_or_put_off_vertex_blend(data.del_list, sheet);
-    return sheet_faces_handled;
-  }
-  if (is_zero() || !find_start_point()) {
-    suspend();
-    return sheet_faces_handled;
-  }
-  if (is_already_covered(sheet)) {
-    set_covered(true);
-    suspend();
-    return sheet_faces_handled;
-  }
-
   ATTRIB_CONC_BLEND* backward = nullptr;
-  for (ATTRIB_CONC_BLEND* current = this; current;) {
-    chain_neighbours const next = current->march_both_ways();
-    current->assemble_the_face(data.del_list, sheet);
+  chain_neighbours next;
+  for (ATTRIB_CONC_BLEND* current = this; current; current = next.forward) {
+    current->make_blend_face_2(data.del_list, sheet, next);
     if (!backward) backward = next.backward;
-    current = next.forward;
   }
   if (definition_->state == blend_definition::chain_has_closed) {
     if (backward) backward->lose();
     backward = nullptr;
   }
-  while (backward) {
-    chain_neighbours const next = backward->march_both_ways();
-    backward->assemble_the_face(data.del_list, sheet);
-    backward = next.backward;
-  }
+  for (; backward; backward = next.backward) backward->make_blend_face_2(data.del_list, sheet, next);
   note_attempt();
   return sheet_faces_handled;
 }

@@ -4,6 +4,7 @@
 #include "blnd/blend_attrib/sheet_markers.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/boolean/face_face_int.hpp"
@@ -31,6 +32,8 @@ void add_zero_rounds(VERTEX const* vertex, ENTITY_LIST& spent) {
   for (ATTRIB_XVERTED const* marker : attribs_of<ATTRIB_XVERTED>(vertex)) {
     ATTRIB_CONST_ROUND* const round = find<ATTRIB_CONST_ROUND>(marker->edge());
     if (round && round->is_zero()) spent.add(round);
+    ATTRIB_CONC_BLEND* const concurrent = find<ATTRIB_CONC_BLEND>(marker->edge());
+    if (concurrent && concurrent->is_zero()) spent.add(concurrent);
   }
 }
 

@@ -6,6 +6,7 @@
 #include "blnd/blending.hpp"
 #include "kernel/base/options.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/mass_properties.hpp"
 #include "tests/support/shapes.hpp"
 
 namespace qel {
@@ -69,6 +70,30 @@ TEST_P(ConcurrentMarch, CoversTheWholeEdge) {
 
 INSTANTIATE_TEST_SUITE_P(Blends, ConcurrentMarch, testing::ValuesIn(cases),
                          [](auto const& given) { return std::string(given.param.name); });
+
+// The older march, which looks for no caps, will do for a blend that closes on itself.
+TEST(ConcurrentFaces, AreTheSameByEitherMarch) {
+  ASSERT_TRUE(api_initialize_blending().ok());
+  option_scope const on(*find_option("blend_concurrent"), 1);
+  double areas[2];
+  for (bool const older : {false, true}) {
+    owned_body body = shape_from("cylinder 0 0 0 0 0 10 10");
+    EDGE* const rim = sharp_edge_at(body.get(), {10, 0, 10});
+    ASSERT_TRUE(api_set_const_rounds({rim}, 2.0).ok());
+    convert_to_conc_blends({rim});
+    owned_body sheet(new BODY);
+    ENTITY_LIST to_delete;
+    ATTRIB_CONC_BLEND::chain_neighbours next;
+    auto* const blend = find<ATTRIB_CONC_BLEND>(rim);
+    FACE* const face = older ? blend->make_blend_face(to_delete, sheet.get(), next)
+                             : blend->make_blend_face_2(to_delete, sheet.get(), next);
+    ASSERT_TRUE(face && is_TORUS(face->geometry()));
+    EXPECT_FALSE(next.forward || next.backward);
+    areas[older] = face_area(face);
+  }
+  EXPECT_NEAR(areas[0], areas[1], 1e-9);
+  EXPECT_TRUE(api_terminate_blending().ok());
+}
 
 struct ordering_case {
   char const* shape;
