@@ -108,6 +108,9 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   sheet_faces_result make_sheet_faces(blend1_data& data, BODY* sheet) override;
   ATTRIB_CONC_BLEND* copy() const override;
 
+  // An earlier fix may cut the edge, or make it longer, before this blend is made.
+  void split_owner(ENTITY* piece) override;
+  void merge_owner(ENTITY* other, bool delete_owner) override;
   void lose() override;
   void roll_notify(BULLETIN_TYPE change, ENTITY* other) override;
   void debug_ent(FILE* file) const override;

@@ -39,6 +39,14 @@ ATTRIB_CONC_BLEND* ATTRIB_CONC_BLEND::copy() const {
   return twin;
 }
 
+void ATTRIB_CONC_BLEND::split_owner(ENTITY* piece) {
+  if (is_EDGE(piece) && !march_) copy()->move(piece);
+}
+
+void ATTRIB_CONC_BLEND::merge_owner(ENTITY* other, bool delete_owner) {
+  if (delete_owner && !march_ && !find<ATTRIB_BLEND>(other)) move(other);
+}
+
 void ATTRIB_CONC_BLEND::lose() {
   if (definition_) definition_->remove_owner(this);
   ATTRIB_BLEND::lose();

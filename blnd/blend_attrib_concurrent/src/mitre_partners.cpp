@@ -7,8 +7,10 @@
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/base/tolerances.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
@@ -25,6 +27,12 @@ double cosa_btw_normals_at_pt(QELposition const& point, COEDGE const* coedge) {
   FACE const* const faces[] = {coedge->face(), coedge->partner() ? coedge->partner()->face() : nullptr};
   if (!faces[0] || !faces[1] || !faces[0]->geometry() || !faces[1]->geometry()) return 0.0;
   return std::clamp(sg_get_face_normal(faces[0], point) % sg_get_face_normal(faces[1], point), -1.0, 1.0);
+}
+
+// A blend that was set may be left for another fix. Those that a chain has added are of this one.
+bool is_made_too(ATTRIB_CONC_BLEND* blend) {
+  blend_graph const* const graph = current_blend_graph();
+  return !blend->primary() || !graph || graph->all_imp_atts()->contains(blend);
 }
 
 }  // namespace
@@ -55,7 +63,7 @@ mitre_partner find_blend_to_mitre_against(ATTRIB_CONC_BLEND const& blend, int en
   if (edges.size() < 3 || find<ATTRIB_BLEND>(vertex)) return {};
   for (EDGE const* other : edges) {
     auto* const there = other != blend.owner() ? find<ATTRIB_CONC_BLEND>(other) : nullptr;
-    if (there && !there->is_zero()) return {there, vertex};
+    if (there && !there->is_zero() && is_made_too(there)) return {there, vertex};
   }
   return {};
 }

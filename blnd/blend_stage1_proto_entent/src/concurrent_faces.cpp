@@ -76,27 +76,6 @@ void remove_standing_contact(FACE* face) {
   }
 }
 
-// Pairs off the cross edges that the face shares with those already in the sheet.
-void find_adjacent_faces(FACE* face, BODY const* sheet) {
-  auto const free_segment = [](COEDGE const* coedge) {
-    ATT_BL_SEG* const segment = find_seg_attrib(coedge);
-    return segment && !segment->mate && !find_spring_attrib(coedge->edge()) ? segment : nullptr;
-  };
-  for (COEDGE* coedge : coedges_of(face)) {
-    ATT_BL_SEG* const own = free_segment(coedge);
-    if (!own) continue;
-    for (COEDGE* other : coedges_of(sheet)) {
-      ATT_BL_SEG* const others = free_segment(other);
-      if (!others || !same_point(other->start_pos(), coedge->end_pos()) ||
-          !same_point(other->end_pos(), coedge->start_pos()))
-        continue;
-      own->mate = other;
-      others->mate = coedge;
-      break;
-    }
-  }
-}
-
 // Which end of the blend a cross coedge closes; -1 for one along a spring.
 int end_of(ATTRIB_CONC_BLEND const& blend, COEDGE const* coedge) {
   auto const side_at = [&](QELposition const& point) {
@@ -110,6 +89,28 @@ int end_of(ATTRIB_CONC_BLEND const& blend, COEDGE const* coedge) {
   int const from = side_at(coedge->start_pos());
   int const to = side_at(coedge->end_pos());
   return from < 0 || to < 0 || from == to ? -1 : from;
+}
+
+// Pairs off the cross edges that the face shares with those already in the sheet. A mitre joins the faces itself.
+void find_adjacent_faces(ATTRIB_CONC_BLEND const& blend, FACE* face, BODY const* sheet) {
+  auto const free_segment = [](COEDGE const* coedge) {
+    ATT_BL_SEG* const segment = find_seg_attrib(coedge);
+    return segment && !segment->mate && !find_spring_attrib(coedge->edge()) ? segment : nullptr;
+  };
+  for (COEDGE* coedge : coedges_of(face)) {
+    ATT_BL_SEG* const own = free_segment(coedge);
+    int const end = own ? end_of(blend, coedge) : -1;
+    if (!own || (end >= 0 && blend.march()->end_kind[end] == end_mitred)) continue;
+    for (COEDGE* other : coedges_of(sheet)) {
+      ATT_BL_SEG* const others = free_segment(other);
+      if (!others || !same_point(other->start_pos(), coedge->end_pos()) ||
+          !same_point(other->end_pos(), coedge->start_pos()))
+        continue;
+      own->mate = other;
+      others->mate = coedge;
+      break;
+    }
+  }
 }
 
 // The patch of a concurrent vertex blend will end the blend there, where its springs leave over edges of the vertex.
@@ -271,7 +272,7 @@ FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
     FACE* const outer = coedge->partner() ? coedge->partner()->face() : nullptr;
     if (outer && !outer->geometry()) add_del_att(outer, &del_list);
   }
-  find_adjacent_faces(face, sheet);
+  find_adjacent_faces(*this, face, sheet);
   hunt_for_mates(body, sheet, this, face);
   stitch_blend_face_to_sheet(face, sheet);
   if (!body->lump()) delete_body(body);
