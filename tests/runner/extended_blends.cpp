@@ -29,17 +29,33 @@ namespace {
 
 double radians(double degrees) { return degrees * std::numbers::pi / 180.0; }
 
+// The vertices at which a chain begins and ends, as its first edge runs. A closed one has them in common.
+std::pair<VERTEX const*, VERTEX const*> ends_of(ENTITY_LIST const& chain) {
+  std::vector<EDGE*> rest = chain.array<EDGE>();
+  std::pair<VERTEX const*, VERTEX const*> ends(rest.front()->start(), rest.front()->end());
+  rest.erase(rest.begin());
+  auto const lengthen = [&](VERTEX const*& end) {
+    auto const next =
+        std::ranges::find_if(rest, [&](EDGE* edge) { return edge->start() == end || edge->end() == end; });
+    if (ends.first == ends.second || next == rest.end()) return false;
+    end = (*next)->start() == end ? (*next)->end() : (*next)->start();
+    rest.erase(next);
+    return true;
+  };
+  while (lengthen(ends.first) || lengthen(ends.second)) continue;
+  return ends;
+}
+
 // A smooth chain of edges. Its curve runs as the first edge picked does.
 class chain_walk {
  public:
   chain_walk(ENTITY_LIST const& edges, QELposition const& from) {
     check_outcome(api_smooth_edges_to_curve(edges, along, first, last));
-    curve const& path = along->equation();
-    QELposition const start = path.eval_position(path.param_range().start_pt());
-    QELposition const end = path.eval_position(path.param_range().end_pt());
     auto const* const picked = static_cast<EDGE const*>(edges.first());
     auto const gap = [&](bool left) { return distance_to_face(side_coedge(picked, left)->face(), from); };
-    backwards = same_point(start, end) ? gap(false) < gap(true) : distance(end, from) < distance(start, from);
+    auto const [start, end] = ends_of(edges);
+    backwards =
+        start == end ? gap(false) < gap(true) : distance(end->position(), from) < distance(start->position(), from);
   }
   chain_walk(chain_walk const&) = delete;
   chain_walk& operator=(chain_walk const&) = delete;

@@ -69,7 +69,8 @@ bool VBL_SPRING_RELAX::initialize(segend const& section, bool at_start, v_bl_con
   slice_.reset();
   if (!swept_ || !section.spine_set) return false;
   double const v = previous ? previous->v : guess ? *guess : swept_->def_curve().foot_param(section.spine_pos);
-  v_bl_contacts near = previous ? *previous : swept_->eval_springs(v, 0);
+  // The previous slice may be of a surface that has gone, with the supports that it refers to.
+  v_bl_contacts near = swept_->eval_springs(v, 0, previous);
   if (!near.made()) return false;
   for (blend_surface_side const side : both_blend_sides) {
     bool const left = side == blend_left;

@@ -148,6 +148,7 @@ double var_blend_spl_sur::extreme_radius(QELinterval const& range, blend_surface
     double const third = (high - low) / 3.0, a = value(low + third), b = value(high - third);
     (a < b ? high : low) = a < b ? high - third : low + third;
     least = std::min({least, a, b});
+    if (std::abs(a - b) <= QELresmch) break;
   }
   return sign * least;
 }
