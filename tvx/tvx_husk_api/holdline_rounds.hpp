@@ -15,10 +15,11 @@ class ENTITY_LIST;
 class FACE;
 class OrvoOptions;
 
+// A CURVE is in the coordinates of the body, like the geometry of an edge.
 outcome api_blend_holdline(ENTITY_LIST const& bl_ents, ENTITY_LIST const& hl_ents, bool find_smooth_bl,
                            bool find_smooth_hl, OrvoOptions* options = nullptr);
 
-// Between two faces that need not share an edge. Only the first holdline edge counts.
+// Between two faces that need not share an edge. Only the first holdline edge counts. Here a CURVE is in model space.
 outcome api_blend_holdline_face_face(FACE* first, FACE* second, ENTITY_LIST const& hl_ents, bool find_smooth_hl,
                                      opt_ref<QELposition const> hlp_pos, bl_convexity convexity,
                                      OrvoOptions* options = nullptr);

@@ -100,7 +100,8 @@ class position_layout {
  public:
   position_layout(curve const& path, radius_layout const& layout)
       : path_(path), layout_(layout), whole_(path.param_range()) {
-    range_ = CUR_is_ellipse(path) && layout.range ? *layout.range : whole_;
+    // A line has no ends of its own.
+    range_ = layout.range && (CUR_is_ellipse(path) || !whole_.finite()) ? *layout.range : whole_;
     tolerance_ = version_at_least(14, 0, 0) ? QELresabs : 100.0 * QELresabs;
     if (!path.closed()) return;
     double start = whole_.start_pt();

@@ -6,51 +6,18 @@
 
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
-#include "kernel/model/ranges.hpp"
-#include "kernel/topology/checker.hpp"
 #include "kernel/topology/edge_geometry.hpp"
-#include "kernel/topology/entity_distance.hpp"
 #include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/split_merge.hpp"
-#include "tests/runner/extended_blends.hpp"
-#include "tests/support/shapes.hpp"
-#include "tvx/extended_blending.hpp"
-#include "tvx/tvx_husk_attrib/extended_blend.hpp"
+#include "tests/tvx/extended/rounded_edge.hpp"
 
 namespace qel {
 namespace {
 
-// The top front edge of a block, 20 long and split at x = 8.
-class edge_halves : public testing::Test {
+// The edge is split at x = 8.
+class edge_halves : public rounded_edge {
  protected:
-  EDGE* at(double x) { return sharp_edge_at(body.get(), {x, 0, 20}); }
   EDGE* split() { return sg_split_edge_at_vertex(at(8), new VERTEX(new APOINT(QELposition(8, 0, 20)))); }
-
-  // Eases from one radius to the other.
-  static radius_ptr eased(double from, double to) {
-    radius_ptr law;
-    check_outcome(api_make_radius_param_rads_tan(std::array{0.0, 1.0}, std::array{from, to}, {0.0, 0.0}, law));
-    return law;
-  }
-  double distance_from_edges(QELposition const& point) const {
-    double nearest = 20;
-    for (EDGE const* edge : edges_of(body.get())) {
-      nearest = std::min(nearest, closest_point_on_edge(edge, point).distance);
-    }
-    return nearest;
-  }
-  // The round touches the top face at this distance from the edge.
-  void expect_radius(double x, double radius) const {
-    EXPECT_LT(distance_from_edges({x, radius, 20}), 1e-5) << "at " << x;
-  }
-  void fix(ENTITY_LIST const& edges) {
-    outcome const fixed = api_fix_blends(edges);
-    EXPECT_TRUE(fixed.ok()) << fixed.message();
-    EXPECT_TRUE(check_body_validity(body.get()).ok()) << check_body_validity(body.get());
-  }
-
-  scenarios::extended_library library;
-  owned_body body = shape_from("block 0 0 0 20 20 20");
 };
 
 TEST_F(edge_halves, a_radius_law_goes_on_over_a_round_that_is_merged_into_it) {

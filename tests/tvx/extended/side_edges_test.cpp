@@ -19,6 +19,7 @@ class strip_edge : public testing::Test {
     EDGE* side = nullptr;
     bool tangent = true;
     EDGE* second_side = nullptr;
+    bool second_tangent = true;
     EDGE* loft = nullptr;
     std::unique_ptr<var_cross_section> section = nullptr;
   };
@@ -29,7 +30,7 @@ class strip_edge : public testing::Test {
     EDGE* const front = at(0, 10);
     check_outcome(api_set_tvk_blends({front}, std::make_unique<var_rad_two_ends>(wanted.radius, wanted.radius), nullptr,
                                      std::move(wanted.section), nullptr, nullptr, nullptr, wanted.side,
-                                     wanted.second_side, wanted.tangent, wanted.tangent, 0.0, 0.0, wanted.loft));
+                                     wanted.second_side, wanted.tangent, wanted.second_tangent, 0.0, 0.0, wanted.loft));
     return api_fix_blends({front});
   }
 
@@ -47,14 +48,20 @@ class strip_edge : public testing::Test {
 TEST_F(strip_edge, is_rounded_by_a_ball_on_a_sharp_edge) { expect_volume({4, at(2, 10), false}, 539.558258); }
 // The edge gives the radius.
 TEST_F(strip_edge, is_rounded_up_to_a_tangent_edge) { expect_volume({1, at(2, 10), true}, 574.247780); }
-TEST_F(strip_edge, is_rounded_along_a_loft_edge) { expect_volume({1, nullptr, true, nullptr, at(2, 0)}, 593.561945); }
-TEST_F(strip_edge, has_a_section_with_thumbweights) {
-  expect_volume({1, nullptr, true, nullptr, nullptr, std::make_unique<var_cross_section>(shape_thumbweights, 1.5, 0.5)},
-                593.889578);
+TEST_F(strip_edge, is_rounded_along_a_loft_edge) {
+  expect_volume({1, nullptr, true, nullptr, true, at(2, 0)}, 593.561945);
 }
-TEST_F(strip_edge, cannot_be_tangent_to_two_edges) {
-  EXPECT_FALSE(blend({1, at(2, 10), true, at(0, 0)}).ok());
-  EXPECT_NEAR(body_volume(body.get()), 600, 1e-9);
+TEST_F(strip_edge, has_a_section_with_thumbweights) {
+  expect_volume(
+      {1, nullptr, true, nullptr, true, nullptr, std::make_unique<var_cross_section>(shape_thumbweights, 1.5, 0.5)},
+      593.889578);
+}
+TEST_F(strip_edge, cannot_be_tangent_to_an_edge_and_rest_on_another) {
+  for (bool const first_tangent : {false, true}) {
+    EXPECT_FALSE(blend({1, at(2, 10), first_tangent, at(0, 0), true}).ok());
+    EXPECT_FALSE(blend({1, at(2, 10), true, at(0, 0), first_tangent}).ok());
+    EXPECT_NEAR(body_volume(body.get()), 600, 1e-9);
+  }
 }
 
 }  // namespace
