@@ -62,18 +62,33 @@ class breakpoint_callback {
 breakpoint_callback* get_breakpoint_callback();
 void set_breakpoint_callback(breakpoint_callback* callback);
 
+struct held_drawing {
+  explicit held_drawing(breakpoint_callback* callback) : owner(callback), drawing(callback->new_rendering_object()) {}
+  held_drawing(held_drawing const&) = delete;
+  held_drawing& operator=(held_drawing const&) = delete;
+  ~held_drawing() { owner->release(drawing); }
+
+  breakpoint_callback* owner;
+  RenderingObject* drawing;
+};
+
 // If the break is enabled: calls `draw(RenderingObject*)`, pauses, and releases the drawing.
 template <class Draw>
 void show_at_break(debug_break const& where, Draw&& draw) {
   breakpoint_callback* callback = get_breakpoint_callback();
   if (!callback || !callback->active() || !callback->enabled(where)) return;
-  struct held_drawing {
-    breakpoint_callback* owner;
-    RenderingObject* drawing;
-    ~held_drawing() { owner->release(drawing); }
-  } const held{callback, callback->new_rendering_object()};
+  held_drawing const held(callback);
   draw(held.drawing);
   callback->stop(where);
+}
+
+// Draws at once and without a pause, if there is anything to draw with.
+template <class Draw>
+void draw_now(Draw&& draw) {
+  breakpoint_callback* callback = get_breakpoint_callback();
+  if (!callback || !callback->active()) return;
+  held_drawing const held(callback);
+  draw(held.drawing);
 }
 
 // These do nothing when the drawing is null.

@@ -34,15 +34,6 @@ constexpr rgb_color mixed_color{0.0, 1.0, 1.0};
 
 int current_color = WHITE;
 
-// Draws at once, if there is anything to draw with.
-void draw_now(std::function<void(RenderingObject*)> const& draw) {
-  breakpoint_callback* const callback = get_breakpoint_callback();
-  if (!callback || !callback->active()) return;
-  RenderingObject* const drawing = callback->new_rendering_object();
-  draw(drawing);
-  callback->release(drawing);
-}
-
 int chosen(int color) { return color < 0 ? current_color : color; }
 
 void draw_point(QELposition const& point, rgb_color const& color) {
