@@ -208,8 +208,10 @@ class march_pass {
       march_.end_kind[end] = found.blend ? end_mitred : end_open;
     }
     if (march_.end_kind[end] != end_mitred) return;
+    // A further crossing may tell more, but the blend has come closer to the corner too.
+    double const extent = predict_mitre_extent(blend_, end, slice, crossed);
+    left_to_mitre_ = mitring_ ? std::min(left_to_mitre_, extent) : extent;
     mitring_ = true;
-    left_to_mitre_ = predict_mitre_extent(blend_, end, slice, crossed);
   }
 
   ATTRIB_CONC_BLEND& blend_;

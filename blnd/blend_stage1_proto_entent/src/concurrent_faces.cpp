@@ -215,10 +215,11 @@ bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
 void ATTRIB_CONC_BLEND::miter_coedge(int end, COEDGE* coedge, ENTITY_LIST& del_list) {
   ATTRIB_CONC_BLEND* const partner = march_->mitre_blend[end];
   if (partner->n_sheet_faces() == 0) return;
-  // A chain may have taken the edge over from the blend that the partner looks for.
+  // A chain may have taken the edge over from the blend that the partner looks for, and the two may meet at both ends.
   auto const looks_for_this = [&](int its_end) {
-    ATTRIB_CONC_BLEND const* const sought = partner->march()->mitre_blend[its_end];
-    return sought && sought->owner() == owner();
+    march_record const& others = *partner->march();
+    ATTRIB_CONC_BLEND const* const sought = others.mitre_blend[its_end];
+    return sought && sought->owner() == owner() && others.end_vertex[its_end] == march_->end_vertex[end];
   };
   int const partner_end = looks_for_this(0) ? 0 : 1;
   if (!looks_for_this(partner_end)) sys_error(BL_INTERNAL_ERR);
