@@ -4,6 +4,7 @@
 
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1_geom_var/slice_checks.hpp"
+#include "kernel/base/maths.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/list_of_contacts.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
@@ -129,17 +130,30 @@ ffblend_geom_ptr chamfer_between_planes(ATTRIB_VAR_BLEND& att) {
   return between_lines(att, first, last, plane(first.contact[blend_left], cross(along, across)));
 }
 
-// A circle about the line, or null for a point on it.
-std::unique_ptr<curve> circle_through(QELposition const& point, straight const& axis) {
+// A circle about the line that starts in this direction, or null for a point on the line.
+std::unique_ptr<curve> circle_through(QELposition const& point, straight const& axis, QELunit_vector const& start) {
   QELposition const centre = axis.eval_position(axis.foot_param(point));
   if (same_point(point, centre)) return nullptr;
-  return std::make_unique<ellipse>(centre, axis.direction, point - centre);
+  return std::make_unique<ellipse>(centre, axis.direction, distance(point, centre) * start);
+}
+
+// From the axis to the middle of the way between two points on a circle about it, so that the seam lies opposite. A
+// whole turn starts where it ends.
+QELunit_vector towards_middle(straight const& axis, QELposition const& from, QELposition const& to) {
+  QELposition const centre = axis.eval_position(axis.foot_param(from));
+  QELunit_vector const first = normalise(from - centre), across = normalise(cross(axis.direction, first));
+  if (same_point(from, to)) return first;
+  double const angle = std::atan2(dot(to - centre, across), dot(to - centre, first));
+  double const half = 0.5 * (angle > 0.0 ? angle : angle + QEL_TWO_PI);
+  return normalise(std::cos(half) * first + std::sin(half) * across);
 }
 
 // Between a plane and a circular cone that stands square to it.
 ffblend_geom_ptr chamfer_round_axis(ATTRIB_VAR_BLEND& att, cone const& stem) {
   v_bl_contacts const &first = *att.contacts().first(), &last = *att.contacts().end();
-  straight const axis(stem.base.centre, stem.base.normal);
+  // Round the way that the blend runs.
+  bool const turns_back = triple_product(stem.base.normal, first.reference - stem.base.centre, first.along) < 0.0;
+  straight const axis(stem.base.centre, turns_back ? -stem.base.normal : stem.base.normal);
   double height[2], radius[2];
   for (blend_surface_side const side : both_blend_sides) {
     height[side] = axis.foot_param(first.contact[side].P);
@@ -152,20 +166,21 @@ ffblend_geom_ptr chamfer_round_axis(ATTRIB_VAR_BLEND& att, cone const& stem) {
 
   QELposition const centre = axis.eval_position(height[wide]);
   double const slant = std::copysign(std::hypot(rise, run), run);
-  cone shape(centre, axis.direction, first.contact[wide].P - centre, 1.0, rise / slant, run / slant);
-  // The edge that was cut off lies outside a convex chamfer.
-  QELunit_vector const outwards = shape.point_normal(first.contact[wide].P);
-  if ((dot(first.reference - first.contact[wide].P, outwards) > 0.0) != att.convex()) shape.negate();
+  QELunit_vector const middle = towards_middle(axis, first.contact[wide].P, last.contact[wide].P);
+  cone shape(centre, axis.direction, radius[wide] * middle, 1.0, rise / slant, run / slant);
+  // It faces the way that its supports do on the whole, which the ball of a convex blend reaches out to.
+  QELvector const reach = first.towards[blend_left][0] + first.towards[blend_right][0];
+  if ((dot(reach, shape.point_normal(first.contact[wide].P)) > 0.0) != att.convex()) shape.negate();
 
   auto const spring = [&](blend_surface_side side) {
-    return create_pc(circle_through(first.contact[side].P, axis).get(), att.blend_splsur()->support(side).get_surface(),
-                     first.contact[side].P, last.contact[side].P);
+    return create_pc(circle_through(first.contact[side].P, axis, middle).get(),
+                     att.blend_splsur()->support(side).get_surface(), first.contact[side].P, last.contact[side].P);
   };
   point_cur left = spring(blend_left);
   left.negate();
   return make_handle<ffblend_geom>(
       std::move(left), spring(blend_right),
-      create_pc(circle_through(first.centre(), axis).get(), nullptr, first.centre(), last.centre()), &shape);
+      create_pc(circle_through(first.centre(), axis, middle).get(), nullptr, first.centre(), last.centre()), &shape);
 }
 
 ffblend_geom_ptr exact_chamfer(ATTRIB_VAR_BLEND& att, surface const& left, surface const& right) {
@@ -199,7 +214,9 @@ point_cur create_pc(curve const* path, surface const* support, QELposition const
   double t1 = path->param(p1);
   while (turn > 0.0 && t1 <= t0) t1 += turn;
   QELinterval const range(t0, t1);
-  return support ? point_cur(*path, range, stripc(*path, *support), *support) : point_cur(*path, range);
+  // A whole ring would be imprinted where the blend does not run.
+  std::unique_ptr<curve> const part = range.length() < turn - QELresnor ? path->subset(range) : path->make_copy();
+  return support ? point_cur(*part, range, stripc(*part, *support), *support) : point_cur(*part, range);
 }
 
 }  // namespace qel
