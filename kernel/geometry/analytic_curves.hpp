@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/kinds.hpp"
 
 namespace qel {
 
@@ -18,7 +19,8 @@ class straight final : public curve {
 
   straight operator-() const;
 
-  int type() const override { return straight_type; }
+  static constexpr int type_code = straight_type;
+  int type() const override { return type_code; }
   std::string type_name() const override { return "straight"; }
   bool undefined() const override { return direction.len_sq() == 0.0; }
   std::size_t size() const override { return sizeof(*this); }
@@ -61,7 +63,8 @@ class ellipse final : public curve {
   double major_axis_length() const { return major_axis.len(); }
   QELvector minor_axis() const { return radius_ratio * cross(normal, major_axis); }
 
-  int type() const override { return ellipse_type; }
+  static constexpr int type_code = ellipse_type;
+  int type() const override { return type_code; }
   std::string type_name() const override { return "ellipse"; }
   bool undefined() const override { return normal.len_sq() == 0.0; }
   std::size_t size() const override { return sizeof(*this); }
@@ -90,7 +93,8 @@ class degenerate_curve final : public curve {
 
   explicit degenerate_curve(QELposition const& point) : root_point(point) {}
 
-  int type() const override { return degenerate_curve_type; }
+  static constexpr int type_code = degenerate_curve_type;
+  int type() const override { return type_code; }
   std::string type_name() const override { return "degenerate_curve"; }
   bool undefined() const override { return false; }
   std::size_t size() const override { return sizeof(*this); }

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/kinds.hpp"
 #include "kernel/geometry/surface.hpp"
 
 namespace qel {
@@ -26,7 +27,8 @@ class plane final : public surface {
   QELvector v_axis() const;
   double signed_distance(QELposition const& point) const { return dot(point - root_point, normal); }
 
-  int type() const override { return plane_type; }
+  static constexpr int type_code = plane_type;
+  int type() const override { return type_code; }
   std::string type_name() const override { return "plane"; }
   bool undefined() const override { return normal.len_sq() == 0.0; }
   std::size_t size() const override { return sizeof(*this); }
@@ -78,7 +80,8 @@ class cone final : public surface {
   QELposition get_apex() const;  // Raises for a cylinder.
   double apex_param() const;     // The u of the apex; likewise.
 
-  int type() const override { return cone_type; }
+  static constexpr int type_code = cone_type;
+  int type() const override { return type_code; }
   std::string type_name() const override { return "cone"; }
   bool undefined() const override { return base.undefined(); }
   std::size_t size() const override { return sizeof(*this); }
@@ -123,7 +126,8 @@ class sphere final : public surface {
 
   sphere operator-() const;
 
-  int type() const override { return sphere_type; }
+  static constexpr int type_code = sphere_type;
+  int type() const override { return type_code; }
   std::string type_name() const override { return "sphere"; }
   bool undefined() const override { return radius == 0.0; }
   std::size_t size() const override { return sizeof(*this); }
@@ -172,7 +176,8 @@ class torus final : public surface {
   // Whether the tube reaches the axis.
   bool degenerate() const { return major_radius < std::fabs(minor_radius) + QELresabs; }
 
-  int type() const override { return torus_type; }
+  static constexpr int type_code = torus_type;
+  int type() const override { return type_code; }
   std::string type_name() const override { return "torus"; }
   bool undefined() const override { return minor_radius == 0.0; }
   std::size_t size() const override { return sizeof(*this); }

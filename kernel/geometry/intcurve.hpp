@@ -6,6 +6,7 @@
 
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/int_cur.hpp"
+#include "kernel/geometry/kinds.hpp"
 
 namespace qel {
 
@@ -50,7 +51,8 @@ class intcurve final : public curve {
   // Does nothing unless the ends meet.
   void set_periodic();
 
-  int type() const override { return intcurve_type; }
+  static constexpr int type_code = intcurve_type;
+  int type() const override { return type_code; }
   std::string type_name() const override;
   bool undefined() const override { return !definition_; }
   std::size_t size() const override;
@@ -83,7 +85,7 @@ class intcurve final : public curve {
 // The definition of a curve if it is an intcurve of this class, else null.
 template <class Kind>
 Kind const* int_cur_of(curve const& c) {
-  return CUR_is_intcurve(c) ? static_cast<intcurve const&>(c).definition_as<Kind>() : nullptr;
+  return CUR_is_intcurve(c) ? as<intcurve>(c).definition_as<Kind>() : nullptr;
 }
 
 }  // namespace qel

@@ -4,6 +4,7 @@
 // definition of its own first. Negation only sets a flag.
 #pragma once
 
+#include "kernel/geometry/kinds.hpp"
 #include "kernel/geometry/spl_sur.hpp"
 #include "kernel/geometry/surface.hpp"
 
@@ -30,7 +31,8 @@ class spline final : public surface {
   bool sur_present() const { return definition_ && definition_->sur_present(); }
   double fitol() const { return get_spl_sur().fitol(); }
 
-  int type() const override { return spline_type; }
+  static constexpr int type_code = spline_type;
+  int type() const override { return type_code; }
   std::string type_name() const override;
   bool undefined() const override { return !definition_; }
   std::size_t size() const override;
@@ -64,7 +66,7 @@ class spline final : public surface {
 // The definition of a surface if it is a spline of this class, else null.
 template <class Kind>
 Kind* spl_sur_of(surface const& s) {
-  return SUR_is_spline(s) ? static_cast<spline const&>(s).definition_as<Kind>() : nullptr;
+  return SUR_is_spline(s) ? as<spline>(s).definition_as<Kind>() : nullptr;
 }
 
 inline bool SUR_is_spline_periodic(surface const& s) { return SUR_is_spline(s) && (s.periodic_u() || s.periodic_v()); }

@@ -100,14 +100,13 @@ class round_copy {
     if (auto const* pipe = spl_sur_of<pipe_spl_sur>(shape_)) {
       return {pipe->spine().eval_position(v), pipe->spine().eval_deriv(v)};
     }
-    if (is_torus(&shape_)) {
-      auto const& ring = static_cast<torus const&>(shape_);
+    if (torus const* ring = as<torus>(&shape_)) {
       QELpar_pos outer, inner;
       outer[section_] = 0.0, inner[section_] = QEL_PI;
       outer[1 - section_] = inner[1 - section_] = v;
-      return {interpolate(0.5, ring.eval_position(outer), ring.eval_position(inner)), {}};
+      return {interpolate(0.5, ring->eval_position(outer), ring->eval_position(inner)), {}};
     }
-    ellipse const& base = static_cast<cone const&>(shape_).base;
+    ellipse const& base = as<cone>(shape_).base;
     QELpar_pos uv;
     uv[1 - section_] = v;
     surface_derivs const on_wall = shape_.eval_derivs(uv, 1);
@@ -155,7 +154,7 @@ class round_copy {
 
   // The section of a torus, turned about the axis through rational arcs.
   std::unique_ptr<bs3_surf_def> turned() const {
-    auto const& ring = static_cast<torus const&>(shape_);
+    auto const& ring = as<torus>(shape_);
     int const arcs = static_cast<int>(std::ceil(along().length() / (0.5 * QEL_PI) - QELresabs));
     double const half = 0.5 * along().length() / arcs;
     std::vector<double> coefficients, knots{along().start_pt()};
@@ -205,10 +204,9 @@ void replace_surface(FACE* face, degradation const& wanted) {
 // ---- Edges
 
 bs3_curve_ptr plain_copy(curve const& path, QELinterval const& range) {
-  if (is_ellipse(&path)) {
-    auto const& conic = static_cast<ellipse const&>(path);
+  if (ellipse const* conic = as<ellipse>(&path)) {
     bs3_curve_ptr copy =
-        bs3_curve_make_arc(conic.centre, conic.major_axis, conic.minor_axis(), range + -conic.param_off);
+        bs3_curve_make_arc(conic->centre, conic->major_axis, conic->minor_axis(), range + -conic->param_off);
     bs3_curve_reparam(range.start_pt(), range.end_pt(), copy.get());
     return copy;
   }
@@ -246,8 +244,8 @@ ENTITY_LIST rounds_of(BODY const* body, degradation const& wanted) {
 }  // namespace
 
 std::optional<double> tube_radius(surface const& shape) {
-  if (is_cylinder(&shape)) return static_cast<cone const&>(shape).base.major_axis_length();
-  if (is_torus(&shape)) return std::abs(static_cast<torus const&>(shape).minor_radius);
+  if (is_cylinder(&shape)) return as<cone>(shape).base.major_axis_length();
+  if (is_torus(&shape)) return std::abs(as<torus>(shape).minor_radius);
   if (auto const* rolling = spl_sur_of<rb_blend_spl_sur>(shape)) return rolling->radius();
   if (auto const* pipe = spl_sur_of<pipe_spl_sur>(shape)) return std::abs(pipe->radius());
   return std::nullopt;

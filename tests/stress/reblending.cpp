@@ -23,8 +23,7 @@ bool is_round_of(std::set<double> const& radii, double found) {
 
 bool is_patch(FACE const* face, std::set<double> const& radii) {
   surface const& shape = face->geometry()->equation();
-  return SUR_is_vertex_blend(shape) ||
-         (is_sphere(&shape) && is_round_of(radii, static_cast<sphere const&>(shape).radius));
+  return SUR_is_vertex_blend(shape) || (is_sphere(&shape) && is_round_of(radii, as<sphere>(shape).radius));
 }
 
 }  // namespace

@@ -67,7 +67,7 @@ edge_triple widest_triple(VERTEX const* vertex, std::vector<EDGE*> const& edges,
 bool is_hollow(VERTEX const* vertex, std::vector<COEDGE*> const& leaving, double offset) {
   if (std::ranges::any_of(leaving, [](COEDGE const* coedge) { return !coedge->partner(); })) {
     FACE const* const face = leaving.front()->face();
-    auto const* const shape = dynamic_cast<cone const*>(&face->geometry()->equation());
+    auto const* const shape = as<cone>(&face->geometry()->equation());
     bool const forward = face->sense() == FORWARD;
     return shape ? forward == (shape->cosine_angle < 0.0) : forward;
   }

@@ -19,7 +19,7 @@ namespace {
 
 cone const* cone_of(FACE const* face) {
   surface const* const shape = face && face->geometry() ? &face->geometry()->equation() : nullptr;
-  return is_cone(shape) ? static_cast<cone const*>(shape) : nullptr;
+  return as<cone>(shape);
 }
 
 // A round between these is a torus whatever their radii, so a slim cylinder there is no smaller blend.

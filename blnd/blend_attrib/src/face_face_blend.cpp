@@ -24,7 +24,7 @@ FACE* face_beside(EDGE const* edge, bool left) {
 std::unique_ptr<plane> restore_plane() {
   std::unique_ptr<surface> restored = restore_surface();
   if (restored && !is_plane(restored.get())) restore_failed("the defining plane of a blend is not a plane");
-  return std::unique_ptr<plane>(static_cast<plane*>(restored.release()));
+  return std::unique_ptr<plane>(as<plane>(restored.release()));
 }
 
 void debug_setback_diff(char const* title, ffblend_end const& end, FILE* file) {

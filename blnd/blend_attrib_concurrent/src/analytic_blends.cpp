@@ -17,9 +17,8 @@ namespace qel {
 
 namespace {
 
-plane const* as_plane(surface const* shape) { return is_plane(shape) ? static_cast<plane const*>(shape) : nullptr; }
 cone const* as_circular_cone(surface const* shape) {
-  auto const* const found = is_cone(shape) ? static_cast<cone const*>(shape) : nullptr;
+  auto const* const found = as<cone>(shape);
   return found && found->circular() ? found : nullptr;
 }
 
@@ -45,7 +44,7 @@ class analytic_search {
 
  private:
   void look_for_swept_surface() {
-    plane const* const planes[] = {as_plane(shape_[0]), as_plane(shape_[1])};
+    plane const* const planes[] = {as<plane>(shape_[0]), as<plane>(shape_[1])};
     cone const* const cones[] = {as_circular_cone(shape_[0]), as_circular_cone(shape_[1])};
     if (planes[0] && planes[1]) return between_planes(planes[0]->normal * planes[1]->normal);
     int const side = cones[0] ? 0 : 1;
@@ -108,10 +107,10 @@ class analytic_search {
   meridian_line support_line(int side, QELposition const& root, QELunit_vector const& axis,
                              QELunit_vector const& outwards) const {
     QELposition point;
-    if (auto const* flat = as_plane(shape_[side])) {
+    if (auto const* flat = as<plane>(shape_[side])) {
       point = root + ((flat->root_point - root) % axis) * axis;
     } else {
-      ellipse const& base = static_cast<cone const*>(shape_[side])->base;
+      ellipse const& base = as<cone>(shape_[side])->base;
       point = base.centre + base.major_axis_length() * outwards;
     }
     QELunit_vector const normal = shape_[side]->point_normal(point);

@@ -38,11 +38,11 @@ void move_contacts(march_record const& march, QELinterval const& from, QELinterv
 // are those of the slices. Without a spine, v is along the circle itself.
 QELinterval fit_to_march(curve& path, QELposition const& first, QELposition const& last, QELinterval const& march,
                          curve const* spine) {
-  if (auto* const line = dynamic_cast<straight*>(&path)) {
+  if (auto* const line = as<straight>(&path)) {
     *line = straight(first - march.start_pt() * line->direction, line->direction);
     return march;
   }
-  auto const* const turning = dynamic_cast<ellipse const*>(spine ? spine : &path);
+  auto const* const turning = as<ellipse>(spine ? spine : &path);
   if (!turning) sys_error(BL_INTERNAL_ERR);
   double const start = path.param(first);
   return {start, path.param(last, start + march.length() / turning->major_axis_length())};

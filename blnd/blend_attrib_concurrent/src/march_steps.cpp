@@ -37,7 +37,7 @@ void march_record::estimate_step_size(blend_slice* slice, bool first) {
     prev_step = -1.0;
     max_step = 4.0 * radius(0.0, 0);
     if (analytic_kind != marched_blend && is_ellipse(analytic_spine.get())) {
-      double const major = static_cast<ellipse const*>(analytic_spine.get())->major_axis_length();
+      double const major = as<ellipse>(analytic_spine.get())->major_axis_length();
       if (major > QELresabs) max_step = major * 0.8333 * std::numbers::pi * 0.5;
     }
   }

@@ -24,7 +24,7 @@ struct march_step {
 };
 
 march_step step_on_known_spine(curve const& spine, double step, bool towards_other) {
-  auto const* const round = dynamic_cast<ellipse const*>(&spine);
+  auto const* const round = as<ellipse>(&spine);
   if (!round) return {step, std::abs(step), {}};
   double const radius = round->major_axis_length();
   if (radius <= QELresabs) sys_error(BL_INTERNAL_ERR);

@@ -20,7 +20,7 @@ bool blend_slice::relocate_spring_pos(int side, QELposition const& point) {
 
 march_step march_record::turn_to_boundary(blend_slice* previous) {
   int const side = analytic_spring[0] ? 0 : 1;
-  auto const& path = static_cast<ellipse const&>(*analytic_spring[side]);
+  auto const& path = as<ellipse>(*analytic_spring[side]);
   constexpr double full_turn = 2.0 * std::numbers::pi;
   QELposition const& from = previous->get_spring_pos(side);
   double const start = path.param(from);

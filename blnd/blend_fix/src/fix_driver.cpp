@@ -62,8 +62,8 @@ void run_stages(ENTITY_LIST const& ents, BODY* blank, int& stage, bool pre_proce
   enter_stage(stage, 1);
   int n_failed = 0;
   BODY* sheet = blend_stage_one(attributes, pre_process, &n_failed);
-  if (n_failed < 0 && version_at_least(11, 0, 0)) {
-    retry_code = -n_failed;
+  if (failure_behind(n_failed) && version_at_least(11, 0, 0)) {
+    retry_code = failure_behind(n_failed);
     QELresabs = resolution.saved();
   }
   if (bl_retry_allow.on()) {
@@ -88,21 +88,16 @@ void run_stages(ENTITY_LIST const& ents, BODY* blank, int& stage, bool pre_proce
 
 bool is_one_of(int code, std::initializer_list<int> codes) { return std::ranges::find(codes, code) != codes.end(); }
 
-bool is_boolean_row(int code, std::initializer_list<int> rows) {
-  return qelorvo_boolean_errmod.owns(code) && is_one_of(code - qelorvo_boolean_errmod.message_code(0), rows);
-}
-
 bool tolerant_handling_may_help(int code) {
   return is_one_of(code, {BL_UNFIN_SHEET, TVX_NO_GEOM_EE, TVX_NO_GEOM_EF, TVX_CVXTY_VIOLATION, TVX_GEOM_EDGE_STAT,
-                          INTERSECT_CURVE_FAILED}) ||
-         is_boolean_row(code, {4, 30});
+                          INTERSECT_CURVE_FAILED, BOOL_OPEN_RESULT, BOOL_INCONSISTENT_RELATIONS});
 }
 
 bool raised_tolerance_may_help(int code) {
   return tolerant_handling_may_help(code) ||
-         is_one_of(code, {BL_CAP_COMPLEX, BL_FOUR_ED_MXD, BL_MITRE_AWRY, TVX_NO_GEOM_FF, TVX_CAP_COMPLEX,
-                          TVX_INCONS_SEGMS, VRBLN_NO_GEOMETRY}) ||
-         is_boolean_row(code, {2, 16, 22, 32, 35, 37, 40, 44, 62, 63, 64});
+         is_one_of(code,
+                   {BL_CAP_COMPLEX, BL_FOUR_ED_MXD, BL_MITRE_AWRY, TVX_NO_GEOM_FF, TVX_CAP_COMPLEX, TVX_INCONS_SEGMS,
+                    VRBLN_NO_GEOMETRY, BOOL_INCONSISTENT_GRAPH, BOOL_BAD_LOOPS, BOOL_UNDECIDED});
 }
 
 // Up to four runs, each undone if it fails. A retry's failure replaces the first only where it is the more exact.
@@ -258,7 +253,7 @@ BODY* make_blend_sheet(ENTITY_LIST& attribs) {
   init_attrib_efint_list();
   int n_failed = 0;
   BODY* sheet = blend_stage_one(attribs, true, &n_failed);
-  if (n_failed < 0) sys_error(-n_failed);
+  if (int const code = failure_behind(n_failed)) sys_error(code);
   if (n_failed > 0 || !sheet) sys_error(BL_UNFIN_SHEET);
   init_attrib_efint_list();
   return sheet;

@@ -286,7 +286,7 @@ BODY* blend_preview(BODY const* blank, BODY* preview, ENTITY_LIST const& entitie
 }
 
 std::unique_ptr<surface> make_bs3_spl_sur(std::unique_ptr<surface> original) {
-  auto const* const procedural = dynamic_cast<spline const*>(original.get());
+  auto const* const procedural = as<spline>(original.get());
   if (!procedural || !procedural->sur_present() || procedural->fitol() == 0.0 || procedural->definition_as<VBL_SURF>())
     return original;
   auto fitted = std::make_unique<spline>(bs3_surface_copy(procedural->sur()));

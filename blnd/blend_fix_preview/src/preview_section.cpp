@@ -21,7 +21,7 @@ struct centre_locus {
 
 centre_locus locus_of(preview_support const& support, QELunit_vector const& direction, double ball_radius) {
   std::unique_ptr<surface> const proxy = make_ana_sf(support.foot, support.normal, support.curvature, direction);
-  auto const* const cylinder = dynamic_cast<cone const*>(proxy.get());
+  auto const* const cylinder = as<cone>(proxy.get());
   if (!cylinder) return {support.normal, std::nullopt};
   double const sense = cylinder->cosine_angle;
   return {support.normal, cylinder->base.centre, sense, cylinder->base.major_axis.len() + sense * ball_radius};

@@ -51,9 +51,9 @@ bool circular(COEDGE const* coedge, double tol, opt_ref<double> radius, opt_ref<
   REBLEND_TRACE(40, "\n\tcircular len_tol=", tol, " called for coedge ", coedge);
   curve const& path = coedge->edge()->geometry()->equation();
   bool found = false;
-  if (CUR_is_ellipse(path) && static_cast<ellipse const&>(path).circular()) {
-    radius.set(static_cast<ellipse const&>(path).major_axis_length());
-    circle.set(static_cast<ellipse const&>(path));
+  if (CUR_is_ellipse(path) && as<ellipse>(path).circular()) {
+    radius.set(as<ellipse>(path).major_axis_length());
+    circle.set(as<ellipse>(path));
     found = true;
   } else if (CUR_is_intcurve(path)) {
     found = fit_circle(coedge, tol, radius, circle);

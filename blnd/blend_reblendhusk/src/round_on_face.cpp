@@ -94,7 +94,7 @@ ffblend_geom_ptr ATTRIB_CO_RO_FBLEND::find_ffblend_spine(bool open_at_start, boo
     QEL_TRACE(blending_module_header, 30, "\n\n\tlimit spine to start_p=%g end_p=%g\n", range.start_pt(),
               range.end_pt());
     spine->limit(range);
-  } else if (auto* const fitted = dynamic_cast<intcurve*>(spine.get()); fitted && !fitted->periodic()) {
+  } else if (auto* const fitted = as<intcurve>(spine.get()); fitted && !fitted->periodic()) {
     QEL_TRACE(blending_module_header, 30, "\n\n\t set spine periodic and unsubset\n");
     fitted->set_periodic();
     fitted->unlimit();
@@ -114,7 +114,7 @@ ffblend_geom_ptr ATTRIB_CO_RO_FBLEND::find_ffblend_surface(ffblend_geom* geom) {
   std::unique_ptr<surface> const tube = offset_curve_into_surface(geom->spine.cur(), radius_, along);
   if (!tube) return nullptr;
   if (!convex()) tube->negate();
-  if (auto* const cylinder = dynamic_cast<cone*>(tube.get()); cylinder && support_on_left())
+  if (auto* const cylinder = as<cone>(tube.get()); cylinder && support_on_left())
     cylinder->base.major_axis = -cylinder->base.major_axis;
   return make_handle<ffblend_geom>(geom->left_spring, geom->right_spring, geom->spine, tube.get());
 }

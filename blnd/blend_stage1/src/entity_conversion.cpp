@@ -293,7 +293,7 @@ param_map map_to_springs(ATTRIB_FFBLEND const* att, support_entity const& suppor
   blend_int const* contact = support.first_int();
   if ((version_at_least(13, 0, 0) && is_ATTRIB_VAR_BLEND(att)) || !edge || !edge->geometry() || !contact) return map;
   curve const& path = edge->geometry()->equation();
-  bool const circular = is_ellipse(&path) && static_cast<ellipse const&>(path).circular();
+  bool const circular = is_ellipse(&path) && as<ellipse>(path).circular();
   if (!circular && !is_straight(&path)) return map;
 
   std::unique_ptr<curve> const whole = path.unsubset();

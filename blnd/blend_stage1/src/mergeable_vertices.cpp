@@ -90,8 +90,8 @@ std::unique_ptr<curve> continued_intcurve(intcurve const& before, intcurve const
 // Whether the first curve, rid of its limits, already runs along the second.
 bool carries(curve const& kept, curve const& other) {
   if (kept.type() != other.type()) return false;
-  if (CUR_is_straight(kept)) return same_line(static_cast<straight const&>(kept), static_cast<straight const&>(other));
-  if (CUR_is_ellipse(kept)) return same_ellipse(static_cast<ellipse const&>(kept), static_cast<ellipse const&>(other));
+  if (CUR_is_straight(kept)) return same_line(as<straight>(kept), as<straight>(other));
+  if (CUR_is_ellipse(kept)) return same_ellipse(as<ellipse>(kept), as<ellipse>(other));
   return CUR_is_intcurve(kept) && int_cur_of<int_cur>(kept) == int_cur_of<int_cur>(other);
 }
 
@@ -223,7 +223,7 @@ class edge_pair {
   std::unique_ptr<curve> joined_curve() const {
     curve const &before = curve_of(kept()), &after = curve_of(going());
     if (!CUR_is_intcurve(before) || !CUR_is_intcurve(after)) return nullptr;
-    return continued_intcurve(static_cast<intcurve const&>(before), static_cast<intcurve const&>(after));
+    return continued_intcurve(as<intcurve>(before), as<intcurve>(after));
   }
 
   void refit_limits() const {
@@ -394,11 +394,10 @@ void update_blend_attributes(EDGE* kept, EDGE* removed, ATTRIB_BLEND* kept_att, 
 
 bool bl_same_surfs(surface const& first, surface const& second) {
   if (SUR_is_torus(first) && SUR_is_torus(second)) {
-    return same_torus(static_cast<torus const&>(first), static_cast<torus const&>(second));
+    return same_torus(as<torus>(first), as<torus>(second));
   }
   if (same_surfaces(first, false, second, false) || same_surfaces(first, true, second, false)) return true;
-  return SUR_is_cone(first) && SUR_is_cone(second) &&
-         same_cone(static_cast<cone const&>(first), static_cast<cone const&>(second));
+  return SUR_is_cone(first) && SUR_is_cone(second) && same_cone(as<cone>(first), as<cone>(second));
 }
 
 }  // namespace qel

@@ -342,9 +342,9 @@ bool special_case_ff_to_ee(ATTRIB_FFBLEND* att, COEDGE* coedge, double t, ENTITY
   surface const& own = support->geometry()->equation();
   surface const& facing = other->geometry()->equation();
   if (!is_plane(&own) || !is_plane(&facing) || !is_cylinder(&next)) return false;
-  auto const& own_plane = static_cast<plane const&>(own);
-  auto const& facing_plane = static_cast<plane const&>(facing);
-  auto const& tube = static_cast<cone const&>(next);
+  auto const& own_plane = as<plane>(own);
+  auto const& facing_plane = as<plane>(facing);
+  auto const& tube = as<cone>(next);
   double const triple = dot(tube.base.normal, cross(own_plane.normal, facing_plane.normal));
   if (std::fabs(triple) <= 1.0 - QELresabs) return false;
   if (std::fabs(facing_plane.signed_distance(tube.base.centre)) >= round->radius()) return false;

@@ -123,7 +123,7 @@ std::unique_ptr<segend> analytic_slice_section(leaving_blend const& blend, ffble
   QELposition const& far = slice.contact[blend.at_start() ? blend_right : blend_left].P;
   std::unique_ptr<segend> section = blend.make_section(own, far, make_slanted_curve(sf, own, far).shape.get());
   bool const along_axis = !version_at_least(14, 0, 0) && SUR_is_cone(sf);
-  place_on_spine(*section, spine.t, spine.point, along_axis ? static_cast<cone const&>(sf).base.normal : spine.tangent);
+  place_on_spine(*section, spine.t, spine.point, along_axis ? as<cone>(sf).base.normal : spine.tangent);
   return section;
 }
 

@@ -16,10 +16,10 @@ namespace qel {
 
 bool straight_fits(curve const* cur, straight& line) {
   if (is_straight(cur)) {
-    line = static_cast<straight const&>(*cur);
+    line = as<straight>(*cur);
     return true;
   }
-  auto const* spline_curve = dynamic_cast<intcurve const*>(cur);
+  auto const* spline_curve = as<intcurve>(cur);
   if (!spline_curve || spline_curve->fitol() >= QELresabs || spline_curve->periodic()) return false;
 
   std::vector<QELposition> points = bs3_curve_control_points(spline_curve->cur());
@@ -45,7 +45,7 @@ struct boundary_side {
   QELposition from;
   QELposition to;
 
-  ellipse const* ring() const { return dynamic_cast<ellipse const*>(cur); }
+  ellipse const* ring() const { return as<ellipse>(cur); }
 };
 
 // In order, leaving out the sections that have shrunk to a point and their springs.
@@ -81,9 +81,9 @@ QELposition middle_of(vsegend const* chain) {
 }
 
 std::optional<bool> is_hollow(surface const* sf) {
-  if (is_cone(sf)) return static_cast<cone const*>(sf)->cosine_angle < 0.0;
-  if (is_sphere(sf)) return static_cast<sphere const*>(sf)->radius < 0.0;
-  return is_torus(sf) ? std::optional(static_cast<torus const*>(sf)->minor_radius < 0.0) : std::nullopt;
+  if (is_cone(sf)) return as<cone>(sf)->cosine_angle < 0.0;
+  if (is_sphere(sf)) return as<sphere>(sf)->radius < 0.0;
+  return is_torus(sf) ? std::optional(as<torus>(sf)->minor_radius < 0.0) : std::nullopt;
 }
 
 std::unique_ptr<surface> refuse_torus(char const* why) {
@@ -138,18 +138,18 @@ std::unique_ptr<surface> cone_fits(vsegend const* chain) {
       if (!fitted->test_point_tol(interpolate(fraction, line.from, line.to))) return nullptr;
     }
   }
-  ellipse& base = static_cast<cone&>(*fitted).base;
+  ellipse& base = as<cone>(*fitted).base;
   QELvector const towards_face = perpendicular_part(middle_of(chain) - centre, base.normal);
   if (!towards_face.is_zero()) base.major_axis = base.major_axis_length() * normalise(towards_face);
   return facing_outwards(std::move(fitted), chain);
 }
 
 std::unique_ptr<surface> sphere_fits(vsegend const* chain, VERTEX const* vertex) {
-  auto const* first = chain ? dynamic_cast<ellipse const*>(chain->cross_cur.get()) : nullptr;
+  auto const* first = chain ? as<ellipse>(chain->cross_cur.get()) : nullptr;
   if (!first) return nullptr;
   double const radius = first->major_axis_length();
   for (vsegend const& section : records_of(chain)) {
-    auto const* ring = dynamic_cast<ellipse const*>(section.cross_cur.get());
+    auto const* ring = as<ellipse>(section.cross_cur.get());
     if (!ring || !ring->circular() || ring->centre != first->centre ||
         std::abs(ring->major_axis_length() - radius) > QELresabs) {
       return nullptr;

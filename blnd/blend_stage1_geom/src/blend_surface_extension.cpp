@@ -77,7 +77,7 @@ bool already_past_end_plane(blend_spl_sur const* blend, EDGE const* edge, bool a
   if (!leaving || edges_around(leaving->start()).size() != 3) return false;
   COEDGE const* const across = leaving->previous()->partner();
   if (!across || !across->face() || !is_PLANE(across->face()->geometry())) return false;
-  auto const& wall = static_cast<plane const&>(across->face()->geometry()->equation());
+  auto const& wall = as<plane>(across->face()->geometry()->equation());
   v_bl_contacts const section =
       blend->eval_section(blend->v_range().interpolate(at_start ? 0.0 : 1.0), 1, at_start ? 1 : -1);
   bool const outside_is_above = (dot(section.spine.deriv(1), wall.normal) > 0.0) != at_start;
@@ -109,7 +109,7 @@ QELbox refined_box(QELbox const& box, EDGE const* edge, bool at_start, FACE cons
 
 blend_spl_sur* blend_under_spine(blend_spl_sur const* blend, int side) {
   if (!CUR_is_intcurve(blend->spine())) return nullptr;
-  surface const* const support = static_cast<intcurve const&>(blend->spine()).get_int_cur().surf(side);
+  surface const* const support = as<intcurve>(blend->spine()).get_int_cur().surf(side);
   return support ? spl_sur_of<blend_spl_sur>(*support) : nullptr;
 }
 
@@ -181,10 +181,8 @@ QELbox box_round_section(blend_spl_sur const& blend, double v) {
 
 bool crosses_crease(curve const& spine) {
   if (!CUR_is_intcurve(spine) || !(version_at_least(13, 0, 3) || version_between({12, 0, 9}, {13, 0, 0}))) return false;
-  auto const creased = [](surface const* sf) {
-    return is_spline(sf) && any_non_G1_disc(static_cast<spline const&>(*sf));
-  };
-  return creased(static_cast<intcurve const&>(spine).surf1()) || creased(static_cast<intcurve const&>(spine).surf2());
+  auto const creased = [](surface const* sf) { return is_spline(sf) && any_non_G1_disc(as<spline>(*sf)); };
+  return creased(as<intcurve>(spine).surf1()) || creased(as<intcurve>(spine).surf2());
 }
 
 }  // namespace

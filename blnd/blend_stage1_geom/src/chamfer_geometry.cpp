@@ -53,7 +53,7 @@ class cylinder_rim {
     bool const inwards = (wall_.cosine_angle < 0.0) != chamfer_.convex();
     if (inwards && wall_.base.major_axis_length() - QELresabs < flat_range_) return nullptr;
 
-    bool const circular = static_cast<ellipse const&>(edge_->geometry()->equation()).circular();
+    bool const circular = as<ellipse>(edge_->geometry()->equation()).circular();
     if (circular && biparallel(wall_.base.normal, flat_.normal)) {
       return edge_->start() == edge_->end() ? square(inwards) : nullptr;
     }

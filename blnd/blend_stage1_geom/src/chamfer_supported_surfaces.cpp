@@ -9,14 +9,14 @@ namespace qel {
 
 point_and_axis get_point_and_axis(surface const& sf) {
   switch (sf.type()) {
-    case plane_type: return {std::nullopt, static_cast<plane const&>(sf).normal, true};
+    case plane_type: return {std::nullopt, as<plane>(sf).normal, true};
     case cone_type: {
-      auto const& conic = static_cast<cone const&>(sf);
+      auto const& conic = as<cone>(sf);
       return conic.circular() ? point_and_axis{conic.base.centre, conic.base.normal, conic.cylinder()}
                               : point_and_axis{};
     }
-    case torus_type: return {static_cast<torus const&>(sf).centre, static_cast<torus const&>(sf).normal};
-    case sphere_type: return {static_cast<sphere const&>(sf).centre, std::nullopt};
+    case torus_type: return {as<torus>(sf).centre, as<torus>(sf).normal};
+    case sphere_type: return {as<sphere>(sf).centre, std::nullopt};
     default: return {};
   }
 }
@@ -65,7 +65,7 @@ bool is_supported_ruled_surface(ATTRIB_CONST_CHAMFER* chamfer) {
   surface const* flat = &chamfer->left_face()->geometry()->equation();
   surface const* conic = &chamfer->right_face()->geometry()->equation();
   if (!is_plane(flat)) std::swap(flat, conic);
-  return is_plane(flat) && is_cone(conic) && static_cast<cone const*>(conic)->circular() &&
+  return is_plane(flat) && is_cone(conic) && as<cone>(conic)->circular() &&
          continues_straight_chamfer(edge, edge->start(), edge->start_deriv()) &&
          continues_straight_chamfer(edge, edge->end(), edge->end_deriv());
 }

@@ -49,9 +49,9 @@ point_cur line_onto_sphere(straight const& line, sphere const& target) {
 }
 
 point_cur project_line(straight const& line, surface const& target) {
-  if (is_sphere(&target)) return line_onto_sphere(line, static_cast<sphere const&>(target));
-  point_cur feet = is_plane(&target)  ? line_onto_plane(line, static_cast<plane const&>(target))
-                   : is_cone(&target) ? line_onto_cone(line, static_cast<cone const&>(target))
+  if (is_sphere(&target)) return line_onto_sphere(line, as<sphere>(target));
+  point_cur feet = is_plane(&target)  ? line_onto_plane(line, as<plane>(target))
+                   : is_cone(&target) ? line_onto_cone(line, as<cone>(target))
                                       : point_cur();
   if (feet.is_curve() && line.subsetted()) feet.cur()->limit(line.param_range());
   return feet;
@@ -118,10 +118,10 @@ point_cur ellipse_onto_torus(ellipse const& ring, torus const& target) {
 
 point_cur ellipse_onto(ellipse const& ring, surface const& target) {
   switch (target.type()) {
-    case plane_type: return ellipse_onto_plane(ring, static_cast<plane const&>(target));
-    case cone_type: return project_ellipse_to_cone(ring, static_cast<cone const&>(target));
-    case sphere_type: return ellipse_onto_sphere(ring, static_cast<sphere const&>(target));
-    case torus_type: return ellipse_onto_torus(ring, static_cast<torus const&>(target));
+    case plane_type: return ellipse_onto_plane(ring, as<plane>(target));
+    case cone_type: return project_ellipse_to_cone(ring, as<cone>(target));
+    case sphere_type: return ellipse_onto_sphere(ring, as<sphere>(target));
+    case torus_type: return ellipse_onto_torus(ring, as<torus>(target));
     default: orvo_printf("falling thru default"); return {};
   }
 }
@@ -132,7 +132,7 @@ point_cur project_ellipse(ellipse const& ring, surface const& target) {
   if (!feet.is_curve() || !is_ellipse(feet.cur())) return feet;
 
   // Where the major axis is not the image of the ring's, the parameters must be brought back into step.
-  auto& image = static_cast<ellipse&>(*feet.cur());
+  auto& image = as<ellipse>(*feet.cur());
   double const lag = image.foot_param(target.find_foot(ring.centre + ring.major_axis).point);
   image.param_off = ring.param_off - (std::abs(lag) * image.major_axis_length() < QELresabs ? 0.0 : lag);
   if (!ring.periodic()) image.limit(ring.param_range());
@@ -146,13 +146,12 @@ point_cur_surf project_curve_to_surface(curve const& cur, surface const& target,
   QEL_TRACE(blending_module_header, 30, "\nprojecting curve to surface");
   point_cur feet;
   if (is_intcurve(&cur)) {
-    return project_intcurve_to_surface(static_cast<intcurve const&>(cur), target, reference, offset, interval, fit_tol);
+    return project_intcurve_to_surface(as<intcurve>(cur), target, reference, offset, interval, fit_tol);
   } else if (is_ellipse(&cur)) {
-    feet = project_ellipse(static_cast<ellipse const&>(cur), target);
-  } else if (is_straight(&cur)) {
-    auto const& line = static_cast<straight const&>(cur);
-    if (is_cone(&target) && is_axis_of(line, static_cast<cone const&>(target))) return point_cur_surf(target);
-    feet = project_line(line, target);
+    feet = project_ellipse(as<ellipse>(cur), target);
+  } else if (straight const* line = as<straight>(&cur)) {
+    if (is_cone(&target) && is_axis_of(*line, as<cone>(target))) return point_cur_surf(target);
+    feet = project_line(*line, target);
   }
 
   if (feet.is_point()) return point_cur_surf(std::move(feet));

@@ -30,10 +30,10 @@ class simple_curve_finder {
         info_{u_info, v_info} {}
 
   curve_ptr find() const {
-    if (is_plane(&sf_)) return on_plane(static_cast<plane const&>(sf_));
-    if (is_cone(&sf_)) return on_cone(static_cast<cone const&>(sf_));
-    if (is_sphere(&sf_)) return on_sphere(static_cast<sphere const&>(sf_));
-    return is_torus(&sf_) ? on_torus(static_cast<torus const&>(sf_)) : nullptr;
+    if (is_plane(&sf_)) return on_plane(as<plane>(sf_));
+    if (is_cone(&sf_)) return on_cone(as<cone>(sf_));
+    if (is_sphere(&sf_)) return on_sphere(as<sphere>(sf_));
+    return is_torus(&sf_) ? on_torus(as<torus>(sf_)) : nullptr;
   }
 
  private:

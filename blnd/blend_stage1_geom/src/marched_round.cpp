@@ -158,7 +158,7 @@ class round_marcher {
       curve const* const across = cross_curve_of(section);
       if (!across) return t;
       plane const cut(pos_from_segend(section), dir_from_segend(section, at_start, round_.convex()));
-      QELposition point = is_ellipse(across) ? static_cast<ellipse const*>(across)->centre : cut.root_point;
+      QELposition point = is_ellipse(across) ? as<ellipse>(across)->centre : cut.root_point;
       pos_from_cur_sur(guide_.get(), &cut, QELbox::everywhere(), QELposition(point), NULL_REF, t, point);
       return t;
     };
@@ -189,7 +189,7 @@ class round_marcher {
 
   bool march() {
     int const intervals =
-        edge_ && is_intcurve(guide_.get()) ? intervals_along(static_cast<intcurve&>(*guide_).cur()) : least_intervals;
+        edge_ && is_intcurve(guide_.get()) ? intervals_along(as<intcurve>(*guide_).cur()) : least_intervals;
     int const last = periodic_ ? intervals - 1 : intervals;
     bool const backwards = end_ && !start_;
     segend const* const closing = end_ && (!start_ || on_same_faces(start_, end_)) ? end_ : nullptr;

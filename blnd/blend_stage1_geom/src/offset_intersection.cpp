@@ -49,7 +49,7 @@ std::unique_ptr<curve> adopt_spine(ATTRIB_CONST_ROUND* round, ffblend_geom& give
 // The parameter under the middle of the control polygon.
 double polygon_middle(EDGE const* edge) {
   std::unique_ptr<curve> const stretch = edge->oriented_curve()->subset(edge->param_range());
-  bs3_curve_ptr const shape = static_cast<intcurve const&>(*stretch).oriented_cur();
+  bs3_curve_ptr const shape = as<intcurve>(*stretch).oriented_cur();
   std::vector<QELposition> const points = shape->control_points();
   double remaining = 0.0;
   for (std::size_t i = 1; i < points.size(); ++i) remaining += 0.5 * distance(points[i - 1], points[i]);
@@ -175,8 +175,7 @@ class spine_tracer {
 // One bounded curve; if it took very many spans it may be tangled, and is checked.
 bool is_sound_spine(surf_surf_int const* traced) {
   if (!traced || !traced->cur || traced->next || !traced->cur->param_range().finite()) return false;
-  return !CUR_is_intcurve(*traced->cur) ||
-         bs3_curve_nspans(static_cast<intcurve const&>(*traced->cur).cur()) <= most_unchecked_spans ||
+  return !CUR_is_intcurve(*traced->cur) || bs3_curve_nspans(as<intcurve>(*traced->cur).cur()) <= most_unchecked_spans ||
          check_curve_ok(*traced->cur);
 }
 

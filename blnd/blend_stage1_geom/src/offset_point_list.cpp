@@ -51,7 +51,7 @@ void place_at_cross_coedge(off_sfsf_pos& point, segend const& section, bool at_s
 
   required_curve(across->next());
   second.foot = coedge_end_pos(across);
-  if (auto const* arc = dynamic_cast<ellipse const*>(&shape)) {
+  if (auto const* arc = as<ellipse>(&shape)) {
     point.pos = arc->centre;
     point.off_dir = (at_start == convex) == (across->sense() == across->edge()->sense()) ? arc->normal : -arc->normal;
   } else {
@@ -220,7 +220,7 @@ void check_surf_params(QELpar_pos& uv, QELpar_pos const& prev_uv, surface const&
 
 bool quick_test_curve_ok(curve const& cu, double min_cos) {
   if (!CUR_is_intcurve(cu)) return true;
-  bs3_curve_def const* const shape = static_cast<intcurve const&>(cu).cur();
+  bs3_curve_def const* const shape = as<intcurve>(cu).cur();
   if (!shape) return false;
   std::vector<QELposition> const points = bs3_curve_control_points(shape);
   if (points.size() < 2 || (cu.periodic() && points.front() != points.back())) return false;

@@ -14,14 +14,13 @@ namespace {
 
 // The section of the offset surface by the plane of `base`; null unless the surface runs square to that plane.
 std::unique_ptr<curve> offset_section(surface const& sf, double offset, ellipse const& base) {
-  if (is_plane(&sf)) {
-    auto const& flat = static_cast<plane const&>(sf);
-    if (!perpendicular(flat.normal, base.normal)) return nullptr;
-    return std::make_unique<straight>(base.centre + (offset - flat.signed_distance(base.centre)) * flat.normal,
-                                      cross(flat.normal, base.normal));
+  if (plane const* flat = as<plane>(&sf)) {
+    if (!perpendicular(flat->normal, base.normal)) return nullptr;
+    return std::make_unique<straight>(base.centre + (offset - flat->signed_distance(base.centre)) * flat->normal,
+                                      cross(flat->normal, base.normal));
   }
   if (!is_cylinder(&sf)) return nullptr;
-  auto const& cylinder = static_cast<cone const&>(sf);
+  auto const& cylinder = as<cone>(sf);
   ellipse ring = cylinder.base;
   if (!parallel(ring.normal, base.normal)) return nullptr;
   ring.centre -= dot(ring.centre - base.centre, base.normal) * base.normal;
@@ -50,7 +49,7 @@ surf_surf_list simple_offset_int(surface const& first, double first_offset, surf
                                  bool try_swapped) {
   QEL_TRACE(blending_module_header, 20, "\n\nAttempting simple_offset_int()");
   surf_surf_list lines;
-  if (is_cylinder(&first)) lines = lines_along(static_cast<cone const&>(first), first_offset, second, second_offset);
+  if (is_cylinder(&first)) lines = lines_along(as<cone>(first), first_offset, second, second_offset);
   if (lines || !try_swapped) return lines;
   return simple_offset_int(second, second_offset, first, first_offset, false);
 }

@@ -65,17 +65,17 @@ point_cur_surf collapse_tube(spline const& sf, double distance) {
 point_cur_surf offset_by_kind(surface const& sf, double distance, opt_ref<QELbox const> box) {
   switch (sf.type()) {
     case plane_type: {
-      auto const& flat = static_cast<plane const&>(sf);
+      auto const& flat = as<plane>(sf);
       return point_cur_surf(plane(flat.root_point + distance * flat.normal, flat.normal));
     }
     case cone_type: {
-      auto const& conic = static_cast<cone const&>(sf);
+      auto const& conic = as<cone>(sf);
       if (!conic.circular()) return {};
       return conic.cylinder() ? offset_cylinder(conic, distance, box) : offset_cone(conic, distance);
     }
-    case sphere_type: return offset_sphere(static_cast<sphere const&>(sf), distance);
-    case torus_type: return offset_torus(static_cast<torus const&>(sf), distance, box);
-    case spline_type: return collapse_tube(static_cast<spline const&>(sf), distance);
+    case sphere_type: return offset_sphere(as<sphere>(sf), distance);
+    case torus_type: return offset_torus(as<torus>(sf), distance, box);
+    case spline_type: return collapse_tube(as<spline>(sf), distance);
     default: return {};
   }
 }
@@ -83,7 +83,7 @@ point_cur_surf offset_by_kind(surface const& sf, double distance, opt_ref<QELbox
 }  // namespace
 
 std::optional<tube> as_tube(surface const& sf) {
-  auto const facing = [&](double radius) { return static_cast<spline const&>(sf).reversed() ? -radius : radius; };
+  auto const facing = [&](double radius) { return as<spline>(sf).reversed() ? -radius : radius; };
   if (auto const* pipe = spl_sur_of<pipe_spl_sur>(sf)) return tube{&pipe->spine(), facing(pipe->radius())};
   auto const* ball = spl_sur_of<rb_blend_spl_sur>(sf);
   if (!ball) return std::nullopt;

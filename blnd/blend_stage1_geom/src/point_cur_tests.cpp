@@ -14,13 +14,11 @@ namespace qel {
 
 namespace {
 
-straight const* line_of(point_cur const& pc) {
-  return pc.is_curve() && is_straight(pc.cur()) ? static_cast<straight const*>(pc.cur()) : nullptr;
-}
+straight const* line_of(point_cur const& pc) { return pc.is_curve() ? as<straight>(pc.cur()) : nullptr; }
 
 ellipse const* circle_of(point_cur const& pc) {
   if (!pc.is_curve() || !is_ellipse(pc.cur())) return nullptr;
-  auto const* arc = static_cast<ellipse const*>(pc.cur());
+  auto const* arc = as<ellipse>(pc.cur());
   return arc->circular() ? arc : nullptr;
 }
 

@@ -133,7 +133,7 @@ class round_maker {
     if (blending_module_header.at_least(40)) dump_spine(*found.spine);
 
     bool const like_edge = is_ring(edge_) && CUR_is_intcurve(*found.spine);
-    if (like_edge) static_cast<intcurve&>(*found.spine).reparam(edge_->start_param(), edge_->end_param());
+    if (like_edge) as<intcurve>(*found.spine).reparam(edge_->start_param(), edge_->end_param());
     blend_support supports[2];
     for (bool const left : {true, false}) {
       pcurve* const spring = (left ? found.left_pcurve : found.right_pcurve).get();

@@ -28,7 +28,7 @@ namespace qel {
 namespace {
 
 ellipse const* circle_across(vsegend const& section) {
-  auto const* ring = dynamic_cast<ellipse const*>(section.cross_cur.get());
+  auto const* ring = as<ellipse>(section.cross_cur.get());
   return ring && ring->circular() ? ring : nullptr;
 }
 

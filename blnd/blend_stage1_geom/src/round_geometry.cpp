@@ -27,7 +27,7 @@ offset_form degenerate_tube(surface const& sf, double offset) {
 
 namespace {
 
-cone const* as_cone(surface const& sf) { return dynamic_cast<cone const*>(&sf); }
+cone const* as_cone(surface const& sf) { return as<cone>(&sf); }
 bool is_elliptical(surface const& sf) { return as_cone(sf) && !as_cone(sf)->circular(); }
 bool plane_or_sphere(surface const& sf) { return is_plane(&sf) || is_sphere(&sf); }
 
@@ -38,10 +38,10 @@ struct axis_line {
 };
 
 axis_line axis_of(surface const& sf) {
-  if (is_plane(&sf)) return {static_cast<plane const&>(sf).root_point, static_cast<plane const&>(sf).normal};
+  if (is_plane(&sf)) return {as<plane>(sf).root_point, as<plane>(sf).normal};
   if (is_cone(&sf)) return {as_cone(sf)->base.centre, as_cone(sf)->base.normal};
-  if (is_torus(&sf)) return {static_cast<torus const&>(sf).centre, static_cast<torus const&>(sf).normal};
-  return is_sphere(&sf) ? axis_line{static_cast<sphere const&>(sf).centre, {}} : axis_line{};
+  if (is_torus(&sf)) return {as<torus>(sf).centre, as<torus>(sf).normal};
+  return is_sphere(&sf) ? axis_line{as<sphere>(sf).centre, {}} : axis_line{};
 }
 
 bool ellipse_spines_wanted() { return !rb_replace_pipe.on() || bl_analytic_spine.on(); }
@@ -83,7 +83,7 @@ bool probably_simple(surface const& left, double left_offset, surface const& rig
   if (plane_or_sphere(left) && plane_or_sphere(right)) return true;
   if (is_plane(&right)) return probably_simple(right, right_offset, left, left_offset);
   if (is_plane(&left)) {
-    return is_cone(&right) ? plane_cone_case(static_cast<plane const&>(left), *as_cone(right), ellipse_spines_wanted())
+    return is_cone(&right) ? plane_cone_case(as<plane>(left), *as_cone(right), ellipse_spines_wanted())
                            : plane_torus_case(a, left_offset, b);
   }
 
@@ -107,7 +107,7 @@ void limit_spring(point_cur& spring, QELposition const& first, QELposition const
 // The springs of a ball caught between two tubes are great circles, of which only the arcs by the edge are wanted.
 void limit_sphere_springs(ffblend_geom& geom, ENTITY const* owner) {
   auto const circle_of = [](point_cur const& spring) {
-    auto* ring = spring.is_curve() ? dynamic_cast<ellipse*>(spring.cur()) : nullptr;
+    auto* ring = spring.is_curve() ? as<ellipse>(spring.cur()) : nullptr;
     return ring && ring->circular() ? ring : nullptr;
   };
   ellipse *left = circle_of(geom.left_spring), *right = circle_of(geom.right_spring);

@@ -97,7 +97,7 @@ class offset_supports {
  private:
   std::optional<point_cur> between_cores(curve const& left, curve const& right, QELbox const& box) const {
     if (is_straight(&left) && is_straight(&right)) {
-      auto const &a = static_cast<straight const&>(left), &b = static_cast<straight const&>(right);
+      auto const &a = as<straight>(left), &b = as<straight>(right);
       double s = 0.0, t = 0.0;
       if (!int_2_lines_3d(a.root_point, a.direction, b.root_point, b.direction, s, t)) return std::nullopt;
       QELposition const on_a = a.root_point + s * a.direction, on_b = b.root_point + t * b.direction;
@@ -113,7 +113,7 @@ class offset_supports {
 
   point_cur core_through(curve const& core, surface const& offset, QELbox const& box) const {
     constexpr double unfitted = 1000.0;
-    bool const without_approximation = is_intcurve(&core) && static_cast<intcurve const&>(core).fitol() >= unfitted;
+    bool const without_approximation = is_intcurve(&core) && as<intcurve>(core).fitol() >= unfitted;
     curve_surf_list const hits = without_approximation
                                      ? d3_cu_sf_int(core, core.param_range(box), offset, offset.param_range(box))
                                      : int_cur_sur(core, offset, {}, box);

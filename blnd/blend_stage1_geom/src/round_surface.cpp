@@ -34,10 +34,9 @@ std::optional<QELpar_pos> contact_guess(ATTRIB_CONST_ROUND& round, bool left, se
 }
 
 std::unique_ptr<surface> cylinder_about(ATTRIB_CONST_ROUND const& round, ffblend_geom const& geom) {
-  auto const& axis = static_cast<straight const&>(*geom.spine.cur());
+  auto const& axis = as<straight>(*geom.spine.cur());
   auto const contact = [&](bool left) {
-    return proj_pt_to_line(axis.root_point, static_cast<straight const&>(*geom.spring(left).cur()).root_point,
-                           axis.direction);
+    return proj_pt_to_line(axis.root_point, as<straight>(*geom.spring(left).cur()).root_point, axis.direction);
   };
   QELvector bisector = interpolate(0.5, contact(true), contact(false)) - axis.root_point;
   if (bisector.is_zero()) {
@@ -103,7 +102,7 @@ ffblend_geom_ptr ATTRIB_CONST_ROUND::find_ffblend_surface(ffblend_geom* geom) {
     made = cylinder_about(*this, *geom);
     if (!made) return nullptr;
   } else if (spine.is_curve() && spine.coaxial(left) && spine.coaxial(right)) {
-    auto const& core = static_cast<ellipse const&>(*spine.cur());
+    auto const& core = as<ellipse>(*spine.cur());
     made = std::make_unique<torus>(core.centre, core.normal, core.major_axis_length(), signed_radius(*this));
   } else if (spine.is_point()) {
     sphere const ball(spine.pos(), signed_radius(*this));

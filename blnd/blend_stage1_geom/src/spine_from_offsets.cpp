@@ -50,7 +50,7 @@ QELinterval overlap_at_root(QELinterval const& arc, QELinterval const& branch, c
 }
 
 ellipse const* ellipse_of(EDGE const* edge) {
-  return edge && is_ELLIPSE(edge->geometry()) ? static_cast<ellipse const*>(&edge->geometry()->equation()) : nullptr;
+  return edge && is_ELLIPSE(edge->geometry()) ? as<ellipse>(&edge->geometry()->equation()) : nullptr;
 }
 
 // The nearest to the root; of two as near, the one further into the face of the edge's first coedge.
@@ -63,8 +63,7 @@ surf_surf_int* choose_branch(surf_surf_list const& branches, EDGE const* edge, p
   surf_surf_int* chosen = nullptr;
   QELvector best;
   for (surf_surf_int& branch : records_of(branches)) {
-    if (rim && is_ellipse(branch.cur.get()) && !biparallel(static_cast<ellipse&>(*branch.cur).normal, rim->normal))
-      continue;
+    if (rim && is_ellipse(branch.cur.get()) && !biparallel(as<ellipse>(*branch.cur).normal, rim->normal)) continue;
     std::optional<QELposition> const crossing = nearest_crossing(branch, section, box);
     if (!crossing) continue;
     QELvector const reach = *crossing - section.root_point;
@@ -85,7 +84,7 @@ void shift_parameters(surf_surf_int& branch, double shift) {
 
 // Puts the seam on the far side from the root, out of the blend's way.
 void turn_towards(surf_surf_int& branch, QELposition const& root) {
-  auto& ring = static_cast<ellipse&>(*branch.cur);
+  auto& ring = as<ellipse>(*branch.cur);
   QELvector const out = perpendicular_part(root - ring.centre, ring.normal);
   double shift = 0.0;
   if (ring.circular() && !out.is_zero()) {
@@ -104,7 +103,7 @@ void turn_towards(surf_surf_int& branch, QELposition const& root) {
 
 bool runs_backwards(curve const& spine, EDGE const* edge, plane const& section) {
   if (ellipse const* rim = ellipse_of(edge); rim && is_ellipse(&spine)) {
-    return (dot(static_cast<ellipse const&>(spine).normal, rim->normal) < 0.0) != (edge->sense() == REVERSED);
+    return (dot(as<ellipse>(spine).normal, rim->normal) < 0.0) != (edge->sense() == REVERSED);
   }
   QELposition foot;
   QELunit_vector tangent;
@@ -128,7 +127,7 @@ void cut_to_sections(point_cur& spine, segend const* start, segend const* end) {
 
 point_cur spine_within(surf_surf_int& branch, QELposition const& root, QELbox const& box) {
   curve& path = *branch.cur;
-  QELinterval range = is_ellipse(&path) ? box_ellipse(static_cast<ellipse&>(path), box, root) : path.param_range(box);
+  QELinterval range = is_ellipse(&path) ? box_ellipse(as<ellipse>(path), box, root) : path.param_range(box);
   if (range.empty()) return {};
   if (branch.start_term || branch.end_term) {
     QELinterval const between(branch.start_term ? branch.start_param : range.start_pt(),

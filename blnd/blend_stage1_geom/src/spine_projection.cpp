@@ -23,9 +23,9 @@ class point_projection {
       : spine_(spine), point_(spine.pos()), target_(target), section_(section), box_(box) {}
 
   point_cur_surf result() const {
-    if (is_sphere(&target_) && point_ == static_cast<sphere const&>(target_).centre) return point_cur_surf(target_);
-    if (is_cone(&target_)) return point_cur_surf(onto_cone(static_cast<cone const&>(target_)));
-    if (is_torus(&target_)) return point_cur_surf(onto_torus(static_cast<torus const&>(target_)));
+    if (is_sphere(&target_) && point_ == as<sphere>(target_).centre) return point_cur_surf(target_);
+    if (is_cone(&target_)) return point_cur_surf(onto_cone(as<cone>(target_)));
+    if (is_torus(&target_)) return point_cur_surf(onto_torus(as<torus>(target_)));
     if (std::optional<tube> const found = as_tube(target_)) return point_cur_surf(onto_tube(*found));
     return point_cur_surf(single_foot());
   }

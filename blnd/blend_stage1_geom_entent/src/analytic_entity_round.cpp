@@ -35,17 +35,17 @@ struct symmetry {
 symmetry symmetry_of(surface const& shape) {
   switch (shape.type()) {
     case plane_type: {
-      auto const& flat = static_cast<plane const&>(shape);
+      auto const& flat = as<plane>(shape);
       return {plane_symmetry, flat.root_point, flat.normal};
     }
     case cone_type: {
-      auto const& round = static_cast<cone const&>(shape);
+      auto const& round = as<cone>(shape);
       if (!round.circular()) return {};
       return {axis_symmetry, round.base.centre, round.base.normal, round.cylinder()};
     }
-    case sphere_type: return {point_symmetry, static_cast<sphere const&>(shape).centre, {}};
+    case sphere_type: return {point_symmetry, as<sphere>(shape).centre, {}};
     case torus_type: {
-      auto const& tube = static_cast<torus const&>(shape);
+      auto const& tube = as<torus>(shape);
       return {axis_symmetry, tube.centre, tube.normal};
     }
     default: return {};
@@ -56,11 +56,11 @@ symmetry symmetry_of(ball_support const& support) {
   if (support.face) return symmetry_of(*support.face);
   if (support.kind == ball_on_vertex) return {point_symmetry, support.vertex, {}};
   if (is_straight(support.edge)) {
-    auto const& line = static_cast<straight const&>(*support.edge);
+    auto const& line = as<straight>(*support.edge);
     return {axis_symmetry, line.root_point, line.direction, true};
   }
-  if (!is_ellipse(support.edge) || !static_cast<ellipse const*>(support.edge)->circular()) return {};
-  auto const& circle = static_cast<ellipse const&>(*support.edge);
+  if (!is_ellipse(support.edge) || !as<ellipse>(support.edge)->circular()) return {};
+  auto const& circle = as<ellipse>(*support.edge);
   return {axis_symmetry, circle.centre, circle.normal};
 }
 
@@ -159,22 +159,20 @@ centre_line centres_over_circle(flat_point middle, double support_radius, double
 }
 
 centre_line centres_over_face(surface const& face, section_plane const& section, double height) {
-  if (is_plane(&face)) {
-    auto const& flat = static_cast<plane const&>(face);
-    flat_point const normal = section.flat(flat.normal);
-    flat_point const origin = -flat.signed_distance(section.origin) * normal;
+  if (plane const* flat = as<plane>(&face)) {
+    flat_point const normal = section.flat(flat->normal);
+    flat_point const origin = -flat->signed_distance(section.origin) * normal;
     return centres_over_line(origin, normal, height);
   }
-  if (is_sphere(&face)) {
-    auto const& ball = static_cast<sphere const&>(face);
-    return centres_over_circle(section.flat(ball.centre), std::fabs(ball.radius), ball.radius > 0.0 ? height : -height);
+  if (sphere const* ball = as<sphere>(&face)) {
+    return centres_over_circle(section.flat(ball->centre), std::fabs(ball->radius),
+                               ball->radius > 0.0 ? height : -height);
   }
-  if (is_torus(&face)) {
-    auto const& tube = static_cast<torus const&>(face);
-    flat_point const middle{tube.major_radius, section.flat(tube.centre).y};
-    return centres_over_circle(middle, std::fabs(tube.minor_radius), tube.minor_radius > 0.0 ? height : -height);
+  if (torus const* tube = as<torus>(&face)) {
+    flat_point const middle{tube->major_radius, section.flat(tube->centre).y};
+    return centres_over_circle(middle, std::fabs(tube->minor_radius), tube->minor_radius > 0.0 ? height : -height);
   }
-  auto const& round = static_cast<cone const&>(face);
+  auto const& round = as<cone>(face);
   double const base_radius = round.base.major_axis.len();
   bool const outward = round.cosine_angle > 0.0;
   if (!section.through_axis) {
@@ -189,12 +187,12 @@ centre_line centres_over(ball_support const& support, section_plane const& secti
   flat_point const nowhere;
   if (support.kind == ball_on_vertex) return centres_over_circle(section.flat(support.vertex), 0.0, problem.radius);
   if (is_ellipse(support.edge)) {
-    auto const& circle = static_cast<ellipse const&>(*support.edge);
+    auto const& circle = as<ellipse>(*support.edge);
     return centres_over_circle({circle.major_axis.len(), section.flat(circle.centre).y}, 0.0, problem.radius);
   }
   // A line that is the axis is touched at the level of the centre.
   if (section.through_axis) return centres_over_line(nowhere, {1.0, 0.0}, problem.radius);
-  return centres_over_circle(section.flat(static_cast<straight const*>(support.edge)->root_point), 0.0, problem.radius);
+  return centres_over_circle(section.flat(as<straight>(support.edge)->root_point), 0.0, problem.radius);
 }
 
 flat_point contact_below(flat_point centre, centre_line const& line) {
@@ -320,8 +318,7 @@ std::unique_ptr<surface> make_tube(ball_problem const& problem, ball_section con
 QELvector direction_of(surface const& tube, ball_section const& ball) {
   section_plane const& plane = ball.plane;
   if (!plane.through_axis) return tube.eval_derivs({0.0, tube.param_range_v().mid_pt()}, 1).Su();
-  QELunit_vector const origin =
-      is_sphere(&tube) ? static_cast<sphere const&>(tube).uv_oridir : static_cast<torus const&>(tube).origin_dir;
+  QELunit_vector const origin = is_sphere(&tube) ? as<sphere>(tube).uv_oridir : as<torus>(tube).origin_dir;
   QELvector const at_origin = tube.eval_derivs({tube.param_range_u().mid_pt(), 0.0}, 1).Sv();
   bool const anticlockwise = triple_product(plane.y, origin, at_origin) > 0.0;
   return anticlockwise ? cross(plane.y, plane.x) : cross(plane.x, plane.y);

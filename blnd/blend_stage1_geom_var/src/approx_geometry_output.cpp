@@ -31,7 +31,7 @@ void write_approx_geometry(curve const* cur) {
   } else if (!CUR_is_intcurve(*cur)) {
     orvo_printf("write_approx_geometry: curve is not a spline\n");
   } else {
-    write_bs3curv_geometry(static_cast<intcurve const*>(cur)->cur());
+    write_bs3curv_geometry(as<intcurve>(cur)->cur());
   }
 }
 
@@ -40,7 +40,7 @@ void write_approx_geometry(surface const* sf) {
     orvo_printf("write_approx_geometry: surface is NULL\n");
   } else if (!SUR_is_spline(*sf)) {
     orvo_printf("write_approx_geometry: surface is not a spline\n");
-  } else if (bs3_surf_def const* const shape = static_cast<spline const*>(sf)->sur()) {
+  } else if (bs3_surf_def const* const shape = as<spline>(sf)->sur()) {
     write_bs3surf_geometry(shape);
   } else {
     orvo_printf("write_approx_geometry: bs3_surface is NULL\n");

@@ -16,9 +16,7 @@ namespace qel {
 
 namespace {
 
-plane const* outward_plane(std::unique_ptr<surface> const& support) {
-  return SUR_is_plane(*support) ? static_cast<plane const*>(support.get()) : nullptr;
-}
+plane const* outward_plane(std::unique_ptr<surface> const& support) { return as<plane>(support.get()); }
 
 // The line that is at these points for these parameters.
 straight line_through(double v0, QELposition const& p0, double v1, QELposition const& p1) {
@@ -189,8 +187,8 @@ ffblend_geom_ptr exact_chamfer(ATTRIB_VAR_BLEND& att, surface const& left, surfa
   surface const& flat = SUR_is_plane(left) ? left : right;
   surface const& round = SUR_is_plane(left) ? right : left;
   if (!SUR_is_plane(flat) || !SUR_is_cone(round)) return nullptr;
-  auto const& stem = static_cast<cone const&>(round);
-  bool const square = biparallel(stem.base.normal, static_cast<plane const&>(flat).normal, QELresnor);
+  auto const& stem = as<cone>(round);
+  bool const square = biparallel(stem.base.normal, as<plane>(flat).normal, QELresnor);
   return stem.circular() && square ? chamfer_round_axis(att, stem) : nullptr;
 }
 

@@ -66,7 +66,7 @@ bool keeps_its_circle(EDGE const* edge) {
   constexpr double steep_for_circle = 0.5;
   constexpr double steep_for_length = 0.25;
   if (!is_elliptical_edge(edge)) return false;
-  auto const& path = static_cast<ellipse const&>(edge->geometry()->equation());
+  auto const& path = as<ellipse>(edge->geometry()->equation());
   bool const newer = version_at_least(13, 0, 7);
   if (std::fabs(path.radius_ratio - 1.0) > (newer ? QELresmch : 0.0)) return false;
   ATTRIB_VAR_BLEND const* const blend = find_var_ffblend_attrib(edge);

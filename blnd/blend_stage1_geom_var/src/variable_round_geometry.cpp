@@ -115,7 +115,7 @@ class variable_round {
   void stop_at_sides_of_blends() {
     if (!version_at_least(13, 0, 0) || !CUR_is_intcurve(swept().def_curve())) return;
     std::unique_ptr<curve> const defining = swept().def_curve().make_copy();
-    int_cur const& shape = static_cast<intcurve const&>(*defining).get_int_cur();
+    int_cur const& shape = as<intcurve>(*defining).get_int_cur();
     for (int side = 0; side < int_cur::side_count; ++side) {
       surface const* const beneath = shape.surf(side);
       if (!beneath || !(SUR_is_rb_blend(*beneath) || SUR_is_var_blend(*beneath))) continue;
@@ -235,7 +235,7 @@ class variable_round {
     bool const marched = SUR_is_spline(*geom.blend_surf);
     if (tests_fit && marched && !sections_.start && !sections_.end && (any_form || att_.radius_form() == functional) &&
         !(version_at_least(15, 0, 0) && att_.radius_form() == holdline) &&
-        static_cast<spline const&>(*geom.blend_surf).fitol() > coarsest_fit * QELresfit) {
+        as<spline>(*geom.blend_surf).fitol() > coarsest_fit * QELresfit) {
       reject(geom, VRBLN_NO_GEOMETRY);
     }
     if (output_tvk_vr_blend_geom.on()) write_approx_geometry(geom.blend_surf.get());

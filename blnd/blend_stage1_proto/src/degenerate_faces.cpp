@@ -6,6 +6,7 @@
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/procedural_surfaces.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
@@ -66,7 +67,7 @@ bool smooth_edge_opposite(FACE const* face, EDGE const* blended) {
 }
 
 bool on_ruled_surface(FACE const* face) {
-  return face && is_SPLINE(face->geometry()) && face->geometry()->equation().type_name() == "rulesur-spline";
+  return face && is_SPLINE(face->geometry()) && spl_sur_of<ruled_spl_sur>(face->geometry()->equation());
 }
 
 }  // namespace

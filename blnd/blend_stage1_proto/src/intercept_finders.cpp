@@ -65,7 +65,7 @@ bool find_at_point(support_entity const* support, FACE const* face, COEDGE*& in,
 }
 
 bool equal_circles(curve const* a, curve const* b) {
-  auto const radius = [](curve const* cur) { return static_cast<ellipse const*>(cur)->major_axis_length(); };
+  auto const radius = [](curve const* cur) { return as<ellipse>(cur)->major_axis_length(); };
   return is_ellipse(a) && is_ellipse(b) && std::fabs(radius(a) - radius(b)) <= QELresabs;
 }
 

@@ -45,9 +45,8 @@ FACE const* common_face(EDGE const* first, EDGE const* second) {
 
 QELbox search_box(curve const& spring, FACE const* end_face, QELposition const& corner) {
   QELbox box = get_face_box(end_face) | corner;
-  if (is_ellipse(&spring)) {
-    auto const& circle = static_cast<ellipse const&>(spring);
-    box |= QELbox(circle.centre, corner + dot(circle.centre - corner, circle.normal) * circle.normal);
+  if (ellipse const* circle = as<ellipse>(&spring)) {
+    box |= QELbox(circle->centre, corner + dot(circle->centre - corner, circle->normal) * circle->normal);
   } else {
     box |= spring.bound(spring.param_range());
   }

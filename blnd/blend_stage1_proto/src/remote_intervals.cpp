@@ -9,7 +9,9 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
@@ -30,7 +32,7 @@ face_face_int* first_exit(face_face_int* record) {
 }
 
 std::optional<curve_interval> stretch_beside_edge(curve const& spring, EDGE const& edge, bool remote, bool left) {
-  bool const guided = is_intcurve(&spring) && !remote && spring.type_name() != "bldcur-intcurve";
+  bool const guided = is_intcurve(&spring) && !remote && !int_cur_of<blend_int_cur>(spring);
   double const start_guess = left ? -edge.start_param() : edge.start_param();
   double const end_guess = left ? -edge.end_param() : edge.end_param();
   auto const foot = [&](QELposition const& point, double const& guess) {

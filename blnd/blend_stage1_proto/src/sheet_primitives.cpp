@@ -33,7 +33,7 @@ constexpr double stray_pcurve_factor = 10.0;
 
 bool same_circle(curve const& a, curve const& b) {
   if (!CUR_is_ellipse(a) || !CUR_is_ellipse(b)) return false;
-  auto const &first = static_cast<ellipse const&>(a), &second = static_cast<ellipse const&>(b);
+  auto const &first = as<ellipse>(a), &second = as<ellipse>(b);
   return first.circular() && second.circular() && same_point(first.centre, second.centre) &&
          biparallel(first.normal, second.normal) &&
          std::fabs(first.major_axis_length() - second.major_axis_length()) < QELresabs;

@@ -13,8 +13,10 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/extend.hpp"
+#include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
@@ -55,8 +57,6 @@ crossing_array::iterator place_for(crossing_array& crossings, double t) {
   return std::find_if(crossings.rbegin(), crossings.rend(), [t](face_face_int const& c) { return c.param <= t; })
       .base();
 }
-
-bool is_bldcur(curve const& spring) { return spring.type_name() == "bldcur-intcurve"; }
 
 // ---- Mixed ends
 
@@ -169,7 +169,7 @@ class mixed_end {
     double const reach = 2.0 * att_->blend_size(at_start_);
     if (!bl_new_capping.on()) return extend_spline(sf, reach);
     QELposition const corner = vertex()->position();
-    return blend_new_extend_spline(static_cast<spline const&>(sf), corner, enlarge_box(QELbox(corner), reach));
+    return blend_new_extend_spline(as<spline>(sf), corner, enlarge_box(QELbox(corner), reach));
   }
 
   void revise_side(spring_crossings& side, COEDGE* lateral) const {
@@ -212,12 +212,12 @@ std::pair<QELposition, double> simple_end_point(curve const& spring, COEDGE cons
                                                 segend const* section) {
   double guess = right_side ? edge_param_at_start(blend_coedge) : -edge_param_at_start(blend_coedge);
   if (!section) {
-    if (is_bldcur(spring)) guess = spring.foot_param(blend_coedge->start()->position());
+    if (int_cur_of<blend_int_cur>(spring)) guess = spring.foot_param(blend_coedge->start()->position());
     return {spring.eval_position(guess), guess};
   }
   intercept const& contact = section->side_intercept(!right_side);
   QELposition const point = section->cross_sh_coed ? contact.sheet_pos() : contact.pos;
-  if (CUR_is_ellipse(spring) || is_bldcur(spring)) return {point, spring.param(point)};
+  if (CUR_is_ellipse(spring) || int_cur_of<blend_int_cur>(spring)) return {point, spring.param(point)};
   if (!spring.periodic()) guess = spring.param_range().clamp(guess);
   return {point, spring.param(point, guess)};
 }

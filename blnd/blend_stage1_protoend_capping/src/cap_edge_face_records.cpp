@@ -61,7 +61,7 @@ edge_face_ptr insert_by_band(ATTRIB_EFINT* attrib, edge_face_ptr const& record) 
 }
 
 bool beyond_safe_range(curve const* path, double t) {
-  return is_intcurve(path) && !(static_cast<intcurve const*>(path)->safe_range() >> t);
+  return is_intcurve(path) && !(as<intcurve>(path)->safe_range() >> t);
 }
 
 }  // namespace

@@ -149,7 +149,7 @@ bool close_at_apex(FACE* face) {
   surface const& shape = face->geometry()->equation();
   if (!is_cone(&shape) || is_cylinder(&shape) || face->loop()->next()) return false;
   if (get_loop_type(face->loop()) < loop_u_separation) return false;
-  auto* const apex = new VERTEX(new APOINT(static_cast<cone const&>(shape).get_apex()));
+  auto* const apex = new VERTEX(new APOINT(as<cone>(shape).get_apex()));
   auto* const coedge = new COEDGE(new EDGE(apex, apex));
   cap_link(coedge, coedge);
   add_loop(face, new LOOP(coedge));

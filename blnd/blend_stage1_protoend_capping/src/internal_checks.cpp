@@ -44,7 +44,7 @@ std::optional<face_section> section_at(COEDGE const* coedge, double edge_param) 
 std::optional<QELpar_pos> uv_on_line(surf_surf_int const& line, bool first, FACE const* face, double t) {
   if (pcurve const* const image = (first ? line.pcur1 : line.pcur2).get()) return image->eval_position(t);
   if (!is_intcurve(line.cur.get())) return std::nullopt;
-  auto const& path = static_cast<intcurve const&>(*line.cur);
+  auto const& path = as<intcurve>(*line.cur);
   for (int const index : {1, 2}) {
     surface const* const under = index == 1 ? path.surf1() : path.surf2();
     surface const& own = face->geometry()->equation();

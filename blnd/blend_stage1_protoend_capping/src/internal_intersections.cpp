@@ -42,8 +42,7 @@ bool carries_edge(surf_surf_int const& line, curve const& edge_curve, COEDGE con
 }
 
 QELvector axis_of(curve const& path) {
-  return CUR_is_straight(path) ? static_cast<straight const&>(path).direction
-                               : static_cast<ellipse const&>(path).normal;
+  return CUR_is_straight(path) ? as<straight>(path).direction : as<ellipse>(path).normal;
 }
 
 void replace_curve(surf_surf_int& line, std::unique_ptr<curve> replacement) {

@@ -60,7 +60,7 @@ bool is_closed(surface const& shape) { return shape.closed_u() || shape.closed_v
 // Which parameter curve of the path lies on the surface; 0 when none does.
 int pcurve_index_on(curve const& path, surface const& shape, int fallback) {
   if (!shape.parametric() || !CUR_is_intcurve(path)) return 0;
-  auto const& intersection = static_cast<intcurve const&>(path);
+  auto const& intersection = as<intcurve>(path);
   if (intersection.surf1() && *intersection.surf1() == shape) return 1;
   if (intersection.surf2() && *intersection.surf2() == shape) return 2;
   return fallback != 0 && path.has_pcur(fallback) ? fallback : 0;

@@ -77,7 +77,7 @@ void remake_crossings(cap_step_face& side, cap_step_face const& other, surf_surf
 void cap_extend_run_off_curve(capping_curve& chosen, cap_step_face& first, cap_step_face& blend, QELbox const& box) {
   if (chosen.direction == cap_undecided || !is_intcurve(chosen.line->cur.get()) || chosen.line->cur->closed()) return;
   if (!meets_nothing_ahead(chosen, first.crossings)) return;
-  auto& path = static_cast<intcurve&>(*chosen.line->cur);
+  auto& path = as<intcurve>(*chosen.line->cur);
   bool blend_first = false;
   surface const* const carrier = carrier_of(path, blend, blend_first);
   if (!carrier) return;

@@ -48,7 +48,7 @@ bool lies_on_spring(QELposition const& point, COEDGE const* spring) {
 // Which parameter curve of the path lies on `own`; 0 when none does.
 int pcurve_index_on(curve const& path, surface const& own, surface const& other) {
   if (!own.parametric() || !CUR_is_intcurve(path)) return 0;
-  auto const& intersection = static_cast<intcurve const&>(path);
+  auto const& intersection = as<intcurve>(path);
   if (cap_same_spl_sur(intersection.surf1(), &own)) return 1;
   if (cap_same_spl_sur(intersection.surf2(), &own)) return 2;
   if (other.parametric()) return 0;

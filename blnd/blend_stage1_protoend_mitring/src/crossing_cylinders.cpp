@@ -10,9 +10,7 @@ namespace qel {
 
 namespace {
 
-bool is_circular_cylinder(surface const* shape) {
-  return is_cylinder(shape) && static_cast<cone const*>(shape)->circular();
-}
+bool is_circular_cylinder(surface const* shape) { return is_cylinder(shape) && as<cone>(shape)->circular(); }
 
 // Solved in the plane of two coordinates: the best conditioned, or in earlier versions the first that will do.
 std::optional<QELposition> crossing_of_axes(ellipse const& a, ellipse const& b) {
@@ -44,7 +42,7 @@ surf_surf_list record_of(ellipse const& whole, double from, double to) {
 
 bool cone_special_case(surface const* surf_a, surface const* surf_b) {
   if (!is_circular_cylinder(surf_a) || !is_circular_cylinder(surf_b)) return false;
-  ellipse const &a = static_cast<cone const*>(surf_a)->base, &b = static_cast<cone const*>(surf_b)->base;
+  ellipse const &a = as<cone>(surf_a)->base, &b = as<cone>(surf_b)->base;
   if (std::fabs(dot(a.normal, b.normal)) >= 1.0 - QELresabs) return false;
   if (std::fabs(a.major_axis_length() - b.major_axis_length()) >= QELresabs) return false;
   QELvector const between = a.centre - b.centre;

@@ -51,7 +51,7 @@ std::unique_ptr<curve> reparametrised(curve const& path, QELinterval const& rang
     path.eval(t, point, derivative, NULL_REF, side);
   };
   auto result = is_intcurve(&path)
-                    ? std::make_unique<intcurve>(static_cast<intcurve const&>(path))
+                    ? std::make_unique<intcurve>(as<intcurve>(path))
                     : std::make_unique<intcurve>(bs3_curve_fit(sample, path.param_range(), refit_fraction * QELresabs));
   result->reparam(range.start_pt(), range.end_pt());
   return result;
@@ -294,7 +294,7 @@ class lateral_edge_end {
 
     QEL_TRACE(blend1_module_header, 30, "\nFailed to find intersection. Extending support face and re-intersecting.");
     QELbox const around = enlarge_box(QELbox(further_corner()), 2.0 * distance(further_corner(), side_.pos));
-    auto const extended = blend_new_extend_spline(static_cast<spline const&>(*support), further_corner(), around);
+    auto const extended = blend_new_extend_spline(as<spline>(*support), further_corner(), around);
     found = extended ? capping_on(*extended) : nullptr;
     if (!found) return nullptr;
 

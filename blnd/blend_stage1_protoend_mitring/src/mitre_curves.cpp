@@ -20,8 +20,7 @@ surf_surf_list closed_form(surface const& a, surface const& b, mitre_curve_reque
     return std::make_unique<surf_surf_int>(line.subset({0.0, line.param(end.pos)}));
   }
   if (!cone_special_case(&a, &b)) return nullptr;
-  return crossing_cylinder_arcs(static_cast<cone const&>(a), static_cast<cone const&>(b), start.pos, end.pos,
-                                request.n_curves);
+  return crossing_cylinder_arcs(as<cone>(a), as<cone>(b), start.pos, end.pos, request.n_curves);
 }
 
 class cross_curve_tracer {

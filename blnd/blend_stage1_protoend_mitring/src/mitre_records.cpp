@@ -79,7 +79,7 @@ void add_coed_cap_info(COEDGE* coed, cap_end_info const& start, cap_end_info con
 
 PCURVE* parametric_pcurve_of(CURVE* crv, int index, bool reversed) {
   if (!is_INTCURVE(crv) || !crv->equation().has_pcur(index)) return nullptr;
-  auto const& path = static_cast<intcurve const&>(crv->equation());
+  auto const& path = as<intcurve>(crv->equation());
   surface const* on = index == 1 ? path.surf1() : path.surf2();
   return on && on->parametric() ? new PCURVE(crv, index, reversed) : nullptr;
 }

@@ -116,8 +116,8 @@ struct planar_corner {
 };
 
 std::unique_ptr<curve> find_medial_curve(curve const& first, curve const& second, planar_corner const& corner) {
-  auto const line = [](curve const& c) -> auto& { return static_cast<straight const&>(c); };
-  auto const arc = [](curve const& c) -> auto& { return static_cast<ellipse const&>(c); };
+  auto const line = [](curve const& c) -> auto& { return as<straight>(c); };
+  auto const arc = [](curve const& c) -> auto& { return as<ellipse>(c); };
   if (is_straight(&first) && is_straight(&second)) return corner.turns_back() ? nullptr : corner.bisector();
   if (is_straight(&first) && is_ellipse(&second)) return corner.medial_of(line(first), arc(second), true);
   if (is_ellipse(&first) && is_straight(&second)) return corner.medial_of(line(second), arc(first), false);
@@ -182,9 +182,9 @@ std::unique_ptr<surface> find_mitre_surface(curve const& this_cur, curve const& 
   std::unique_ptr<curve> const medial = find_medial_curve(this_cur, other_cur, corner);
   QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\tmedial curve ", or_null(medial));
   if (!medial || medial->undefined()) return nullptr;
-  if (is_intcurve(medial.get())) return sweep_conic(static_cast<intcurve const&>(*medial), corner, section_size);
+  if (is_intcurve(medial.get())) return sweep_conic(as<intcurve>(*medial), corner, section_size);
 
-  QELvector const normal = cross(common_norm, static_cast<straight const&>(*medial).direction);
+  QELvector const normal = cross(common_norm, as<straight>(*medial).direction);
   return std::make_unique<plane>(pos, dot(normal, corner.in) < 0.0 ? -normal : normal);
 }
 
@@ -201,7 +201,7 @@ std::unique_ptr<surface> find_bl_mitre_surface(COEDGE* this_coedge, COEDGE* othe
   std::unique_ptr<curve> const this_cur = this_coedge->oriented_curve(), other_cur = other_coedge->oriented_curve();
   curve const* const arc = is_ellipse(this_cur.get()) ? this_cur.get() : other_cur.get();
   QELunit_vector const common_norm =
-      is_ellipse(arc) ? static_cast<ellipse const*>(arc)->normal
+      is_ellipse(arc) ? as<ellipse>(arc)->normal
                       : normalise(cross(coedge_end_dir(this_coedge), coedge_start_dir(other_coedge)));
   return find_mitre_surface(*this_cur, *other_cur, this_coedge->end()->position(), common_norm,
                             this_coedge->end_param(), other_coedge->start_param(), size);

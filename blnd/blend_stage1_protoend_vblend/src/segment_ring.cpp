@@ -72,7 +72,7 @@ std::unique_ptr<pcurve> pcurve_on_neighbour(segend const& section, curve const* 
     return coedge->partner()->geometry()->trans_pcurve(NULL_REF, true);
   }
   if (!is_intcurve(across) || !neighbour) return nullptr;
-  intcurve const& traced = static_cast<intcurve const&>(*across);
+  intcurve const& traced = as<intcurve>(*across);
   for (int const index : {2, 1}) {
     surface const* const carrier = index == 1 ? traced.surf1() : traced.surf2();
     if (carrier &&
@@ -180,7 +180,7 @@ class ring_builder {
     return !vertex_univex(vertex_) && is_linear_edge(sharp) &&
            (convexity == bl_ed_convex || convexity == bl_ed_concave) &&
            bl_edge_mid_convex(walk(i, 1)->edge()) == bl_edge_mid_convex(walk(i, 2)->edge()) && is_PLANE(between) &&
-           biparallel(static_cast<plane const&>(between->equation()).normal, edge_mid_dir(sharp));
+           biparallel(as<plane>(between->equation()).normal, edge_mid_dir(sharp));
   }
 
   void require_blends_all_round() const {

@@ -244,8 +244,7 @@ void change_point_search::run() {
 
 class swing_search {
  public:
-  explicit swing_search(support_edge& support)
-      : support_(support), ring_(static_cast<torus const&>(*support.blend_surface->blend)) {
+  explicit swing_search(support_edge& support) : support_(support), ring_(as<torus>(*support.blend_surface->blend)) {
     bl_point_curve const& spring = *support.point_curve;
     on_edge_ = support.param(spring.point(), spring.param_range().mid_pt()).t();
   }

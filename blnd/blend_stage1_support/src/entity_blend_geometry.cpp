@@ -164,7 +164,7 @@ double blend_geom_par::ref_param(QELposition const& near, opt_ref<double const> 
 bl_point_curve* blend_geom_par::spine() {
   if (spine_) return spine_.get();
   if (is_sphere(&sf())) {
-    QELposition const& centre = static_cast<sphere const&>(sf()).centre;
+    QELposition const& centre = as<sphere>(sf()).centre;
     spine_ = std::make_unique<bl_point_curve>(centre, QELinterval(-0.5 * turn, 0.5 * turn), true, QELresabs);
   } else if (is_cone(&sf()) || is_torus(&sf())) {
     std::unique_ptr<curve> path;
@@ -183,7 +183,7 @@ void blend_geom_par::full_size(SizeAccumulator& total, bool count_self) const {
 
 blend_geom_ball::blend_geom_ball(support_entity* support, std::unique_ptr<surface> shape)
     : blend_geom(support, std::move(shape)) {
-  QELposition const& centre = static_cast<sphere const&>(sf()).centre;
+  QELposition const& centre = as<sphere>(sf()).centre;
   spine_ = std::make_unique<bl_point_curve>(centre, range(), period() > 0.0, QELresabs);
 }
 blend_geom_ball::~blend_geom_ball() = default;

@@ -29,7 +29,7 @@ bool is_swept(surface const* on) { return on && (SUR_is_pipe(*on) || spl_sur_of<
 
 bool is_edge_of_swept_surface(curve const& shape) {
   if (!CUR_is_intcurve(shape) || int_cur_of<exact_int_cur>(shape)) return false;
-  auto const& path = static_cast<intcurve const&>(shape);
+  auto const& path = as<intcurve>(shape);
   return is_swept(path.surf1()) || is_swept(path.surf2());
 }
 

@@ -94,7 +94,7 @@ void support_vertex::imprint() {
     if (swept) {
       pass_on_spline(*this, *swept, coedge);
     } else if (is_torus(&shape)) {
-      pass_on_ring(*this, static_cast<torus const&>(shape), coedge);
+      pass_on_ring(*this, as<torus>(shape), coedge);
     }
     merge_lists(*this, old_list);
   }

@@ -49,8 +49,8 @@ bool is_same_conic(curve const& first, curve const& second) {
   if (first.type() != second.type()) return false;
   if (CUR_is_straight(first)) return true;
   if (!CUR_is_ellipse(first)) return false;
-  auto const& a = static_cast<ellipse const&>(first);
-  auto const& b = static_cast<ellipse const&>(second);
+  auto const& a = as<ellipse>(first);
+  auto const& b = as<ellipse>(second);
   if (a.centre != b.centre || !biparallel(a.normal, b.normal)) return false;
   return a.radius_ratio == b.radius_ratio && (a.circular() || biparallel(a.major_axis, b.major_axis));
 }

@@ -43,9 +43,9 @@ double tube_radius(spline const& tube, spine_result spine) {
 
 double blend_surface_radius(surface const& sf, opt_ref<std::unique_ptr<curve>> spine) {
   spine.set(nullptr);
-  if (SUR_is_torus(sf)) return tube_radius(static_cast<torus const&>(sf), spine);
-  if (SUR_is_cone(sf)) return tube_radius(static_cast<cone const&>(sf), spine);
-  if (SUR_is_spline(sf)) return tube_radius(static_cast<spline const&>(sf), spine);
+  if (SUR_is_torus(sf)) return tube_radius(as<torus>(sf), spine);
+  if (SUR_is_cone(sf)) return tube_radius(as<cone>(sf), spine);
+  if (SUR_is_spline(sf)) return tube_radius(as<spline>(sf), spine);
   return 0.0;
 }
 

@@ -73,7 +73,7 @@ outcome plan_at_cone_apex(plane_cut& cut, std::vector<EDGE*> const& edges, doubl
   VERTEX* const vertex = cut.replaced;
   for (EDGE const* edge : edges) {
     FACE* const face = edge->coedge()->face();
-    auto const* const shape = dynamic_cast<cone const*>(&face->geometry()->equation());
+    auto const* const shape = as<cone>(&face->geometry()->equation());
     if (!shape) return chamfer_failure(BL_CHAMFER_NOT_IMPL, vertex);
     bool const first = cut.tool_faces.empty();
     if (first) cut.fills = (face->sense() == REVERSED) != (shape->cosine_angle < 0.0);
@@ -145,7 +145,7 @@ outcome chamfer_conical_vertex(VERTEX* vertex, double offset1, double offset2, E
   cut.culprit = vertex;
   std::vector<EDGE*> const edges = edges_around(vertex);
   FACE* const face = edges.front()->coedge()->face();
-  auto const* const ring = dynamic_cast<torus const*>(&face->geometry()->equation());
+  auto const* const ring = as<torus>(&face->geometry()->equation());
   bool const apex = edges.size() <= 2 && !edges.back()->geometry();
   outcome const planned = !apex  ? plan_at_edges(cut, edges, offset1, offset2, edge1, edge2, straight)
                           : ring ? plan_at_vortex(cut, face, *ring, std::abs(offset1), straight)
@@ -158,7 +158,7 @@ FACE* find_chamf_face(BODY const* body, plane const* flat, FACE const* face) {
   auto found = std::ranges::find(faces, face);
   if (found == faces.end() && flat) {
     found = std::ranges::find_if(faces, [&](FACE const* candidate) {
-      auto const* const own = dynamic_cast<plane const*>(&candidate->geometry()->equation());
+      auto const* const own = as<plane>(&candidate->geometry()->equation());
       return own && cross(flat->normal, own->normal).len() < QELresabs &&
              std::abs(flat->signed_distance(own->root_point)) < QELresabs;
     });

@@ -18,10 +18,8 @@ namespace qel {
 
 namespace {
 
-ellipse const* as_ellipse(curve const* cur) { return is_ellipse(cur) ? static_cast<ellipse const*>(cur) : nullptr; }
-
 ellipse const* ellipse_of(EDGE const* edge) {
-  return edge && edge->geometry() ? as_ellipse(&edge->geometry()->equation()) : nullptr;
+  return edge && edge->geometry() ? as<ellipse>(&edge->geometry()->equation()) : nullptr;
 }
 
 // Whether one end of `built`, taken from the sheet if it has a cross edge there, lies at that end of `other`.
@@ -82,14 +80,14 @@ QELposition pos_from_segend(segend const* section) {
     ellipse const* arc = ellipse_of(edge);
     return arc ? arc->centre : coedge_mid_pos(section->cross_sh_coed);
   }
-  ellipse const* arc = as_ellipse(section->cross_curve.get());
+  ellipse const* arc = as<ellipse>(section->cross_curve.get());
   return arc ? arc->centre : QELposition();
 }
 
 QELunit_vector dir_from_segend(segend const* section, bool at_start, bool convex) {
   if (section->spine_set) return section->spine_dir;
   COEDGE const* coedge = section->cross_sh_coed;
-  ellipse const* arc = coedge ? ellipse_of(coedge->edge()) : as_ellipse(section->cross_curve.get());
+  ellipse const* arc = coedge ? ellipse_of(coedge->edge()) : as<ellipse>(section->cross_curve.get());
   if (arc) {
     bool const runs_with_arc = coedge && coedge->sense() == coedge->edge()->sense();
     return (convex == at_start) != runs_with_arc ? -arc->normal : arc->normal;

@@ -57,7 +57,7 @@ surface const* grown_with(curve const& spine, surface const& support) {
   if (!CUR_is_intcurve(spine)) return nullptr;
   QELpar_pos const middle = support.param_range().mid();
   for (int side = 0; side < int_cur::side_count; ++side) {
-    surface const* const own = static_cast<intcurve const&>(spine).get_int_cur().surf(side);
+    surface const* const own = as<intcurve>(spine).get_int_cur().surf(side);
     if (own && own->type_name() == support.type_name() && own->eval_position(middle) == support.eval_position(middle)) {
       return own;
     }

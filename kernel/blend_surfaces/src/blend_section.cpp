@@ -112,7 +112,7 @@ void blend_support::touch_surface(v_bl_contacts& slice, blend_surface_side side,
   foot_motion const motion(derivs, centre.P);
   slice.uv_rate[side] = motion.regular() ? motion.rate(centre.d[0]) : QELpar_vec();
   if (SUR_is_sphere(geometry)) {
-    follow_on_sphere(static_cast<sphere const&>(geometry), centre, contact);
+    follow_on_sphere(as<sphere>(geometry), centre, contact);
   } else if (motion.regular()) {
     contact.d[0] = motion.image(slice.uv_rate[side]);
     if (slice.level > 1) contact.d[1] = motion.acceleration(centre, slice.uv_rate[side]);

@@ -87,9 +87,9 @@ contact_follower::contact_follower(blend_support const& support) : support_(supp
     shape_ = shape::flat;
   } else if (SUR_is_sphere(*surface_)) {
     shape_ = shape::ball;
-  } else if (SUR_is_cone(*surface_) && static_cast<cone const*>(surface_)->circular()) {
+  } else if (SUR_is_cone(*surface_) && as<cone>(surface_)->circular()) {
     shape_ = shape::cone;
-  } else if (SUR_is_torus(*surface_) && !static_cast<torus const*>(surface_)->degenerate()) {
+  } else if (SUR_is_torus(*surface_) && !as<torus>(surface_)->degenerate()) {
     shape_ = shape::ring;
   }
 }
@@ -135,13 +135,13 @@ template <int N>
 moving_foot<N> contact_follower::follow(vector_series<N> const& point) const {
   switch (shape_) {
     case shape::flat: {
-      plane const& flat = static_cast<plane const&>(*surface_);
+      plane const& flat = as<plane>(*surface_);
       QELvector const normal = flat.normal;
       real_series<N> const height = dot(normal, from_point(point, flat.root_point));
       return {point - height * normal, vector_series<N>(normal), height};
     }
     case shape::ball: {
-      sphere const& ball = static_cast<sphere const&>(*surface_);
+      sphere const& ball = as<sphere>(*surface_);
       vector_series<N> const radial = from_point(point, ball.centre);
       real_series<N> const length = length_of(radial);
       double const sense = ball.radius > 0.0 ? 1.0 : -1.0;
@@ -150,7 +150,7 @@ moving_foot<N> contact_follower::follow(vector_series<N> const& point) const {
       return dropped(point, sense * (reciprocal(length) * radial), height);
     }
     case shape::cone: {
-      cone const& round = static_cast<cone const&>(*surface_);
+      cone const& round = as<cone>(*surface_);
       QELvector const axis = round.base.normal;
       vector_series<N> const lifted = from_point(point, round.base.centre);
       vector_series<N> const radial = unit(perpendicular_to(axis, lifted));
@@ -159,7 +159,7 @@ moving_foot<N> contact_follower::follow(vector_series<N> const& point) const {
       return dropped(point, normal, dot(lifted - round.base.major_axis.len() * radial, normal));
     }
     case shape::ring: {
-      torus const& ring = static_cast<torus const&>(*surface_);
+      torus const& ring = as<torus>(*surface_);
       vector_series<N> const lifted = from_point(point, ring.centre);
       vector_series<N> const radial = unit(perpendicular_to(QELvector(ring.normal), lifted));
       vector_series<N> const arm = lifted - ring.major_radius * radial;

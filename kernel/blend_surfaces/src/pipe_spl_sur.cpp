@@ -212,15 +212,14 @@ use_handle<subtype_object> pipe_spl_sur::restore() {
 std::unique_ptr<surface> offset_curve_into_surface(curve const* spine, double radius, off_cur_spine_param& along) {
   along = off_cur_spine_none;
   if (!spine || spine->undefined() || !(radius > 0.0) || spine->param_range().length() <= 0.0) return nullptr;
-  if (is_straight(spine)) {
-    auto const& line = static_cast<straight const&>(*spine);
+  if (straight const* line = as<straight>(spine)) {
     along = off_cur_spine_u;
-    return std::make_unique<cone>(line.root_point, line.direction, radius * any_perpendicular(line.direction), 1.0, 0.0,
-                                  1.0, line.param_scale);
+    return std::make_unique<cone>(line->root_point, line->direction, radius * any_perpendicular(line->direction), 1.0,
+                                  0.0, 1.0, line->param_scale);
   }
   along = off_cur_spine_v;
-  if (is_ellipse(spine) && static_cast<ellipse const&>(*spine).circular()) {
-    auto const& circle = static_cast<ellipse const&>(*spine);
+  if (is_ellipse(spine) && as<ellipse>(*spine).circular()) {
+    auto const& circle = as<ellipse>(*spine);
     return std::make_unique<torus>(circle.centre, circle.normal, circle.major_axis_length(), radius,
                                    circle.eval_position(0.0) - circle.centre);
   }

@@ -77,10 +77,10 @@ QELunit_vector axis_at(FACE const* face, QELposition const& point, std::span<QEL
   surface const& shape = face->geometry()->equation();
   QELunit_vector axis = normalise(mean);
   if (SUR_is_cone(shape)) {
-    auto const& pointed = static_cast<cone const&>(shape);
+    auto const& pointed = as<cone>(shape);
     if (!pointed.cylinder() && pointed.get_apex() == point) axis = pointed.base.normal;
   } else if (SUR_is_torus(shape)) {
-    auto const& ring = static_cast<torus const&>(shape);
+    auto const& ring = as<torus>(shape);
     if (perpendicular_part(point - ring.centre, ring.normal).is_zero()) axis = ring.normal;
   }
   return dot(axis, mean) < 0.0 ? -axis : axis;

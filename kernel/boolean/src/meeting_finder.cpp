@@ -52,8 +52,8 @@ bool clings_to(ENTITY const* entity, QELposition const& point, double reach) {
 // An edge that runs through the apex of a cone meets it there, though the intersector may settle a little way off.
 QELposition drawn_to_apex(QELposition const& hit, EDGE const* edge, surface const& shape) {
   constexpr double blur = 100.0;  // in tolerances
-  if (!SUR_is_cone(shape) || static_cast<cone const&>(shape).cylinder()) return hit;
-  QELposition const apex = static_cast<cone const&>(shape).get_apex();
+  if (!SUR_is_cone(shape) || as<cone>(shape).cylinder()) return hit;
+  QELposition const apex = as<cone>(shape).get_apex();
   return same_point(hit, apex, blur * reach_of(edge)) && clings_to(edge, apex, reach_of(edge)) ? apex : hit;
 }
 

@@ -110,7 +110,7 @@ QELbox straight::bound(QELinterval const& range) const {
 }
 
 bool straight::same_shape(curve const& other) const {
-  auto const& line = static_cast<straight const&>(other);
+  auto const& line = as<straight>(other);
   if (undefined() || line.undefined()) return undefined() == line.undefined();
   return parallel(direction, line.direction, angle_tolerance(QELresabs)) &&
          perpendicular_part(line.root_point - root_point, direction).is_zero();
@@ -205,7 +205,7 @@ QELbox ellipse::bound(QELinterval const& range) const {
 }
 
 bool ellipse::same_shape(curve const& other) const {
-  auto const& arc = static_cast<ellipse const&>(other);
+  auto const& arc = as<ellipse>(other);
   if (undefined() || arc.undefined()) return undefined() == arc.undefined();
   if (centre != arc.centre || dot(normal, arc.normal) <= 0.0) return false;
   // Three points fix an ellipse about a given centre.
@@ -259,7 +259,7 @@ QELposition degenerate_curve::evaluate(double, std::span<QELvector> derivatives,
 }
 
 bool degenerate_curve::same_shape(curve const& other) const {
-  return root_point == static_cast<degenerate_curve const&>(other).root_point;
+  return root_point == as<degenerate_curve>(other).root_point;
 }
 
 void degenerate_curve::debug(char const* leader, FILE* file) const {

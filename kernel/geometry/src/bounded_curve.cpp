@@ -61,7 +61,7 @@ std::unique_ptr<bounded_curve> bounded_curve::project_to_plane(QELposition const
     QELvector const velocity = perpendicular_part(shape_->eval_deriv(0.0), normal);
     projected = std::make_unique<straight>(onto.find_foot(eval_position(0.0)).point, velocity, velocity.len());
   } else if (CUR_is_ellipse(*shape_)) {
-    projected = projected_ellipse(static_cast<ellipse const&>(*shape_), onto);
+    projected = projected_ellipse(as<ellipse>(*shape_), onto);
   }
   if (!projected) projected = std::make_unique<intcurve>(make_handle<proj_int_cur>(*shape_, range(), onto));
   return std::make_unique<bounded_curve>(projected.get(), start_, end_);

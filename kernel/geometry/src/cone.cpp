@@ -104,7 +104,7 @@ cone& cone::operator*=(QELtransf const& transf) {
 
 bool cone::same_shape(surface const& other, double tol) const {
   if (!SUR_is_cone(other)) return false;
-  auto const& that = static_cast<cone const&>(other);
+  auto const& that = as<cone>(other);
   if (sign_of(cosine_angle) != sign_of(that.cosine_angle)) return false;
   if (!biparallel(base.normal, that.base.normal, angle_tolerance(tol))) return false;
   if (circular() && !same_vector(sine_angle * base.normal, that.sine_angle * that.base.normal, angle_tolerance(tol))) {

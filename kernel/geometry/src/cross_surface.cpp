@@ -39,7 +39,7 @@ void normal_along(stripc const& strip, double t, int side, int order, QELvector*
 // A first guess, for which a procedural curve's approximation will do.
 double rough_param(curve const& along, QELposition const& point) {
   if (!CUR_is_intcurve(along)) return along.param(point);
-  auto const& procedural = static_cast<intcurve const&>(along);
+  auto const& procedural = as<intcurve>(along);
   double const t = (procedural.reversed() ? -1.0 : 1.0) * procedural.cur()->nearest_param(point);
   return along.subsetted() && !(along.param_range() >> t) ? along.param(point) : t;
 }
@@ -64,7 +64,7 @@ std::unique_ptr<surface> analytic_cross_surface(curve const& along, normal_patte
     return std::make_unique<plane>(along.eval_position(normals.t), cross(along.eval_deriv(normals.t), normals.normal));
   }
   if (!CUR_is_ellipse(along)) return nullptr;
-  auto const& arc = static_cast<ellipse const&>(along);
+  auto const& arc = as<ellipse>(along);
   if (normals.in_plane) return std::make_unique<plane>(arc.centre, arc.normal);
   if (normals.constant) return std::make_unique<cone>(arc, 0.0, 1.0);
   if (!normals.turning) return nullptr;
@@ -214,7 +214,7 @@ stripc stripc::restore_data() {
 
 std::unique_ptr<surface> cross_surface(curve const& along, surface const& support, opt_ref<pcurve const> on_support) {
   if (along.undefined() || along.type() == degenerate_curve_type) return nullptr;
-  if (CUR_is_ellipse(along) && static_cast<ellipse const&>(along).major_axis.is_zero()) return nullptr;
+  if (CUR_is_ellipse(along) && as<ellipse>(along).major_axis.is_zero()) return nullptr;
   normal_pattern const normals(along, support, feet_of(on_support.get()));
   std::unique_ptr<surface> crossing = analytic_cross_surface(along, normals);
   if (!crossing) return std::make_unique<stripc>(along, support, on_support);

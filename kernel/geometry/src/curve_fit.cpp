@@ -33,9 +33,9 @@ bs3_curve_ptr bs3_curve_make_cur(curve const& shape, double start, double end, d
   QELinterval const range(start, end);
   if (!is_stretch(range)) sys_error(CURVE_BAD_RANGE);
   if (achieved) *achieved = 0.0;
-  if (CUR_is_straight(shape)) return bs3_curve_make_str(static_cast<straight const&>(shape), start, end);
+  if (CUR_is_straight(shape)) return bs3_curve_make_str(as<straight>(shape), start, end);
   if (int_cur_of<exact_int_cur>(shape) && (shape.natural_form() == PERIODIC || shape.natural_range() >> range)) {
-    intcurve part = static_cast<intcurve const&>(shape);
+    intcurve part = as<intcurve>(shape);
     part.limit(range);
     return part.oriented_cur();
   }

@@ -226,7 +226,7 @@ normal_pattern::normal_pattern(curve const& along, surface const& support, bs2_c
   t = range.interpolate(0.47);
   normal = normal_at(t);
 
-  auto const* arc = CUR_is_ellipse(along) ? static_cast<ellipse const*>(&along) : nullptr;
+  auto const* arc = as<ellipse>(&along);
   auto const in_turning_frame = [&](double at, QELvector const& v) {
     QELunit_vector const tangent = along.eval_direction(at);
     return QELvector(triple_product(tangent, arc->normal, v), dot(tangent, v), dot(arc->normal, v));

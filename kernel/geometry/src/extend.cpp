@@ -40,7 +40,7 @@ QELinterval extend_curve(curve& extended, QELinterval const& wanted) {
   QELinterval const natural = extended.natural_range();
   QELinterval const target = grown_range(extended.param_range(), wanted, natural, extended.natural_period());
   if (CUR_is_intcurve(extended) && extended.natural_form() == OPEN && !(natural >> target)) {
-    auto& procedural = static_cast<intcurve&>(extended);
+    auto& procedural = as<intcurve>(extended);
     procedural.own_int_cur().extend(procedural.reversed() ? -(natural | target) : natural | target);
   }
   if (extended.subsetted()) extended.limit(target);
@@ -57,7 +57,7 @@ QELpar_box extend_surface(surface& extended, QELpar_box const& wanted) {
     definition_target.range(d) = extended.natural_form(d) == OPEN ? natural | target.range(d) : natural;
     outgrows = outgrows || !(natural >> definition_target.range(d));
   }
-  if (outgrows && extended.parametric()) static_cast<spline&>(extended).own_spl_sur().extend(definition_target);
+  if (outgrows && extended.parametric()) as<spline>(extended).own_spl_sur().extend(definition_target);
   for (int const d : {u_direction, v_direction}) {
     if (extended.subsetted(d)) extended.limit(d, target.range(d));
   }
@@ -85,7 +85,7 @@ std::unique_ptr<spline> extend_spline(surface const& original, double length) {
       if (speed > 0.0) wanted.range(d) |= edge + outward * length / speed;
     }
   }
-  auto extended = std::make_unique<spline>(static_cast<spline const&>(original));
+  auto extended = std::make_unique<spline>(as<spline>(original));
   extend_surface(*extended, wanted);
   return extended;
 }

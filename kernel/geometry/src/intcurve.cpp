@@ -239,7 +239,7 @@ std::unique_ptr<pcurve> intcurve::pcur(int index, bool force) const {
 }
 
 bool intcurve::same_shape(curve const& other) const {
-  auto const& that = static_cast<intcurve const&>(other);
+  auto const& that = as<intcurve>(other);
   if (definition_ == that.definition_) return reversed_ == that.reversed_;
   if (!definition_ || !that.definition_) return false;
   int_cur const &mine = *definition_, &theirs = *that.definition_;

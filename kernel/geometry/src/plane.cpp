@@ -39,7 +39,7 @@ plane& plane::operator*=(QELtransf const& transf) {
 
 bool plane::same_shape(surface const& other, double tol) const {
   if (!SUR_is_plane(other)) return false;
-  auto const& flat = static_cast<plane const&>(other);
+  auto const& flat = as<plane>(other);
   return parallel(normal, flat.normal, angle_tolerance(tol)) && std::fabs(signed_distance(flat.root_point)) <= tol;
 }
 

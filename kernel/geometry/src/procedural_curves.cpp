@@ -291,7 +291,7 @@ std::unique_ptr<curve> make_offset_curve(surface const& support, curve const& on
     return transformed_copy(on_surface, translate_transf(distance * normals.normal));
   }
   if (normals.turning) {
-    auto circle = std::make_unique<ellipse>(static_cast<ellipse const&>(on_surface));
+    auto circle = std::make_unique<ellipse>(as<ellipse>(on_surface));
     QELvector const radius = circle->eval_position(normals.t) - circle->centre;
     circle->major_axis *= 1.0 + distance * dot(normals.normal, radius) / radius.len_sq();
     circle->centre += distance * dot(normals.normal, circle->normal) * circle->normal;
@@ -354,8 +354,8 @@ std::unique_ptr<curve> sg_offset_planar_curve(curve const& planar, QELinterval c
     line->limit(range);
     return line;
   }
-  if (CUR_is_ellipse(planar) && static_cast<ellipse const&>(planar).circular()) {
-    auto circle = std::make_unique<ellipse>(static_cast<ellipse const&>(planar));
+  if (CUR_is_ellipse(planar) && as<ellipse>(planar).circular()) {
+    auto circle = std::make_unique<ellipse>(as<ellipse>(planar));
     double const radius = circle->major_axis_length() + sign_of(dot(circle->normal, normal)) * distance;
     if (radius <= QELresabs) return nullptr;
     circle->major_axis = radius * normalise(circle->major_axis);

@@ -127,17 +127,17 @@ std::unique_ptr<surface> offset_surface(surface const* original, QELbox const& r
   if (!original || original->undefined()) return nullptr;
   if (distance == 0.0) return original->copy_surf();
   if (is_plane(original)) {
-    return transformed_copy(*original, translate_transf(distance * static_cast<plane const*>(original)->normal));
+    return transformed_copy(*original, translate_transf(distance * as<plane>(original)->normal));
   }
-  if (is_cone(original) && static_cast<cone const*>(original)->circular()) {
-    return offset_circular_cone(*static_cast<cone const*>(original), distance);
+  if (is_cone(original) && as<cone>(original)->circular()) {
+    return offset_circular_cone(*as<cone>(original), distance);
   }
   if (is_sphere(original)) {
-    auto ball = std::make_unique<sphere>(*static_cast<sphere const*>(original));
+    auto ball = std::make_unique<sphere>(*as<sphere>(original));
     return offset_radius(ball->radius, distance) ? std::move(ball) : nullptr;
   }
   if (is_torus(original)) {
-    auto ring = std::make_unique<torus>(*static_cast<torus const*>(original));
+    auto ring = std::make_unique<torus>(*as<torus>(original));
     return offset_radius(ring->minor_radius, distance, std::max(0.0, -ring->major_radius)) ? std::move(ring) : nullptr;
   }
   if (auto const* offset = spl_sur_of<off_spl_sur>(*original)) {

@@ -149,7 +149,7 @@ sphere& sphere::operator*=(QELtransf const& transf) {
 
 bool sphere::same_shape(surface const& other, double tol) const {
   if (!SUR_is_sphere(other)) return false;
-  auto const& ball = static_cast<sphere const&>(other);
+  auto const& ball = as<sphere>(other);
   return distance(centre, ball.centre) <= tol && std::fabs(radius - ball.radius) <= tol;
 }
 
@@ -252,7 +252,7 @@ torus& torus::operator*=(QELtransf const& transf) {
 
 bool torus::same_shape(surface const& other, double tol) const {
   if (!SUR_is_torus(other)) return false;
-  auto const& ring = static_cast<torus const&>(other);
+  auto const& ring = as<torus>(other);
   return distance(centre, ring.centre) <= tol && std::fabs(major_radius - ring.major_radius) <= tol &&
          std::fabs(minor_radius - ring.minor_radius) <= tol &&
          std::fabs(major_radius) * cross(normal, ring.normal).len() <= tol;

@@ -89,7 +89,7 @@ spline& spline::operator*=(QELtransf const& transf) {
 
 bool spline::same_shape(surface const& other, double tol) const {
   if (!SUR_is_spline(other)) return false;
-  auto const& that = static_cast<spline const&>(other);
+  auto const& that = as<spline>(other);
   if (reversed_ != that.reversed_) return false;
   if (definition_ == that.definition_) return true;
   if (!definition_ || !that.definition_) return false;

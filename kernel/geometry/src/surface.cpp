@@ -298,7 +298,7 @@ std::unique_ptr<curve> surface::param_line(int running_direction, double other_v
 std::unique_ptr<curve> surface::u_param_line(double v) const { return param_line(u_direction, v); }
 std::unique_ptr<curve> surface::v_param_line(double u) const { return param_line(v_direction, u); }
 
-bool is_cylinder(surface const* s) { return is_cone(s) && static_cast<cone const*>(s)->cylinder(); }
+bool is_cylinder(surface const* s) { return is_cone(s) && as<cone>(s)->cylinder(); }
 
 // ---- Text
 

@@ -11,6 +11,7 @@
 #include "kernel/geometry/surf_int_cur.hpp"
 #include "kernel/intersect/src/exact_sections.hpp"
 #include "kernel/intersect/src/subdivision.hpp"
+#include "kernel/numerics/false_position.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 
@@ -244,35 +245,27 @@ class branch_tracer::march {
     return peak && beyond(*peak) > pair_.tolerance() ? peak : std::nullopt;
   }
 
-  // By false position with the Illinois rule.
   template <class Excess>
   pair_place reach_edge(pair_place const& outside, Excess const& beyond) const {
     constexpr int max_iterations = 30;
     double const close = 1e-3 * pair_.tolerance();
-    double s[2] = {0.0, 1.0};
-    double value[2] = {beyond(last()), beyond(outside)};
-    if (value[0] >= -close) {
+    double inside = 0.0;
+    double excess = beyond(last());
+    if (excess >= -close) {
       // From the edge itself the branch may first dip inside.
-      s[0] = 0.5;
-      std::optional<pair_place> const middle = between(outside, s[0]);
-      if (!middle || (value[0] = beyond(*middle)) >= -close) return last();
+      inside = 0.5;
+      std::optional<pair_place> const middle = between(outside, inside);
+      if (!middle || (excess = beyond(*middle)) >= -close) return last();
     }
+    false_position search(inside, excess, 1.0, beyond(outside));
     pair_place best = outside;
     for (int i = 0; i < max_iterations; ++i) {
-      double const fraction = interpolate(value[0] / (value[0] - value[1]), s[0], s[1]);
+      double const fraction = search.next();
       std::optional<pair_place> const trial = between(outside, fraction);
       if (!trial) break;
       best = *trial;
-      double const found = beyond(best);
-      if (std::fabs(found) <= close) break;
-      if (found * value[1] < 0.0) {
-        s[0] = s[1];
-        value[0] = value[1];
-      } else {
-        value[0] *= 0.5;
-      }
-      s[1] = fraction;
-      value[1] = found;
+      search.add(fraction, beyond(best));
+      if (std::fabs(search.last_value()) <= close) break;
     }
     return best;
   }

@@ -6,6 +6,7 @@
 
 #include "kernel/base/messages/intersect.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/numerics/false_position.hpp"
 
 namespace qel {
 
@@ -224,25 +225,17 @@ class scanner {
     return best;
   }
 
-  // Where a rate, which points opposite ways at a and b, turns round. By false position with the Illinois rule.
-  approach turning_point(approach a, approach b, QELvector approach::*rate) {
+  // Where a rate, which points opposite ways at a and b, turns round.
+  approach turning_point(approach const& a, approach b, QELvector approach::*rate) {
     QELvector const axis = b.*rate - a.*rate;
-    double value_a = dot(a.*rate, axis);
-    double value_b = dot(b.*rate, axis);
-    for (int i = 0; i < max_iterations && value_a != value_b; ++i) {
-      double const t = interpolate(value_a / (value_a - value_b), a.t, b.t);
+    if (axis.is_zero(0.0)) return b;
+    false_position search(a.t, dot(a.*rate, axis), b.t, dot(b.*rate, axis));
+    for (int i = 0; i < max_iterations; ++i) {
+      double const t = search.next();
       double const moved = std::fabs(t - b.t) * b.velocity.len();
-      approach const next = probe(t, b.place);
-      double const value = dot(next.*rate, axis);
-      if (value * value_b < 0.0) {
-        a = b;
-        value_a = value_b;
-      } else {
-        value_a *= 0.5;
-      }
-      b = next;
-      value_b = value;
-      if (value == 0.0 || (i > 0 && moved < 1e-5 * tolerance_)) break;
+      b = probe(t, b.place);
+      search.add(t, dot(b.*rate, axis));
+      if (search.last_value() == 0.0 || (i > 0 && moved < 1e-5 * tolerance_)) break;
     }
     return b;
   }

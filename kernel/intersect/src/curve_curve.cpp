@@ -35,7 +35,7 @@ class curve_target final : public scan_target {
     double const t = pieces.empty() ? shape_.foot_param(point) : shape_.foot_param(point, guess);
     double const near = reduce_to_range(range_, period_, t);
     if (range_ >> near || !CUR_is_ellipse(shape_)) return range_.clamp(near);
-    auto const& oval = static_cast<ellipse const&>(shape_);
+    auto const& oval = as<ellipse>(shape_);
     return oval.circular() ? range_.clamp(near) : nearest_on_arc(oval, point, t);
   }
 

@@ -18,7 +18,7 @@ class surface_target final : public scan_target {
       pieces = flat_pieces(shape, shape.param_range());
       std::erase_if(pieces, [&](flat_piece const& piece) { return !(piece.box && region); });
     } else if (SUR_is_torus(shape)) {
-      auto const& ring = static_cast<torus const&>(shape);
+      auto const& ring = as<torus>(shape);
       feature_size = std::max(std::fabs(ring.minor_radius), 0.25 * ring.major_radius);
     } else if (shape.type() == stripc_type) {
       feature_size = 0.125 * shape.bound().diagonal();
@@ -71,12 +71,12 @@ QELinterval interest_in_cone(straight const& line, cone const& target) {
 
 QELinterval window_on(curve const& path, QELinterval const& range, surface const& target, QELbox const& box) {
   if (range.finite() || !CUR_is_straight(path)) return range;
-  auto const& line = static_cast<straight const&>(path);
+  auto const& line = as<straight>(path);
   if (box.finite()) return finite_window(line, range, shadow_of_box(line, box));
-  if (SUR_is_cone(target)) return finite_window(line, range, interest_in_cone(line, static_cast<cone const&>(target)));
+  if (SUR_is_cone(target)) return finite_window(line, range, interest_in_cone(line, as<cone>(target)));
   if (!SUR_is_plane(target)) return finite_window(line, range, shadow_of_box(line, target.unsubset()->bound()));
 
-  auto const& flat = static_cast<plane const&>(target);
+  auto const& flat = as<plane>(target);
   QELinterval interest(0.0);
   if (!perpendicular(line.direction, flat.normal))
     interest |= -flat.signed_distance(line.root_point) / dot(line.eval_deriv(0.0), flat.normal);
@@ -123,8 +123,8 @@ curve_surf_list stretch_record(stretch_end const& end, curve const& path, surfac
 
 bool is_ellipse_clear_of_plane(curve const& path, surface const& target, double tolerance) {
   if (!CUR_is_ellipse(path) || !SUR_is_plane(target)) return false;
-  auto const& arc = static_cast<ellipse const&>(path);
-  auto const& flat = static_cast<plane const&>(target);
+  auto const& arc = as<ellipse>(path);
+  auto const& flat = as<plane>(target);
   double const swing = std::hypot(dot(arc.major_axis, flat.normal), dot(arc.minor_axis(), flat.normal));
   return std::fabs(flat.signed_distance(arc.centre)) > swing + 2.0 * tolerance;
 }

@@ -32,7 +32,7 @@ double probe_param(QELinterval const& range) {
 // The part of a line on a cone that is on the right side of the apex.
 QELinterval range_on_nappe(straight const& line, surface const& on) {
   if (!SUR_is_cone(on) || is_cylinder(&on)) return QELinterval(interval_infinite);
-  auto const& funnel = static_cast<cone const&>(on);
+  auto const& funnel = as<cone>(on);
   QELposition const apex = funnel.get_apex();
   double const t = line.foot_param(apex);
   return QELinterval(
@@ -52,7 +52,7 @@ class record_maker {
     curve const& path = *found.shape;
     QELinterval range = path.param_range();
     if (CUR_is_straight(path)) {
-      for (surface const* on : {&first_, &second_}) range &= range_on_nappe(static_cast<straight const&>(path), *on);
+      for (surface const* on : {&first_, &second_}) range &= range_on_nappe(as<straight>(path), *on);
       if (range.length() <= QELresabs) return;
     }
     std::vector<double> cuts;

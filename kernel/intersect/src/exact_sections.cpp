@@ -124,14 +124,13 @@ class section_finder {
 
  private:
   bool solve(surface const& a, surface const& b) {
-    if (SUR_is_plane(b)) return two_planes(static_cast<plane const&>(a), static_cast<plane const&>(b));
+    if (SUR_is_plane(b)) return two_planes(as<plane>(a), as<plane>(b));
     if (b.type() > torus_type) return false;
     if (about_common_axis(a, b)) return true;
-    if (SUR_is_torus(b)) return meridians(static_cast<torus const&>(b), a);
+    if (SUR_is_torus(b)) return meridians(as<torus>(b), a);
     if (!SUR_is_cone(b)) return false;
-    auto const& second = static_cast<cone const&>(b);
-    return SUR_is_plane(a) ? plane_and_cone(static_cast<plane const&>(a), second)
-                           : two_cones(static_cast<cone const&>(a), second);
+    auto const& second = as<cone>(b);
+    return SUR_is_plane(a) ? plane_and_cone(as<plane>(a), second) : two_cones(as<cone>(a), second);
   }
 
   bool aligned(QELvector const& a, QELvector const& b) const { return biparallel(a, b, parallel_angle_); }
@@ -159,20 +158,19 @@ class section_finder {
 
   static std::optional<axis_line> own_axis(surface const& shape) {
     if (SUR_is_cone(shape)) {
-      ellipse const& base = static_cast<cone const&>(shape).base;
+      ellipse const& base = as<cone>(shape).base;
       return axis_line{base.centre, base.normal, normalise(base.major_axis)};
     }
     if (!SUR_is_torus(shape)) return std::nullopt;
-    auto const& ring = static_cast<torus const&>(shape);
+    auto const& ring = as<torus>(shape);
     return axis_line{ring.centre, ring.normal, ring.origin_dir};
   }
 
   static axis_line likely_axis(surface const& a, surface const& b) {
     if (auto const axis = own_axis(a)) return *axis;
     if (auto const axis = own_axis(b)) return *axis;
-    auto const& ball = static_cast<sphere const&>(b);
-    QELvector direction = SUR_is_plane(a) ? QELvector(static_cast<plane const&>(a).normal)
-                                          : ball.centre - static_cast<sphere const&>(a).centre;
+    auto const& ball = as<sphere>(b);
+    QELvector direction = SUR_is_plane(a) ? QELvector(as<plane>(a).normal) : ball.centre - as<sphere>(a).centre;
     if (direction.is_zero(QELresmch)) direction = ball.pole_dir;
     return {ball.centre, normalise(direction),
             biparallel(direction, ball.pole_dir) ? ball.uv_oridir : any_perpendicular(direction)};
@@ -180,22 +178,22 @@ class section_finder {
 
   std::optional<profile> outline(surface const& shape, axis_line const& axis) const {
     if (SUR_is_plane(shape)) {
-      auto const& flat = static_cast<plane const&>(shape);
+      auto const& flat = as<plane>(shape);
       if (!aligned(flat.normal, axis.direction)) return std::nullopt;
       return profile{{0.0, -flat.signed_distance(axis.root) / dot(flat.normal, axis.direction)}, {1.0, 0.0}};
     }
     if (SUR_is_sphere(shape)) {
-      auto const& ball = static_cast<sphere const&>(shape);
+      auto const& ball = as<sphere>(shape);
       if (!axis.holds(ball.centre)) return std::nullopt;
       return profile{{0.0, axis.height_of(ball.centre)}, {}, std::fabs(ball.radius)};
     }
     axis_line const own = *own_axis(shape);
     if (!aligned(own.direction, axis.direction) || !axis.holds(own.root)) return std::nullopt;
     if (SUR_is_torus(shape)) {
-      auto const& ring = static_cast<torus const&>(shape);
+      auto const& ring = as<torus>(shape);
       return profile{{ring.major_radius, axis.height_of(own.root)}, {}, std::fabs(ring.minor_radius)};
     }
-    auto const& funnel = static_cast<cone const&>(shape);
+    auto const& funnel = as<cone>(shape);
     if (!funnel.circular()) return std::nullopt;
     return profile{{funnel.base.major_axis_length(), axis.height_of(own.root)},
                    {funnel.sine_angle, dot(own.direction, axis.direction) * funnel.cosine_angle}};
@@ -345,7 +343,7 @@ class section_finder {
     found_.points.clear();
     std::erase_if(found_.curves, [&](exact_curve const& found) {
       return CUR_is_ellipse(*found.shape) && !b.cylinder() &&
-             inscribed_radius(b, static_cast<ellipse const&>(*found.shape).centre) < 0.0;
+             inscribed_radius(b, as<ellipse>(*found.shape).centre) < 0.0;
     });
 
     QELposition middle;
@@ -384,10 +382,10 @@ class section_finder {
   }
 
   bool meridians(torus const& ring, surface const& other) {
-    if (SUR_is_sphere(other)) return meridians_on_sphere(ring, static_cast<sphere const&>(other));
+    if (SUR_is_sphere(other)) return meridians_on_sphere(ring, as<sphere>(other));
     QELvector side;
     if (SUR_is_plane(other)) {
-      side = cross(ring.normal, static_cast<plane const&>(other).normal);
+      side = cross(ring.normal, as<plane>(other).normal);
     } else {
       axis_line const axis = *own_axis(other);
       side = SUR_is_cone(other) ? cross(ring.normal, axis.direction) : axis.root - ring.centre;

@@ -31,13 +31,13 @@ QELbox default_region(surface const& first, surface const& second) {
   double size = 0.0;
   for (auto const& [shape, other] : {std::pair(&first, &second), std::pair(&second, &first)}) {
     if (!is_cone(shape)) continue;
-    auto const& funnel = static_cast<cone const&>(*shape);
+    auto const& funnel = as<cone>(*shape);
     ellipse const& base = funnel.base;
     region |= base.centre;
     size += base.major_axis_length() * std::max(1.0, base.radius_ratio);
     region |= other->find_foot(base.centre).point;
     if (!is_cone(other)) continue;
-    ellipse const& other_base = static_cast<cone const&>(*other).base;
+    ellipse const& other_base = as<cone>(*other).base;
     double along = 0.0;
     double other_along = 0.0;
     if (int_2_lines_3d(base.centre, base.normal, other_base.centre, other_base.normal, along, other_along) &&
@@ -120,7 +120,7 @@ std::unique_ptr<curve> fitted_ellipse(traced_branch const& branch) {
   QELposition const centre = mean + x * x_axis + y * y_axis;
   std::unique_ptr<curve> made = ellipse_from_conjugates(
       centre, std::sqrt(level / a) * x_axis, std::sqrt(level / (a * determinant)) * (a * y_axis - b * x_axis));
-  auto& oval = static_cast<ellipse&>(*made);
+  auto& oval = as<ellipse>(*made);
   if (std::fabs(oval.radius_ratio - 1.0) * oval.major_axis_length() <= 0.1 * QELresabs) oval.radius_ratio = 1.0;
   return made;
 }
@@ -187,7 +187,7 @@ class general_intersector {
   void add_singular_points(int side) {
     surface const& shape = pair_.surf(side);
     if (!SUR_is_cone(shape) && !SUR_is_torus(shape)) return;
-    if (SUR_is_torus(shape) && std::fabs(static_cast<torus const&>(shape).major_radius) <= QELresabs) return;
+    if (SUR_is_torus(shape) && std::fabs(as<torus>(shape).major_radius) <= QELresabs) return;
     QELinterval const range = shape.natural_range(u_direction);
     for (double u : {range.start_pt(), range.end_pt()}) {
       if (std::fabs(u) >= d3_large_value || !shape.singular_u(u)) continue;

@@ -82,13 +82,13 @@ class searcher {
       std::erase_if(pieces_, [&](flat_piece const& piece) { return !(piece.box && box_); });
       for (flat_piece const& piece : pieces_) least_feature_ = std::min(least_feature_, piece.box.diagonal());
     } else if (SUR_is_torus(other_)) {
-      auto const& ring = static_cast<torus const&>(other_);
+      auto const& ring = as<torus>(other_);
       least_feature_ = std::fabs(ring.minor_radius);
       largest_cell_ = std::max(least_feature_, 0.25 * ring.major_radius);
     } else if (SUR_is_sphere(other_)) {
-      least_feature_ = std::fabs(static_cast<sphere const&>(other_).radius);
+      least_feature_ = std::fabs(as<sphere>(other_).radius);
     } else if (SUR_is_cone(other_)) {
-      ellipse const& base = static_cast<cone const&>(other_).base;
+      ellipse const& base = as<cone>(other_).base;
       least_feature_ = base.major_axis_length() * std::min(base.radius_ratio, 1.0);
     }
   }
@@ -344,7 +344,7 @@ int searched_side(offset_pair const& pair) {
   auto const awkwardness = [](surface const& shape) {
     if (shape.parametric()) return d3_large_value;
     if (!SUR_is_cone(shape)) return static_cast<double>(shape.type());
-    auto const& funnel = static_cast<cone const&>(shape);
+    auto const& funnel = as<cone>(shape);
     return static_cast<double>(cone_type) + 1.0 / (1.0 + funnel.base.major_axis_length()) +
            (funnel.cylinder() ? 0.0 : 1.0) + (funnel.circular() ? 0.0 : 2.0);
   };

@@ -77,9 +77,9 @@ std::vector<double> curve_breaks(curve const& path, QELinterval const& range) {
   double const arcs = std::ceil(std::min(range.length(), max_turns * QEL_TWO_PI) / arc_step);
   std::vector<double> coarse = even_breaks(range, CUR_is_ellipse(path) ? static_cast<int>(arcs) : 2);
   if (CUR_is_ellipse(path)) {
-    if (static_cast<ellipse const&>(path).circular() && range.length() <= max_turns * QEL_TWO_PI) return coarse;
+    if (as<ellipse>(path).circular() && range.length() <= max_turns * QEL_TWO_PI) return coarse;
   } else if (CUR_is_intcurve(path)) {
-    auto const& spline_curve = static_cast<intcurve const&>(path);
+    auto const& spline_curve = as<intcurve>(path);
     double const sense = spline_curve.reversed() ? -1.0 : 1.0;
     add_knots(coarse, spline_curve.cur()->spline().distinct_knots(), sense, path.natural_period());
     // The approximation turns as the curve does, and is far cheaper.

@@ -164,10 +164,10 @@ void CURVE::debug_ent(FILE* file) const {
 
 CURVE* make_curve(curve const& equation) {
   switch (equation.type()) {
-    case straight_type: return new STRAIGHT(static_cast<straight const&>(equation));
-    case ellipse_type: return new ELLIPSE(static_cast<ellipse const&>(equation));
-    case degenerate_curve_type: return new DEGENERATE_CURVE(static_cast<degenerate_curve const&>(equation));
-    case intcurve_type: return new INTCURVE(static_cast<intcurve const&>(equation));
+    case straight_type: return new STRAIGHT(as<straight>(equation));
+    case ellipse_type: return new ELLIPSE(as<ellipse>(equation));
+    case degenerate_curve_type: return new DEGENERATE_CURVE(as<degenerate_curve>(equation));
+    case intcurve_type: return new INTCURVE(as<intcurve>(equation));
     default: sys_error(CURVE_BAD_DATA);
   }
 }
@@ -222,11 +222,11 @@ bool GENERAL_SURFACE::assign(surface const& equation) {
 
 SURFACE* make_surface(surface const& equation) {
   switch (equation.type()) {
-    case plane_type: return new PLANE(static_cast<plane const&>(equation));
-    case cone_type: return new CONE(static_cast<cone const&>(equation));
-    case sphere_type: return new SPHERE(static_cast<sphere const&>(equation));
-    case torus_type: return new TORUS(static_cast<torus const&>(equation));
-    case spline_type: return new SPLINE(static_cast<spline const&>(equation));
+    case plane_type: return new PLANE(as<plane>(equation));
+    case cone_type: return new CONE(as<cone>(equation));
+    case sphere_type: return new SPHERE(as<sphere>(equation));
+    case torus_type: return new TORUS(as<torus>(equation));
+    case spline_type: return new SPLINE(as<spline>(equation));
     default: return new GENERAL_SURFACE(equation);
   }
 }

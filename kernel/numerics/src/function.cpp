@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "kernel/base/messages/numerics.hpp"
+#include "kernel/numerics/false_position.hpp"
 
 namespace qel {
 
@@ -119,17 +120,12 @@ class root_search {
     return best;
   }
 
-  // Regula falsi with the Illinois correction.
-  sample crossing(sample a, sample b) {
-    for (int i = 0; i < max_iterations && std::abs(b.t - a.t) > resolution_; ++i) {
-      sample const next = at(b.t - b.f * (b.t - a.t) / (b.f - a.f));
-      if (!next.defined() || std::abs(next.f) <= 1e-4 * tol_) return next;
-      if ((next.f < 0.0) == (b.f < 0.0)) {
-        a.f *= 0.5;
-      } else {
-        a = b;
-      }
-      b = next;
+  sample crossing(sample const& a, sample b) {
+    false_position search(a.t, a.f, b.t, b.f);
+    for (int i = 0; i < max_iterations && search.width() > resolution_; ++i) {
+      b = at(search.next());
+      if (!b.defined() || std::abs(b.f) <= 1e-4 * tol_) break;
+      search.add(b.t, b.f);
     }
     return b;
   }

@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "kernel/blend_surfaces/vbl_surf.hpp"
+#include "kernel/numerics/false_position.hpp"
 #include "kernel/topology/face_domain.hpp"
-#include "kernel/topology/src/bracketed_root.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
 namespace qel {

@@ -57,9 +57,9 @@ QELbox bulge_of(FACE const* face, surface const& shape) {
   if (!face->loop()) return shape.bound();
   if (SUR_is_plane(shape) || is_cylinder(&shape)) return {};
   std::shared_ptr<face_domain const> const domain = domain_of(face);
-  if (SUR_is_sphere(shape)) return bulge_of_sphere(*domain, static_cast<sphere const&>(shape));
+  if (SUR_is_sphere(shape)) return bulge_of_sphere(*domain, as<sphere>(shape));
   if (!SUR_is_cone(shape)) return shape.bound(domain->extent());
-  auto const& sides = static_cast<cone const&>(shape);
+  auto const& sides = as<cone>(shape);
   return domain->extent().u_range() >> sides.apex_param() ? QELbox(sides.get_apex()) : QELbox();
 }
 

@@ -200,7 +200,7 @@ bool validate_face_loops(FACE const* face) {
   std::shared_ptr<face_domain const> const domain = domain_of(face);
   if (!domain->bounded() || domain->misplaced_coedge()) return false;
   if (surface const* shape = surface_or_null(face); is_cone(shape) && !is_cylinder(shape)) {
-    bool const reaches_apex = domain->extent().u_range() >> static_cast<cone const*>(shape)->apex_param();
+    bool const reaches_apex = domain->extent().u_range() >> as<cone>(shape)->apex_param();
     if (reaches_apex && std::ranges::none_of(coedges_of(face), coedge_start_at_apex)) sys_error(TOPO_MISSING_APEX);
   }
   return true;

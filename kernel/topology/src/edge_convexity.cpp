@@ -1,4 +1,5 @@
 #include "kernel/topology/edge_convexity.hpp"
+#include "kernel/numerics/false_position.hpp"
 
 #include <array>
 #include <cmath>
@@ -9,7 +10,6 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/split_merge.hpp"
-#include "kernel/topology/src/bracketed_root.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
 namespace qel {

@@ -52,7 +52,7 @@ QELunit_vector normal_at(COEDGE const* coedge, double t, QELposition (*end_posit
   if (!shape || !coedge->edge()) return null_unitvec;
   QELunit_vector normal;
   if (is_plane(shape)) {
-    normal = static_cast<plane const*>(shape)->normal;
+    normal = as<plane>(shape)->normal;
   } else {
     edge_path const path(coedge);
     QELposition const position = end_position && !path.has_curve() ? end_position(coedge, NULL_REF) : path.position(t);
@@ -189,7 +189,7 @@ bool coedge_start_at_apex(COEDGE const* coedge) {
   if (!shape || !has_point(coedge->start()) || is_plane(shape) || is_sphere(shape)) return false;
   QELposition const& position = coedge->start()->position();
   if (is_cone(shape)) {
-    auto const* sides = static_cast<cone const*>(shape);
+    auto const* sides = as<cone>(shape);
     return !sides->cylinder() && same_point(sides->get_apex(), position, working_tolerance(coedge->start()));
   }
   surface_chart const chart(*shape);

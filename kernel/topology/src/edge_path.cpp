@@ -40,13 +40,13 @@ QELvector edge_path::curvature(double t) const { return curve_->eval_curvature(c
 
 QELposition edge_path::rough_position(double t) const {
   if (analytic()) return position(t);
-  auto const& fitted = static_cast<intcurve const&>(*curve_);
+  auto const& fitted = as<intcurve>(*curve_);
   bs3_curve_def const& fit = *fitted.cur();
   double const own = reduce_to_range(fit.range(), fitted.natural_period(), curve_param(fitted.reversed() ? -t : t));
   return fit.range() >> own ? fit.position(own) : position(t);
 }
 
-double edge_path::roughness() const { return analytic() ? 0.0 : static_cast<intcurve const*>(curve_)->fitol(); }
+double edge_path::roughness() const { return analytic() ? 0.0 : as<intcurve>(curve_)->fitol(); }
 
 int edge_path::span_count() const {
   constexpr double widest_arc = QEL_PI / 3.0;
@@ -54,13 +54,13 @@ int edge_path::span_count() const {
   if (is_ellipse(curve_)) return static_cast<int>(std::clamp(std::ceil(range_.length() / widest_arc), 1.0, most));
   if (!is_intcurve(curve_)) return 1;
   double const share = range_.length() / std::max(curve_->natural_range().length(), QELresnor);
-  double const control_points = static_cast<intcurve const*>(curve_)->cur()->count();
+  double const control_points = as<intcurve>(curve_)->cur()->count();
   return static_cast<int>(std::clamp(0.5 * share * control_points, fewest, most));
 }
 
 // A fit has three control points to a span, and many spans to each turn of its curve.
 int edge_path::first_span_count() const {
-  bool const fitted = is_intcurve(curve_) && static_cast<intcurve const*>(curve_)->fitol() > 0.0;
+  bool const fitted = is_intcurve(curve_) && as<intcurve>(curve_)->fitol() > 0.0;
   return fitted ? std::max(4, span_count() / 3) : span_count();
 }
 

@@ -112,8 +112,7 @@ class face_record {
 bool stays_on_one_side(QELbox const& box, surface const& shape, double tolerance) {
   if (!SUR_is_plane(shape)) return false;
   QELinterval heights;
-  for (int i = 0; i < QELbox::corner_count; ++i)
-    heights |= static_cast<plane const&>(shape).signed_distance(box.corner(i));
+  for (int i = 0; i < QELbox::corner_count; ++i) heights |= as<plane>(shape).signed_distance(box.corner(i));
   return heights.start_pt() > -tolerance || heights.end_pt() < tolerance;
 }
 

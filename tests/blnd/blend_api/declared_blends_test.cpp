@@ -48,7 +48,7 @@ class declared_blends : public testing::Test {
 
   // Cuts a support in two across the blend.
   static std::vector<FACE*> cut_across(FACE* flat, double fraction) {
-    QELvector const u_axis = static_cast<plane const&>(flat->geometry()->equation()).u_axis();
+    QELvector const u_axis = as<plane>(flat->geometry()->equation()).u_axis();
     return sg_split_face_at_percent(flat, std::abs(u_axis.x()) > 0.5, fraction);
   }
 

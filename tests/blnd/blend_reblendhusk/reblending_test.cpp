@@ -153,7 +153,7 @@ TEST_F(reblending, a_coarse_copy_is_recognised) {
   ASSERT_OK(api_rq_reblend_auto(body.get()));
   EXPECT_EQ(counts(body), std::pair(1, 1));
   ASSERT_TRUE(is_CONE(face->geometry()));
-  EXPECT_NEAR(static_cast<cone const&>(face->geometry()->equation()).base.major_axis_length(), 2.0, 0.02);
+  EXPECT_NEAR(as<cone>(face->geometry()->equation()).base.major_axis_length(), 2.0, 0.02);
   EXPECT_TRUE(check_body_validity(body.get()).ok());
 }
 
@@ -284,7 +284,7 @@ TEST_F(reblending, a_split_round_is_rebuilt_in_its_pieces) {
 class raised_top : public BLEND_EDIT {
  public:
   explicit raised_top(FACE const* top) : top_(top) {
-    plane raised = static_cast<plane const&>(top->geometry()->equation());
+    plane raised = as<plane>(top->geometry()->equation());
     raised.root_point += raised.normal;
     surface_.reset(make_surface(raised));
   }
@@ -315,7 +315,7 @@ TEST_F(reblending, a_local_operation_is_given_the_round_that_will_fit) {
   EXPECT_FALSE(found[1]);
   ASSERT_TRUE(found[0]);
   ASSERT_TRUE(is_cylinder(found[0]->blend_surface.get()));
-  EXPECT_NEAR(static_cast<cone const&>(*found[0]->blend_surface).base.centre.z(), 9, QELresabs);
+  EXPECT_NEAR(as<cone>(*found[0]->blend_surface).base.centre.z(), 9, QELresabs);
   ASSERT_EQ(found[0]->spring_list.size(), 2);
   EXPECT_NEAR(found[0]->spring_list[0].spring_curve->eval_position(0).z(), 11, QELresabs);
   EXPECT_TRUE(is_EDGE(found[0]->spring_list[0].on_entity));
@@ -341,7 +341,7 @@ TEST_F(reblending, a_round_is_followed_onto_an_uneven_face) {
   ASSERT_EQ(halves.size(), 2);
   scenarios::degrade_rounds(body.get(), {2, {}, {}, {}});
   FACE* const uneven = halves[1];
-  auto shape = std::make_unique<bs3_surf_def>(*static_cast<spline const&>(uneven->geometry()->equation()).sur());
+  auto shape = std::make_unique<bs3_surf_def>(*as<spline>(uneven->geometry()->equation()).sur());
   int const rows = shape->count(spline_u);
   for (int j = 1; j + 1 < shape->count(spline_v); ++j) {
     for (int const edge : {0, rows - 1}) {

@@ -38,7 +38,7 @@ TEST_F(edge_merging, halves_of_an_edge_on_separate_splines_get_one_round) {
     EDGE* first = sharp_edge_at(halved.get(), point);
     ENTITY_LIST const halves{first, split_at(first, edge_param_pos(first, first->param_range().interpolate(0.4)))};
     for (EDGE* half : halves.array<EDGE>()) {
-      auto const& path = static_cast<intcurve const&>(half->geometry()->equation());
+      auto const& path = as<intcurve>(half->geometry()->equation());
       half->set_geometry(make_curve(intcurve(bs3_curve_subset(path.oriented_cur().get(), half->curve_range()),
                                              path.fitol(), opt_ref<surface const>::from_pointer(path.surf1()),
                                              opt_ref<surface const>::from_pointer(path.surf2()))));

@@ -66,7 +66,7 @@ TEST(VariableRound, HasItsSplineFittedThroughItsSlicesAndDumped) {
   blend->blend_splsur()->set_fits_itself(false);
   ffblend_geom_ptr const geom = blend->construct_geom();
   ASSERT_TRUE(geom);
-  auto const& shape = static_cast<spline const&>(*geom->blend_surf);
+  auto const& shape = as<spline>(*geom->blend_surf);
   for (double const share : {0.0, 0.3, 0.5, 0.9, 1.0}) {
     // Half way across, the rational section and the exact one have the same parameter.
     QELpar_pos const uv(0.5, shape.param_range_v().interpolate(share));

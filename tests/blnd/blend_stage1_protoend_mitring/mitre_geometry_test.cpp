@@ -31,8 +31,8 @@ TEST(mitre_surface, lies_at_equal_offsets_from_both_edges) {
                                                            {&line, &hollow}, {&wider, &left},    {&wider, &hollow},
                                                            {&hollow, &left}, {&tangent, &smooth}};
   for (auto const& [in, out] : corners) {
-    QELunit_vector const normal = is_ellipse(in)    ? static_cast<ellipse const*>(in)->normal
-                                  : is_ellipse(out) ? static_cast<ellipse const*>(out)->normal
+    QELunit_vector const normal = is_ellipse(in)    ? as<ellipse>(in)->normal
+                                  : is_ellipse(out) ? as<ellipse>(out)->normal
                                                     : up;
     std::unique_ptr<surface> const mitre = find_mitre_surface(*in, *out, origin, normal, 0.0, 0.0, 1.0);
     ASSERT_TRUE(mitre);

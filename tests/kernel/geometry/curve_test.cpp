@@ -15,7 +15,7 @@ constexpr double fractions[] = {0.037, 0.213, 0.471, 0.733, 0.958};
 
 void expect_on_its_surfaces(curve const& shape, double t) {
   if (!CUR_is_intcurve(shape)) return;
-  int_cur const& definition = static_cast<intcurve const&>(shape).get_int_cur();
+  int_cur const& definition = as<intcurve>(shape).get_int_cur();
   auto const* meeting = dynamic_cast<surf_int_cur const*>(&definition);
   for (int const side : {0, 1}) {
     if (!definition.surf(side)) continue;

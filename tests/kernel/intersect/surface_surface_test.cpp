@@ -27,7 +27,7 @@ std::string summary(surf_surf_list const& records) {
     curve const* path = record.cur.get();
     char letter = record.int_type == int_coincident ? '=' : 'p';
     if (path) letter = is_straight(path) ? 'l' : 'i';
-    if (is_ellipse(path)) letter = static_cast<ellipse const*>(path)->circular() ? 'c' : 'e';
+    if (is_ellipse(path)) letter = as<ellipse>(path)->circular() ? 'c' : 'e';
     if (path && record.int_type == int_tangent) letter = static_cast<char>(std::toupper(letter));
     words.push_back(letter + std::string(path ? !!record.start_term + !!record.end_term : 0, '\''));
   }

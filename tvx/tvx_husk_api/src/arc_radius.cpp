@@ -262,7 +262,7 @@ bs2_curve_ptr composite_function(EDGE const* edge, bool against, radius_end cons
   if (!edge || !edge->geometry() || !CUR_is_ellipse(edge->geometry()->equation())) return nullptr;
   if (edge->param_range().length() >= 2.0 * std::numbers::pi - QELresabs) return nullptr;
   if (std::fabs(first.radius - second.radius) <= QELresabs) return nullptr;
-  auto const& arc = static_cast<ellipse const&>(edge->geometry()->equation());
+  auto const& arc = as<ellipse>(edge->geometry()->equation());
 
   // The arc runs as its ellipse does, whatever the edge and the parameter do.
   bool const reversed = edge->sense() == REVERSED;
