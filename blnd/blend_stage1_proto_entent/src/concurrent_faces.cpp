@@ -280,14 +280,24 @@ FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
   return cap_open_ends(face, sheet, del_list);
 }
 
-FACE* ATTRIB_CONC_BLEND::cap_open_ends(FACE* face, BODY* sheet, ENTITY_LIST& del_list) {
+namespace {
+
+// Each section with the corner of the body that it rounds off, and half as much again.
+QELbox capping_region(march_record const& march) {
   QELbox region;
-  for (blend_slice const* slice = march_->first_slice; slice; slice = slice->next) {
-    QELvector const arms =
-        (slice->get_spring_pos(0) - slice->spine_pos) + (slice->get_spring_pos(1) - slice->spine_pos);
+  for (blend_slice const* slice = march.first_slice; slice; slice = slice->next) {
+    QELvector const arm = slice->get_spring_pos(0) - slice->spine_pos;
+    QELvector const middle = arm + (slice->get_spring_pos(1) - slice->spine_pos);
     region |= QELbox(slice->get_spring_pos(0), slice->get_spring_pos(1));
-    region |= slice->spine_pos + 1.5 * arms;
+    if (middle.len() > 2.0 * QELresabs) region |= slice->spine_pos + 3.0 * arm.len_sq() / middle.len_sq() * middle;
   }
+  return region;
+}
+
+}  // namespace
+
+FACE* ATTRIB_CONC_BLEND::cap_open_ends(FACE* face, BODY* sheet, ENTITY_LIST& del_list) {
+  QELbox const region = capping_region(*march_);
   bool mitred[2] = {};
   for (bool capped = true; capped;) {
     capped = false;
