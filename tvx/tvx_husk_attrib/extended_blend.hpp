@@ -71,7 +71,8 @@ class ATTRIB_VOR_VAR_BLEND : public ATTRIB_VAR_BLEND {
   void set_bounds(blend_side_bounds const& left, blend_side_bounds const& right);
   EDGE* loft_edge() const { return loft_edge_; }
 
-  // Raises BL_NOT_IMPLEM unless the sides are two faces, two sharp edges, or a face and an edge.
+  // Raises BL_NOT_IMPLEM unless the sides are two faces, two sharp edges, or a face and an edge, and for a section that
+  // is to be curvature-continuous.
   void make_blend_surf() override;
 
   // ---- As an attribute

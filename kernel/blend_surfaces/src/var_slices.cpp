@@ -193,7 +193,7 @@ std::unique_ptr<section_curve const> var_blend_spl_sur::make_section(v_bl_contac
     case shape_elliptical:
       if (radius_law().type() == VAR_RAD_FIXED_DISTANCE) return make_section_line(frame);
       return make_section_conic(frame, ellipse);
-    default: not_built_yet("curvature-continuous sections");
+    default: sys_error(VRBLN_BAD_SLICE);  // The shape of a curvature-continuous section is not defined.
   }
 }
 

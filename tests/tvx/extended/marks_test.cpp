@@ -1,15 +1,18 @@
 // Marks of the extended interface, between setting and fixing.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <functional>
 #include <limits>
 
 #include "blnd/blend_api/edge_operations.hpp"
+#include "blnd/blend_util_error/blend_messages.hpp"
 #include "blnd/blend_util_init/extension_hooks.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/base/transf.hpp"
 #include "kernel/geometry/curve.hpp"
+#include "kernel/model/api_checks.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
@@ -111,6 +114,33 @@ TEST_F(extended_marks, that_ask_for_nothing_sensible_are_refused) {
   EXPECT_FALSE(api_set_tvk_blends({edge}, nullptr).ok());
   EXPECT_FALSE(api_set_tvk_blends({}, std::make_unique<var_rad_const>(1)).ok());
   EXPECT_FALSE(find<ATTRIB_BLEND>(edge));
+}
+
+// With the checks of arguments on and off.
+TEST_F(extended_marks, that_nothing_can_come_of_are_refused) {
+  for (bool const checked : {true, false}) {
+    api_checking(checked);
+    body = shape_from("block 0 0 0 20 20 20; open 10 10 20");
+    std::vector<EDGE*> const sheet_edges = edges_of(body.get());
+    EDGE* const free = *std::ranges::find_if(sheet_edges, [](EDGE const* edge) { return !edge->coedge()->partner(); });
+    EXPECT_EQ(api_set_tvk_blends({free}, std::make_unique<var_rad_two_ends>(1, 2)).error_number(), BL_ON_SH_BNDRY);
+    EXPECT_EQ(api_set_tvk_blends({front()}, nullptr).error_number(), API_FAILED);
+    body = shape_from("block 0 0 0 20 20 20");
+    ASSERT_TRUE(api_blend_edges({front()}, 5).ok());
+    double const volume = body_volume(body.get());
+    std::vector<EDGE*> const edges = edges_of(body.get());
+    EXPECT_FALSE(api_tvk_chamfer_edges({*std::ranges::find_if_not(edges, is_sharp)}, 1, 1, 2, 2, 0, 0).ok());
+    EXPECT_NEAR(body_volume(body.get()), volume, 1e-9);
+  }
+  api_checking(true);
+}
+
+TEST_F(extended_marks, chamfer_every_chain_that_is_listed) {
+  EDGE* const back = sharp_edge_at(body.get(), {10, 20, 0});
+  ASSERT_TRUE(api_tvk_chamfer_edges({front(), back}, 1, 1, 2, 2, 0, 0).ok());
+  EXPECT_TRUE(check_body_validity(body.get()).ok());
+  // Half the mean square of the width, along each.
+  EXPECT_NEAR(body_volume(body.get()), 8000 - 2 * 20 * 7.0 / 6.0, 1e-5);
 }
 
 TEST_F(extended_marks, imprint_only_the_chosen_edges) {

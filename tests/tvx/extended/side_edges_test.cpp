@@ -56,6 +56,11 @@ TEST_F(strip_edge, has_a_section_with_thumbweights) {
       {1, nullptr, true, nullptr, true, nullptr, std::make_unique<var_cross_section>(shape_thumbweights, 1.5, 0.5)},
       593.889578);
 }
+TEST_F(strip_edge, has_no_curvature_continuous_section) {
+  auto section = std::make_unique<var_cross_section>(shape_curvature_continuous);
+  EXPECT_EQ(blend({1, nullptr, true, nullptr, true, nullptr, std::move(section)}).error_number(), BL_NOT_IMPLEM);
+}
+
 TEST_F(strip_edge, cannot_be_tangent_to_an_edge_and_rest_on_another) {
   for (bool const first_tangent : {false, true}) {
     EXPECT_FALSE(blend({1, at(2, 10), first_tangent, at(0, 0), true}).ok());

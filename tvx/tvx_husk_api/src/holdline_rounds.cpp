@@ -39,7 +39,7 @@ EDGE* next_along(EDGE* edge, VERTEX* vertex, ENTITY_LIST const& chain) {
 }
 
 // Smooth edges count too. First those beyond the edge's end, then those beyond its start.
-ENTITY_LIST smooth_chain(EDGE* edge) {
+ENTITY_LIST get_smooth_edge_seq(EDGE* edge) {
   ENTITY_LIST chain{edge};
   for (VERTEX* const way : {edge->end(), edge->start()}) {
     EDGE* current = edge;
@@ -94,7 +94,7 @@ class holdlines {
       paths_.back().along->add();
       return;
     }
-    chains_ = chains_among(entities, extended, smooth_chain);
+    chains_ = chains_among(entities, extended, get_smooth_edge_seq);
     for (ENTITY_LIST const& chain : chains_) paths_.push_back(path_along(chain));
   }
   holdlines(holdlines const&) = delete;
@@ -176,9 +176,9 @@ void blend_holdline_face_face(FACE* first, FACE* second, ENTITY_LIST const& held
     if (held_to.iteration_count() > 1) bl_sys_error(BL_MULT_HOLDLINE_CURVES);
     if (!is_CURVE(given)) bl_sys_error(BL_NON_EDGE_OR_CURVE_HOLDLINE, given);
   }
-  holdline_path const held = is_EDGE(given)
-                                 ? path_along(extended ? smooth_chain(static_cast<EDGE*>(given)) : ENTITY_LIST{given})
-                                 : holdline_path{static_cast<CURVE*>(given)};
+  holdline_path const held =
+      is_EDGE(given) ? path_along(extended ? get_smooth_edge_seq(static_cast<EDGE*>(given)) : ENTITY_LIST{given})
+                     : holdline_path{static_cast<CURVE*>(given)};
   if (!held.along) bl_sys_error(BL_UNABLE_TO_CREATE_CALIBRATION_CURVE, given);
 
   // The radius comes in model space, and the defining curve in the body's own.

@@ -55,6 +55,7 @@ std::unique_ptr<curve> ATTRIB_VOR_VAR_BLEND::loft_path(curve const& defining, do
 
 void ATTRIB_VOR_VAR_BLEND::make_blend_surf() {
   if (blend_splsur() || !def_curve() || !left_face() || !right_face() || !laws_[blend_left]) return;
+  if (section_.form() == shape_curvature_continuous) bl_sys_error(BL_NOT_IMPLEM, blended_edge());
   blend_side_bounds const &left = bounds_[blend_left], &right = bounds_[blend_right];
   std::unique_ptr<surface> const left_support = facing_outwards(left_tw_surf(), left_face());
   std::unique_ptr<surface> const right_support = facing_outwards(right_tw_surf(), right_face());
