@@ -107,10 +107,10 @@ bool far_slice_ok(v_bl_contacts const& slice, v_bl_contacts const* other, ATTRIB
     for (blend_surface_side const side : both_blend_sides) {
       if (dot(slice.normal, normalise(slice.contact[side].deriv(1))) < least_alignment) return false;
     }
-    // For a symmetric section this is zero but for rounding.
+    // For a ball this is zero but for rounding. Where the two sides change differently, either contact may lead.
     double const lead = dot(slice.normal, slice.left_pt() - slice.right_pt());
     bool const concave = att->cvxty() == bl_ed_concave || att->cvxty() == bl_ed_concave_cusp;
-    if ((concave ? -lead : lead) < -QELresabs) return false;
+    if (att->is_circular() && (concave ? -lead : lead) < -QELresabs) return false;
   }
   return !other || other->level < 0 ||
          distance(slice.centre(), other->centre()) <=
