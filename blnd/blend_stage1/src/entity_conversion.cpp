@@ -227,10 +227,11 @@ bool ball_search::section_is_near(placement const& ball) const {
     touch[side] =
         on_exit || !face ? sides_[side].exit->int_point : face->geometry()->equation().find_foot(ball.centre).point;
   }
-  double const margin = std::max(1.0, bl_cap_box_factor.value()) * (touch[left] - touch[right]).len();
-  QELvector const reach(margin, margin, margin);
-  QELbox const between = QELbox(touch[left]) | QELbox(touch[right]);
-  return QELbox(between.low() - reach, between.high() + reach) >> section_.root_point;
+  // A box along the axes would let the body's attitude decide.
+  QELvector const across = touch[right] - touch[left];
+  double const share = dot(section_.root_point - touch[left], across) / std::max(across.len_sq(), QELresmch);
+  QELposition const nearest = interpolate(std::clamp(share, 0.0, 1.0), touch[left], touch[right]);
+  return same_point(nearest, section_.root_point, std::max(1.0, bl_cap_box_factor.value()) * across.len());
 }
 
 void ball_search::record(placement const& ball) {

@@ -75,15 +75,19 @@ class guide_builder {
     return node;
   }
 
+  // A smooth stretch takes a few nodes, and one with a kink about as many as the greatest depth. Where the feet jump
+  // about, no number is enough.
   void add(guide_node const& next, int depth = 0) {
-    constexpr int max_depth = 9;
+    constexpr int max_depth = 9, most_added = 100;
+    if (depth == 0) added_ = 0;
     if (!nodes_.empty()) {
       guide_node const last = nodes_.back();
       double error = 0.0;
       std::optional<guide_node> const middle = true_middle(last, next, error);
       double const chord = distance(last.point, next.point);
       double const allowed = std::max(0.1 * QELresabs, std::min(tol_, 2e-3 * chord));
-      if (middle && error > allowed && depth < max_depth && chord > QELresabs) {
+      if (middle && error > allowed && depth < max_depth && chord > QELresabs && added_ < most_added) {
+        lost_ = ++added_ == most_added;
         add(*middle, depth + 1);
         return add(next, depth + 1);
       }
@@ -94,6 +98,8 @@ class guide_builder {
 
   std::vector<guide_node> const& nodes() const { return nodes_; }
   void put_in_order() { std::ranges::sort(nodes_, {}, &guide_node::t); }
+  // Whether the last stretch could not be followed.
+  bool lost() const { return lost_; }
   double fitol() const { return std::max(2.0 * worst_, QELresabs); }
 
   bs3_curve_ptr guide() const {
@@ -140,6 +146,8 @@ class guide_builder {
   surface_pair pair_;
   double tol_;
   double worst_ = 0.0;
+  int added_ = 0;  // within the present stretch
+  bool lost_ = false;
   std::vector<guide_node> nodes_;
 };
 
@@ -210,7 +218,7 @@ class extension_march {
   guide_builder& run(double target) {
     constexpr int max_steps = 400;
     double const shortest = std::max(1e-4 * std::fabs(target - last().t), 10.0 * QELresabs / speed_);
-    for (int count = 0; count < max_steps && last().t != target; ++count) {
+    for (int count = 0; count < max_steps && last().t != target && !builder_.lost(); ++count) {
       ORVOExceptionCheck();
       double const remaining = std::fabs(target - last().t), room = room_before_closing();
       if (room < shortest) break;

@@ -188,6 +188,9 @@ class coedge_tracer {
     }
     double const length = in_space(chord, middle.metric).len();
     if (std::max(length, h * in_space(middle.rate, middle.metric).len()) < QELresabs) return true;
+    // The feet stand still where the surface ends short of the curve.
+    auto const apart = [&](boundary_point const& end) { return in_space(end.uv - middle.uv, middle.metric).len(); };
+    if (std::max({length, apart(from), apart(to)}) < negligible_length()) return true;
 
     QELpar_pos const cubic_middle = interpolate(0.5, from.uv, to.uv) + (h / 8.0) * (from.rate - to.rate);
     if (in_space(middle.uv - cubic_middle, middle.metric).len() > max_hermite_misfit * length) return false;
