@@ -12,6 +12,7 @@
 #include "blnd/blend_attrib_concurrent/concurrent_march.hpp"
 #include "blnd/blend_attrib_concurrent/edge_hits.hpp"
 #include "kernel/base/opt_ref.hpp"
+#include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/numerics/cvec.hpp"
 #include "kernel/numerics/svec.hpp"
 #include "kernel/topology/containment.hpp"
@@ -120,6 +121,10 @@ class blend_slice {
   double signed_radius(int side) const;
 
   support_edge const* supporting_edge(int side) const;
+
+  // The place of one side on the surface that guides the spine there: that of its spring on a face, or that of the
+  // centre on the tube round an edge, which runs with the edge in one of its parameters.
+  QELpar_pos collect_params(int side, surface const& guide, off_cur_spine_param along) const;
 
   // Fills the derivatives up to an order of 1 or 2, unless they are there. False where they are not defined.
   bool eval_derivs(int order);

@@ -37,8 +37,8 @@ struct marched_curves {
 
 // Fits the curves to the march from one slice to another. Empty when they cannot be followed closely enough.
 std::optional<marched_curves> fit_marched_curves(blend_slice* start, blend_slice* end);
-// A coarser spine, through the slices as they are. It will do for a round between two faces, whose true spine follows
-// from them. Null when there are not two.
+// A coarser spine, through the slices as they are. It will do for a round, whose true spine follows from its supports.
+// Null when there are not two.
 bs3_curve_ptr spine_through_slices(blend_slice const* first);
 // Continues the curves, which may be null, with those of a further stretch. On failure they are left as they are.
 bool attach_span_at_the_end(marched_curves& curves, blend_slice* start, blend_slice* end);

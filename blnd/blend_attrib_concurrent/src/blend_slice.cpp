@@ -1,5 +1,6 @@
 #include "blnd/blend_attrib_concurrent/blend_slice.hpp"
 
+#include <numbers>
 #include <utility>
 
 #include "blnd/blend_stage1_support/support_edge.hpp"
@@ -66,6 +67,24 @@ SVEC const& blend_slice::face_evaluator(int side) const {
 CVEC const& blend_slice::edge_evaluator(int side) const {
   if (support_type[side] != support_is_edge || !cvec[side]) sys_error(BL_INTERNAL_ERR);
   return *cvec[side];
+}
+
+QELpar_pos blend_slice::collect_params(int side, surface const& guide, off_cur_spine_param along) const {
+  if (support_type[side] == support_is_face) return get_fsupp_uv(side);
+  if (along == off_cur_spine_none) sys_error(BL_INTERNAL_ERR);
+  // From where the tube's angle is known, round to the centre.
+  bool const along_u = along == off_cur_spine_u;
+  double const base = is_spline(&guide) ? 0.5 : 0.0;
+  double const t = get_esupp_t(side);
+  QELpar_pos const known(along_u ? t : base, along_u ? base : t);
+  QELposition const& on_edge = get_spring_pos(side);
+  bool const against = supporting_edge(side)->direction == edge_runs_against;
+  QELunit_vector const axis = normalise(against ? -get_spring_dir(side) : get_spring_dir(side));
+  double const angle = find_blend_angle(axis, spine_pos - on_edge, guide.eval_position(known) - on_edge);
+  bool const anticlockwise = guide.left_handed_uv() == along_u;
+  double const turns = (anticlockwise ? angle : -angle) / (2.0 * std::numbers::pi);
+  return along_u ? QELpar_pos(t, base + turns * guide.natural_period(v_direction))
+                 : QELpar_pos(base + turns * guide.natural_period(u_direction), t);
 }
 
 double blend_slice::signed_radius(int side) const { return (rev_offset[side] ? -1.0 : 1.0) * attrib->radius(v, side); }

@@ -95,7 +95,7 @@ marched_surface assemble_surface(march_record& march) {
 
   marched_curves curves = std::move(march.fitted);
   bool const is_round = march.definition->kind() == blend_definition::is_round;
-  if (!curves.spine && is_round && ends.first->on_two_faces()) curves.spine = spine_through_slices(ends.first);
+  if (!curves.spine && is_round) curves.spine = spine_through_slices(ends.first);
   if (!curves.spine) {
     std::optional<marched_curves> fitted = fit_marched_curves(ends.first, ends.last);
     if (!fitted) bl_sys_error(BL_UNFIN_SHEET, march.support(0)->blend->owner());

@@ -1,7 +1,10 @@
+#include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "blnd/blend_attrib_concurrent/blend_slice.hpp"
 #include "blnd/blend_attrib_concurrent/marched_curves.hpp"
+#include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/base/tolerances.hpp"
@@ -10,6 +13,9 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/procedural_surfaces.hpp"
 #include "kernel/geometry/surf_int_cur.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/splines/bs2_curve.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -21,12 +27,70 @@ blend_support ball_support(concurrent_march const& march, int side) {
   return blend_support(march.support_curve[side]->cu());
 }
 
-// Between two faces the spine is exact, and the fitted one its guide.
+// A surface at a height from which the spine runs on one side: that of a face, or the tube round an edge.
+struct spine_guide {
+  std::unique_ptr<surface> tube;
+  off_cur_spine_param along = off_cur_spine_none;
+  surface const* shape = nullptr;
+  double height = 0.0;
+};
+
+spine_guide guide_beside(concurrent_march const& march, int side, double height) {
+  spine_guide guide;
+  if (march.support_surface[side]) {
+    guide.shape = &march.support_surface[side]->sf();
+    guide.height = height;
+    return guide;
+  }
+  auto const* const on = static_cast<support_edge const*>(march.support(side));
+  std::unique_ptr<curve> const path = on->crv()->make_copy();
+  bl_limit_support_edge_geom(*path, on->edge()->param_range());
+  guide.tube = offset_curve_into_surface(path.get(), march.radius(0.0, side), guide.along);
+  guide.shape = guide.tube.get();
+  return guide;
+}
+
+// The way of the spine over a guide, by v. Only splines need it.
+bs2_curve_ptr path_on_guide(concurrent_march const& march, int side, spine_guide const& guide,
+                            QELinterval const& range) {
+  constexpr int most_samples = 25;
+  if (!is_spline(guide.shape)) return nullptr;
+  std::vector<QELpar_pos> points;
+  std::vector<QELpar_vec> rates;
+  std::vector<double> params;
+  double const apart = std::max(QELresabs, range.length() / most_samples);
+  for (blend_slice const* slice = march.first_slice; slice; slice = slice->next) {
+    bool const is_end = !slice->next;
+    if (!params.empty() && slice->v - params.back() < apart) {
+      if (!is_end) continue;
+      // The last one counts, however near the one before it is.
+      if (params.size() > 1) {
+        points.pop_back();
+        rates.pop_back();
+        params.pop_back();
+      }
+    }
+    QELpar_pos uv = slice->collect_params(side, *guide.shape, guide.along);
+    if (!points.empty()) {
+      uv.u = nearest_periodic(uv.u, guide.shape->param_period_u(), points.back().u);
+      uv.v = nearest_periodic(uv.v, guide.shape->param_period_v(), points.back().v);
+    }
+    points.push_back(uv);
+    rates.push_back(guide.shape->param_dir(guide.tube ? slice->get_spine_dir() : slice->get_spring_dir(side), uv));
+    params.push_back(slice->v);
+  }
+  return params.size() < 2 ? nullptr : bs2_curve_hermite_interp(points, rates, params);
+}
+
+// The exact spine, with the fitted one for its guide.
 std::unique_ptr<curve> make_spine(concurrent_march const& march, bs3_curve_ptr fitted, double height) {
-  BOUNDED_SURFACE const *left = march.support_surface[0].get(), *right = march.support_surface[1].get();
-  if (!left || !right) return std::make_unique<intcurve>(std::move(fitted));
-  return std::make_unique<intcurve>(
-      use_handle<int_cur>(new off_int_cur(std::move(fitted), QELresfit, left->sf(), right->sf(), height, height)));
+  spine_guide const guides[] = {guide_beside(march, 0, height), guide_beside(march, 1, height)};
+  if (!guides[0].shape || !guides[1].shape) return std::make_unique<intcurve>(std::move(fitted));
+  bs2_curve_ptr paths[2];
+  for (int const side : {0, 1}) paths[side] = path_on_guide(march, side, guides[side], fitted->range());
+  return std::make_unique<intcurve>(use_handle<int_cur>(
+      new off_int_cur(std::move(fitted), QELresfit, *guides[0].shape, *guides[1].shape, guides[0].height,
+                      guides[1].height, std::move(paths[0]), std::move(paths[1]))));
 }
 
 void give_spring(support_entity* support, std::unique_ptr<curve> spring, surface const& shape, bool left) {

@@ -27,6 +27,8 @@ march_case const cases[] = {
     {"InnerEdge", "prism 0 10 0 0 20 0 20 10 10 10 10 20 0 20", {10, 10, 5}, 2, 10, false},
     {"CylinderRim", "cylinder 0 0 0 0 0 10 10", {10, 0, 10}, 2, 50.26548245743669, true},
     {"BossRoot", "block 0 0 0 30 30 5; cylinder 15 15 2 15 15 15 5; unite", {20, 15, 5}, 2, 43.982297150257104, true},
+    {"LowStep", "prism 0 30 0 0 60 0 60 10 30 10 30 13 0 13", {30, 10, 15}, 5, 30, false},
+    {"LowBoss", "block -20 -20 0 20 20 5; cylinder 0 0 2 0 0 8 8; unite", {8, 0, 5}, 5, 79.0586547330215, true},
 };
 
 class ConcurrentMarch : public testing::TestWithParam<march_case> {

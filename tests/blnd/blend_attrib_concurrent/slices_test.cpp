@@ -205,6 +205,26 @@ TEST(ConcurrentSlices, GiveTheSurfaceThatTheBallSweeps) {
   }
 }
 
+// The centre is found again on the tube round a support edge.
+TEST(ConcurrentSlices, PlaceTheirCentresOnTheTubeRoundAnEdge) {
+  for (resting_case const& given : cases) {
+    SCOPED_TRACE(given.name);
+    ready_march ready(given);
+    blend_slice* const first = ready.start();
+    ASSERT_TRUE(first && first->eval_derivs(2));
+    ASSERT_TRUE(march_on(first, 4.0));
+    for (int const side : {0, 1}) {
+      auto const* const on = dynamic_cast<support_edge const*>(ready.march.support(side));
+      if (!on) continue;
+      off_cur_spine_param along;
+      std::unique_ptr<surface> const tube = offset_curve_into_surface(on->crv(), given.radius, along);
+      for (blend_slice const* slice = first; slice; slice = slice->next) {
+        EXPECT_LT(distance(tube->eval_position(slice->collect_params(side, *tube, along)), slice->spine_pos), 1e-7);
+      }
+    }
+  }
+}
+
 // A ball of 5 on a floor at 2, against a step.
 TEST(ConcurrentSlices, KnowHowTheBallRestsOnAnEdge) {
   struct {
