@@ -3,6 +3,7 @@
 // A test may be asked of an entity more than once, and must not change the topology. Null is for none that passes.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <vector>
 
@@ -15,10 +16,20 @@ class EDGE;
 class FACE;
 class QELbox;
 
-FACE* first_face_where(ENTITY const* holder, std::function<bool(FACE const*)> const& test);
 COEDGE* first_coedge_where(ENTITY const* holder, std::function<bool(COEDGE const*)> const& test);
 EDGE* first_edge_where(ENTITY const* holder, std::function<bool(EDGE const*)> const& test);
 ENTITY_LIST edges_where(ENTITY const* holder, std::function<bool(EDGE const*)> const& test);
+
+// For asking the same of the faces of a large body again and again. One that has failed the test is not asked again
+// until it changes.
+class repeated_face_search {
+ public:
+  repeated_face_search();
+  FACE* first_where(ENTITY const* holder, std::function<bool(FACE const*)> const& test) const;
+
+ private:
+  std::uint64_t number_;
+};
 
 // These two are far quicker than a walk, when they are asked of a large body again and again.
 std::vector<FACE*> faces_with_attribs(ENTITY const* holder);

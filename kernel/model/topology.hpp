@@ -211,6 +211,40 @@ struct boxed_loop {
   QELbox box;
 };
 
+// The many loops of a face, in their order. Each stretch of them has a box too, so that a search looks at few.
+class boxed_loops {
+ public:
+  std::vector<boxed_loop> const& all() const { return all_; }
+  QELbox box() const;
+
+  void reserve(std::size_t count) { all_.reserve(count); }
+  void add(boxed_loop const& next);
+  // Adds one of another list, whose stretches are kept.
+  void take(boxed_loops const& from, std::size_t index);
+
+  // Visits those whose boxes pass a test that larger boxes pass too.
+  template <class Near, class Visit>
+  void for_near(Near const& near, Visit const& visit) const {
+    std::size_t i = 0;
+    for (stretch const& each : stretches_) {
+      if (!near(each.box)) i = each.end;
+      for (; i < each.end; ++i) {
+        if (near(all_[i].box)) visit(all_[i]);
+      }
+    }
+  }
+
+ private:
+  struct stretch {
+    QELbox box;
+    std::size_t end;  // the index after its last
+  };
+
+  std::vector<boxed_loop> all_;
+  std::vector<stretch> stretches_;
+  std::size_t taken_until_ = 0;  // in the list that the last stretch was taken from
+};
+
 class FACE : public boxed_entity {
   QEL_ENTITY_CLASS(FACE, ENTITY, "face");
 
@@ -236,9 +270,14 @@ class FACE : public boxed_entity {
   void set_sides(face_sides sides) { set_field(sides_, sides); }
   void set_cont(sheet_content cont) { set_field(cont_, cont); }
 
-  // A face that has many loops keeps their boxes, in their order, for as long as its own. Null when none are stored.
-  std::vector<boxed_loop> const* loop_bounds() const { return bound() ? loop_bounds_.get() : nullptr; }
-  void set_bound(QELbox const* box, std::shared_ptr<std::vector<boxed_loop> const> loops = {}) const;
+  // A face that has many loops keeps their boxes for as long as its own. Null when none are stored.
+  std::shared_ptr<boxed_loops const> loop_bounds() const { return bound() ? loop_bounds_ : nullptr; }
+  void set_bound(QELbox const* box, std::shared_ptr<boxed_loops const> loops = {}) const;
+  // Drops the box because a loop has changed, or the list of loops, for which it may be null. The boxes of the other
+  // loops still hold.
+  void drop_bound_of(LOOP const* loop) const;
+  std::shared_ptr<boxed_loops const> const& former_loop_bounds() const { return loop_bounds_; }
+  bool has_dropped_bound_of(LOOP const* loop) const { return std::ranges::find(dropped_, loop) != dropped_.end(); }
 
   void lose() override;
   void copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const override;
@@ -257,7 +296,8 @@ class FACE : public boxed_entity {
   relative_sense sense_;
   face_sides sides_ = single_sided;
   sheet_content cont_ = void_on_both_sides;
-  mutable std::shared_ptr<std::vector<boxed_loop> const> loop_bounds_;
+  mutable std::shared_ptr<boxed_loops const> loop_bounds_;
+  mutable std::vector<LOOP const*> dropped_;
 };
 QEL_ENTITY_NAMES(FACE);
 

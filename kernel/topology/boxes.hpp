@@ -22,7 +22,7 @@ class QELpar_box;
 class QELtransf;
 class SHELL;
 class VERTEX;
-struct boxed_loop;
+class boxed_loops;
 
 QELbox get_vertex_box(VERTEX const* vertex);
 QELbox get_edge_box(EDGE const* edge, opt_ref<QELtransf const> transf = NULL_REF);
@@ -33,9 +33,10 @@ QELbox get_body_box(BODY const* body, opt_ref<QELtransf const> transf = NULL_REF
 
 // The faces of a body whose boxes come within a margin of a region, in order.
 std::vector<FACE*> faces_near(BODY const* body, QELbox const& region, double margin);
-// The loops of a plane face that has many, with their boxes; null for any other face. Good until the face changes.
-std::vector<boxed_loop> const* many_loops_of(FACE const* face);
-// The coedges of a face, in order. Where it has many loops, those whose boxes fail the test are left out.
+// The loops of a plane face that has many, with their boxes; null for any other face.
+std::shared_ptr<boxed_loops const> many_loops_of(FACE const* face);
+// The coedges of a face, in order. Where it has many loops, those whose boxes fail the test are left out. A box that
+// holds one that passes must pass too.
 std::vector<COEDGE*> coedges_near(FACE const* face, std::function<bool(QELbox const&)> const& near);
 
 // The box of a vertex, an edge, a face or anything that holds them.

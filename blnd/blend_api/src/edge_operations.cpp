@@ -66,7 +66,7 @@ class blend_request {
   // Faces that had no marked edge are left to the last, or every fix would cost a walk through all the blends made.
   EDGE* next_edge_of_unfinished_face(ENTITY const* body) {
     EDGE* edge = nullptr;
-    first_face_where(body, [&](FACE const* face) {
+    unfinished_faces_.first_where(body, [&](FACE const* face) {
       if (finished_faces_.contains(face)) return false;
       edge = get_next_edge_for_blend(face, limit());
       if (!edge) finished_faces_.add(const_cast<FACE*>(face));
@@ -77,6 +77,7 @@ class blend_request {
 
   scoped_entity<LOP_PROTECTED_LIST> members_;
   ENTITY_LIST finished_faces_;
+  repeated_face_search unfinished_faces_;
   ENTITY_LIST bodies_;
   ENTITY_LIST starts_;
 };

@@ -134,7 +134,7 @@ class face_splitter {
   std::vector<FACE*> split(piece_rating const& rating) {
     gather_spokes();
     for (int i = 0; i < vertices_.count(); ++i) link_round(face_, static_cast<VERTEX*>(vertices_[i]), spokes_[i]);
-    trace_rings();
+    list_rings();
     std::vector<region> regions = regions_of_rings(face_, rings_);
     put_best_first(regions, rating);
 
@@ -157,18 +157,15 @@ class face_splitter {
       spokes_[vertices_.lookup(coedge->start())].push_back({coedge, true});
       spokes_[vertices_.lookup(coedge->end())].push_back({coedge, false});
     }
-    ENTITY_LIST reached;
     QELbox ends;
     for (ENTITY const* vertex : vertices_) ends |= get_entity_box(vertex);
+    many_loops_ = many_loops_of(face_);
     for (COEDGE const* coedge : coedges_near(face_, [&](QELbox const& box) { return box && ends; })) {
-      if (vertices_.contains(coedge->start())) reached.add(coedge->loop());
+      if (vertices_.contains(coedge->start())) reached_.add(coedge->loop());
     }
-    list_old_loops();
-    rings_.reserve(old_loops_.size() + drawn_.size());
-    for (auto const& [loop, box] : old_loops_) {
-      if (!reached.contains(loop)) {
-        rings_.push_back({{}, loop, box.empty() ? nullptr : &box});
-      } else if (loop->start()->next() == loop->start() && is_point(loop->start())) {
+    if (!many_loops_) old_loops_ = loops_of(face_);
+    for (LOOP* loop : reached_.array<LOOP>()) {
+      if (loop->start()->next() == loop->start() && is_point(loop->start())) {
         remove_apex_loop(loop);
       } else {
         open_loop(loop);
@@ -176,12 +173,32 @@ class face_splitter {
     }
   }
 
-  void list_old_loops() {
-    if (std::vector<boxed_loop> const* const many = many_loops_of(face_)) {
-      old_loops_ = *many;
+  // The loops that the cut has left alone come first. Of very many, those beyond its box go by one of them.
+  void list_rings() {
+    std::vector<face_ring> const changed = traced_rings();
+    if (!many_loops_) {
+      for (LOOP* loop : old_loops_) {
+        if (!reached_.contains(loop)) rings_.push_back({{}, loop});
+      }
     } else {
-      for (LOOP* loop : loops_of(face_)) old_loops_.push_back({loop, {}});
+      QELbox cut;
+      for (face_ring const& ring : changed) {
+        for (COEDGE const* coedge : ring.coedges) cut |= get_edge_box(coedge->edge());
+      }
+      std::vector<boxed_loop> const& all = many_loops_->all();
+      many_loops_->for_near([&](QELbox const& box) { return box && cut; },
+                            [&](boxed_loop const& each) {
+                              near_.push_back(static_cast<int>(&each - all.data()));
+                              if (!reached_.contains(each.loop)) rings_.push_back({{}, each.loop, &each.box});
+                            });
+      int far = 0;
+      while (far < std::ssize(near_) && near_[far] == far) ++far;
+      if (far < std::ssize(all)) {
+        far_ring_ = static_cast<int>(rings_.size());
+        rings_.push_back({{}, all[far].loop, &all[far].box, static_cast<int>(all.size() - near_.size())});
+      }
     }
+    rings_.insert(rings_.end(), changed.begin(), changed.end());
   }
 
   void open_loop(LOOP* loop) {
@@ -206,15 +223,17 @@ class face_splitter {
     spare_loops_.push_back(loop);
   }
 
-  void trace_rings() {
+  std::vector<face_ring> traced_rings() const {
+    std::vector<face_ring> rings;
     std::unordered_set<COEDGE const*> traced;
     for (std::vector<COEDGE*> const* starts : {&opened_, &drawn_}) {
       for (COEDGE const* start : *starts) {
         if (traced.contains(start)) continue;
-        rings_.push_back({ring_of(start), nullptr});
-        traced.insert(rings_.back().coedges.begin(), rings_.back().coedges.end());
+        rings.push_back({ring_of(start), nullptr});
+        traced.insert(rings.back().coedges.begin(), rings.back().coedges.end());
       }
     }
+    return rings;
   }
 
   void put_best_first(std::vector<region>& regions, piece_rating const& rating) const {
@@ -222,7 +241,7 @@ class face_splitter {
       int best = std::numeric_limits<int>::min();
       std::size_t old_coedges = 0;
       for (int const index : bounds) {
-        if (rings_[index].intact_loop) ++old_coedges;
+        if (rings_[index].intact_loop) old_coedges += rings_[index].stands_for;
         for (COEDGE const* coedge : rings_[index].coedges) {
           if (coedge->loop()) {
             ++old_coedges;
@@ -263,15 +282,35 @@ class face_splitter {
 
   // Loops that stay where they were are not touched, so that a small cut in a large face is a small change.
   void give_loops(FACE* piece, region const& bounds) {
-    std::vector<LOOP*> loops;
-    for (int const index : bounds) loops.push_back(loop_for(rings_[index]));
+    std::vector<LOOP*> const loops = loops_within(bounds);
     for (std::size_t i = 0; i < loops.size(); ++i) {
       LOOP* const next = i + 1 < loops.size() ? loops[i + 1] : nullptr;
       if (loops[i]->face() != piece) loops[i]->set_face(piece);
       if (loops[i]->next() != next) loops[i]->set_next(next);
     }
     piece->set_loop(loops.front());
-    piece->set_bound(nullptr);
+  }
+
+  // In the order that they had, with the new ones at the end.
+  std::vector<LOOP*> loops_within(region const& bounds) {
+    std::vector<LOOP*> loops;
+    bool const holds_far = std::ranges::find(bounds, far_ring_) != bounds.end();
+    if (holds_far) {
+      ENTITY_LIST near_here;
+      for (int const index : bounds) near_here.add(rings_[index].intact_loop);
+      std::vector<boxed_loop> const& all = many_loops_->all();
+      loops.reserve(all.size() + bounds.size());
+      auto near = near_.begin();
+      for (int i = 0; i < std::ssize(all); ++i) {
+        bool const is_far = near == near_.end() || *near != i;
+        if (is_far || near_here.contains(all[i].loop)) loops.push_back(all[i].loop);
+        if (!is_far) ++near;
+      }
+    }
+    for (int const index : bounds) {
+      if (!holds_far || !rings_[index].intact_loop) loops.push_back(loop_for(rings_[index]));
+    }
+    return loops;
   }
 
   FACE* face_;
@@ -279,7 +318,11 @@ class face_splitter {
   std::vector<COEDGE*> opened_;
   ENTITY_LIST vertices_;
   std::vector<std::vector<spoke>> spokes_;  // by vertex
-  std::vector<boxed_loop> old_loops_;       // with empty boxes, unless they are many
+  std::vector<LOOP*> old_loops_;            // unless they are many
+  std::shared_ptr<boxed_loops const> many_loops_;
+  ENTITY_LIST reached_;    // The old loops that the cut meets.
+  std::vector<int> near_;  // Of many, the places of those that meet the cut's box.
+  int far_ring_ = -1;      // The ring that stands for all others.
   std::vector<face_ring> rings_;
   std::vector<LOOP*> spare_loops_;
 };

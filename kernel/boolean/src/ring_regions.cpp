@@ -143,7 +143,12 @@ class ring_sorter {
       beyond->push_back(other);
     }
 
-    std::swap(parts.front(), *std::ranges::max_element(parts, {}, &region::size));
+    auto const loops_in = [&](region const& part) {
+      int count = 0;
+      for (int const ring : part) count += rings_[ring].stands_for;
+      return count;
+    };
+    std::swap(parts.front(), *std::ranges::max_element(parts, {}, loops_in));
     for (int const ring : drawing) home_[ring] = divided;
     regions_[divided] = std::move(parts.front());
     for (region& part : std::span(parts).subspan(1)) add_region(std::move(part));

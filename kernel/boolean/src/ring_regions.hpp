@@ -14,6 +14,7 @@ struct face_ring {
   std::vector<COEDGE*> coedges;  // of a ring that the cut has made or changed
   LOOP* intact_loop;             // for any other
   QELbox const* box = nullptr;   // of that loop, if it is at hand
+  int stands_for = 1;            // how many loops that all lie beyond the cut's box
 };
 
 // Indices of rings, ascending.

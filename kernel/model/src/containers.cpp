@@ -26,6 +26,10 @@ void drop_box(FACE const* face) {
   if (face) face->set_bound(nullptr);
 }
 
+void drop_box_of(LOOP const* loop) {
+  if (loop->face()) loop->face()->drop_bound_of(loop);
+}
+
 }  // namespace
 
 // ---- BODY
@@ -198,9 +202,45 @@ void boxed_entity::set_bound(QELbox const* box) const {
   box_ = *box;
 }
 
-void FACE::set_bound(QELbox const* box, std::shared_ptr<std::vector<boxed_loop> const> loops) const {
+void boxed_loops::add(boxed_loop const& next) {
+  constexpr std::size_t longest_stretch = 64;
+  std::size_t const last = stretches_.size() < 2 ? 0 : stretches_[stretches_.size() - 2].end;
+  if (stretches_.empty() || all_.size() - last >= longest_stretch) {
+    stretches_.push_back({});
+    taken_until_ = 0;
+  }
+  all_.push_back(next);
+  stretches_.back().box |= next.box;
+  stretches_.back().end = all_.size();
+}
+
+void boxed_loops::take(boxed_loops const& from, std::size_t index) {
+  if (index >= taken_until_) {
+    auto const source = std::ranges::upper_bound(from.stretches_, index, {}, &stretch::end);
+    stretches_.push_back(*source);
+    taken_until_ = source->end;
+  }
+  all_.push_back(from.all_[index]);
+  stretches_.back().end = all_.size();
+}
+
+QELbox boxed_loops::box() const {
+  QELbox box;
+  for (stretch const& each : stretches_) box |= each.box;
+  return box;
+}
+
+void FACE::set_bound(QELbox const* box, std::shared_ptr<boxed_loops const> loops) const {
   boxed_entity::set_bound(box);
   loop_bounds_ = std::move(loops);
+  dropped_.clear();
+}
+
+void FACE::drop_bound_of(LOOP const* loop) const {
+  constexpr std::size_t most_dropped = 32;
+  if (!loop_bounds_ || dropped_.size() == most_dropped) return set_bound(nullptr);
+  boxed_entity::set_bound(nullptr);
+  if (!has_dropped_bound_of(loop)) dropped_.push_back(loop);
 }
 
 FACE::FACE(LOOP* loops, FACE* next, SURFACE* geometry, relative_sense sense)
@@ -213,7 +253,7 @@ FACE::FACE(LOOP* loops, FACE* next, SURFACE* geometry, relative_sense sense)
 
 void FACE::set_loop(LOOP* loop) {
   set_field(loop_, loop);
-  drop_box(this);
+  drop_bound_of(nullptr);
 }
 
 void FACE::set_geometry(SURFACE* geometry) {
@@ -286,18 +326,18 @@ LOOP::LOOP(COEDGE* start, LOOP* next) : start_(start), next_(next) {
 
 void LOOP::set_start(COEDGE* start) {
   set_field(start_, start);
-  drop_box(face_);
+  drop_box_of(this);
 }
 
 void LOOP::set_next(LOOP* next) {
   set_field(next_, next);
-  drop_box(face_);
+  drop_box_of(this);
 }
 
 void LOOP::set_face(FACE* face) {
-  drop_box(face_);
+  drop_box_of(this);
   set_field(face_, face);
-  drop_box(face_);
+  drop_box_of(this);
 }
 
 void LOOP::copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const {

@@ -17,7 +17,7 @@ QEL_ENTITY_DEFINE(VERTEX);
 namespace {
 
 void drop_face_box(COEDGE const* coedge) {
-  if (FACE const* face = coedge->face()) face->set_bound(nullptr);
+  if (FACE const* face = coedge->face()) face->drop_bound_of(coedge->loop());
 }
 
 QELposition const& position_of(VERTEX const* vertex) {

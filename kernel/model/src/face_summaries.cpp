@@ -10,13 +10,17 @@ namespace {
 constexpr int none = -1;
 // Lists this short need no summaries. In longer ones the first faces are the newest, and the likeliest to change.
 constexpr int faces_asked_directly = 32;
+constexpr int faces_in_block = 64;
+constexpr int fewest_in_block = 16;
 
 struct summary {
   FACE* face = nullptr;
   FACE* next = nullptr;
   int next_summary = none;  // may be out of date, or of another face
+  int block = none;
   bool current = false;
   bool has_attribs = false;
+  std::uint64_t passed_by = 0;
   QELbox box;
 
   summary() = default;
@@ -26,18 +30,83 @@ struct summary {
         current(true),
         has_attribs(of->attrib()),
         box(of->bound() ? *of->bound() : QELbox::everywhere()) {}
-
-  bool grants(face_summaries::wish const& wanted) const {
-    return (has_attribs || !wanted.attribs) && (!wanted.region || box.overlaps(*wanted.region, 0.0));
-  }
 };
+
+// Faces that follow each other in a list, and have not changed since they were joined.
+struct block {
+  int first = none;  // A free one holds the next that is free.
+  int last = none;
+  int length = 0;
+  bool has_attribs = false;
+  std::uint64_t passed_by = 0;
+  QELbox box;
+};
+
+template <class Summary>
+bool grants(Summary const& of, face_summaries::wish const& wanted) {
+  return (of.has_attribs || !wanted.attribs) && (!wanted.region || of.box.overlaps(*wanted.region, 0.0)) &&
+         (wanted.search == 0 || of.passed_by != wanted.search);
+}
 
 struct summary_store {
   std::vector<summary> all;
+  std::vector<block> blocks;
+  int free_block = none;
   std::size_t current = 0;
 
   bool holds(int index, FACE const* face) const {
     return index >= 0 && index < std::ssize(all) && all[index].face == face;
+  }
+
+  bool starts_block(int index) const { return blocks[all[index].block].first == index; }
+
+  template <class Visit>
+  void for_members(int first, int length, Visit const& visit) {
+    for (int i = first; length > 0; i = all[i].next_summary, --length) visit(all[i]);
+  }
+
+  void join(int first, int length) {
+    int index = free_block;
+    if (index == none) {
+      index = static_cast<int>(blocks.size());
+      blocks.emplace_back();
+    } else {
+      free_block = blocks[index].first;
+    }
+    block made;
+    made.first = first;
+    made.length = length;
+    for_members(first, length, [&](summary& member) {
+      member.block = index;
+      made.last = static_cast<int>(&member - all.data());
+      made.has_attribs = made.has_attribs || member.has_attribs;
+      made.box |= member.box;
+    });
+    blocks[index] = made;
+  }
+
+  void break_up(int index) noexcept {
+    block& broken = blocks[index];
+    for_members(broken.first, broken.length, [](summary& member) { member.block = none; });
+    broken.length = 0;
+    broken.first = std::exchange(free_block, index);
+  }
+
+  // Faces that have no block yet get one. Few are put into the next, or lists that change often would fall to pieces.
+  void join_before(int next_block, int first, int length) {
+    int const both = length + blocks[next_block].length;
+    if (length < fewest_in_block && both <= 2 * faces_in_block) {
+      break_up(next_block);
+      length = both;
+    }
+    join(first, length);
+  }
+
+  bool passed_throughout(block& asked, std::uint64_t search) {
+    bool passed = search != 0;
+    if (passed) for_members(asked.first, asked.length, [&](summary& each) { passed &= each.passed_by == search; });
+    if (passed) asked.passed_by = search;
+    return passed;
   }
 };
 
@@ -53,6 +122,7 @@ void face_summaries::drop(ENTITY const& entity) noexcept {
   summary_store& kept = store();
   int const index = std::exchange(entity.summary_, none);
   if (index >= std::ssize(kept.all) || kept.all[index].face != &entity || !kept.all[index].current) return;
+  if (int const block = kept.all[index].block; block != none) kept.break_up(block);
   kept.all[index].current = false;
   --kept.current;
 }
@@ -71,30 +141,68 @@ int face_summaries::current_summary(FACE* face, int spare) {
   return face->summary_ = spare;
 }
 
+// Visits the faces that grant a wish, in the order of their list, until `visit` returns true. False if the list runs
+// into itself.
+template <class Visit>
+bool face_summaries::walk(FACE* first, wish const& wanted, Visit const& visit) {
+  summary_store& kept = store();
+  if (kept.all.size() > 2 * kept.current + faces_asked_directly) kept = {};
+  int here = current_summary(first, none);
+  int loose = none, loose_length = 0;  // The faces just passed that are in no block.
+  for (std::size_t steps = 0; steps < kept.current; ++steps) {
+    if (kept.all[here].block == none) {
+      if (loose_length++ == 0) loose = here;
+    } else {
+      if (loose_length > 0 && kept.starts_block(here)) kept.join_before(kept.all[here].block, loose, loose_length);
+      loose_length = 0;
+      block& whole = kept.blocks[kept.all[here].block];
+      if (kept.starts_block(here) && (!grants(whole, wanted) || kept.passed_throughout(whole, wanted.search))) {
+        steps += whole.length - 1;
+        here = whole.last;
+      }
+    }
+    if (grants(kept.all[here], wanted) && visit(kept.all[here].face)) return true;
+    if (loose_length == faces_in_block) kept.join(loose, std::exchange(loose_length, 0));
+
+    FACE* const next = kept.all[here].next;
+    if (!next) return true;
+    int const following = current_summary(next, kept.all[here].next_summary);
+    kept.all[std::exchange(here, following)].next_summary = following;
+  }
+  return false;
+}
+
 void face_summaries::select(FACE* first, wish const& wanted, std::vector<FACE*>& found) {
   std::size_t const found_before = found.size();
   FACE* face = first;
   for (int i = 0; face && i < faces_asked_directly; ++i, face = face->next()) {
-    if (summary(face).grants(wanted)) found.push_back(face);
+    if (grants(summary(face), wanted)) found.push_back(face);
   }
-  if (!face) return;
-
-  summary_store& kept = store();
-  if (kept.all.size() > 4 * kept.current + faces_asked_directly) kept = {};
-  int index = current_summary(face, none);
-  for (std::size_t steps = 0; steps < kept.current; ++steps) {
-    summary const& here = kept.all[index];
-    if (here.grants(wanted)) found.push_back(here.face);
-    if (!here.next) return;
-    int const next = current_summary(here.next, here.next_summary);
-    kept.all[std::exchange(index, next)].next_summary = next;
-  }
+  auto const add = [&](FACE* each) {
+    found.push_back(each);
+    return false;
+  };
+  if (!face || walk(face, wanted, add)) return;
 
   // The list runs into itself.
   found.resize(found_before);
   for (FACE* each : list_from(first)) {
-    if (summary(each).grants(wanted)) found.push_back(each);
+    if (grants(summary(each), wanted)) found.push_back(each);
   }
+}
+
+FACE* face_summaries::first_not_passed(FACE* first, std::uint64_t search) {
+  FACE* found = nullptr;
+  auto const stop = [&](FACE* face) {
+    found = face;
+    return true;
+  };
+  if (first) walk(first, {nullptr, false, search}, stop);
+  return found;
+}
+
+void face_summaries::pass(FACE* face, std::uint64_t search) {
+  store().all[current_summary(face, none)].passed_by = search;
 }
 
 }  // namespace qel

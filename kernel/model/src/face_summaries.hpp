@@ -2,9 +2,10 @@
 //
 // The faces of a large body lie far apart, so that walking them once costs as much as a small blend, and a request may
 // make thousands of those. A summary stands in for its face until that is backed up, rolled back, freed or loses its
-// box.
+// box. Faces that stay as they are get summed up in blocks, which a search passes over whole.
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
 #include "kernel/model/topology.hpp"
@@ -14,12 +15,17 @@ namespace qel {
 class face_summaries {
  public:
   struct wish {
-    QELbox const* region;  // that the face's box must meet, if it has one; null for any
-    bool attribs;          // whether it must have some
+    QELbox const* region;      // that the face's box must meet, if it has one; null for any
+    bool attribs;              // whether it must have some
+    std::uint64_t search = 0;  // that must not have passed it over; 0 for any
   };
 
   // Adds those of a list of faces, in its order.
   static void select(FACE* first, wish const& wanted, std::vector<FACE*>& found);
+
+  // The first of a list that a search has not passed over since it last changed, or null.
+  static FACE* first_not_passed(FACE* first, std::uint64_t search);
+  static void pass(FACE* face, std::uint64_t search);
 
   static void forget(ENTITY const& entity) noexcept {
     if (entity.summary_ >= 0) drop(entity);
@@ -28,6 +34,8 @@ class face_summaries {
  private:
   static void drop(ENTITY const& entity) noexcept;
   static int current_summary(FACE* face, int spare);
+  template <class Visit>
+  static bool walk(FACE* first, wish const& wanted, Visit const& visit);
 };
 
 }  // namespace qel

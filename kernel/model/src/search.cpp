@@ -43,10 +43,20 @@ std::vector<FACE*> select_faces(ENTITY const* holder, face_summaries::wish const
 
 }  // namespace
 
-FACE* first_face_where(ENTITY const* holder, std::function<bool(FACE const*)> const& test) {
-  std::vector<FACE*> const faces = select_faces(holder, {nullptr, false});
-  auto const found = std::ranges::find_if(faces, test);
-  return found != faces.end() ? *found : nullptr;
+repeated_face_search::repeated_face_search() {
+  static std::uint64_t latest = 0;
+  number_ = ++latest;
+}
+
+FACE* repeated_face_search::first_where(ENTITY const* holder, std::function<bool(FACE const*)> const& test) const {
+  for (SHELL const* shell : shells_of(holder)) {
+    FACE* face = face_summaries::first_not_passed(shell->face(), number_);
+    for (; face; face = face_summaries::first_not_passed(face->next(), number_)) {
+      if (test(face)) return face;
+      face_summaries::pass(face, number_);
+    }
+  }
+  return nullptr;
 }
 
 COEDGE* first_coedge_where(ENTITY const* holder, std::function<bool(COEDGE const*)> const& test) {

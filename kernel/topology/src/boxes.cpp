@@ -30,12 +30,27 @@ bool is_plane_with_many_loops(FACE const* face) {
   return loop && face->geometry() && SUR_is_plane(face->geometry()->equation());
 }
 
+// Most boxes are still known from before the last change, and in the same order.
 void bound_loop_by_loop(FACE const* face) {
+  constexpr std::size_t most_skipped = 4;
   std::vector<LOOP*> const loops = loops_of(face);
-  auto const bounds = std::make_shared<std::vector<boxed_loop>>();
+  std::shared_ptr<boxed_loops const> const former = face->former_loop_bounds();
+  std::size_t const known = former ? former->all().size() : 0;
+  auto const bounds = std::make_shared<boxed_loops>();
   bounds->reserve(loops.size());
-  QELbox box;
-  for (LOOP* loop : loops) box |= bounds->emplace_back(loop, get_loop_box(loop)).box;
+  std::size_t expected = 0;
+  for (LOOP* loop : loops) {
+    std::size_t found = expected;
+    std::size_t const last = std::min(known, expected + most_skipped);
+    while (found < last && former->all()[found].loop != loop) ++found;
+    if (found < last && !face->has_dropped_bound_of(loop)) {
+      bounds->take(*former, found);
+      expected = found + 1;
+    } else {
+      bounds->add({loop, get_loop_box(loop)});
+    }
+  }
+  QELbox const box = bounds->box();
   face->set_bound(&box, bounds);
 }
 
@@ -98,18 +113,17 @@ std::vector<FACE*> faces_near(BODY const* body, QELbox const& region, double mar
   return faces;
 }
 
-std::vector<boxed_loop> const* many_loops_of(FACE const* face) {
+std::shared_ptr<boxed_loops const> many_loops_of(FACE const* face) {
   if (!face->loop_bounds() && is_plane_with_many_loops(face)) bound_loop_by_loop(face);
   return face->loop_bounds();
 }
 
 std::vector<COEDGE*> coedges_near(FACE const* face, std::function<bool(QELbox const&)> const& near) {
-  std::vector<boxed_loop> const* const loops = many_loops_of(face);
+  std::shared_ptr<boxed_loops const> const loops = many_loops_of(face);
   if (!loops) return coedges_of(face);
   std::vector<COEDGE*> coedges;
-  for (auto const& [loop, box] : *loops) {
-    if (near(box)) std::ranges::copy(coedges_of(loop), back_inserter(coedges));
-  }
+  loops->for_near(near,
+                  [&](boxed_loop const& each) { std::ranges::copy(coedges_of(each.loop), back_inserter(coedges)); });
   return coedges;
 }
 

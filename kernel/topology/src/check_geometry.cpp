@@ -138,15 +138,13 @@ bool is_one_region(surface const& shape, std::span<LOOP const* const> loops) {
 
 // Of a face with very many loops, those that the suspects can have to do with.
 std::vector<LOOP const*> loops_beside(FACE const* face, ENTITY_LIST const& suspects) {
-  std::vector<boxed_loop> const& all = *many_loops_of(face);
   QELbox region;
   for (EDGE const* edge : suspects.array<EDGE>()) {
     if (edge->coedge(face)) region |= get_edge_box(edge);
   }
   std::vector<LOOP const*> loops;
-  for (auto const& [loop, box] : all) {
-    if (box.overlaps(region, QELresabs)) loops.push_back(loop);
-  }
+  many_loops_of(face)->for_near([&](QELbox const& box) { return box.overlaps(region, QELresabs); },
+                                [&](boxed_loop const& each) { loops.push_back(each.loop); });
   return loops;
 }
 

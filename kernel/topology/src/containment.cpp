@@ -35,15 +35,15 @@ face_domain domain_left_of(LOOP const* loop, surface const& shape) {
 // On a plane, a hole says nothing about points beyond its box. Leaving those out spares a face with many holes from
 // being traced afresh after every change.
 std::vector<face_domain::ring> rings_near(FACE const* face, QELposition const& point) {
-  std::vector<boxed_loop> const* const loops = many_loops_of(face);
+  std::shared_ptr<boxed_loops const> const loops = many_loops_of(face);
   if (!loops) return {};
   QELposition const foot = face->geometry()->equation().find_foot(point).point;
   std::vector<face_domain::ring> rings;
-  for (auto const& [loop, box] : *loops) {
-    if (!(box >> foot)) continue;
-    std::vector<COEDGE*> const coedges = coedges_of(loop);
+  auto const holds_foot = [&](QELbox const& box) { return box >> foot; };
+  loops->for_near(holds_foot, [&](boxed_loop const& each) {
+    std::vector<COEDGE*> const coedges = coedges_of(each.loop);
     rings.emplace_back(coedges.begin(), coedges.end());
-  }
+  });
   return rings;
 }
 

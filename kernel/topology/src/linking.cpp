@@ -23,7 +23,7 @@ void claim_ring(LOOP* loop, COEDGE* start) {
     holds_start |= coedge == loop->start();
   }
   if (!holds_start) loop->set_start(start);
-  if (loop->face()) loop->face()->set_bound(nullptr);
+  if (loop->face()) loop->face()->drop_bound_of(loop);
 }
 
 void attach_edge(EDGE* edge, VERTEX* start, VERTEX* end) {
