@@ -101,6 +101,9 @@ outcome call_blend_operation(statement const& step, ENTITY_LIST& operands, OrvoO
       return api_set_vblend(entity_cast<VERTEX>(operands.first()), n[0], n[1], slope_continuous, bl_v_unset, options);
     case verb::set_var_round:
     case verb::set_stopped_var_round: return set_variable_round(step, operands, options);
+    case verb::flat: return api_make_flat_on_faces(position_at(n, 1), n[0], nullptr, nullptr, 0, body, options);
+    case verb::chamfer_vertex: return api_chamfer_vertices(operands, n[0], false, options);
+    case verb::unset: return api_delete_blends(operands, options);
     case verb::reblend: return reblend_quietly(body, options);
     default: return api_fix_blends(operands, options);
   }

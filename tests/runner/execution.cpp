@@ -61,6 +61,8 @@ ENTITY_LIST edges_with_blends_of_size(ENTITY_LIST const& marked) {
   return edges;
 }
 
+}  // namespace
+
 class scenario_run {
  public:
   // A run that is only there to be timed skips the checks and expectations.
@@ -71,28 +73,54 @@ class scenario_run {
 
   report run(std::string const& drawing_folder) {
     drawn_ = !drawing_folder.empty();
-    try {
-      for (statement const& step : script_.statements) carry_out(step);
-      demand_success();
-      preview_.reset();
+    guarded([&] {
+      carry_out_all(script_.statements);
       if (checked_ && !shapes_.empty()) finish();
+    });
+    if (!drawing_folder.empty() && !shapes_.empty()) draw(drawing_folder);
+    return report_;
+  }
+
+  report go_on(std::vector<statement> const& steps) {
+    report_ = {};
+    guarded([&] { carry_out_all(steps); });
+    return report_;
+  }
+
+  report end() {
+    report_ = {};
+    guarded([&] { finish(); });
+    return report_;
+  }
+
+  BODY* body() const { return shapes_.empty() ? nullptr : shapes_.back().get(); }
+
+ private:
+  template <class Work>
+  void guarded(Work const& work) {
+    try {
+      work();
     } catch (abandoned const& end) {
       give_up(end.what, end.why);
     } catch (orvo_exception const& error) {
       give_up(status::invalid, "the body cannot be examined: " + describe(error.result()));
     }
-    if (!drawing_folder.empty() && !shapes_.empty()) draw(drawing_folder);
-    return report_;
   }
 
- private:
-  BODY* body() const { return shapes_.back().get(); }
+  void carry_out_all(std::vector<statement> const& steps) {
+    for (statement const& step : steps) carry_out(step);
+    demand_success();
+    preview_.reset();
+  }
 
   // Rather than marking something for a fix.
   static bool makes_at_once(verb action) {
     return action == verb::round || action == verb::chamfer ||
            (is_extended(action) && action != verb::set_tvk && action != verb::set_tvk_round);
   }
+
+  // By a plane, without marks.
+  static bool cuts(verb action) { return action == verb::flat || action == verb::chamfer_vertex; }
 
   void carry_out(statement const& step) {
     bool const judges_failure = step.action == verb::expect_error || step.action == verb::expect_error_or_volume ||
@@ -227,6 +255,8 @@ class scenario_run {
   ENTITY_LIST operands_of(statement const& step) const {
     if (step.action == verb::set_vblend) return {vertex_at(body(), position_at(step.numbers, 2))};
     if (step.action == verb::set_roll_on) return {vertex_at(body(), position_at(step.numbers, 0))};
+    if (step.action == verb::flat) return {body()};
+    if (step.action == verb::chamfer_vertex) return {vertex_at(body(), position_at(step.numbers, 1))};
     if (step.action == verb::set_vblend_auto || step.action == verb::set_vblend_autoblend) {
       return {vertex_at(body(), position_at(step.numbers, 1))};
     }
@@ -235,7 +265,7 @@ class scenario_run {
       for (entity_choice const& choice : step.entities) given.add(chosen_entity(body(), choice));
       return given;
     }
-    if (!fixes(step.action)) return chosen_edges(body(), step.edges);
+    if (!uses_marks(step.action)) return chosen_edges(body(), step.edges);
 
     // An operation since may have used up some of what was set.
     ENTITY_LIST present(edges_of(body())), marked;
@@ -259,12 +289,12 @@ class scenario_run {
   }
 
   void note_marks(statement const& step, ENTITY_LIST const& operands) {
-    if (fixes(step.action)) {
+    if (uses_marks(step.action)) {
       marked_.clear();
       rolling_.clear();
     } else if (!step.entities.empty() && !makes_at_once(step.action)) {
       if (step.action != verb::set_instruction) marked_.add(operands.first());
-    } else if (!makes_at_once(step.action)) {
+    } else if (!makes_at_once(step.action) && !cuts(step.action)) {
       marked_.add(operands);
       if (checked_ && step.action == verb::set_rolling_round)
         std::ranges::move(middles_of(body(), operands), std::back_inserter(rolling_));
@@ -412,7 +442,14 @@ class scenario_run {
   report report_;
 };
 
-}  // namespace
+live_scenario::live_scenario() : run_(std::make_unique<scenario_run>(unwritten_, true)) {}
+live_scenario::~live_scenario() = default;
+BODY* live_scenario::body() const { return run_->body(); }
+report live_scenario::finish() { return run_->end(); }
+
+report live_scenario::carry_out(std::string const& statements) {
+  return run_->go_on(read_statements(statements, body() ? 1 : 0).statements);
+}
 
 report run(scenario const& script, run_settings const& settings) {
   report result = scenario_run(script, true).run(settings.drawing_folder);

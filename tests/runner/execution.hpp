@@ -1,11 +1,14 @@
 // Runs one scenario in this process, through the exported operations and under the standing checks.
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "tests/support/scenario.hpp"
 
 namespace qel {
+
+class BODY;
 
 namespace scenarios {
 
@@ -29,6 +32,25 @@ struct run_settings {
 };
 
 report run(scenario const& script, run_settings const& settings = {});
+
+class scenario_run;
+
+// A scenario that is made up as it goes, under the same checks.
+class live_scenario {
+ public:
+  live_scenario();
+  ~live_scenario();
+
+  // Of these statements alone, without figures. A body that came out invalid ends the scenario.
+  report carry_out(std::string const& statements);
+  BODY* body() const;
+  // The figures and checks of the final body.
+  report finish();
+
+ private:
+  scenario const unwritten_;
+  std::unique_ptr<scenario_run> run_;
+};
 
 }  // namespace scenarios
 

@@ -106,7 +106,48 @@ report lost_report(int wait_status) {
   return lost;
 }
 
+struct written_work {
+  int index;
+  std::FILE* file;
+};
+
+std::string contents(std::FILE* file) {
+  std::string text(static_cast<std::size_t>(std::max(0L, (std::fseek(file, 0, SEEK_END), std::ftell(file)))), '\0');
+  std::rewind(file);
+  text.resize(std::fread(text.data(), 1, text.size(), file));
+  std::fclose(file);
+  return text;
+}
+
 }  // namespace
+
+void work_isolated(int count, int jobs, std::function<void(int, std::FILE*)> const& work,
+                   std::function<void(int, std::string const&, std::string const&)> const& on_end) {
+  std::map<pid_t, written_work> running;
+  for (int next = 0; next < count || !running.empty();) {
+    if (next < count && std::ssize(running) < jobs) {
+      std::fflush(nullptr);
+      std::FILE* const file = std::tmpfile();
+      pid_t const process = file ? fork() : -1;
+      if (process < 0) throw std::system_error(errno, std::generic_category(), "cannot start a process");
+      if (process == 0) {
+        dup2(STDERR_FILENO, STDOUT_FILENO);
+        work(next, file);
+        std::fflush(file);
+        std::exit(EXIT_SUCCESS);
+      }
+      running[process] = {next++, file};
+      continue;
+    }
+    int wait_status = 0;
+    pid_t const ended = wait(&wait_status);
+    if (ended < 0 && errno != EINTR) throw std::system_error(errno, std::generic_category(), "lost a process");
+    if (auto const found = running.extract(ended)) {
+      bool const well = WIFEXITED(wait_status) && WEXITSTATUS(wait_status) == EXIT_SUCCESS;
+      on_end(found.mapped().index, contents(found.mapped().file), well ? "" : lost_report(wait_status).complaint);
+    }
+  }
+}
 
 void run_isolated(std::vector<scenario> const& scripts, run_settings const& settings, isolation_settings const& limits,
                   std::function<void(scenario const&, report const&)> const& on_report) {

@@ -292,6 +292,14 @@ plan choose_variable(BODY const* body, dice& roll) {
   return chosen;
 }
 
+plan choose_plan(BODY const* body, case_settings const& asked, dice& roll) {
+  return asked.variable ? choose_variable(body, roll) : choose_blends(body, roll);
+}
+
+bool is_worth_trying(plan const& blends, double least_size) {
+  return !blends.operations.empty() && blends.operations.back().size >= least_size;
+}
+
 double wild_size(BODY const* body, double fitting, dice& roll) {
   using limits = std::numeric_limits<double>;
   if (roll.chance(0.5)) return fitting * std::exp(roll.between(0.3, 3));
@@ -373,7 +381,7 @@ std::string blend_statements(plan const& blends, QELtransf const& motion) {
   return out.text();
 }
 
-using blend_writer = std::function<std::string(QELtransf const&)>;
+using blend_writer = decltype(blend_request::write);
 
 void write_scenarios(stress_case& made, std::string const& name, std::string const& shape,
                      blend_writer const& blends_after, double scale, dice& roll) {
@@ -443,9 +451,19 @@ case_kind choose_variable_kind(plan& blends, double wild_share, dice& roll) {
                                                                                   : case_kind::variable_chain;
 }
 
-}  // namespace
-
-namespace {
+blend_request request_for(plan blends, BODY const* body, case_settings const& asked, dice& roll) {
+  blend_request made;
+  made.kind = asked.variable ? choose_variable_kind(blends, asked.wild_share, roll)
+                             : choose_kind(body, blends, asked.wild_share, roll);
+  made.choice = blends.choice;
+  made.has_corners = blends.has_corners;
+  // The points that a variable radius is laid out on are chosen a little differently in another attitude.
+  if (asked.variable) made.volume_tolerance = 1e-5;
+  bool const may_go_either_way = made.kind == case_kind::wild && may_undercut(blends);
+  made.growth = may_go_either_way ? 0 : growth_of(blends.edges);
+  made.write = [blends](QELtransf const& motion) { return blend_statements(blends, motion); };
+  return made;
+}
 
 ENTITY_LIST operands_of(scenarios::statement const& step, BODY const* body) {
   using namespace scenarios;
@@ -502,6 +520,27 @@ owned_body body_from(std::string const& statements) {
   return std::move(shapes.back());
 }
 
+std::optional<blend_request> choose_request(BODY const* body, char const* extended_kind, double least_size,
+                                            case_settings const& asked, dice& roll) {
+  if (!extended_kind) {
+    plan blends = choose_plan(body, asked, roll);
+    if (!is_worth_trying(blends, least_size)) return std::nullopt;
+    return request_for(std::move(blends), body, asked, roll);
+  }
+  std::optional<extended_request> const wanted = choose_extended(extended_kind, body, asked.wild_share, roll);
+  if (!wanted || (wanted->may_fit && wanted->size < least_size)) return std::nullopt;
+  blend_request made;
+  made.kind = !wanted->may_fit            ? case_kind::wild
+              : wanted->edges.size() == 1 ? case_kind::extended_edge
+                                          : case_kind::extended_chain;
+  made.choice = extended_kind;
+  // Where a varying size follows the curve fitted to a chain, it depends a little on the attitude.
+  if (wanted->varies) made.volume_tolerance = 1e-5;
+  made.growth = wanted->may_fit ? growth_of(wanted->edges) : 0;
+  made.write = written(wanted->write);
+  return made;
+}
+
 bool is_among(std::string const& names, int index, case_settings const& settings) {
   turn const its(index, settings);
   return names.find(its.body->name) != std::string::npos ||
@@ -539,42 +578,34 @@ stress_case make_case(std::uint64_t seed, int index, case_settings const& asked)
       return made;
     }
 
+    std::optional<blend_request> wanted;
+    std::string shaped = shape.text();
+    double volume_at_first = 0;
+    bool from_the_first = false;
     if (its.request) {
-      std::string text = shape.text();
-      if (roll.chance(0.4)) round_corners(body, text, roll);
-      std::optional<extended_request> const wanted = choose_extended(its.request, body.get(), asked.wild_share, roll);
-      if (!wanted || (wanted->may_fit && wanted->size < least_size * scale)) continue;
-      made.kind = !wanted->may_fit            ? case_kind::wild
-                  : wanted->edges.size() == 1 ? case_kind::extended_edge
-                                              : case_kind::extended_chain;
-      // Where a varying size follows the curve fitted to a chain, it depends a little on the attitude.
-      if (wanted->varies) made.volume_tolerance = 1e-5;
-      made.volume_before = body_volume(body.get());
-      made.growth = wanted->may_fit ? growth_of(wanted->edges) : 0;
-      write_scenarios(made, name + "-" + its.request, text, written(wanted->write), scale, roll);
-      return made;
+      if (roll.chance(0.4)) round_corners(body, shaped, roll);
+      wanted = choose_request(body.get(), its.request, least_size * scale, asked, roll);
+    } else {
+      plan blends = choose_plan(body.get(), asked, roll);
+      if (!is_worth_trying(blends, least_size * scale)) continue;
+      volume_at_first = body_volume(body.get());
+      int const first_growth = growth_of(blends.edges);
+      if ((asked.variable || !blends.has_corners) && roll.chance(asked.variable ? 0.15 : 0.3))
+        blend_again(blends, body, shape.text(), asked.whole_chains, roll);
+      if (!is_worth_trying(blends, least_size * scale)) continue;
+      bool const twice = blends.second.has_value();
+      wanted = request_for(std::move(blends), body.get(), asked, roll);
+      // Beneath a second blend, wild ones are of another size than those that the body has.
+      from_the_first = wanted->kind == case_kind::wild && twice;
+      if (from_the_first && first_growth != wanted->growth) wanted->growth = 0;
     }
-
-    plan blends = asked.variable ? choose_variable(body.get(), roll) : choose_blends(body.get(), roll);
-    if (blends.operations.empty() || blends.operations.back().size < least_size * scale) continue;
-    double const volume_at_first = body_volume(body.get());
-    int const first_growth = growth_of(blends.edges);
-    if ((asked.variable || !blends.has_corners) && roll.chance(asked.variable ? 0.15 : 0.3))
-      blend_again(blends, body, shape.text(), asked.whole_chains, roll);
-    if (blends.operations.back().size < least_size * scale) continue;
-    made.kind = asked.variable ? choose_variable_kind(blends, asked.wild_share, roll)
-                               : choose_kind(body.get(), blends, asked.wild_share, roll);
-    // The points that a variable radius is laid out on are chosen a little differently in another attitude.
-    if (asked.variable) made.volume_tolerance = 1e-5;
-    made.has_corners = blends.has_corners;
-    // Beneath a second blend, wild ones are of another size than those that the body has.
-    bool const from_the_first = made.kind == case_kind::wild && blends.second;
+    if (!wanted) continue;
+    made.kind = wanted->kind;
+    made.volume_tolerance = wanted->volume_tolerance;
+    made.has_corners = wanted->has_corners;
     made.volume_before = from_the_first ? volume_at_first : body_volume(body.get());
-    bool const may_go_either_way = (made.kind == case_kind::wild && may_undercut(blends)) ||
-                                   (from_the_first && first_growth != growth_of(blends.edges));
-    made.growth = may_go_either_way ? 0 : growth_of(blends.edges);
-    auto const call = [&](QELtransf const& motion) { return blend_statements(blends, motion); };
-    write_scenarios(made, name + "-" + blends.choice, shape.text(), call, scale, roll);
+    made.growth = wanted->growth;
+    write_scenarios(made, name + "-" + wanted->choice, shaped, wanted->write, scale, roll);
     return made;
   }
   throw std::runtime_error("no case could be made for " + name);

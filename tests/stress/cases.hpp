@@ -2,8 +2,12 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <optional>
 #include <string>
 
+#include "kernel/base/transf.hpp"
+#include "tests/stress/dice.hpp"
 #include "tests/support/shapes.hpp"
 
 namespace qel {
@@ -23,6 +27,7 @@ enum class case_kind {
   extended_chain,  // the same along a smooth chain or a ring
   holdline         // a round held to a line
 };
+
 struct stress_case {
   std::string family;
   case_kind kind = case_kind::round;
@@ -45,6 +50,21 @@ struct case_settings {
   // A third of the cases are requests of the extended interface. The others are as without it.
   bool extended = false;
 };
+
+// Blends to make on a body.
+struct blend_request {
+  case_kind kind = case_kind::round;
+  std::string choice;
+  bool has_corners = false;
+  int growth = 0;
+  double volume_tolerance = 1e-7;
+  std::function<std::string(QELtransf const&)> write;  // The statements, for the body as moved.
+};
+
+// Of a kind of the extended interface, if one is named. Nothing where the edges that came up have no room for the least
+// size.
+std::optional<blend_request> choose_request(BODY const* body, char const* extended_kind, double least_size,
+                                            case_settings const& asked, dice& roll);
 
 // The families take turns, and so do the extended requests. The list is of names of either.
 bool is_among(std::string const& names, int index, case_settings const& settings);

@@ -4,14 +4,15 @@
 
 #include <cstdio>
 #include <fstream>
-#include <regex>
 #include <sstream>
 #include <thread>
 
 #include "kernel/model/bulletin_board.hpp"
 #include "tests/runner/isolation.hpp"
 #include "tests/stress/cases.hpp"
+#include "tests/stress/causes.hpp"
 #include "tests/stress/concurrency.hpp"
+#include "tests/stress/histories.hpp"
 #include "tests/stress/reblending.hpp"
 
 using namespace qel;
@@ -24,7 +25,8 @@ namespace {
 constexpr char const* usage =
     "usage: stress SEED COUNT [--family NAME,...] [--corners yes|no] [--failures FILE] [--jobs N] [--timeout SECONDS]\n"
     "                         [--least-rate PERCENT] [--any-size PERCENT] [--reblend] [--variable]\n"
-    "                         [--extended yes|no] [--concurrent]";
+    "                         [--extended yes|no] [--concurrent]\n"
+    "       stress SEED COUNT --histories [--failures FILE] [--jobs N] [--least-rate PERCENT] [--any-size PERCENT]";
 
 constexpr char const* volume_moves = "volume moves";
 
@@ -38,6 +40,7 @@ struct settings {
   case_settings cases;
   bool reblend = false;
   bool concurrent = false;
+  bool histories = false;
   isolation_settings limits;
 };
 
@@ -45,9 +48,11 @@ settings read_settings(std::vector<std::string> words) {
   bool const reblend = std::erase(words, "--reblend") > 0;
   bool const variable = std::erase(words, "--variable") > 0;
   bool const concurrent = std::erase(words, "--concurrent") > 0;
+  bool const histories = std::erase(words, "--histories") > 0;
   if (words.size() < 2 || words.size() % 2 != 0) throw std::invalid_argument(usage);
   settings read;
   read.reblend = reblend;
+  read.histories = histories;
   read.cases.variable = variable;
   read.concurrent = read.cases.whole_chains = concurrent;
   read.seed = std::stoull(words[0]);
@@ -85,12 +90,6 @@ struct finding {
   bool of_unmoved = false;
 };
 
-// A complaint without its figures, so that like ones fall together.
-std::string gist_of(std::string const& complaint) {
-  static std::regex const figures(R"(^line \d+: | \(and \d+ more\)|-?\d[\d.]*(e[-+]\d+)? ?)");
-  return std::regex_replace(complaint, figures, "");
-}
-
 std::optional<finding> fault_in(report const& result, bool of_unmoved) {
   if (result.what == status::ok || result.what == status::error) return std::nullopt;
   constexpr char const* names[] = {"ok", "error", "invalid", "unbuilt", "crash", "timeout"};
@@ -109,12 +108,6 @@ finding judge(stress_case const& tried, report const& placed, report const& unmo
   if (placed.what == status::error) return {gist_of(placed.complaint)};
   return {gist_of(unmoved.complaint), false, true};
 }
-
-struct score {
-  int made = 0;
-  int tried = 0;
-  double rate() const { return tried ? 100.0 * made / tried : 100.0; }
-};
 
 class tally {
  public:
@@ -271,7 +264,14 @@ bool run_cases(settings const& asked) {
 
 int main(int argc, char** argv) {
   try {
-    return run_cases(read_settings({argv + 1, argv + argc})) ? 0 : 1;
+    settings const asked = read_settings({argv + 1, argv + argc});
+    if (asked.histories) {
+      return run_histories(
+                 {asked.seed, asked.count, asked.cases.wild_share, asked.least_rate, asked.failures_file, asked.limits})
+                 ? 0
+                 : 1;
+    }
+    return run_cases(asked) ? 0 : 1;
   } catch (std::exception const& error) {
     std::fprintf(stderr, "%s\n", error.what());
     return 2;

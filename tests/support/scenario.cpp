@@ -163,6 +163,9 @@ constexpr form forms[] = {
     {"round_through", verb::round_through, 0, tail::positions, 1, 0},
     {"holdline_round", verb::holdline_round, 0, tail::holdline, 1, 0},
     {"holdline_round_between", verb::holdline_round_between, 0, tail::holdline_and_faces, 1, 0},
+    {"flat", verb::flat, 1, tail::vertex, 1, 0},
+    {"chamfer_vertex", verb::chamfer_vertex, 1, tail::vertex, 1, 0},
+    {"unset", verb::unset, 0, tail::none, 1, 0},
     {"fix", verb::fix, 0, tail::none, 1, 0},
     {"fix_concurrent", verb::fix_concurrent, 0, tail::none, 1, 0},
     {"preview", verb::preview, 0, tail::none, 1, 0},
@@ -299,7 +302,7 @@ void read_tail(line_reader& words, tail rest, statement& into) {
 
 class scenario_reader {
  public:
-  explicit scenario_reader(scenario& into) : scenario_(into) {}
+  scenario_reader(scenario& into, int shapes) : scenario_(into), shapes_(shapes) {}
 
   void read(line_reader& words) {
     statement read;
@@ -379,12 +382,10 @@ class scenario_reader {
   }
 
   scenario& scenario_;
-  int shapes_ = 0;
+  int shapes_;
 };
 
-}  // namespace
-
-std::vector<scenario> read_scenarios(std::istream& text, std::string const& file) {
+std::vector<scenario> read_all(std::istream& text, std::string const& file, int shapes) {
   std::vector<scenario> found;
   std::optional<scenario_reader> reader;
   int line_number = 0;
@@ -394,7 +395,7 @@ std::vector<scenario> read_scenarios(std::istream& text, std::string const& file
     if (words.take("scenario")) {
       found.push_back({words.word("a name"), file, {}});
       if (!words.done()) words.expected("the end of the line");
-      reader.emplace(found.back());
+      reader.emplace(found.back(), shapes);
     } else if (reader) {
       reader->read(words);
     } else {
@@ -404,10 +405,14 @@ std::vector<scenario> read_scenarios(std::istream& text, std::string const& file
   return found;
 }
 
-scenario read_statements(std::string text) {
+}  // namespace
+
+std::vector<scenario> read_scenarios(std::istream& text, std::string const& file) { return read_all(text, file, 0); }
+
+scenario read_statements(std::string text, int shapes) {
   std::ranges::replace(text, ';', '\n');
   std::istringstream stream("scenario unnamed\n" + text);
-  return read_scenarios(stream, "statements").front();
+  return read_all(stream, "statements", shapes).front();
 }
 
 }  // namespace scenarios

@@ -57,7 +57,10 @@ enum class verb {
   round_through,
   holdline_round,
   holdline_round_between,
+  flat,
+  chamfer_vertex,
   reblend,
+  unset,
   fix_concurrent,
   fix,
   preview,
@@ -78,6 +81,7 @@ enum class verb {
 inline bool makes_shape(verb action) { return action <= verb::intersect; }
 inline bool blends(verb action) { return action >= verb::round && action <= verb::fix; }
 inline bool fixes(verb action) { return action == verb::fix || action == verb::fix_concurrent; }
+inline bool uses_marks(verb action) { return fixes(action) || action == verb::unset; }
 
 struct edge_choice {
   enum { nearest, in_box, all } kind = all;
@@ -114,8 +118,9 @@ struct syntax_error : std::runtime_error {
 
 // Both throw a syntax_error that gives the file, the line and what was expected there.
 std::vector<scenario> read_scenarios(std::istream& text, std::string const& file);
-// For tests: statements with no `scenario` line, parted by newlines or semicolons.
-scenario read_statements(std::string text);
+// For tests: statements with no `scenario` line, parted by newlines or semicolons. They may start from shapes that are
+// there already.
+scenario read_statements(std::string text, int shapes = 0);
 
 }  // namespace scenarios
 
