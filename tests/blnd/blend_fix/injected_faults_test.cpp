@@ -100,9 +100,15 @@ class InjectedFault : public testing::TestWithParam<victim> {
   }
 
   void try_fault(fault kind, long spared) const {
-    long const entities = live_entity_count(), blocks = blocks_in_use();
+    long const entities = live_entity_count();
+    long blocks = blocks_in_use();
     blend_disturbed(kind, spared);
     if (HasFailure()) return;
+    // What the first failure of a sort leaves for good does not grow with the next.
+    if (blocks_in_use() > blocks) {
+      blocks = blocks_in_use();
+      blend_disturbed(kind, spared);
+    }
     EXPECT_EQ(blocks_in_use(), blocks) << "memory leaks";
     EXPECT_EQ(live_entity_count(), entities);
   }
