@@ -59,13 +59,21 @@ class end_probe {
     return ahead.made() && ahead.radius[blend_left] < 0.0 ? look_ahead * step : step;
   }
 
+  // On what is nearly a ring, each end keeps to its own half of the gap, where the radius goes on from that end.
+  double half_way_round(double turn) const {
+    constexpr double share = 0.95;
+    QELinterval const own = att_.rad_param_range();
+    double const spare = 0.5 * share * (turn - own.length());
+    double const farthest = at_start_ ? own.start_pt() - spare : own.end_pt() + spare;
+    return outwards_ * (farthest - end_.v) > 0.0 ? farthest : end_.v;
+  }
+
   double held_in_curve(double v) const {
     curve const& defining = swept_.def_curve();
-    if (!version_at_least(13, 0, 0) || !defining.closed()) return v;
+    double const turn = defining.natural_period();
+    if (!version_at_least(13, 0, 0) || (turn == 0.0 && !defining.closed())) return v;
     QELinterval const range = defining.param_range();
-    double const farthest = defining.periodic() ? other_.v + outwards_ * range.length()
-                            : at_start_         ? range.start_pt()
-                                                : range.end_pt();
+    double const farthest = turn > 0.0 ? half_way_round(turn) : at_start_ ? range.start_pt() : range.end_pt();
     return outwards_ * (v - farthest) > QELresnor ? farthest : v;
   }
 

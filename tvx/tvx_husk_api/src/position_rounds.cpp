@@ -135,7 +135,7 @@ class position_rounds {
     if (!chain_.all_chained) bl_sys_error(BL_NOT_IMPLEM, edges.first());
     if (!along_.get()) bl_sys_error(BL_UNABLE_TO_CREATE_CALIBRATION_CURVE, edges.first());
     for (std::size_t i = 0; i < positions.size(); ++i) fixes_.push_back({positions[i], radii[i]});
-    whole_ = law_through(chain_, positions, radii, slopes_, true, &radii_);
+    whole_ = law_through(chain_, positions, radii, slopes_, is_ring(chain_), &radii_);
     if (!whole_) bl_sys_error(BL_UNABLE_TO_CREATE_VRAD, edges.first());
   }
 
@@ -156,6 +156,14 @@ class position_rounds {
  private:
   curve const& path() const { return along_->equation(); }
   bool is_constant(std::size_t i) const { return constant_.contains(chain_.edges[i].edge); }
+
+  // An arc may have a whole circle for its curve.
+  static bool is_ring(edge_chain_curve const& chain) {
+    auto const end_of = [](chain_edge const& link, bool at_start) {
+      return at_start != link.reversed ? link.edge->start() : link.edge->end();
+    };
+    return end_of(chain.edges.front(), true) == end_of(chain.edges.back(), false);
+  }
 
   // A law over the curve of a chain.
   static bs2_curve_ptr law_through(edge_chain_curve const& chain, std::span<QELposition const> positions,
