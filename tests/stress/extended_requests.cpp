@@ -7,6 +7,7 @@
 
 #include "kernel/base/maths.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "tests/stress/room.hpp"
 
@@ -189,7 +190,12 @@ std::optional<extended_request> choose_extended(char const* name, BODY const* bo
   for (int tries = roll.chance(0.6) ? 10 : 0; tries > 0 && chain.edges.size() == 1; --tries) {
     chain = chain_through(roll.one_of(edges));
   }
+  auto const like_first = [&](EDGE const* edge) {
+    return bl_edge_mid_cvx(edge) == bl_edge_mid_cvx(chain.edges.front());
+  };
   if (chain.edges.empty() || reach_an_apex(chain.edges)) return std::nullopt;
+  // One surface cannot pass from a convex edge to a concave one.
+  if (!std::ranges::all_of(chain.edges, like_first)) return std::nullopt;
   auto const kind = std::ranges::find(kinds, std::string_view(name), &kind_of_request::name);
   proportions const wanted = kind->choose(chain, roll);
 

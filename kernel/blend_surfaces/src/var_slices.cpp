@@ -18,6 +18,7 @@ constexpr int spring_stations = 24;
 constexpr double settled_foot = 1e-11;
 constexpr double last_foot_step = 1e-7;  // The step after it would be lost in rounding.
 constexpr double near_the_strip = 0.25;  // in u
+constexpr double farthest_growth = 0.5;  // of a support, for its own range
 
 vector_jet jet_of(pt_derivs const& point) { return {point.P.from_origin(), point.d[0], point.d[1]}; }
 
@@ -360,7 +361,12 @@ void var_blend_spl_sur::extend_blend_support(blend_surface_side side, QELinterva
     v_bl_contacts const* const slice = find_slice(along.interpolate(double(i) / spring_stations), 0);
     if (slice) wanted |= slice->svec[side].uv();
   }
-  if (geometry->param_range() >> wanted) return;
+  // Much farther out a spline is no longer like itself, and a ball that touches it there has gone astray.
+  QELpar_box const held = geometry->param_range();
+  for (int const d : {u_direction, v_direction}) {
+    wanted.range(d) &= enlarge_interval(held.range(d), farthest_growth * held.range(d).length());
+  }
+  if (held >> wanted) return;
   std::unique_ptr<surface> const grown = geometry->deep_copy();
   extend_surface(*grown, wanted);
   blend_support extended(*grown, support(side).get_bs2_curve());
