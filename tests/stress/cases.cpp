@@ -48,6 +48,17 @@ bool meet_at_corners(edge_array const& edges) {
   return false;
 }
 
+// Such a corner gets a vertex blend, set or not.
+bool surround_a_corner(edge_array const& edges) {
+  return std::ranges::any_of(edges, [&](EDGE const* edge) {
+    return std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
+      edge_array const around = edges_of(vertex);
+      return around.size() > 2 &&
+             std::ranges::all_of(around, [&](EDGE* other) { return std::ranges::count(edges, other) > 0; });
+    });
+  });
+}
+
 // A mitre joins two blends, and a vertex blend needs all the edges: the library has nothing for what lies between.
 bool crowd_a_sharp_edge(edge_array const& edges) {
   for (EDGE const* edge : edges) {
@@ -457,6 +468,7 @@ blend_request request_for(plan blends, BODY const* body, case_settings const& as
                              : choose_kind(body, blends, asked.wild_share, roll);
   made.choice = blends.choice;
   made.has_corners = blends.has_corners;
+  made.has_patches = surround_a_corner(blends.edges);
   // The points that a variable radius is laid out on are chosen a little differently in another attitude.
   if (asked.variable) made.volume_tolerance = 1e-5;
   bool const may_go_either_way = made.kind == case_kind::wild && may_undercut(blends);
@@ -603,6 +615,7 @@ stress_case make_case(std::uint64_t seed, int index, case_settings const& asked)
     made.kind = wanted->kind;
     made.volume_tolerance = wanted->volume_tolerance;
     made.has_corners = wanted->has_corners;
+    made.has_patches = wanted->has_patches;
     made.volume_before = from_the_first ? volume_at_first : body_volume(body.get());
     made.growth = wanted->growth;
     write_scenarios(made, name + "-" + wanted->choice, shaped, wanted->write, scale, roll);

@@ -35,6 +35,7 @@ struct stress_case {
   std::string placed;
   std::string unmoved;
   bool has_corners = false;  // some blends of one call meet at an angle
+  bool has_patches = false;  // some of them end in a vertex blend
   double volume_before = 0;
   int growth = 0;                  // 1 when all the edges are concave, -1 when all are convex
   double volume_tolerance = 1e-7;  // between the two scenarios
@@ -56,6 +57,7 @@ struct blend_request {
   case_kind kind = case_kind::round;
   std::string choice;
   bool has_corners = false;
+  bool has_patches = false;
   int growth = 0;
   double volume_tolerance = 1e-7;
   std::function<std::string(QELtransf const&)> write;  // The statements, for the body as moved.

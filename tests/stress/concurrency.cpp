@@ -38,7 +38,7 @@ bool make_concurrent(stress_case& made) {
   made.placed = before + line + "  fix_concurrent\n" + after;
   made.unmoved = before.substr(0, name_end) + "-ordinary" + before.substr(name_end) + line + "  fix\n" + after;
   // A chamfer is measured in another way, and a vertex patch need not be the same one.
-  bool const comparable = !contains(request, "chamfer") && !contains(request, "set_vblend");
+  bool const comparable = !contains(request, "chamfer") && !made.has_patches;
   made.volume_tolerance = comparable ? 1e-6 : std::numeric_limits<double>::infinity();
   return true;
 }

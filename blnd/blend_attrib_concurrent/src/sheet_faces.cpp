@@ -270,8 +270,11 @@ bool ATTRIB_CONC_BLEND::ready_to_march(ENTITY_LIST& del_list, BODY* sheet) {
   }
   // A blend that rolled onto these supports has begun the march.
   if (march_ && march_->march_state > march_not_begun) return true;
+  double const least = std::min(definition_->radius(0.0, 0), definition_->radius(0.0, 1));
   if (is_zero()) {
     set_cached_geom(make_zero_radius_ffblend_geom().get());
+  } else if (least <= QELresabs) {
+    bl_sys_error(is_chamfer() ? BL_CHAMF_ZERO_OFFSET : TVX_RADIUS_SMALL, owner());
   } else if (find_start_point()) {
     if (!is_already_covered(sheet)) return true;
     set_covered(true);

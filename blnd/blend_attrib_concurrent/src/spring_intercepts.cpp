@@ -148,10 +148,8 @@ void march_record::order_spring_intercepts_3() {
 
 void march_record::suppress_intercepts_at_first_slice() {
   for (int const side : {0, 1}) {
-    spring_intercept_list& list = spring_ints[side];
-    auto const here = std::ranges::find_if(
-        list, [&](spring_intercept const& found) { return same_point(found.pos, first_slice->get_spring_pos(side)); });
-    if (here != list.end()) list.erase(here);
+    QELposition const& start = first_slice->get_spring_pos(side);
+    std::erase_if(spring_ints[side], [&](spring_intercept const& found) { return same_point(found.pos, start); });
   }
 }
 

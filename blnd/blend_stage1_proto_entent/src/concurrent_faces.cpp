@@ -32,6 +32,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/geometry/pcurve.hpp"
+#include "kernel/model/api_frame.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
@@ -205,8 +206,9 @@ bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
     cap_scorer any_cap;
     ENTITY_LIST bounding;
     bool made = false;
+    // Half a cap must not stay in the way of the next attempt.
     outcome const tried =
-        trap_errors([&] { made = cap_open_coedge(open, from, nullptr, info.get(), &any_cap, bounding); });
+        bulletin_block([&] { made = cap_open_coedge(open, from, nullptr, info.get(), &any_cap, bounding); });
     if (tried.ok() && made) return true;
   }
   return false;

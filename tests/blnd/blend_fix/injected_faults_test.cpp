@@ -4,7 +4,9 @@
 
 #include <cstdlib>
 
+#include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blending.hpp"
+#include "kernel/base/options.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
@@ -31,6 +33,10 @@ constexpr victim victims[] = {
     {"mitre", "block 0 0 0 10 10 10; round 2 at 5 0 10 at 0 5 10"},
     {"reblending", "block 0 0 0 10 10 10; round 2 at 5 0 10; reblend"},
     {"wide_round", "prism 0 10 0 0 30 0 30 5 15 5 15 7 0 7; round 3 at 15 5 5"},
+    {"concurrent_rim",
+     "cylinder -20 0 0 20 0 0 10; cylinder 0 0 0 0 0 25 5; unite; set_round 1.5 at 5 0 10; fix_concurrent"},
+    {"concurrent_chain", "block 0 0 0 30 20 10; round 4 at 0 0 5; set_round 1.5 at 15 0 10; fix_concurrent"},
+    {"concurrent_corner", "block 0 0 0 10 10 10; set_round 2 at 5 0 10 at 0 5 10 at 0 0 5; fix_concurrent"},
     {"ball_corner", "block 0 0 0 10 10 10; round 2 at 5 0 10 at 0 5 10 at 0 0 5"},
 };
 
@@ -60,10 +66,23 @@ class InjectedFault : public testing::TestWithParam<victim> {
     blank_text_ = save_to_string(shapes.back().get());
   }
 
+  // What is blended: the edges named or, for concurrent blends, those marked before, which are converted first.
+  ENTITY_LIST operands(BODY* body) const {
+    if (blend_.action != verb::fix_concurrent) return chosen_edges(body, blend_.edges);
+    ENTITY_LIST marked;
+    for (EDGE* edge : edges_of(body)) {
+      if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
+    }
+    bulletin_board board;
+    convert_to_conc_blends(marked);
+    board.keep();
+    return marked;
+  }
+
   // The first call also fills whatever the library keeps for good.
   void blend_undisturbed() {
     owned_body const body(restore_body_from_string(blank_text_));
-    ENTITY_LIST edges = chosen_edges(body.get(), blend_.edges);
+    ENTITY_LIST edges = operands(body.get());
     long const before = allocations_made();
     check_outcome(call_blend_operation(blend_, edges, nullptr, body.get()));
     allocations_ = allocations_made() - before;
@@ -82,7 +101,7 @@ class InjectedFault : public testing::TestWithParam<victim> {
 
   void blend_disturbed(fault kind, long spared) const {
     owned_body const body(restore_body_from_string(blank_text_));
-    ENTITY_LIST edges = chosen_edges(body.get(), blend_.edges);
+    ENTITY_LIST edges = operands(body.get());
     std::string const settings = settings_snapshot(), before = save_to_string(body.get());
 
     bool const succeeded = blend_succeeds(body.get(), edges, kind, spared);
@@ -114,6 +133,7 @@ class InjectedFault : public testing::TestWithParam<victim> {
   }
 
   started_library library_;
+  option_scope const concurrent_{*find_option("blend_concurrent"), 1};
   statement blend_;
   std::string blank_text_, result_text_;
   double volume_ = 0;
@@ -123,6 +143,7 @@ class InjectedFault : public testing::TestWithParam<victim> {
 TEST_P(InjectedFault, LeavesNoTrace) {
   blend_undisturbed();
   blend_undisturbed();
+  blend_disturbed(fault::error, allocations_ / 2);  // So does the first failure.
   long const stride = std::max(1L, allocations_ / points_to_try());
   for (fault kind : {fault::no_memory, fault::no_more_memory, fault::interruption, fault::error}) {
     // Each kind starts elsewhere, so that a small sample reaches more places.
