@@ -225,6 +225,10 @@ void ATTRIB_VAR_BLEND::split_owner(ENTITY* piece) {
   EDGE* const edge = blended_edge();
   EDGE* const piece_edge = entity_cast<EDGE>(piece);
   if (edge && piece_edge && version_at_least(13, 0, 0)) {
+    // The radius goes on running over the whole edge that there was.
+    def_curve();
+    if (!seq_start_) seq_start_ = edge;
+    if (!seq_end_) seq_end_ = edge;
     // The piece may have taken the chain's end along.
     bool const with_start = piece_has_start(edge, piece_edge) != reversed_;
     if (edge == (with_start ? seq_start_ : seq_end_)) rename_sequence_end(piece_edge, with_start);

@@ -49,6 +49,23 @@ TEST_F(edge_tools, a_tube_runs_on_straight_beyond_an_edge) {
   EXPECT_NEAR(area(tube.get()), 2 * pi * 2 * 14, 1e-4);
 }
 
+// The lines in which it meets the faces bound the round of its radius.
+TEST_F(edge_tools, a_tube_draws_holdlines) {
+  EDGE* const edge = sharp_edge_at(body.get(), {5, 0, 10});
+  owned_body const tube = tube_round({edge}, 2);
+  BODY* graph = nullptr;
+  ASSERT_TRUE(api_tvk_slice(tube.get(), body.get(), graph).ok());
+  owned_body const owned_graph(graph);
+  ENTITY_LIST const met(edges_of(graph));
+  outcome const drawn = api_tvk_imprint(graph, met);
+  EXPECT_TRUE(drawn.ok()) << drawn.message();
+  EXPECT_TRUE(check_body_validity(body.get()).ok()) << check_body_validity(body.get());
+  EXPECT_EQ(faces_of(body.get()).size(), 10U);
+  std::vector<EDGE*> const edges = edges_of(body.get());
+  EXPECT_TRUE(api_blend_holdline({edge}, {*std::ranges::find_if_not(edges, is_sharp)}, true, true).ok());
+  EXPECT_NEAR(body_volume(body.get()), 1000 - (4 - pi) * 10, 1e-4);
+}
+
 TEST_F(edge_tools, a_tube_closes_round_a_rim) {
   body = shape_from("cylinder 0 0 0 0 0 10 5");
   owned_body const tube = tube_round({sharp_edge_at(body.get(), {5, 0, 10})}, 2);

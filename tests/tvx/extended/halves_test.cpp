@@ -17,6 +17,14 @@ namespace {
 // The edge is split at x = 8.
 class edge_halves : public rounded_edge {
  protected:
+  // With lines across both faces, so that the vertex stays.
+  void split_by_imprinting() {
+    owned_body const tool = shape_from("block 8 -5 5 30 5 30");
+    BODY* graph = nullptr;
+    ASSERT_TRUE(api_tvk_slice(tool.get(), body.get(), graph).ok());
+    owned_body const owned_graph(graph);
+    ASSERT_TRUE(api_tvk_imprint(graph, ENTITY_LIST(edges_of(graph))).ok());
+  }
   EDGE* split() { return sg_split_edge_at_vertex(at(8), new VERTEX(new APOINT(QELposition(8, 0, 20)))); }
 };
 
@@ -42,19 +50,20 @@ TEST_F(edge_halves, a_radius_law_goes_on_over_a_round_that_is_merged_into_it) {
 }
 
 TEST_F(edge_halves, keep_their_parts_of_a_law) {
-  for (bool const turned : {false, true}) {
-    for (bool const extended : {false, true}) {
-      body = shape_from("block 0 0 0 20 20 20");
-      if (turned) rev_edge(at(8));
-      bool const along = at(8)->start_pos().x() < 1;
-      double const from = along ? 3 : 2, to = along ? 2 : 3;
-      ASSERT_TRUE(
-          (extended ? api_set_tvk_blends({at(8)}, eased(from, to)) : api_set_var_blends({at(8)}, from, to)).ok());
-      split();
-      fix({at(4), at(14)});
-      expect_radius(5, extended ? 3 - (3 - 0.5) / 16 : 2.75);
-      expect_radius(10, 2.5);
-    }
+  for (int const variant : {0, 1, 2, 3, 4, 5, 6, 7}) {
+    SCOPED_TRACE(variant);
+    bool const turned = variant & 1, extended = variant & 2, vertex_stays = variant & 4;
+    body = shape_from("block 0 0 0 20 20 20");
+    if (turned) rev_edge(at(8));
+    bool const along = at(8)->start_pos().x() < 1;
+    double const from = along ? 3 : 2, to = along ? 2 : 3;
+    ASSERT_TRUE((extended ? api_set_tvk_blends({at(8)}, eased(from, to)) : api_set_var_blends({at(8)}, from, to)).ok());
+    vertex_stays ? split_by_imprinting() : void(split());
+    fix({at(4), at(14)});
+    // Two blends in a row follow a fitted curve.
+    double const within = vertex_stays ? QELresfit : 1e-5;
+    expect_radius(5, extended ? 3 - (3 - 0.5) / 16 : 2.75, within);
+    expect_radius(10, 2.5, within);
   }
 }
 

@@ -33,8 +33,8 @@ class rounded_edge : public testing::Test {
     return nearest;
   }
   // The round touches the top face at this distance from the edge.
-  void expect_radius(double x, double radius) const {
-    EXPECT_LT(distance_from_edges({x, radius, 20}), 1e-5) << "at " << x;
+  void expect_radius(double x, double radius, double within = 1e-5) const {
+    EXPECT_LT(distance_from_edges({x, radius, 20}), within) << "at " << x;
   }
   void expect_sound(outcome const& result) const {
     EXPECT_TRUE(result.ok()) << result.message();
