@@ -146,7 +146,9 @@ bool ATT_BL_VR::make_blend_surf() {
     blend_surface_.reset(new srf_srf_v_bl_spl_sur(*left.face, *right.face, convex(), *def_curve_, range,
                                                   std::move(left_law), std::move(right_law), &section_));
   }
-  if (blend_surface_->v_closure() == PERIODIC) blend_surface_->set_envelope(false);
+  // Where the defining curve's bend jumps under a sloping radius, two envelopes would not meet.
+  bool const bends_at_once = !def_curve_->discontinuities(2).empty();
+  if (blend_surface_->v_closure() == PERIODIC || bends_at_once) blend_surface_->set_envelope(false);
   return true;
 }
 

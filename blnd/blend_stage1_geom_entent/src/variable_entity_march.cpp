@@ -39,7 +39,7 @@ bool centre_over_face(v_bl_contacts const& slice, blend_surface_side on_edge, QE
 
 // Whether the ball has run past the edge that it rests on. Only a blend between an edge and a face can.
 edge_side far_slice_ok_new(v_bl_contacts const& slice, v_bl_contacts const& previous, ATT_BL_VR const& blend) {
-  if (!usable(slice)) return unusable_slice;
+  if (!usable(slice) || !blend.blend_surface()->has_section(slice)) return unusable_slice;
   support_entity const* const first = blend.support_chain();
   support_entity const* const second = first->next();
   if (!(is_EDGE(first->entity) && is_FACE(second->entity)) && !(is_FACE(first->entity) && is_EDGE(second->entity)))
