@@ -149,7 +149,8 @@ class tally {
 
   bool passes(double least_rate) {
     auto const fit_well = [&](case_kind kind) { return scores_["total"][static_cast<int>(kind)].rate() >= least_rate; };
-    return unsound_ == 0 && fit_well(case_kind::round) && fit_well(case_kind::variable_edge);
+    return unsound_ == 0 && fit_well(case_kind::round) && fit_well(case_kind::variable_edge) &&
+           fit_well(case_kind::extended_edge);
   }
 
  private:

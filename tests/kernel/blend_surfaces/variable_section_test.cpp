@@ -1,7 +1,9 @@
 // The shapes of a variable blend other than a ball's: chamfers, ellipses and held balls.
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/spline.hpp"
+#include "kernel/splines/bs3_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 #include "surface_checks.hpp"
 
@@ -34,7 +36,23 @@ struct edge_between {
   }
 };
 
-// A block's edge, the rim of a cylinder that leans, and the foot of a boss.
+// The top of a wavy slab, and the ridge that it ends in.
+edge_between wavy_edge() {
+  std::vector<double> const knots = {0, 0, 0, 1, 1, 1};
+  std::vector<QELposition> const along = {{0, 0, 0}, {0, 3, 0.8}, {0, 7, -0.6}, {0, 10, 0.3}};
+  std::vector<QELposition> const across = {{0, 0, 0}, {-3, 0, 0.6}, {-6, 0, 0.2}, {-9, 0, 1.0}};
+  bs3_curve_ptr ridge = bs3_curve_from_ctrlpts(3, false, false, along, {}, knots);
+  bs3_curve_ptr const profile = bs3_curve_from_ctrlpts(3, false, false, across, {}, knots);
+  auto const top = std::make_shared<spline>(bs3_surface_sum_curves(profile.get(), ridge.get()));
+  if (top->eval_normal({0.5, 0.5}).z() < 0.0) top->negate();
+  return {top,
+          std::make_shared<plane>(QELposition(0, 0, 0), QELvector(1, 0, 0)),
+          true,
+          std::make_shared<intcurve>(std::move(ridge)),
+          {0.2, 0.8}};
+}
+
+// A block's edge, the rim of a cylinder that leans, the foot of a boss, and a wavy edge.
 std::vector<edge_between> edges() {
   auto const top = std::make_shared<plane>(QELposition(0, 0, 0), QELvector(0, 0, 1));
   auto const wall = std::make_shared<cone>(QELposition(0, 0, 0), QELvector(0, 0, 1), QELvector(10, 0, 0), 1, 0, 1);
@@ -50,7 +68,8 @@ std::vector<edge_between> edges() {
            std::make_shared<straight>(QELposition(0, 0, 0), QELvector(0, 1, 0)),
            {0, 10}},
           {top, leaning, true, oval, {0.5, 2.5}},
-          {wall, top, false, rim, {0.5, 2.5}}};
+          {wall, top, false, rim, {0.5, 2.5}},
+          wavy_edge()};
 }
 
 template <class Check>
@@ -121,6 +140,19 @@ TEST(VariableSection, ChamfersByOffsetsAndByRanges) {
     });
     expect_sound(ranges.get(), false);
   }
+}
+
+// Round a boss that stands square on its plate, the chamfer by ranges is the cone between two circles.
+TEST(VariableSection, MakesTheStandardChamferWhereThereIsOne) {
+  edge_between const foot = edges()[2];
+  auto const ranges =
+      foot.blend(law<var_rad_fixed_distance>(1.0), law<var_rad_fixed_distance>(1.5), section(shape_chamfer));
+  for_slices(*ranges, [&](v_bl_contacts const& slice) {
+    for (double const u : {0.0, 0.3, 1.0}) {
+      QELposition const point = ranges->eval_across(slice, u).P;
+      EXPECT_NEAR((std::hypot(point.x(), point.y()) - 10.0) / 1.5 + point.z(), 1.0, 1e-9);
+    }
+  });
 }
 
 TEST(VariableSection, RoundsTheCornersOfAChamfer) {
