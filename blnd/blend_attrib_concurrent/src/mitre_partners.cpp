@@ -87,6 +87,8 @@ double predict_mitre_extent(ATTRIB_CONC_BLEND const& blend, int end, blend_slice
 
   QELposition const& point = slice.get_spring_pos(side);
   bl_ed_convexity const kind = bl_edge_param_convex(third, closest_point_on_edge(third, point).param);
+  // The ball would have rolled on over a smooth edge if it fitted there.
+  if (is_smooth_convexity(kind)) bl_sys_error(BL_BLEND_TOO_BIG, blend.owner());
   if ((kind != bl_ed_convex && kind != bl_ed_concave) || march.convexity == convexity_unknown) {
     sys_error(BL_INTERNAL_ERR);
   }

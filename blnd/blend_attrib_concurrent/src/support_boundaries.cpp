@@ -1,4 +1,5 @@
 // How the ball rests on a support edge, and where it can go on to at the boundary of a support.
+#include <algorithm>
 #include <cmath>
 #include <optional>
 
@@ -109,12 +110,14 @@ bool is_suitable_support_edge(EDGE const* edge, ENTITY const* other) {
   return true;
 }
 
-// A face that bends more tightly than the ball cannot carry it.
+// A face that bends to the ball more tightly than it, along the blend or across it, cannot carry it.
 bool blend_slice::fits_on(FACE const* face, int side) const {
   QELposition const& contact = get_spring_pos(side);
   surface_foot const foot = face->geometry()->equation().find_foot(contact, NULL_REF, {.curvatures = true});
-  double const curvature = std::abs(foot.curvatures.along(get_spine_dir() * (contact - spine_pos)));
-  return !(curvature > QELresnor) || 1.0 / curvature >= attrib->radius(v, 0) - QELresnor;
+  double const height = (spine_pos - contact) % foot.normal;
+  return std::ranges::all_of(foot.curvatures.direction, [&](QELunit_vector const& way) {
+    return 1.0 + height * (foot.curvatures.normal_change(way) % way) > -QELresabs;
+  });
 }
 
 bool blend_slice::continue_past_boundary(int side, EDGE* hit_edge, ENTITY*& next_support) {
@@ -140,9 +143,7 @@ ENTITY* blend_slice::beyond_face(int side, EDGE* hit_edge) const {
   }
   FACE* const beyond = face_across(hit_edge, attrib->support(side)->entity);
   if (!beyond || !beyond->geometry()) return beyond;
-  bool const bends_to_ball = (kind == bl_ed_convex_smooth && attrib->convexity == blend_is_convex) ||
-                             (kind == bl_ed_concave_smooth && attrib->convexity == blend_is_concave);
-  return !bends_to_ball || fits_on(beyond, side) ? beyond : nullptr;
+  return fits_on(beyond, side) ? beyond : nullptr;
 }
 
 ENTITY* blend_slice::beyond_edge(int side) {
