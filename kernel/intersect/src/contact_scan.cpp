@@ -158,7 +158,11 @@ class scanner {
       if (steady && distance_to_segment(a.gap, b.gap) > sag + 2.0 * wobble + 2.0 * tolerance_) return;
       // Beyond the target's end the overshoot swamps the drift, and would hide a dip through the target and back.
       bool const hidden_turn = (a.beyond || b.beyond) && dot(a.lean, b.lean) < 0.0 && depth < hidden_turn_depth;
-      if (!steady || hidden_turn || wobble > 0.15 * step * std::max(a.drift.len(), b.drift.len()) + 0.1 * tolerance_) {
+      bool const uneven =
+          !steady || hidden_turn || wobble > 0.15 * step * std::max(a.drift.len(), b.drift.len()) + 0.1 * tolerance_;
+      // Where that shows over less than this, it is the feet that jump about, as beside the cusp of a patch.
+      constexpr double least_uneven = 100.0;  // in tolerances
+      if (uneven && length > least_uneven * tolerance_) {
         approach const middle = probe_between(a, b);
         scan(a, middle, depth + 1);
         scan(middle, b, depth + 1);

@@ -14,6 +14,8 @@ namespace {
 
 constexpr int max_refinement_depth = 44;  // enough to land on a pole in the middle of a very long edge
 constexpr int max_pieces_per_coedge = 4000;
+constexpr int max_stray_depth = 5;
+constexpr double far_off_surface = 100.0;    // in tolerances
 constexpr double shortest_piece = 0.05;      // in QELresabs; what is unresolved at that length is noise
 constexpr double max_turn_cosine = 0.7;      // of the angle through which a piece may turn
 constexpr double max_hermite_misfit = 0.02;  // as a fraction of the piece's length
@@ -145,7 +147,8 @@ class coedge_tracer {
     approach_pole(to, middle);
 
     double const length = (to.t - from.t) * std::max({from.velocity.len(), middle.velocity.len(), to.velocity.len()});
-    bool const exhausted = depth >= max_refinement_depth || pieces_.size() >= most_pieces_ || length < noise_;
+    int const most_halvings = strays(from) || strays(middle) || strays(to) ? max_stray_depth : max_refinement_depth;
+    bool const exhausted = depth >= most_halvings || pieces_.size() >= most_pieces_ || length < noise_;
     if (exhausted || (!middle.at_pole() && resolved(from, middle, to))) {
       add_monotone(from, to, 0);
       note_piece(length);
@@ -153,6 +156,11 @@ class coedge_tracer {
       refine(from, middle, depth + 1);
       refine(middle, to, depth + 1);
     }
+  }
+
+  // Whether the curve has left the surface, as where one of the two has folded over. It has no image worth following.
+  bool strays(boundary_point const& point) const {
+    return !point.lift.is_zero(far_off_surface * std::max(path_.reach(), QELresfit));
   }
 
   // A pole or a corner takes a few tiny pieces. Many of them mean that the noise is coarser than was thought.
