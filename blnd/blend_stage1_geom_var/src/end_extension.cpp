@@ -46,7 +46,10 @@ class end_probe {
     bool const closed_off = att_.contacts().closing_slice(at_start_) ||
                             !swept_.legal_v_param(end_.v + 0.5 * outwards_ * shortest_probe * length_) ||
                             (version_at_least(11, 0, 5) && end_.radius[blend_left] < QELresabs);
-    return closed_off ? std::nullopt : search(held_in_curve(end_.v + outwards_ * first_step()));
+    if (closed_off) return std::nullopt;
+    double const wanted = held_in_curve(end_.v + outwards_ * first_step()), nearer = clear_of_other_end(wanted);
+    std::optional<v_bl_contacts> const found = search(nearer);
+    return found || nearer == wanted ? found : search(wanted);
   }
 
  private:
@@ -66,6 +69,15 @@ class end_probe {
     double const spare = 0.5 * share * (turn - own.length());
     double const farthest = at_start_ ? own.start_pt() - spare : own.end_pt() + spare;
     return outwards_ * (farthest - end_.v) > 0.0 ? farthest : end_.v;
+  }
+
+  // A curve fitted to most of a ring does not know where it comes round to its start.
+  double clear_of_other_end(double v) const {
+    constexpr double nearly_closed = 0.25;  // of the length
+    double const speed = end_.along.len(), gap = distance(end_.reference, other_.reference);
+    if (swept_.def_curve().closed() || !(gap < nearly_closed * speed * length_)) return v;
+    double const middle = end_.v + outwards_ * 0.5 * gap / speed;
+    return outwards_ * (v - middle) > 0.0 ? middle : v;
   }
 
   double held_in_curve(double v) const {
