@@ -174,6 +174,9 @@ class scenario_run {
     outcome const made = step.action == verb::imprint ? imprint_shapes(step, shapes_) : apply_shape(step, shapes_);
     if (!made.ok()) throw abandoned{status::unbuilt, describe(made)};
     if (!checked_) return;
+    // What comes next will be checked, or else the end.
+    only_moved_ = step.action == verb::move || step.action == verb::rotate;
+    if (only_moved_) return;
     if (std::string const complaint = check_body(); !complaint.empty()) throw abandoned{status::unbuilt, complaint};
   }
 
@@ -209,6 +212,7 @@ class scenario_run {
 
   void blend(statement const& step) {
     figures_.reset();
+    only_moved_ = false;
     ENTITY_LIST operands = operands_of(step);
     std::vector<edge_middle> middles = edges_to_vanish(step, operands);
     if (fixes(step.action)) middles.insert(middles.end(), rolling_.begin(), rolling_.end());
@@ -381,6 +385,7 @@ class scenario_run {
   }
 
   void finish() {
+    if (only_moved_) stand(check_body());
     report_.volume = figures().volume;
     report_.area = figures().area;
     report_.faces = static_cast<int>(faces_of(body()).size());
@@ -437,7 +442,8 @@ class scenario_run {
   std::optional<mass_properties> figures_;
   outcome last_;
   bool failure_unjudged_ = false;
-  bool inexact_ = false;  // until the next re-blending
+  bool only_moved_ = false;  // since the last check
+  bool inexact_ = false;     // until the next re-blending
   int line_ = 0;
   report report_;
 };

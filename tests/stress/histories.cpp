@@ -69,7 +69,7 @@ class history {
  private:
   bool make_body() {
     state_.scale = roll_.one_of<double>({0.04, 0.1, 0.5, 1, 1, 1, 2.5, 10, 25});
-    state_.extended = family_ == &held_family || roll_.chance(0.9);
+    state_.extended = family_ == &held_family || roll_.chance(0.95);
     script shape(state_.scale);
     family_->write(shape, roll_);
     std::string const text = (state_.extended ? "  extended\n" : "") + shape.text();
@@ -77,6 +77,7 @@ class history {
     std::fprintf(log_, "scenario %s\n%s", name_.c_str(), text.c_str());
     announce("body", false);
     if (!judge(life_.carry_out(text), 0)) return false;
+    volume_ = body_volume(life_.body());
     if (!shape.blend) return true;
     if (roll_.chance(0.5)) interrupt();
     auto const write = [&shape, scale = state_.scale](QELtransf const& motion) {
@@ -117,12 +118,12 @@ class history {
     announce(step.kind, step.fits);
 
     std::string const before = save_to_string(life_.body());
-    double const volume = body_volume(life_.body()), start = processor_seconds();
+    double const start = processor_seconds();
     report result = life_.carry_out(text);
     double const seconds = processor_seconds() - start;
     bool const made = result.what == status::ok;
     if (result.what == status::error) result = forget_marks(result, before);
-    if (made && result.complaint.empty()) check_change(result, step, volume, before);
+    if (made && result.complaint.empty()) check_change(result, step, before);
     if (!judge(result, seconds) || !made) return;
     replayed_ += replayed;
     slack_ = std::max(slack_, step.volume_tolerance);
@@ -151,9 +152,9 @@ class history {
     return result;
   }
 
-  void check_change(report& result, history_step const& step, double volume, std::string const& before) {
-    double const change = body_volume(life_.body()) - volume;
-    if (step.growth * change < -1e-7 * volume) result = invalid("volume goes the wrong way");
+  void check_change(report& result, history_step const& step, std::string const& before) {
+    double const volume = body_volume(life_.body()), change = volume - std::exchange(volume_, volume);
+    if (step.growth * change < -1e-7 * volume_) result = invalid("volume goes the wrong way");
     if (step.kind == "removal" && save_to_string(life_.body()) != before) result = invalid("a mark leaves its trace");
   }
 
@@ -199,6 +200,7 @@ class history {
   live_scenario life_;
   std::string replayed_;
   QELtransf motion_;  // Since the body was drawn.
+  double volume_ = 0;
   double slack_ = 1e-7;
   bool sound_ = true;
 };

@@ -164,9 +164,9 @@ std::optional<history_step> between(BODY const* body, history_state const& state
 std::optional<history_step> reblending(BODY const* body, history_state const& state, double, dice& roll) {
   std::vector<double> present;
   for (FACE const* face : faces_of(body)) {
-    double const found = std::abs(scenarios::tube_radius(face->geometry()->equation()).value_or(0.0));
+    double const found = scenarios::tube_radius(face->geometry()->equation()).value_or(0.0);
     for (double const radius : state.radii) {
-      if (std::abs(found - radius) < 1e-6) present.push_back(radius);
+      if (std::abs(found - radius) < 5e-7) present.push_back(radius);
     }
   }
   if (present.empty()) return std::nullopt;

@@ -1,6 +1,7 @@
 #include "blnd/blend_stage4/result_checks.hpp"
 
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/topology/checker.hpp"
 
@@ -24,6 +25,7 @@ void reject_faulty_changes(BODY const* blank) {
   check_report const report = check_changes(blank);
   if (report.ok()) return;
   body_fault const& fault = report.faults.front();
+  QEL_TRACE(blending_module_header, 10, "\nthe result is refused: %s\n", fault.message.c_str());
   bl_sys_error(code_for(fault.kind), fault.entity, fault.other,
                fault.where ? opt_ref<QELposition const>(*fault.where) : NULL_REF);
 }

@@ -47,7 +47,7 @@ var_blend_spl_sur::var_blend_spl_sur(blend_support left, blend_support right, bo
 }
 
 void var_blend_spl_sur::set_envelope(bool envelope) {
-  envelope_ = envelope && is_circular();
+  envelope_ = envelope && is_circular() && radius_law().has_radius_function();
   reset_approximations();
 }
 
