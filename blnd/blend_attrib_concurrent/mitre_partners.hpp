@@ -7,10 +7,15 @@
 
 namespace qel {
 
+class ATTRIB_BLEND;
 class ATTRIB_CONC_BLEND;
 class blend_slice;
 class EDGE;
 class VERTEX;
+
+// Whether the fix in progress makes the blend. One that was set may be left for another, while those that a chain has
+// added are of this one. False for null.
+bool is_made_too(ATTRIB_BLEND const* blend);
 
 // Whether the blend runs against its edge. Empty when it rests on neither face of it.
 std::optional<bool> edge_orientation_wrt_blend(ATTRIB_CONC_BLEND const& blend);

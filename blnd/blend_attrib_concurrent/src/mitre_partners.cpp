@@ -29,13 +29,12 @@ double cosa_btw_normals_at_pt(QELposition const& point, COEDGE const* coedge) {
   return std::clamp(sg_get_face_normal(faces[0], point) % sg_get_face_normal(faces[1], point), -1.0, 1.0);
 }
 
-// A blend that was set may be left for another fix. Those that a chain has added are of this one.
-bool is_made_too(ATTRIB_CONC_BLEND* blend) {
-  blend_graph const* const graph = current_blend_graph();
-  return !blend->primary() || !graph || graph->all_imp_atts()->contains(blend);
-}
-
 }  // namespace
+
+bool is_made_too(ATTRIB_BLEND const* blend) {
+  blend_graph const* const graph = current_blend_graph();
+  return blend && (!blend->primary() || !graph || graph->all_imp_atts()->contains(blend));
+}
 
 std::optional<bool> edge_orientation_wrt_blend(ATTRIB_CONC_BLEND const& blend) {
   auto const* const edge = entity_cast<EDGE>(blend.owner());
@@ -60,7 +59,7 @@ mitre_partner find_blend_to_mitre_against(ATTRIB_CONC_BLEND const& blend, int en
   VERTEX* const vertex = vertex_ahead(blend, end);
   if (!vertex) return {};
   std::vector<EDGE*> const edges = edges_around(vertex);
-  if (edges.size() < 3 || find<ATTRIB_BLEND>(vertex)) return {};
+  if (edges.size() < 3 || is_made_too(find<ATTRIB_BLEND>(vertex))) return {};
   for (EDGE const* other : edges) {
     auto* const there = other != blend.owner() ? find<ATTRIB_CONC_BLEND>(other) : nullptr;
     if (there && !there->is_zero() && is_made_too(there)) return {there, vertex};

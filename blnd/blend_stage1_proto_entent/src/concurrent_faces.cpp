@@ -119,7 +119,7 @@ bool at_vertex_blend(ATTRIB_CONC_BLEND const& blend, COEDGE const* coedge) {
   auto const* const edge = entity_cast<EDGE>(blend.owner());
   if (!edge || end_of(blend, coedge) < 0) return false;
   auto const leaves_at = [&](VERTEX const* vertex) {
-    if (!find<ATTRIB_CONC_BLEND>(vertex)) return false;
+    if (!is_made_too(find<ATTRIB_CONC_BLEND>(vertex))) return false;
     std::vector<EDGE*> const around = edges_around(vertex);
     return std::ranges::any_of(std::array{coedge->start_pos(), coedge->end_pos()}, [&](QELposition const& corner) {
       return std::ranges::any_of(around,
