@@ -15,6 +15,23 @@
 
 namespace qel {
 
+namespace {
+
+// Where both parameters change the two conditions alike, one of them is moved alone, to meet the first condition that
+// is not met. False where neither helps.
+bool step_alone(std::array<double, 4> const& matrix, std::array<double, 2> const& missing,
+                std::array<double, 2>& step) {
+  int const row = std::abs(missing[0]) >= QELresnor ? 0 : 1;
+  int const moved = std::abs(matrix[2 * row + 1]) >= std::abs(matrix[2 * row]) ? 1 : 0;
+  double const rate = matrix[2 * row + moved];
+  if (!(std::abs(rate) > QELresnor)) return false;
+  step = {};
+  step[moved] = missing[row] / rate;
+  return true;
+}
+
+}  // namespace
+
 std::optional<coedge_intercept> iterate_to_coed_intercept(COEDGE const* coedge, double from,
                                                           BOUNDED_SURFACE const* face, curve const& other,
                                                           double height, double radius) {
@@ -50,10 +67,12 @@ std::optional<coedge_intercept> iterate_to_coed_intercept(COEDGE const* coedge, 
     QELpar_vec const rate = spring.direction(along_edge[0]);
     QELvector const centre_rate =
         rate.du * (spring.Pu() + height * spring.Nu()) + rate.dv * (spring.Pv() + height * spring.Nv());
-    std::array<double, 4> matrix = {apart % centre_rate / apart.len(), -out_of_plane / apart.len(),
-                                    centre_rate % tangent, apart % bend - tangent.len_sq()};
-    step = {-too_far, -out_of_plane};
-    if (!solve_linear_system(matrix, step)) return std::nullopt;
+    std::array<double, 4> const matrix = {apart % centre_rate / apart.len(), -out_of_plane / apart.len(),
+                                          centre_rate % tangent, apart % bend - tangent.len_sq()};
+    std::array<double, 2> const missing = {-too_far, -out_of_plane};
+    std::array<double, 4> solved = matrix;
+    step = missing;
+    if (!solve_linear_system(solved, step) && !step_alone(matrix, missing, step)) return std::nullopt;
     double const limit = longest_step * range.length();
     step[0] = std::clamp(step[0], -limit, limit);
     t += step[0];

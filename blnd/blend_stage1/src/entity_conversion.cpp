@@ -295,7 +295,16 @@ param_map map_to_springs(ATTRIB_FFBLEND const* att, support_entity const& suppor
   if ((version_at_least(13, 0, 0) && is_ATTRIB_VAR_BLEND(att)) || !edge || !edge->geometry() || !contact) return map;
   curve const& path = edge->geometry()->equation();
   bool const circular = is_ellipse(&path) && as<ellipse>(path).circular();
-  if (!circular && !is_straight(&path)) return map;
+  if (!circular && !is_straight(&path)) {
+    // Other curves share no parameters with their springs, but for the way they run.
+    QELinterval const along_edge = edge->param_range();
+    QELinterval const along_spring = support.point_curve ? support.point_curve->param_range() : QELinterval();
+    if (!along_spring.finite() || !(along_spring.length() > QELresnor) || !(along_edge.length() > QELresnor))
+      return map;
+    map.scale = along_spring.length() / along_edge.length();
+    map.offset = along_spring.start_pt() - map.scale * along_edge.start_pt();
+    return map;
+  }
 
   std::unique_ptr<curve> const whole = path.unsubset();
   auto const edge_param = [&](blend_int const* at) {
