@@ -1,9 +1,11 @@
 // What a variable round offers beside its fix: its radius drawn, its geometry dumped, its B-spline made by the caller.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 
+#include "blnd/blend_api/fix_blends.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1_geom_var/approx_geometry_output.hpp"
 #include "blnd/blend_stage1_support/visual_debug.hpp"
@@ -43,6 +45,27 @@ ATTRIB_VAR_BLEND* marked(EDGE* edge, double r0, double r1, QELposition const& fr
   return find_var_ffblend_attrib(edge);
 }
 
+// Stops at each blend that is about to be made.
+class blend_watcher final : public breakpoint_callback {
+ public:
+  blend_watcher() { set_breakpoint_callback(this); }
+  ~blend_watcher() override { set_breakpoint_callback(nullptr); }
+
+  bool active() const override { return true; }
+  bool enabled(debug_break const& where) const override { return where.name == std::string_view("Att Being Blended"); }
+  RenderingObject* new_rendering_object() override { return &drawing; }
+  void release(RenderingObject*) override {}
+  void stop(debug_break const&) override {}
+
+  recorded_lines drawing;
+};
+
+// Of a radius that grows from 1 to 3 along the upper front edge of the block.
+bool shows_radius(QELposition const& end) {
+  double const reach = (1 + end.x() / 10) * std::sqrt(0.5);
+  return end == QELposition(end.x(), -reach, 20 + reach);
+}
+
 TEST(VariableRound, ShowsItsRadiusAlongTheEdge) {
   scenarios::started_library const library;
   owned_body const body = shape_from("block 0 0 0 20 20 20");
@@ -51,10 +74,11 @@ TEST(VariableRound, ShowsItsRadiusAlongTheEdge) {
   recorded_lines drawing;
   show_blend_radius(edge, &drawing);
   ASSERT_GT(drawing.ends.size(), 2U);
-  for (QELposition const& end : drawing.ends) {
-    double const reach = (1 + end.x() / 10) * std::sqrt(0.5);
-    EXPECT_TRUE(end == QELposition(end.x(), -reach, 20 + reach));
-  }
+  EXPECT_TRUE(std::ranges::all_of(drawing.ends, shows_radius));
+
+  blend_watcher watcher;
+  check_outcome(api_fix_blends({edge}));
+  EXPECT_EQ(std::ranges::count_if(watcher.drawing.ends, shows_radius), std::ssize(drawing.ends));
 }
 
 TEST(VariableRound, HasItsSplineFittedThroughItsSlicesAndDumped) {
