@@ -160,6 +160,25 @@ void get_blend_extension_info_pre_fourteen(blend_spl_sur const* blend, ATTRIB_CO
 
 // ---- The extension itself
 
+// Says where a blend on which the round rests may widen. It is shared with its face and with other rounds there, to
+// which this does not apply.
+class widening_limits {
+ public:
+  widening_limits(blend_spl_sur const& blend, int side, extension_sides const& sides) {
+    if (!blend_under_spine(&blend, side) || (sides.low && sides.high)) return;
+    support_ = as<intcurve>(blend.spine()).get_int_cur().surf(side)->copy_surf();
+    spl_sur_of<blend_spl_sur>(*support_)->set_may_extend(sides.low, sides.high);
+  }
+  widening_limits(widening_limits const&) = delete;
+  widening_limits& operator=(widening_limits const&) = delete;
+  ~widening_limits() {
+    if (support_) spl_sur_of<blend_spl_sur>(*support_)->set_may_extend(true, true);
+  }
+
+ private:
+  std::unique_ptr<surface> support_;
+};
+
 // Old versions extend an end whose section the spine missed, if the sequence has a corner there.
 void settle_rejections(EDGE const* edge, round_end& start, round_end& end) {
   if (version_at_least(13, 0, 0)) {
@@ -295,12 +314,11 @@ void extend_open_ends(rb_blend_spl_sur& blend, ATTRIB_CONST_ROUND* round, round_
     }
     if (growth[range_low_end] == 0.0 && growth[range_high_end] == 0.0) break;
 
-    for (int const side : {0, 1}) {
-      blend_spl_sur* const support = blend_under_spine(&blend, side);
-      if (support && !(sides[side].low && sides[side].high)) support->set_may_extend(sides[side].low, sides[side].high);
+    {
+      widening_limits const first_limits(blend, 0, sides[0]), second_limits(blend, 1, sides[1]);
+      extend_spl_sur(
+          blend, {blend.u_range(), {held.start_pt() - growth[range_low_end], held.end_pt() + growth[range_high_end]}});
     }
-    extend_spl_sur(
-        blend, {blend.u_range(), {held.start_pt() - growth[range_low_end], held.end_pt() + growth[range_high_end]}});
     if (crosses_crease(blend.spine())) trim_v_rb_spl_sur(blend, held);
 
     for (int const i : {range_low_end, range_high_end}) {
