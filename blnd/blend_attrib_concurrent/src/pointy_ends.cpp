@@ -1,5 +1,6 @@
 // Where the two supports become tangent, the section of a concurrent blend shrinks to a point, and the march ends.
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
@@ -69,6 +70,8 @@ void march_record::find_pointy_end_intercepts() {
   constexpr double neighbourhood = 10.0;  // in units of QELresabs
   FACE const* const faces[] = {entity_cast<FACE>(support(0)->entity), entity_cast<FACE>(support(1)->entity)};
   if (!faces[0] || !faces[1]) return;
+  // A chamfer of unequal ranges never closes.
+  if (std::fabs(radius(0.0, 0) - radius(0.0, 1)) > QELresabs) return;
   auto const& blend = *static_cast<ATTRIB_CONC_BLEND const*>(support(0)->blend);
   VERTEX const* examined = nullptr;
   for (int const end : {0, 1}) {
