@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <ranges>
+#include <span>
 #include <unordered_map>
 
 #include "kernel/base/messages/topology.hpp"
@@ -273,13 +275,18 @@ COEDGE const* face_domain::misplaced_coedge() const {
   for (auto first = pieces_.begin(); first != pieces_.end();) {
     auto const last =
         std::find_if(first, pieces_.end(), [&](auto const& piece) { return piece.coedge != first->coedge; });
-    boundary_piece const& longest = *std::ranges::max_element(first, last, {}, &boundary_piece::length);
+    std::span<boundary_piece const> const along(first, last);
     first = last;
     // Within the tolerance of its ends an edge may well stray across its neighbours.
-    if (!longest.coedge || longest.length() < shortest_probed * working_tolerance(longest.coedge->edge())) continue;
-    if (winding_left_of(longest, odd_fraction) != 1 && winding_left_of(longest, 1.0 - 0.5 * odd_fraction) != 1) {
-      return longest.coedge;
-    }
+    double const longest = std::ranges::max(along | std::views::transform(&boundary_piece::length));
+    COEDGE const* const coedge = along.front().coedge;
+    if (!coedge || longest < shortest_probed * working_tolerance(coedge->edge())) continue;
+    // Several pieces may be as good as equal, and only some of them keep clear of the tip of a thin face.
+    auto const has_face_on_left = [&](boundary_piece const& piece) {
+      return piece.length() >= 0.5 * longest &&
+             (winding_left_of(piece, odd_fraction) == 1 || winding_left_of(piece, 1.0 - 0.5 * odd_fraction) == 1);
+    };
+    if (std::ranges::none_of(along, has_face_on_left)) return coedge;
   }
   return nullptr;
 }
