@@ -101,6 +101,7 @@ struct surface_foot {
 struct foot_request {
   bool beyond_edges = false;  // Follow a spline's continuation instead of stopping at the edge of its range.
   bool curvatures = false;
+  bool params = true;  // Without, a plane leaves out its parameters and a circular cone its angle.
 };
 
 class surface {

@@ -233,7 +233,7 @@ sheet_faces_result process_one_blended_ent(ENTITY* entry, blend_seq* seq, blend1
                 [&](RenderingObject* drawing) { show_sheet_body_and_ATT(drawing, sheet, index, att, true); });
   sheet_faces_result const result = att->make_sheet_faces(data, sheet);
   if (is_ATTRIB_CONC_BLEND(att)) return result;
-  bool const all_failed = data.none_succeeded() && data.tried_all_atts();
+  bool const all_failed = data.tried_all_atts() && data.none_succeeded();
   return all_failed && switch_to_entity_blend(seq, data) ? sheet_faces_handled : result;
 }
 

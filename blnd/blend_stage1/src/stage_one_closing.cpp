@@ -42,12 +42,20 @@ VERTEX* another_at(VERTEX const* vertex, ENTITY_LIST const& vertices) {
 class coincident_vertices {
  public:
   explicit coincident_vertices(ENTITY_LIST const& faces) {
+    std::multimap<double, VERTEX const*> by_x;
+    auto const has_another_at = [&](VERTEX const* vertex) {
+      QELposition const& point = vertex->position();
+      return std::any_of(by_x.lower_bound(point.x() - QELresabs), by_x.upper_bound(point.x() + QELresabs),
+                         [&](auto const& entry) { return same_point(entry.second->position(), point); });
+    };
     for (ENTITY const* face : faces) {
       if (face->is_lost()) continue;
       for (COEDGE const* coedge : coedges_of(face)) {
         VERTEX* vertex = coedge->end();
         if (!vertex) continue;
-        if (all_->list().contains(vertex) || another_at(vertex, all_->list())) repeated_->add_ent(vertex);
+        bool const known = all_->list().contains(vertex);
+        if (known || has_another_at(vertex)) repeated_->add_ent(vertex);
+        if (!known) by_x.emplace(vertex->position().x(), vertex);
         all_->add_ent(vertex);
       }
     }

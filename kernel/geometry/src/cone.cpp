@@ -172,14 +172,16 @@ surface_foot cone::find_foot(QELposition const& point, opt_ref<QELpar_pos const>
   QELvector const x = base.major_axis / base_radius, y = cross(base.normal, x), offset = point - base.centre;
   double const px = dot(offset, x), py = dot(offset, y), from_axis = std::sqrt(px * px + py * py);
   bool const on_axis = from_axis <= QELresmch;
-  double const angle = !on_axis ? std::atan2(py, px) : guess ? guess->v - base.param_off : 0.0;
+  bool const needs_angle = on_axis || request.params;
+  double const angle = !needs_angle ? 0.0 : !on_axis ? std::atan2(py, px) : guess ? guess->v - base.param_off : 0.0;
   QELvector const radial = (on_axis ? phase(angle) : phase(px / from_axis, py / from_axis)).combine(x, y);
 
   double const widening = sine_angle * sign_of(cosine_angle), rising = std::fabs(cosine_angle);
   double slant = (from_axis - base_radius) * widening + dot(offset, base.normal) * rising;
   if (base_radius + slant * widening < 0.0) slant = -base_radius / widening;
   double const radius = base_radius + slant * widening;
-  foot.uv = {(reverse_u ? -slant : slant) / u_param_scale, choose_turn(v_direction, angle + base.param_off, guess)};
+  foot.uv.u = (reverse_u ? -slant : slant) / u_param_scale;
+  if (needs_angle) foot.uv.v = choose_turn(v_direction, angle + base.param_off, guess);
   foot.point = base.centre + (slant * rising * base.normal + radius * radial);
   foot.normal = QELunit_vector::from_unit(cosine_angle * radial - sine_angle * base.normal);
   if (request.curvatures) foot.curvatures = circular_curvatures(*this, radial, radius);

@@ -58,10 +58,13 @@ QELunit_vector plane::eval_normal(QELpar_pos const&) const { return normal; }
 surf_princurv plane::eval_prin_curv(QELpar_pos const&) const { return {{normalise(u_axis()), normalise(v_axis())}}; }
 
 surface_foot plane::find_foot(QELposition const& point, opt_ref<QELpar_pos const>, foot_request request) const {
-  QELvector const offset = point - root_point, su = u_axis();
+  QELvector const offset = point - root_point;
+  QELposition const foot = point - dot(offset, normal) * normal;
+  if (!request.params) return {{}, foot, normal, request.curvatures ? eval_prin_curv({}) : surf_princurv()};
+  QELvector const su = u_axis();
   double const scale = su.len_sq() > 0.0 ? 1.0 / su.len_sq() : 0.0;
   QELpar_pos const uv(scale * dot(offset, su), (reverse_v ? -scale : scale) * dot(offset, cross(normal, su)));
-  return {uv, point - dot(offset, normal) * normal, normal, request.curvatures ? eval_prin_curv(uv) : surf_princurv()};
+  return {uv, foot, normal, request.curvatures ? eval_prin_curv(uv) : surf_princurv()};
 }
 
 QELinterval plane::natural_range(int) const { return QELinterval(interval_infinite); }

@@ -403,7 +403,7 @@ intersection_sample surf_int_cur::sample(double t) const {
   }
   surface_pair const pair = pair_of(*this);
   QELunit_vector const heading = normalise(velocity[0]);
-  pair_point const at = pair.relax(near, heading, guesses, detail::normals);
+  pair_point const at = pair.relax(near, heading, guesses, detail::normals, true);
   intersection_sample found{at.point, {at.feet[0].uv, at.feet[1].uv}, pair.direction(at, heading)};
   for (int const side : {0, 1}) {
     for (int d = 0; d < 2 && given_pcur(side); ++d) {

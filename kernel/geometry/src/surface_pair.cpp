@@ -88,14 +88,15 @@ QELvector surface_pair::shallow_step(pair_point const& at, QELunit_vector const&
 }
 
 pair_point surface_pair::relax(QELposition const& start, QELunit_vector const& plane_normal,
-                               QELpar_pos const (&guesses)[2], detail wanted) const {
+                               QELpar_pos const (&guesses)[2], detail wanted, bool with_params) const {
   constexpr int max_iterations = 16;
   constexpr double last_step = 1e-7;  // The step after one so short would be lost in rounding.
   bool const guided[] = {needs_guess(*surfaces[0]), needs_guess(*surfaces[1])};
   double const heights[] = {eased_offset(0, start), eased_offset(1, start)};
   auto const foot_of = [&](int side, QELposition const& point, QELpar_pos const& guess, bool curvatures) {
-    return surfaces[side]->find_foot(point, opt_ref<QELpar_pos const>::from_pointer(guided[side] ? &guess : nullptr),
-                                     {.beyond_edges = true, .curvatures = curvatures});
+    return surfaces[side]->find_foot(
+        point, opt_ref<QELpar_pos const>::from_pointer(guided[side] ? &guess : nullptr),
+        {.beyond_edges = true, .curvatures = curvatures, .params = guided[side] || with_params});
   };
   struct place {
     QELposition point;

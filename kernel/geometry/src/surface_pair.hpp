@@ -29,8 +29,9 @@ struct surface_pair {
 
   // Moves a point within the plane that has this normal. The guesses are read on splines only. Where the surfaces touch
   // or just miss each other it goes to their closest approach; if all fails, to the best point that it met.
+  // The feet have all their parameters only if asked; else they may lack those that need no guess.
   pair_point relax(QELposition const& start, QELunit_vector const& plane_normal, QELpar_pos const (&guesses)[2],
-                   detail wanted) const;
+                   detail wanted, bool with_params = false) const;
   // The direction of the curve that is nearest to an estimate. At a tangency the point must have its curvatures.
   QELunit_vector direction(pair_point const& at, QELunit_vector const& estimate) const;
   // The second derivative of the distance from one surface, along two vectors. It needs the curvatures.

@@ -75,6 +75,27 @@ SHELL* sole_shell_of(ENTITY const* entity) {
   return shell && !shell->next() ? shell : nullptr;
 }
 
+// A sheet under construction has very many lumps, most of a single face. False, with the list left unfinished, if any
+// has another number of shells than one, or a member that does not name its holder.
+bool add_faces_of_plain_lumps(BODY const* body, std::vector<FACE*>& faces) {
+  bool plain = true;
+  LUMP const* last_lump = nullptr;
+  any_link<&LUMP::next>(body->lump(), [&](LUMP const* lump) {
+    SHELL const* const shell = (last_lump = lump)->shell();
+    plain = lump->body() == body && shell && !shell->next() && shell->lump() == lump;
+    if (!plain) return true;
+    FACE* last = nullptr;
+    any_link<&FACE::next>(shell->face(), [&](FACE* face) {
+      plain = face->shell() == shell;
+      faces.push_back(last = face);
+      return !plain;
+    });
+    plain = plain && (!last || !last->next());
+    return !plain;
+  });
+  return plain && (!last_lump || !last_lump->next());
+}
+
 bool holds_shells(ENTITY const* entity) { return is_BODY(entity) || is_LUMP(entity); }
 
 bool holds_faces(ENTITY const* entity) { return holds_shells(entity) || is_SHELL(entity); }
@@ -235,6 +256,7 @@ std::vector<WIRE*> wires_of(ENTITY const* entity) {
 
 std::vector<FACE*> faces_of(ENTITY const* entity) {
   if (SHELL const* const sole = sole_shell_of(entity)) return list_from(sole->face());
+  if (std::vector<FACE*> faces; is_BODY(entity) && add_faces_of_plain_lumps(as<BODY>(entity), faces)) return faces;
   if (is_EDGE(entity) || is_VERTEX(entity)) return faces_at(entity);
   if (!holds_faces(entity)) return above<FACE>(entity);
   return members_of(shells_of(entity), &SHELL::face);

@@ -104,7 +104,7 @@ class coedge_tracer {
     std::optional<QELpar_pos> const first_guess = guide.at(path_.range().start_pt());
     boundary_point from = locate(chart_, path_, path_.range().start_pt(), first_guess ? &*first_guess : nullptr);
     for (int i = 1; i <= spans; ++i) {
-      double const t = path_.range().interpolate(static_cast<double>(i) / spans);
+      double const t = path_.division(i, spans);
       QELpar_pos const guess = guide.at(t).value_or(from.uv);
       boundary_point const to = locate(chart_, path_, t, &guess);
       // Both poles of a surface may be one point, and only the way on tells which this is.

@@ -58,7 +58,7 @@ void check_pcurve(COEDGE const* coedge, surface const& shape, fault_log& log) {
   double const allowed = pcurve_slack * std::max(QELresfit, image.fitol()) +
                          std::max(coedge->start()->get_tolerance(), coedge->end()->get_tolerance());
   for (int i = 0; i <= samples_per_edge; ++i) {
-    double const t = path.range().interpolate(static_cast<double>(i) / samples_per_edge);
+    double const t = path.division(i, samples_per_edge);
     QELposition const point = shape.eval_position(image.eval_position(t + shift));
     double gap = distance(point, path.position(t));
     // Between its ends it may run ahead of the edge or lag behind.

@@ -78,7 +78,7 @@ std::vector<double> convexity_changes(EDGE const* edge) {
   std::vector<double> changes;
   double last_t = 0.0, last_sine = 0.0;
   for (int i = 0; i <= samples; ++i) {
-    double const t = path.range().interpolate(static_cast<double>(i) / samples);
+    double const t = path.division(i, samples);
     pt_cvty_info const here = compute_pt_cvty_info(edge, t, false);
     if (cvty const kind = here.instantiate(); kind != cvty_convex && kind != cvty_concave) continue;
     if (here.angle() * last_sine < 0.0)

@@ -33,6 +33,12 @@ class edge_path {
   bool has_curve() const { return curve_ != nullptr; }
   bool analytic() const { return !is_intcurve(curve_); }
   QELinterval const& range() const { return range_; }
+  // Where the range is divided into equal parts, counted from its start. Both coedges of an edge are divided in just
+  // the same places, to the last digit, so that what is evaluated for one serves for the other.
+  double division(int index, int parts) const {
+    return sense_ == FORWARD ? range_.interpolate(static_cast<double>(index) / parts)
+                             : -(-range_).interpolate(static_cast<double>(parts - index) / parts);
+  }
   // The curve's own parameter for the path's, and the other way round.
   double curve_param(double t) const { return sign_ * t; }
 

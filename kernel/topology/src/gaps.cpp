@@ -40,7 +40,7 @@ gap widest_gap_to_face(COEDGE const* coedge) {
 
   bool const linear = chart.planar() && CUR_is_straight(coedge->edge()->geometry()->equation());
   int const samples = linear ? 1 : std::max(fewest_samples, samples_per_span * path.span_count()) + 1;
-  for (int i = 0; i <= samples; ++i) measure(path.range().interpolate(static_cast<double>(i) / samples));
+  for (int i = 0; i <= samples; ++i) measure(path.division(i, samples));
   if (linear || widest.width < 0.1 * QELresabs) return widest;
 
   double step = path.range().length() / samples;
