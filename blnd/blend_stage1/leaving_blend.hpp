@@ -29,6 +29,8 @@ class leaving_blend {
   ATTRIB_FFBLEND* face_face() const { return face_face_; }
   bool concurrent() const { return concurrent_ != nullptr; }
   bool variable() const;
+  // Whether the contacts of a section are those of one parameter of the spine, rather than feet of one point of it.
+  bool goes_by_parameter(ffblend_geom const& geom) const;
   bool is_zero() const;
 
   // The vertex is at the blend's start, and so the own side is its left.

@@ -6,6 +6,7 @@
 #include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -40,6 +41,10 @@ ATTRIB_BLEND* leaving_blend::attribute() const {
 }
 
 bool leaving_blend::variable() const { return is_ATTRIB_VAR_BLEND(face_face_); }
+
+bool leaving_blend::goes_by_parameter(ffblend_geom const& geom) const {
+  return variable() || (geom.blend_surf && SUR_is_var_blend(*geom.blend_surf));
+}
 
 bool leaving_blend::is_zero() const {
   return concurrent_ ? concurrent_->is_zero() : face_face_ && face_face_->is_zero();

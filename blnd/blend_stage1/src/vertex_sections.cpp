@@ -48,7 +48,7 @@ class section_builder {
  private:
   section_corner corner(bool own) const {
     section_candidates const& side = plan_.side(own);
-    if (plan_.choice == section_choice::setback) return foot_on_face(own, side.at_setback);
+    if (plan_.choice == section_choice::setback) return opposite(own, side.at_setback);
     if (plan_.choice != section_choice::cc && plan_.choice != section_choice::cw) {
       return {*side.crossing, {}, side.at_crossing};
     }
@@ -56,7 +56,12 @@ class section_builder {
     bool const own_leads = plan_.choice == section_choice::cc;
     spine_station const& station = plan_.side(own_leads).at_crossing;
     if (own == own_leads || !plan_.crossings_differ) return {*side.crossing, {}, station};
-    if (blend_.variable() && side.crossing) return {spring_point(own, station.t), {}, station};
+    return opposite(own, station);
+  }
+
+  // On that side's spring, from a point of the spine.
+  section_corner opposite(bool own, spine_station const& station) const {
+    if (blend_.goes_by_parameter(*geom_)) return {spring_point(own, station.t), {}, station};
     return foot_on_face(own, station);
   }
 

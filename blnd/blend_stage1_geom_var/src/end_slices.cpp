@@ -91,7 +91,27 @@ class end_search {
         version_at_least(14, 0, 0) ? att_.contacts().closing_slice(at_start_) : nullptr;
     std::optional<v_bl_contacts> slice = vbl_slice_from_segend(section_, level_, at_start_, &att_, v_, previous);
     if (!slice) return {};
-    return end_of_legal_range(*slice) ? last(*slice) : slice_chain{*slice};
+    if (end_of_legal_range(*slice)) return last(*slice);
+    slice_chain found{*slice};
+    if (att_.radius_form() != fixed_distance) return found;
+    // A chamfer by ranges is not probed beyond its ends, and must reach both corners of a slanted section.
+    for (blend_surface_side const side : both_blend_sides) {
+      v_bl_contacts const corner = slice_through(section_->side_pos(side == blend_left, at_start_), side, *slice);
+      if (corner.made()) found.push_back(corner);
+    }
+    return found;
+  }
+
+  // Its contact on that side is as near to the point as the spring comes.
+  v_bl_contacts slice_through(QELposition const& point, blend_surface_side side, v_bl_contacts slice) const {
+    constexpr int max_iterations = 20;
+    for (int i = 0; i < max_iterations && slice.made(); ++i) {
+      QELvector const& along = slice.contact[side].d[0];
+      double const step = dot(point - slice.contact[side].P, along) / along.len_sq();
+      if (std::abs(step) * along.len() < QELresmch) return slice;
+      slice = swept_.eval_springs(slice.v + step, level_, &slice);
+    }
+    return v_bl_contacts();
   }
 
   // A blend that goes right round ends with the slice that it starts with.

@@ -130,7 +130,8 @@ class end_param_finder {
   }
 
   double param_at_vertex(double base) const {
-    if (!blend_.vtx_is_blended(at_start_) || next_) return base;
+    // A chamfer by ranges lends its surface to a constant one, which finds its own sections at a vertex blend.
+    if (!blend_.vtx_is_blended(at_start_) || next_ || blend_.radius_form() == fixed_distance) return base;
     std::optional<v_bl_contacts> const slice = blend_.get_vert_blend_slice(at_start_);
     if (!slice) return base;
     if (closes_at(coedge_leaving(blend_.blended_edge(), at_start_))) note(*slice);

@@ -62,8 +62,9 @@ std::unique_ptr<segend> section_at_vertex(leaving_blend const& blend, ffblend_ge
   if (!both_beyond_the_edge(coedge, *geom->spine.cur(), spine.t, own, far)) return nullptr;
 
   auto const corner = [&](bool on_own) {
-    return blend.variable() ? blend.spring(*geom, on_own).cur()->eval_position(blend.spring_param(spine.t, on_own))
-                            : foot_on_spring(blend, *geom, on_own, spine.point);
+    return blend.goes_by_parameter(*geom)
+               ? blend.spring(*geom, on_own).cur()->eval_position(blend.spring_param(spine.t, on_own))
+               : foot_on_spring(blend, *geom, on_own, spine.point);
   };
   QELposition const own_corner = corner(true);
   QELposition const far_corner = corner(false);

@@ -25,7 +25,7 @@ facing_point get_other_spring_pt_info(QELposition const& spring_point, COEDGE* c
   curve const& other = *geom->spring(on_right).cur();
 
   facing_point facing;
-  if (blend.variable()) {
+  if (blend.goes_by_parameter(*geom)) {
     // The springs share the spine's parameter, the left one with its sign changed.
     double const on_spring = geom->spring(!on_right).cur()->param(spring_point);
     double const t = on_right ? on_spring : -on_spring;
