@@ -29,6 +29,14 @@ double cosa_btw_normals_at_pt(QELposition const& point, COEDGE const* coedge) {
   return std::clamp(sg_get_face_normal(faces[0], point) % sg_get_face_normal(faces[1], point), -1.0, 1.0);
 }
 
+// One that has its face already must have come to the vertex. A member of a chain may have passed the edge by, or may
+// still have to come this way.
+bool may_end_at(ATTRIB_CONC_BLEND const& blend, VERTEX const* vertex) {
+  if (blend.n_sheet_faces() == 0) return blend.primary();
+  march_record const* const march = blend.march();
+  return march && (march->end_vertex[0] == vertex || march->end_vertex[1] == vertex);
+}
+
 }  // namespace
 
 bool is_made_too(ATTRIB_BLEND const* blend) {
@@ -62,7 +70,7 @@ mitre_partner find_blend_to_mitre_against(ATTRIB_CONC_BLEND const& blend, int en
   if (edges.size() < 3 || is_made_too(find<ATTRIB_BLEND>(vertex))) return {};
   for (EDGE const* other : edges) {
     auto* const there = other != blend.owner() ? find<ATTRIB_CONC_BLEND>(other) : nullptr;
-    if (there && !there->is_zero() && is_made_too(there)) return {there, vertex};
+    if (there && !there->is_zero() && is_made_too(there) && may_end_at(*there, vertex)) return {there, vertex};
   }
   return {};
 }
