@@ -183,6 +183,18 @@ COEDGE* coedge_crossed(COEDGE const* neighbour, bool at_end) {
   return contact ? contact->capping_coed(at_end) : nullptr;
 }
 
+// Each section with the corner of the body that it rounds off, and half as much again.
+QELbox capping_region(march_record const& march) {
+  QELbox region;
+  for (blend_slice const* slice = march.first_slice; slice; slice = slice->next) {
+    QELvector const arm = slice->get_spring_pos(0) - slice->spine_pos;
+    QELvector const middle = arm + (slice->get_spring_pos(1) - slice->spine_pos);
+    region |= QELbox(slice->get_spring_pos(0), slice->get_spring_pos(1));
+    if (middle.len() > 2.0 * QELresabs) region |= slice->spine_pos + 3.0 * arm.len_sq() / middle.len_sq() * middle;
+  }
+  return region;
+}
+
 }  // namespace
 
 bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
@@ -281,22 +293,6 @@ FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
   if (!body->lump()) delete_body(body);
   return cap_open_ends(face, sheet, del_list);
 }
-
-namespace {
-
-// Each section with the corner of the body that it rounds off, and half as much again.
-QELbox capping_region(march_record const& march) {
-  QELbox region;
-  for (blend_slice const* slice = march.first_slice; slice; slice = slice->next) {
-    QELvector const arm = slice->get_spring_pos(0) - slice->spine_pos;
-    QELvector const middle = arm + (slice->get_spring_pos(1) - slice->spine_pos);
-    region |= QELbox(slice->get_spring_pos(0), slice->get_spring_pos(1));
-    if (middle.len() > 2.0 * QELresabs) region |= slice->spine_pos + 3.0 * arm.len_sq() / middle.len_sq() * middle;
-  }
-  return region;
-}
-
-}  // namespace
 
 FACE* ATTRIB_CONC_BLEND::cap_open_ends(FACE* face, BODY* sheet, ENTITY_LIST& del_list) {
   QELbox const region = capping_region(*march_);
