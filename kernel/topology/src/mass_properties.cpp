@@ -278,10 +278,11 @@ class face_integrator {
 
   // The v with which a piece reaches a pole is only an estimate, and the piece that goes on round the pole starts from
   // there. This makes up the difference between the way that the piece really goes and the way between its ends.
-  // Just beside a pole it does the same for the noise of a marched curve, which is magnified there in v.
+  // Just beside a pole it does the same for the noise of a marched curve, which is magnified there in v. So it does
+  // where two surfaces become tangent: within the resolution their curve may slide on faster than its derivative says.
   moments round_pole(boundary_piece const& piece, boundary_point const& point) const {
     boundary_point const& pole = piece.from.pole_direction == v_direction ? piece.from : piece.to;
-    if (pole.pole_direction != v_direction && !skirts_pole(piece)) return {};
+    if (pole.pole_direction != v_direction && !skirts_pole(piece) && !outruns_its_rates(piece)) return {};
     double const slope = (piece.to.uv.v - piece.from.uv.v) / (piece.to.t - piece.from.t);
     double const excess = slope - point.rate.dv;
     if (!(std::fabs(excess) > QELresmch)) return {};
@@ -296,6 +297,13 @@ class face_integrator {
     constexpr double close_by = 1e-3;  // of the size of the face
     return std::max(piece.from.metric.dv, piece.to.metric.dv) < close_by * lever_ && !chart_.planar() &&
            !chart_.geometry().parametric() && !edge_path(piece.coedge).analytic();
+  }
+
+  bool outruns_its_rates(boundary_piece const& piece) const {
+    constexpr double plainly = 1.2, short_piece = 1e-3;  // of the size of the face
+    double const speed = std::max(piece.from.velocity.len(), piece.to.velocity.len());
+    double const length = distance(piece.from.position, piece.to.position);
+    return length < short_piece * lever_ && length > plainly * speed * std::fabs(piece.to.t - piece.from.t);
   }
 
   moments density(double u, double v) const {
