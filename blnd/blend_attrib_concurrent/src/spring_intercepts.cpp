@@ -55,6 +55,18 @@ bool same_params(QELpar_pos const& a, QELpar_pos const& b) {
   return std::abs(a.u - b.u) < tolerance && std::abs(a.v - b.v) < tolerance;
 }
 
+// Where to look for crossings from. Near a corner they lie about a radius from it, and at the corner itself the surface
+// may have no directions.
+std::vector<double> starts_along(COEDGE const* coedge, double radius) {
+  QELinterval const range = coedge->param_range();
+  std::vector<double> starts;
+  for (double const share : {0.0, 0.2, 0.5, 0.8, 1.0}) starts.push_back(range.interpolate(share));
+  if (is_linear_edge(coedge->edge())) return starts;
+  double const share = radius / coedge->edge()->length();
+  if (share < 0.2) starts.insert(starts.end(), {range.interpolate(share), range.interpolate(1.0 - share)});
+  return starts;
+}
+
 bool across_own_seam(COEDGE const* coedge) { return coedge->partner() && coedge->partner()->face() == coedge->face(); }
 
 }  // namespace
@@ -80,9 +92,7 @@ void march_record::find_crossings_between_faces(int side) {
 
   for (COEDGE* coedge : coedges_of(own.face())) {
     if (!coedge->edge()->geometry()) continue;
-    QELinterval const range = coedge->param_range();
-    for (double const share : {0.0, 0.2, 0.5, 0.8, 1.0}) {
-      double const start = range.interpolate(share);
+    for (double const start : starts_along(coedge, radius(0.0, side))) {
       QELpar_pos guess = opposite.sf()->param(coedge_param_pos(coedge, start));
       if (!within.infinite()) {
         if (!(within.u_range() >> guess.u)) guess.u = within.mid().u;
