@@ -31,6 +31,22 @@ QELposition point_beside(EDGE const* edge) {
   return coedge_mid_pos(coedge) + 1e-3 * edge->length() * inwards;
 }
 
+// Whether two of the edges meet in a cusp, which no law can follow.
+bool has_cusp(edge_array const& edges) {
+  auto const leaving = [](EDGE const* edge, VERTEX const* vertex) {
+    return edge->start() == vertex ? edge_start_dir(edge) : -edge_end_dir(edge);
+  };
+  for (EDGE const* edge : edges) {
+    for (VERTEX const* vertex : vertices_of(edge)) {
+      for (EDGE const* other : edges) {
+        bool const meet = other != edge && (other->start() == vertex || other->end() == vertex);
+        if (meet && dot(leaving(edge, vertex), leaving(other, vertex)) > 0.0) return true;
+      }
+    }
+  }
+  return false;
+}
+
 smooth_chain chain_through(EDGE* edge) {
   auto const [edges, start] = in_order(with_tangent_chains({edge}));
   if (edges.empty()) return {};
@@ -193,7 +209,7 @@ std::optional<extended_request> choose_extended(char const* name, BODY const* bo
   auto const like_first = [&](EDGE const* edge) {
     return bl_edge_mid_cvx(edge) == bl_edge_mid_cvx(chain.edges.front());
   };
-  if (chain.edges.empty() || reach_an_apex(chain.edges)) return std::nullopt;
+  if (chain.edges.empty() || reach_an_apex(chain.edges) || has_cusp(chain.edges)) return std::nullopt;
   // One surface cannot pass from a convex edge to a concave one.
   if (!std::ranges::all_of(chain.edges, like_first)) return std::nullopt;
   auto const kind = std::ranges::find(kinds, std::string_view(name), &kind_of_request::name);
