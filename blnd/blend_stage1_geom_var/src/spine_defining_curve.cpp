@@ -133,7 +133,7 @@ std::vector<QELposition> massage_crv_pts(std::vector<QELposition> const& points)
       }
     }
     kept.push_back(points[i]);
-    ++reference;
+    reference = i;
   }
   kept.push_back(points.back());
   return kept;
