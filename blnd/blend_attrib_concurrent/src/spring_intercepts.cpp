@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <vector>
 
 #include "blnd/blend_attrib_concurrent/coedge_intercept.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
@@ -50,6 +51,24 @@ void widen_support(march_record& march, int side) {
   march.support_surface[side] = std::move(widened);
 }
 
+// The parameters of the foot of a place on the coedge. At a pole no way leads on from there, so they are those of
+// places around it.
+std::vector<QELpar_pos> guesses_at(surface const& shape, COEDGE* coedge, double t, double step) {
+  QELposition const point = coedge_param_pos(coedge, t);
+  QELpar_pos const uv = shape.param(point);
+  surface_derivs const there = shape.eval_derivs(uv, 1);
+  if (there.Su().len() > QELresabs && there.Sv().len() > QELresabs) return {uv};
+  QELunit_vector const along = coedge_param_dir(coedge, t);
+  QELunit_vector const normal = coedge_param_norm(coedge, t);
+  std::vector<QELpar_pos> around;
+  for (double const way : {step, -step}) {
+    for (QELvector const& to : {along * normal, QELvector(normal), QELvector(along)}) {
+      around.push_back(shape.param(point + way * to));
+    }
+  }
+  return around;
+}
+
 bool same_params(QELpar_pos const& a, QELpar_pos const& b) {
   double const tolerance = 100.0 * QELresnor;
   return std::abs(a.u - b.u) < tolerance && std::abs(a.v - b.v) < tolerance;
@@ -93,16 +112,17 @@ void march_record::find_crossings_between_faces(int side) {
   for (COEDGE* coedge : coedges_of(own.face())) {
     if (!coedge->edge()->geometry()) continue;
     for (double const start : starts_along(coedge, radius(0.0, side))) {
-      QELpar_pos guess = opposite.sf()->param(coedge_param_pos(coedge, start));
-      if (!within.infinite()) {
-        if (!(within.u_range() >> guess.u)) guess.u = within.mid().u;
-        if (!(within.v_range() >> guess.v)) guess.v = within.mid().v;
-      }
       bl_sided_par_pos uv, other_uv;
       double t = start;
-      if (iterate_to_coed_intercept(coedge, start, *own.sf(), *opposite.sf(), guess, offsets[side], offsets[other], uv,
-                                    other_uv, t) != iter_success)
-        continue;
+      auto const leads_there = [&](QELpar_pos guess) {
+        if (!within.infinite()) {
+          if (!(within.u_range() >> guess.u)) guess.u = within.mid().u;
+          if (!(within.v_range() >> guess.v)) guess.v = within.mid().v;
+        }
+        return iterate_to_coed_intercept(coedge, start, *own.sf(), *opposite.sf(), guess, offsets[side], offsets[other],
+                                         uv, other_uv, t) == iter_success;
+      };
+      if (std::ranges::none_of(guesses_at(*opposite.sf(), coedge, start, offsets[other]), leads_there)) continue;
       if (std::ranges::any_of(spring_ints[side], [&](auto const& found) { return same_params(found.this_uv, uv); }))
         continue;
       spring_intercept& found = spring_ints[side].emplace_back();
