@@ -1,7 +1,6 @@
 #include "blnd/blend_stage1_proto/sheet_stitching.hpp"
 
 #include <algorithm>
-#include <array>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
@@ -62,10 +61,14 @@ bool variable_rounds_agree(COEDGE const* joint) {
     return shape && SUR_is_var_blend(shape->equation());
   };
   if (!is_variable(joint) || !is_variable(joint->partner())) return true;
-  return std::ranges::all_of(std::array{0.25, 0.5, 0.75}, [&](double fraction) {
-    double const t = joint->param_range().interpolate(fraction);
-    return angle_between(coedge_param_norm(joint, t), coedge_param_norm(joint->partner(), -t)) <= tangent_mark_angle;
-  });
+  // The crease may be deepest within a rounded corner of a chamfer.
+  constexpr int samples = 21;
+  for (int i = 0; i < samples; ++i) {
+    double const t = joint->param_range().interpolate((i + 0.5) / samples);
+    QELunit_vector const own = coedge_param_norm(joint, t), other = coedge_param_norm(joint->partner(), -t);
+    if (!(angle_between(own, other) <= tangent_mark_angle)) return false;
+  }
+  return true;
 }
 
 // Blends that are tangent to their supports meet tangentially. Those that are not, such as chamfers, may or may not;
