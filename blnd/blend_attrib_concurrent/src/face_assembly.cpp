@@ -26,6 +26,28 @@ march_ends ends_of(march_record const& march) {
   return {march.first_slice, last};
 }
 
+bool goes_right_round(march_record const& march) {
+  if (march.closed_loop || !is_ellipse(march.analytic_spine.get())) return false;
+  double const turn =
+      march.analytic_spine->param_period() * static_cast<ellipse const&>(*march.analytic_spine).major_axis_length();
+  return ends_of(march).range().length() > turn - QELresabs;
+}
+
+// The march may end beyond its last contacts, but a spring that is not closed must be less than a whole circle.
+void drop_slices_beyond_contacts(march_record& march) {
+  QELinterval used;
+  for (int const side : {0, 1}) {
+    for (blend_int const* contact : march.support(side)->contacts()) used |= contact->param();
+  }
+  blend_slice* first = march.first_slice;
+  while (first->next && first->next->v <= used.start_pt() + QELresnor) first = first->next;
+  first->trunc_slice_list(march.first_slice);
+  march.first_slice = first;
+  blend_slice* last = first;
+  while (last->next && last->v < used.end_pt() - QELresnor) last = last->next;
+  last->trunc_slice_list();
+}
+
 void move_contacts(march_record const& march, QELinterval const& from, QELinterval const& to) {
   for (int const side : {0, 1}) {
     for (blend_int* const contact : march.support(side)->contacts()) {
@@ -90,6 +112,7 @@ marched_surface assemble_analytic(march_record& march, march_ends const& ends) {
 
 marched_surface assemble_surface(march_record& march) {
   march.check_radius_is_constant();
+  if (march.analytic_kind > 0 && goes_right_round(march)) drop_slices_beyond_contacts(march);
   march_ends const ends = ends_of(march);
   if (march.analytic_kind > 0 && march.analytic_surface) return assemble_analytic(march, ends);
 
