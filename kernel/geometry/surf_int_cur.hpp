@@ -93,4 +93,8 @@ std::unique_ptr<intcurve> make_intersection_curve(std::span<intersection_sample 
                                                   surface const& second, double first_offset = 0.0,
                                                   double second_offset = 0.0);
 
+// How many points of such curves have been solved for since the program started. The time that a marched blend takes
+// follows this, whatever the machine.
+long solved_curve_points();
+
 }  // namespace qel

@@ -9,6 +9,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/retry_allowance.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/collection.hpp"
@@ -164,9 +165,10 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
 }  // namespace
 
 outcome blend_edges(ENTITY_LIST const& edges, double radius) {
+  retry_allowance const allowance;
   bool several_graphs = false;
   outcome const first_try = bulletin_block([&] { return blend_edges_internal(edges, radius, several_graphs); });
-  if (first_try.ok() || !other_order_may_help(first_try.error_number(), several_graphs)) {
+  if (first_try.ok() || !allowance.left() || !other_order_may_help(first_try.error_number(), several_graphs)) {
     check_outcome(first_try);
     return first_try;
   }
@@ -209,12 +211,14 @@ outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_
     if (!is_EDGE(entity)) return GEOMHUSK_WRONG_ENTITY;
     if (!static_cast<EDGE const*>(entity)->coedge()) return GEOMHUSK_NOT_ON_SOLID;
   }
+  retry_allowance const allowance;
   bool several_graphs = false;
   auto const attempt = [&](ENTITY_LIST const& in_order) {
     return bulletin_block([&] { chamfer_in_turn(in_order, left_range, right_range, several_graphs); });
   };
   outcome const first_try = attempt(edges);
-  if (first_try.ok() || !other_order_may_help(first_try.error_number(), several_graphs)) return first_try;
+  if (first_try.ok() || !allowance.left() || !other_order_may_help(first_try.error_number(), several_graphs))
+    return first_try;
   ENTITY_LIST reversed = edges;
   reversed.reverse();
   outcome const retry = attempt(reversed);

@@ -14,6 +14,7 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/retry_allowance.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/base/messages/blend_surface.hpp"
@@ -111,9 +112,9 @@ class retrying_fix {
     if (reporting() && failed_with({BL_RETRY_BL_ENT_ENT_SUCCESS, BL_RETRY_DOMITRE_OLD_CURSSP, BL_RETRY_DOMITRE_CCI})) {
       check_outcome(result_);
     }
-    if (!result_.ok()) retry_with_exact_curves();
-    if (!result_.ok()) retry_without_pre_processing();
-    if (!result_.ok()) retry_tolerantly();
+    if (!result_.ok() && allowance_.left()) retry_with_exact_curves();
+    if (!result_.ok() && allowance_.left()) retry_without_pre_processing();
+    if (!result_.ok() && allowance_.left()) retry_tolerantly();
     check_outcome(result_);
   }
 
@@ -194,6 +195,7 @@ class retrying_fix {
   BODY* const blank_;
   int& stage_;
   bool const pre_process_;
+  retry_allowance const allowance_;
   outcome result_;
 };
 

@@ -20,6 +20,8 @@ using detail = surface_pair::detail;
 subtype_registration const plain_registration("intersection_curve", &surf_int_cur::restore);
 subtype_registration const offset_registration("offset_intersection_curve", &off_int_cur::restore);
 
+long points_solved = 0;
+
 surface_pair pair_of(surf_int_cur const& shape) {
   return {{shape.surf(0), shape.surf(1)}, {shape.offset(0), shape.offset(1)}, shape.tangent_ends()};
 }
@@ -434,6 +436,7 @@ QELposition surf_int_cur::evaluate_exact(double t, std::span<QELvector> derivati
 
 // The point P satisfies (P - G) . G' = 0 for the guide G, and keeps its distance from each surface.
 QELposition surf_int_cur::relax_onto(double t, std::span<QELvector> derivatives, int side) const {
+  ++points_solved;
   std::size_t const order = derivatives.size();
   QELvector g[3];
   QELposition const near = held_approximation()->evaluate(t, g, side);
@@ -594,5 +597,7 @@ std::unique_ptr<intcurve> make_intersection_curve(std::span<intersection_sample 
   }
   return std::make_unique<intcurve>(make_handle<off_int_cur>(samples, first, second, first_offset, second_offset));
 }
+
+long solved_curve_points() { return points_solved; }
 
 }  // namespace qel

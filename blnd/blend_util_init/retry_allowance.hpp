@@ -1,0 +1,21 @@
+// What an operation may spend before it fails for good.
+//
+// A failed fix is tried again in up to four ways, and its edges in another order. Each takes about as long as the first
+// try, so a hopeless request on marched surfaces would keep its caller waiting several times over.
+#pragma once
+
+#include "kernel/geometry/surf_int_cur.hpp"
+
+namespace qel {
+
+class retry_allowance {
+ public:
+  // Whether so little has been done since this was made that more of it is worth a try.
+  bool left() const { return solved_curve_points() - start_ < most_points; }
+
+ private:
+  static constexpr long most_points = 100000;
+  long start_ = solved_curve_points();
+};
+
+}  // namespace qel
