@@ -336,10 +336,16 @@ class general_intersector {
     return record;
   }
 
+  // Where the surfaces barely cross, a branch may end where it began.
+  static bool has_length(traced_branch const& branch) {
+    QELposition const& start = branch.samples.front().point;
+    return std::ranges::any_of(branch.samples, [&](pair_place const& at) { return !same_point(at.point, start); });
+  }
+
   surf_surf_list records() const {
     surf_surf_list list;
     for (traced_branch const& branch : store_.branches) {
-      if (!tracer_.enters_box(branch)) continue;
+      if (!has_length(branch) || !tracer_.enters_box(branch)) continue;
       surf_surf_list record = closed_form_record(branch);
       if (!record) record = tracer_.make_record(branch);
       for (int side : {0, 1}) {
