@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 #include <vector>
 
+#include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib_concurrent/coedge_intercept.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
@@ -13,6 +15,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/surface.hpp"
+#include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -192,6 +195,24 @@ void march_record::find_marching_intercepts() {
   if (march_state == march_carries_on_forwards || march_state == march_carries_on_backwards) {
     suppress_intercepts_at_first_slice();
   }
+}
+
+bool ATTRIB_CONC_BLEND::found_existing_intercepts(ENTITY_LIST const& sheet_faces) {
+  std::vector<ENTITY*> const own = supports();
+  if (own.size() != 2 || !std::ranges::all_of(own, is_FACE)) return false;
+  for (FACE const* face : sheet_faces.array<FACE>()) {
+    ATTRIB_EXPBLEND const* const mark = find_expblend_attrib(face);
+    auto* const other = mark ? entity_cast<ATTRIB_CONC_BLEND>(mark->imp_blend()) : nullptr;
+    if (!other || other == this || other->supports() != own) continue;
+    spring_intercept_list(&known)[2] = other->march()->spring_ints;
+    if (known[0].empty() || known[1].empty()) continue;
+    for (int const side : {0, 1}) {
+      march_->spring_ints[side] = std::move(known[side]);
+      known[side].clear();
+    }
+    return true;
+  }
+  return false;
 }
 
 bool march_record::intercept_is_between_slices(blend_slice const& first, blend_slice const& second,

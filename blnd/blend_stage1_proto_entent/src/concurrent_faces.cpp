@@ -197,6 +197,28 @@ QELbox capping_region(march_record const& march) {
 
 }  // namespace
 
+bool ATTRIB_CONC_BLEND::set_mate_for_last_face(FACE* face, BODY const* sheet) {
+  if (!face) return false;
+  ATT_BL_SEG* free = nullptr;
+  bool any_mated = false;
+  for (COEDGE const* coedge : coedges_of(face)) {
+    ATT_BL_SEG* const segment = find_seg_attrib(coedge);
+    any_mated = any_mated || (segment && segment->mate);
+    if (!free && segment && !segment->mate && !find_spring_attrib(coedge->edge())) free = segment;
+  }
+  if (!free && !any_mated) sys_error(BL_INTERNAL_ERR);
+  if (!free || !sheet) return false;
+  auto const* const own = static_cast<COEDGE const*>(free->owner());
+  for (COEDGE* other : coedges_of(sheet)) {
+    if (!other->face()->geometry() || !same_point(other->start_pos(), own->end_pos()) ||
+        !same_point(other->end_pos(), own->start_pos()))
+      continue;
+    free->mate = other;
+    return true;
+  }
+  return false;
+}
+
 bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
   COEDGE* const crossed[] = {coedge_crossed(open->next(), false), coedge_crossed(open->previous(), true)};
   if (!crossed[0] && !crossed[1]) sys_error(BL_INTERNAL_ERR);

@@ -97,6 +97,38 @@ TEST(ConcurrentFaces, AreTheSameByEitherMarch) {
   EXPECT_TRUE(api_terminate_blending().ok());
 }
 
+// The ball rolls from a flat side onto a rounded one. Each face goes into a sheet of its own, so they are not joined
+// yet.
+TEST(ConcurrentFaces, FindTheirNeighboursAndPredecessors) {
+  ASSERT_TRUE(api_initialize_blending().ok());
+  {
+    option_scope const on(*find_option("blend_concurrent"), 1);
+    owned_body body = shape_from("prism 0 10 0 0 20 0 via 27.071067811865 2.928932188135 30 10 30 30 0 30");
+    EDGE* const edge = sharp_edge_at(body.get(), {10, 0, 10});
+    ASSERT_TRUE(api_set_const_rounds({edge}, 1.0).ok());
+    convert_to_conc_blends({edge});
+    auto* const blend = find<ATTRIB_CONC_BLEND>(edge);
+    owned_body sheets[] = {owned_body(new BODY), owned_body(new BODY)};
+    ENTITY_LIST to_delete;
+    ATTRIB_CONC_BLEND::chain_neighbours next, after;
+    FACE* const first = blend->make_blend_face_2(to_delete, sheets[0].get(), next);
+    ATTRIB_CONC_BLEND* const onwards = next.forward ? next.forward : next.backward;
+    ASSERT_TRUE(first && onwards);
+    FACE* const second = onwards->make_blend_face_2(to_delete, sheets[1].get(), after);
+    ASSERT_TRUE(second);
+    EXPECT_TRUE(blend->set_mate_for_last_face(first, sheets[1].get()));
+    EXPECT_FALSE(blend->set_mate_for_last_face(first, sheets[0].get()));
+
+    std::size_t const known = blend->march()->spring_ints[0].size();
+    auto* const again = new ATTRIB_CONC_BLEND(edge, blend->definition());
+    ASSERT_TRUE(again->find_start_point());
+    EXPECT_TRUE(again->found_existing_intercepts({second, first}));
+    EXPECT_EQ(again->march()->spring_ints[0].size(), known);
+    EXPECT_FALSE(again->found_existing_intercepts({second, first}));
+  }
+  EXPECT_TRUE(api_terminate_blending().ok());
+}
+
 struct ordering_case {
   char const* shape;
   QELposition edge;
