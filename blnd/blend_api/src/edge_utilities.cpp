@@ -11,6 +11,7 @@
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_conversion.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"
@@ -89,7 +90,10 @@ void mark_blend_vertices(ENTITY_LIST const& ents, opt_ref<ENTITY_LIST> vertices,
     if (setback == automatic_setback) bulge = std::ranges::all_of(fan, chamfered) ? 0.0 : 1.0;
     if (!find<ATTRIB_BLEND>(vertex)) {
       check_outcome(api_set_vblend(vertex, bulge, setback));
-      if (std::ranges::all_of(fan, concurrent)) convert_to_conc_blends({vertex});
+      if (std::ranges::all_of(fan, concurrent)) {
+        option_scope const on(blend_concurrent, 1);  // They have been converted, whatever it says now.
+        convert_to_conc_blends({vertex});
+      }
     }
     if (vertices) vertices->add(vertex);
   }

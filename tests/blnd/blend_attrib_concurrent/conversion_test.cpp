@@ -7,6 +7,7 @@
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/mass_properties.hpp"
 #include "tests/support/shapes.hpp"
 
 namespace qel {
@@ -62,6 +63,17 @@ TEST_F(ConcurrentConversion, IsAllOrNothing) {
 }
 
 // Files hold no definition, so it cannot be made; but it must not pass for made either.
+TEST_F(ConcurrentConversion, OutlastsItsOption) {
+  ENTITY_LIST const corner{edge(5, 0, 10), edge(0, 5, 10), edge(0, 0, 5)};
+  ASSERT_TRUE(api_set_const_rounds(corner, 2.0).ok());
+  {
+    option_scope const on(*find_option("blend_concurrent"), 1);
+    convert_to_conc_blends(corner);
+  }
+  ASSERT_TRUE(api_fix_blends(corner).ok());
+  EXPECT_NEAR(body_volume(body_.get()), 975.58701389, 1e-5);
+}
+
 TEST_F(ConcurrentConversion, IsNotMadeAfterRestoring) {
   EDGE* const rounded = edge(5, 0, 10);
   ASSERT_TRUE(api_set_const_rounds({rounded}, 2.0).ok());
