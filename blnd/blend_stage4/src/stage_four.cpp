@@ -99,8 +99,11 @@ ATTRIB_CONST_ROUND* choose_unmade_round(BODY const* blank) {
   for (EDGE const* edge : marked_edges(blank).array<EDGE>()) {
     ATTRIB_CONST_ROUND* const round = find<ATTRIB_CONST_ROUND>(edge);
     if (!round || round->radius() <= QELresabs) continue;
-    if (!best || best->attempt_count() > round->attempt_count() ||
-        static_cast<EDGE const*>(best->owner())->length() < edge->length()) {
+    // Blends of one size at a vertex cut its edges to the same length, give or take their rounding.
+    auto const is_longer = [&] {
+      return edge->length() > static_cast<EDGE const*>(best->owner())->length() + QELresabs;
+    };
+    if (!best || best->attempt_count() > round->attempt_count() || is_longer()) {
       best = round;
     } else {
       round->suspend();
