@@ -66,7 +66,8 @@ ENTITY_LIST edges_with_blends_of_size(ENTITY_LIST const& marked) {
 class scenario_run {
  public:
   // A run that is only there to be timed skips the checks and expectations.
-  scenario_run(scenario const& script, bool checked) : script_(script), checked_(checked) {}
+  scenario_run(scenario const& script, bool checked, double accuracy)
+      : script_(script), checked_(checked), accuracy_(accuracy) {}
   ~scenario_run() {
     while (!options_.empty()) options_.pop_back();
   }
@@ -380,7 +381,7 @@ class scenario_run {
   }
 
   mass_properties const& figures() {
-    if (!figures_) figures_ = body_mass_properties(body());
+    if (!figures_) figures_ = body_mass_properties(body(), accuracy_);
     return *figures_;
   }
 
@@ -390,7 +391,7 @@ class scenario_run {
     report_.area = figures().area;
     report_.faces = static_cast<int>(faces_of(body()).size());
     report_.measured = true;
-    stand(check_save_and_restore(body(), report_.volume));
+    stand(check_save_and_restore(body(), report_.volume, accuracy_));
   }
 
   std::unordered_set<FACE const*> faces_now() const {
@@ -427,6 +428,7 @@ class scenario_run {
 
   scenario const& script_;
   bool const checked_;
+  double const accuracy_;
   bool drawn_ = false;
   view view_;
   std::unordered_set<FACE const*> blend_faces_;
@@ -448,7 +450,7 @@ class scenario_run {
   report report_;
 };
 
-live_scenario::live_scenario() : run_(std::make_unique<scenario_run>(unwritten_, true)) {}
+live_scenario::live_scenario(double accuracy) : run_(std::make_unique<scenario_run>(unwritten_, true, accuracy)) {}
 live_scenario::~live_scenario() = default;
 BODY* live_scenario::body() const { return run_->body(); }
 report live_scenario::finish() { return run_->end(); }
@@ -458,10 +460,10 @@ report live_scenario::carry_out(std::string const& statements) {
 }
 
 report run(scenario const& script, run_settings const& settings) {
-  report result = scenario_run(script, true).run(settings.drawing_folder);
+  report result = scenario_run(script, true, settings.accuracy).run(settings.drawing_folder);
   if (result.what != status::ok && result.what != status::error) return result;
   for (int i = 1; i < settings.repeat; ++i) {
-    result.seconds = std::min(result.seconds, scenario_run(script, false).run({}).seconds);
+    result.seconds = std::min(result.seconds, scenario_run(script, false, settings.accuracy).run({}).seconds);
   }
   return result;
 }

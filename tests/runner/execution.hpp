@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "kernel/topology/mass_properties.hpp"
 #include "tests/support/scenario.hpp"
 
 namespace qel {
@@ -29,6 +30,7 @@ struct report {
 struct run_settings {
   int repeat = 1;
   std::string drawing_folder;
+  double accuracy = mass_property_accuracy;  // Of volumes and areas.
 };
 
 report run(scenario const& script, run_settings const& settings = {});
@@ -38,7 +40,7 @@ class scenario_run;
 // A scenario that is made up as it goes, under the same checks.
 class live_scenario {
  public:
-  live_scenario();
+  explicit live_scenario(double accuracy = mass_property_accuracy);
   ~live_scenario();
 
   // Of these statements alone, without figures. A body that came out invalid ends the scenario.

@@ -152,11 +152,10 @@ std::string check_blends_made(BODY const* body, std::span<edge_middle const> mid
   return {};
 }
 
-std::string check_save_and_restore(BODY const* body, double volume) {
-  constexpr double relative_tolerance = 1e-9;
+std::string check_save_and_restore(BODY const* body, double volume, double accuracy) {
   owned_body const restored(restore_body_from_string(save_to_string(body)));
   if (topology_counts(restored.get()) != topology_counts(body)) return "the restored body has another topology";
-  if (!(std::abs(body_volume(restored.get()) - volume) <= relative_tolerance * std::abs(volume))) {
+  if (!(std::abs(body_mass_properties(restored.get(), accuracy).volume - volume) <= 10 * accuracy * std::abs(volume))) {
     return "the restored body has another volume";
   }
   return {};

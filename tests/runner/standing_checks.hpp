@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "kernel/topology/mass_properties.hpp"
 #include "tests/support/shapes.hpp"
 
 namespace qel {
@@ -36,7 +37,8 @@ std::vector<edge_middle> middles_of(BODY const* body, ENTITY_LIST const& edges);
 // touch there.
 std::string check_blends_made(BODY const* body, std::span<edge_middle const> middles);
 
-std::string check_save_and_restore(BODY const* body, double volume);
+// The volume is known to this relative accuracy.
+std::string check_save_and_restore(BODY const* body, double volume, double accuracy = mass_property_accuracy);
 
 int count_tolerant(BODY const* body);
 // The faces on surfaces of a kind, as `expect surfaces` names it.

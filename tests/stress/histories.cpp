@@ -14,6 +14,7 @@
 #include "kernel/model/save_restore.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/mass_properties.hpp"
+#include "tests/runner/extended_blends.hpp"
 #include "tests/stress/bodies.hpp"
 #include "tests/stress/causes.hpp"
 #include "tests/stress/extended_requests.hpp"
@@ -29,6 +30,8 @@ namespace {
 // Of processor time, for one step. What fails must do so much sooner.
 constexpr int seconds_before_a_hang = 10;
 constexpr double slow_failure = 2;
+// Of volumes. Blends on blends are slow to integrate.
+constexpr double accuracy = 1e-7, slack = 5e-7;
 
 // A history writes down what it does before it does it, so that a crash leaves its scenario behind. Each record is a
 // line that starts with its mark.
@@ -77,7 +80,7 @@ class history {
     std::fprintf(log_, "scenario %s\n%s", name_.c_str(), text.c_str());
     announce("body", false);
     if (!judge(life_.carry_out(text), 0)) return false;
-    volume_ = body_volume(life_.body());
+    volume_ = volume_now();
     if (!shape.blend) return true;
     if (roll_.chance(0.5)) interrupt();
     auto const write = [&shape, scale = state_.scale](QELtransf const& motion) {
@@ -88,6 +91,8 @@ class history {
     take({family_->name, true, shape.growth, 1e-7, write});
     return sound_;
   }
+
+  double volume_now() const { return body_mass_properties(life_.body(), accuracy).volume; }
 
   // What may come between two operations of a user.
   void interrupt() {
@@ -121,9 +126,14 @@ class history {
     double const start = processor_seconds();
     report result = life_.carry_out(text);
     double const seconds = processor_seconds() - start;
-    bool const made = result.what == status::ok;
-    if (result.what == status::error) result = forget_marks(result, before);
-    if (made && result.complaint.empty()) check_change(result, step, before);
+    if (result.what == status::error) result = forget_marks(result);
+    // Of marks that are refused one by one, the others may be made.
+    std::string const after = save_to_string(life_.body());
+    bool const sound = result.what == status::ok || result.what == status::error;
+    bool const made = result.what == status::ok || (sound && !step.fits && after != before);
+    if (sound && !made && after != before) result = invalid("a failure leaves the body changed");
+    if (step.kind == "removal" && after != before) result = invalid("a mark leaves its trace");
+    if (made) check_growth(result, step);
     if (!judge(result, seconds) || !made) return;
     replayed_ += replayed;
     slack_ = std::max(slack_, step.volume_tolerance);
@@ -138,11 +148,9 @@ class history {
     }
   }
 
-  report forget_marks(report const& failure, std::string const& before) {
+  report forget_marks(report const& failure) {
     report const removed = life_.carry_out("  unset\n");
-    if (removed.what != status::ok) return removed;
-    if (save_to_string(life_.body()) == before) return failure;
-    return invalid("marks that were taken off leave the body changed");
+    return removed.what == status::ok ? failure : removed;
   }
 
   static report invalid(char const* why) {
@@ -152,14 +160,15 @@ class history {
     return result;
   }
 
-  void check_change(report& result, history_step const& step, std::string const& before) {
-    double const volume = body_volume(life_.body()), change = volume - std::exchange(volume_, volume);
-    if (step.growth * change < -1e-7 * volume_) result = invalid("volume goes the wrong way");
-    if (step.kind == "removal" && save_to_string(life_.body()) != before) result = invalid("a mark leaves its trace");
+  void check_growth(report& result, history_step const& step) {
+    double const volume = volume_now(), change = volume - std::exchange(volume_, volume);
+    bool const whole = result.what == status::ok;
+    if (whole && step.growth * change < -slack * volume) result = invalid("volume goes the wrong way");
   }
 
   void note_radii(std::string const& text) {
     for (statement const& each : read_statements(text, 1).statements) {
+      state_.has_variable |= each.action == verb::set_var_round || is_extended(each.action);
       if (each.action == verb::round || each.action == verb::set_round) state_.radii.insert(each.numbers[0]);
     }
   }
@@ -174,9 +183,10 @@ class history {
     for (char& c : quoted) c = c == '\n' ? replay_mark : c;
     std::fprintf(log_, "%c%s\n", replay_mark, quoted.c_str());
     announce("unmoved", false);
-    report result = run(read_scenarios(text, name_).front());
-    if (result.what == status::ok && std::abs(result.volume - end.volume) > slack_ * end.volume)
-      result = invalid("volume moves");
+    report result = run(read_scenarios(text, name_).front(), {1, {}, accuracy});
+    bool const whole = result.what == status::ok || (result.what == status::error && result.complaint.empty());
+    if (whole) result.what = status::ok;
+    if (whole && std::abs(result.volume - end.volume) > slack_ * end.volume) result = invalid("volume moves");
     judge(result, 0);
   }
 
@@ -197,11 +207,11 @@ class history {
   family const* family_;
   std::string name_;
   history_state state_;
-  live_scenario life_;
+  live_scenario life_{accuracy};
   std::string replayed_;
   QELtransf motion_;  // Since the body was drawn.
   double volume_ = 0;
-  double slack_ = 1e-7;
+  double slack_ = slack;
   bool sound_ = true;
 };
 

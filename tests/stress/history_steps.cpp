@@ -83,9 +83,10 @@ std::optional<history_step> concurrent(BODY const* body, history_state const& st
 }
 
 // Marks are taken off again.
-std::optional<history_step> removal(BODY const* body, history_state const&, double, dice& roll) {
+std::optional<history_step> removal(BODY const* body, history_state const& state, double, dice& roll) {
   EDGE const* const edge = roll.one_of(sharp_edges_of(body));
   double const size = fitting_factor(body, {{edge}});
+  if (size < least_size * state.scale) return std::nullopt;
   auto const write = [=, middle = edge_mid_pos(edge)](script& out) {
     out.statement("set_round", {0.5 * size}).point("at", middle).statement("unset");
   };
@@ -162,15 +163,16 @@ std::optional<history_step> between(BODY const* body, history_state const& state
 // ---- Rounds that were given inexactly
 
 std::optional<history_step> reblending(BODY const* body, history_state const& state, double, dice& roll) {
+  if (state.has_variable) return std::nullopt;  // A slight taper may rightly be taken for a constant round.
   std::vector<double> present;
   for (FACE const* face : faces_of(body)) {
     double const found = scenarios::tube_radius(face->geometry()->equation()).value_or(0.0);
     for (double const radius : state.radii) {
-      if (std::abs(found - radius) < 5e-7) present.push_back(radius);
+      if (found > 0 && std::abs(found - radius) < 5e-7) present.push_back(radius);
     }
   }
   if (present.empty()) return std::nullopt;
-  double const radius = roll.one_of(present), volume = body_volume(body);
+  double const radius = roll.one_of(present), volume = body_mass_properties(body, 1e-8).volume;
   auto const write = [=](script& out) {
     out.statement("degrade", {radius, 0, 0, 0}).statement("reblend");
     out.statement("expect volume", {volume}).word("within 1e-6");

@@ -24,6 +24,7 @@ struct history_state {
   double scale = 1;
   bool extended = false;
   std::set<double> radii;  // Of the rounds made.
+  bool has_variable = false;
 };
 
 // Nothing where the body has no room or no use for what came up.

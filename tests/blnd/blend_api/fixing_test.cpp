@@ -152,6 +152,30 @@ TEST_F(fixing, annotations_say_what_each_face_came_from) {
   }
 }
 
+TEST_F(fixing, faces_between_entities_and_at_cut_corners_are_annotated) {
+  option_scope const recording(annotations, 1);
+  owned_body const body = shape_from(block);
+  ASSERT_TRUE(api_chamfer_vertex(vertex_at(body.get(), {10, 10, 0}), 1).ok());
+  auto const face_at = [&](QELposition const& point) {
+    return scenarios::chosen_entity(body.get(), {scenarios::entity_choice::face, {point.x(), point.y(), point.z()}});
+  };
+  ASSERT_TRUE(
+      api_set_ee_cr_blend(body.get(), face_at({5, 5, 10}), face_at({5, 0, 5}), bl_convex, QELposition(5, 1, 9), 1)
+          .ok());
+  ASSERT_TRUE(api_fix_blends({body.get()}).ok());
+
+  owned_body const restored(restore_body_from_string(save_to_string(body.get())));
+  for (BODY const* result : {body.get(), restored.get()}) {
+    int between = 0, cut = 0;
+    for (FACE* face : faces_of(result)) {
+      between += find_annotation(face, is_BLEND_ANNO_ENTITY, "face", face) != nullptr;
+      cut += find_annotation(face, is_BLEND_ANNO_VERTEX_CHAMFER, "blend_faces", face) != nullptr;
+    }
+    EXPECT_EQ(between, 1);
+    EXPECT_EQ(cut, 1);
+  }
+}
+
 TEST_F(fixing, the_face_that_fills_a_mixed_corner_is_credited_to_its_vertex) {
   option_scope const recording(annotations, 1);
   owned_body const body = shape_from(l_prism);

@@ -12,6 +12,7 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "tests/support/shapes.hpp"
 
 namespace qel {
 
@@ -133,6 +134,39 @@ TEST(join_sheet_faces, zips_up_the_neighbours_that_coincide_too) {
     EXPECT_EQ(kept->face(), right_face);
     sheet.expect(2, 8, 7, 1);
   });
+}
+
+TEST(sheet_surgery, takes_an_edge_out_of_its_loops) {
+  on_new_sheet([](sheet_under_test& sheet) {
+    auto sides = sheet.square_at(0);
+    sheet.build(sides);
+    COEDGE* const removed = sides[0].side_coedge;
+    COEDGE* const rest = removed->next();
+    remove_coedge_from_loop(removed, &sheet.scaffolding);
+    EXPECT_EQ(coedges_of(rest->loop()).size(), 3u);
+    EXPECT_NE(removed->loop(), rest->loop());
+    EXPECT_TRUE(sheet.scaffolding.contains(removed->face()));
+  });
+}
+
+TEST(sheet_surgery, parts_what_only_meets_in_a_vertex) {
+  owned_body const body = shape_from("block 0 0 0 10 10 10");
+  outcome const result = api_frame("surgery", nullptr, [&] {
+    COEDGE* const first = coedges_of(body.get()).front();
+    EXPECT_FALSE(split_vertex(first, first->next()));
+    COEDGE* const second = first->partner();
+    VERTEX* const shared = first->end();
+    EDGE* const known = shared->edge();
+    EXPECT_NE(find_new_edge_for_vertex(shared, body.get()), known);
+    set_new_edge_for_vertex(shared, nullptr);
+    EXPECT_NE(shared->edge(), known);
+    EXPECT_TRUE(shared->edge()->start() == shared || shared->edge()->end() == shared);
+    ASSERT_TRUE(split_vertex(first, second));
+    EXPECT_NE(first->end(), shared);
+    EXPECT_TRUE(same_vertex_position(first->end(), shared));
+    EXPECT_EQ(first->next()->start(), first->end());
+  });
+  EXPECT_TRUE(result.ok()) << result.message();
 }
 
 TEST(coinc, tells_the_two_halves_of_a_circle_apart) {
