@@ -83,8 +83,8 @@ TEST(ConcurrentFaces, AreTheSameByEitherMarch) {
     EDGE* const rim = sharp_edge_at(body.get(), {10, 0, 10});
     ASSERT_TRUE(api_set_const_rounds({rim}, 2.0).ok());
     convert_to_conc_blends({rim});
+    ENTITY_LIST to_delete;  // The marks on the sheet point to it.
     owned_body sheet(new BODY);
-    ENTITY_LIST to_delete;
     ATTRIB_CONC_BLEND::chain_neighbours next;
     auto* const blend = find<ATTRIB_CONC_BLEND>(rim);
     FACE* const face = older ? blend->make_blend_face(to_delete, sheet.get(), next)
@@ -108,8 +108,8 @@ TEST(ConcurrentFaces, FindTheirNeighboursAndPredecessors) {
     ASSERT_TRUE(api_set_const_rounds({edge}, 1.0).ok());
     convert_to_conc_blends({edge});
     auto* const blend = find<ATTRIB_CONC_BLEND>(edge);
-    owned_body sheets[] = {owned_body(new BODY), owned_body(new BODY)};
     ENTITY_LIST to_delete;
+    owned_body sheets[] = {owned_body(new BODY), owned_body(new BODY)};
     ATTRIB_CONC_BLEND::chain_neighbours next, after;
     FACE* const first = blend->make_blend_face_2(to_delete, sheets[0].get(), next);
     ATTRIB_CONC_BLEND* const onwards = next.forward ? next.forward : next.backward;
