@@ -613,7 +613,15 @@ bool slice_solver::is_plausible() const {
   if (kind_ != kind::given_radius) return true;
   double const size = std::max(std::abs(frame_.radius[0].c[0]), std::abs(frame_.radius[1].c[0]));
   double const half_cosine = std::sqrt(std::max(0.5 * (1.0 + dot(normals_[0], normals_[1])), QELresnor));
-  return (QELvector(x_[0], x_[1], x_[2]) - frame_.edge.c[0]).len() <= share * size / half_cosine + QELresabs;
+  double const away = (QELvector(x_[0], x_[1], x_[2]) - frame_.edge.c[0]).len();
+  if (away <= share * size / half_cosine + QELresabs) return true;
+
+  // A fitted defining curve may stray from the edge by more than the size of a small ball.
+  double astray = 0.0;
+  for (contact_follower foot : feet_) {
+    astray = std::max(astray, std::abs(foot.drop(QELposition(frame_.edge.c[0])).height.c[0]));
+  }
+  return astray > share * size && away <= share * astray / half_cosine;
 }
 
 // A ball that rests on the defining curve itself has no first direction to go.
