@@ -76,6 +76,8 @@ class ATT_BL_ENT : public ATTRIB_BLEND {
   // The one attempt has begun.
   bool sheet_faces_made() const { return sheet_faces_made_; }
   void set_sheet_faces_made();
+  // Leaves the springs and contacts that are to come to this attempt alone: undoing it brings the old supports back.
+  void renew_supports();
 
   // The sheet that the faces go to, and stage one's list of what is marked for deletion.
   BODY* sheet_body() const { return sheet_body_; }

@@ -62,6 +62,12 @@ bool ATT_BL_ENT::set_entities(std::span<ENTITY* const> entities) {
   return true;
 }
 
+void ATT_BL_ENT::renew_supports() {
+  if (!supports_) return;
+  backup();
+  supports_ = supports_->copy_all();
+}
+
 std::unique_ptr<support_entity> ATT_BL_ENT::make_support_entity(ENTITY* entity) {
   if (auto* face = entity_cast<FACE>(entity)) return std::make_unique<support_face>(this, face);
   if (auto* edge = entity_cast<EDGE>(entity)) return std::make_unique<support_edge>(this, edge);

@@ -92,6 +92,7 @@ ATT_BL_ENT::readiness ATT_BL_ENT::initialize(BODY* sheet, ENTITY_LIST* delete_li
   if (parent_has_moved(parent())) set_dead();
   if (sheet_faces_made() || dead()) return nothing_to_make;
   set_sheet_faces_made();
+  if (!geometry()) renew_supports();
   store(sheet, delete_list);
   if (establish_parameters()) return ready_to_make;
   set_error_mess(TVX_NO_GEOM);

@@ -10,6 +10,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "tests/runner/blend_calls.hpp"
+#include "tests/runner/execution.hpp"
 #include "tests/support/shapes.hpp"
 
 namespace qel {
@@ -18,8 +19,10 @@ namespace {
 
 class DamagedFiles : public testing::Test {
  protected:
-  static std::vector<std::string> words_of(char const* shape) {
-    std::istringstream text(save_to_string(shape_from(shape).get()));
+  static std::vector<std::string> words_of(char const* statements) {
+    scenarios::live_scenario made;
+    EXPECT_EQ(made.carry_out(statements).complaint, "");
+    std::istringstream text(save_to_string(made.body()));
     return {std::istream_iterator<std::string>(text), {}};
   }
 
@@ -29,13 +32,22 @@ class DamagedFiles : public testing::Test {
 TEST_F(DamagedFiles, AreRefusedOrSafeToBlend) {
   std::mt19937 dice(7);
   int restored = 0;
-  for (char const* shape : {"block 0 0 0 10 10 10", "block 0 0 0 20 20 5; cylinder 10 10 -1 10 10 9 4; unite"}) {
+  constexpr char const* shapes[] = {
+      "block 0 0 0 10 10 10",
+      "block 0 0 0 20 20 5; cylinder 10 10 -1 10 10 9 4; unite",
+      "block 0 0 0 10 10 10; set_var_round 1 2 from 0 0 10 at 5 0 10; fix; set_var_round 1 1 from 0 10 10 at 5 10 10",
+      "extended; block 0 0 0 10 10 10; tvk_chamfer 1 2 2 1 0 0 from 0 0 10 at 5 0 10; "
+      "set_tvk width 1 from 0 10 10 at 5 10 10",
+      "block 0 0 0 10 10 10; set_ee_round 2 convex face 5 5 10 face 5 0 5 near 5 2 8",
+  };
+  for (char const* shape : shapes) {
+    SCOPED_TRACE(shape);
     std::vector<std::string> const words = words_of(shape);
     std::vector<std::size_t> links;
     for (std::size_t i = 0; i < words.size(); ++i) {
       if (words[i].starts_with('$')) links.push_back(i);
     }
-    for (int trial = 0; trial < 1500; ++trial) {
+    for (int trial = 0; trial < 600; ++trial) {
       std::vector<std::string> damaged = words;
       for (int left = 1 + static_cast<int>(dice() % 2); left > 0; --left)
         damaged[links[dice() % links.size()]] = words[links[dice() % links.size()]];
@@ -45,7 +57,10 @@ TEST_F(DamagedFiles, AreRefusedOrSafeToBlend) {
       ENTITY_LIST top;
       if (!trap_errors([&] { top = restore_from_string(text); }).ok() || !is_BODY(top.first())) continue;
       ++restored;
-      api_blend_edges(ENTITY_LIST(edges_of(top.first())), 1);
+      if (dice() % 2 == 0) api_blend_edges(ENTITY_LIST(edges_of(top.first())), 1);
+      ENTITY_LIST marked(edges_of(top.first()));
+      marked.add(top.first());
+      api_fix_blends(marked);
     }
   }
   EXPECT_GT(restored, 0);

@@ -13,6 +13,7 @@
 #include "kernel/topology/mass_properties.hpp"
 #include "tests/blnd/blend_fix/allocation_trap.hpp"
 #include "tests/runner/blend_calls.hpp"
+#include "tests/runner/extended_blends.hpp"
 #include "tests/runner/standing_checks.hpp"
 
 namespace qel {
@@ -37,6 +38,10 @@ constexpr victim victims[] = {
      "cylinder -20 0 0 20 0 0 10; cylinder 0 0 0 0 0 25 5; unite; set_round 1.5 at 5 0 10; fix_concurrent"},
     {"concurrent_chain", "block 0 0 0 30 20 10; round 4 at 0 0 5; set_round 1.5 at 15 0 10; fix_concurrent"},
     {"concurrent_corner", "block 0 0 0 10 10 10; set_round 2 at 5 0 10 at 0 5 10 at 0 0 5; fix_concurrent"},
+    {"variable_round", "block 0 0 0 10 10 10; set_var_round 1 2 from 0 0 10 at 5 0 10; fix"},
+    {"between_faces", "block 0 0 0 10 10 10; set_ee_round 2 convex face 5 5 10 face 5 0 5 near 5 2 8; fix"},
+    {"tapered_chamfer", "block 0 0 0 10 10 10; tvk_chamfer 1 2 2 1 0 0 from 0 0 10 at 5 0 10"},
+    {"fixed_width", "block 0 0 0 10 10 10; set_tvk width 2 from 0 0 10 at 5 0 10; fix"},
     {"ball_corner", "block 0 0 0 10 10 10; round 2 at 5 0 10 at 0 5 10 at 0 0 5"},
 };
 
@@ -51,6 +56,18 @@ long blocks_in_use() {
   return allocations_alive();
 }
 
+ENTITY_LIST named_in(statement const& step, BODY* body) {
+  if (step.entities.empty()) return chosen_edges(body, step.edges);
+  ENTITY_LIST named{body};
+  for (entity_choice const& choice : step.entities) named.add(chosen_entity(body, choice));
+  return named;
+}
+
+outcome carry_out(statement const& step, ENTITY_LIST& operands, BODY* body) {
+  return is_extended(step.action) ? call_extended_operation(step, operands, body, nullptr)
+                                  : call_blend_operation(step, operands, nullptr, body);
+}
+
 class InjectedFault : public testing::TestWithParam<victim> {
  protected:
   InjectedFault() {
@@ -59,20 +76,25 @@ class InjectedFault : public testing::TestWithParam<victim> {
     script.statements.pop_back();
     shape_stack shapes;
     for (statement const& step : script.statements) {
-      ENTITY_LIST edges;
-      if (blends(step.action)) edges = chosen_edges(shapes.back().get(), step.edges);
-      check_outcome(blends(step.action) ? call_blend_operation(step, edges, nullptr) : apply_shape(step, shapes));
+      if (!blends(step.action)) {
+        check_outcome(apply_shape(step, shapes));
+        continue;
+      }
+      ENTITY_LIST operands = named_in(step, shapes.back().get());
+      check_outcome(carry_out(step, operands, shapes.back().get()));
     }
     blank_text_ = save_to_string(shapes.back().get());
   }
 
-  // What is blended: the edges named or, for concurrent blends, those marked before, which are converted first.
+  // What is blended: the edges named, or what was marked before. For concurrent blends that is converted first.
   ENTITY_LIST operands(BODY* body) const {
-    if (blend_.action != verb::fix_concurrent) return chosen_edges(body, blend_.edges);
+    if (!fixes(blend_.action)) return chosen_edges(body, blend_.edges);
     ENTITY_LIST marked;
     for (EDGE* edge : edges_of(body)) {
       if (find<ATTRIB_BLEND>(edge)) marked.add(edge);
     }
+    if (find<ATTRIB_BLEND>(body)) marked.add(body);
+    if (blend_.action == verb::fix) return marked;
     bulletin_board board;
     convert_to_conc_blends(marked);
     board.keep();
@@ -84,7 +106,7 @@ class InjectedFault : public testing::TestWithParam<victim> {
     owned_body const body(restore_body_from_string(blank_text_));
     ENTITY_LIST edges = operands(body.get());
     long const before = allocations_made();
-    check_outcome(call_blend_operation(blend_, edges, nullptr, body.get()));
+    check_outcome(carry_out(blend_, edges, body.get()));
     allocations_ = allocations_made() - before;
     result_text_ = save_to_string(body.get());
     volume_ = body_volume(body.get());
@@ -93,7 +115,7 @@ class InjectedFault : public testing::TestWithParam<victim> {
   bool blend_succeeds(BODY* body, ENTITY_LIST& edges, fault kind, long spared) const {
     try {
       allocation_trap const trap(kind, spared);
-      return call_blend_operation(blend_, edges, nullptr, body).ok();
+      return carry_out(blend_, edges, body).ok();
     } catch (std::bad_alloc const&) {
       return false;
     }
@@ -109,8 +131,7 @@ class InjectedFault : public testing::TestWithParam<victim> {
     ASSERT_EQ(settings_snapshot(), settings);
     if (!succeeded) {
       ASSERT_TRUE(save_to_string(body.get()) == before) << "the body was changed";
-      ASSERT_STREQ(find_err_ident(call_blend_operation(blend_, edges, nullptr, body.get()).error_number()),
-                   find_err_ident(0));
+      ASSERT_STREQ(find_err_ident(carry_out(blend_, edges, body.get()).error_number()), find_err_ident(0));
     }
     if (save_to_string(body.get()) == result_text_) return;
     ASSERT_EQ(check_validity(body.get()), "");
@@ -133,6 +154,7 @@ class InjectedFault : public testing::TestWithParam<victim> {
   }
 
   started_library library_;
+  extended_library extended_;
   option_scope const concurrent_{*find_option("blend_concurrent"), 1};
   statement blend_;
   std::string blank_text_, result_text_;
