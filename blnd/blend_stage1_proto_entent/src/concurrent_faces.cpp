@@ -5,6 +5,7 @@
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
+#include "blnd/blend_attrib/sheet_markers.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
@@ -27,6 +28,7 @@
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/open_coedge_capping.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/sheet_edge_capping.hpp"
+#include "blnd/blend_stage1_protoend_mitring/src/capped_sheet_intersection.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/sheet_end_mitre.hpp"
 #include "blnd/blend_stage2/entity_sheet_records.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -183,6 +185,14 @@ COEDGE* coedge_crossed(COEDGE const* neighbour, bool at_end) {
   return contact ? contact->capping_coed(at_end) : nullptr;
 }
 
+// Marks the edges that caps have left across the ends, which is how the intersection of two capped sheets knows them.
+void mark_cross_edges(FACE const* face, ENTITY_LIST& marks) {
+  for (EDGE* edge : edges_of(face)) {
+    if (!edge->geometry() || find_spring_attrib(edge) || find_xedge_attrib(edge)) continue;
+    marks.add(new ATTRIB_XEDGE(edge, nullptr));
+  }
+}
+
 // Each section with the corner of the body that it rounds off, and half as much again.
 QELbox capping_region(march_record const& march) {
   QELbox region;
@@ -248,6 +258,29 @@ bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
   return false;
 }
 
+namespace {
+
+// Caps each blend by the faces beyond it, and then cuts the two sheets off where they cross.
+bool cap_and_intersect(ATTRIB_CONC_BLEND const& own, COEDGE* open, ATTRIB_CONC_BLEND const& other, COEDGE* others_open,
+                       bool starts_here, ENTITY_LIST& del_list) {
+  if (!cap_coedge(open, own.convex(), capping_region(*own.march())) ||
+      !cap_coedge(others_open, other.convex(), capping_region(*other.march()))) {
+    return false;
+  }
+  FACE* const own_face = own.sheet_face(0);
+  FACE* const other_face = other.sheet_face(0);
+  ENTITY_LIST marks;
+  for (FACE const* face : {own_face, other_face}) mark_cross_edges(face, marks);
+  if (!handle_mitre_intersection(other_face, own_face, starts_here, del_list)) return false;
+  for (ENTITY* mark : marks) {
+    auto const* const edge = mark->is_lost() ? nullptr : static_cast<EDGE const*>(mark->owner());
+    if (edge && !(edge->coedge(own_face) && edge->coedge(other_face))) mark->lose();
+  }
+  return true;
+}
+
+}  // namespace
+
 void ATTRIB_CONC_BLEND::miter_coedge(int end, COEDGE* coedge, ENTITY_LIST& del_list) {
   ATTRIB_CONC_BLEND* const partner = march_->mitre_blend[end];
   if (partner->n_sheet_faces() == 0) return;
@@ -264,12 +297,21 @@ void ATTRIB_CONC_BLEND::miter_coedge(int end, COEDGE* coedge, ENTITY_LIST& del_l
     if (!candidate->edge()->geometry() && end_of(*partner, candidate) == partner_end) across = candidate;
   }
   if (!across) sys_error(BL_INTERNAL_ERR);
-  segend own, others;
-  fill_section(own, *this, end, coedge);
-  fill_section(others, *partner, partner_end, across);
-  bool joined = false;
-  if (!new_mitre_sheet_end(&own, &others, joined, del_list)) sys_error(BL_INTERNAL_ERR);
-  if (!joined) join_sheet_faces(&own, &others, del_list);
+  ENTITY_LIST const marked_before = del_list;
+  outcome const joined_at_vertex = bulletin_block([&] {
+    segend own, others;
+    fill_section(own, *this, end, coedge);
+    fill_section(others, *partner, partner_end, across);
+    bool joined = false;
+    if (!new_mitre_sheet_end(&own, &others, joined, del_list)) sys_error(BL_INTERNAL_ERR);
+    if (!joined) join_sheet_faces(&own, &others, del_list);
+  });
+  if (joined_at_vertex.ok()) return;
+
+  // The corner has faces between the blends that neither of them borders.
+  del_list = marked_before;
+  bool const starts_here = static_cast<EDGE*>(owner())->start() == march_->end_vertex[end];
+  if (!cap_and_intersect(*this, coedge, *partner, across, starts_here, del_list)) check_outcome(joined_at_vertex);
 }
 
 FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
