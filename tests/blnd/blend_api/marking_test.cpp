@@ -46,6 +46,15 @@ class marking : public testing::Test {
   EDGE* far_edge = sharp_edge_at(block.get(), {10, 10, 5});
 };
 
+TEST_F(marking, several_vertices_are_marked_at_once) {
+  VERTEX* const other = vertex_at(block.get(), {10, 0, 10});
+  EXPECT_EQ(vertex_blends({}, 1, 1, false).error_number(), GEOMHUSK_NO_EDGES);
+  EXPECT_EQ(vertex_blends({corner, along_x}, 1, 1, false).error_number(), GEOMHUSK_WRONG_ENTITY);
+  EXPECT_FALSE(find_vblend_attrib(corner));
+  ASSERT_TRUE(vertex_blends({corner, other}, 2, 0.5, false).ok());
+  for (VERTEX const* vertex : {corner, other}) EXPECT_EQ(find_vblend_attrib(vertex)->bulge(), 0.5);
+}
+
 TEST_F(marking, a_mark_replaces_the_previous_one_until_it_is_deleted) {
   std::string const unmarked = save_to_string(block.get());
   ASSERT_TRUE(api_set_const_chamfers({along_x}, 1, 2).ok());
