@@ -63,8 +63,7 @@ int bulletin_count() { return static_cast<int>(bulletins.size()); }
 
 void make_room_for_bulletin() {
   constexpr std::size_t first_capacity = 256;
-  if (bulletins.size() == bulletins.capacity())
-    bulletins.reserve(std::max(first_capacity, bulletins.size() + bulletins.size() / 2));
+  if (bulletins.size() == bulletins.capacity()) bulletins.reserve(std::max(first_capacity, 2 * bulletins.size()));
 }
 
 }  // namespace
