@@ -566,11 +566,14 @@ slice_solver::unknowns slice_solver::start_at_edge() {
   return x;
 }
 
-// Whether the ball has moved little for its size.
+// Whether the ball has moved little for its size, and its section has turned little. Round a path that is small for the
+// ball, a tangent leads to a ball on the far side of the supports.
 bool slice_solver::is_near(v_bl_contacts const& neighbour) const {
-  constexpr double share = 0.5;
+  constexpr double share = 0.5, least_cosine = 0.8;
   double const size = std::abs(neighbour.radius[0]) + std::abs(neighbour.radius[1]);
-  return (neighbour.reference.from_origin() - frame_.edge.c[0]).len_sq() <= share * share * size * size;
+  QELvector const& along = frame_.edge.c[1];
+  return (neighbour.reference.from_origin() - frame_.edge.c[0]).len_sq() <= share * share * size * size &&
+         dot(neighbour.along, along) >= least_cosine * neighbour.along.len() * along.len();
 }
 
 slice_solver::unknowns slice_solver::start_near(v_bl_contacts const& neighbour) const {
