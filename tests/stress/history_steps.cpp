@@ -68,9 +68,11 @@ std::optional<history_step> extended(BODY const* body, history_state const& stat
 
 // A request for constant rounds, made by marching over several supports at once.
 std::optional<history_step> concurrent(BODY const* body, history_state const& state, double, dice& roll) {
-  std::optional<history_step> step =
-      step_from(choose_request(body, nullptr, least_size * state.scale, {0, false, true}, roll), nullptr);
-  if (!step || !step->fits || step->kind == "chamfer") return std::nullopt;
+  std::optional<blend_request> const wanted =
+      choose_request(body, nullptr, least_size * state.scale, {0, false, true}, roll);
+  std::optional<history_step> step = step_from(wanted, nullptr);
+  // The second of two operations names its edges by what the first makes.
+  if (!step || !step->fits || step->kind == "chamfer" || wanted->choice == "twice") return std::nullopt;
   step->kind = "concurrent";
   step->volume_tolerance = 1e-6;
   step->write = [write = step->write](QELtransf const& motion) {
