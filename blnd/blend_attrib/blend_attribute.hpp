@@ -20,6 +20,12 @@ class FACE;
 class blend1_data;
 class blend_info;
 
+// Moving a blend between the coordinates of its owner's body and those of the model.
+struct blend_transform {
+  bool inverse = false;    // from the model into the body
+  bool with_base = false;  // the fields of the base classes too
+};
+
 // What `make_sheet_faces` tells the stage-one driver.
 enum sheet_faces_result {
   sheet_faces_failed = -1,  // the reason is the attribute's `error_mess`

@@ -55,7 +55,7 @@ class ATTRIB_CONST_CHAMFER final : public ATTRIB_FFBLEND {
   void set_support_faces(FACE* left, FACE* right, bool reversed) override;
   void reverse() override;
   void trans_data(QELtransf const& transform) override;
-  void trans_blend(bool inverse, bool with_base) override;
+  void trans_blend(blend_transform how) override;
   void trans_owner(QELtransf const& transform) override;
   void split_owner(ENTITY* piece) override;
   void debug_ent(FILE* file) const override;

@@ -41,7 +41,7 @@ class ATTRIB_CONST_ROUND final : public ATTRIB_FFBLEND {
 
   ATTRIB_CONST_ROUND* copy() const override;
   void trans_data(QELtransf const& transform) override;
-  void trans_blend(bool inverse, bool with_base) override;
+  void trans_blend(blend_transform how) override;
   void trans_owner(QELtransf const& transform) override;
   void debug_ent(FILE* file) const override;
 

@@ -170,6 +170,8 @@ class ATTRIB_FFBLEND : public ATTRIB_BLEND {
   // a finer tolerance may lower `tolerance`.
   virtual ffblend_geom_ptr find_ffblend_geometry(bool open_at_start, bool open_at_end, segend* start, segend* end,
                                                  opt_ref<QELbox const> region, opt_ref<double> tolerance);
+  // That of a blend with closed ends.
+  ffblend_geom_ptr find_whole_geometry();
   // Its three steps. The first makes the record; the others complete the one given and answer it, or null.
   virtual ffblend_geom_ptr find_ffblend_spine(bool open_at_start, bool open_at_end, segend* start, segend* end,
                                               opt_ref<QELbox const> region);
@@ -196,8 +198,8 @@ class ATTRIB_FFBLEND : public ATTRIB_BLEND {
 
   // Transforms the fields of one class only, without a backup; each level calls its own.
   virtual void trans_data(QELtransf const& transform);
-  // By the transform of the owner's body, or its inverse; `with_base` takes in the fields of the base classes.
-  virtual void trans_blend(bool inverse, bool with_base);
+  // By the transform of the owner's body.
+  virtual void trans_blend(blend_transform how);
   // Exchanges what belongs to the two sides.
   virtual void reverse() {}
   // Hands the attribute on a new piece of the edge the setback of the end that the piece has taken.

@@ -199,7 +199,7 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
 
   void set_support_faces(FACE* left, FACE* right, bool reversed) override;
   void trans_data(QELtransf const& transform) override;
-  void trans_blend(bool inverse, bool with_base) override;
+  void trans_blend(blend_transform how) override;
   void reverse() override;
   ATTRIB_VAR_BLEND* copy() const override;
 

@@ -111,7 +111,7 @@ class ATT_BL_ENT : public ATTRIB_BLEND {
   // Marks the contact at the earmark's marked end, and answers it with the sense in which the blend leaves it.
   virtual bool add_markers(blend_int*& contact, int& sense);
   // Scales the lengths by the transform of the owning body, or its inverse.
-  virtual void trans_blend(bool inverse, bool with_base) = 0;
+  virtual void trans_blend(blend_transform how) = 0;
 
   std::vector<ENTITY*> supports() const override;
   sheet_faces_result make_sheet_faces(blend1_data& data, BODY* sheet) override;
@@ -200,7 +200,7 @@ class ATT_BL_ENT_ENT : public ATT_BL_ENT {
   void optimise_face_imprint(support_entity* support) override;
   bool add_markers(blend_int*& contact, int& sense) override;
 
-  void trans_blend(bool inverse, bool with_base) override;
+  void trans_blend(blend_transform how) override;
   // Transforms everything that was given, without a backup.
   virtual void trans_data(QELtransf const& transform);
   void trans_owner(QELtransf const& transform) override;

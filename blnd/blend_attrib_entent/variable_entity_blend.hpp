@@ -52,7 +52,7 @@ class ATT_BL_VR : public ATT_BL_ENT_ENT {
 
   // On the same owner, and without supports.
   ATT_BL_VR* copy() const override;
-  void trans_blend(bool inverse, bool with_base) override;
+  void trans_blend(blend_transform how) override;
   void trans_data(QELtransf const& transform) override;
   void debug_ent(FILE* file) const override;
   void full_size(SizeAccumulator& total, bool count_self = true) const override;

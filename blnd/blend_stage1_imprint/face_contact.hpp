@@ -45,7 +45,7 @@ class blend_int_face : public blend_int {
   ENTITY* tolerant() const override;
   COEDGE* capping_coed(bool side, opt_ref<double> t = NULL_REF) const override;
   COEDGE* sequence_coed(bool side, opt_ref<double> t = NULL_REF) const override;
-  void make_intercept(intercept& result, bool side, bool use_partner, bool capping, bool use_shadow) override;
+  void make_intercept(intercept& result, bool at_start, intercept_choice choice) override;
   // Raises BL_TRANS_COMPLEX_FACE.
   blend_transition intercepted(double size, opt_ref<ENTITY*> entity, opt_ref<bl_par_info> where) override;
   std::vector<bl_ent_list> get_transitions(bool side, blend_int* other, bool convex, bl_point_curve const* spine,

@@ -37,10 +37,13 @@ void cap_link(COEDGE* before, COEDGE* after);
 // A further coedge of the edge, tolerant if that is, and in no loop yet.
 COEDGE* cap_new_coedge(EDGE* edge, bool reversed);
 
-// Splits the coedge's edge at the point, whose COEDGE parameter may be given. The coedge keeps its start; the one
-// returned follows it, on the new edge.
-COEDGE* cap_split_coedge(COEDGE* coedge, QELposition const& point, bool copy_edge_face_ints, bool trim,
-                         opt_ref<double const> param = NULL_REF);
+struct coedge_cut {
+  bool copy_edge_face_ints = false;
+  bool trim = false;                       // the curves of both pieces to their ranges
+  opt_ref<double const> param = NULL_REF;  // of the point, on the COEDGE
+};
+// Splits the coedge's edge at the point. The coedge keeps its start; the one returned follows it, on the new edge.
+COEDGE* cap_split_coedge(COEDGE* coedge, QELposition const& point, coedge_cut how = {});
 
 // For a loop whose ring has been relinked as two: the ring of `moved` becomes a new face, first in the shell.
 FACE* cap_split_face(COEDGE* kept, COEDGE* moved, bool copy_face_ints);

@@ -49,6 +49,13 @@ class blend_int_marker {
   type type_;
 };
 
+// How the end of a section is to be described.
+struct intercept_choice {
+  bool use_partner = false;  // by the face beyond the coedge
+  bool capping = false;      // for a cap
+  bool use_shadow = false;   // A cap may then be at the shadow coedge.
+};
+
 class blend_int {
  public:
   blend_int& operator=(blend_int const&) = delete;
@@ -127,8 +134,8 @@ class blend_int {
   // A guess on the blend surface, written to `uv`; absent when there is none.
   opt_ref<QELpar_pos const> blend_uv_guess(QELpar_pos& uv) const;
 
-  // The end of a section here. The shadow coedge is used when both of the last two arguments allow it.
-  virtual void make_intercept(intercept& result, bool side, bool use_partner, bool capping, bool use_shadow) = 0;
+  // The end of a section here.
+  virtual void make_intercept(intercept& result, bool at_start, intercept_choice choice) = 0;
 
   // How the blend goes on past the contact, and on what.
   virtual blend_transition intercepted(double size, opt_ref<ENTITY*> entity, opt_ref<bl_par_info> where) = 0;

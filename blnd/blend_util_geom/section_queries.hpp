@@ -27,10 +27,13 @@ QELbox box_from_segend(segend const* section);
 // Whether the ends of `a`, as built on the sheet if it has been, lie at the intercepts of `b`.
 bool segends_match(segend const* a, segend const* b);
 
-// Moves `replacement` into `place`, whose section is deleted, unless `test` is set and their ends differ; it then stays
-// with the caller. `copy_back` first gives it the old intercepts at the ends that agree. The sections chained after the
-// old one follow the new one.
-void replace_segend(std::unique_ptr<segend>& replacement, std::unique_ptr<segend>& place, bool test, bool copy_back);
+struct segend_replacement {
+  bool test = false;       // Nothing is replaced by a section whose ends differ.
+  bool copy_back = false;  // The new section takes over the old intercepts at the ends that agree.
+};
+// Moves `replacement` into `place`, whose section is deleted; or leaves it with the caller, if the test fails. The
+// sections chained after the old one follow the new one.
+void replace_segend(std::unique_ptr<segend>& replacement, std::unique_ptr<segend>& place, segend_replacement how);
 
 // Whether the edge is smooth at an intercept that lies on a coedge.
 bool smooth_intercept(intercept const& icpt);

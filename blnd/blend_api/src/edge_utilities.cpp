@@ -201,7 +201,7 @@ void set_round(edge_chain::link const& link, radius_pair radii) {
     check_outcome(api_set_var_blends({link.edge}, radii.in, radii.out));
   }
   // The setter took the radii for model space, but they came in the body's own.
-  find_ffblend_attrib(link.edge)->trans_blend(false, true);
+  find_ffblend_attrib(link.edge)->trans_blend({.with_base = true});
 }
 
 }  // namespace

@@ -15,7 +15,7 @@ QEL_ENTITY_DEFINE(ATTRIB_CONST_CHAMFER);
 ATTRIB_CONST_CHAMFER::ATTRIB_CONST_CHAMFER(ENTITY* owner, double left_range, double right_range,
                                            ffblend_end const& start, ffblend_end const& end)
     : ATTRIB_FFBLEND(owner, start, end), left_range_(left_range), right_range_(right_range) {
-  if (owner) trans_blend(true, false);
+  if (owner) trans_blend({.inverse = true});
 }
 
 ATTRIB_CONST_CHAMFER* ATTRIB_CONST_CHAMFER::copy() const {
@@ -68,10 +68,10 @@ void ATTRIB_CONST_CHAMFER::trans_data(QELtransf const& transform) {
   forget_offsets();
 }
 
-void ATTRIB_CONST_CHAMFER::trans_blend(bool inverse, bool with_base) {
+void ATTRIB_CONST_CHAMFER::trans_blend(blend_transform how) {
   if (!version_at_least(11, 0, 0)) return;
-  trans_data(owner_transform(inverse));
-  if (with_base) ATTRIB_FFBLEND::trans_blend(inverse, with_base);
+  trans_data(owner_transform(how.inverse));
+  if (how.with_base) ATTRIB_FFBLEND::trans_blend(how);
 }
 
 void ATTRIB_CONST_CHAMFER::trans_owner(QELtransf const& transform) {

@@ -53,7 +53,7 @@ bool face_reorder(FACE const* face, double radius, bool convex, ATTRIB_CONST_ROU
 ATTRIB_CONST_ROUND::ATTRIB_CONST_ROUND(ENTITY* owner, double radius, ffblend_end const& start, ffblend_end const& end,
                                        FACE* left, FACE* right, blend_how how)
     : ATTRIB_FFBLEND(owner, start, end, left, right, how), radius_(radius) {
-  if (owner) trans_blend(true, false);
+  if (owner) trans_blend({.inverse = true});
 }
 
 ATTRIB_CONST_ROUND* ATTRIB_CONST_ROUND::copy() const {
@@ -77,10 +77,10 @@ reorder_code ATTRIB_CONST_ROUND::right_reorder(opt_ref<bool const> convex_hint) 
 
 void ATTRIB_CONST_ROUND::trans_data(QELtransf const& transform) { radius_ *= transform.scaling(); }
 
-void ATTRIB_CONST_ROUND::trans_blend(bool inverse, bool with_base) {
+void ATTRIB_CONST_ROUND::trans_blend(blend_transform how) {
   if (!version_at_least(11, 0, 0)) return;
-  trans_data(owner_transform(inverse));
-  if (with_base) ATTRIB_FFBLEND::trans_blend(inverse, with_base);
+  trans_data(owner_transform(how.inverse));
+  if (how.with_base) ATTRIB_FFBLEND::trans_blend(how);
 }
 
 void ATTRIB_CONST_ROUND::trans_owner(QELtransf const& transform) {

@@ -46,7 +46,7 @@ COEDGE* side_coedge(EDGE const* edge, bool left) {
 ATTRIB_FFBLEND::ATTRIB_FFBLEND(ENTITY* owner, ffblend_end const& start, ffblend_end const& end, FACE* left, FACE* right,
                                blend_how how, blend_status status)
     : ATTRIB_BLEND(owner, status), left_face_(left), right_face_(right), start_(start), end_(end), how_(how) {
-  if (owner) ATTRIB_FFBLEND::trans_blend(true, false);
+  if (owner) ATTRIB_FFBLEND::trans_blend({.inverse = true});
 }
 
 ATTRIB_FFBLEND::ATTRIB_FFBLEND(ATTRIB_FFBLEND const& source) = default;

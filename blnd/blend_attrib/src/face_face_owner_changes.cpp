@@ -56,8 +56,8 @@ QELtransf ATTRIB_FFBLEND::owner_transform(bool inverse) const {
   return inverse ? to_model.inverse() : to_model;
 }
 
-void ATTRIB_FFBLEND::trans_blend(bool inverse, bool /*with_base*/) {
-  if (version_at_least(11, 0, 0)) ATTRIB_FFBLEND::trans_data(owner_transform(inverse));
+void ATTRIB_FFBLEND::trans_blend(blend_transform how) {
+  if (version_at_least(11, 0, 0)) ATTRIB_FFBLEND::trans_data(owner_transform(how.inverse));
 }
 
 void ATTRIB_FFBLEND::trans_owner(QELtransf const& transform) {

@@ -74,7 +74,7 @@ void ATTRIB_FFBLEND::set_ffblend(ENTITY* entity) {
     if (old != this) old->lose();
   }
   move(entity);
-  trans_blend(true, true);
+  trans_blend({.inverse = true, .with_base = true});
 }
 
 void ATTRIB_FFBLEND::set_ffblends(ENTITY_LIST const& edges) const { chain_marker(*this, edges).mark_all(); }

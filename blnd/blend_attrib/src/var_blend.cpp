@@ -25,7 +25,7 @@ ATTRIB_VAR_BLEND::ATTRIB_VAR_BLEND(ENTITY* owner, CURVE* def_curve, opt_ref<QELi
   take_def_curve(def_curve);
   v_range_ = v_range ? *v_range : v_range_from_edge();
   rad_range_ = v_range_;
-  if (owner) trans_blend(true, false);
+  if (owner) trans_blend({.inverse = true});
 }
 
 ATTRIB_VAR_BLEND::ATTRIB_VAR_BLEND(ATTRIB_VAR_BLEND const& source) = default;

@@ -148,10 +148,10 @@ void ATTRIB_VAR_BLEND::trans_data(QELtransf const& transform) {
   }
 }
 
-void ATTRIB_VAR_BLEND::trans_blend(bool inverse, bool with_base) {
+void ATTRIB_VAR_BLEND::trans_blend(blend_transform how) {
   if (!version_at_least(11, 0, 0)) return;
-  trans_data(owner_transform(inverse));
-  if (with_base) ATTRIB_FFBLEND::trans_blend(inverse, with_base);
+  trans_data(owner_transform(how.inverse));
+  if (how.with_base) ATTRIB_FFBLEND::trans_blend(how);
 }
 
 void ATTRIB_VAR_BLEND::trans_owner(QELtransf const& transform) {

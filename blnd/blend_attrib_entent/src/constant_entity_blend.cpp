@@ -19,7 +19,7 @@ QEL_ENTITY_DEFINE(ATT_BL_CR);
 
 ATT_BL_CR::ATT_BL_CR(ENTITY* owner, bl_convexity convexity, opt_ref<QELposition const> help_pos, double radius)
     : ATT_BL_ENT_ENT(owner, convexity, help_pos), radius_(radius) {
-  if (owner) trans_blend(true, false);
+  if (owner) trans_blend({.inverse = true});
 }
 
 ATT_BL_CR* ATT_BL_CR::copy() const {
@@ -52,11 +52,11 @@ std::unique_ptr<support_entity> ATT_BL_CR::make_support_entity(ENTITY* entity) {
   return support;
 }
 
-void ATT_BL_CR::trans_blend(bool inverse, bool with_base) {
+void ATT_BL_CR::trans_blend(blend_transform how) {
   if (!version_at_least(11, 0, 0)) return;
   double const scale = get_owner_transf(owner()).scaling();
-  radius_ *= inverse ? 1.0 / scale : scale;
-  if (with_base) ATT_BL_ENT_ENT::trans_blend(inverse, with_base);
+  radius_ *= how.inverse ? 1.0 / scale : scale;
+  if (how.with_base) ATT_BL_ENT_ENT::trans_blend(how);
 }
 
 void ATT_BL_CR::trans_data(QELtransf const& transform) {

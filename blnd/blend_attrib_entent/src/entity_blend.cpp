@@ -185,7 +185,7 @@ ENTITY* ATT_BL_ENT_ENT::blended_ent() const {
 void ATT_BL_ENT_ENT::make_ent_ent_blend_geom() { tvx_sys_error(TVX_INTERNAL_ERR); }
 
 // The help point was never in model space.
-void ATT_BL_ENT_ENT::trans_blend(bool, bool) {}
+void ATT_BL_ENT_ENT::trans_blend(blend_transform) {}
 
 void ATT_BL_ENT_ENT::trans_data(QELtransf const& transform) {
   if (help_pos_) help_pos_ = *help_pos_ * transform;

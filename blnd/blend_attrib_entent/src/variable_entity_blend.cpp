@@ -27,7 +27,7 @@ ATT_BL_VR::ATT_BL_VR(ENTITY* owner, bl_convexity convexity, opt_ref<QELposition 
   if (right_radius && right_radius != left_radius) right_radius_.reset(right_radius);
   std::unique_ptr<var_cross_section> const given(section);
   if (given) section_ = *given;
-  if (owner) trans_blend(true, false);
+  if (owner) trans_blend({.inverse = true});
 }
 
 void ATT_BL_VR::copy_request(ATT_BL_VR const& source) {
@@ -90,11 +90,11 @@ void ATT_BL_VR::transform_lengths(QELtransf const& transform) {
   section_.transform(transform);
 }
 
-void ATT_BL_VR::trans_blend(bool inverse, bool with_base) {
+void ATT_BL_VR::trans_blend(blend_transform how) {
   if (!version_at_least(11, 0, 0)) return;
   QELtransf const to_model = get_owner_transf(owner());
-  transform_lengths(inverse ? to_model.inverse() : to_model);
-  if (with_base) ATT_BL_ENT_ENT::trans_blend(inverse, with_base);
+  transform_lengths(how.inverse ? to_model.inverse() : to_model);
+  if (how.with_base) ATT_BL_ENT_ENT::trans_blend(how);
 }
 
 void ATT_BL_VR::trans_data(QELtransf const& transform) {

@@ -20,7 +20,7 @@ bool set_exp_const_round(FACE* face, FACE* left_face, FACE* right_face, double r
     lose_attribs<ATTRIB_FFBLEND>(face);
     lose_attribs<ATTRIB_FBLEND>(face);
     auto* const round = new ATTRIB_CONST_ROUND(face, radius);
-    round->trans_blend(false, true);
+    round->trans_blend({.with_base = true});
     round->set_left_face(left_face);
     round->set_right_face(right_face);
     round->set_cvxty(convex ? bl_ed_convex : bl_ed_concave);

@@ -435,7 +435,7 @@ ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) 
   ATT_BL_ENT_ENT* const blend = body ? make_entity_blend(this, body, centre) : nullptr;
   if (!blend) return nullptr;
 
-  blend->trans_blend(false, true);
+  blend->trans_blend({.with_base = true});
   if (!first) first = left_face();
   if (!second) second = right_face();
   if (!first || !second || !blend->set_entities(first, second)) {

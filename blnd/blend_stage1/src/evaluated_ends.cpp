@@ -130,7 +130,8 @@ class section_reader {
     ATT_BL_SEG const* segment = find_seg_attrib(spring);
     if (version_at_least(14, 0, 0) && segment && segment->spring()) {
       intercept from_contact, end;
-      segment->contact(corner != spring->start())->make_intercept(from_contact, spring_ends_here, true, false, true);
+      segment->contact(corner != spring->start())
+          ->make_intercept(from_contact, spring_ends_here, {.use_partner = true, .use_shadow = true});
       end.copy_blank_info(from_contact);
       if (end.si_ent) return end;
     }

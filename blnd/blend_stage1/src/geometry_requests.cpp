@@ -61,8 +61,6 @@ ffblend_geom_ptr make_ffblend_geometry(ATTRIB_FFBLEND* att, bool open_at_start, 
   return geom;
 }
 
-ffblend_geom_ptr get_ffblend_geometry(ATTRIB_FFBLEND* att) {
-  return att->find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF);
-}
+ffblend_geom_ptr get_ffblend_geometry(ATTRIB_FFBLEND* att) { return att->find_whole_geometry(); }
 
 }  // namespace qel

@@ -76,7 +76,7 @@ ffblend_geom_ptr leaving_blend::geometry(ENTITY_LIST const& atts) const {
 ffblend_geom_ptr leaving_blend::geometry() const {
   if (concurrent_) return concurrent_->cached_geom();
   if (!face_face_) return nullptr;
-  return face_face_->find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF);
+  return face_face_->find_whole_geometry();
 }
 
 cc_x_info const* leaving_blend::crossing(ffblend_geom const* geom) const {

@@ -185,7 +185,7 @@ void face_face_run::attach_mate(chain_end& end) const {
   std::unique_ptr<segend>& section = segment_at(end)->section(end.is_start);
   if (!end.mate || !section) return;
   QEL_TRACE(blndtop_module_header, 20, "\n\nreplacing segend with mate at %s", end.is_start ? "start" : "end");
-  if (!is_tolerant_segend(end.mate.get())) return replace_segend(end.mate, section, false, true);
+  if (!is_tolerant_segend(end.mate.get())) return replace_segend(end.mate, section, {.copy_back = true});
   section->cross_sh_coed = end.mate->cross_sh_coed;
   section->left_intercept.sheet_coed = end.mate->left_intercept.sheet_coed;
   section->right_intercept.sheet_coed = end.mate->right_intercept.sheet_coed;
@@ -249,7 +249,7 @@ bool face_face_run::complete_chain() {
   if (stand_in) {
     QEL_TRACE(blndtop_module_header, 20, "\n\nreplacing penult seg end with mate at end");
     ffsegment* last = stand_in->prev;
-    if (last->end) replace_segend(stand_in->start, last->end, false, true);
+    if (last->end) replace_segend(stand_in->start, last->end, {.copy_back = true});
     last->next = nullptr;
     if (chain_.first->prev == stand_in) chain_.first->prev = nullptr;
   }

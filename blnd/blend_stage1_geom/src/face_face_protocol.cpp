@@ -99,6 +99,10 @@ void ATTRIB_FFBLEND::set_def_plane(opt_ref<plane const> def_plane) {
 surface const* ATTRIB_FFBLEND::left_tw_surf() const { return working_surface(*this, left_face()); }
 surface const* ATTRIB_FFBLEND::right_tw_surf() const { return working_surface(*this, right_face()); }
 
+ffblend_geom_ptr ATTRIB_FFBLEND::find_whole_geometry() {
+  return find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF);
+}
+
 ffblend_geom_ptr ATTRIB_FFBLEND::find_ffblend_geometry(bool open_at_start, bool open_at_end, segend* start, segend* end,
                                                        opt_ref<QELbox const> region, opt_ref<double> /*tolerance*/) {
   TRACE_DECISION("\n\nATTRIB_FFBLEND::find_ffblend_geometry:");

@@ -117,14 +117,14 @@ COEDGE* blend_int_face::sequence_coed(bool side, opt_ref<double> t) const {
   return coedge;
 }
 
-void blend_int_face::make_intercept(intercept& result, bool side, bool use_partner, bool capping, bool use_shadow) {
+void blend_int_face::make_intercept(intercept& result, bool at_start, intercept_choice choice) {
   double t = 0.0;
-  if (COEDGE* shadow = capping && use_shadow ? shadow_capping_coed(NULL_REF, t) : nullptr) {
+  if (COEDGE* shadow = choice.capping && choice.use_shadow ? shadow_capping_coed(NULL_REF, t) : nullptr) {
     result = intercept(shadow, point(), by_sense_of(shadow, t), null_unitvec, false);
-  } else if (COEDGE* coedge = capping_coed(side, t)) {
-    result = intercept(coedge, point(), t, null_unitvec, use_partner);
+  } else if (COEDGE* coedge = capping_coed(at_start, t)) {
+    result = intercept(coedge, point(), t, null_unitvec, choice.use_partner);
     result.stays_in_face = in_or_on(interior_before()) && in_or_on(interior_after());
-    if (result.stays_in_face && use_partner && result.coedge()) result.si_ent = result.coedge()->partner();
+    if (result.stays_in_face && choice.use_partner && result.coedge()) result.si_ent = result.coedge()->partner();
   } else {
     bool const outside = version_at_least(14, 0, 0) && ffi_.before == cont_out && ffi_.after == cont_out;
     bl_par_info const where = support()->param(point(), param());

@@ -205,7 +205,7 @@ bool disconnect_face_atts(COEDGE* coedge) {
 }
 
 COEDGE* cap_reinstate_endcap(COEDGE* coedge, blend_int* contact, bool keep_curve_on_new) {
-  COEDGE* second_half = cap_split_coedge(coedge, contact->point(), false, false);
+  COEDGE* second_half = cap_split_coedge(coedge, contact->point());
   segment_of(coedge)->set_end(contact);
   segment_of(second_half)->set_start(contact);
 

@@ -236,7 +236,7 @@ bool mark_remote_coedges(blend_int* from, blend_int* to, FACE* face, bool forwar
   if (!corner_in(face, from).in || !corner_in(face, to).in) return false;
   for (blend_int* contact : {from, to}) {
     contact_corner const corner = corner_in(face, contact);
-    if (corner.in && !corner.out) cap_split_coedge(corner.in, contact->point(), false, false);
+    if (corner.in && !corner.out) cap_split_coedge(corner.in, contact->point());
   }
 
   for (COEDGE const* coedge : ring_from(corner_in(face, from).ahead(forward), forward)) {

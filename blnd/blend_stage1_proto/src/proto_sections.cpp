@@ -28,7 +28,7 @@ double place_along(FACE const* face, support_entity const* support) {
 
 intercept section_end(blend_int* contact, bool side, COEDGE* behind, bool use_partners) {
   intercept result;
-  contact->make_intercept(result, side, use_partners, false, true);
+  contact->make_intercept(result, side, {.use_partner = use_partners, .use_shadow = true});
   if (behind && is_TVERTEX(behind->start())) result.tolerance = behind->start()->get_tolerance();
   if (behind && use_partners) result.sheet_coed = behind;
   return result;

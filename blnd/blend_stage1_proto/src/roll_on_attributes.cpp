@@ -353,7 +353,7 @@ void make_new_att(ATT_BL_SEG* segment, blend_edge* edge, bool left, bl_end_condi
   if (!earmark.first.entity || !earmark.second.entity) return;
 
   ATT_BL_ENT_ENT* successor = make_entity_blend(att, blank, segment->convexity());
-  successor->trans_blend(false, true);
+  successor->trans_blend({.with_base = true});
   if (!successor->set_entities(earmark.first.entity, earmark.second.entity)) return successor->lose();
 
   blend_edge* parent = neighbour ? neighbour : edge;

@@ -77,7 +77,7 @@ void label(ATT_BL_SEG* segment, blend_int* start, blend_int* end, bool closed) {
 
 void make_vertex_at(corner& at) {
   double const t = at.contact->par(on_left(at.contact));
-  at.after = cap_split_coedge(at.before, at.contact->point(), false, false, t);
+  at.after = cap_split_coedge(at.before, at.contact->point(), {.param = t});
 }
 
 // Splitting one coedge may move the other contact onto the new piece.

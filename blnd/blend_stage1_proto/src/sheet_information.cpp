@@ -121,7 +121,7 @@ bool next_cross_is_lost(COEDGE const* from, bool forward) {
 intercept side_cap_intercept(blend_int* contact, bool at_end) {
   if (blend_int_face const* on_face = as_face_contact(contact)) return make_incpt(on_face, at_end);
   intercept result;
-  contact->make_intercept(result, !at_end, false, true, true);
+  contact->make_intercept(result, !at_end, {.capping = true, .use_shadow = true});
   return result;
 }
 
@@ -242,8 +242,8 @@ bool attach_endcap_atts(ATT_BL_SEG const* cap, EDGE* blended_edge, ffsegment* se
 
   intercept from, to;
   if (version_at_least(14, 0, 0)) {
-    cap->start()->make_intercept(from, true, false, true, true);
-    cap->end()->make_intercept(to, false, false, true, true);
+    cap->start()->make_intercept(from, true, {.capping = true, .use_shadow = true});
+    cap->end()->make_intercept(to, false, {.capping = true, .use_shadow = true});
   } else if (as_face_contact(cap->start()) && as_face_contact(cap->end())) {
     from = make_incpt(as_face_contact(cap->start()), false);
     to = make_incpt(as_face_contact(cap->end()), true);

@@ -38,7 +38,7 @@ bool match_lengths(COEDGE* first, COEDGE* second) {
   if (!same_point(shorter->previous()->start()->position(), longer->end()->position())) return false;
   QEL_TRACE_ITEMS(blend1_module_header, 40, "\nbl_split_edge called for edge ", longer->edge(), "\n\tat pos ",
                   shorter->start()->position());
-  cap_split_coedge(longer, shorter->start()->position(), false, false);
+  cap_split_coedge(longer, shorter->start()->position());
   return true;
 }
 
@@ -119,7 +119,7 @@ bool split_where_convexity_changes(COEDGE const* coedge) {
   QEL_TRACE_ITEMS(blend1_module_header, 40, "\nbl_split_edge called for edge and ssi's: edge ", edge, "\n\tstart_ssi ",
                   *first, "\n\tend_ssi ", *last, "\n\tat ", point);
   COEDGE* forward = edge->coedge()->sense() == FORWARD ? edge->coedge() : edge->coedge()->partner();
-  EDGE* rest = cap_split_coedge(forward, point, false, false)->edge();
+  EDGE* rest = cap_split_coedge(forward, point)->edge();
   rest->set_geometry(make_curve(*last->cur));
   rest->set_sense(FORWARD);
   take_pcurves(edge, *first, face);

@@ -144,7 +144,7 @@ blend_int* spring_end_contact(ATTRIB_CONC_BLEND const& blend, int side, int end)
 void fill_intercept(intercept& at, blend_int* contact, bool at_coedge_end) {
   auto* const on_face = as_face_contact(contact);
   if (!on_face) {
-    contact->make_intercept(at, at_coedge_end, true, false, false);
+    contact->make_intercept(at, at_coedge_end, {.use_partner = true});
     return;
   }
   bool const on_edge = on_face->ffi().entering != nullptr;

@@ -75,7 +75,7 @@ void do_tvx_husk_processing(ATTRIB_FFBLEND* att, opt_ref<ENTITY_LIST>, segend* s
   mark.end_condition = bl_end_unknown;
 
   auto* const next = new ATT_BL_CR(owner_for(att), convex ? bl_convex : bl_concave, NULL_REF, round->radius());
-  next->trans_blend(false, true);
+  next->trans_blend({.with_base = true});
   next->set_parent(section->cross_sh_coed);
   next->set_earmark(mark);
   if (!next->set_entities(mark.first.entity, mark.second.entity)) {

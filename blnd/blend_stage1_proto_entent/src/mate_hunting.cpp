@@ -24,9 +24,7 @@ constexpr int most_pieces = 50;
 
 QELposition const& start_of(COEDGE const* coedge) { return coedge->start()->position(); }
 QELposition const& end_of(COEDGE const* coedge) { return coedge->end()->position(); }
-COEDGE* split_at(COEDGE* coedge, QELposition const point) {
-  return cap_split_coedge(coedge, point, false, false, NULL_REF);
-}
+COEDGE* split_at(COEDGE* coedge, QELposition const point) { return cap_split_coedge(coedge, point); }
 
 // How a coedge and a candidate that runs the other way meet at their ends.
 struct shared_ends {

@@ -55,7 +55,7 @@ struct pointy_ends {
   bool end = false;
 
   pointy_ends(COEDGE const* open, ATTRIB_FFBLEND* blend) {
-    ffblend_geom_ptr const geom = blend->find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF);
+    ffblend_geom_ptr const geom = blend->find_whole_geometry();
     if (!geom) return;
     for (point_cur const* spring : {&geom->left_spring, &geom->right_spring}) {
       if (!spring->is_point()) continue;

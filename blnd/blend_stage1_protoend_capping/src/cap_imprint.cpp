@@ -79,7 +79,7 @@ void split_at_crossing(face_face_int const& crossing, std::vector<face_face_int*
   COEDGE* const coedge = crossing.entering;
   QELposition const point = crossing.int_point;
   double const t = crossing.entering_param;
-  cap_split_coedge(coedge, point, true, true);
+  cap_split_coedge(coedge, point, {.copy_edge_face_ints = true, .trim = true});
   for (face_face_int* other : all) follow_split(*other, coedge, point, t);
 }
 

@@ -102,14 +102,13 @@ void cap_link(COEDGE* before, COEDGE* after) { link_coedges(before, after); }
 
 COEDGE* cap_new_coedge(EDGE* edge, bool reversed) { return make_coedge(edge, reversed); }
 
-COEDGE* cap_split_coedge(COEDGE* coedge, QELposition const& point, bool copy_edge_face_ints, bool trim,
-                         opt_ref<double const> param) {
+COEDGE* cap_split_coedge(COEDGE* coedge, QELposition const& point, coedge_cut how) {
   EDGE* const edge = coedge->edge();
   bool const forward = coedge->sense() == FORWARD;
   bool const closed = edge->start() == edge->end();
   VERTEX* const far_end = coedge->end();
   QELinterval const range = edge->param_range();
-  double const t = edge->geometry() ? split_param_of(coedge, point, param) : 0.0;
+  double const t = edge->geometry() ? split_param_of(coedge, point, how.param) : 0.0;
 
   VERTEX* const middle =
       is_TEDGE(edge) ? new TVERTEX(new APOINT(point), edge->get_tolerance()) : new VERTEX(new APOINT(point));
@@ -142,14 +141,14 @@ COEDGE* cap_split_coedge(COEDGE* coedge, QELposition const& point, bool copy_edg
 
   split_attrib(edge, rest);
   for (std::size_t i = 0; i < ring.size(); ++i) split_attrib(ring[i], pieces[i]);
-  if (copy_edge_face_ints) {
+  if (how.copy_edge_face_ints) {
     for (ATTRIB_EFINT* original : attribs_of<ATTRIB_EFINT>(edge)) {
       ATTRIB_EFINT* const copy = copy_attrib_efint(original, rest);
       fix_up_efints(original);
       fix_up_efints(copy);
     }
   }
-  if (trim) {
+  if (how.trim) {
     trim_edge_geom(edge);
     trim_edge_geom(rest);
   }

@@ -96,7 +96,7 @@ QELbox compute_capping_box(ATTRIB_FFBLEND* blend, COEDGE* open, bool from_start,
                            COEDGE* to_partner) {
   ATTRIB_EXPBLEND const* made = find_expblend_attrib(open->face());
   ffblend_geom_ptr geom = made ? made->ffbl_geom() : nullptr;
-  if (!geom) geom = blend->find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF);
+  if (!geom) geom = blend->find_whole_geometry();
   QELbox box;
   if (!geom) return box;
 

@@ -242,8 +242,7 @@ class capping_attempt {
 
 bool has_geometry(ATTRIB_FFBLEND* blend, FACE const* face) {
   ATTRIB_EXPBLEND const* made = find_expblend_attrib(face);
-  return (made && made->ffbl_geom()) ||
-         blend->find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF);
+  return (made && made->ffbl_geom()) || blend->find_whole_geometry();
 }
 
 bool has_interceptless_end(ATTRIB_FFBLEND const* blend) {

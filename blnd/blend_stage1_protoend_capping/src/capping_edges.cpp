@@ -165,7 +165,7 @@ class curve_journey {
 
 void split_at_end(face_face_int* start, face_face_int* end) {
   COEDGE* const coedge = end->entering;
-  COEDGE* const rest = cap_split_coedge(coedge, end->int_point, true, true);
+  COEDGE* const rest = cap_split_coedge(coedge, end->int_point, {.copy_edge_face_ints = true, .trim = true});
   if (start && start->entering == coedge) {
     start->entering = rest;
     start->leaving = rest->next();

@@ -72,9 +72,9 @@ bool mitre_open_end::make_incpt(bool left, intercept& primary, opt_ref<intercept
   side_cap const& side = sides_[left];
   if (!side.segment) return false;
   blend_int* const contact = side.segment->contact(!side.at_start);
-  contact->make_intercept(primary, side.at_start, false, true, true);
+  contact->make_intercept(primary, side.at_start, {.capping = true, .use_shadow = true});
   if (secondary && contact->shadow_capping_coed()) {
-    contact->make_intercept(*secondary, side.at_start, false, true, false);
+    contact->make_intercept(*secondary, side.at_start, {.capping = true});
   }
   return true;
 }

@@ -206,7 +206,7 @@ class corner_mover {
     COEDGE *in = nullptr, *out = nullptr;
     find_blend_int_in_face(boundary, spring_->face(), in, out);
     if (!in && boundary->between(segment->start(), segment->end(), left)) {
-      in = cap_split_coedge(spring_, boundary->point(), false, false, boundary->par(left));
+      in = cap_split_coedge(spring_, boundary->point(), {.param = boundary->par(left)});
     }
     ATT_BL_SEG* const outside = find_seg_attrib(at_start_ ? spring_ : in);
     if (segment_kinds::is_side_cap(outside)) outside->set_delay_capping(true);

@@ -30,8 +30,7 @@ COEDGE* cut_back_to(ATT_BL_SEG const* open_end, spring_chain const& chain) {
 
 void stitch_along(COEDGE* cut, spring_chain const& chain) {
   for (COEDGE** spring : chain) {
-    COEDGE* const rest =
-        spring == chain.back() ? nullptr : cap_split_coedge(cut, (*spring)->start()->position(), false, false);
+    COEDGE* const rest = spring == chain.back() ? nullptr : cap_split_coedge(cut, (*spring)->start()->position());
     stitch_to_spring(cut, *spring);
     cut = rest;
   }

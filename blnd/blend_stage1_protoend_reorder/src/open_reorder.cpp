@@ -165,7 +165,7 @@ class open_reorder_builder {
       return give_up("Failed to stitch faces");
     }
     if (both_touch) {
-      COEDGE* const rest = cap_split_coedge(cut, near_spring(first)->start()->position(), false, false);
+      COEDGE* const rest = cap_split_coedge(cut, near_spring(first)->start()->position());
       stitch_to_spring(std::exchange(cut, rest), near_spring(first));
     }
     stitch_to_spring(cut, near_spring(last));

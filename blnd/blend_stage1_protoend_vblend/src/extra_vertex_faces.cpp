@@ -91,8 +91,8 @@ FACE* make_extra_vertex_face(COEDGE* spring, COEDGE* leaving, segend const& sect
   std::optional<edge_crossing> const second = first ? sole_crossing(spring, arriving->edge()) : std::nullopt;
   if (!second || second->on_spring <= first->on_spring) return nullptr;
 
-  COEDGE* const base = cap_split_coedge(spring, first->point, false, false, first->on_spring);
-  COEDGE* const rest = cap_split_coedge(base, second->point, false, false);
+  COEDGE* const base = cap_split_coedge(spring, first->point, {.param = first->on_spring});
+  COEDGE* const rest = cap_split_coedge(base, second->point);
   COEDGE* const inner_base = base->partner();
   COEDGE* const before = inner_base->previous();
   COEDGE* const after = inner_base->next();

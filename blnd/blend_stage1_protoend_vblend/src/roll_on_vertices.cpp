@@ -103,7 +103,7 @@ sphere const* sphere_beyond(segend const& mate) {
 void adopt_mate(std::unique_ptr<segend>& mate, std::unique_ptr<segend>& place, ffsegment* segment, bool always_test) {
   if (!mate) return;
   bool const test = always_test || !segends_near_tangent(mate.get(), place.get(), nullptr, segment);
-  replace_segend(mate, place, test, false);
+  replace_segend(mate, place, {.test = test});
 }
 
 // The chain across the vertex runs from the start mate, on the last edge, to the end mate, on the first.

@@ -131,12 +131,12 @@ bool segends_match(segend const* a, segend const* b) {
   return a && b && end_matches(*a, *b, true) && end_matches(*a, *b, false);
 }
 
-void replace_segend(std::unique_ptr<segend>& replacement, std::unique_ptr<segend>& place, bool test, bool copy_back) {
+void replace_segend(std::unique_ptr<segend>& replacement, std::unique_ptr<segend>& place, segend_replacement how) {
   segend& fresh = *replacement;
   segend& old = *place;
   bool const copy_ok = old.cross_sh_coed || !fresh.cross_sh_coed;
-  QEL_TRACE_ITEMS(blend1_module_header, 20, "\n\nreplacing segend: test ", test, " copy_back ", copy_back, " copy_ok ",
-                  copy_ok, "\nsegend was ", old, "\nnew segend begins as ", fresh);
+  QEL_TRACE_ITEMS(blend1_module_header, 20, "\n\nreplacing segend: test ", how.test, " copy_back ", how.copy_back,
+                  " copy_ok ", copy_ok, "\nsegend was ", old, "\nnew segend begins as ", fresh);
 
   bool both_match = true;
   for (bool const left : {true, false}) {
@@ -145,11 +145,11 @@ void replace_segend(std::unique_ptr<segend>& replacement, std::unique_ptr<segend
     bool const matches = end_matches(fresh, old, left);
     both_match = both_match && matches;
     if (matches) QEL_TRACE(blend1_module_header, 20, "\n%s ok", left ? "left" : "right");
-    if (matches && copy_back && copy_ok) {
+    if (matches && how.copy_back && copy_ok) {
       QEL_TRACE(blend1_module_header, 20, "\n\tsetting %s incpt at start", left ? "left" : "right");
       end = old_end;
     }
-    if (!copy_back && old_end.si_rel == si_along_edge) {
+    if (!how.copy_back && old_end.si_rel == si_along_edge) {
       end.si_rel = si_along_edge;
       end.si_ent = old_end.si_ent;
     }
@@ -158,7 +158,7 @@ void replace_segend(std::unique_ptr<segend>& replacement, std::unique_ptr<segend
     fresh.cross_pcurve = std::move(old.cross_pcurve);
   }
 
-  if (test && !both_match) {
+  if (how.test && !both_match) {
     QEL_TRACE(blend1_module_header, 10, "\n**** segend not replaced ****");
     return;
   }

@@ -37,7 +37,7 @@ class counting_blend : public ATTRIB_FFBLEND {
     return side == blend_side::left ? position_continuous : curvature_continuous;
   }
 
-  ffblend_geom_ptr geometry() { return find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF); }
+  ffblend_geom_ptr geometry() { return find_whole_geometry(); }
 };
 [[maybe_unused]] void counting_blend_FORCE_LINK();
 QEL_ENTITY_DEFINE(counting_blend);

@@ -31,7 +31,7 @@ TEST_F(bounding_curves, a_marched_spine_projects_to_springs_one_radius_away) {
     EDGE* edge = sharp_edge_at(body.get(), point);
     ASSERT_TRUE(api_set_const_rounds({edge}, 1.0).ok());
     auto* round = find<ATTRIB_CONST_ROUND>(edge);
-    ffblend_geom_ptr const marched = round->find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF);
+    ffblend_geom_ptr const marched = round->find_whole_geometry();
     ASSERT_TRUE(marched && marched->spine.is_curve());
     ffblend_geom_ptr geom = make_handle<ffblend_geom>();
     geom->spine = marched->spine;

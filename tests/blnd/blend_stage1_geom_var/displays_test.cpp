@@ -85,7 +85,7 @@ TEST(VariableRound, HasItsSplineFittedThroughItsSlicesAndDumped) {
   scenarios::started_library const library;
   owned_body const body = shape_from("cylinder 0 0 0 0 0 10 10; block -20 -20 -5 20 0 15; subtract");
   ATTRIB_VAR_BLEND* const blend = marked(sharp_edge_at(body.get(), {0, 10, 10}), 1, 2, {10, 0, 10});
-  ASSERT_TRUE(blend->find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF));
+  ASSERT_TRUE(blend->find_whole_geometry());
   blend->set_cached_geom(nullptr);
   blend->blend_splsur()->set_fits_itself(false);
   ffblend_geom_ptr const geom = blend->construct_geom();

@@ -27,7 +27,7 @@ ATTRIB_VOR_VAR_BLEND::ATTRIB_VOR_VAR_BLEND(ENTITY* owner, CURVE* def_curve, opt_
       loft_edge_(loft_edge) {
   take_laws(std::move(laws.left), std::move(laws.right));
   spread_laws_over_curve();
-  if (owner) trans_blend(true, false);
+  if (owner) trans_blend({.inverse = true});
 }
 
 // ---- The radius objects
