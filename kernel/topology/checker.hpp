@@ -40,7 +40,8 @@ enum class fault_kind {
   false_tangency,    // a sharp edge that is marked as tangent
   loop_orientation,  // a loop that runs the wrong way, or lies outside its face
   loops_cross,
-  folded_face,  // a surface whose normal turns over within the face
+  folded_face,        // a surface whose normal turns over within the face
+  ambiguous_surface,  // one whose points depend on those that were asked for before
   faces_intersect,
   shell_orientation  // a lump that is inside out, or shells that are nested wrongly
 };

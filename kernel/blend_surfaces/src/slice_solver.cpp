@@ -638,7 +638,7 @@ bool slice_solver::search_round_edge() {
     QELvector const start = origin + size * (std::cos(angle) * across + std::sin(angle) * up);
     for (int axis_index = 0; axis_index < 3; ++axis_index) x_[axis_index] = start[axis_index];
     if (count() == 4) x_[3] = size;
-    if (iterate(x_) && faces_the_edge()) return true;
+    if (iterate(x_) && faces_the_edge() && is_plausible()) return true;
   }
   return false;
 }
@@ -654,8 +654,8 @@ bool slice_solver::solve(v_bl_contacts const* neighbour) {
   bool const near = neighbour && is_near(*neighbour);
   if (near && start_from(start_near(*neighbour))) return true;
   if (start_from(start_at_edge())) return true;
-  if (!definition_.supports[0]->get_surface() || !definition_.supports[1]->get_surface()) return search_round_edge();
-  if (grow_from_edge() && faces_the_edge()) return true;
+  bool const between_faces = definition_.supports[0]->get_surface() && definition_.supports[1]->get_surface();
+  if (between_faces ? grow_from_edge() && faces_the_edge() : search_round_edge()) return true;
   return neighbour && !near && start_from(start_near(*neighbour));
 }
 

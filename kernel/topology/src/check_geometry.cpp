@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_crossings.hpp"
@@ -207,6 +208,27 @@ std::optional<QELposition> find_fold(face_domain const& domain) {
   return std::nullopt;
 }
 
+// A variable blend seeks each ball from one beside it. Where that may end at another ball, the face has no one shape,
+// and a restored body would differ.
+std::optional<QELposition> find_ambiguity(face_domain const& domain) {
+  constexpr int stations = 5;
+  auto const* const blend = spl_sur_of<var_blend_spl_sur const>(domain.chart().geometry());
+  if (!blend) return std::nullopt;
+  std::array<v_bl_contacts, stations> slices;
+  for (int i = 0; i < stations; ++i) {
+    slices[i] = blend->eval_springs(domain.extent().v_range().interpolate((i + 0.5) / stations), 1);
+    if (!slices[i].made()) return std::nullopt;
+  }
+  for (v_bl_contacts const& from : slices) {
+    for (v_bl_contacts const& slice : slices) {
+      if (&from == &slice) continue;
+      v_bl_contacts const again = blend->eval_springs(slice.v, 0, &from);
+      if (again.made() && !same_point(again.centre(), slice.centre(), QELresfit)) return slice.centre();
+    }
+  }
+  return std::nullopt;
+}
+
 bool is_closed(SHELL const* shell) {
   return std::ranges::any_of(faces_of(shell), [](FACE const* face) { return face->sides() == single_sided; });
 }
@@ -268,6 +290,8 @@ void check_loops(FACE const* face, fault_log& log, ENTITY_LIST const* suspects) 
     log.add(fault_kind::loop_orientation, face, "is in several pieces");
   } else if (std::optional<QELposition> const fold = find_fold(*domain)) {
     log.add(fault_kind::folded_face, face, "folds over", nullptr, fold);
+  } else if (std::optional<QELposition> const place = find_ambiguity(*domain)) {
+    log.add(fault_kind::ambiguous_surface, face, "depends on where its evaluation starts", nullptr, place);
   }
 }
 
