@@ -69,10 +69,6 @@ inline void check_outcome(outcome const& result) {
   if (!result.ok()) sys_error(result.error_number(), result.get_error_info());
 }
 
-// Raises BASE_NOT_IMPLEMENTED; `missing_feature` then answers the name.
-[[noreturn]] void not_built_yet(char const* name);
-char const* missing_feature();
-
 // Warnings gather, up to a limit, until they are cleared: the outermost API frame does so as it opens.
 void sys_warning(int code);
 std::vector<int> const& get_warnings();

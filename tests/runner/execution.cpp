@@ -32,9 +32,7 @@ namespace scenarios {
 namespace {
 
 std::string describe(outcome const& failure) {
-  std::string text = std::string(find_err_ident(failure.error_number())) + " (" + failure.message();
-  if (failure.error_number() == BASE_NOT_IMPLEMENTED) text += std::string(": ") + missing_feature();
-  return text + ")";
+  return std::string(find_err_ident(failure.error_number())) + " (" + failure.message() + ")";
 }
 
 // Ends a scenario that cannot go on.

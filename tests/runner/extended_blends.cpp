@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numbers>
+#include <stdexcept>
 #include <utility>
 
 #include "blnd/blend_api/edge_operations.hpp"
@@ -171,7 +172,7 @@ outcome carry_out(statement const& step, ENTITY_LIST const& operands, BODY* body
       return api_blend_holdline_face_face(entity_cast<FACE>(operands[1]), entity_cast<FACE>(operands[2]), {operands[3]},
                                           true, near, convexity_named(step.name), options);
     }
-    default: return trap_errors([] { not_built_yet("this operation"); });
+    default: throw std::logic_error("not a statement of the extended interface");
   }
 }
 

@@ -87,7 +87,7 @@ std::vector<std::ptrdiff_t> count_sharp_edges_along(std::span<edge_middle const>
 std::string check_culprit(BODY const* body, outcome const& failure) {
   int const code = failure.error_number();
   if (code == MODEL_LOST_ENTITY) return "a stage used an entity that it had lost";
-  if (code == BASE_NOT_IMPLEMENTED || qelorvo_api_errmod.owns(code) || qelorvo_geomhusk_errmod.owns(code)) return {};
+  if (qelorvo_api_errmod.owns(code) || qelorvo_geomhusk_errmod.owns(code)) return {};
   blend_error_info const* const info = blend_error_of(failure);
   ENTITY const* const culprit = info ? info->entity0() : nullptr;
   if (culprit && get_owning_body(culprit) == body) return {};

@@ -15,7 +15,6 @@ constexpr std::size_t max_warnings = 100;
 module_debug error_debug("error");
 std::atomic<bool> interrupt_pending = false;
 std::vector<int> warnings;
-std::string last_missing_feature;
 
 }  // namespace
 
@@ -30,14 +29,6 @@ void sys_error(int code, error_info* info) {
   QEL_TRACE(error_debug, 10, "error %s: %s\n", find_err_ident(code), find_err_mess(code));
   throw orvo_exception(code, info);
 }
-
-void not_built_yet(char const* name) {
-  last_missing_feature = name;
-  QEL_TRACE(error_debug, 10, "not implemented: %s\n", name);
-  sys_error(BASE_NOT_IMPLEMENTED);
-}
-
-char const* missing_feature() { return last_missing_feature.c_str(); }
 
 void sys_warning(int code) {
   QEL_TRACE(error_debug, 10, "warning %s: %s\n", find_err_ident(code), find_err_mess(code));

@@ -12,7 +12,7 @@ namespace {
 
 // An allocator may throw nothing but a bad_alloc, and destructors rely on that.
 struct injected_error : std::bad_alloc, orvo_exception {
-  injected_error() : orvo_exception(BASE_NOT_IMPLEMENTED) {}
+  injected_error() : orvo_exception(BASE_INTERNAL_ERROR) {}
 };
 
 long made = 0;
