@@ -1,5 +1,6 @@
 #include "blnd/blend_stage1_proto_entent/follow_on_blends.hpp"
 
+#include <algorithm>
 #include <array>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
@@ -145,14 +146,19 @@ double earmark_param(ATT_BL_ENT_ENT const* old, section_sides const& sides) {
   return t;
 }
 
-// A blend that has got nowhere would be followed by itself for ever.
-bool began_here(ATT_BL_ENT_ENT const* old, section_sides const& sides) {
-  bl_earmark const* mark = old->earmark();
+bool begins_at(ATT_BL_ENT_ENT const* blend, section_sides const& sides) {
+  bl_earmark const* mark = blend->earmark();
   if (!mark) return false;
   auto const same = [](bl_earmark::section_end const& from, going_on const& side) {
     return from.entity == side.entity && same_point(from.position, side.contact->point());
   };
   return same(mark->first, sides[0]) && same(mark->second, sides[1]);
+}
+
+// Blends that have got nowhere, or come back, would otherwise follow each other for ever.
+bool one_began_here(ATT_BL_ENT_ENT const* old, section_sides const& sides) {
+  return std::ranges::any_of(attribs_of<ATT_BL_ENT_ENT>(old->owner()),
+                             [&](ATT_BL_ENT_ENT const* blend) { return begins_at(blend, sides); });
 }
 
 bool is_own_start(ATT_BL_ENT const* att, ATT_BL_SEG const* segment) {
@@ -189,7 +195,7 @@ bool tvx_create_new_att(ATT_BL_SEG* segment) {
     if (!side.entity) tvx_sys_error(TVX_TRANS_COMPLEX);
   }
 
-  if (began_here(old, sides)) return false;
+  if (one_began_here(old, sides)) return false;
 
   blend_edge* next = nullptr;
   if (version_at_least(13, 0, 0)) {
