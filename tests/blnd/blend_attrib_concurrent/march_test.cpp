@@ -1,13 +1,18 @@
 #include <gtest/gtest.h>
 
+#include <memory>
+#include <utility>
+
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/options.hpp"
+#include "kernel/boolean/boolean_api.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/mass_properties.hpp"
 #include "tests/support/shapes.hpp"
+#include "tests/support/spline_prism.hpp"
 
 namespace qel {
 
@@ -72,6 +77,58 @@ TEST_P(ConcurrentMarch, CoversTheWholeEdge) {
 
 INSTANTIATE_TEST_SUITE_P(Blends, ConcurrentMarch, testing::ValuesIn(cases),
                          [](auto const& given) { return std::string(given.param.name); });
+
+// A wall whose curvature jumps at two knots.
+owned_body wall_with_multiple_knots() {
+  owned_body body = seamed_prism(
+      3, {{-30, 0, 0}, {-30, -20, 0}, {-10, -25, 0}, {10, -20, 0}, {25, -5, 0}, {25, 10, 0}, {-5, 25, 0}, {-30, 0, 0}},
+      std::vector<double>(8, 1.0), {0, 0, 0, 0, 1, 1, 2, 2, 3, 3, 3, 3});
+  EXPECT_TRUE(api_subtract(shape_from("block -40 -40 -1 -15 40 11").release(), body.get()).ok());
+  return body;
+}
+
+int slices_on_knots(march_record const& march) {
+  int count = 0;
+  for (blend_slice const* slice = march.first_slice; slice; slice = slice->next) count += slice->discontinuity;
+  return count;
+}
+
+TEST(ConcurrentSlices, LieOnTheMultipleKnotsOfASupport) {
+  ASSERT_TRUE(api_initialize_blending().ok());
+  {
+    option_scope const on(*find_option("blend_concurrent"), 1);
+    owned_body const bodies[] = {wall_with_multiple_knots(), wall_with_multiple_knots(), wall_with_multiple_knots()};
+    ENTITY_LIST rims[3];
+    for (int i : {0, 1, 2}) {
+      rims[i].add(sharp_edge_at(bodies[i].get(), {20, 0, 10}));
+      ASSERT_TRUE(api_set_const_rounds(rims[i], 1).ok());
+      if (i > 0) convert_to_conc_blends(rims[i]);
+    }
+    for (int i : {0, 1}) {
+      outcome const done = api_fix_blends(rims[i]);
+      ASSERT_TRUE(done.ok()) << done.message();
+    }
+    EXPECT_NEAR(body_volume(bodies[0].get()), body_volume(bodies[1].get()), 0.01);
+
+    auto* const blend = find<ATTRIB_CONC_BLEND>(rims[2].first());
+    ASSERT_TRUE(blend && blend->find_start_point());
+    blend->march_both_ways();
+    march_record& march = *blend->march();
+    EXPECT_EQ(slices_on_knots(march), 2);
+    // Taken out, they are put in again.
+    for (blend_slice* slice = march.first_slice; slice->next;) {
+      if (!slice->next->discontinuity) {
+        slice = slice->next;
+        continue;
+      }
+      std::unique_ptr<blend_slice> const out(slice->next);
+      slice->next = std::exchange(out->next, nullptr);
+    }
+    march.insert_discontinuity_slices(march.first_slice, nullptr);
+    EXPECT_EQ(slices_on_knots(march), 2);
+  }
+  EXPECT_TRUE(api_terminate_blending().ok());
+}
 
 // The older march, which looks for no caps, will do for a blend that closes on itself.
 TEST(ConcurrentFaces, AreTheSameByEitherMarch) {
