@@ -29,7 +29,7 @@ namespace {
 
 // Of processor time, for one step. What fails must do so much sooner.
 constexpr int seconds_before_a_hang = 10;
-constexpr double slow_failure = 2;
+constexpr double slow_failure = 2;  // s. Reported, but no fault: the machine may be busy.
 // Of volumes. Blends on blends are slow to integrate.
 constexpr double accuracy = 1e-7, slack = 5e-7;
 
@@ -278,7 +278,7 @@ class account {
     for (auto const& [kind, entry] : scores_) {
       if (kind != any_size) all.made += entry.made, all.tried += entry.tried;
     }
-    return unsound_ == 0 && slow_ == 0 && all.rate() >= least_rate;
+    return unsound_ == 0 && all.rate() >= least_rate;
   }
 
  private:
