@@ -155,6 +155,9 @@ void merge_shared_endcaps(BODY* body) {
   }
 }
 
+//     before_a -> a -> after_a              before_a --> after_b
+//                               becomes                             and  a <-> b
+//     before_b -> b -> after_b              before_b --> after_a
 void disconnect_coedges(COEDGE* a, COEDGE* b, bool blend_side, COEDGE* partner, opt_ref<COEDGE*> made) {
   if (b->previous() == a) std::swap(a, b);
   bool const adjacent = b->next() == a;

@@ -162,6 +162,13 @@ class kept_fans {
   ENTITY_LIST edges_;
 };
 
+// The new edge crosses the blend face from the one corner to the other. The part on its right is to go.
+//
+//     second.after <-- o <-- second.before         second.after <-- o   o <-- second.before
+//                                                                   ^   |
+//              the blend face               ->                 kept |   | opposite
+//                                                                   |   v
+//     first.before --> o --> first.after           first.before --> o   o --> first.after
 cut_coedges cut_blend_side(corner const& first, corner const& second, bool convex) {
   auto* edge = new EDGE(first.vertex(), second.vertex());
   cut_coedges cut;

@@ -177,6 +177,12 @@ bool join_sheet_faces_w_coeds(COEDGE* first, COEDGE* second, ENTITY_LIST& del_li
   return joined;
 }
 
+// Both coedges belong to the scaffolding, the faces without surface that close the sheet at its back:
+//
+//      blend face | first   scaffolding   second | blend face
+//
+// Bridging their ends cuts off a scaffolding face of just these two sides. Collapsing it leaves one edge between the
+// blend faces. Edges next to the joint that now coincide too are zipped up in the same way.
 bool join_sheet_faces_w_coeds_different_loops(COEDGE* first, COEDGE* second, ENTITY_LIST& del_list) {
   QEL_TRACE_ITEMS(blend1_module_header, 20, "\njoin_sheet_faces_w_coeds called", "\n\tstart_coed ", first,
                   "\n\tend_coed ", second);

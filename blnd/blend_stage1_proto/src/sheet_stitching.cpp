@@ -209,6 +209,10 @@ void move_coedge_to_edge(COEDGE* coedge, EDGE* edge, bool flip) {
 }
 
 // Takes the two out of the back faces, which are thereby joined, divided or used up.
+//
+//     before_a -> a -> after_a              before_a --> after_b
+//                               becomes
+//     before_b -> b -> after_b              before_b --> after_a
 void close_back_faces(COEDGE* a, COEDGE* b) {
   if (a->next() != b && b->next() != a) {
     COEDGE* after_a = a->next();

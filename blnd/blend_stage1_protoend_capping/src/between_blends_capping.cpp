@@ -88,6 +88,8 @@ std::optional<rim_edge> rim_towards(COEDGE* wing, QELposition const& point) {
 }
 
 // Takes out the spring between the open coedge and the cross edge, which now meet at `kept`.
+//
+//     o-- open --> going -- spring --> kept -- cross -->     becomes     o-- open --> kept -- cross -->
 void remove_spring(COEDGE* spring, COEDGE* open, VERTEX* kept) {
   EDGE* const edge = spring->edge();
   VERTEX* const going = edge->other_vertex(kept);
@@ -104,6 +106,19 @@ void remove_spring(COEDGE* spring, COEDGE* open, VERTEX* kept) {
 
 }  // namespace
 
+// The blend face and its neighbour in the sequence meet in the cross edge, which reaches beyond the base, the face that
+// the corner's two wings share. One cap in the base closes both faces:
+//
+//     anchored --- near rim --- corner
+//        |                         |
+//       open         cap        far rim
+//        |                         |
+//       cut ------ neighbour --- far end
+//        :
+//       cross edge, now ending at the base
+//
+// The open coedges take the sections of their faces with the base. The rims run along the wings or, beyond the end of a
+// wing, along the continuation of its line.
 bool cap_two_blend_faces(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& capped_face) {
   std::optional<sequence_end> const corner = two_face_end(blend->blended_edge());
   if (!corner || !find_intercept_att(open->edge())) return false;

@@ -51,6 +51,13 @@ COEDGE* find_crossed_vertex(BODY const* sheet) {
   return nullptr;
 }
 
+// Two loops pass through the vertex and cross there. They are made to touch instead:
+//
+//     arriving --> after        becomes     arriving --> leaving
+//     facing   --> leaving                  facing   --> after
+//
+// If both were one loop, it falls into two. One that then holds nothing but both sides of its own edges is a pocket: it
+// encloses no material, and goes.
 void uncross_at_start(COEDGE* coedge) {
   COEDGE* const arriving = coedge->partner();
   COEDGE* const leaving = coedge->previous()->partner();
@@ -89,6 +96,9 @@ COEDGE* find_side_change(BODY const* sheet) {
 }
 
 // Takes the internal one of the two off the vertex, so that it dangles.
+//
+//     before --> internal       becomes     before  --> next
+//     partner --> next                      partner --> internal   (the tip), or the mirror image of this
 void detach_internal(COEDGE* before) {
   COEDGE* const after = before->next();
   bool const at_start = coed_external(before);
@@ -120,6 +130,10 @@ void repair_all(BODY* sheet, COEDGE* (*find_fault)(BODY const*), void (*repair)(
   }
 }
 
+// Two edges dangle towards each other. The bridge between them closes the outline that they are part of, and so parts
+// its loop in two, an inner and an outer; or it joins the two loops that they belong to.
+//
+//     ===== in_tip o      o out_tip =====     becomes     ===== o == bridge == o =====
 void bridge_tips(COEDGE* in_tip, COEDGE* out_tip) {
   bool const univex = coed_univex(in_tip);
   EDGE* const bridge = new EDGE();

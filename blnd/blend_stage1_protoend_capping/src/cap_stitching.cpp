@@ -81,6 +81,14 @@ class coedge_stitch {
     return crossing && (at_start == info_->sense() ? crossing->after : crossing->before) == cont_out;
   }
 
+  // The cap's edge is drawn into the face on which it lies: first as a slit by itself, a loop that runs to and fro.
+  // Then each end is linked in, where it reaches the boundary or the slit of the coedge before. When the slits reach
+  // from boundary to boundary, they have cut the face in two.
+  //
+  //     +-------------+        +-------------+        +------+------+
+  //     |             |        |   o=====o   |        |      |      |
+  //     |    face     |   ->   |    slit     |   ->   |      |      |
+  //     +-------------+        +-------------+        +------+------+
   void cut_slit() {
     slit_ = {cap_new_coedge(edge_, coedge_->sense()), cap_new_coedge(edge_, partner_->sense())};
     cap_link(slit_.with, slit_.against);

@@ -161,6 +161,11 @@ bool delete_sheet_coedge(COEDGE* coedge) {
   return true;
 }
 
+// Each blend tapers to a point, where its loop turns. The two points become one vertex, at which each loop goes over
+// into the other:
+//
+//     before_own   --> own          becomes     before_own   --> other
+//     before_other --> other                    before_other --> own
 bool mitre_pointy_ends(segend* this_segend, segend* other_segend) {
   if (other_segend->left_intercept.sheet_coed != other_segend->right_intercept.sheet_coed) {
     QEL_TRACE(blend1_module_header, 30, "\nOnly one end pointy in mitre_sheet_end - bad news");

@@ -84,6 +84,11 @@ bool extra_vertex_faces_enabled() {
   return version_at_least(12, 0, 3) || (version_at_least(11, 0, 8) && !version_at_least(12, 0, 0));
 }
 
+//     spring ---o--- base ---o--- rest
+//                \          /
+//             out \        / in         The sides run along the two edges of the support's corner.
+//                  \      /
+//                    apex
 FACE* make_extra_vertex_face(COEDGE* spring, COEDGE* leaving, segend const& section, bl_continuity continuity,
                              BODY* sheet) {
   COEDGE* const arriving = leaving->previous();
