@@ -50,6 +50,11 @@ class contact_follower {
 
   // Parameters near those of the foot.
   void start_at(v_bl_contacts const& slice, blend_surface_side side);
+  // The next foot is sought over the whole support.
+  void start_anywhere() {
+    has_guess_ = false;
+    wire_.start_at(QELnull);
+  }
   void place(QELposition const& point, int order);
   template <int N>
   moving_foot<N> follow(vector_series<N> const& point) const;

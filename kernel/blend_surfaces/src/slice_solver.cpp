@@ -125,6 +125,7 @@ class slice_solver {
   bool faces_the_edge() const;
   bool is_plausible() const;
   unknowns start_at_edge();
+  void place_feet_at_edge(v_bl_contacts const& neighbour);
   bool is_near(v_bl_contacts const& neighbour) const;
   unknowns start_near(v_bl_contacts const& neighbour) const;
   bool grow_from_edge();
@@ -643,6 +644,15 @@ bool slice_solver::search_round_edge() {
   return false;
 }
 
+// Half way round a closed edge, a foot that is sought from that of a slice at its end may be found on the wrong side.
+void slice_solver::place_feet_at_edge(v_bl_contacts const& neighbour) {
+  QELposition const edge(frame_.edge.c[0]);
+  double const size = std::abs(neighbour.radius[0]) + std::abs(neighbour.radius[1]);
+  for (contact_follower& foot : feet_) {
+    if ((foot.drop(edge).point.c[0] - edge.from_origin()).len_sq() > size * size) foot.start_anywhere();
+  }
+}
+
 bool slice_solver::solve(v_bl_contacts const* neighbour) {
   auto const start_from = [this](unknowns const& start) {
     x_ = start;
@@ -653,7 +663,12 @@ bool slice_solver::solve(v_bl_contacts const* neighbour) {
   }
   bool const near = neighbour && is_near(*neighbour);
   if (near && start_from(start_near(*neighbour))) return true;
+  if (neighbour && !near) place_feet_at_edge(*neighbour);
   if (start_from(start_at_edge())) return true;
+  if (neighbour) {
+    for (contact_follower& foot : feet_) foot.start_anywhere();
+    if (start_from(start_at_edge())) return true;
+  }
   bool const between_faces = definition_.supports[0]->get_surface() && definition_.supports[1]->get_surface();
   if (between_faces ? grow_from_edge() && faces_the_edge() : search_round_edge()) return true;
   return neighbour && !near && start_from(start_near(*neighbour));
