@@ -11,6 +11,7 @@
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/geometry/cross_surface.hpp"
+#include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/intersect/curve_surface.hpp"
@@ -78,6 +79,19 @@ QELbox search_box(winged_blend const& wing, FACE const* face) {
   if (!wing.search_box.empty()) return wing.search_box;
   QELinterval const range = wing.spring->param_range();
   return version_at_least(14, 0, 0) && range.finite() ? wing.spring->bound(range) : get_face_box(face);
+}
+
+// The springs may cross beyond the vertex, while the range of a marched one ends there.
+std::unique_ptr<curve> carried_past(curve const& spring, QELposition const& vertex, double reach) {
+  std::unique_ptr<curve> longer = spring.make_copy();
+  QELinterval const range = longer->param_range();
+  if (!range.finite() || longer->closed()) return longer;
+  bool const at_start = distance(longer->eval_position(range.start_pt()), vertex) <
+                        distance(longer->eval_position(range.end_pt()), vertex);
+  double const end = at_start ? range.start_pt() : range.end_pt();
+  double const step = reach / std::max(longer->eval_deriv_len(end), QELresmch);
+  extend_curve(*longer, range | (at_start ? end - step : end + step));
+  return longer;
 }
 
 bool on_closed_curve(EDGE const* edge) { return edge->geometry() && edge->geometry()->equation().closed(); }
@@ -150,18 +164,18 @@ std::optional<QELpar_pos> face_params(surface const& support, point_cur const& s
   return support.param(hit.int_point, on_face->eval_position(hit.param));
 }
 
-void seek_crossing(leaving_blend const& blend, ffblend_geom& geom, winged_blend const& wing) {
+void seek_crossing(leaving_blend const& blend, ffblend_geom& geom, winged_blend const& wing, double reach) {
   COEDGE* const coedge = blend.coedge();
   FACE const* const face = coedge->face();
   point_cur const& spring = blend.spring(geom, true);
+  std::unique_ptr<curve> const path = carried_past(*spring.cur(), coedge->start()->position(), reach);
   std::unique_ptr<surface> const support = outward_surface(face);
   std::unique_ptr<surface> const wall =
       cross_surface(*wing.spring, *support, opt_ref<pcurve const>::from_pointer(wing.on_face.get()));
   if (!wall) return;
 
   QEL_TRACE(blend1_module_header, 40, "\nintersecting cc spring curves\n");
-  curve_surf_list const hits =
-      ccs_int_cur_sur(*spring.cur(), *wall, {}, enlarge_box(search_box(wing, face), QELresabs));
+  curve_surf_list const hits = ccs_int_cur_sur(*path, *wall, {}, enlarge_box(search_box(wing, face), QELresabs));
   curve_surf_int const* const hit = beside_the_edges(hits, coedge) ? nullptr : choose_crossing(hits, coedge);
   if (!hit) return;
 
@@ -223,7 +237,9 @@ ffblend_geom_ptr find_cc_spring_cur_int(COEDGE* coedge, ENTITY_LIST const& atts,
   }
   if (same_track(*wing.spring, *blend.spring(*geom, true).cur())) return nullptr;
 
-  seek_crossing(blend, *geom, wing);
+  double const reach = blend.size() + (across ? leaving_blend(across).size() : 0.0);
+  if (wing.search_box.empty()) wing.spring = carried_past(*wing.spring, coedge->start()->position(), reach);
+  seek_crossing(blend, *geom, wing, reach);
   return geom;
 }
 

@@ -55,10 +55,12 @@ std::optional<ball_place> place_ball(ATTRIB_CONST_ROUND const* round, double par
   return ball_place{value.P(), {value.svec(0).P(), value.svec(1).P()}, {value.svec(0).uv(), value.svec(1).uv()}};
 }
 
+// Null where the ball touches both faces at one place, as when a search has rolled on to the same face from both sides.
 std::unique_ptr<curve> arc_between_contacts(ball_place const& ball) {
   QELvector const to_left = ball.contacts[0] - ball.centre;
   QELvector const to_right = ball.contacts[1] - ball.centre;
   QELvector const axis = cross(to_left, to_right);
+  if (axis.is_zero(QELresnor * to_left.len_sq())) return nullptr;
   auto arc = std::make_unique<ellipse>(ball.centre, axis, to_left);
   arc->limit({0.0, std::atan2(axis.len(), dot(to_left, to_right))});
   return arc;
@@ -109,7 +111,7 @@ cross_curve_result make_blend_cross_curve(ATTRIB_BLEND const* blend, double para
   } else if (auto const* round = entity_cast<ATTRIB_CONST_ROUND>(blend); round && round->blended_edge()) {
     std::optional<ball_place> const ball = place_ball(round, param);
     cross = ball ? arc_between_contacts(*ball) : nullptr;
-    if (!ball) result = cross_curve_too_big;
+    if (!cross) result = cross_curve_too_big;
     if (ball && spine_pos) *spine_pos = ball->centre;
     if (ball && left_uv) *left_uv = ball->uvs[0];
     if (ball && right_uv) *right_uv = ball->uvs[1];

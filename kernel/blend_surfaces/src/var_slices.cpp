@@ -77,6 +77,19 @@ void take_rates_from_beside(slice_definition const& definition, v_bl_contacts& s
   }
 }
 
+// Where the defining curve runs into an apex, a ball has no first direction to go, and one from across a ring leads
+// back there. One that is half its size away knows the way.
+bool solve_from_beside(slice_definition const& definition, v_bl_contacts& slice, double inwards, int side, int ahead) {
+  constexpr double share = 0.5;
+  var_radius const& law = *definition.radii[blend_left];
+  double const size = std::abs(law.radius(law.turn_with_law(slice.v, definition.defining->natural_period())));
+  double const speed = definition.defining->eval_deriv(slice.v).len();
+  v_bl_contacts beside;
+  beside.v = slice.v + std::copysign(share * size / std::max(speed, QELresmch), inwards);
+  beside.level = 1;
+  return solve_slice(definition, beside, 0, nullptr, ahead) && solve_slice(definition, slice, side, &beside, ahead);
+}
+
 }  // namespace
 
 void var_blend_spl_sur::hold_to(blend_surface_side side, curve const* held) {
@@ -101,7 +114,10 @@ void var_blend_spl_sur::make_slice(v_bl_contacts& slice, int side, v_bl_contacts
                                     mirrored_};
   if (!neighbour && start_) neighbour = &*start_;
   int const ahead = envelope_ ? 1 : 0;
-  if (!solve_slice(definition, slice, side, neighbour, ahead)) slice.level = -1;
+  double const inwards = (v_range().empty() ? spine_range() : v_range()).mid_pt() - slice.v;
+  if (!solve_slice(definition, slice, side, neighbour, ahead) &&
+      !solve_from_beside(definition, slice, inwards, side, ahead))
+    slice.level = -1;
   if (slice.made() && slice.level + ahead > 0 && is_pinched(slice)) take_rates_from_beside(definition, slice, ahead);
   for (blend_surface_side const each : both_blend_sides) {
     if (beside_[each]) slice.svec[each] = SVEC(beside_[each].get());

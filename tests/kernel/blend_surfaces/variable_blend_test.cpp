@@ -137,6 +137,17 @@ TEST(VariableBlend, MakesSlicesAnywhere) {
   }
 }
 
+// The cone has no normal there, and so no ball is easily found from there.
+TEST(VariableBlend, ReachesAnApex) {
+  cone const roof({0, 0, 0}, {0, 0, 1}, {10, 0, 0}, 1, -std::sqrt(0.2), std::sqrt(0.8));
+  plane const wall({0, 0, 0}, {-1, 0, 0});
+  straight const down({0, 0, 20}, {0, std::sqrt(0.2), -std::sqrt(0.8)});
+  use_handle<srf_srf_v_bl_spl_sur> const blend =
+      blend_on({"", given(roof), given(wall), false, given(down), {0, 10}}, rising(0.2, 0.3), true);
+  blend->forget_slices();
+  expect_touches(*blend, 0.0);
+}
+
 TEST(VariableBlend, IsMarchedAndApproximatedByItsSections) {
   for (edge_case const& edge : edge_cases()) {
     SCOPED_TRACE(edge.name);
