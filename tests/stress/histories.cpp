@@ -37,6 +37,9 @@ constexpr double accuracy = 1e-7, slack = 5e-7;
 // line that starts with its mark.
 constexpr char step_mark = '>', end_mark = '<', replay_mark = '=';
 
+// After a failure, which leaves the marks.
+constexpr char forget_statement[] = "  unset\n";
+
 void allow(int seconds) {
   itimerval timer{};
   timer.it_value.tv_sec = seconds;
@@ -63,13 +66,16 @@ class history {
       if (roll_.chance(0.2)) interrupt();
       std::optional<history_step> const step = choose_step(life_.body(), state_, wild_share_, roll_);
       if (!step) continue;
-      take(*step);
+      take(*step, place::as_it_is);
       ++made;
     }
     if (sound_) replay();
   }
 
  private:
+  // Where the body was when a step's points were chosen.
+  enum class place { as_drawn, as_it_is };
+
   bool make_body() {
     state_.scale = roll_.one_of<double>({0.04, 0.1, 0.5, 1, 1, 1, 2.5, 10, 25});
     state_.extended = family_ == &held_family || roll_.chance(0.95);
@@ -88,7 +94,7 @@ class history {
       shape.blend(out);
       return out.text();
     };
-    take({family_->name, true, shape.growth, 1e-7, write});
+    take({family_->name, true, shape.growth, 1e-7, write}, place::as_drawn);
     return sound_;
   }
 
@@ -113,10 +119,10 @@ class history {
     if (judge(life_.carry_out(text), 0)) replayed_ += replayed;
   }
 
-  void take(history_step const& step) {
-    bool const drawn = step.kind == family_->name;
-    std::string text = step.write(drawn ? motion_ : QELtransf());
-    std::string replayed = step.write(drawn ? QELtransf() : motion_.inverse());
+  void take(history_step const& step, place chosen_at) {
+    bool const as_drawn = chosen_at == place::as_drawn;
+    std::string text = step.write(as_drawn ? motion_ : QELtransf());
+    std::string replayed = step.write(as_drawn ? QELtransf() : motion_.inverse());
     if (!step.fits) text += "  expect sound\n", replayed += "  expect sound\n";
     save_between(text, replayed);
     std::fputs(text.c_str(), log_);
@@ -149,7 +155,7 @@ class history {
   }
 
   report forget_marks(report const& failure) {
-    report const removed = life_.carry_out("  unset\n");
+    report const removed = life_.carry_out(forget_statement);
     return removed.what == status::ok ? failure : removed;
   }
 
@@ -242,7 +248,9 @@ class account {
         std::string complaint;
         std::getline(words, complaint);
         count(kind, fits, static_cast<status>(what), seconds, complaint, kind == "unmoved" ? replayed : script);
-        if (static_cast<status>(what) == status::error && fits) script += "  expect error\n";
+        bool const failed = static_cast<status>(what) == status::error;
+        if (failed && fits) script += "  expect error\n";
+        if (failed) script += forget_statement;
       } else {
         script += line + '\n';
       }
