@@ -44,6 +44,12 @@ std::optional<double> typical_radius(ATT_BL_ENT_ENT const& blend, FACE* first, F
 
 int sign_of(bool positive) { return positive ? 1 : -1; }
 
+// Springs that are cut to less than a ring keep to one turn, which may begin at the very place.
+double on_turn_of(curve const* spring, double t) {
+  if (!spring || spring->closed() || !(spring->natural_period() > 0.0)) return t;
+  return reduce_to_range(spring->param_range(), spring->natural_period(), t);
+}
+
 }  // namespace
 
 bool ATT_BL_ENT_ENT::establish_parameters() {
@@ -65,7 +71,7 @@ bool ATT_BL_ENT_ENT::establish_parameters() {
 double ATT_BL_ENT_ENT::ref_param() {
   if (ref_param_ == QELnull && geometry())
     set_ref_param(geometry()->ref_param(earmark() ? earmark()->cross_ref_pos : help_pos().value_or(QELposition())));
-  return ref_param_;
+  return geometry() ? on_turn_of(spring_of(support_chain()), ref_param_) : ref_param_;
 }
 
 int ATT_BL_ENT_ENT::geom_sense() {

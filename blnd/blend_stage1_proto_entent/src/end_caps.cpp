@@ -305,7 +305,7 @@ COEDGE* blend_int_starts_coedge(ATT_BL_ENT* att, blend_int const* contact, bool 
   for (FACE const* face : faces_made_by(att, att->sheet_body())) {
     for (COEDGE* coedge : coedges_of(face)) {
       ATT_BL_SEG const* corner = find_seg_attrib(at_start ? coedge->start() : coedge->end(), contact->support());
-      if (!corner || corner->start() != contact) continue;
+      if (!corner || *corner->start() != *contact) continue;  // On a ring, the seam has two.
       ATT_BL_SEG const* segment = find_seg_attrib(coedge);
       if (segment && is_plain_spring(segment)) return nullptr;
       if (segment && segment->cross() && !segment->cap()) {
