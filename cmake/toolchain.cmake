@@ -33,3 +33,10 @@ check_linker_flag(CXX -fuse-ld=lld QEL_HAVE_LLD)
 if(QEL_HAVE_LLD)
   add_link_options(-fuse-ld=lld)
 endif()
+
+# Renaming the calls of `new`, for kernel/base/freed_memory.hpp, takes a linker that can and a size_t that is spelt as on
+# 64-bit systems but Windows. Sanitizers must see every call themselves.
+check_linker_flag(CXX LINKER:--wrap=_Znwm,--wrap=_ZdlPvm QEL_LINKER_WRAPS)
+if(QEL_LINKER_WRAPS AND CMAKE_SIZEOF_VOID_P EQUAL 8 AND NOT WIN32 AND NOT CMAKE_CXX_FLAGS MATCHES "-fsanitize")
+  set(QEL_REUSE_FREED_MEMORY ON)
+endif()

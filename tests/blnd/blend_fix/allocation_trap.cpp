@@ -4,6 +4,7 @@
 #include <new>
 
 #include "kernel/base/errors.hpp"
+#include "kernel/base/freed_memory.hpp"
 #include "kernel/base/messages/base.hpp"
 
 namespace qel {
@@ -20,6 +21,7 @@ long alive = 0;
 bool armed = false;
 long doomed = 0;
 fault trap_kind = fault::no_memory;
+bool const all_requests_arrive = (reuse_freed_memory(false), true);
 
 void spring_trap() {
   armed = trap_kind == fault::no_more_memory;

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "kernel/base/freed_memory.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/geometry_kinds.hpp"
 #include "kernel/model/named_attrib.hpp"
@@ -49,6 +50,7 @@ namespace {
 constexpr long never = -1;
 long allocations = 0;
 long successes_left = never;
+bool const all_requests_arrive = (reuse_freed_memory(false), true);
 
 }  // namespace
 
