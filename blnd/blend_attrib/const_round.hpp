@@ -2,6 +2,7 @@
 #pragma once
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 

@@ -13,6 +13,7 @@
 #include "kernel/base/box.hpp"
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/use_count.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/model/entity_fields.hpp"
 
 namespace qel {
@@ -82,8 +83,8 @@ class ATTRIB_FFBLEND : public ATTRIB_BLEND {
   FACE* right_face() const;
   FACE* left_face();
   FACE* right_face();
-  FACE* side_face(bool left) const { return left ? left_face() : right_face(); }
-  FACE* side_face(bool left) { return left ? left_face() : right_face(); }
+  FACE* side_face(blend_side side) const { return side == left_side ? left_face() : right_face(); }
+  FACE* side_face(blend_side side) { return side == left_side ? left_face() : right_face(); }
   // Changing a face drops the cached geometry.
   void set_left_face(FACE* face);
   void set_right_face(FACE* face);
@@ -100,8 +101,8 @@ class ATTRIB_FFBLEND : public ATTRIB_BLEND {
   plane def_plane();
   void set_def_plane(opt_ref<plane const> def_plane);
 
-  ffblend_end const& end_data(bool at_start) const { return at_start ? start_ : end_; }
-  double setback_at(bool at_start) const { return end_data(at_start).setback; }
+  ffblend_end const& end_data(blend_end end) const { return end == at_start ? start_ : end_; }
+  double setback_at(blend_end end) const { return end_data(end).setback; }
   double setback_at_start() const { return start_.setback; }
   double setback_at_end() const { return end_.setback; }
   double setback_diff_at_start() const { return start_.setback_diff; }
@@ -114,7 +115,7 @@ class ATTRIB_FFBLEND : public ATTRIB_BLEND {
   bl_end_condition bl_end_con_at_end() const { return end_.condition; }
   blend_how bl_how() const { return how_; }
 
-  void set_setback_at(bool at_start, double setback) { set_field((at_start ? start_ : end_).setback, setback); }
+  void set_setback_at(blend_end end, double setback) { set_field((end == at_start ? start_ : end_).setback, setback); }
   void set_setback_at_start(double setback) { set_field(start_.setback, setback); }
   void set_setback_at_end(double setback) { set_field(end_.setback, setback); }
   void set_setback_diff_at_start(double difference) { set_field(start_.setback_diff, difference); }
@@ -234,7 +235,7 @@ class ATTRIB_FFBLEND : public ATTRIB_BLEND {
   void copy_common(ATTRIB_FFBLEND const& source, entity_map const& copies);
 
  private:
-  void take_setback(bool at_start, ffblend_end const& from);
+  void take_setback(blend_end end, ffblend_end const& from);
   void take_far_setbacks(ATTRIB_FFBLEND const& going);
 
   bl_ed_convexity cvxty_ = bl_ed_undefined;
@@ -255,7 +256,7 @@ QEL_ENTITY_NAMES(ATTRIB_FFBLEND);
 inline ATTRIB_FFBLEND* find_ffblend_attrib(ENTITY const* entity) { return find<ATTRIB_FFBLEND>(entity); }
 
 // The edge's coedge on one side: on the left the forward one. Null when the edge has none there.
-COEDGE* side_coedge(EDGE const* edge, bool left);
+COEDGE* side_coedge(EDGE const* edge, blend_side side);
 
 // Whether the piece that has been split off the edge carries the old start.
 bool piece_has_start(EDGE const* edge, EDGE const* piece);

@@ -14,6 +14,7 @@
 #include <optional>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/splines/bs_curve.hpp"
 
@@ -148,7 +149,7 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   list_of_contacts const& contacts() const { return contacts_; }
   list_of_contacts& contacts() { return contacts_; }
   // The slice that closes the blend at one end, or null.
-  v_bl_contacts const* end_slice(bool at_start) const { return contacts_.closing_slice(at_start); }
+  v_bl_contacts const* end_slice(blend_end end) const { return contacts_.closing_slice(end == at_start); }
   // A slice with a negative level could not be made.
   v_bl_contacts eval_springs(double v, int level);
   // The section at v, from left to right, or null.
@@ -159,12 +160,13 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   // Readies the attribute and its surface. Answers 0, or the code of what is wrong.
   virtual int set_for_blending();
   // The slices that close one end; none where there are no such slices.
-  std::vector<v_bl_contacts> get_end_slice(bool at_start, segend* end);
+  std::vector<v_bl_contacts> get_end_slice(blend_end which_end, segend* end);
   std::optional<v_bl_contacts> get_vert_blend_slice(bool at_start);
-  std::vector<v_bl_contacts> get_extreme_slice(bool at_start, segend* end);
+  std::vector<v_bl_contacts> get_extreme_slice(blend_end which_end, segend* end);
   // The slice at which a spring of this blend meets one of another, and the other's slice there if it is variable.
-  std::optional<v_bl_contacts> int_spring_crvs(bool at_start, bool left, ATTRIB_FFBLEND* other, bool other_at_start,
-                                               bool other_left, std::optional<v_bl_contacts>* other_slice = nullptr);
+  std::optional<v_bl_contacts> int_spring_crvs(blend_end end, blend_side side, ATTRIB_FFBLEND* other,
+                                               blend_end other_end, blend_side other_side,
+                                               std::optional<v_bl_contacts>* other_slice = nullptr);
   // Fills the contacts between the end slices.
   bool march(double tolerance);
   QELinterval march_range() const;
@@ -227,22 +229,22 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
 
   // Which end of either edge is at their common vertex.
   struct edge_joint {
-    bool at_start;
-    bool other_at_start;
+    blend_end end;
+    blend_end other_end;
   };
   static std::optional<edge_joint> joint_of(EDGE const* edge, EDGE const* other);
   // Lets the radius of the whole chain go on over an edge that has a constant round and is about to become part of this
   // one. Raises BL_INCOMP_RADII_AT_MERGE_VERTEX unless the two radii meet.
-  void carry_radius_over(EDGE const* going, double radius, bool at_start);
+  void carry_radius_over(EDGE const* going, double radius, blend_end end);
 
  private:
   void take_def_curve(CURVE* def_curve);
   void set_surface_radius();
   void share_sequence_ends(ENTITY* new_owner);
-  void rename_sequence_end(EDGE* piece, bool at_start);
+  void rename_sequence_end(EDGE* piece, blend_end end);
   bool find_radius_range(segend* start, segend* end);
   void match_slopes_of_neighbours();
-  void take_far_range(ATTRIB_VAR_BLEND const* going, EDGE const* going_edge, bool at_start, bool going_at_start);
+  void take_far_range(ATTRIB_VAR_BLEND const* going, EDGE const* going_edge, blend_end end, blend_end going_end);
   bool continues_curve_of(ATTRIB_VAR_BLEND* going, EDGE const* going_edge);
 
   CURVE* def_crv_ = nullptr;

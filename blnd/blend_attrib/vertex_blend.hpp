@@ -3,6 +3,7 @@
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "kernel/base/use_count.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -21,7 +22,7 @@ class ATTRIB_VBLEND : public ATTRIB_BLEND {
 
   double bulge() const { return bulge_; }
   // The same on every side.
-  bl_continuity continuity(blend_side = blend_side::left) const override { return continuity_; }
+  bl_continuity continuity(blend_side = left_side) const override { return continuity_; }
   // Neither saved nor copied with a body.
   bl_v_property bl_v_prop() const { return property_; }
   bool bi_blend() const { return property_ == bl_v_bi_blend; }

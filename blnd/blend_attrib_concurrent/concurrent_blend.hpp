@@ -9,6 +9,7 @@
 #pragma once
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -73,11 +74,11 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   double blend_size(bool at_start) const;
 
   blend_how bl_how() const { return how_; }
-  ffblend_end const& end_data(bool at_start) const { return at_start ? start_ : end_; }
-  double setback_at(bool at_start) const { return end_data(at_start).setback; }
+  ffblend_end const& end_data(blend_end end) const { return end == at_start ? start_ : end_; }
+  double setback_at(blend_end end) const { return end_data(end).setback; }
   void set_bl_how(blend_how how) { set_field(how_, how); }
-  void set_end_data(bool at_start, ffblend_end const& data);
-  void set_setback_at(bool at_start, double setback) { set_field((at_start ? start_ : end_).setback, setback); }
+  void set_end_data(blend_end end, ffblend_end const& data);
+  void set_setback_at(blend_end end, double setback) { set_field((end == at_start ? start_ : end_).setback, setback); }
 
   // These are of a vertex blend.
   double bulge() const { return bulge_; }

@@ -10,6 +10,7 @@
 #include "blnd/blend_attrib_concurrent/marched_curves.hpp"
 #include "blnd/blend_attrib_concurrent/spring_intercepts.hpp"
 #include "kernel/base/box.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 
@@ -125,7 +126,7 @@ struct march_record : concurrent_march {
   // Where a spring that runs along an edge comes to an end of it, or where the ball comes to touch a face beside it.
   void find_edge_transitions(int side);
   void follow_edge(int side, bool forwards);
-  void add_end_of_edge(int side, std::unique_ptr<blend_slice> near_end, bool at_start);
+  void add_end_of_edge(int side, std::unique_ptr<blend_slice> near_end, blend_end end);
   // Where the supports become tangent, the section shrinks to a point. Each list then has an intercept there.
   void find_pointy_end_intercepts();
   void order_spring_intercepts_3();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 
 namespace qel {

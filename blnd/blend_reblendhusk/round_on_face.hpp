@@ -4,6 +4,7 @@
 #pragma once
 
 #include "blnd/blend_attrib/blend_on_face.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 

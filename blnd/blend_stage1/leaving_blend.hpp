@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "blnd/blend_util_geom/sections.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -34,7 +35,8 @@ class leaving_blend {
   bool is_zero() const;
 
   // The vertex is at the blend's start, and so the own side is its left.
-  bool at_start() const { return at_start_; }
+  blend_end end() const { return end_; }
+  bool from_start() const { return end_ == at_start; }
   double size() const;
   ffblend_end end_data() const;
   void set_setback(double setback) const;
@@ -43,11 +45,13 @@ class leaving_blend {
   ffblend_geom_ptr geometry(ENTITY_LIST const& atts) const;
   ffblend_geom_ptr geometry() const;
 
-  point_cur const& spring(ffblend_geom const& geom, bool own) const { return geom.spring(own == at_start_); }
+  point_cur const& spring(ffblend_geom const& geom, bool own) const {
+    return geom.spring(own == (end_ == at_start) ? left_side : right_side);
+  }
   // The parameter on that spring of a parameter of the spine, or the other way round.
-  double spring_param(double t, bool own) const { return own == at_start_ ? -t : t; }
+  double spring_param(double t, bool own) const { return own == (end_ == at_start) ? -t : t; }
   QELposition const& corner(segend const& section, bool own) const {
-    return section.side_intercept(own == at_start_).pos;
+    return section.side_intercept(own == (end_ == at_start) ? left_side : right_side).pos;
   }
 
   // Where the own spring meets that of the anticlockwise neighbour; null unless that has been found.
@@ -70,7 +74,7 @@ class leaving_blend {
   COEDGE* coedge_;
   ATTRIB_FFBLEND* face_face_;
   ATTRIB_CONC_BLEND* concurrent_;
-  bool at_start_;
+  blend_end end_;
 };
 
 // Gives the section its place on the spine, which is also its reference point.

@@ -2,6 +2,8 @@
 // edge at which it starts.
 #pragma once
 
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
+
 namespace qel {
 
 class ATTRIB_BLEND;
@@ -15,7 +17,7 @@ class segend;
 
 // Whether the blend runs out at that end of the edge, meeting no other blend of the list but in a mitre. Raises
 // BL_ON_SH_BNDRY for a blended vertex on the boundary of a sheet.
-bool open_extrem(EDGE* edge, bool at_start, ENTITY_LIST const& atts);
+bool open_extrem(EDGE* edge, blend_end end, ENTITY_LIST const& atts);
 
 // The sequence ends there in a mitre or a split for reordering.
 bool coedge_start_mitred(COEDGE const* coedge);

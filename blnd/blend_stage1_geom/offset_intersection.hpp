@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "kernel/base/box.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 
@@ -34,7 +35,7 @@ offset_spine get_offset_int(ATTRIB_CONST_ROUND* round, ffblend_geom* given, bool
                             segend* start, segend* end, QELbox const& box);
 
 // A copy of one support's working surface, with the normal of its face.
-std::unique_ptr<surface> oriented_support(ATTRIB_CONST_ROUND* round, bool left);
+std::unique_ptr<surface> oriented_support(ATTRIB_CONST_ROUND* round, blend_side side);
 
 // Narrows the bounds to the patch round `uv` that has no crease.
 void bracket_bsf_by_G1_discontinuity(BOUNDED_SURFACE& bounded, QELpar_pos const& uv);

@@ -6,6 +6,7 @@
 
 #include "blnd/blend_stage1_geom_var/pointy_ends.hpp"
 #include "kernel/base/interval.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -19,7 +20,7 @@ struct blend_end_sections {
   segend* start = nullptr;
   segend* end = nullptr;
 
-  segend* at(bool at_start) const { return at_start ? start : end; }
+  segend* at(blend_end which_end) const { return which_end == at_start ? start : end; }
 };
 
 // The end slices as they were extended. The closing ones are those that the blend's list marks as such.

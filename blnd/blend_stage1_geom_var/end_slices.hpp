@@ -1,4 +1,4 @@
-// Where a variable-radius blend starts and stops. `at_start` means the low end of v, which is the start of the edge.
+// Where a variable-radius blend starts and stops. The start is the low end of v, and that of the edge.
 #pragma once
 
 #include "kernel/blend_surfaces/blend_section.hpp"

@@ -1,11 +1,12 @@
 // The slices of a variable-radius blend that something else has fixed: a section record, or an edge that a spring
-// crosses. `at_start` means the low end of v, which is the start of the blended edge.
+// crosses. The start is the low end of v, and that of the blended edge.
 #pragma once
 
 #include <optional>
 
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/blend_surfaces/blend_section.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/numerics/relax.hpp"
 
 namespace qel {
@@ -49,7 +50,7 @@ class VBL_SPRING_RELAX final : public RELAX {
 };
 
 // Whether two edges meet at these ends and run on into each other, in either sense. The tolerance is on unit tangents.
-bool edges_run_on(EDGE const* a, bool a_at_start, EDGE const* b, bool b_at_start, double tolerance);
+bool edges_run_on(EDGE const* a, blend_end a_end, EDGE const* b, blend_end b_end, double tolerance);
 
 // The slice whose contacts are the section's. `coedge` receives the one that it was fitted to.
 std::optional<v_bl_contacts> vbl_slice_from_segend(segend const* section, int level, bool at_start,
@@ -57,7 +58,7 @@ std::optional<v_bl_contacts> vbl_slice_from_segend(segend const* section, int le
                                                    v_bl_contacts const* previous, opt_ref<COEDGE*> coedge = NULL_REF);
 
 // An estimate of where the section lies on the blend.
-double v_param_from_segend(segend const& section, bool at_start, blend_spl_sur& swept,
+double v_param_from_segend(segend const& section, blend_end end, blend_spl_sur& swept,
                            opt_ref<double const> guess = NULL_REF);
 
 struct intercept_search {
@@ -65,7 +66,7 @@ struct intercept_search {
   bool forward;    // Which way to walk round the loop.
   bool from_next;  // Leaves out the start coedge itself.
   blend_surface_side side;
-  bool at_end;
+  blend_end end;
 };
 
 // The slice at which a spring first crosses an edge of its support's loop, or the spring of the blend there.

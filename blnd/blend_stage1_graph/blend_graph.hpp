@@ -78,12 +78,12 @@ class blend_edge {
   sampled_spine_data spine_data;
   blend_seq* seq = nullptr;
 
-  blend_edge* neighbour(bool at_end) const { return at_end ? next : prev; }
-  bool corner(bool at_end) const { return at_end ? end_corner : start_corner; }
-  bl_endcap_code endcap(bool at_end) const { return at_end ? end_endcap : start_endcap; }
-  ENTITY* endcap_ent(bool at_end) const { return at_end ? end_endcap_ent : start_endcap_ent; }
-  void set_endcap(bool at_end, bl_endcap_code code, ENTITY* entity);
-  VERTEX* vertex(bool at_end) const;
+  blend_edge* neighbour(blend_end end) const { return end == at_end ? next : prev; }
+  bool corner(blend_end end) const { return end == at_end ? end_corner : start_corner; }
+  bl_endcap_code endcap(blend_end end) const { return end == at_end ? end_endcap : start_endcap; }
+  ENTITY* endcap_ent(blend_end end) const { return end == at_end ? end_endcap_ent : start_endcap_ent; }
+  void set_endcap(blend_end end, bl_endcap_code code, ENTITY* entity);
+  VERTEX* vertex(blend_end end) const;
 
   // Whether `other` is this edge or is reached from it in the given direction.
   bool follows(blend_edge const* other, bool forward) const;
@@ -129,7 +129,7 @@ class blend_seq {
 
   // From `first` to the end, or once round.
   std::vector<blend_edge*> edges() const;
-  blend_node* node(bool at_end) const { return at_end ? end_node : start_node; }
+  blend_node* node(blend_end end) const { return end == at_end ? end_node : start_node; }
 
   blend_edge* find_edge(EDGE const* edge) const;
   bool periodic() const { return !last && !start_node && !end_node; }

@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/numerics/function.hpp"
 #include "kernel/numerics/svec.hpp"
 
@@ -40,7 +41,7 @@ class CHANGE_POINT_FUNCTION : public CURVE_FUNCTION {
   blend_spl_sur const& blend_;
   std::unique_ptr<BOUNDED_SURFACE> beside_;
   pcurve const* edge_on_face_;
-  bool on_right_;
+  blend_side side_;
   CHANGE_POINT_FVAL value_;
 };
 

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "blnd/blend_util_geom/blend_int.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -52,7 +53,7 @@ class blend_int_edge : public blend_int {
   bool is_split_pt() const override { return split_pt; }
   COEDGE* capping_coed(bool side, opt_ref<double> t = NULL_REF) const override;
   COEDGE* sequence_coed(bool side, opt_ref<double> t = NULL_REF) const override;
-  void make_intercept(intercept& result, bool at_start, intercept_choice choice) override;
+  void make_intercept(intercept& result, blend_end end, intercept_choice choice) override;
   blend_transition intercepted(double size, opt_ref<ENTITY*> entity, opt_ref<bl_par_info> where) override;
   std::vector<bl_ent_list> get_transitions(bool side, blend_int* other, bool convex, bl_point_curve const* spine,
                                            surface const& blend_surface) override;

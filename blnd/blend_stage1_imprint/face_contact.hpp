@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "blnd/blend_util_geom/blend_int.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 
 namespace qel {
@@ -45,7 +46,7 @@ class blend_int_face : public blend_int {
   ENTITY* tolerant() const override;
   COEDGE* capping_coed(bool side, opt_ref<double> t = NULL_REF) const override;
   COEDGE* sequence_coed(bool side, opt_ref<double> t = NULL_REF) const override;
-  void make_intercept(intercept& result, bool at_start, intercept_choice choice) override;
+  void make_intercept(intercept& result, blend_end end, intercept_choice choice) override;
   // Raises BL_TRANS_COMPLEX_FACE.
   blend_transition intercepted(double size, opt_ref<ENTITY*> entity, opt_ref<bl_par_info> where) override;
   std::vector<bl_ent_list> get_transitions(bool side, blend_int* other, bool convex, bl_point_curve const* spine,

@@ -53,7 +53,7 @@ class ATT_BL_SEG : public ATTRIB_BLINFO {
   COEDGE* coedge() const;
   blend_int* start() const { return start_; }
   blend_int* end() const { return end_; }
-  blend_int* contact(bool at_end) const { return at_end ? end_ : start_; }
+  blend_int* contact(blend_end end) const { return end == at_end ? end_ : start_; }
   // Of the start contact.
   support_entity* support() const;
   bl_convexity convexity() const { return convexity_; }
@@ -82,7 +82,7 @@ class ATT_BL_SEG : public ATTRIB_BLINFO {
   // The transitions taken at the two ends, and a face of the body in which the segment lies. Set without backup.
   bl_ent_list* start_next_ent() const { return next_ent_[0]; }
   bl_ent_list* end_next_ent() const { return next_ent_[1]; }
-  bl_ent_list* next_ent(bool at_end) const { return next_ent_[at_end]; }
+  bl_ent_list* next_ent(blend_end end) const { return next_ent_[end == at_end]; }
   FACE* coi_face() const { return coi_face_; }
   void set_start_next_ent(bl_ent_list* option) { next_ent_[0] = option; }
   void set_end_next_ent(bl_ent_list* option) { next_ent_[1] = option; }
@@ -99,15 +99,15 @@ class ATT_BL_SEG : public ATTRIB_BLINFO {
 
   // The coedge of the blended sequence recorded at one end. Given the sequence, also its blend edge, and the neighbour
   // of that one ahead of the coedge (at the start) or behind it (at the end).
-  COEDGE* seq_coed(bool at_end, blend_seq const* seq = nullptr, opt_ref<blend_edge*> edge = NULL_REF,
+  COEDGE* seq_coed(blend_end end, blend_seq const* seq = nullptr, opt_ref<blend_edge*> edge = NULL_REF,
                    opt_ref<blend_edge*> neighbour = NULL_REF) const;
   COEDGE* start_seq_coed(blend_seq const* seq = nullptr, opt_ref<blend_edge*> edge = NULL_REF,
                          opt_ref<blend_edge*> neighbour = NULL_REF) const {
-    return seq_coed(false, seq, edge, neighbour);
+    return seq_coed(at_start, seq, edge, neighbour);
   }
   COEDGE* end_seq_coed(blend_seq const* seq = nullptr, opt_ref<blend_edge*> edge = NULL_REF,
                        opt_ref<blend_edge*> neighbour = NULL_REF) const {
-    return seq_coed(true, seq, edge, neighbour);
+    return seq_coed(at_end, seq, edge, neighbour);
   }
   void set_start_seq_coed(COEDGE* coedge) { set_field(seq_coed_[0], coedge); }
   void set_end_seq_coed(COEDGE* coedge) { set_field(seq_coed_[1], coedge); }
@@ -131,7 +131,7 @@ class ATT_BL_SEG : public ATTRIB_BLINFO {
 
  private:
   bool was_split_at_end(ENTITY const* piece) const;
-  void end_at(bool at_end, blend_int* contact);
+  void end_at(blend_end end, blend_int* contact);
 
   blend_int* start_;
   blend_int* end_;

@@ -31,7 +31,7 @@ class blend_int_vertex : public blend_int {
   // A vertex has no coedge of its own to cap on.
   COEDGE* capping_coed(bool, opt_ref<double> = NULL_REF) const override { return nullptr; }
   COEDGE* sequence_coed(bool, opt_ref<double> = NULL_REF) const override { return nullptr; }
-  void make_intercept(intercept&, bool, intercept_choice) override {}
+  void make_intercept(intercept&, blend_end, intercept_choice) override {}
   // Both raise BL_TRANS_COMPLEX_VERT when something other than a coedge is met.
   blend_transition intercepted(double size, opt_ref<ENTITY*> entity, opt_ref<bl_par_info> where) override;
   std::vector<bl_ent_list> get_transitions(bool side, blend_int* other, bool convex, bl_point_curve const* spine,

@@ -5,6 +5,7 @@
 
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
 #include "blnd/blend_util_geom/blend_geometry.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -22,15 +23,15 @@ void final_ghastly_mitre_hacks(FACE* face, bl_point_curve const* spine, bool con
                                bool end_mitred);
 
 // Delays the face's side caps if the springs of the two blends at that end cross on it.
-void mark_delayed_sidecaps(FACE* face, bl_point_curve const* spine, bool at_start);
+void mark_delayed_sidecaps(FACE* face, bl_point_curve const* spine, blend_end end);
 
 // The contact between `from` and `to` where the springs of the two blends cross, nearest the end cap; or null.
-blend_int* find_mitre_blend_int(COEDGE* cap, bl_bi_supports const& blends, int index, bool left,
+blend_int* find_mitre_blend_int(COEDGE* cap, bl_bi_supports const& blends, int index, blend_side side,
                                 bl_point_curve const* spine, blend_int* from, blend_int* to);
 
 // One spring of one of the two blends at a vertex, running with its blend.
 struct bi_spring_curve {
-  bi_spring_curve(bl_bi_supports const& blends, int index, bool left);
+  bi_spring_curve(bl_bi_supports const& blends, int index, blend_side side);
   ~bi_spring_curve();
 
   std::unique_ptr<curve> cur;    // Null when the blend has none.

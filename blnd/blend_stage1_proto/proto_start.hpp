@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kernel/base/interval.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -34,7 +35,7 @@ enum stopped_endcap_result { stopped_endcap_made = 0, stopped_endcap_refused = 1
 
 // Cuts the face across at the setback from one end of the edge. The near support is the left one at the start and the
 // right one at the end.
-stopped_endcap_result make_stopped_endcap(EDGE const* edge, bool at_start, double setback, double setback_diff,
+stopped_endcap_result make_stopped_endcap(EDGE const* edge, blend_end end, double setback, double setback_diff,
                                           double stop_angle, FACE* face, support_entity* near_support,
                                           support_entity* far_support, bl_point_curve const* spine, bool convex,
                                           surface const& blend_surface);

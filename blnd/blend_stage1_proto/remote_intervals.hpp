@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 
 namespace qel {
@@ -12,7 +13,7 @@ class spline;
 
 // Removes the stretches over which the spring lies on its face far from the edge. `remote` says that the edge has no
 // coedge in that face; an end counts as open only if it is not mitred. The spring and the edge may be null.
-void discard_remote_intervals(curve const* spring, EDGE const* edge, bool remote, bool left, bool start_open,
+void discard_remote_intervals(curve const* spring, EDGE const* edge, bool remote, blend_side side, bool start_open,
                               bool end_open, bool variable_radius, QELinterval const& v_range, face_face_list& list);
 
 // Turns the list of a periodic spring so that it starts just after an exit.

@@ -20,7 +20,7 @@ std::unique_ptr<support_face> make_support_faces(ATTRIB_FFBLEND* att, ffblend_ge
 // A spring that is a point takes its range from the other.
 void set_spring_info(support_face* support, point_cur const& spring, bool reversed, point_cur const& other_spring);
 
-void imprint_support(support_face* support, ATTRIB_FFBLEND* att, bool left, bl_end_condition start_cond,
+void imprint_support(support_face* support, ATTRIB_FFBLEND* att, blend_side side, bl_end_condition start_cond,
                      bl_end_condition end_cond, support_face* other_support);
 
 // Null when the blend surface knows its own spine.

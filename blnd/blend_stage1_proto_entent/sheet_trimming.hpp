@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "kernel/base/vector.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -26,7 +27,7 @@ class bl_trim_marker {
   // The cross coedge of the sheet at the marked end, and to which side of it the marked contact lies.
   struct marked_edge {
     COEDGE* cross = nullptr;
-    bool at_end = false;
+    blend_end end = at_start;
   };
   // From where the sheet is kept.
   struct stop_place {

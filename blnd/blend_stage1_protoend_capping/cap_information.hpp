@@ -1,6 +1,7 @@
 // What capping records on the entities that it makes and meets.
 #pragma once
 
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/entity_fields.hpp"
@@ -30,7 +31,7 @@ class ATT_CAP_INFO : public ATTRIB_SYS {
   // keep their addresses: back the attribute up before changing one.
   face_face_int* start_ffi() const { return start_ffi_.get(); }
   face_face_int* end_ffi() const { return end_ffi_.get(); }
-  face_face_int* ffi(bool at_start) const { return at_start ? start_ffi() : end_ffi(); }
+  face_face_int* ffi(blend_end end) const { return end == at_start ? start_ffi() : end_ffi(); }
 
   // The owner's parameter curve on `face` is this one, else that of its edge's curve with this index, else computed.
   pcurve const* pcur() const { return pcur_.get(); }
@@ -40,7 +41,7 @@ class ATT_CAP_INFO : public ATTRIB_SYS {
   void set_face(FACE* face) { set_field(face_, face); }
   void set_univex(bool univex) { set_field(univex_, univex); }
   void set_external(bool external) { set_field(external_, external); }
-  void set_ffi(bool at_start, face_face_list crossing);
+  void set_ffi(blend_end end, face_face_list crossing);
 
   // The coedge of another face along which the owner runs, or null.
   COEDGE* coi_coedge() const;

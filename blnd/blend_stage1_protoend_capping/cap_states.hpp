@@ -7,6 +7,7 @@
 #include "blnd/blend_stage1_protoend_capping/active_state_list.hpp"
 #include "blnd/blend_stage1_protoend_capping/depth_first_search.hpp"
 #include "kernel/base/box.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -56,7 +57,7 @@ class cap_info : public use_counted {
            QELbox const& region, FACE* target)
       : blank(blank_body),
         open_faces(open),
-        at_start(from_start),
+        end(end_from_flag(from_start)),
         convex(convex_blend),
         box(region),
         preferred_face(target) {
@@ -66,7 +67,7 @@ class cap_info : public use_counted {
   BODY* blank;  // from which the cap is cut
   cap_open_faces* open_faces;
   cap_active_state_list active_faces;
-  bool at_start;  // the cap starts at the open coedge's start vertex
+  blend_end end;  // of the open coedge, where the cap starts
   bool convex;
   QELbox box;
   FACE* preferred_face;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kernel/base/box.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -16,7 +17,7 @@ QELbox compute_capping_box(ATTRIB_FFBLEND* blend, COEDGE* open, bool from_start,
 
 // Adds the surroundings of the cross section at parameter `t` of the near spring, which is the left one or not.
 void amend_capping_box(double t, point_cur const& spine, point_cur const& near_spring, point_cur const& far_spring,
-                       bool left, QELbox& box);
+                       blend_side side, QELbox& box);
 
 // Outward, at the foot of the position.
 QELunit_vector get_normal(FACE const* face, QELposition const& position);

@@ -3,6 +3,7 @@
 
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "kernel/base/box.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/entity_fields.hpp"
 #include "kernel/model/entity_list.hpp"
@@ -55,8 +56,8 @@ class ATT_CAP_RECORD : public ATTRIB_BLINFO {
 
   bool start_flag() const { return start_flag_; }
   bool end_flag() const { return end_flag_; }
-  bool flag(bool at_start) const { return at_start ? start_flag_ : end_flag_; }
-  void set_flag(bool at_start, bool value) { set_field(at_start ? start_flag_ : end_flag_, value); }
+  bool flag(blend_end end) const { return end == at_start ? start_flag_ : end_flag_; }
+  void set_flag(blend_end end, bool value) { set_field(end == at_start ? start_flag_ : end_flag_, value); }
 
   void split_owner(ENTITY* piece) override;
   void debug_ent(FILE* file) const override;

@@ -3,6 +3,7 @@
 
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -44,30 +45,28 @@ class ATTRIB_INTERCEPT : public ATTRIB_BLINFO {
   void set_capping_failed(bool failed = true) { set_field(failed_, failed); }
 
   // Null at an end that a split has made. Such an end has an empty intercept, counts as attempted, and cannot be set.
-  cap_start_node const* info(bool at_start) const;
-  intercept intercept_at(bool at_start) const { return info(at_start) ? info(at_start)->incpt : intercept(); }
-  bool attempted(bool at_start) const { return !info(at_start) || info(at_start)->attempted; }
-  endcap_nature endcap(bool at_start) const {
-    return info(at_start) ? info(at_start)->endcap : cap_start_node::no_endcap;
-  }
-  void set_intercept(bool at_start, intercept const& value);
-  void set_attempted(bool at_start, bool value);
-  void set_endcap(bool at_start, endcap_nature value);
+  cap_start_node const* info(blend_end end) const;
+  intercept intercept_at(blend_end end) const { return info(end) ? info(end)->incpt : intercept(); }
+  bool attempted(blend_end end) const { return !info(end) || info(end)->attempted; }
+  endcap_nature endcap(blend_end end) const { return info(end) ? info(end)->endcap : cap_start_node::no_endcap; }
+  void set_intercept(blend_end end, intercept const& value);
+  void set_attempted(blend_end end, bool value);
+  void set_endcap(blend_end end, endcap_nature value);
 
-  cap_start_node const* start_info() const { return info(true); }
-  cap_start_node const* end_info() const { return info(false); }
-  intercept start_intercept() const { return intercept_at(true); }
-  intercept end_intercept() const { return intercept_at(false); }
-  bool start_attempted() const { return attempted(true); }
-  bool end_attempted() const { return attempted(false); }
-  endcap_nature start_endcap() const { return endcap(true); }
-  endcap_nature end_endcap() const { return endcap(false); }
-  void set_start_intercept(intercept const& value) { set_intercept(true, value); }
-  void set_end_intercept(intercept const& value) { set_intercept(false, value); }
-  void set_start_attempted(bool value) { set_attempted(true, value); }
-  void set_end_attempted(bool value) { set_attempted(false, value); }
-  void set_start_endcap(endcap_nature value) { set_endcap(true, value); }
-  void set_end_endcap(endcap_nature value) { set_endcap(false, value); }
+  cap_start_node const* start_info() const { return info(at_start); }
+  cap_start_node const* end_info() const { return info(at_end); }
+  intercept start_intercept() const { return intercept_at(at_start); }
+  intercept end_intercept() const { return intercept_at(at_end); }
+  bool start_attempted() const { return attempted(at_start); }
+  bool end_attempted() const { return attempted(at_end); }
+  endcap_nature start_endcap() const { return endcap(at_start); }
+  endcap_nature end_endcap() const { return endcap(at_end); }
+  void set_start_intercept(intercept const& value) { set_intercept(at_start, value); }
+  void set_end_intercept(intercept const& value) { set_intercept(at_end, value); }
+  void set_start_attempted(bool value) { set_attempted(at_start, value); }
+  void set_end_attempted(bool value) { set_attempted(at_end, value); }
+  void set_start_endcap(endcap_nature value) { set_endcap(at_start, value); }
+  void set_end_endcap(endcap_nature value) { set_endcap(at_end, value); }
 
   cap_preferred_end preferred() const;
   void set_preferred(cap_preferred_end end);
@@ -84,7 +83,7 @@ class ATTRIB_INTERCEPT : public ATTRIB_BLINFO {
   void copy_common(ATTRIB_INTERCEPT const& source, entity_map const& copies);
 
  private:
-  cap_start_node* node_to_change(bool at_start);
+  cap_start_node* node_to_change(blend_end end);
   void drop_moved_ends();
 
   cap_start_node start_;

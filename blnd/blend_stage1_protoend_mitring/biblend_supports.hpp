@@ -5,6 +5,7 @@
 #pragma once
 
 #include "kernel/base/opt_ref.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -36,12 +37,14 @@ class bl_bi_supports {
   // Of the blended edges.
   COEDGE* left_coed(int index) const;
   COEDGE* right_coed(int index) const;
-  COEDGE* side_coed(int index, bool left) const { return left ? left_coed(index) : right_coed(index); }
+  COEDGE* side_coed(int index, blend_side side) const {
+    return side == left_side ? left_coed(index) : right_coed(index);
+  }
 
   // Both blends rest on one face there, with no edge between them.
   bool same_left_support() const;
   bool same_right_support() const;
-  bool same_support(bool left) const { return left ? same_left_support() : same_right_support(); }
+  bool same_support(blend_side side) const { return side == left_side ? same_left_support() : same_right_support(); }
 
   // The coedge onto which that spring runs at the vertex; null on a shared support.
   COEDGE* incpt_coedge(int index, bool left) const;

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/model/geometry_holders.hpp"
 
 namespace qel {
@@ -30,7 +31,7 @@ class fuzzy_mitre_cross_info {
   std::optional<geometry_use<CURVE>> cross_curve;
   std::optional<geometry_use<PCURVE>> cross_pcurve;
   blend_int* contact = nullptr;
-  bool at_end = true;  // Of the cross coedge.
+  blend_end end = at_end;  // Of the cross coedge.
   COEDGE* spring = nullptr;
   COEDGE* blend_coedge;
   ATTRIB_FFBLEND* blend;

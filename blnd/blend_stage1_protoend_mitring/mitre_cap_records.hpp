@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/model/entity_list.hpp"
 
 namespace qel {
@@ -12,8 +13,8 @@ class COEDGE;
 
 class bl_mitre_cap_info {
  public:
-  bl_mitre_cap_info(COEDGE* open, bool from_start, COEDGE* beyond, bool convex_blend)
-      : coedge(open), at_start(from_start), capping_partner(beyond), convex(convex_blend) {}
+  bl_mitre_cap_info(COEDGE* open, blend_end from, COEDGE* beyond, bool convex_blend)
+      : coedge(open), end(from), capping_partner(beyond), convex(convex_blend) {}
 
   // Whether the two belong to one chain of cap segments.
   bool equal(bl_mitre_cap_info const& other);
@@ -21,7 +22,7 @@ class bl_mitre_cap_info {
   bool do_cap() const;
 
   COEDGE* coedge;           // Of the sheet.
-  bool at_start;            // The end of it that lies on the boundary of the support.
+  blend_end end;            // The end of it that lies on the boundary of the support.
   COEDGE* capping_partner;  // Of the blank, beyond that boundary.
   bool convex;
   ENTITY_LIST chain;  // Filled when first needed.

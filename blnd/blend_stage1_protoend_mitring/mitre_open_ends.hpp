@@ -7,6 +7,7 @@
 
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
 #include "blnd/blend_stage1_protoend_mitring/biblend_supports.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -33,13 +34,13 @@ class mitre_open_end {
   // The segment from whose start or end the cap of that side sets out, and its coedge. Both may be null.
   ATT_BL_SEG* cap_att(bool left, opt_ref<bool> at_start = NULL_REF) const;
   COEDGE* find_open_coedge(bool left, opt_ref<bool> at_start = NULL_REF) const;
-  bool cap_wanted(bool left) const { return sides_[left].wanted; }
-  void set_cap_wanted(bool left, bool wanted) { sides_[left].wanted = wanted; }
+  bool cap_wanted(blend_side side) const { return sides_[side == left_side].wanted; }
+  void set_cap_wanted(blend_side side, bool wanted) { sides_[side == left_side].wanted = wanted; }
 
   // Where that cap starts. If that is on a shadow coedge, `secondary` gets the place on the contact's own.
   bool make_incpt(bool left, intercept& primary, opt_ref<intercept> secondary = NULL_REF) const;
   bool make_incpts(intercept& left, intercept& right) const {
-    return make_incpt(true, left) && make_incpt(false, right);
+    return make_incpt(/*left=*/true, left) && make_incpt(/*left=*/false, right);
   }
 
   // After the other end has been capped: moves each side on to a contact that the cap has shadowed.

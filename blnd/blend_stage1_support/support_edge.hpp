@@ -6,6 +6,7 @@
 
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/base/interval.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -19,7 +20,7 @@ enum support_edge_direction { edge_runs_along = 0, edge_runs_against = 1, edge_h
 // The blend surface for which a support edge is imprinted. It belongs to the blend's geometry.
 struct surface_on_edge {
   surface const* blend = nullptr;
-  bool on_right = false;  // The edge is at the end of the cross-section rather than at its start.
+  blend_side side = left_side;  // The cross-section runs from left to right.
   bool convex = false;
 };
 

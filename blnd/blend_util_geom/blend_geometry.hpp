@@ -9,6 +9,7 @@
 
 #include "blnd/blend_util_geom/point_cur.hpp"
 #include "kernel/base/use_count.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -45,9 +46,9 @@ class ffblend_geom : public use_counted {
   cc_x_info start_cc_x;
   cc_x_info end_cc_x;
 
-  point_cur& spring(bool left) { return left ? left_spring : right_spring; }
-  point_cur const& spring(bool left) const { return left ? left_spring : right_spring; }
-  cc_x_info& cc_x(bool at_start) { return at_start ? start_cc_x : end_cc_x; }
+  point_cur& spring(blend_side side) { return side == left_side ? left_spring : right_spring; }
+  point_cur const& spring(blend_side side) const { return side == left_side ? left_spring : right_spring; }
+  cc_x_info& cc_x(blend_end end) { return end == at_start ? start_cc_x : end_cc_x; }
 
   void declare_impossible();
   // Whether the spine or either spring is marked so.

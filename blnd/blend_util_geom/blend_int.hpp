@@ -16,6 +16,7 @@
 #include "blnd/blend_util_geom/transition_options.hpp"
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/vector.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 
 namespace qel {
@@ -135,7 +136,7 @@ class blend_int {
   opt_ref<QELpar_pos const> blend_uv_guess(QELpar_pos& uv) const;
 
   // The end of a section here.
-  virtual void make_intercept(intercept& result, bool at_start, intercept_choice choice) = 0;
+  virtual void make_intercept(intercept& result, blend_end end, intercept_choice choice) = 0;
 
   // How the blend goes on past the contact, and on what.
   virtual blend_transition intercepted(double size, opt_ref<ENTITY*> entity, opt_ref<bl_par_info> where) = 0;

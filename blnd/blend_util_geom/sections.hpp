@@ -14,6 +14,7 @@
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/param.hpp"
 #include "kernel/base/vector.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -108,8 +109,10 @@ class segend {
   bool spine_set = false;  // The four spine and reference fields are valid.
   bool rem_cross_cur = false;
 
-  intercept& side_intercept(bool left) { return left ? left_intercept : right_intercept; }
-  intercept const& side_intercept(bool left) const { return left ? left_intercept : right_intercept; }
+  intercept& side_intercept(blend_side side) { return side == left_side ? left_intercept : right_intercept; }
+  intercept const& side_intercept(blend_side side) const {
+    return side == left_side ? left_intercept : right_intercept;
+  }
 
   bool is_external() const { return cross_sh_coed || cross_curve; }
   // Shrunk to one sheet vertex, at a vertex of the body.
@@ -122,9 +125,9 @@ class segend {
   QELunit_vector spine_direction() const { return spine_set ? spine_dir : QELunit_vector(0.0, 0.0, 1.0); }
 
   // From the sheet where it exists, else from the intercept.
-  QELposition side_pos(bool left, bool at_start) const;
-  QELposition left_pos(bool at_start) const { return side_pos(true, at_start); }
-  QELposition right_pos(bool at_start) const { return side_pos(false, at_start); }
+  QELposition side_pos(blend_side side, blend_end end) const;
+  QELposition left_pos(bool at_start) const { return side_pos(left_side, end_from_flag(at_start)); }
+  QELposition right_pos(bool at_start) const { return side_pos(right_side, end_from_flag(at_start)); }
 
   // Projects an intercept onto the surface; false when there is nothing to project.
   bool set_incpt(surface const& sf, intercept& icpt, QELposition const& target) const;
@@ -173,7 +176,7 @@ class ffsegment {
   std::unique_ptr<segside> right_segside;
   FACE* sheet_face = nullptr;
 
-  std::unique_ptr<segend>& section(bool at_start) { return at_start ? start : end; }
+  std::unique_ptr<segend>& section(blend_end which_end) { return which_end == at_start ? start : end; }
   FACE* face(bool left) const { return left ? left_face : right_face; }
   void debug(FILE* file) const;
 };

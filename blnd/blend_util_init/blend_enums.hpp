@@ -1,17 +1,13 @@
 // The enumerations that blend requests are made of. Their numbers, and the words of their tables, are in save files.
-//
-// An end of a blend is given as `bool at_start`, and a side mostly as `bool left`. The left side is that of the blended
-// edge's forward coedge.
 #pragma once
 
 #include "kernel/base/enum_table.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 
 namespace qel {
 
-// Numbered as a blend's supports are, left first. Scoped so that it cannot be mistaken for a `left` flag.
-enum class blend_side { left = 0, right = 1 };
-constexpr blend_side side_of(bool left) { return left ? blend_side::left : blend_side::right; }
+// A blend's supports are numbered as its sides are.
 inline constexpr int left_support_index = 0;
 inline constexpr int right_support_index = 1;
 

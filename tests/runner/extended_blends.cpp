@@ -53,10 +53,10 @@ class chain_walk {
   chain_walk(ENTITY_LIST const& edges, QELposition const& from) {
     check_outcome(api_smooth_edges_to_curve(edges, along, first, last));
     auto const* const picked = static_cast<EDGE const*>(edges.first());
-    auto const gap = [&](bool left) { return distance_to_face(side_coedge(picked, left)->face(), from); };
+    auto const gap = [&](blend_side side) { return distance_to_face(side_coedge(picked, side)->face(), from); };
     auto const [start, end] = ends_of(edges);
-    backwards =
-        start == end ? gap(false) < gap(true) : distance(end->position(), from) < distance(start->position(), from);
+    backwards = start == end ? gap(right_side) < gap(left_side)
+                             : distance(end->position(), from) < distance(start->position(), from);
   }
   chain_walk(chain_walk const&) = delete;
   chain_walk& operator=(chain_walk const&) = delete;

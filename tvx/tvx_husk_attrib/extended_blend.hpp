@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "blnd/blend_attrib/var_blend.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/blend_surfaces/var_cross_section.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"
 
@@ -106,7 +107,7 @@ class ATTRIB_VOR_VAR_BLEND : public ATTRIB_VAR_BLEND {
   void change_laws(Change const& change);
   void spread_laws_over_curve();
   void exchange_sides();
-  void extend_def_curve_over(EDGE const* going, bool at_start);
+  void extend_def_curve_over(EDGE const* going, blend_end end);
   void copy_own_request(ATTRIB_VOR_VAR_BLEND const& source);
   std::unique_ptr<curve> defining_path() const;
   std::unique_ptr<curve> loft_path(curve const& defining, double v) const;

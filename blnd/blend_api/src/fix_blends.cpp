@@ -112,8 +112,8 @@ class whole_edges {
 
  private:
   static bool is_stopped(ATTRIB_FFBLEND const& blend) {
-    return std::ranges::any_of(std::array{true, false}, [&](bool at_start) {
-      ffblend_end const& end = blend.end_data(at_start);
+    return std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end which_end) {
+      ffblend_end const& end = blend.end_data(which_end);
       return end.setback > QELresabs || end.stop_angle != 0.0;
     });
   }

@@ -109,9 +109,9 @@ QELmixed_convexity_anno const* corner_filled_by(FACE const* face, std::span<QELm
 
 neighbour_blend_kind find_neighbor_blend_type(EDGE const* edge, std::array<double, 2>& sizes) {
   neighbour_blend_kind kind = neighbour_round;
-  for (bool at_end : {false, true}) {
-    std::optional<neighbour_blend> const found = blend_at(at_end ? edge->end() : edge->start());
-    sizes[at_end] = found ? found->size : 0.0;
+  for (blend_end end : {at_start, at_end}) {
+    std::optional<neighbour_blend> const found = blend_at(end == at_end ? edge->end() : edge->start());
+    sizes[end == at_end] = found ? found->size : 0.0;
     if (found) kind = found->kind;
   }
   return kind;

@@ -34,9 +34,9 @@ bool between_coaxial_cones(ATTRIB_CONST_ROUND const* round) {
   return on_line(left) && on_line(right);
 }
 
-reorder_code side_reorder(ATTRIB_CONST_ROUND& round, bool left, opt_ref<bool const> convex_hint) {
+reorder_code side_reorder(ATTRIB_CONST_ROUND& round, blend_side side, opt_ref<bool const> convex_hint) {
   bool const convex = convex_hint ? *convex_hint : round.convex();
-  return face_reorder(round.side_face(left), round.radius(), convex, &round) ? reorder_needed : reorder_not_needed;
+  return face_reorder(round.side_face(side), round.radius(), convex, &round) ? reorder_needed : reorder_not_needed;
 }
 
 }  // namespace
@@ -68,11 +68,11 @@ bool ATTRIB_CONST_ROUND::same_request(ATTRIB_BLEND const& other) const {
 }
 
 reorder_code ATTRIB_CONST_ROUND::left_reorder(opt_ref<bool const> convex_hint) {
-  return side_reorder(*this, true, convex_hint);
+  return side_reorder(*this, left_side, convex_hint);
 }
 
 reorder_code ATTRIB_CONST_ROUND::right_reorder(opt_ref<bool const> convex_hint) {
-  return side_reorder(*this, false, convex_hint);
+  return side_reorder(*this, right_side, convex_hint);
 }
 
 void ATTRIB_CONST_ROUND::trans_data(QELtransf const& transform) { radius_ *= transform.scaling(); }

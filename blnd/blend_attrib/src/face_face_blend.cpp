@@ -16,8 +16,8 @@ QEL_ENTITY_DEFINE(ATTRIB_FFBLEND);
 
 namespace {
 
-FACE* face_beside(EDGE const* edge, bool left) {
-  COEDGE const* const coedge = side_coedge(edge, left);
+FACE* face_beside(EDGE const* edge, blend_side side) {
+  COEDGE const* const coedge = side_coedge(edge, side);
   return coedge ? coedge->face() : nullptr;
 }
 
@@ -37,10 +37,10 @@ void debug_setback_diff(char const* title, ffblend_end const& end, FILE* file) {
 
 }  // namespace
 
-COEDGE* side_coedge(EDGE const* edge, bool left) {
+COEDGE* side_coedge(EDGE const* edge, blend_side side) {
   COEDGE* const first = edge ? edge->coedge() : nullptr;
   if (!first) return nullptr;
-  return (first->sense() == FORWARD) == left ? first : first->partner();
+  return (first->sense() == FORWARD) == (side == left_side) ? first : first->partner();
 }
 
 ATTRIB_FFBLEND::ATTRIB_FFBLEND(ENTITY* owner, ffblend_end const& start, ffblend_end const& end, FACE* left, FACE* right,
@@ -84,8 +84,8 @@ bl_ed_convexity ATTRIB_FFBLEND::cvxty() {
   return cvxty_;
 }
 
-FACE* ATTRIB_FFBLEND::left_face() const { return left_face_ ? left_face_ : face_beside(blended_edge(), true); }
-FACE* ATTRIB_FFBLEND::right_face() const { return right_face_ ? right_face_ : face_beside(blended_edge(), false); }
+FACE* ATTRIB_FFBLEND::left_face() const { return left_face_ ? left_face_ : face_beside(blended_edge(), left_side); }
+FACE* ATTRIB_FFBLEND::right_face() const { return right_face_ ? right_face_ : face_beside(blended_edge(), right_side); }
 
 FACE* ATTRIB_FFBLEND::left_face() {
   set_field(left_face_, std::as_const(*this).left_face());
@@ -257,10 +257,10 @@ ffsegment::ffsegment(ffsegment* previous, ATTRIB_FFBLEND* att, FACE* left, FACE*
       start(std::move(start_section)),
       end(std::move(end_section)) {
   EDGE* edge = att ? entity_cast<EDGE>(att->owner()) : nullptr;
-  for (bool const at_start : {true, false}) {
-    if (!edge || !section(at_start)) continue;
-    section(at_start)->blend_edge = edge;
-    section(at_start)->blend_vertex = at_start ? edge->start() : edge->end();
+  for (blend_end const end : {at_start, at_end}) {
+    if (!edge || !section(end)) continue;
+    section(end)->blend_edge = edge;
+    section(end)->blend_vertex = end == at_start ? edge->start() : edge->end();
   }
 }
 

@@ -15,11 +15,11 @@ namespace qel {
 
 namespace {
 
-bool two_edges_meet(EDGE const* edge, bool at_start) {
-  VERTEX* const vertex = at_start ? edge->start() : edge->end();
+bool two_edges_meet(EDGE const* edge, blend_end end) {
+  VERTEX* const vertex = end == at_start ? edge->start() : edge->end();
   if (!vertex) return false;
   if (!edge->coedge()) return vertex->count_edges() == 2;
-  return at_start ? edges_around(vertex).size() == 2 : num_edges_at_vertex(vertex) == 2;
+  return end == at_start ? edges_around(vertex).size() == 2 : num_edges_at_vertex(vertex) == 2;
 }
 
 }  // namespace
@@ -70,8 +70,8 @@ void ATTRIB_FFBLEND::trans_owner(QELtransf const& transform) {
   for (ffblend_end* end : {&start_, &end_}) end->setback_diff = 0.0 - end->setback_diff;
 }
 
-void ATTRIB_FFBLEND::take_setback(bool at_start, ffblend_end const& from) {
-  ffblend_end& end = at_start ? start_ : end_;
+void ATTRIB_FFBLEND::take_setback(blend_end which_end, ffblend_end const& from) {
+  ffblend_end& end = which_end == at_start ? start_ : end_;
   set_field(end.setback, from.setback);
   set_field(end.setback_diff, from.setback_diff);
   set_field(end.setback_diff_set, from.setback_diff_set);
@@ -79,9 +79,9 @@ void ATTRIB_FFBLEND::take_setback(bool at_start, ffblend_end const& from) {
 
 void ATTRIB_FFBLEND::split_setbacks(ATTRIB_FFBLEND* other) {
   if (!other || !blended_edge() || !other->blended_edge()) return;
-  bool const at_start = piece_has_start(blended_edge(), other->blended_edge());
-  other->take_setback(at_start, end_data(at_start));
-  take_setback(at_start, {});
+  blend_end const end = piece_has_start(blended_edge(), other->blended_edge()) ? at_start : at_end;
+  other->take_setback(end, end_data(end));
+  take_setback(end, {});
 }
 
 void ATTRIB_FFBLEND::split_owner(ENTITY* piece) {
@@ -105,13 +105,13 @@ void ATTRIB_FFBLEND::take_far_setbacks(ATTRIB_FFBLEND const& going) {
   EDGE const* const kept_edge = blended_edge();
   EDGE const* const going_edge = going.blended_edge();
   if (!kept_edge || !going_edge) return;
-  for (bool const at_start : {false, true}) {
-    if (!two_edges_meet(kept_edge, at_start)) continue;
-    VERTEX const* const joint = at_start ? kept_edge->start() : kept_edge->end();
-    if (joint == (at_start ? going_edge->end() : going_edge->start())) {
-      take_setback(at_start, going.end_data(at_start));
-    } else if (joint == (at_start ? going_edge->start() : going_edge->end())) {
-      take_setback(at_start, going.end_data(!at_start));
+  for (blend_end const end : {at_end, at_start}) {
+    if (!two_edges_meet(kept_edge, end)) continue;
+    VERTEX const* const joint = end == at_start ? kept_edge->start() : kept_edge->end();
+    if (joint == (end == at_start ? going_edge->end() : going_edge->start())) {
+      take_setback(end, going.end_data(end));
+    } else if (joint == (end == at_start ? going_edge->start() : going_edge->end())) {
+      take_setback(end, going.end_data(opposite(end)));
     }
   }
 }

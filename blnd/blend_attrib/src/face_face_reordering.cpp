@@ -31,8 +31,8 @@ COEDGE const* coedge_between_opposed_faces(ATTRIB_FFBLEND& blend) {
 
 bool reorder_info::called_for() const { return asks_for_reorder(left) || asks_for_reorder(right); }
 
-reorder_code ATTRIB_FFBLEND::left_reorder(opt_ref<bool const>) { return code_for(continuity(blend_side::left)); }
-reorder_code ATTRIB_FFBLEND::right_reorder(opt_ref<bool const>) { return code_for(continuity(blend_side::right)); }
+reorder_code ATTRIB_FFBLEND::left_reorder(opt_ref<bool const>) { return code_for(continuity(left_side)); }
+reorder_code ATTRIB_FFBLEND::right_reorder(opt_ref<bool const>) { return code_for(continuity(right_side)); }
 
 reorder_info ATTRIB_FFBLEND::reorder() {
   COEDGE const* const coedge = coedge_between_opposed_faces(*this);

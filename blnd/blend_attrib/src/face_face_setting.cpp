@@ -33,7 +33,7 @@ class chain_marker {
     if (setback_too_large(edge, first->setback_at_start(), first->setback_at_end())) {
       bl_sys_error(BL_SETBACK_TOO_LARGE, edge);
     }
-    chain_ = {side_coedge(edge, true)};
+    chain_ = {side_coedge(edge, left_side)};
     for (std::size_t index = 0; index < chain_.size() && !unmarked_.empty(); ++index) {
       mark_fan(chain_[index], &COEDGE::previous);
       mark_fan(chain_[index], &COEDGE::next);

@@ -17,16 +17,16 @@ QEL_ENTITY_DEFINE(ATTRIB_TAN_XEDGE);
 namespace {
 
 // The support face, unless the spring runs along one and the same edge at both ends.
-ENTITY* lateral_entity(ffsegment const& segment, bool left) {
+ENTITY* lateral_entity(ffsegment const& segment, blend_side side) {
   if (segment.start && segment.end) {
-    intercept const& first = segment.start->side_intercept(left);
-    intercept const& last = segment.end->side_intercept(left);
+    intercept const& first = segment.start->side_intercept(side);
+    intercept const& last = segment.end->side_intercept(side);
     if (first.si_rel == si_along_edge && last.si_rel == si_along_edge && first.si_ent == last.si_ent &&
         first.coedge()) {
       return first.coedge()->edge();
     }
   }
-  return segment.face(left);
+  return segment.face(side == left_side);
 }
 
 // The faces of a propagated bi-blend name the coedges of the active blend, which share a loop with the edge's own.
@@ -53,11 +53,12 @@ ATTRIB_SPRING::ATTRIB_SPRING(bl_continuity continuity, EDGE* owner, ENTITY* late
 
 // What can fail is done among the arguments, before the marker is attached.
 ATTRIB_SPRING::ATTRIB_SPRING(EDGE* owner, bool left, ffsegment const* segment)
-    : ATTRIB_SPRING(slope_continuous, owner, lateral_entity(*segment, left),
-                    segment->ffbl_geom->spring(left).aux_surf(), segment->ffbl_geom->spring(left).other_pcur()) {
+    : ATTRIB_SPRING(slope_continuous, owner, lateral_entity(*segment, side_from_flag(left)),
+                    segment->ffbl_geom->spring(side_from_flag(left)).aux_surf(),
+                    segment->ffbl_geom->spring(side_from_flag(left)).other_pcur()) {
   if (ATTRIB_FFBLEND const* const blend = segment->ffbl_attrib) {
-    continuity_ = blend->continuity(side_of(left));
-    bl_coedge_ = side_coedge(blend->blended_edge(), left);
+    continuity_ = blend->continuity(side_from_flag(left));
+    bl_coedge_ = side_coedge(blend->blended_edge(), side_from_flag(left));
   }
 }
 

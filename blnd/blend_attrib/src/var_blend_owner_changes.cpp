@@ -25,14 +25,15 @@ bool joinable(CURVE const* first, QELinterval const& first_range, CURVE const* s
   return bs3_curve_connect(a, b) != nullptr;
 }
 
-std::unique_ptr<var_radius> extended_law(var_radius const& law, bool at_start, double radius, double share) {
-  if (std::fabs(law.end_radius(at_start) - radius) > QELresabs) return nullptr;
+std::unique_ptr<var_radius> extended_law(var_radius const& law, blend_end end, double radius, double share) {
+  if (std::fabs(law.end_radius(end == at_start) - radius) > QELresabs) return nullptr;
   QELinterval const range = law.param_range();
   double const length = share * range.length();
   var_rad_two_ends level(radius, radius);
-  level.set_param_range(at_start ? range.start_pt() - length : range.end_pt(),
-                        at_start ? range.start_pt() : range.end_pt() + length);
-  std::unique_ptr<var_radius> joined = at_start ? var_radius_connect(level, law) : var_radius_connect(law, level);
+  level.set_param_range(end == at_start ? range.start_pt() - length : range.end_pt(),
+                        end == at_start ? range.start_pt() : range.end_pt() + length);
+  std::unique_ptr<var_radius> joined =
+      end == at_start ? var_radius_connect(level, law) : var_radius_connect(law, level);
   auto const* const old = dynamic_cast<var_rad_functional const*>(&law);
   if (joined && old) {
     static_cast<var_rad_functional&>(*joined).set_const_extensions(old->constant_extension(true),
@@ -44,9 +45,10 @@ std::unique_ptr<var_radius> extended_law(var_radius const& law, bool at_start, d
 }  // namespace
 
 std::optional<ATTRIB_VAR_BLEND::edge_joint> ATTRIB_VAR_BLEND::joint_of(EDGE const* edge, EDGE const* other) {
-  for (edge_joint const joint : {edge_joint{false, true}, {false, false}, {true, false}, {true, true}}) {
-    VERTEX* const own_end = joint.at_start ? edge->start() : edge->end();
-    if (own_end == (joint.other_at_start ? other->start() : other->end())) return joint;
+  for (edge_joint const joint :
+       {edge_joint{at_end, at_start}, {at_end, at_end}, {at_start, at_end}, {at_start, at_start}}) {
+    VERTEX* const own_end = joint.end == at_start ? edge->start() : edge->end();
+    if (own_end == (joint.other_end == at_start ? other->start() : other->end())) return joint;
   }
   return std::nullopt;
 }
@@ -78,16 +80,17 @@ void ATTRIB_VAR_BLEND::merge_owner(ENTITY* other, bool delete_owner) {
   backup();
   auto* const any_blend = find<ATTRIB_BLEND>(going_edge);
   auto* const going = entity_cast<ATTRIB_VAR_BLEND>(any_blend);
-  bool const at_chain_start = joint->at_start != reversed_;
+  bool const at_chain_start = (joint->end == at_start) != reversed_;
   bool const ended_here = (at_chain_start ? edge_seq_start() : edge_seq_end()) == edge;
   EDGE* far_end = nullptr;
-  if (going) far_end = joint->other_at_start != going->reversed_ ? going->edge_seq_end() : going->edge_seq_start();
+  if (going)
+    far_end = (joint->other_end == at_start) != going->reversed_ ? going->edge_seq_end() : going->edge_seq_start();
   (at_chain_start ? seq_start_ : seq_end_) = far_end && far_end != going_edge ? far_end : edge;
 
   ATTRIB_CONST_ROUND const* const round = entity_cast<ATTRIB_CONST_ROUND>(any_blend);
-  if (ended_here && round) carry_radius_over(going_edge, round->radius(), joint->at_start);
+  if (ended_here && round) carry_radius_over(going_edge, round->radius(), joint->end);
   if (!ended_here) {
-    take_far_range(going, going_edge, joint->at_start, joint->other_at_start);
+    take_far_range(going, going_edge, joint->end, joint->other_end);
   } else if (any_blend && !continues_curve_of(going, going_edge)) {
     return;
   }
@@ -95,7 +98,7 @@ void ATTRIB_VAR_BLEND::merge_owner(ENTITY* other, bool delete_owner) {
   ATTRIB_FFBLEND::merge_owner(other, false);
 }
 
-void ATTRIB_VAR_BLEND::carry_radius_over(EDGE const* going, double radius, bool at_start) {
+void ATTRIB_VAR_BLEND::carry_radius_over(EDGE const* going, double radius, blend_end end) {
   std::vector<ATTRIB_VAR_BLEND*> chain{this};
   double length = blended_edge()->length();
   if (def_crv_ && edge_seq_start() != edge_seq_end()) {
@@ -111,21 +114,21 @@ void ATTRIB_VAR_BLEND::carry_radius_over(EDGE const* going, double radius, bool 
     for (blend_surface_side const side : both_blend_sides) {
       if (side == blend_right && !blend->two_radii()) continue;
       std::unique_ptr<var_radius> const law = blend->make_radius_object(side);
-      bool const extends_start = at_start == (blend->reversed_ == reversed_);
-      if (law) laws[side] = extended_law(*law, extends_start, radius, going->length() / length);
+      bool const extends_start = (end == at_start) == (blend->reversed_ == reversed_);
+      if (law) laws[side] = extended_law(*law, extends_start ? at_start : at_end, radius, going->length() / length);
       if (!laws[side]) bl_sys_error(BL_INCOMP_RADII_AT_MERGE_VERTEX, blended_edge(), going);
     }
     blend->set_radius(laws[blend_left].get(), laws[blend_right].get());
   }
 }
 
-void ATTRIB_VAR_BLEND::take_far_range(ATTRIB_VAR_BLEND const* going, EDGE const* going_edge, bool at_start,
-                                      bool going_at_start) {
+void ATTRIB_VAR_BLEND::take_far_range(ATTRIB_VAR_BLEND const* going, EDGE const* going_edge, blend_end end,
+                                      blend_end going_end) {
   QELinterval range = going ? going->base_v_range() : going_edge->param_range();
-  if (at_start == going_at_start) range.negate();
-  double const far = going_at_start ? range.end_pt() : range.start_pt();
+  if (end == going_end) range.negate();
+  double const far = going_end == at_start ? range.end_pt() : range.start_pt();
   QELinterval const own = base_v_range();
-  set_v_range(at_start ? QELinterval(far, own.end_pt()) : QELinterval(own.start_pt(), far));
+  set_v_range(end == at_start ? QELinterval(far, own.end_pt()) : QELinterval(own.start_pt(), far));
 }
 
 bool ATTRIB_VAR_BLEND::continues_curve_of(ATTRIB_VAR_BLEND* going, EDGE const* going_edge) {

@@ -101,11 +101,11 @@ void set_vblend_autoblend(VERTEX* vertex, double bulge, bl_continuity continuity
 double find_setback(COEDGE const* this_coed, COEDGE const* other_coed, bool ccw, ATTRIB_FFBLEND const* this_att,
                     double av_bl_size) {
   if (!this_att) return 0.0;
-  bool const at_start = this_coed->sense() == FORWARD;
-  double const this_size = this_att->blend_size(at_start);
+  blend_end const end = this_coed->sense() == FORWARD ? at_start : at_end;
+  double const this_size = this_att->blend_size(end == at_start);
   TRACE_STEP("\n\nfind_setback called for this_coed ", this_coed, " other_coed ", other_coed, "\n\tthis_att ", this_att,
              " this_size=", this_size);
-  if (this_size == 0.0) return this_att->setback_at(at_start);
+  if (this_size == 0.0) return this_att->setback_at(end);
 
   ATTRIB_FFBLEND const* const other_att = other_coed ? find_ffblend_attrib(other_coed->edge()) : nullptr;
   if (!other_att) return 0.0;

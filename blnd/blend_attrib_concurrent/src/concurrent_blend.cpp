@@ -100,9 +100,9 @@ bl_continuity ATTRIB_CONC_BLEND::continuity(blend_side) const {
   return is_chamfer() ? position_continuous : slope_continuous;
 }
 
-void ATTRIB_CONC_BLEND::set_end_data(bool at_start, ffblend_end const& data) {
+void ATTRIB_CONC_BLEND::set_end_data(blend_end end, ffblend_end const& data) {
   backup();
-  (at_start ? start_ : end_) = data;
+  (end == at_start ? start_ : end_) = data;
 }
 
 void ATTRIB_CONC_BLEND::set_cached_geom(ffblend_geom* geom) { set_field(cached_geom_, geom); }
@@ -111,12 +111,12 @@ ffblend_geom_ptr ATTRIB_CONC_BLEND::make_zero_radius_ffblend_geom() const {
   ffblend_geom_ptr geom = make_handle<ffblend_geom>();
   auto const* const edge = entity_cast<EDGE>(owner());
   std::unique_ptr<curve> const path = edge ? edge->oriented_curve() : nullptr;
-  for (bool const at_start : {true, false}) {
-    double const setback = end_data(at_start).setback;
+  for (blend_end const which_end : {at_start, at_end}) {
+    double const setback = end_data(which_end).setback;
     if (!path || setback < 0.0) continue;
-    double const end = at_start ? edge->start_param() : edge->end_param();
-    double const t = end + (at_start ? setback : -setback) / path->eval_deriv_len(end);
-    geom->spring(at_start) = point_cur(path->eval_position(t), t);
+    double const end = which_end == at_start ? edge->start_param() : edge->end_param();
+    double const t = end + (which_end == at_start ? setback : -setback) / path->eval_deriv_len(end);
+    geom->spring(which_end == at_start ? left_side : right_side) = point_cur(path->eval_position(t), t);
   }
   return geom;
 }

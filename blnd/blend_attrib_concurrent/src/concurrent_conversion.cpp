@@ -52,9 +52,9 @@ definition_ptr define_like(ATTRIB_BLEND const* blend) {
 
 void take_settings(ATTRIB_CONC_BLEND& concurrent, ATTRIB_FFBLEND const& blend) {
   concurrent.set_bl_how(blend.bl_how());
-  for (bool const at_start : {true, false}) {
-    ffblend_end const& end = blend.end_data(at_start);
-    concurrent.set_end_data(at_start, {end.setback, end.setback_diff, end.setback_diff_set});
+  for (blend_end const which_end : {at_start, at_end}) {
+    ffblend_end const& end = blend.end_data(which_end);
+    concurrent.set_end_data(which_end, {end.setback, end.setback_diff, end.setback_diff_set});
   }
 }
 

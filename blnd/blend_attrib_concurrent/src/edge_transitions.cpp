@@ -97,14 +97,14 @@ void march_record::follow_edge(int side, bool forwards) {
     halvings = 0;
     current = std::move(next);
   }
-  if (!edge->periodic()) add_end_of_edge(side, std::move(current), to_start);
+  if (!edge->periodic()) add_end_of_edge(side, std::move(current), to_start ? at_start : at_end);
 }
 
-void march_record::add_end_of_edge(int side, std::unique_ptr<blend_slice> near_end, bool at_start) {
+void march_record::add_end_of_edge(int side, std::unique_ptr<blend_slice> near_end, blend_end end) {
   EDGE const* const edge = static_cast<support_edge*>(support(side))->edge();
   QELinterval const range = edge->param_range();
-  QELposition const vertex = at_start ? edge->start_pos() : edge->end_pos();
-  near_end->cvec[side]->overwrite(at_start ? range.start_pt() : range.end_pt());
+  QELposition const vertex = end == at_start ? edge->start_pos() : edge->end_pos();
+  near_end->cvec[side]->overwrite(end == at_start ? range.start_pt() : range.end_pt());
   if (!near_end->iterate_slice() || !same_point(near_end->get_spring_pos(side), vertex)) return;
   spring_intercept& found = spring_ints[side].emplace_back();
   found.kind = spring_intercept::on_edge;

@@ -93,11 +93,11 @@ std::unique_ptr<curve> make_spine(concurrent_march const& march, bs3_curve_ptr f
                       guides[1].height, std::move(paths[0]), std::move(paths[1]))));
 }
 
-void give_spring(support_entity* support, std::unique_ptr<curve> spring, surface const& shape, bool left) {
+void give_spring(support_entity* support, std::unique_ptr<curve> spring, surface const& shape, blend_side side) {
   if (!spring) sys_error(BL_INTERNAL_ERR);
   std::unique_ptr<pcurve> on_blend = spring->pcur(1);
   support->point_curve = std::make_unique<bl_point_curve>(std::move(on_blend), std::move(spring), &shape, QELresabs);
-  support->reversed = left;
+  support->reversed = side == left_side;
 }
 
 }  // namespace
@@ -119,7 +119,8 @@ marched_surface make_marched_round(concurrent_march& march, marched_curves curve
   made.shape = std::make_unique<spline>(blend);
   if (convex) made.shape->negate();
   for (int const side : {0, 1}) {
-    give_spring(march.support(side), made.shape->v_param_line(side == first ? 0.0 : 1.0), *made.shape, side == 0);
+    give_spring(march.support(side), made.shape->v_param_line(side == first ? 0.0 : 1.0), *made.shape,
+                side == 0 ? left_side : right_side);
   }
   return made;
 }
@@ -132,7 +133,7 @@ marched_surface make_marched_chamfer(concurrent_march& march, marched_curves cur
   made.shape = std::make_unique<spline>(use_handle<spl_sur>(new ruled_spl_sur(left, right)));
   made.shape->negate();
   for (int const side : {0, 1}) {
-    give_spring(march.support(side), made.shape->u_param_line(side), *made.shape, side == 0);
+    give_spring(march.support(side), made.shape->u_param_line(side), *made.shape, side == 0 ? left_side : right_side);
   }
   return made;
 }

@@ -34,7 +34,7 @@ void ATT_BL_CR::cache_spine(curve const& spine) { spine_cache_ = spine.make_copy
 
 bl_continuity ATT_BL_CR::continuity(blend_side side) const {
   support_entity const* support = support_chain();
-  if (side == blend_side::right && support) support = support->next();
+  if (side == right_side && support) support = support->next();
   if (!version_at_least(14, 0, 0) || !support || is_FACE(support->entity)) return slope_continuous;
   EDGE* const edge = entity_cast<EDGE>(support->entity);
   bool const on_smooth_edge = !version_at_least(15, 0, 0) && edge && bl_edge_mid_smooth(edge);

@@ -56,7 +56,7 @@ bool ATT_BL_VR::remove_blend_surface() {
 bl_continuity ATT_BL_VR::continuity(blend_side side) const {
   auto const own = static_cast<bl_continuity>(section_.continuity());
   support_entity const* support = support_chain();
-  if (side == blend_side::right && support) support = support->next();
+  if (side == right_side && support) support = support->next();
   if (!version_at_least(14, 0, 0) || !support || is_FACE(support->entity)) return own;
   EDGE* const edge = entity_cast<EDGE>(support->entity);
   return !version_at_least(15, 0, 0) && edge && bl_edge_mid_smooth(edge) ? own : position_continuous;

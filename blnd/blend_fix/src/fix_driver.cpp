@@ -204,8 +204,8 @@ void reject_non_finite_ends(ENTITY_LIST const& ents) {
   for (ENTITY const* entity : ents) {
     ATTRIB_FFBLEND const* const blend = find<ATTRIB_FFBLEND>(entity);
     if (!blend) continue;
-    for (bool const at_start : {true, false}) {
-      ffblend_end const& end = blend->end_data(at_start);
+    for (blend_end const which_end : {at_start, at_end}) {
+      ffblend_end const& end = blend->end_data(which_end);
       if (!std::isfinite(end.setback + end.stop_angle + (end.setback_diff_set ? end.setback_diff : 0.0)))
         bl_sys_error(API_OUT_OF_RANGE, entity);
     }

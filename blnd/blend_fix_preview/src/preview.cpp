@@ -88,10 +88,10 @@ blend_sampler::blend_sampler(ATTRIB_FFBLEND* blend)
       edge_(blend->blended_edge()),
       path_(edge_->oriented_curve()),
       closed_(edge_->start() == edge_->end() && path_->periodic()),
-      start_(setback_param(true)),
-      end_(setback_param(false)) {
+      start_(setback_param(/*at_start=*/true)),
+      end_(setback_param(/*at_start=*/false)) {
   for (int const side : {0, 1}) {
-    supports_[side] = outward_surface(side_coedge(edge_, side == 0)->face());
+    supports_[side] = outward_surface(side_coedge(edge_, side == 0 ? left_side : right_side)->face());
     if (bl_preview_approx_sf.on()) supports_[side] = make_bs3_spl_sur(std::move(supports_[side]));
   }
   if (auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(blend)) law_ = law_of(variable);
@@ -103,7 +103,7 @@ blend_sampler::blend_sampler(ATTRIB_FFBLEND* blend)
 double blend_sampler::setback_param(bool at_start) const {
   double const t = at_start ? edge_->start_param() : edge_->end_param();
   ATTRIB_VBLEND const* const corner = find_vblend_attrib(at_start ? edge_->start() : edge_->end());
-  ffblend_end const& end = blend_->end_data(at_start);
+  ffblend_end const& end = blend_->end_data(end_from_flag(at_start));
   if ((!corner || corner->bi_blend()) && end.stop_angle == 0.0) return t;
   return t + (at_start ? end.setback : -end.setback) / path_->eval_deriv_len(t);
 }
@@ -113,7 +113,7 @@ std::optional<preview_site> blend_sampler::site_at(double t, QELposition const& 
   constexpr double least_reliable_sine = 0.01;
   std::array<surface_foot, 2> feet;
   for (int const side : {0, 1}) {
-    COEDGE const* const coedge = side_coedge(edge_, side == 0);
+    COEDGE const* const coedge = side_coedge(edge_, side == 0 ? left_side : right_side);
     QELpar_pos uv;
     if (coedge->geometry()) uv = coedge->geometry()->equation().eval_position(side == 0 ? t : -t);
     opt_ref<QELpar_pos const> const guess = coedge->geometry() ? opt_ref<QELpar_pos const>(uv) : NULL_REF;

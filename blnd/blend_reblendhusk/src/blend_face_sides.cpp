@@ -22,8 +22,8 @@ class side_search {
     int const springs = to_.springs.count(), crosses = to_.crosses.count();
     REBLEND_TRACE(40, "\nseek_blend_face: ", springs, " spr ", crosses, " cro coeds");
     if (springs == 0 && crosses <= 1) return fail("\n\tmust have >= 2 cross edges or >= 1 spring edge");
-    to_.sides.assign(springs, unknown_side);
-    to_.extrems.assign(crosses, unknown_extrem);
+    to_.sides.assign(springs, std::nullopt);
+    to_.extrems.assign(crosses, std::nullopt);
     if (springs >= 2 && label_by_supports()) return ends();
     return label_by_walk();
   }
@@ -35,7 +35,7 @@ class side_search {
   }
 
   open_ends ends() const {
-    return {std::ranges::count(to_.extrems, start_extrem) == 0, std::ranges::count(to_.extrems, end_extrem) == 0};
+    return {std::ranges::count(to_.extrems, at_start) == 0, std::ranges::count(to_.extrems, at_end) == 0};
   }
 
   // ---- By two supports
@@ -64,8 +64,8 @@ class side_search {
       auto const* const cross = static_cast<COEDGE const*>(to_.crosses[i]);
       if (beside_smooth(cross)) continue;
       side const after = next_side(cross, &COEDGE::next), before = next_side(cross, &COEDGE::previous);
-      if (after == unknown_side || before == unknown_side || after == before) return false;
-      to_.extrems[i] = after == left_side ? end_extrem : start_extrem;
+      if (after == std::nullopt || before == std::nullopt || after == before) return false;
+      to_.extrems[i] = after == left_side ? at_end : at_start;
     }
     drop_crosses_beside_smooth();
     return true;
@@ -89,7 +89,7 @@ class side_search {
     for (COEDGE const* at = (from->*step)(); at && at != from; at = (at->*step)()) {
       if (int const i = to_.springs.lookup(at); i >= 0) return to_.sides[i];
     }
-    return unknown_side;
+    return std::nullopt;
   }
 
   // ---- By the order round the loop
@@ -141,13 +141,13 @@ class side_search {
   std::optional<open_ends> apply(std::vector<COEDGE const*> const& longs, arrangement const& known) {
     std::string_view const labels = known.labels;
     if (labels.empty()) return std::nullopt;
-    if (labels == "--") to_.extrems[0] = start_extrem, to_.extrems[1] = end_extrem;
+    if (labels == "--") to_.extrems[0] = at_start, to_.extrems[1] = at_end;
     for (std::size_t i = 0; i < labels.size(); ++i) {
       int const spring = to_.springs.lookup(longs[i]), cross = to_.crosses.lookup(longs[i]);
       if (labels[i] == 'L') to_.sides[spring] = left_side;
       if (labels[i] == 'R') to_.sides[spring] = right_side;
-      if (labels[i] == 'S') to_.extrems[cross] = start_extrem;
-      if (labels[i] == 'E') to_.extrems[cross] = end_extrem;
+      if (labels[i] == 'S') to_.extrems[cross] = at_start;
+      if (labels[i] == 'E') to_.extrems[cross] = at_end;
     }
     return ends();
   }
@@ -156,8 +156,8 @@ class side_search {
 
   std::optional<open_ends> label_many() {
     drop_crosses_beside_smooth();
-    std::ranges::fill(to_.sides, unknown_side);
-    std::ranges::fill(to_.extrems, unknown_extrem);
+    std::ranges::fill(to_.sides, std::nullopt);
+    std::ranges::fill(to_.extrems, std::nullopt);
     int const springs = to_.springs.count(), crosses = to_.crosses.iteration_count();
     if (springs == 0 || crosses > 2 || (springs == 1 && crosses > 0)) {
       return fail("\n\tError: spring/cross config. too complex");
@@ -215,7 +215,7 @@ class side_search {
     }
     for (std::size_t i = 0; i < crosses.size(); ++i) {
       // Left springs run against the blend, so what lies ahead of them is the start.
-      to_.extrems[to_.crosses.lookup(crosses[i])] = ahead[i] >= 0.0 ? start_extrem : end_extrem;
+      to_.extrems[to_.crosses.lookup(crosses[i])] = ahead[i] >= 0.0 ? at_start : at_end;
     }
     return ends();
   }

@@ -9,11 +9,13 @@
 #include <vector>
 
 #include "blnd/blend_reblendhusk/src/blend_face_queries.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
-enum side { unknown_side = 0, left_side = 1, right_side = 2 };
-enum extrem { unknown_extrem = 0, start_extrem = 1, end_extrem = 2 };
+// Neither, as long as it is unknown.
+using side = std::optional<blend_side>;
+using extrem = std::optional<blend_end>;
 
 // The labels are parallel to the lists, which hold coedges of one face.
 struct blend_face_boundary {

@@ -46,7 +46,7 @@ class joint {
       return nullptr;
     }
     QELposition left = found->face_pos, right = found->edge_pos;
-    if (run_.at_start != found->face_at_run_start) std::swap(left, right);
+    if ((run_.end == at_start) != found->face_at_run_start) std::swap(left, right);
 
     ellipse& circle = found->circle;
     QELposition const middle = coedge_mid_pos(run_.first);
@@ -91,7 +91,7 @@ class joint {
         REBLEND_TRACE(30, "\n\tfind_cross_coedge_geom failed to calc. geom");
         return nullptr;
       }
-      if ((into_face > 0.0) != run_.at_start) along = -normal;
+      if ((into_face > 0.0) != (run_.end == at_start)) along = -normal;
     }
 
     bool const right_way = (triple_product(left - centre, right - centre, along) > 0.0) == is_convex_blend(att_) ||
@@ -121,7 +121,7 @@ class joint {
 
 std::unique_ptr<segend> find_cross_coedge_geom(cross_coedge_run const& run, double radius, double tol,
                                                blend_group const& group) {
-  REBLEND_TRACE(30, "\n\tfind_cross_coedge_geom called at ", run.at_start ? "start" : "end", " tol=", tol);
+  REBLEND_TRACE(30, "\n\tfind_cross_coedge_geom called at ", run.end == at_start ? "start" : "end", " tol=", tol);
   return joint(run, radius, tol, group).section();
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "blnd/blend_util_geom/sections.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
@@ -31,7 +32,7 @@ struct blend_group {
 struct cross_coedge_run {
   COEDGE* first;
   COEDGE* last;
-  bool at_start;  // of the blend
+  blend_end end;  // of the blend
 };
 
 struct cross_section {

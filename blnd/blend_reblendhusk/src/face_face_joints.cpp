@@ -35,15 +35,15 @@ class face_face_joint {
                           (!at_start_.support != !at_start_.fourth && !at_end_.support != !at_end_.fourth));
     if (!allowed) return refuse("This config disallowed");
 
-    bool const from_start = works_from_start();
+    blend_end const from = works_from_start() ? at_start : at_end;
     if (both_fourths_) return agreeing_sections();
-    COEDGE const* const support = from_start ? at_start_.support : at_end_.support;
+    COEDGE const* const support = from == at_start ? at_start_.support : at_end_.support;
     COEDGE const* const fourth = at_start_.fourth ? at_start_.fourth : at_end_.fourth;
     if (unready(support->face()) || (fourth && (unready(fourth->face()) || unready(face_across(fourth))))) {
       return refuse("Opt out (support geom not exact)");
     }
-    if (fourth) return section_at_smooth_edge(support, fourth, from_start);
-    return section_between_supports(from_start);
+    if (fourth) return section_at_smooth_edge(support, fourth, from);
+    return section_between_supports(from);
   }
 
  private:
@@ -65,10 +65,10 @@ class face_face_joint {
     other_[false] = get_nearest_spring(last_across, false, sides[3]);
     if (!own_[0] || !own_[1] || !other_[0] || !other_[1]) return false;
     bool const together = runs_on_the_same_way();
-    own_found_[true] = sides[0] == run_.at_start;
-    own_found_[false] = sides[1] != run_.at_start;
-    other_found_[true] = (sides[2] == run_.at_start) == together;
-    other_found_[false] = (sides[3] != run_.at_start) == together;
+    own_found_[true] = sides[0] == (run_.end == at_start);
+    own_found_[false] = sides[1] != (run_.end == at_start);
+    other_found_[true] = (sides[2] == (run_.end == at_start)) == together;
+    other_found_[false] = (sides[3] != (run_.end == at_start)) == together;
     return true;
   }
 
@@ -141,17 +141,17 @@ class face_face_joint {
   // ---- The circle
 
   std::optional<cross_section> section_at_smooth_edge(COEDGE const* support, COEDGE const* fourth,
-                                                      bool from_start) const {
+                                                      blend_end from) const {
     if (!is_edge_tangential(fourth, tol_)) return refuse("4th edge not smooth - no cross geom made");
     std::optional<circle_at_smooth_edge> const found = cir_from_offset_face_and_sm_edge(support, fourth, radius_, tol_);
     if (!found) return std::nullopt;
-    return cross_section{found->circle, found->face_pos, found->edge_pos, from_start};
+    return cross_section{found->circle, found->face_pos, found->edge_pos, from == at_start};
   }
 
   // Each corner's support goes with the other's edge. The two must give one section.
   std::optional<cross_section> agreeing_sections() const {
-    std::optional<cross_section> found = section_at_smooth_edge(at_start_.support, at_end_.fourth, true);
-    std::optional<cross_section> const check = section_at_smooth_edge(at_end_.support, at_start_.fourth, false);
+    std::optional<cross_section> found = section_at_smooth_edge(at_start_.support, at_end_.fourth, at_start);
+    std::optional<cross_section> const check = section_at_smooth_edge(at_end_.support, at_start_.fourth, at_end);
     if (!found || !check) return found;
     if (distance(found->circle.centre, check->circle.centre) >= QELresabs) return refuse("the two sections differ");
     found->circle.centre = interpolate(0.5, found->circle.centre, check->circle.centre);
@@ -175,20 +175,20 @@ class face_face_joint {
     return nullptr;
   }
 
-  std::optional<cross_section> section_between_supports(bool from_start) const {
+  std::optional<cross_section> section_between_supports(blend_end from) const {
     if (!at_start_.support || !at_end_.support) return refuse("a corner has no support");
-    COEDGE const* const face_coedge = from_start ? at_start_.support : at_end_.support;
-    bool const face_on_left = run_.at_start == from_start;
+    COEDGE const* const face_coedge = from == at_start ? at_start_.support : at_end_.support;
+    bool const face_on_left = run_.end == from;
     FACE const *left = at_start_.support->face(), *right = at_end_.support->face();
-    if (!run_.at_start) std::swap(left, right);
+    if (run_.end == at_end) std::swap(left, right);
     COEDGE const* const edge = edge_beyond_vanished_spring();
     bool const starts_at_joint = edge && (edge->start() == run_.first->start() || edge->start() == run_.last->end());
     std::optional<circle_through_edge> const found =
         cir_from_offset_faces_thru_edge(edge, starts_at_joint, face_coedge, left, right, radius_);
     if (!found) return std::nullopt;
-    ellipse const circle = run_.at_start ? found->circle : -found->circle;
-    return face_on_left ? cross_section{circle, found->left_pos, found->right_pos, from_start}
-                        : cross_section{circle, found->right_pos, found->left_pos, from_start};
+    ellipse const circle = run_.end == at_start ? found->circle : -found->circle;
+    return face_on_left ? cross_section{circle, found->left_pos, found->right_pos, from == at_start}
+                        : cross_section{circle, found->right_pos, found->left_pos, from == at_start};
   }
 
   cross_coedge_run run_;
@@ -209,8 +209,8 @@ class face_face_joint {
 
 std::optional<cross_section> find_ffbl_cross_coedge_geom(cross_coedge_run const& run, double radius, double tol,
                                                          blend_group const& group) {
-  REBLEND_TRACE(30, "\n\tfind_ffbl_cross_coedge_geom called at ", run.at_start ? "start" : "end", " offset=", radius,
-                " tol=", tol);
+  REBLEND_TRACE(30, "\n\tfind_ffbl_cross_coedge_geom called at ", run.end == at_start ? "start" : "end",
+                " offset=", radius, " tol=", tol);
   std::optional<cross_section> const found = face_face_joint(run, radius, tol, group).section();
   REBLEND_TRACE(40, "\n\tfind_ffbl_cross_coedge_geom gets ", found ? "" : "no ", "result");
   return found;

@@ -74,13 +74,13 @@ class single_support_rebuild {
         chain_(support),
         round_(*static_cast<ATTRIB_FBLEND*>(request.att)),
         face_(static_cast<FACE*>(round_.owner())),
-        on_left_(round_.support_on_left()) {}
+        side_(round_.support_on_left() ? left_side : right_side) {}
 
   bool run() {
     if (!find_old_curve()) return false;
     std::unique_ptr<surface> const support = outward_surface(round_.support_face());
     std::unique_ptr<curve> fitting;
-    if (!fits(*support)) fitting = recalculate_fblend_support_curve(*old_, *support, on_left_, request_);
+    if (!fits(*support)) fitting = recalculate_fblend_support_curve(*old_, *support, side_ == left_side, request_);
     // The tube about a line or a circle is exact only if the curve says that it is one.
     if (std::unique_ptr<curve> simple = line_or_circle(fitting ? *fitting : *old_, old_->param_range()))
       fitting = std::move(simple);
@@ -108,8 +108,8 @@ class single_support_rebuild {
     }
     // Left springs run against the blend.
     old_ = coedges[0]->oriented_curve();
-    if (on_left_) old_->negate();
-    old_->limit(on_left_ ? -range : range);
+    if (side_ == left_side) old_->negate();
+    old_->limit(side_ == left_side ? -range : range);
     return true;
   }
 
@@ -123,13 +123,13 @@ class single_support_rebuild {
 
   // Whether the curve meets a section, in place and in direction.
   bool extrem_ok(double t, segend const& section) const {
-    intercept const& contact = section.side_intercept(on_left_);
+    intercept const& contact = section.side_intercept(side_);
     return distance(old_->eval_position(t), contact.pos) <= QELresabs &&
            cross(old_->eval_direction(t), contact.dir).len() * bl_att_radius(&round_) <= QELresabs;
   }
 
   void hand_over_support_curve(curve& along_blend) const {
-    if (on_left_) along_blend.negate();
+    if (side_ == left_side) along_blend.negate();
     geometry_use<CURVE> const path(make_curve(along_blend));
     for (COEDGE* coedge : chain_.coedges()) {
       rq_set_geometry(coedge->edge(), path.get());
@@ -186,7 +186,7 @@ class single_support_rebuild {
   coedge_chain chain_;
   ATTRIB_FBLEND& round_;
   FACE* face_;
-  bool on_left_;
+  blend_side side_;
   std::unique_ptr<curve> old_;
 };
 

@@ -85,8 +85,8 @@ class face_turn {
       support_ = find_chain(face_, single_->support_face(), nullptr);
       return support_.first != nullptr;
     }
-    for (bool const left : {true, false}) {
-      springs_[left] = find_chain(face_, both_->side_face(left), both_->side_face(!left));
+    for (blend_side const side : {left_side, right_side}) {
+      springs_[side == left_side] = find_chain(face_, both_->side_face(side), both_->side_face(opposite(side)));
     }
     return springs_[0].first && springs_[1].first;
   }
@@ -108,12 +108,12 @@ class face_turn {
       coedge_chain const &before = springs_[start], &after = springs_[!start];
       if (before.last->next() == after.first) return std::nullopt;
       return cross_coedge_run{nearest_cross(before.last->next(), true), nearest_cross(after.first->previous(), false),
-                              start};
+                              start ? at_start : at_end};
     }
     bool const forward = start == single_->support_on_left();
     COEDGE* const cross =
         forward ? nearest_cross(support_.last->next(), true) : nearest_cross(support_.first->previous(), false);
-    return cross_coedge_run{cross, cross, start};
+    return cross_coedge_run{cross, cross, start ? at_start : at_end};
   }
 
   // A face on one support is rebuilt after a neighbour on two.
@@ -157,9 +157,9 @@ class face_turn {
   static std::unique_ptr<segend> turned_back(segend const& start) {
     std::unique_ptr<segend> end = start.copy();
     end->spine_dir = -start.spine_dir;
-    for (bool const left : {true, false}) {
-      intercept const& contact = start.side_intercept(left);
-      end->side_intercept(left) = intercept(contact.pos, nullptr, -contact.dir, NULL_REF, true);
+    for (blend_side const side : {left_side, right_side}) {
+      intercept const& contact = start.side_intercept(side);
+      end->side_intercept(side) = intercept(contact.pos, nullptr, -contact.dir, NULL_REF, true);
     }
     return end;
   }

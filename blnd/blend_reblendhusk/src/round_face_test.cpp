@@ -182,9 +182,9 @@ class round_face_test {
   void place_coedges() {
     for (COEDGE* coedge : coedges_of(face_)) {
       if (int const cross = boundary_.crosses.lookup(coedge); cross >= 0) {
-        if (boundary_.extrems[cross] != unknown_extrem) ends_[boundary_.extrems[cross] == start_extrem].add(coedge);
+        if (boundary_.extrems[cross] != std::nullopt) ends_[boundary_.extrems[cross] == at_start].add(coedge);
       } else if (int const spring = boundary_.springs.lookup(coedge); spring >= 0) {
-        if (boundary_.sides[spring] != unknown_side) springs_[boundary_.sides[spring] == left_side].add(coedge);
+        if (boundary_.sides[spring] != std::nullopt) springs_[boundary_.sides[spring] == left_side].add(coedge);
       }
     }
   }
@@ -199,7 +199,7 @@ class round_face_test {
       sum += found.value_or(0.0);
       count += found.has_value();
     };
-    for (bool const left : {false, true}) add(springs_[left], qel::across);
+    for (blend_side const side : {right_side, left_side}) add(springs_[side == left_side], qel::across);
     for (bool const start : {true, false}) add(ends_[start], qel::along);
     if (count == 0) return false;
     double const mean = sum / count;
@@ -215,8 +215,8 @@ class round_face_test {
     QELunit_vector normal;
   };
 
-  side_middle middle_of(bool left) const {
-    ENTITY_LIST const& side = springs_[left];
+  side_middle middle_of(blend_side which_side) const {
+    ENTITY_LIST const& side = springs_[which_side == left_side];
     return {get_av_off_mid_point(side), get_av_mid_normal(side), get_av_bl_normal(side)};
   }
 
@@ -245,11 +245,11 @@ class round_face_test {
       return false;
     }
     if (left.empty() || right.empty()) {
-      side_middle const only = middle_of(right.empty());
+      side_middle const only = middle_of(right.empty() ? left_side : right_side);
       section_ = plane(only.point, right.empty() ? -only.along : only.along);
       return !section_.undefined();
     }
-    side_middle on_right = middle_of(false), on_left = middle_of(true);
+    side_middle on_right = middle_of(right_side), on_left = middle_of(left_side);
     if (goes_right_round(right) && goes_right_round(left)) {
       on_right = passing(right, coedge_mid_pos(static_cast<COEDGE const*>(right.first())));
       on_left = passing(left, on_right.point);
@@ -271,7 +271,8 @@ class round_face_test {
 
   void declare(open_ends ends, bool ordered) {
     FACE* supports[2];
-    for (bool const left : {false, true}) supports[left] = choose_support_face(springs_[left], smooth_, true);
+    for (blend_side const side : {right_side, left_side})
+      supports[side == left_side] = choose_support_face(springs_[side == left_side], smooth_, true);
     bool const reversed = runs_against_surface();
     if (reversed) {
       section_ = plane(section_.root_point, -section_.normal);
@@ -297,8 +298,8 @@ class round_face_test {
   char_cvtr_list curvatures_;
   double curvature_ = 0.0;
   blend_face_boundary boundary_;
-  ENTITY_LIST springs_[2];  // indexed by `left`
-  ENTITY_LIST ends_[2];     // indexed by `at_start`
+  ENTITY_LIST springs_[2];  // right, then left
+  ENTITY_LIST ends_[2];     // the end, then the start
   double radius_ = 0.0;     // positive for a convex round
   plane section_;
 };

@@ -105,7 +105,7 @@ ffblend_geom_ptr ATTRIB_CO_RO_FBLEND::find_ffblend_spine(bool open_at_start, boo
   auto geom = make_handle<ffblend_geom>();
   geom->spine = point_cur(*spine);
   if (!support_on_left()) base->negate();
-  geom->spring(!support_on_left()) = point_cur(*base);
+  geom->spring(support_on_left() ? right_side : left_side) = point_cur(*base);
   return geom;
 }
 

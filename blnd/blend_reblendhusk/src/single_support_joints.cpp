@@ -18,7 +18,11 @@ class single_support_joint {
  public:
   single_support_joint(cross_coedge_run const& run, bool support_on_left, double radius, double tol,
                        blend_group const& group)
-      : run_(run), from_start_(run.at_start == support_on_left), radius_(radius), tol_(tol), group_(group) {}
+      : run_(run),
+        from_((run.end == at_start) == support_on_left ? at_start : at_end),
+        radius_(radius),
+        tol_(tol),
+        group_(group) {}
 
   std::optional<cross_section> section() {
     if (!find_spring()) return refuse("no neighbour coedge found");
@@ -49,14 +53,18 @@ class single_support_joint {
 
   // ---- Walking, mirrored where the corner ends the run
 
-  COEDGE* ahead(COEDGE const* coedge) const { return from_start_ ? coedge->previous() : coedge->next(); }
-  COEDGE* away(COEDGE const* coedge) const { return from_start_ ? coedge->next() : coedge->previous(); }
-  COEDGE* near_cross() const { return from_start_ ? run_.first : run_.last; }
-  COEDGE* far_cross() const { return from_start_ ? run_.last : run_.first; }
+  COEDGE* ahead(COEDGE const* coedge) const { return from_ == at_start ? coedge->previous() : coedge->next(); }
+  COEDGE* away(COEDGE const* coedge) const { return from_ == at_start ? coedge->next() : coedge->previous(); }
+  COEDGE* near_cross() const { return from_ == at_start ? run_.first : run_.last; }
+  COEDGE* far_cross() const { return from_ == at_start ? run_.last : run_.first; }
   // The coedge of the blend face beyond the far corner.
   COEDGE* far_neighbour() const { return away(far_cross()); }
-  QELposition near_pos() const { return from_start_ ? coedge_start_pos(near_cross()) : coedge_end_pos(near_cross()); }
-  QELposition far_pos() const { return from_start_ ? coedge_end_pos(far_cross()) : coedge_start_pos(far_cross()); }
+  QELposition near_pos() const {
+    return from_ == at_start ? coedge_start_pos(near_cross()) : coedge_end_pos(near_cross());
+  }
+  QELposition far_pos() const {
+    return from_ == at_start ? coedge_end_pos(far_cross()) : coedge_start_pos(far_cross());
+  }
 
   bool find_spring() {
     for (COEDGE* at = ahead(near_cross()); at != near_cross(); at = ahead(at)) {
@@ -82,17 +90,17 @@ class single_support_joint {
   COEDGE* edge_beyond() const {
     COEDGE const* const partner = far_neighbour()->partner();
     if (!partner) return nullptr;
-    return from_start_ ? partner->next() : partner->previous()->partner();
+    return from_ == at_start ? partner->next() : partner->previous()->partner();
   }
 
   std::optional<cross_section> section_at_smooth_edge() const {
-    COEDGE const* const support = from_start_ ? spring_->partner() : spring_->partner()->next();
+    COEDGE const* const support = from_ == at_start ? spring_->partner() : spring_->partner()->next();
     COEDGE const* const edge = edge_beyond();
     if (!edge || !edge->partner()) return refuse("nothing beyond the far side");
     std::optional<circle_at_smooth_edge> const found = cir_from_offset_face_and_sm_edge(
-        support, edge, radius_, tol_, from_start_ ? edge_side::partner_face : edge_side::own_face);
+        support, edge, radius_, tol_, from_ == at_start ? edge_side::partner_face : edge_side::own_face);
     if (!found) return std::nullopt;
-    return cross_section{found->circle, found->face_pos, found->edge_pos, from_start_};
+    return cross_section{found->circle, found->face_pos, found->edge_pos, from_ == at_start};
   }
 
   std::optional<cross_section> section_through_edge(ATTRIB_FFBLEND& neighbour) const {
@@ -102,11 +110,11 @@ class single_support_joint {
     }
     bool const support_on_left = face_across(spring_) == neighbour.left_face();
     std::optional<circle_through_edge> const found =
-        cir_from_offset_faces_thru_edge(edge, run_.at_start == support_on_left, near_cross()->partner(),
+        cir_from_offset_faces_thru_edge(edge, (run_.end == at_start) == support_on_left, near_cross()->partner(),
                                         neighbour.left_face(), neighbour.right_face(), radius_);
     if (!found) return std::nullopt;
     return cross_section{found->circle, support_on_left ? found->left_pos : found->right_pos, found->edge_pos,
-                         from_start_};
+                         from_ == at_start};
   }
 
   // ---- From the corner, the way that the blend runs there, and the radius
@@ -136,7 +144,8 @@ class single_support_joint {
     QELvector const out = perpendicular_part(far_pos() - centre, *along);
     QELposition const other = centre + std::abs(radius_) * normalise(out);
     QELvector const middle = perpendicular_part(interpolate(0.5, *contact, other) - centre, *along);
-    return cross_section{ellipse(centre, *along, std::abs(radius_) * normalise(middle)), *contact, other, from_start_};
+    return cross_section{ellipse(centre, *along, std::abs(radius_) * normalise(middle)), *contact, other,
+                         from_ == at_start};
   }
 
   // The coedge of the support that comes next to the spring at the corner.
@@ -148,9 +157,9 @@ class single_support_joint {
   }
 
   QELunit_vector direction_along(COEDGE const* neighbours, bool neighbour_done) const {
-    QELunit_vector const own = from_start_ ? coedge_end_dir(spring_) : coedge_start_dir(spring_);
-    if (neighbour_done) return from_start_ ? -own : own;
-    return normalise(own + (from_start_ ? coedge_start_dir(neighbours) : coedge_end_dir(neighbours)));
+    QELunit_vector const own = from_ == at_start ? coedge_end_dir(spring_) : coedge_start_dir(spring_);
+    if (neighbour_done) return from_ == at_start ? -own : own;
+    return normalise(own + (from_ == at_start ? coedge_start_dir(neighbours) : coedge_end_dir(neighbours)));
   }
 
   // Where the neighbour's spring meets the edge between the two supports.
@@ -169,7 +178,7 @@ class single_support_joint {
   }
 
   cross_coedge_run run_;
-  bool from_start_;
+  blend_end from_;
   double radius_;
   double tol_;
   blend_group const& group_;
@@ -180,7 +189,7 @@ class single_support_joint {
 
 std::optional<cross_section> find_fbl_cross_coedge_geom(cross_coedge_run const& run, bool support_on_left,
                                                         double radius, double tol, blend_group const& group) {
-  REBLEND_TRACE(30, "\n\tfind_fbl_cross_coedge_geom called at ", run.at_start ? "start" : "end", " support on ",
+  REBLEND_TRACE(30, "\n\tfind_fbl_cross_coedge_geom called at ", run.end == at_start ? "start" : "end", " support on ",
                 support_on_left ? "left" : "right", " tol=", tol);
   std::optional<cross_section> const found = single_support_joint(run, support_on_left, radius, tol, group).section();
   if (found) REBLEND_TRACE(30, "\n\tx circle found for fbl:", found->circle);

@@ -40,8 +40,8 @@ class support_image {
   void correct() {
     bool const fix_start = !request_.open_at_start, fix_end = !request_.open_at_end;
     if (!fix_start && !fix_end) return;
-    if (fix_start != fix_end && nearly_straight(fix_start)) {
-      make_straight(fix_start);
+    if (fix_start != fix_end && nearly_straight(fix_start ? at_start : at_end)) {
+      make_straight(fix_start ? at_start : at_end);
     } else {
       add_difference();
     }
@@ -72,7 +72,7 @@ class support_image {
     wanted_end const present{bs2_curve_position(t, image_.get()), bs2_curve_deriv(t, image_.get())};
     segend const* const section = start ? request_.start : request_.end;
     if (!section) return present;
-    intercept const& contact = section->side_intercept(support_on_left);
+    intercept const& contact = section->side_intercept(support_on_left ? left_side : right_side);
     double const speed = std::hypot(present.heading.du, present.heading.dv);
     auto const projected = proj_pos_and_dir(contact.pos, contact.dir, speed, support_, present.uv);
     if (!projected) return present;
@@ -81,9 +81,9 @@ class support_image {
     return {projected->uv, dot(heading, present.heading) < 0.0 ? -heading : heading};
   }
 
-  bool nearly_straight(bool from_start) const {
+  bool nearly_straight(blend_end from) const {
     constexpr double leeway = 10.0, widening = 9.0;
-    wanted_end const &exact = ends_[from_start], &free = ends_[!from_start];
+    wanted_end const &exact = ends_[from == at_start], &free = ends_[from == at_end];
     QELpar_vec const chord = free.uv - exact.uv;
     double const length = std::hypot(chord.du, chord.dv);
     if (!same_dir(chord, exact.heading, request_.tol) || !same_dir(chord, free.heading, leeway * request_.tol)) {
@@ -97,13 +97,13 @@ class support_image {
   }
 
   // From the exact end in its own direction, as far as the old image went.
-  void make_straight(bool from_start) {
-    wanted_end const& exact = ends_[from_start];
-    QELpar_vec const chord = ends_[!from_start].uv - exact.uv;
+  void make_straight(blend_end from) {
+    wanted_end const& exact = ends_[from == at_start];
+    QELpar_vec const chord = ends_[from == at_end].uv - exact.uv;
     double const length = std::hypot(chord.du, chord.dv) / std::hypot(exact.heading.du, exact.heading.dv);
     QELpar_pos const far = exact.uv + exact.heading * (dot(chord, exact.heading) < 0.0 ? -length : length);
-    ends_[!from_start].uv = far;
-    image_ = from_start ? bs2_curve_make_line(exact.uv, far, range_) : bs2_curve_make_line(far, exact.uv, range_);
+    ends_[from == at_end].uv = far;
+    image_ = from == at_start ? bs2_curve_make_line(exact.uv, far, range_) : bs2_curve_make_line(far, exact.uv, range_);
   }
 
   // A cubic that takes both ends, and the directions there, to what is wanted.

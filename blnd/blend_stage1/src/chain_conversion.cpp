@@ -44,12 +44,12 @@ round_chain variable_chain(ENTITY_LIST const& atts) {
   return any_variable && chain.size() > 1 ? chain : round_chain();
 }
 
-double end_radius(ATTRIB_FFBLEND* att, bool at_start) {
+double end_radius(ATTRIB_FFBLEND* att, blend_end end) {
   if (auto const* round = entity_cast<ATTRIB_CONST_ROUND>(att)) return round->radius();
   std::unique_ptr<var_radius> const radius = static_cast<ATTRIB_VAR_BLEND*>(att)->make_radius_object();
   if (!radius) return 0.0;
   QELinterval const range = static_cast<ATTRIB_VAR_BLEND*>(att)->rad_param_range();
-  return radius->eval(at_start ? range.start_pt() : range.end_pt()).r;
+  return radius->eval(end == at_start ? range.start_pt() : range.end_pt()).r;
 }
 
 bl_convexity convexity_of(ATTRIB_FFBLEND* att) {
@@ -68,14 +68,14 @@ ATTRIB_BLEND* convert_chain(round_chain const& chain, CURVE* along) {
   std::vector<double> radii;
   for (ATTRIB_FFBLEND* att : chain) {
     EDGE const* edge = att->blended_edge();
-    for (bool const at_start : {true, false}) {
-      QELposition const end = at_start ? edge->start_pos() : edge->end_pos();
+    for (blend_end const which_end : {at_start, at_end}) {
+      QELposition const end = which_end == at_start ? edge->start_pos() : edge->end_pos();
       if (!found_start && same_point(end, path_start)) {
         reference = att;
         found_start = true;
       }
       positions.push_back(end);
-      radii.push_back(end_radius(att, at_start));
+      radii.push_back(end_radius(att, which_end));
     }
   }
 

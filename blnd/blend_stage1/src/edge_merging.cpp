@@ -48,9 +48,9 @@ std::optional<surf_surf_list> intersect_faces(COEDGE* before, COEDGE* after, boo
   auto const own = bounded_surface(before->face(), box);
   auto const other = bounded_surface(before->partner()->face(), box);
   SSI ssi((convex ? own : other).get(), (convex ? other : own).get(), box, fit, tolerance);
-  bool const bounded = add_help_point(before, true, false, convex, ssi, angle_tol) &&
-                       add_help_point(after, false, false, convex, ssi, angle_tol);
-  HELP_POINT const* seed = bounded ? add_help_point(before, false, true, convex, ssi, angle_tol) : nullptr;
+  bool const bounded = add_help_point(before, /*at_start=*/true, false, convex, ssi, angle_tol) &&
+                       add_help_point(after, /*at_start=*/false, false, convex, ssi, angle_tol);
+  HELP_POINT const* seed = bounded ? add_help_point(before, /*at_start=*/false, true, convex, ssi, angle_tol) : nullptr;
   if (!seed) return {};
   ssi.explore_help_point(seed, explore_both_ways);
   return ssi.make_curves();
@@ -124,7 +124,7 @@ bool merge_with_ssi(EDGE* first, EDGE* second, VERTEX* vertex, opt_ref<ENTITY_LI
   std::unique_ptr<pcurve> along = std::move(convex ? branch->pcur1 : branch->pcur2);
   std::unique_ptr<pcurve> against = std::move(convex ? branch->pcur2 : branch->pcur1);
   if (against) against->negate();
-  COEDGE* coedge = side_coedge(merged, sense == FORWARD);
+  COEDGE* coedge = side_coedge(merged, sense == FORWARD ? left_side : right_side);
   renew_pcurve(coedge, std::move(along));
   renew_pcurve(coedge->partner(), std::move(against));
 
@@ -135,12 +135,13 @@ bool merge_with_ssi(EDGE* first, EDGE* second, VERTEX* vertex, opt_ref<ENTITY_LI
 
 HELP_POINT* add_help_point(COEDGE* coedge, bool at_start, bool as_help_point, bool convex, SSI& ssi, double angle_tol) {
   QELposition const& point = (at_start ? coedge->start() : coedge->end())->position();
-  auto const uv_on_face_of = [&](COEDGE const* side, bool at_its_start) {
-    QELpar_pos const guess = coedge_param_uv(side, at_its_start ? side->start_param() : side->end_param());
+  auto const uv_on_face_of = [&](COEDGE const* side, blend_end its_end) {
+    QELpar_pos const guess =
+        coedge_param_uv(side, its_end == blend_end::at_start ? side->start_param() : side->end_param());
     return side->face()->geometry()->equation().param(point, guess);
   };
-  QELpar_pos const own = uv_on_face_of(coedge, at_start);
-  QELpar_pos const other = uv_on_face_of(coedge->partner(), !at_start);
+  QELpar_pos const own = uv_on_face_of(coedge, end_from_flag(at_start));
+  QELpar_pos const other = uv_on_face_of(coedge->partner(), end_from_flag(!at_start));
   SSI_FVAL& value = ssi.fval();
   value.overwrite_svecs(convex ? own : other, convex ? other : own);
   if (!value.evaluated()) return nullptr;

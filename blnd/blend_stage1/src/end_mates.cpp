@@ -55,7 +55,7 @@ bool ends_on_side_edge(segend const& section, VERTEX const* vertex, QELposition 
   for (EDGE* edge : edges_around(vertex)) {
     if (!find_ffblend_attrib(edge)) side_edges.add(edge);
   }
-  std::array const ends{section.left_pos(true), section.right_pos(true)};
+  std::array const ends{section.left_pos(/*at_start=*/true), section.right_pos(/*at_start=*/true)};
   return std::ranges::any_of(ends, [&](QELposition const& end) {
     return is_within_edges(end, side_edges, true, true) &&
            distance_sq(near, end) < reach_in_squared_widths * distance_sq(ends[0], ends[1]);
@@ -137,7 +137,7 @@ mate_ahead follow_blended_edges(EDGE* given, VERTEX* vertex, ENTITY const* keep_
     COEDGE* coedge = coedge_leaving(edge, vertex);
     if (segend_ptr mate = find_edge_mate(coedge, atts, true)) return {std::move(mate), coedge, std::move(passed)};
     if (vertex_blend && !is_bi_blend(vertex_blend)) return nothing_ahead("looked all round");
-    if (open_extrem(edge, vertex == edge->start(), atts)) return nothing_ahead("open end");
+    if (open_extrem(edge, vertex == edge->start() ? at_start : at_end, atts)) return nothing_ahead("open end");
 
     std::vector<COEDGE*> const fan = fan_from(coedge, false).coedges;
     auto const next = std::find_if(fan.begin() + 1, fan.end(),

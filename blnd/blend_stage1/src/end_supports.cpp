@@ -82,12 +82,12 @@ std::vector<FACE*> faces_of_replacement(EDGE const* edge, ENTITY_LIST const& att
 }
 
 // At the start a cross segment runs from left to right, and at the end back.
-ATT_BL_SEG* closing_segment(FACE const* face, support_pair const& supports, bool at_start, bool caps_count) {
+ATT_BL_SEG* closing_segment(FACE const* face, support_pair const& supports, blend_end end, bool caps_count) {
   for (COEDGE const* coedge : coedges_of(face)) {
     ATT_BL_SEG* segment = find_seg_attrib(coedge);
     if (segment && segment->cross() && (caps_count || !segment->cap()) &&
-        segment->contact(!at_start)->support() == supports.left &&
-        segment->contact(at_start)->support() == supports.right) {
+        segment->contact(end)->support() == supports.left &&
+        segment->contact(opposite(end))->support() == supports.right) {
       return segment;
     }
   }
@@ -146,13 +146,13 @@ FACE* bl_find_blend_face_at_end(ATTRIB_FFBLEND* att, COEDGE const* coedge, opt_r
   FACE* face = att ? bl_find_seed_face(att, coedge, atts) : nullptr;
   if (!face) return nullptr;
 
-  bool const at_start = coedge->sense() == FORWARD;
+  blend_end const which_end = coedge->sense() == FORWARD ? at_start : at_end;
   for (ENTITY_LIST met{face};; met.add(face)) {
     support_pair const supports = supports_of(face);
     if (!supports || !has_one_loop(face)) return nullptr;
-    FACE* next = face_across(closing_segment(face, supports, at_start, false), blended);
+    FACE* next = face_across(closing_segment(face, supports, which_end, false), blended);
     if (!next || met.contains(next)) {
-      ATT_BL_SEG const* end = accept_handed_on ? nullptr : closing_segment(face, supports, at_start, true);
+      ATT_BL_SEG const* end = accept_handed_on ? nullptr : closing_segment(face, supports, which_end, true);
       return end && end->new_att() ? nullptr : face;
     }
     face = next;
@@ -162,7 +162,8 @@ FACE* bl_find_blend_face_at_end(ATTRIB_FFBLEND* att, COEDGE const* coedge, opt_r
 ATT_BL_SEG* bl_find_cross_at_end(ATTRIB_FFBLEND* att, COEDGE const* coedge, bool accept_handed_on,
                                  opt_ref<ENTITY_LIST const> atts) {
   FACE const* face = bl_find_blend_face_at_end(att, coedge, atts, accept_handed_on);
-  return face ? closing_segment(face, supports_of(face), coedge->sense() == FORWARD, true) : nullptr;
+  return face ? closing_segment(face, supports_of(face), coedge->sense() == FORWARD ? at_start : at_end, true)
+              : nullptr;
 }
 
 }  // namespace qel

@@ -66,8 +66,9 @@ class ball_search {
       curve const& defining = variable->blend_splsur()->def_curve();
       section_ = plane(defining.eval_position(t), defining.eval_direction(t));
       for (bool const side : {left, right}) {
-        if (!att->side_face(side)) continue;
-        sides_[side].start = att->side_face(side)->geometry()->equation().find_foot(section_.root_point).point;
+        if (!att->side_face(side ? left_side : right_side)) continue;
+        sides_[side].start =
+            att->side_face(side ? left_side : right_side)->geometry()->equation().find_foot(section_.root_point).point;
       }
     } else {
       section_ = plane(edge_param_pos(edge, t), edge_param_dir(edge, t));
@@ -115,7 +116,7 @@ bool ball_search::find_exits(point_face_containment const (&within)[2]) {
   for (bool const side : {left, right}) {
     if (within[side] == point_inside_face) continue;
     EDGE* const excluded = sides_[side].excluded ? sides_[side].excluded : att_->blended_edge();
-    sides_[side].exit = find_best_edge_int(att_->side_face(side), section_, size_, excluded);
+    sides_[side].exit = find_best_edge_int(att_->side_face(side ? left_side : right_side), section_, size_, excluded);
   }
   // A face that the section does not leave again, such as the flat side of a disc, can still carry the ball.
   return sides_[left].exit || sides_[right].exit;
@@ -138,7 +139,7 @@ bool ball_search::rest_on_edge_and_face(bool edge_side, placement& ball) {
     return false;
   }
   ball.on[edge_side] = sides_[edge_side].edge();
-  ball.on[!edge_side] = att_->side_face(!edge_side);
+  ball.on[!edge_side] = att_->side_face(edge_side ? right_side : left_side);
   return true;
 }
 
@@ -160,7 +161,7 @@ bool ball_search::rest_on_both_edges(placement& ball) {
 COEDGE* ball_search::coedge_beyond(bool side) const {
   COEDGE* const coedge = sides_[side].edge()->coedge();
   if (!coedge || !coedge->partner()) return nullptr;
-  return coedge->face() == att_->side_face(side) ? coedge->partner() : coedge;
+  return coedge->face() == att_->side_face(side ? left_side : right_side) ? coedge->partner() : coedge;
 }
 
 bool ball_search::worth_rolling_over(bool side) const {
@@ -181,17 +182,18 @@ roll ball_search::roll_over(bool side, placement& ball) {
       special_case_ff_to_ee(att_, beyond, t_, ball.on[left], ball.on[right], ball.centre)) {
     return roll::settled;
   }
-  facing_supports const facing{on_other_edge ? nullptr : att_->side_face(!side), other.edge(), other.circle.get()};
+  facing_supports const facing{on_other_edge ? nullptr : att_->side_face(side ? right_side : left_side), other.edge(),
+                               other.circle.get()};
   bool on_edge = false;
   FACE* const next = beyond->face();
-  if (!roll_onto_next_face(att_, t_, beyond, own.exit->int_point, own.circle->major_axis_length(), side, facing,
-                           ball.centre, spine_dir_, on_edge)) {
+  if (!roll_onto_next_face(att_, t_, beyond, own.exit->int_point, own.circle->major_axis_length(),
+                           side ? left_side : right_side, facing, ball.centre, spine_dir_, on_edge)) {
     own.excluded = own.edge();
     own.start = own.exit->int_point;
     return roll::failed;
   }
   ball.on[side] = next;
-  ball.on[!side] = on_edge ? static_cast<ENTITY*>(other.edge()) : att_->side_face(!side);
+  ball.on[!side] = on_edge ? static_cast<ENTITY*>(other.edge()) : att_->side_face(side ? right_side : left_side);
   set_face(side, next);
   return roll::settled;
 }
@@ -257,8 +259,8 @@ void ball_search::search(int depth) {
   if (!find_exits(within)) return;
   for (bool const side : {left, right}) {
     if (sides_[side].circle || !sides_[side].exit) continue;
-    sides_[side].circle =
-        ellipse_about_edge_pt(att_, sides_[side].edge(), side, sides_[side].exit->int_point, section_.root_point, t_);
+    sides_[side].circle = ellipse_about_edge_pt(att_, sides_[side].edge(), side ? left_side : right_side,
+                                                sides_[side].exit->int_point, section_.root_point, t_);
   }
 
   bool const first = first_edge_side(within);
@@ -275,7 +277,7 @@ void ball_search::search(int depth) {
   }
   if (failed[left] || failed[right]) search(depth + 1);
   for (bool const side : {left, right}) {
-    if (att_->side_face(side) != faces[side]) set_face(side, faces[side]);
+    if (att_->side_face(side ? left_side : right_side) != faces[side]) set_face(side, faces[side]);
   }
 }
 

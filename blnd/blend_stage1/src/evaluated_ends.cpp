@@ -64,7 +64,9 @@ intercept intercept_on_edge(ATTRIB_ADJEDGE const& marker, FACE const* support, Q
 class section_reader {
  public:
   section_reader(COEDGE* blended, bool same_sense)
-      : blended_(blended), at_start_(blended->sense() == FORWARD), direct_(at_start_ == same_sense) {}
+      : blended_(blended),
+        end_(blended->sense() == FORWARD ? at_start : at_end),
+        direct_((end_ == at_start) == same_sense) {}
 
   segend_ptr read(FACE const* face) const {
     for (COEDGE* coedge : coedges_of(face->loop())) {
@@ -86,7 +88,7 @@ class section_reader {
     COEDGE const* named = marker ? marker->coedge() : nullptr;
     if (!named || !coedge->partner()) return nullptr;
     if (is_seam(coedge)) {
-      return at_start_ == (coedge->sense() == FORWARD) && named->edge() == blended_->edge() ? marker : nullptr;
+      return (end_ == at_start) == (coedge->sense() == FORWARD) && named->edge() == blended_->edge() ? marker : nullptr;
     }
     bool const taken_over = find<ATTRIB_PROP_BIBLEND_INFO>(find_ffblend_attrib(blended_->edge())) != nullptr;
     return named == blended_ || (taken_over && named->loop() == blended_->loop()) ? marker : nullptr;
@@ -106,18 +108,18 @@ class section_reader {
     COEDGE* from_cross_start = is_seam(cross) ? cross->previous()->partner() : back->next();
     segend_ptr section = new_section(back);
     section->rem_cross_cur = marker.rem_xcur();
-    for (bool const left : {true, false}) {
-      bool const at_cross_start = left == direct_;
+    for (blend_side const side : {left_side, right_side}) {
+      bool const at_cross_start = (side == left_side) == direct_;
       COEDGE* corner = at_cross_start ? from_cross_start : back;
-      intercept& end = section->side_intercept(left);
-      end = read_corner(corner->start(), left, at_cross_start ? cross->previous() : cross->next(), at_cross_start);
+      intercept& end = section->side_intercept(side);
+      end = read_corner(corner->start(), side, at_cross_start ? cross->previous() : cross->next(), at_cross_start);
       end.sheet_coed = corner;
     }
     return section;
   }
 
-  intercept read_corner(VERTEX const* corner, bool left, COEDGE const* spring, bool spring_ends_here) const {
-    COEDGE const* key = side_coedge(blended_->edge(), left);
+  intercept read_corner(VERTEX const* corner, blend_side side, COEDGE const* spring, bool spring_ends_here) const {
+    COEDGE const* key = side_coedge(blended_->edge(), side);
     ATTRIB_SPRING const* spring_marker = find_spring_attrib(spring->edge(), blended_->edge());
     FACE* support = spring_marker ? spring_marker->lateral_face() : nullptr;
     if (ATTRIB_ADJFACE const* in_face = find_adjface_attrib(corner, key)) {
@@ -130,8 +132,9 @@ class section_reader {
     ATT_BL_SEG const* segment = find_seg_attrib(spring);
     if (version_at_least(14, 0, 0) && segment && segment->spring()) {
       intercept from_contact, end;
-      segment->contact(corner != spring->start())
-          ->make_intercept(from_contact, spring_ends_here, {.use_partner = true, .use_shadow = true});
+      segment->contact(corner != spring->start() ? at_end : at_start)
+          ->make_intercept(from_contact, spring_ends_here ? at_start : at_end,
+                           {.use_partner = true, .use_shadow = true});
       end.copy_blank_info(from_contact);
       if (end.si_ent) return end;
     }
@@ -169,7 +172,7 @@ class section_reader {
   }
 
   COEDGE* const blended_;
-  bool const at_start_;
+  blend_end const end_;
   bool const direct_;  // The cross coedge of the sheet face runs from the section's left to its right.
 };
 

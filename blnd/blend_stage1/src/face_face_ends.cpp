@@ -39,16 +39,17 @@ void add_inner_vertex_blends(ENTITY_LIST& chain) {
   for (ENTITY const* entry : chain) {
     auto const* blend = entity_cast<ATTRIB_VAR_BLEND>(entry);
     if (!blend) continue;
-    for (VERTEX* vertex : {blend->end_vertex(true), blend->end_vertex(false)}) {
+    for (VERTEX* vertex : {blend->end_vertex(/*at_start=*/true), blend->end_vertex(/*at_start=*/false)}) {
       if (met.contains(vertex)) chain.add(find_vblend_attrib(vertex));
       met.add(vertex);
     }
   }
 }
 
-bool open_or_mated(ENTITY const* blend, bool at_start, ENTITY_LIST const& all) {
+bool open_or_mated(ENTITY const* blend, blend_end end, ENTITY_LIST const& all) {
   EDGE* edge = entity_cast<EDGE>(blend->owner());
-  return edge && (open_extrem(edge, at_start, all) || find_edge_mate(side_coedge(edge, at_start), all, true));
+  return edge && (open_extrem(edge, end, all) ||
+                  find_edge_mate(side_coedge(edge, end == at_start ? left_side : right_side), all, true));
 }
 
 }  // namespace
@@ -85,7 +86,7 @@ bool face_face_run::find_ends() {
 }
 
 bool face_face_run::extend_over_bi_blends(chain_end& end) {
-  end.coedge = side_coedge(edge_, end.is_start);
+  end.coedge = side_coedge(edge_, end.is_start ? left_side : right_side);
   EDGE* smooth_edge = nullptr;
   COEDGE* new_start = nullptr;
   end.bi_blend = find_bi_blend(end.coedge, end.n_smooth, smooth_edge, passed_, new_start);
@@ -107,7 +108,7 @@ void face_face_run::check_convexity(chain_end const& end) const {
 }
 
 void face_face_run::classify(chain_end& end) const {
-  end.open = open_extrem(end.edge(), end.coedge->sense() == FORWARD, all_);
+  end.open = open_extrem(end.edge(), end.coedge->sense() == FORWARD ? at_start : at_end, all_);
   end.univex = vertex_univex(end.vertex());
   end.mitred = coedge_start_mitred(end.coedge);
   end.vertex_blend = blended_in_list(end.vertex(), all_);
@@ -169,8 +170,8 @@ bool face_face_run::take_faces_from_mate() {
     bl_sys_error(data_.get_error_msg(BL_UNFIN_SHEET), edge_);
   }
 
-  FACE* left = face_from_segend(end.mate.get(), true);
-  FACE* right = face_from_segend(end.mate.get(), false);
+  FACE* left = face_from_segend(end.mate.get(), /*left=*/true);
+  FACE* right = face_from_segend(end.mate.get(), /*left=*/false);
   show_entities_at_break(mate_faces_breaks[end.is_start], {left, right});
   if ((left && left != att_->left_face()) || (right && right != att_->right_face())) {
     att_->set_left_face(left);
@@ -178,7 +179,7 @@ bool face_face_run::take_faces_from_mate() {
     att_->set_cvxty(convexity_);
     plane across = def_plane_from_segend(end.mate.get(), end.is_start, att_->convex());
     if (end.is_start && end_.mate) {
-      across = plane_between(across, def_plane_from_segend(end_.mate.get(), false, att_->convex()));
+      across = plane_between(across, def_plane_from_segend(end_.mate.get(), /*at_start=*/false, att_->convex()));
     }
     att_->set_def_plane(across);
     faces_changed_ = att_->owner();
@@ -210,8 +211,8 @@ bool face_face_run::defer_variable_sequence() {
   ENTITY const* last = chain[chain.count() - 1];
   if (version_at_least(11, 0, 4)) add_inner_vertex_blends(chain);
 
-  if (!start_done && first != att_) start_done = open_or_mated(first, first_forward, all_);
-  if (!end_done && last != att_) end_done = open_or_mated(last, !last_forward, all_);
+  if (!start_done && first != att_) start_done = open_or_mated(first, first_forward ? at_start : at_end, all_);
+  if (!end_done && last != att_) end_done = open_or_mated(last, last_forward ? at_end : at_start, all_);
   if (start_done && end_done) return false;
 
   if (last == att_ && first != att_) chain.reverse();

@@ -32,18 +32,18 @@ blend_graph& running_graph() {
 }
 
 // The open end of the neighbouring sequence, against which a reordered one is built.
-ATT_BL_SEG* neighbouring_end(blend_seq* seq, bool at_end) {
-  if (!seq->node(at_end)) return nullptr;
-  blend_seq_end const link = blend_seq_end{seq, at_end}.link();
+ATT_BL_SEG* neighbouring_end(blend_seq* seq, blend_end end) {
+  if (!seq->node(end)) return nullptr;
+  blend_seq_end const link = blend_seq_end{seq, end == at_end}.link();
   blend_edge* neighbour = !link.seq ? nullptr : link.end ? link.seq->last : link.seq->first;
   return neighbour ? find_reorder_seg_att(neighbour, (neighbour->sense == REVERSED) != link.end) : nullptr;
 }
 
 // False when a neighbour is still missing.
 bool make_reordered_faces(ATTRIB_FFBLEND* att, blend_edge* edge) {
-  ATT_BL_SEG* start = neighbouring_end(edge->seq, false);
-  ATT_BL_SEG* end = neighbouring_end(edge->seq, true);
-  if ((!start && edge->seq->node(false)) || (!end && edge->seq->node(true))) return false;
+  ATT_BL_SEG* start = neighbouring_end(edge->seq, at_start);
+  ATT_BL_SEG* end = neighbouring_end(edge->seq, at_end);
+  if ((!start && edge->seq->node(at_start)) || (!end && edge->seq->node(at_end))) return false;
   bool const made = start && end ? compute_closed_reordered_blend_faces(edge, att, start, end)
                                  : (start || end) && compute_open_reordered_blend_faces(edge, att, start, end);
   if (!made) bl_sys_error(BL_CANNOT_REORDER, edge->edge);
@@ -53,7 +53,7 @@ bool make_reordered_faces(ATTRIB_FFBLEND* att, blend_edge* edge) {
 // A blend that would wait for its neighbours, but has none.
 bool stands_alone(ATTRIB_FFBLEND const* att) {
   blend_edge const* edge = att->blended_edge() ? current_blend_edge(att->blended_edge()) : nullptr;
-  return edge && !edge->seq->node(true) && !edge->seq->node(false);
+  return edge && !edge->seq->node(at_end) && !edge->seq->node(at_start);
 }
 
 // A constant blend whose springs are within the resolution of one line would make a face without area.

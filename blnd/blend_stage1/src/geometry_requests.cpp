@@ -16,13 +16,14 @@ namespace qel {
 namespace {
 
 // A blend that has an owner prefers the face on which a section that is already part of the sheet lies.
-FACE* face_in_use(ATTRIB_FFBLEND* att, bool left, segend const* start, segend const* end) {
-  if (!att->owner() && att->side_face(left)) return att->side_face(left);
+FACE* face_in_use(ATTRIB_FFBLEND* att, blend_side side, segend const* start, segend const* end) {
+  if (!att->owner() && att->side_face(side)) return att->side_face(side);
   for (segend const* section : {start, end}) {
-    FACE* face = section && section->side_intercept(left).sheet_coed ? face_from_segend(section, left) : nullptr;
+    FACE* face =
+        section && section->side_intercept(side).sheet_coed ? face_from_segend(section, side == left_side) : nullptr;
     if (face) return face;
   }
-  return att->side_face(left);
+  return att->side_face(side);
 }
 
 void approximate_curves_of(surface const* blend_surface) {
@@ -37,8 +38,8 @@ void approximate_curves_of(surface const* blend_surface) {
 
 ffblend_geom_ptr make_ffblend_geometry(ATTRIB_FFBLEND* att, bool open_at_start, bool open_at_end, segend* start,
                                        segend* end, opt_ref<double> tolerance) {
-  FACE const* left = face_in_use(att, true, start, end);
-  FACE const* right = face_in_use(att, false, start, end);
+  FACE const* left = face_in_use(att, left_side, start, end);
+  FACE const* right = face_in_use(att, right_side, start, end);
   QEL_TRACE_ITEMS(blndtop_module_header, 20, "\nmake_ffblend_geom:\n\tleft_face ", left, "\n\tright_face ", right,
                   "\n\t",
                   start ? "start"
@@ -53,7 +54,8 @@ ffblend_geom_ptr make_ffblend_geometry(ATTRIB_FFBLEND* att, bool open_at_start, 
   ffblend_geom_ptr geom = att->find_ffblend_geometry(open_at_start, open_at_end, start, end, NULL_REF, tolerance);
   if (!geom || geom->impossible()) return geom;
   auto const lies_on_supports = [&](segend const* section) {
-    return section && face_from_segend(section, true) == left && face_from_segend(section, false) == right;
+    return section && face_from_segend(section, /*left=*/true) == left &&
+           face_from_segend(section, /*left=*/false) == right;
   };
   if (lies_on_supports(start)) make_cross_pcurve(start, geom.get(), false);
   if (lies_on_supports(end)) make_cross_pcurve(end, geom.get(), true);

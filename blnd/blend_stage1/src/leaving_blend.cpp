@@ -32,7 +32,9 @@ leaving_blend::leaving_blend(COEDGE* coedge) : coedge_(coedge) {
   if (!coedge) sys_error(BL_ON_SH_BNDRY);
   face_face_ = find<ATTRIB_FFBLEND>(coedge->edge());
   concurrent_ = face_face_ ? nullptr : find<ATTRIB_CONC_BLEND>(coedge->edge());
-  at_start_ = concurrent_ ? is_left_of(*concurrent_, coedge) : coedge->sense() == FORWARD;
+  end_ = concurrent_                  ? is_left_of(*concurrent_, coedge) ? at_start : at_end
+         : coedge->sense() == FORWARD ? at_start
+                                      : at_end;
 }
 
 ATTRIB_BLEND* leaving_blend::attribute() const {
@@ -51,25 +53,25 @@ bool leaving_blend::is_zero() const {
 }
 
 double leaving_blend::size() const {
-  if (concurrent_) return concurrent_->blend_size(at_start_);
-  return face_face_ ? face_face_->blend_size(at_start_) : 0.0;
+  if (concurrent_) return concurrent_->blend_size(end_ == at_start);
+  return face_face_ ? face_face_->blend_size(end_ == at_start) : 0.0;
 }
 
 ffblend_end leaving_blend::end_data() const {
-  if (concurrent_) return concurrent_->end_data(at_start_);
-  return face_face_ ? face_face_->end_data(at_start_) : ffblend_end();
+  if (concurrent_) return concurrent_->end_data(end_);
+  return face_face_ ? face_face_->end_data(end_) : ffblend_end();
 }
 
 void leaving_blend::set_setback(double setback) const {
-  if (concurrent_) concurrent_->set_setback_at(at_start_, setback);
-  if (face_face_) face_face_->set_setback_at(at_start_, setback);
+  if (concurrent_) concurrent_->set_setback_at(end_, setback);
+  if (face_face_) face_face_->set_setback_at(end_, setback);
 }
 
 ffblend_geom_ptr leaving_blend::geometry(ENTITY_LIST const& atts) const {
   if (!face_face_) return geometry();
   EDGE* const edge = coedge_->edge();
-  bool const open_at_start = open_extrem(edge, true, atts);
-  bool const open_at_end = open_extrem(edge, false, atts);
+  bool const open_at_start = open_extrem(edge, at_start, atts);
+  bool const open_at_end = open_extrem(edge, at_end, atts);
   return make_ffblend_geometry(face_face_, open_at_start, open_at_end, nullptr, nullptr);
 }
 
@@ -81,7 +83,7 @@ ffblend_geom_ptr leaving_blend::geometry() const {
 
 cc_x_info const* leaving_blend::crossing(ffblend_geom const* geom) const {
   if (!geom) return nullptr;
-  cc_x_info const& record = at_start_ ? geom->start_cc_x : geom->end_cc_x;
+  cc_x_info const& record = end_ == at_start ? geom->start_cc_x : geom->end_cc_x;
   return record.cc_x_state == cc_x_set ? &record : nullptr;
 }
 
@@ -95,12 +97,12 @@ std::unique_ptr<curve> leaving_blend::plane_cross_curve(ffblend_geom* geom, QELp
   } else {
     plane const across(centre, normal);
     QELbox const box = QELbox(own, centre) | QELbox(far, centre);
-    QELposition const& left = at_start_ ? own : far;
-    QELposition const& right = at_start_ ? far : own;
+    QELposition const& left = end_ == at_start ? own : far;
+    QELposition const& right = end_ == at_start ? far : own;
     result = concurrent_ ? concurrent_->find_ffblend_cross_curve(geom, across, box, left, right, centre)
                          : face_face_->find_ffblend_cross_curve(geom, across, box, left, right, centre);
   }
-  if (result && !at_start_) result->negate();
+  if (result && end_ == at_end) result->negate();
   return result;
 }
 
@@ -109,8 +111,8 @@ std::unique_ptr<segend> leaving_blend::make_section(QELposition const& own, QELp
                                                     opt_ref<QELpar_pos const> far_uv) const {
   intercept const on_own(own, coedge_->face(), null_unitvec, own_uv, true);
   intercept const on_far(far, coedge_->partner()->face(), null_unitvec, far_uv, true);
-  return std::make_unique<segend>(0.0, QELposition(), QELposition(), null_unitvec, at_start_ ? on_own : on_far,
-                                  at_start_ ? on_far : on_own, cross, coedge_->edge(), coedge_->start());
+  return std::make_unique<segend>(0.0, QELposition(), QELposition(), null_unitvec, end_ == at_start ? on_own : on_far,
+                                  end_ == at_start ? on_far : on_own, cross, coedge_->edge(), coedge_->start());
 }
 
 std::unique_ptr<segend> leaving_blend::make_point_section(ffblend_geom const& geom) const {

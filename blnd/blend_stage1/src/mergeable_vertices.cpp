@@ -100,8 +100,8 @@ void reverse_with_blend(EDGE* edge) {
   rev_edge(edge);
   ATTRIB_FFBLEND* blend = find_ffblend_attrib(edge);
   if (!blend) return;
-  ffblend_end const start = blend->end_data(true);
-  ffblend_end const end = blend->end_data(false);
+  ffblend_end const start = blend->end_data(at_start);
+  ffblend_end const end = blend->end_data(at_end);
   blend->reverse();
   blend->set_def_plane(NULL_REF);
   blend->set_setback_at_start(end.setback);
@@ -140,8 +140,8 @@ bool join_up(ATTRIB_FFBLEND const* first, ATTRIB_FFBLEND const* second, bool opp
   auto const* const b = entity_cast<ATTRIB_VAR_BLEND>(second);
   if (a && b) {
     return a->radius_form() == b->radius_form() &&
-           equal_sizes(a->eval_end_radius(true), b->eval_end_radius(!opposed)) &&
-           equal_sizes(a->eval_end_radius(false), b->eval_end_radius(opposed));
+           equal_sizes(a->eval_end_radius(/*at_start=*/true), b->eval_end_radius(!opposed)) &&
+           equal_sizes(a->eval_end_radius(/*at_start=*/false), b->eval_end_radius(opposed));
   }
   // Where a law meets a round, the attributes see to it.
   ATTRIB_VAR_BLEND const* const law = a ? a : b;
@@ -266,9 +266,9 @@ bs2_curve_ptr joined_pcurves(intcurve const& first, intcurve const& second, int 
   return meet ? bs2_curve_join(std::move(before), std::move(after)) : nullptr;
 }
 
-EDGE* next_smooth_edge(ATTRIB_BLEND* att, bool at_start, EDGE* fallback) {
+EDGE* next_smooth_edge(ATTRIB_BLEND* att, blend_end end, EDGE* fallback) {
   auto* blend = entity_cast<ATTRIB_VAR_BLEND>(att);
-  ATTRIB_FFBLEND const* next = blend ? blend->find_next_smooth_blend(at_start, nullptr, nullptr) : nullptr;
+  ATTRIB_FFBLEND const* next = blend ? blend->find_next_smooth_blend(end == at_start, nullptr, nullptr) : nullptr;
   return next && next->blended_edge() ? next->blended_edge() : fallback;
 }
 
@@ -385,9 +385,9 @@ void update_blend_attributes(EDGE* kept, EDGE* removed, ATTRIB_BLEND* kept_att, 
     if (start != removed && end != removed) continue;
     if (start == removed) {
       start = kept;
-      if (end == kept) end = next_smooth_edge(kept_att, false, kept);
+      if (end == kept) end = next_smooth_edge(kept_att, at_end, kept);
     }
-    if (end == removed) end = start == kept ? next_smooth_edge(kept_att, true, kept) : kept;
+    if (end == removed) end = start == kept ? next_smooth_edge(kept_att, at_start, kept) : kept;
     if (start && end) blend->set_new_sequence(start, end, blend->def_curve());
   }
 }

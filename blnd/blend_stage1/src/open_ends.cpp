@@ -37,12 +37,12 @@ ATT_BL_SEG const* cross_curve_segment(COEDGE const* coedge) {
   return segment && segment->cross() && !segment->cap() ? segment : nullptr;
 }
 
-bool sheet_is_open_at(FACE const* face, bool at_start) {
+bool sheet_is_open_at(FACE const* face, blend_end end) {
   if (!face || !face->loop() || face->loop()->next()) return false;
   return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
     ATT_BL_SEG const* segment = cross_curve_segment(coedge);
     return segment && !segment->new_att() && find_cap_att(coedge->partner()) &&
-           segment->end()->support()->reversed != at_start;
+           segment->end()->support()->reversed != (end == at_start);
   });
 }
 
@@ -52,8 +52,8 @@ bool crosses_on_to(intercept const& end, FACE const* face) {
 
 }  // namespace
 
-bool open_extrem(EDGE* edge, bool at_start, ENTITY_LIST const& atts) {
-  VERTEX* vertex = at_start ? edge->start() : edge->end();
+bool open_extrem(EDGE* edge, blend_end end, ENTITY_LIST const& atts) {
+  VERTEX* vertex = end == at_start ? edge->start() : edge->end();
   ATTRIB_BLEND const* att = find<ATTRIB_BLEND>(vertex);
   bool const blended = is_ATTRIB_VBLEND(att) || is_ATTRIB_FFBLEND(att);
   bool const listed = blended && atts.contains(att);
@@ -71,23 +71,23 @@ bool open_extrem(EDGE* edge, bool at_start, ENTITY_LIST const& atts) {
 bool coedge_start_mitred(COEDGE const* coedge) {
   blend_edge const* edge = current_blend_edge(coedge->edge());
   if (!edge) return false;
-  bool const at_end = starts_at_end_of(*edge, coedge);
-  blend_node const* node = edge->neighbour(at_end) ? nullptr : edge->seq->node(at_end);
+  blend_end const end = starts_at_end_of(*edge, coedge) ? at_end : at_start;
+  blend_node const* node = edge->neighbour(end) ? nullptr : edge->seq->node(end);
   return node && node->kind != bl_node_patch;
 }
 
 bool coedge_start_fuzzy_biblend(COEDGE const* coedge) {
   blend_edge const* edge = current_blend_edge(coedge->edge());
   if (!edge) return false;
-  bool const at_end = starts_at_end_of(*edge, coedge);
-  return edge->neighbour(at_end) && edge->corner(at_end);
+  blend_end const end = starts_at_end_of(*edge, coedge) ? at_end : at_start;
+  return edge->neighbour(end) && edge->corner(end);
 }
 
 bool biblend_end_needs_mitring(COEDGE const* coedge, ATTRIB_BLEND const* att) {
-  bool const at_start = coedge->sense() == FORWARD;
-  if (!sheet_is_open_at(att->sheet_face(at_start ? 0 : att->n_sheet_faces() - 1), at_start)) return false;
+  blend_end const end = coedge->sense() == FORWARD ? at_start : at_end;
+  if (!sheet_is_open_at(att->sheet_face(end == at_start ? 0 : att->n_sheet_faces() - 1), end)) return false;
   blend_edge const* edge = current_blend_edge(entity_cast<EDGE>(att->owner()));
-  blend_edge const* neighbour = edge ? edge->neighbour(starts_at_end_of(*edge, coedge)) : nullptr;
+  blend_edge const* neighbour = edge ? edge->neighbour(starts_at_end_of(*edge, coedge) ? at_end : at_start) : nullptr;
   ATTRIB_FFBLEND const* other = neighbour ? find_ffblend_attrib(neighbour->edge) : nullptr;
   return other && other->n_sheet_faces() > 0;
 }

@@ -120,7 +120,7 @@ struct ball_candidate {
 class edge_face_search {
  public:
   edge_face_search(ATTRIB_FFBLEND* att, ellipse const& circle, bool right_face, QELunit_vector& direction)
-      : face_(att->side_face(!right_face)),
+      : face_(att->side_face(right_face ? right_side : left_side)),
         surface_(outward_surface(face_)),
         circle_(circle),
         offset_(att->convex() ? -circle.major_axis_length() : circle.major_axis_length()),
@@ -199,8 +199,8 @@ bool can_carry(ATTRIB_FFBLEND const* att, COEDGE* coedge, QELposition const& poi
   return towards_ball < QELresmch || 1.0 / towards_ball > radius + QELresabs;
 }
 
-void set_side_face(ATTRIB_FFBLEND* att, bool left, FACE* face) {
-  left ? att->set_left_face(face) : att->set_right_face(face);
+void set_side_face(ATTRIB_FFBLEND* att, blend_side side, FACE* face) {
+  side == left_side ? att->set_left_face(face) : att->set_right_face(face);
 }
 
 void forget_variable_surface(ATTRIB_FFBLEND* att) {
@@ -285,23 +285,23 @@ edge_face_ptr find_best_edge_int(FACE* face, plane const& section, double size, 
   return best ? make_handle<edge_face_int>(*best) : nullptr;
 }
 
-double ball_radius(ATTRIB_FFBLEND* att, bool left, double t) {
+double ball_radius(ATTRIB_FFBLEND* att, blend_side side, double t) {
   if (auto const* round = entity_cast<ATTRIB_CONST_ROUND>(att)) return round->radius();
   auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(att);
   if (!variable) return 0.0;
   variable->make_blend_surf();
   if (!variable->calibrate_radius(nullptr, nullptr) || !variable->blend_splsur()) return 0.0;
-  return std::fabs(variable->blend_splsur()->eval_section(t).radius[left ? blend_left : blend_right]);
+  return std::fabs(variable->blend_splsur()->eval_section(t).radius[side == left_side ? blend_left : blend_right]);
 }
 
-std::unique_ptr<ellipse> ellipse_about_edge_pt(ATTRIB_FFBLEND* att, EDGE* edge, bool left, QELposition const& point,
-                                               QELposition const& section_point, double t) {
+std::unique_ptr<ellipse> ellipse_about_edge_pt(ATTRIB_FFBLEND* att, EDGE* edge, blend_side side,
+                                               QELposition const& point, QELposition const& section_point, double t) {
   if (!edge || !edge->geometry()) return nullptr;
-  COEDGE const* coedge = coedge_in(att->side_face(left), edge);
+  COEDGE const* coedge = coedge_in(att->side_face(side), edge);
   QELunit_vector const along = coedge_param_dir(coedge, by_sense(coedge, param_on(edge, point)));
   QELunit_vector towards_ball = normalise(cross(normalise(point - section_point), along));
   if (att->convex()) towards_ball = -towards_ball;
-  double const radius = ball_radius(att, left, t);
+  double const radius = ball_radius(att, side, t);
   if (!(radius > 0.0) || towards_ball.len_sq() == 0.0) return nullptr;
   return std::make_unique<ellipse>(point, along, radius * towards_ball);
 }
@@ -313,20 +313,20 @@ bool relax_ef_bl_spine(ATTRIB_FFBLEND* att, double t, QELposition const& start, 
 }
 
 bool roll_onto_next_face(ATTRIB_FFBLEND* att, double t, COEDGE* coedge, QELposition const& point, double radius,
-                         bool left, facing_supports const& facing, QELposition& centre, QELunit_vector& direction,
+                         blend_side side, facing_supports const& facing, QELposition& centre, QELunit_vector& direction,
                          bool& on_edge) {
   on_edge = false;
   FACE* const next = coedge->face();
   if (!next || !next->geometry() || !can_carry(att, coedge, point, radius)) return false;
 
   face_trial const restore(att);
-  set_side_face(att, left, next);
+  set_side_face(att, side, next);
   if (facing.face) {
-    set_side_face(att, !left, facing.face);
+    set_side_face(att, opposite(side), facing.face);
     if (runs_on(att, t, centre)) return true;
   }
   if (!facing.edge) return false;
-  on_edge = relax_ef_bl_spine(att, t, point, facing.circle, centre, direction, !left);
+  on_edge = relax_ef_bl_spine(att, t, point, facing.circle, centre, direction, side == right_side);
   return on_edge;
 }
 
@@ -335,8 +335,8 @@ bool special_case_ff_to_ee(ATTRIB_FFBLEND* att, COEDGE* coedge, double t, ENTITY
   auto const* round = entity_cast<ATTRIB_CONST_ROUND>(att);
   FACE* const support = coedge->partner() ? coedge->partner()->face() : nullptr;
   if (!round || !support || !touched_support(att, support)) return false;
-  bool const on_left = support == att->left_face();
-  FACE* const other = att->side_face(!on_left);
+  blend_side const side = support == att->left_face() ? left_side : right_side;
+  FACE* const other = att->side_face(opposite(side));
 
   surface const& next = coedge->face()->geometry()->equation();
   surface const& own = support->geometry()->equation();
@@ -352,7 +352,7 @@ bool special_case_ff_to_ee(ATTRIB_FFBLEND* att, COEDGE* coedge, double t, ENTITY
   std::unique_ptr<curve> section;
   if (make_blend_cross_curve(att, t, section, centre) != cross_curve_done) return false;
   first = att->left_face();
-  second = on_left ? att->right_face() : support;
+  second = side == left_side ? att->right_face() : support;
   return true;
 }
 

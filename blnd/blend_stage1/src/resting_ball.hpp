@@ -6,6 +6,7 @@
 
 #include <memory>
 
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/numerics/cvec.hpp"
@@ -28,8 +29,8 @@ edge_face_ptr find_best_edge_int(FACE* face, plane const& section, double size, 
 
 // The centres of balls that touch the edge at a point; parameter 0 is on the ball's side of the face. Null when the
 // edge has no curve or the blend no radius.
-std::unique_ptr<ellipse> ellipse_about_edge_pt(ATTRIB_FFBLEND* att, EDGE* edge, bool left, QELposition const& point,
-                                               QELposition const& section_point, double t);
+std::unique_ptr<ellipse> ellipse_about_edge_pt(ATTRIB_FFBLEND* att, EDGE* edge, blend_side side,
+                                               QELposition const& point, QELposition const& section_point, double t);
 
 // Finds the centre of the ball that touches the circle's edge and the face on one side, starting at a point on that
 // face. A direction that is not null says which way the spine runs; a null one is found.
@@ -46,7 +47,7 @@ struct facing_supports {
 // Whether the ball can go on over the edge to the face of the coedge. `on_edge` tells that it then rests on the edge
 // opposite, not on the face.
 bool roll_onto_next_face(ATTRIB_FFBLEND* att, double t, COEDGE* coedge, QELposition const& point, double radius,
-                         bool left, facing_supports const& facing, QELposition& centre, QELunit_vector& direction,
+                         blend_side side, facing_supports const& facing, QELposition& centre, QELunit_vector& direction,
                          bool& on_edge);
 
 // A round between two planes goes on over a cylinder that both touch: then its own faces still serve.
@@ -54,7 +55,7 @@ bool special_case_ff_to_ee(ATTRIB_FFBLEND* att, COEDGE* coedge, double t, ENTITY
                            QELposition& centre);
 
 // The radius at t on one side, 0 for a blend that is not round.
-double ball_radius(ATTRIB_FFBLEND* att, bool left, double t);
+double ball_radius(ATTRIB_FFBLEND* att, blend_side side, double t);
 
 // Seeks a point on the circle at the radius from an edge, square to it: the centre of a ball on two edges.
 class EDGE_EDGE_SPINE_RELAX final : public RELAX {

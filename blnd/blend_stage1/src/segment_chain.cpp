@@ -68,7 +68,8 @@ bool face_face_run::sequence_stops_at(chain_end const& end) const {
   if (!blend_edge_) return false;
   bool const reversed = blend_edge_->sense == REVERSED;
   return att_->left_face() == blend_edge_->left_face(reversed) &&
-         att_->right_face() == blend_edge_->left_face(!reversed) && !blend_edge_->neighbour(end.is_start == reversed);
+         att_->right_face() == blend_edge_->left_face(!reversed) &&
+         !blend_edge_->neighbour(end.is_start == reversed ? at_end : at_start);
 }
 
 void face_face_run::request_geometry() {
@@ -110,7 +111,7 @@ void face_face_run::retreat_to_own_edge() {
     blend->lift_suspension();
   }
   for (chain_end* end : ends()) {
-    end->coedge = side_coedge(edge_, end->is_start);
+    end->coedge = side_coedge(edge_, end->is_start ? left_side : right_side);
     classify(*end);
     find_mate(*end);
   }
@@ -123,8 +124,8 @@ void face_face_run::retreat_to_own_edge() {
 bool face_face_run::postpone_degenerate_sphere() {
   if (!is_sphere(geom_->blend_surf.get()) || !geom_->spine.is_point()) return false;
   bool const pivots_on_left = geom_->left_spring.is_point();
-  point_cur const& pivot = geom_->spring(pivots_on_left);
-  point_cur const& other = geom_->spring(!pivots_on_left);
+  point_cur const& pivot = geom_->spring(pivots_on_left ? left_side : right_side);
+  point_cur const& other = geom_->spring(pivots_on_left ? right_side : left_side);
   if (!pivot.is_point()) return false;
 
   bool const no_width = other.is_point() ? same_point(other.pos(), pivot.pos())
@@ -178,11 +179,11 @@ void face_face_run::look_ahead(chain_end& end) const {
   if (end.mate || end.open || !edge_ || index_ <= 0) return;
   ffsegment* segment = segment_at(end);
   end.mate = look_ahead_for_mate(edge_, end.is_start ? edge_->start() : edge_->end(),
-                                 segment->section(end.is_start).get(), segment, att_);
+                                 segment->section(end.is_start ? at_start : at_end).get(), segment, att_);
 }
 
 void face_face_run::attach_mate(chain_end& end) const {
-  std::unique_ptr<segend>& section = segment_at(end)->section(end.is_start);
+  std::unique_ptr<segend>& section = segment_at(end)->section(end.is_start ? at_start : at_end);
   if (!end.mate || !section) return;
   QEL_TRACE(blndtop_module_header, 20, "\n\nreplacing segend with mate at %s", end.is_start ? "start" : "end");
   if (!is_tolerant_segend(end.mate.get())) return replace_segend(end.mate, section, {.copy_back = true});
@@ -222,7 +223,7 @@ bool face_face_run::complete_chain() {
     re_mate = !segends_match(end_.mate.get(), chain_.last()->end.get());
     stand_in = chain_.append(
         std::make_unique<ffsegment>(chain_.last(), nullptr, nullptr, nullptr, nullptr, std::move(end_.mate), nullptr));
-    stand_in->start->update_spine_info(att_->convex(), true, nullptr);
+    stand_in->start->update_spine_info(att_->convex(), /*at_start=*/true, nullptr);
     QEL_TRACE_ITEMS(blndtop_module_header, 30, "\n\tsetting spine pos to ", stand_in->start->spine_pos);
   }
 
@@ -266,7 +267,7 @@ bool face_face_run::complete_chain() {
   }
   QEL_TRACE(blndtop_module_header, 40, "\nnumber of segs now %zu  %s gaps remain", chain_.segments().size(),
             *gaps_remain ? "" : "no");
-  if (re_mate) make_single_bi_blend(side_coedge(edge_, false));
+  if (re_mate) make_single_bi_blend(side_coedge(edge_, right_side));
   return true;
 }
 

@@ -55,19 +55,19 @@ bool can_be_blended(ffsegment const* before, segend const& start, segend const& 
          !find_seg_attrib(start.cross_sh_coed) && !find_seg_attrib(end.cross_sh_coed);
 }
 
-FACE* face_beyond(segend const& section, bool left) {
-  intercept const& end = section.side_intercept(left);
+FACE* face_beyond(segend const& section, blend_side side) {
+  intercept const& end = section.side_intercept(side);
   switch (end.si_rel) {
     case si_in_face: return end.face();
     case si_on_edge: return face_across(end.coedge());
-    case si_at_vertex: return face_across(left ? end.coedge()->previous() : end.coedge());
+    case si_at_vertex: return face_across(side == left_side ? end.coedge()->previous() : end.coedge());
     case si_along_edge: return end.coedge()->face();
     default: return nullptr;
   }
 }
 
 plane plane_across(segend const& start, segend const& end, bool convex) {
-  if (same_point(start.ref_pos, end.ref_pos)) return def_plane_from_segend(&start, true, convex);
+  if (same_point(start.ref_pos, end.ref_pos)) return def_plane_from_segend(&start, /*at_start=*/true, convex);
   return plane(interpolate(0.5, start.ref_pos, end.ref_pos), end.ref_pos - start.ref_pos);
 }
 
@@ -99,8 +99,8 @@ class gap_filler {
   }
 
   void aim_across(ffsegment* before, segend& start, segend& end) const {
-    FACE* left = face_beyond(start, true);
-    FACE* right = face_beyond(start, false);
+    FACE* left = face_beyond(start, left_side);
+    FACE* right = face_beyond(start, right_side);
     if (left == att_->left_face() && right == att_->right_face() &&
         (!version_at_least(14, 0, 0) || segends_coincident(&start, &end, before, before->next) ||
          segends_near_tangent(&start, &end, before, before->next))) {

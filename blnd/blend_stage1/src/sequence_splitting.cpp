@@ -41,7 +41,7 @@ struct edge_run {
 
   std::vector<blend_edge*> edges() const {
     std::vector<blend_edge*> run{from};
-    while (run.back() != to) run.push_back(run.back()->neighbour(forward));
+    while (run.back() != to) run.push_back(run.back()->neighbour(forward ? at_end : at_start));
     return run;
   }
   CURVE* make_curve() const { return make_cal_crv_from_seq(from->seq, from, to, forward); }
@@ -113,7 +113,8 @@ blend_seq* blend_seq::split(blend_edge* after) {
   first = std::exchange(after->next, nullptr);
   first->prev = nullptr;
 
-  blend_node* node = graph->make_node(after->vertex(true), version_at_least(14, 0, 0) ? bl_node_split : bl_node_mitre);
+  blend_node* node =
+      graph->make_node(after->vertex(at_end), version_at_least(14, 0, 0) ? bl_node_split : bl_node_mitre);
   head->end_node = start_node = node;
   head->end_link = {this, false};
   node->first_end = start_link = {head, true};

@@ -34,9 +34,9 @@ void leave_description(ATTRIB_FFBLEND* blend, FACE* face) {
   description->set_no_out_of_body_ptrs(false);
   description->set_left_face(blend->left_face());
   description->set_right_face(blend->right_face());
-  for (bool const left : {true, false}) {
-    auto* support =
-        new ATTRIB_BLEND_SUPPORT(blend->side_face(left), description, left ? left_support_index : right_support_index);
+  for (blend_side const side : {left_side, right_side}) {
+    auto* support = new ATTRIB_BLEND_SUPPORT(blend->side_face(side), description,
+                                             side == left_side ? left_support_index : right_support_index);
     support->set_no_out_of_body_ptrs(false);
   }
   description->set_cvxty(blend->cvxty());
@@ -72,7 +72,7 @@ std::vector<FACE*> face_face_run::build_faces() {
 }
 
 void face_face_run::finish_end(chain_end& end) {
-  segend* section = segment_at(end)->section(end.is_start).get();
+  segend* section = segment_at(end)->section(end.is_start ? at_start : at_end).get();
   if (end.alternative) {
     auto const atts = opt_ref<ENTITY_LIST>::from_pointer(blnd_process_graphs.on() ? nullptr : &data_.att_list);
     do_alternative_processing(att_, atts, section, end.is_start);
@@ -135,7 +135,8 @@ void face_face_run::make_faces() {
   for (chain_end* end : ends()) finish_end(*end);
   record_faces(std::move(faces));
   if (edge_ && uses_proto_faces()) {
-    for (bool const at_start : {true, false}) unsuspend_bl_atts(side_coedge(edge_, at_start), all_);
+    for (blend_end const which_end : {at_start, at_end})
+      unsuspend_bl_atts(side_coedge(edge_, which_end == at_start ? left_side : right_side), all_);
   }
   // When the graph is followed, its mitres are all made afterwards.
   if (edge_ && !blnd_process_graphs.on()) mitre_ends();

@@ -55,7 +55,7 @@ ATTRIB_VBLEND* mark_bi_blend(VERTEX* vertex) {
 // The next blend has come to nothing, and the one after it, which lies between the same loops, covers this edge too.
 bool covered_from_beyond(COEDGE const* coedge, COEDGE const* exit, ATTRIB_BLEND const* exit_att) {
   blend_edge const* edge = current_blend_edge(coedge->edge());
-  if (version_at_least(13, 0, 0) && !edge->neighbour(edge->sense == coedge->sense())) return false;
+  if (version_at_least(13, 0, 0) && !edge->neighbour(edge->sense == coedge->sense() ? at_end : at_start)) return false;
   if (exit_att->attempt_count() == 0 || exit_att->n_sheet_faces() > 0) return false;
   ATTRIB_BLEND* far_att = nullptr;
   COEDGE const* far_exit = bi_blend_vertex_exit(exit->partner(), graph_atts(), far_att);
@@ -114,10 +114,10 @@ bool follow_variable_blends(ATTRIB_VAR_BLEND* att, bool backward, ENTITY_LIST& c
 
 COEDGE* bi_blend_vertex_exit(COEDGE const* coedge, ENTITY_LIST const& atts, ATTRIB_BLEND*& exit_att) {
   blend_edge const* edge = current_blend_edge(coedge->edge());
-  blend_edge const* neighbour = edge ? edge->neighbour(edge->sense != coedge->sense()) : nullptr;
+  blend_edge const* neighbour = edge ? edge->neighbour(edge->sense != coedge->sense() ? at_end : at_start) : nullptr;
   if (!neighbour) return nullptr;
   exit_att = blended_in_list(neighbour->edge, atts);
-  return exit_att ? neighbour->left_coedge(coedge == edge->left_coedge(false)) : nullptr;
+  return exit_att ? neighbour->left_coedge(coedge == edge->left_coedge(/*right=*/false)) : nullptr;
 }
 
 bool bi_blend_vertex(COEDGE const* coedge, ENTITY_LIST const& done, int& n_smooth, EDGE*& first_smooth,

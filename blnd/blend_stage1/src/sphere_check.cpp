@@ -61,8 +61,9 @@ class sphere_check {
         att_(att),
         geometry_(geometry),
         point_on_left_(geometry.left_spring.is_point()),
-        start_(edge->coedge()->face() == att->side_face(!point_on_left_) ? edge->coedge() : edge->coedge()->partner()) {
-  }
+        start_(edge->coedge()->face() == att->side_face(point_on_left_ ? right_side : left_side)
+                   ? edge->coedge()
+                   : edge->coedge()->partner()) {}
 
   bool may_be_made_now() {
     if (!start_) return false;
@@ -108,7 +109,7 @@ class sphere_check {
     auto* const beyond = entity_cast<ATTRIB_FFBLEND>(run.beyond.att);
     if (next.att->n_sheet_faces() > 0 || !beyond) return false;
 
-    curve const& spring = *geometry_.spring(!point_on_left_).cur();
+    curve const& spring = *geometry_.spring(point_on_left_ ? right_side : left_side).cur();
     COEDGE const* const far = forwards ? next.coedge->next() : next.coedge->previous();
     auto const far_curve = limited_curve(far);
     if (!far_curve || !int_cur_cur(spring, *far_curve, far_curve->bound(far->param_range()))) return false;
@@ -116,7 +117,7 @@ class sphere_check {
     auto const near_curve = limited_curve(forwards ? start_->partner()->previous() : start_->partner()->next());
     next.att->suspend();
     remove_vertex_blend(next.coedge->start());
-    if (!near_curve || !near_curve->test_point_tol(geometry_.spring(point_on_left_).pos())) {
+    if (!near_curve || !near_curve->test_point_tol(geometry_.spring(point_on_left_ ? left_side : right_side).pos())) {
       remove_vertex_blend(next.coedge->end());
       point_on_left_ ? beyond->set_left_face(att_->left_face()) : beyond->set_right_face(att_->right_face());
     }

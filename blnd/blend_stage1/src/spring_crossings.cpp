@@ -48,15 +48,15 @@ winged_blend sharp_wing(COEDGE const* winged) {
 // `neighbour` leaves the vertex, so that the face in question is on its far side.
 winged_blend blended_wing(leaving_blend const& neighbour, ffblend_geom_ptr geom, bool set_back) {
   EDGE const* const edge = neighbour.coedge()->edge();
-  bool const left = !neighbour.at_start();
-  point_cur const& spring = geom->spring(left);
+  blend_side const side = neighbour.from_start() ? right_side : left_side;
+  point_cur const& spring = geom->spring(side);
   winged_blend wing{geom, spring.cur()->make_copy(), copy_pcurve(spring.other_pcur())};
-  wing.spine_guess = left ? edge->end_param() : edge->start_param();
+  wing.spine_guess = side == left_side ? edge->end_param() : edge->start_param();
   if (set_back) {
     QELinterval const range = geom->spine.is_curve() ? geom->spine.cur()->param_range() : edge->param_range();
-    wing.search_box = range.finite() ? wing.spring->bound(left ? -range : range) : QELbox::everywhere();
+    wing.search_box = range.finite() ? wing.spring->bound(side == left_side ? -range : range) : QELbox::everywhere();
   }
-  if (left) {
+  if (side == left_side) {
     wing.spring->negate();
     if (wing.on_face) wing.on_face->negate();
   }
@@ -180,7 +180,7 @@ void seek_crossing(leaving_blend const& blend, ffblend_geom& geom, winged_blend 
   if (!hit) return;
 
   std::optional<QELpar_pos> const uv = face_params(*support, spring, *hit);
-  cc_x_info& record = geom.cc_x(blend.at_start());
+  cc_x_info& record = geom.cc_x(blend.end());
   record.set_cc_x_info(hit->int_point, spine_param(geom, hit->int_point, blend.spring_param(hit->param, true)),
                        spine_param(*wing.geom, hit->int_point, wing.spine_guess),
                        opt_ref<QELpar_pos const>::from_pointer(uv ? &*uv : nullptr));
@@ -206,12 +206,12 @@ ffblend_geom_ptr find_cc_spring_cur_int(COEDGE* coedge, ENTITY_LIST const& atts,
                                         ffblend_geom* winged_geom) {
   leaving_blend const blend(coedge);
   QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\nfind_cc_spring_cur_int: this_coedge (",
-                  blend.at_start() ? "fwd" : "rev", ") ", coedge);
+                  blend.from_start() ? "fwd" : "rev", ") ", coedge);
   ffblend_geom_ptr geom = given;
   if (!winged_geom) geom = has_width(blend, atts) ? blend.geometry(atts) : make_no_ffblend_geometry(coedge->edge());
   if (!geom) return nullptr;
 
-  cc_x_info& record = geom->cc_x(blend.at_start());
+  cc_x_info& record = geom->cc_x(blend.end());
   bool const alone = coedge->previous() == coedge;
   if (alone || record.cc_x_state != cc_x_not_set) {
     QEL_TRACE(blend1_module_header, 30,

@@ -59,16 +59,16 @@ bool joined_by_seam(COEDGE const* first, COEDGE const* last) { return last->next
 // The side of a sequence whose support it goes all the way round.
 std::optional<bool> encircled_side(blend_seq const& seq) {
   blend_edge const* last = version_at_least(15, 0, 0) ? seq.last : seq.first;
-  for (bool const right : {false, true}) {
-    if (joined_by_seam(seq.first->left_coedge(right), last->left_coedge(right)) &&
-        last->left_coedge(!right)->next() == seq.first->left_coedge(!right)) {
-      return right;
+  for (blend_side const side : {left_side, right_side}) {
+    if (joined_by_seam(seq.first->left_coedge(side == right_side), last->left_coedge(side == right_side)) &&
+        last->left_coedge(side == left_side)->next() == seq.first->left_coedge(side == left_side)) {
+      return side == right_side;
     }
   }
-  if (!version_at_least(15, 0, 0) || start_smooth(seq.first->left_coedge(false))) return {};
+  if (!version_at_least(15, 0, 0) || start_smooth(seq.first->left_coedge(/*right=*/false))) return {};
   bool in_u = false;
-  for (bool const right : {false, true}) {
-    if (sup_closed_seam(seq.first, !right, in_u)) return right;
+  for (blend_side const side : {left_side, right_side}) {
+    if (sup_closed_seam(seq.first, side, in_u)) return side == right_side;
   }
   return {};
 }
@@ -129,13 +129,13 @@ void preprocess_reorder_sequence(blend_seq* seq, blend1_data& data, bool move_to
   ATTRIB_FFBLEND* chosen = nullptr;
   int best_score = -1;
   for (blend_edge const* edge : seq->edges()) {
-    eradicate_bi_blend(edge->vertex(false), data.att_list);
+    eradicate_bi_blend(edge->vertex(at_start), data.att_list);
     ATTRIB_FFBLEND* blend = find_ffblend_attrib(edge->edge);
     if (!blend || sides_to_reorder(blend) <= best_score) continue;
     chosen = blend;
     best_score = sides_to_reorder(blend);
   }
-  if (seq->last) eradicate_bi_blend(seq->last->vertex(true), data.att_list);
+  if (seq->last) eradicate_bi_blend(seq->last->vertex(at_end), data.att_list);
   if (!chosen) bl_sys_error(BL_CANNOT_REORDER);
 
   for (blend_edge const* edge : seq->edges()) {
@@ -148,15 +148,15 @@ void preprocess_reorder_sequence(blend_seq* seq, blend1_data& data, bool move_to
   }
 }
 
-bool sup_closed_seam(blend_edge* edge, bool left, bool& in_u) {
-  std::optional<seam> const closed = edge ? seam_of(edge->left_face(!left)) : std::nullopt;
+bool sup_closed_seam(blend_edge* edge, blend_side side, bool& in_u) {
+  std::optional<seam> const closed = edge ? seam_of(edge->left_face(side == right_side)) : std::nullopt;
   in_u = closed && closed->direction == u_direction;
   if (!closed) return false;
 
-  COEDGE const* coedge = edge->left_coedge(!left);
+  COEDGE const* coedge = edge->left_coedge(side == right_side);
   surface const& shape = closed->face->geometry()->equation();
-  QELposition const point = left ? coedge->start_pos() : coedge->end_pos();
-  double const t = left ? coedge->start_param() : coedge->end_param();
+  QELposition const point = side == left_side ? coedge->start_pos() : coedge->end_pos();
+  double const t = side == left_side ? coedge->start_param() : coedge->end_param();
   QELpar_pos const uv =
       coedge->geometry() ? shape.param(point, coedge->geometry()->equation().eval_position(t)) : shape.param(point);
   QELinterval const range = shape.range(closed->direction);

@@ -3,6 +3,8 @@
 
 #include <memory>
 
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
+
 namespace qel {
 
 class ATTRIB_BLEND;
@@ -28,7 +30,7 @@ void preprocess_reorder_sequence(blend_seq* seq, blend1_data& data, bool move_to
 void eradicate_bi_blend(VERTEX* vertex, ENTITY_LIST& atts);
 
 // Whether the blend edge starts on the seam of a support that is closed but not periodic, and in which parameter.
-bool sup_closed_seam(blend_edge* edge, bool left, bool& in_u);
+bool sup_closed_seam(blend_edge* edge, blend_side side, bool& in_u);
 // These split such a support in two, and rebuild the graph: for a sequence that goes all the way round it, and for a
 // blend on its seam.
 void fix_closed_non_periodic1(blend1_data& data, std::unique_ptr<blend_graph>& graph);

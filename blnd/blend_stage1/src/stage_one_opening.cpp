@@ -154,8 +154,8 @@ blend_seq* only_sequence(blend_graph const& graph) { return graph.seqs && !graph
 bool runs_between_two_faces(blend_seq const& seq) {
   if (seq.first == seq.last) return true;
   return version_at_least(15, 0, 0) && std::ranges::all_of(seq.edges(), [&](blend_edge const* edge) {
-           return edge->left_face(false) == seq.first->left_face(false) &&
-                  edge->left_face(true) == seq.first->left_face(true);
+           return edge->left_face(/*right=*/false) == seq.first->left_face(/*right=*/false) &&
+                  edge->left_face(/*right=*/true) == seq.first->left_face(/*right=*/true);
          });
 }
 

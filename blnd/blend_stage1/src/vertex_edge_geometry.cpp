@@ -58,8 +58,9 @@ class section_chooser {
   bool ensure_a_candidate() {
     if (plan_.own.crossing || plan_.far.crossing || has_setback_) return true;
     COEDGE const* const coedge = blend_.coedge();
-    double const largest = std::max({size_of_blend(coedge, true), size_of_blend(clockwise_neighbour(coedge), true),
-                                     size_of_blend(coedge->previous(), false)});
+    double const largest =
+        std::max({size_of_blend(coedge, at_start), size_of_blend(clockwise_neighbour(coedge), at_start),
+                  size_of_blend(coedge->previous(), at_end)});
     if (largest < QELresabs) return false;
     set_back(invented_setback_ratio * largest, invented_setback_ratio * largest);
     return true;
@@ -80,17 +81,17 @@ class section_chooser {
 
  private:
   bool both_usable() const { return plan_.own.usable && plan_.far.usable; }
-  section_candidates& side(bool left) { return plan_.side(left == blend_.at_start()); }
+  section_candidates& side(blend_side side) { return plan_.side((side == left_side) == blend_.from_start()); }
 
   void set_back(double left_distance, double right_distance) {
     EDGE const* const edge = blend_.coedge()->edge();
     std::unique_ptr<curve> const along = edge->oriented_curve();
-    double const at_vertex = blend_.at_start() ? edge->start_param() : edge->end_param();
-    double const rate = (blend_.at_start() ? 1.0 : -1.0) / along->eval_deriv_len(at_vertex);
+    double const at_vertex = blend_.from_start() ? edge->start_param() : edge->end_param();
+    double const rate = (blend_.from_start() ? 1.0 : -1.0) / along->eval_deriv_len(at_vertex);
     bool const follows_edge = !CUR_is_ellipse(spine_) && !rb_surf(geom_.blend_surf.get());
-    for (bool const left : {true, false}) {
-      double const t = at_vertex + rate * (left ? left_distance : right_distance);
-      side(left).at_setback =
+    for (blend_side const which_side : {left_side, right_side}) {
+      double const t = at_vertex + rate * (which_side == left_side ? left_distance : right_distance);
+      side(which_side).at_setback =
           station_nearest(spine_, along->eval_position(t), follows_edge ? opt_ref<double const>(t) : NULL_REF);
     }
     has_setback_ = true;
@@ -111,13 +112,13 @@ class section_chooser {
     for (section_candidates* side : {&plan_.own, &plan_.far}) {
       if (side->crossing) side->usable = adjust_spine_param(geom_.spine, tol, side->at_crossing.t);
     }
-    has_setback_ = has_setback_ && adjust_spine_param(geom_.spine, tol, side(true).at_setback.t) &&
-                   adjust_spine_param(geom_.spine, tol, side(false).at_setback.t);
+    has_setback_ = has_setback_ && adjust_spine_param(geom_.spine, tol, side(left_side).at_setback.t) &&
+                   adjust_spine_param(geom_.spine, tol, side(right_side).at_setback.t);
     if (!has_setback_) return;
 
     // The side whose setback has a crossing to go by leads the other.
-    section_candidates& leader = side(side(true).usable);
-    section_candidates& follower = side(!side(true).usable);
+    section_candidates& leader = side(side(left_side).usable ? left_side : right_side);
+    section_candidates& follower = side(side(left_side).usable ? right_side : left_side);
     double const period = spine_.param_period();
     make_params_close(leader.at_setback.t, leader.at_crossing.t, period);
     make_params_close(follower.at_setback.t, follower.usable ? follower.at_crossing.t : leader.at_setback.t, period);
@@ -150,7 +151,7 @@ class section_chooser {
     double const middle = geom_.spine.range().finite() ? geom_.spine.range().mid_pt() : spine_.param_range().mid_pt();
     auto const reach = [&](spine_station const& station) {
       double const t = station.t + (station.t < middle ? shift : -shift);
-      return blend_.at_start() ? t : -t;
+      return blend_.from_start() ? t : -t;
     };
     auto const beats_setback = [&](section_candidates const& side) {
       return side.usable && (!has_setback_ || reach(side.at_crossing) > reach(side.at_setback));
@@ -180,7 +181,7 @@ std::unique_ptr<segend> bl_vertedge_geom(ATTRIB_VBLEND* att, ENTITY_LIST const& 
   ffblend_geom_ptr geom = blend.geometry(atts);
   if (!geom) return nullptr;
   if (blend.variable()) {
-    v_bl_contacts const* const slice = static_cast<ATTRIB_VAR_BLEND*>(blend.face_face())->end_slice(blend.at_start());
+    v_bl_contacts const* const slice = static_cast<ATTRIB_VAR_BLEND*>(blend.face_face())->end_slice(blend.end());
     if (slice) return make_end_slice_section(blend, geom.get(), *slice);
   }
 
@@ -202,9 +203,9 @@ std::unique_ptr<segend> bl_vertedge_geom(ATTRIB_VBLEND* att, ENTITY_LIST const& 
   return make_planned_section(blend, geom.get(), chooser.choose(distinguished));
 }
 
-double size_of_blend(COEDGE const* coedge, bool at_start) {
+double size_of_blend(COEDGE const* coedge, blend_end end) {
   if (ATTRIB_FFBLEND const* att = find_ffblend_attrib(coedge->edge())) {
-    return att->blend_size((coedge->sense() == FORWARD) == at_start);
+    return att->blend_size((coedge->sense() == FORWARD) == (end == at_start));
   }
   QEL_TRACE(blend1_module_header, 30, "\nERROR: No ffblend att here: should not happen");
   return 0.0;

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "blnd/blend_util_geom/sections.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -15,7 +16,7 @@ class ENTITY_LIST;
 std::unique_ptr<segend> bl_vertedge_geom(ATTRIB_VBLEND* att, ENTITY_LIST const& atts, COEDGE* coedge);
 
 // Of the face-face blend on the coedge's edge, at one end of the coedge; 0 without one.
-double size_of_blend(COEDGE const* coedge, bool at_start);
+double size_of_blend(COEDGE const* coedge, blend_end end);
 
 // Moves t by whole periods to be nearest the reference.
 void make_params_close(QELparameter& t, QELparameter reference, double period);

@@ -102,13 +102,13 @@ class section_builder {
   }
 
   std::unique_ptr<segend> plane_section() const {
-    spine_station const& spine = (blend_.at_start() ? own_ : far_).spine;
+    spine_station const& spine = (blend_.from_start() ? own_ : far_).spine;
     std::unique_ptr<curve> const across =
         blend_.plane_cross_curve(geom_, spine.point, spine.tangent, own_.point, far_.point);
     std::unique_ptr<segend> section =
         blend_.make_section(own_.point, far_.point, across.get(), if_any(own_.uv), if_any(far_.uv));
     place_on_spine(*section, spine.t, spine.point, spine.tangent);
-    if (!blend_.attribute()->accept_zero_face_attr()) make_cross_pcurve(section.get(), geom_, !blend_.at_start());
+    if (!blend_.attribute()->accept_zero_face_attr()) make_cross_pcurve(section.get(), geom_, !blend_.from_start());
     return section;
   }
 
@@ -124,8 +124,8 @@ std::unique_ptr<segend> analytic_slice_section(leaving_blend const& blend, ffble
   surface const& sf = *geom.blend_surf;
   // The plane across the spine that holds both contacts need not hold the ball's centre.
   spine_station const spine = station_nearest(*geom.spine.cur(), slice.left_pt());
-  QELposition const& own = slice.contact[blend.at_start() ? blend_left : blend_right].P;
-  QELposition const& far = slice.contact[blend.at_start() ? blend_right : blend_left].P;
+  QELposition const& own = slice.contact[blend.from_start() ? blend_left : blend_right].P;
+  QELposition const& far = slice.contact[blend.from_start() ? blend_right : blend_left].P;
   std::unique_ptr<segend> section = blend.make_section(own, far, make_slanted_curve(sf, own, far).shape.get());
   bool const along_axis = !version_at_least(14, 0, 0) && SUR_is_cone(sf);
   place_on_spine(*section, spine.t, spine.point, along_axis ? as<cone>(sf).base.normal : spine.tangent);
@@ -138,10 +138,10 @@ std::unique_ptr<segend> spline_slice_section(leaving_blend const& blend, surface
   bs3_curve_ptr shape = definition ? definition->make_cross_curve(slice) : nullptr;
   if (!shape) return nullptr;
   intcurve across(std::move(shape), 0.0, sf);
-  if (!blend.at_start()) across.negate();
+  if (!blend.from_start()) across.negate();
 
-  blend_surface_side const own = blend.at_start() ? blend_left : blend_right;
-  blend_surface_side const far = blend.at_start() ? blend_right : blend_left;
+  blend_surface_side const own = blend.from_start() ? blend_left : blend_right;
+  blend_surface_side const far = blend.from_start() ? blend_right : blend_left;
   std::unique_ptr<segend> section = blend.make_section(slice.contact[own].P, slice.contact[far].P, &across,
                                                        slice.svec[own].uv(), slice.svec[far].uv());
   place_on_spine(*section, slice.v, slice.centre(), normalise(slice.spine.deriv(1)));
@@ -169,7 +169,7 @@ std::unique_ptr<segend> make_end_slice_section(leaving_blend const& blend, ffble
       analytic ? analytic_slice_section(blend, *geom, slice) : spline_slice_section(blend, sf, slice);
   if (!section) return nullptr;
   section->ref_pos = slice.reference;
-  if (!blend.attribute()->accept_zero_face_attr()) make_cross_pcurve(section.get(), geom, !blend.at_start());
+  if (!blend.attribute()->accept_zero_face_attr()) make_cross_pcurve(section.get(), geom, !blend.from_start());
   return section;
 }
 

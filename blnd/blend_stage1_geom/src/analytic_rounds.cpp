@@ -26,9 +26,9 @@ class analytic_round {
         lift_(round.convex() ? -radius_ : radius_),
         section_(round.def_plane()),
         box_(box) {
-    for (bool const left : {true, false}) {
-      FACE const* face = round.side_face(left);
-      supports_[left] = outward_surface(face);
+    for (blend_side const side : {left_side, right_side}) {
+      FACE const* face = round.side_face(side);
+      supports_[side == left_side] = outward_surface(face);
     }
   }
 
@@ -40,38 +40,42 @@ class analytic_round {
 
     bool const flat_side = is_plane(left);
     surface const& other = *supports_[!flat_side];
-    if (is_cone(&other)) return between_plane_and_cone(support<plane>(flat_side), support<cone>(!flat_side));
+    if (is_cone(&other))
+      return between_plane_and_cone(support<plane>(flat_side ? left_side : right_side),
+                                    support<cone>(flat_side ? right_side : left_side));
     return version_at_least(13, 0, 0) && SUR_is_var_blend(other) ? ball_on_plane(flat_side) : nullptr;
   }
 
  private:
   template <class Surface>
-  Surface const& support(bool left) const {
-    return static_cast<Surface const&>(*supports_[left]);
+  Surface const& support(blend_side side) const {
+    return static_cast<Surface const&>(*supports_[side == left_side]);
   }
   template <class Curve>
   Curve const* edge_curve() const {
     return edge_->geometry() ? dynamic_cast<Curve const*>(&edge_->geometry()->equation()) : nullptr;
   }
-  QELposition contact(bool left, QELposition const& centre) const { return supports_[left]->find_foot(centre).point; }
+  QELposition contact(blend_side side, QELposition const& centre) const {
+    return supports_[side == left_side]->find_foot(centre).point;
+  }
 
-  point_cur_surf projected(point_cur const& spine, bool left) const {
-    return project_pc(spine, *supports_[left], NULL_REF, lift_, section_, box_, QELresfit);
+  point_cur_surf projected(point_cur const& spine, blend_side side) const {
+    return project_pc(spine, *supports_[side == left_side], NULL_REF, lift_, section_, box_, QELresfit);
   }
 
   // Projected springs come with their cross surfaces, which earlier versions go without.
   template <class Spring>
   ffblend_geom_ptr finished(point_cur spine, surface const& sf, bool project, Spring own_spring) const {
-    auto const spring = [&](bool left) { return project ? projected(spine, left).pc() : own_spring(left); };
-    point_cur left = spring(true), right = spring(false);
+    auto const spring = [&](blend_side side) { return project ? projected(spine, side).pc() : own_spring(side); };
+    point_cur left = spring(left_side), right = spring(right_side);
     return make_handle<ffblend_geom>(std::move(left), std::move(right), std::move(spine), &sf);
   }
 
   ffblend_geom_ptr cylinder_round(QELposition const& on_axis, QELunit_vector direction) const {
     if (dot(direction, section_.normal) < 0.0) direction = -direction;
     QELposition const centre = proj_pt_to_line(section_.root_point, on_axis, direction);
-    QELvector bisector = interpolate(0.5, contact(true, centre), contact(false, centre)) - centre;
-    if (bisector.is_zero()) bisector = cross(contact(true, centre) - centre, lift_ * direction);
+    QELvector bisector = interpolate(0.5, contact(left_side, centre), contact(right_side, centre)) - centre;
+    if (bisector.is_zero()) bisector = cross(contact(left_side, centre) - centre, lift_ * direction);
     cone const tube(centre, direction, radius_ * normalise(bisector), 1.0, 0.0, round_.convex() ? 1.0 : -1.0);
 
     double const scale = edge_curve<straight>() ? edge_curve<straight>()->param_scale : 1.0;
@@ -82,11 +86,11 @@ class analytic_round {
       return point_cur(line, range);
     };
     return finished(line_through(centre), tube, version_at_least(13, 0, 6),
-                    [&](bool left) { return line_through(contact(left, centre)); });
+                    [&](blend_side side) { return line_through(contact(side, centre)); });
   }
 
   ffblend_geom_ptr between_planes(opt_ref<double> reduced_tol) const {
-    plane const &left = support<plane>(true), &right = support<plane>(false);
+    plane const &left = support<plane>(left_side), &right = support<plane>(right_side);
     if (double const cosine = dot(left.normal, right.normal); cosine > 0.0 && version_at_least(14, 0, 0)) {
       constexpr double margin = 0.9;
       double const gap = radius_ * (1.0 / std::sqrt(0.5 * (cosine + 1.0)) - 1.0);
@@ -167,7 +171,8 @@ class analytic_round {
       return point_cur(circle, range);
     };
     torus const ring(ball.axis_point, axis, ball.radius_of(ball.centre), -lift_, origin);
-    return finished(arc_of(ball.centre), ring, project, [&](bool left) { return arc_of(ball.contacts[left]); });
+    return finished(arc_of(ball.centre), ring, project,
+                    [&](blend_side side) { return arc_of(ball.contacts[side == left_side]); });
   }
 
   ffblend_geom_ptr round_cone_on_plane(plane const& flat, cone const& conic) const {
@@ -185,7 +190,7 @@ class analytic_round {
   }
 
   ffblend_geom_ptr between_cones() const {
-    ellipse const &left = support<cone>(true).base, &right = support<cone>(false).base;
+    ellipse const &left = support<cone>(left_side).base, &right = support<cone>(right_side).base;
     ellipse const* rim = edge_curve<ellipse>();
     QELvector const apart = left.centre - right.centre;
     auto const along = [&](ellipse const& base) {
@@ -204,12 +209,13 @@ class analytic_round {
 
   // Where the variable round's own ball touches the plane and has this radius.
   ffblend_geom_ptr ball_on_plane(bool flat_side) const {
-    plane const& flat = support<plane>(flat_side);
+    plane const& flat = support<plane>(flat_side ? left_side : right_side);
     plane const lifted(flat.root_point + lift_ * flat.normal, flat.normal);
     auto const& variable = *spl_sur_of<var_blend_spl_sur>(*supports_[!flat_side]);
     curve const& path = variable.def_curve();
     curve_surf_list const hits =
-        d3_cu_sf_int(path, path.param_range(), lifted, lifted.param_range(get_face_box(round_.side_face(flat_side))));
+        d3_cu_sf_int(path, path.param_range(), lifted,
+                     lifted.param_range(get_face_box(round_.side_face(flat_side ? left_side : right_side))));
     if (!hits || hits->next) return nullptr;
 
     v_bl_contacts const slice = variable.get_slice(hits->param, 1);
@@ -225,9 +231,9 @@ class analytic_round {
 
     ffblend_geom_ptr const geom = make_handle<ffblend_geom>();
     geom->spine = point_cur(hits->int_point, 0.0);
-    geom->spring(!flat_side) = point_cur(circle);
-    point_cur_surf const touch = projected(geom->spine, flat_side);
-    if (touch.kind() == pcs_point_curve) geom->spring(flat_side) = touch.pc();
+    geom->spring(flat_side ? right_side : left_side) = point_cur(circle);
+    point_cur_surf const touch = projected(geom->spine, flat_side ? left_side : right_side);
+    if (touch.kind() == pcs_point_curve) geom->spring(flat_side ? left_side : right_side) = touch.pc();
     sphere const ball(hits->int_point, -lift_);
     if (geom->left_spring.on_sphere(ball) && geom->right_spring.on_sphere(ball)) geom->blend_surf = ball.copy_surf();
     return geom;

@@ -26,9 +26,9 @@ struct ball_place {
   std::array<QELpar_pos, 2> uvs;
 };
 
-QELpar_pos foot_of_edge(EDGE const* edge, double param, bool left, FACE const* face) {
-  COEDGE const* const coedge = side_coedge(edge, left);
-  if (coedge && coedge->face() == face) return coedge_param_uv(coedge, left ? param : -param);
+QELpar_pos foot_of_edge(EDGE const* edge, double param, blend_side side, FACE const* face) {
+  COEDGE const* const coedge = side_coedge(edge, side);
+  if (coedge && coedge->face() == face) return coedge_param_uv(coedge, side == left_side ? param : -param);
   return face->geometry()->equation().find_foot(edge_param_pos(edge, param)).uv;
 }
 
@@ -50,7 +50,8 @@ std::optional<ball_place> place_ball(ATTRIB_CONST_ROUND const* round, double par
   double const offset = round->convex() ? -radius : radius;
   SSI spine(bounded[0].get(), bounded[1].get(), box, -1.0, QELresabs, offset, offset);
   SSI_FVAL& value = spine.fval();
-  value.overwrite_svecs(foot_of_edge(edge, param, true, faces[0]), foot_of_edge(edge, param, false, faces[1]));
+  value.overwrite_svecs(foot_of_edge(edge, param, left_side, faces[0]),
+                        foot_of_edge(edge, param, right_side, faces[1]));
   if (!value.evaluated() || !spine.nearpoint(value)) return std::nullopt;
   return ball_place{value.P(), {value.svec(0).P(), value.svec(1).P()}, {value.svec(0).uv(), value.svec(1).uv()}};
 }

@@ -68,29 +68,29 @@ void drop_crossed_probes(std::vector<inward_probe>& probes) {
 // ---- How far to extend
 
 // Between two variable blends, a section that is wholly past the plane that ends the edge needs no more.
-bool already_past_end_plane(blend_spl_sur const* blend, EDGE const* edge, bool at_start) {
+bool already_past_end_plane(blend_spl_sur const* blend, EDGE const* edge, blend_end end) {
   for (blend_surface_side const side : both_blend_sides) {
     surface const* const support = blend->support(side).get_surface();
     if (!support || !SUR_is_var_blend(*support)) return false;
   }
-  COEDGE const* const leaving = side_coedge(edge, at_start);
+  COEDGE const* const leaving = side_coedge(edge, end == at_start ? left_side : right_side);
   if (!leaving || edges_around(leaving->start()).size() != 3) return false;
   COEDGE const* const across = leaving->previous()->partner();
   if (!across || !across->face() || !is_PLANE(across->face()->geometry())) return false;
   auto const& wall = as<plane>(across->face()->geometry()->equation());
   v_bl_contacts const section =
-      blend->eval_section(blend->v_range().interpolate(at_start ? 0.0 : 1.0), 1, at_start ? 1 : -1);
-  bool const outside_is_above = (dot(section.spine.deriv(1), wall.normal) > 0.0) != at_start;
+      blend->eval_section(blend->v_range().interpolate(end == at_start ? 0.0 : 1.0), 1, end == at_start ? 1 : -1);
+  bool const outside_is_above = (dot(section.spine.deriv(1), wall.normal) > 0.0) != (end == at_start);
   return (wall.signed_distance(section.left_pt()) > 0.0) == outside_is_above &&
          (wall.signed_distance(section.right_pt()) > 0.0) == outside_is_above;
 }
 
 // A face that dwarfs the edge would ask for far too much, so only the start of its lateral edge counts.
-QELbox refined_box(QELbox const& box, EDGE const* edge, bool at_start, FACE const* face, QELposition const& contact) {
+QELbox refined_box(QELbox const& box, EDGE const* edge, blend_end end, FACE const* face, QELposition const& contact) {
   constexpr double dwarfs_edge = 20.0 * std::numbers::sqrt3;
   constexpr double dwarfs_blend = 4.0 * std::numbers::sqrt3;
   constexpr double lateral_margin = 1.2;
-  VERTEX const* const vertex = at_start ? edge->start() : edge->end();
+  VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
   double const width = distance(contact, vertex->position());
   COEDGE const* const coedge = edge->coedge(face);
   if (!coedge || box.diagonal() <= dwarfs_blend * width) return box;
@@ -119,20 +119,23 @@ bool is_smooth(EDGE* edge) {
 }
 
 // Where one end of the coedge lies across the blend that is its face.
-double u_at_end(COEDGE const* coedge, bool at_end) {
-  return foot_beside_coedge(coedge->face()->geometry()->equation(), at_end ? coedge->end_pos() : coedge->start_pos(),
-                            coedge, at_end ? coedge->end_param() : coedge->start_param())
+double u_at_end(COEDGE const* coedge, blend_end end) {
+  return foot_beside_coedge(coedge->face()->geometry()->equation(),
+                            end == at_end ? coedge->end_pos() : coedge->start_pos(), coedge,
+                            end == at_end ? coedge->end_param() : coedge->start_param())
       .uv.u;
 }
 
-EDGE* lateral_edge(COEDGE const* coedge, bool at_end) { return (at_end ? coedge->next() : coedge->previous())->edge(); }
+EDGE* lateral_edge(COEDGE const* coedge, blend_end end) {
+  return (end == at_end ? coedge->next() : coedge->previous())->edge();
+}
 
 // Calls `decide` for each coedge of the round's edge whose face is one of the blends under the spine.
 template <class Decide>
 void for_blend_supports(blend_spl_sur const* blend, ATTRIB_CONST_ROUND* round, extension_sides& first,
                         extension_sides& second, Decide decide) {
-  for (bool const left : {true, false}) {
-    COEDGE const* const coedge = round->blended_edge() ? side_coedge(round->blended_edge(), left) : nullptr;
+  for (blend_side const side : {left_side, right_side}) {
+    COEDGE const* const coedge = round->blended_edge() ? side_coedge(round->blended_edge(), side) : nullptr;
     if (!coedge || !coedge->face() || !coedge->face()->geometry()) continue;
     blend_spl_sur const* const support = spl_sur_of<blend_spl_sur>(coedge->face()->geometry()->equation());
     if (support && support == blend_under_spine(blend, 0)) {
@@ -147,10 +150,10 @@ void get_blend_extension_info_pre_fourteen(blend_spl_sur const* blend, ATTRIB_CO
                                            extension_sides& first, extension_sides& second) {
   for_blend_supports(blend, round, first, second, [](COEDGE const* coedge, extension_sides& sides) {
     if (!coedge->geometry()) return;
-    for (bool const at_end : {false, true}) {
-      double const u = u_at_end(coedge, at_end);
+    for (blend_end const end : {at_start, at_end}) {
+      double const u = u_at_end(coedge, end);
       if (std::abs(u) < QELresnor || std::abs(u - 1.0) < QELresnor) {
-        if (is_smooth(lateral_edge(coedge, at_end))) (u < 0.5 ? sides.low : sides.high) = false;
+        if (is_smooth(lateral_edge(coedge, end))) (u < 0.5 ? sides.low : sides.high) = false;
       } else if (u > 0.0 && u < 1.0) {
         sides = {false, false};
       }
@@ -184,8 +187,8 @@ void settle_rejections(EDGE const* edge, round_end& start, round_end& end) {
   if (version_at_least(13, 0, 0)) {
     start.rejected = end.rejected = false;
   } else if (blend_edge const* const blended = current_blend_edge(edge)) {
-    bool const start_corner = blended->corner(blended->sense == REVERSED);
-    bool const end_corner = blended->corner(blended->sense == FORWARD);
+    bool const start_corner = blended->corner(blended->sense == REVERSED ? at_end : at_start);
+    bool const end_corner = blended->corner(blended->sense == FORWARD ? at_end : at_start);
     bool const either = (start.rejected && start_corner) || (end.rejected && end_corner);
     start.rejected = either && start_corner;
     end.rejected = either && end_corner;
@@ -239,13 +242,13 @@ QELinterval proj_box_to_str(straight const& line, QELbox const& box) {
   return {low / line.param_scale, high / line.param_scale};
 }
 
-bool recommend_extension(blend_spl_sur const* blend, bool at_start, extension_choice choice, QELbox const& first_box,
+bool recommend_extension(blend_spl_sur const* blend, blend_end end, extension_choice choice, QELbox const& first_box,
                          QELbox const& second_box, double& extension, ATTRIB_CONST_ROUND* round) {
   extension = 0.0;
   EDGE const* const edge = round->blended_edge();
-  if (edge && already_past_end_plane(blend, edge, at_start)) return false;
+  if (edge && already_past_end_plane(blend, edge, end)) return false;
   v_bl_contacts const section =
-      blend->eval_section(blend->v_range().interpolate(at_start ? 0.0 : 1.0), 2, at_start ? 1 : -1);
+      blend->eval_section(blend->v_range().interpolate(end == at_start ? 0.0 : 1.0), 2, end == at_start ? 1 : -1);
   bool measured = false;
   for (blend_surface_side const side : both_blend_sides) {
     pt_derivs const& contact = section.contact[side];
@@ -253,9 +256,10 @@ bool recommend_extension(blend_spl_sur const* blend, bool at_start, extension_ch
     if (speed < QELresabs) continue;
     QELbox box = side == blend_left ? first_box : second_box;
     if (edge)
-      box = refined_box(box, edge, at_start, round->side_face((side == blend_left) != round->convex()), contact.P);
+      box = refined_box(box, edge, end,
+                        round->side_face((side == blend_left) != round->convex() ? left_side : right_side), contact.P);
 
-    straight const inward(contact.P, at_start ? contact.deriv(1) : -contact.deriv(1), speed);
+    straight const inward(contact.P, end == at_start ? contact.deriv(1) : -contact.deriv(1), speed);
     double const own = proj_box_to_str(inward, box).start_pt();
     extension = !measured ? own : choice == extension_longer ? std::min(extension, own) : std::max(extension, own);
     measured = true;
@@ -270,13 +274,15 @@ void get_blend_extension_info_post_fourteen(blend_spl_sur const* blend, ATTRIB_C
                                             extension_sides& first, extension_sides& second) {
   for_blend_supports(blend, round, first, second, [](COEDGE const* coedge, extension_sides& sides) {
     blend_edge const* const blended = current_blend_edge(coedge->edge());
-    auto const runs_out = [&](bool at_end) {
-      bool const goes_on = blended && blended->neighbour(at_end == (coedge->sense() == blended->sense));
-      return !goes_on && !is_smooth(lateral_edge(coedge, at_end));
+    auto const runs_out = [&](blend_end end) {
+      bool const goes_on =
+          blended && blended->neighbour((end == at_end) == (coedge->sense() == blended->sense) ? at_end : at_start);
+      return !goes_on && !is_smooth(lateral_edge(coedge, end));
     };
-    double const rise = u_at_end(coedge, true) - u_at_end(coedge, false);
-    sides = std::abs(rise) < QELresabs ? extension_sides{false, false}
-                                       : extension_sides{runs_out(rise < 0.0), runs_out(rise > 0.0)};
+    double const rise = u_at_end(coedge, at_end) - u_at_end(coedge, at_start);
+    sides = std::abs(rise) < QELresabs
+                ? extension_sides{false, false}
+                : extension_sides{runs_out(rise < 0.0 ? at_end : at_start), runs_out(rise > 0.0 ? at_end : at_start)};
   });
 }
 
@@ -307,8 +313,8 @@ void extend_open_ends(rb_blend_spl_sur& blend, ATTRIB_CONST_ROUND* round, round_
     double growth[] = {0.0, 0.0};
     for (int const i : {range_low_end, range_high_end}) {
       double asked = 0.0;
-      if (active[i] && recommend_extension(&blend, i == range_low_end, extension_longer, first_box & near[i],
-                                           second_box & near[i], asked, round)) {
+      if (active[i] && recommend_extension(&blend, i == range_low_end ? at_start : at_end, extension_longer,
+                                           first_box & near[i], second_box & near[i], asked, round)) {
         growth[i] = std::max(overshoot * std::abs(asked), least_growth * held.length());
       }
     }

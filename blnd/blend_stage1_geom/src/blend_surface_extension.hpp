@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kernel/base/box.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -35,7 +36,7 @@ void extend_open_ends(rb_blend_spl_sur& blend, ATTRIB_CONST_ROUND* round, round_
                       QELbox const& first_box, QELbox const& second_box);
 
 // Whether one end should be lengthened. `extension` is the change of v asked for: negative is outwards.
-bool recommend_extension(blend_spl_sur const* blend, bool at_start, extension_choice choice, QELbox const& first_box,
+bool recommend_extension(blend_spl_sur const* blend, blend_end end, extension_choice choice, QELbox const& first_box,
                          QELbox const& second_box, double& extension, ATTRIB_CONST_ROUND* round);
 
 // The parameters that the box covers when it is projected onto the line.

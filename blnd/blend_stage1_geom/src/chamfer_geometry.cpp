@@ -30,10 +30,10 @@ class cylinder_rim {
  public:
   static ffblend_geom_ptr geometry_of(ATTRIB_CONST_CHAMFER& chamfer) {
     if (!chamfer.blended_edge() || !is_ELLIPSE(chamfer.blended_edge()->geometry())) return nullptr;
-    for (bool const left : {true, false}) {
-      if (is_cylinder(&chamfer.side_face(left)->geometry()->equation()) &&
-          is_PLANE(chamfer.side_face(!left)->geometry())) {
-        return cylinder_rim(chamfer, left).geometry();
+    for (blend_side const side : {left_side, right_side}) {
+      if (is_cylinder(&chamfer.side_face(side)->geometry()->equation()) &&
+          is_PLANE(chamfer.side_face(opposite(side))->geometry())) {
+        return cylinder_rim(chamfer, side == left_side).geometry();
       }
     }
     return nullptr;
@@ -44,8 +44,8 @@ class cylinder_rim {
       : chamfer_(chamfer),
         edge_(chamfer.blended_edge()),
         wall_on_left_(wall_on_left),
-        wall_(outward_surface<cone>(chamfer.side_face(wall_on_left))),
-        flat_(outward_surface<plane>(chamfer.side_face(!wall_on_left))),
+        wall_(outward_surface<cone>(chamfer.side_face(wall_on_left ? left_side : right_side))),
+        flat_(outward_surface<plane>(chamfer.side_face(wall_on_left ? right_side : left_side))),
         wall_range_(wall_on_left ? chamfer.left_range() : chamfer.right_range()),
         flat_range_(wall_on_left ? chamfer.right_range() : chamfer.left_range()) {}
 
@@ -77,12 +77,13 @@ class cylinder_rim {
     bool const anticlockwise = triple_product(section.root_point - flat_centre, section.normal, flat_.normal) > 0.0;
     QELvector const turn = anticlockwise ? flat_.normal : -flat_.normal;
     QELinterval const whole(-QEL_PI, QEL_PI);
-    auto const spring = [&](bool left) {
-      bool const wall = left == wall_on_left_;
-      return point_cur(ellipse(wall ? wall_centre : flat_centre, left ? -turn : turn, wall ? wall_axis : flat_axis),
-                       whole);
+    auto const spring = [&](blend_side side) {
+      bool const wall = (side == left_side) == wall_on_left_;
+      return point_cur(
+          ellipse(wall ? wall_centre : flat_centre, side == left_side ? -turn : turn, wall ? wall_axis : flat_axis),
+          whole);
     };
-    return make_handle<ffblend_geom>(spring(true), spring(false),
+    return make_handle<ffblend_geom>(spring(left_side), spring(right_side),
                                      point_cur(ellipse(wall_centre, turn, flat_axis), whole), slope.get());
   }
 

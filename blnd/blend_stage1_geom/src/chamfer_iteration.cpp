@@ -88,7 +88,7 @@ class chamfer_pt_step_monitor {
 }  // namespace
 
 bool iterate_to_chamfer_point(FACE*& face, std::unique_ptr<surface>& surf, QELposition const& root,
-                              QELunit_vector const& dir, double range, bool is_left, chamfer_point& found,
+                              QELunit_vector const& dir, double range, blend_side side, chamfer_point& found,
                               bool cross_edges) {
   constexpr double early_relative_tolerance = 0.05;
   double const tolerance = version_at_least(12, 0, 0) ? QELresabs : early_relative_tolerance * range;
@@ -105,7 +105,7 @@ bool iterate_to_chamfer_point(FACE*& face, std::unique_ptr<surface>& surf, QELpo
     point = foot.point - off_section * dir;
     QELvector const reach = point - root;
     double const residual = std::hypot(height, off_section, range - reach.len());
-    QELunit_vector const across = normalise(is_left ? cross(foot.normal, dir) : cross(dir, foot.normal));
+    QELunit_vector const across = normalise(side == left_side ? cross(foot.normal, dir) : cross(dir, foot.normal));
     QEL_TRACE_ITEMS(blending_module_header, 30, "\nChamfer pt: ", pass, ", res ", 100 * residual / range, ", at ",
                     point);
 

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "kernel/base/vector.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -19,7 +20,7 @@ struct chamfer_point {
 // `surf` is the face's surface with the face's normal. With `cross_edges` the search goes on over smooth edges, and
 // both are replaced. When it fails, `found` is a first-order estimate.
 bool iterate_to_chamfer_point(FACE*& face, std::unique_ptr<surface>& surf, QELposition const& root,
-                              QELunit_vector const& dir, double range, bool is_left, chamfer_point& found,
+                              QELunit_vector const& dir, double range, blend_side side, chamfer_point& found,
                               bool cross_edges);
 
 }  // namespace qel

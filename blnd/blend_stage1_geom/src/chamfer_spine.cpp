@@ -75,20 +75,21 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_spine(bool open_at_start, bo
                                                           segend* end, opt_ref<QELbox const> region) {
   if (!is_supported_chamfer()) bl_sys_error(BL_CHAMFER_NOT_IMPL, owner());
   bool const on_face = is_FACE(owner());
-  std::unique_ptr<surface> left = chamfer_support_surface(*this, true), right = chamfer_support_surface(*this, false);
+  std::unique_ptr<surface> left = chamfer_support_surface(*this, left_side),
+                           right = chamfer_support_surface(*this, right_side);
   plane section = def_plane();
   if (on_face && lop()) section = section_on_new_edge(section, *left, *right, region.value_or(QELbox::everywhere()));
 
   chamfer_offsets offsets{left_offset_, right_offset_};
   if (!offsets_known_) {
-    auto const point_on = [&](bool is_left, std::unique_ptr<surface>& support, double range) {
-      FACE* face = side_face(is_left);
+    auto const point_on = [&](blend_side side, std::unique_ptr<surface>& support, double range) {
+      FACE* face = side_face(side);
       chamfer_point found;
-      iterate_to_chamfer_point(face, support, section.root_point, section.normal, range, is_left, found, false);
+      iterate_to_chamfer_point(face, support, section.root_point, section.normal, range, side, found, false);
       return found;
     };
-    chamfer_point const on_left = point_on(true, left, left_range_);
-    offsets = offsets_to_spine(*this, section.root_point, on_left, point_on(false, right, right_range_));
+    chamfer_point const on_left = point_on(left_side, left, left_range_);
+    offsets = offsets_to_spine(*this, section.root_point, on_left, point_on(right_side, right, right_range_));
   }
   set_field(max_offset_, std::max(std::abs(offsets.left), std::abs(offsets.right)));
 

@@ -55,7 +55,8 @@ bool continues_straight_chamfer(EDGE const* edge, VERTEX const* vertex, QELvecto
 bool ATTRIB_CONST_CHAMFER::is_supported_chamfer() {
   if (!left_face() || !right_face()) return false;
   return share_a_symmetry(get_point_and_axis(left_face()->geometry()->equation()),
-                          get_point_and_axis(right_face()->geometry()->equation()), QELresabs / blend_size(true)) ||
+                          get_point_and_axis(right_face()->geometry()->equation()),
+                          QELresabs / blend_size(/*at_start=*/true)) ||
          (version_at_least(13, 0, 0) && is_supported_ruled_surface(this));
 }
 

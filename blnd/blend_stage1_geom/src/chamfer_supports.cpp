@@ -10,8 +10,8 @@
 
 namespace qel {
 
-std::unique_ptr<surface> chamfer_support_surface(ATTRIB_CONST_CHAMFER const& chamfer, bool left) {
-  FACE const* face = chamfer.side_face(left);
+std::unique_ptr<surface> chamfer_support_surface(ATTRIB_CONST_CHAMFER const& chamfer, blend_side side) {
+  FACE const* face = chamfer.side_face(side);
   if (!face) return nullptr;
   bool const edited = is_FACE(chamfer.owner()) && chamfer.lop() && face->loop();
   SURFACE const* holder = edited ? chamfer.lop()->tool_surface(face->loop()->start()) : face->geometry();
@@ -34,19 +34,19 @@ chamfer_offsets offsets_to_spine(ATTRIB_CONST_CHAMFER const& chamfer, QELpositio
 
 bool ATTRIB_CONST_CHAMFER::find_chamfer_supports(FACE*& left_support, FACE*& right_support, double& left_off,
                                                  double& right_off) const {
-  COEDGE const* forward = blended_edge() ? side_coedge(blended_edge(), true) : nullptr;
+  COEDGE const* forward = blended_edge() ? side_coedge(blended_edge(), left_side) : nullptr;
   if (!forward || !forward->partner()) return false;
   if (forward->face() != left_support || forward->partner()->face() != right_support) return false;
 
   plane const section = def_plane();
-  auto const search = [&](bool left, FACE*& face, chamfer_point& found) {
-    std::unique_ptr<surface> surf = chamfer_support_surface(*this, left);
-    return iterate_to_chamfer_point(face, surf, section.root_point, section.normal, left ? left_range_ : right_range_,
-                                    left, found, true);
+  auto const search = [&](blend_side side, FACE*& face, chamfer_point& found) {
+    std::unique_ptr<surface> surf = chamfer_support_surface(*this, side);
+    return iterate_to_chamfer_point(face, surf, section.root_point, section.normal,
+                                    side == left_side ? left_range_ : right_range_, side, found, true);
   };
   FACE *on_left = left_face(), *on_right = right_face();
   chamfer_point left, right;
-  if (!search(true, on_left, left) || !search(false, on_right, right)) return false;
+  if (!search(left_side, on_left, left) || !search(right_side, on_right, right)) return false;
 
   chamfer_offsets const offsets = offsets_to_spine(*this, section.root_point, left, right);
   left_off = offsets.left;

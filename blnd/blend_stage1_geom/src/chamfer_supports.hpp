@@ -2,13 +2,14 @@
 #pragma once
 
 #include "blnd/blend_stage1_geom/src/chamfer_iteration.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
 class ATTRIB_CONST_CHAMFER;
 
 // A copy, with the face's normal, of the support's surface or of the one that a local operation is giving it.
-std::unique_ptr<surface> chamfer_support_surface(ATTRIB_CONST_CHAMFER const& chamfer, bool left);
+std::unique_ptr<surface> chamfer_support_surface(ATTRIB_CONST_CHAMFER const& chamfer, blend_side side);
 
 // Along the supports' normals.
 struct chamfer_offsets {

@@ -48,11 +48,11 @@ std::unique_ptr<surface> cone_between(ATTRIB_CONST_CHAMFER const& chamfer, ffble
 
   QELposition centres[2], ends[2];
   QELvector outward;
-  for (bool const on_left : {false, true}) {
-    ellipse const* circle = on_left ? left : right;
-    centres[on_left] = circle ? circle->centre : geom.spring(on_left).pos();
-    ends[on_left] = centres[on_left] + (circle ? circle->major_axis_length() : 0.0) * radial;
-    outward += chamfer_support_surface(chamfer, on_left)->point_normal(ends[on_left]);
+  for (blend_side const side : {right_side, left_side}) {
+    ellipse const* circle = side == left_side ? left : right;
+    centres[side == left_side] = circle ? circle->centre : geom.spring(side).pos();
+    ends[side == left_side] = centres[side == left_side] + (circle ? circle->major_axis_length() : 0.0) * radial;
+    outward += chamfer_support_surface(chamfer, side)->point_normal(ends[side == left_side]);
   }
   if (left && right) {
     QELposition const centre = interpolate(0.5, centres[0], centres[1]);
@@ -71,11 +71,12 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_spring_curves(ffblend_geom* 
   QELbox const box = region ? *region : find_ffblend_region(open_at_start, open_at_end, start, end);
   QEL_TRACE_ITEMS(blending_module_header, 20, "\n\tintbox is\n\t", box);
 
-  for (bool const left : {true, false}) {
-    point_cur_surf const spring = project_pc(geom->spine, *chamfer_support_surface(*this, left), NULL_REF,
-                                             left ? right_range_ : left_range_, def_plane(), box, QELresfit);
+  for (blend_side const side : {left_side, right_side}) {
+    point_cur_surf const spring =
+        project_pc(geom->spine, *chamfer_support_surface(*this, side), NULL_REF,
+                   side == left_side ? right_range_ : left_range_, def_plane(), box, QELresfit);
     if (spring.kind() != pcs_point_curve) return nullptr;
-    geom->spring(left) = spring.pc();
+    geom->spring(side) = spring.pc();
   }
   return geom;
 }

@@ -149,13 +149,13 @@ bool needs_cross_pcurve(segend const& section, surface const& sf) {
 }
 
 // On a closed spine a start section belongs below the middle of the surface's range, an end section above it.
-double section_param(curve const& spine, surface const& sf, QELposition const& point, bool at_end) {
+double section_param(curve const& spine, surface const& sf, QELposition const& point, blend_end end) {
   double t = spine.param(point);
   if (!spine.periodic()) return t;
   double const period = spine.param_period();
   double const middle = sf.param_range_v().mid_pt();
-  if (!at_end && t > middle) t -= period * std::ceil((t - middle) / period);
-  if (at_end && t < middle) t += period * std::ceil((middle - t) / period);
+  if (end == at_start && t > middle) t -= period * std::ceil((t - middle) / period);
+  if (end == at_end && t < middle) t += period * std::ceil((middle - t) / period);
   return sf.periodic_v() ? t : sf.param_range_v().clamp(t);
 }
 
@@ -229,7 +229,7 @@ void make_cross_pcurve(segend* section, ffblend_geom* geom, bool rev) {
 
   QELposition const left = section->left_pos(!rev);
   QELposition const right = section->right_pos(!rev);
-  double const t = section_param(*geom->spine.cur(), sf, interpolate(0.5, left, right), rev);
+  double const t = section_param(*geom->spine.cur(), sf, interpolate(0.5, left, right), rev ? at_end : at_start);
   QELpar_pos const right_uv = sf.param(right, spring_uv_guess(geom->right_spring, t));
   QELpar_pos const left_uv = sf.param(left, spring_uv_guess(geom->left_spring, -t));
   QELinterval const range = rev ? cross_param_range(*section, right, left) : cross_param_range(*section, left, right);

@@ -28,7 +28,7 @@ constexpr double vertex_blend_widening = 1.2;
 bool ends_in_vertex_blend(EDGE const* edge) {
   blend_graph const* const graph = current_blend_graph();
   blend_edge* const graph_edge = edge && graph ? graph->find_edge(edge) : nullptr;
-  return vb_at_end(graph_edge, false) || vb_at_end(graph_edge, true);
+  return vb_at_end(graph_edge, /*at_start=*/false) || vb_at_end(graph_edge, /*at_start=*/true);
 }
 
 QELbox grown_face_box(FACE const* face, double margin) {
@@ -43,9 +43,9 @@ QELbox circle_box(QELposition const& centre, QELunit_vector const& normal, doubl
 }
 
 // Where the section at one end of the edge may lie, and the run-out beyond it if that end is open.
-QELbox edge_end_box(EDGE const* edge, bool at_start, bool open, double reach, double margin) {
-  QELposition const end = at_start ? edge->start_pos() : edge->end_pos();
-  QELunit_vector const outwards = at_start ? -edge_start_dir(edge) : edge_end_dir(edge);
+QELbox edge_end_box(EDGE const* edge, blend_end which_end, bool open, double reach, double margin) {
+  QELposition const end = which_end == at_start ? edge->start_pos() : edge->end_pos();
+  QELunit_vector const outwards = which_end == at_start ? -edge_start_dir(edge) : edge_end_dir(edge);
   QELposition const furthest = open ? end + reach * outwards : end;
   return circle_box(end, outwards, reach) | enlarge_box(QELbox(furthest), margin);
 }
@@ -158,11 +158,11 @@ QELbox ATTRIB_FFBLEND::find_ffblend_region(bool open_at_start, bool open_at_end,
   TRACE_STEP("\nfind_ffblend_region:\n\tleft_face box\n\t", left_box, "\n\tright_face box\n\t", right_box,
              "\n\tint_box\n\t", region);
 
-  for (bool const at_start : {true, false}) {
-    if (segend const* const section = at_start ? start : end) {
+  for (blend_end const which_end : {at_start, at_end}) {
+    if (segend const* const section = which_end == at_start ? start : end) {
       region |= box_from_segend(section);
     } else if (edge) {
-      region |= edge_end_box(edge, at_start, at_start ? open_at_start : open_at_end, reach, margin);
+      region |= edge_end_box(edge, which_end, which_end == at_start ? open_at_start : open_at_end, reach, margin);
     }
   }
   if (edge) region |= circle_box(edge_mid_pos(edge), edge_mid_dir(edge), reach);

@@ -24,14 +24,16 @@ bool has_creases(surface const& sf) {
 }
 
 // Not where the spine simply goes on, nor where a vertex blend or a corner decides its end.
-bool ends_at_intercept(blend_edge const* blended, bool at_start) {
-  blend_edge const* const neighbour = blended->neighbour((blended->sense == REVERSED) == at_start);
+bool ends_at_intercept(blend_edge const* blended, blend_end end) {
+  blend_edge const* const neighbour =
+      blended->neighbour((blended->sense == REVERSED) == (end == at_start) ? at_end : at_start);
   if (neighbour && (neighbour == blended || !version_at_least(15, 0, 0)) && uses_proto_faces() &&
-      neighbour->left_face(false) == blended->left_face(false) &&
-      neighbour->left_face(true) == blended->left_face(true)) {
+      neighbour->left_face(/*right=*/false) == blended->left_face(/*right=*/false) &&
+      neighbour->left_face(/*right=*/true) == blended->left_face(/*right=*/true)) {
     return false;
   }
-  ATTRIB_VBLEND const* const corner = find_vblend_attrib(at_start ? blended->edge->start() : blended->edge->end());
+  ATTRIB_VBLEND const* const corner =
+      find_vblend_attrib(end == at_start ? blended->edge->start() : blended->edge->end());
   if (corner && corner->bl_v_prop() != bl_v_bi_blend && corner->bl_v_prop() != bl_v_roll_on) return false;
   return version_at_least(13, 0, 0) || !neighbour || !(blended->start_corner || blended->end_corner);
 }
@@ -39,29 +41,29 @@ bool ends_at_intercept(blend_edge const* blended, bool at_start) {
 // The walk along the boundary of one support, away from an end of the blended edge.
 class boundary_search {
  public:
-  boundary_search(COEDGE* coedge, COEDGE const* partner, FACE const* other_face, bool at_end, double offset)
+  boundary_search(COEDGE* coedge, COEDGE const* partner, FACE const* other_face, blend_end end, double offset)
       : coedge_(coedge),
-        at_end_(at_end),
+        end_(end),
         offset_(offset),
         own_(outward_surface(coedge->face())),
         other_(outward_surface(other_face)),
-        vertex_(at_end ? coedge->end_pos() : coedge->start_pos()),
+        vertex_(end == at_end ? coedge->end_pos() : coedge->start_pos()),
         faces_meet_(partner && partner->face() == other_face),
         guess_(faces_meet_ ? foot_beside_coedge(*other_, vertex_, partner,
-                                                at_end ? partner->start_param() : partner->end_param())
+                                                end == at_end ? partner->start_param() : partner->end_param())
                                  .uv
                            : other_->find_foot(vertex_).uv) {}
 
   iter_code run() {
     std::vector<COEDGE*> boundary = ring_of(coedge_);
-    if (!at_end_) std::reverse(boundary.begin() + 1, boundary.end());
+    if (end_ == at_start) std::reverse(boundary.begin() + 1, boundary.end());
     iter_code status = iter_unknown_failure;
     for (std::size_t i = 1; i < boundary.size(); ++i) {
-      double const near_end = at_end_ ? boundary[i]->start_param() : boundary[i]->end_param();
+      double const near_end = end_ == at_end ? boundary[i]->start_param() : boundary[i]->end_param();
       double const start = i == 1 ? first_guess(boundary[i], near_end) : near_end;
       status =
           iterate_to_coed_intercept(boundary[i], start, *own_, *other_, guess_, offset_, offset_, own_uv, other_uv);
-      if (status != (at_end_ ? iter_off_crv_end : iter_off_crv_start)) break;
+      if (status != (end_ == at_end ? iter_off_crv_end : iter_off_crv_start)) break;
       QEL_TRACE(blending_module_header, 30, "\nLooping to next coedge");
       guess_ = other_uv;
     }
@@ -81,7 +83,7 @@ class boundary_search {
     }
     QELunit_vector const own = foot_beside_coedge(*own_, vertex_, lateral, near_end).normal;
     QELunit_vector const other = other_->point_normal(vertex_, guess_);
-    QELunit_vector const along = at_end_ ? coedge_end_dir(coedge_) : coedge_start_dir(coedge_);
+    QELunit_vector const along = end_ == at_end ? coedge_end_dir(coedge_) : coedge_start_dir(coedge_);
     double const volume = triple_product(own, other, along);
     if (std::abs(volume) < QELresabs) return near_end;
     QELposition const centre = vertex_ + (offset_ / volume) * cross(other - own, along);
@@ -90,7 +92,7 @@ class boundary_search {
   }
 
   COEDGE* coedge_;
-  bool at_end_;
+  blend_end end_;
   double offset_;
   std::unique_ptr<surface> own_;
   std::unique_ptr<surface> other_;
@@ -99,17 +101,18 @@ class boundary_search {
   QELpar_pos guess_;
 };
 
-HELP_POINT* help_point_on_side(ATTRIB_CONST_ROUND* round, bool left, bool at_start, SSI& ssi, HELP_POINT*& terminator) {
-  COEDGE* const coedge = side_coedge(round->blended_edge(), left);
+HELP_POINT* help_point_on_side(ATTRIB_CONST_ROUND* round, blend_side side, blend_end end, SSI& ssi,
+                               HELP_POINT*& terminator) {
+  COEDGE* const coedge = side_coedge(round->blended_edge(), side);
   HELP_POINT* found = nullptr;
-  if (coedge && coedge->face() == round->side_face(left) && !terminator) {
-    bool const at_end = at_start != left;
-    COEDGE* const last = seq_coed_actual(coedge, at_end);
-    found = iterate_to_intercept(last, last->partner(), round->side_face(!left), at_end, ssi.offset(0),
-                                 left == round->convex(), ssi, terminator);
+  if (coedge && coedge->face() == round->side_face(side) && !terminator) {
+    blend_end const which_end = (end == at_start) != (side == left_side) ? at_end : at_start;
+    COEDGE* const last = seq_coed_actual(coedge, which_end);
+    found = iterate_to_intercept(last, last->partner(), round->side_face(opposite(side)), which_end, ssi.offset(0),
+                                 (side == left_side) == round->convex(), ssi, terminator);
   }
-  char const* const end_name = at_start ? "start" : "end";
-  char const* const side_name = left ? "left" : "right";
+  char const* const end_name = end == at_start ? "start" : "end";
+  char const* const side_name = side == left_side ? "left" : "right";
   if (found) {
     QEL_TRACE(blending_module_header, 30, "\nAdding %s %s help point at %g %g %g\n", end_name, side_name,
               found->fval.P().x(), found->fval.P().y(), found->fval.P().z());
@@ -121,21 +124,21 @@ HELP_POINT* help_point_on_side(ATTRIB_CONST_ROUND* round, bool left, bool at_sta
 
 }  // namespace
 
-HELP_POINT* add_intercept_help_points(ATTRIB_CONST_ROUND* round, bool at_start, SSI& ssi, HELP_POINT*& terminator) {
+HELP_POINT* add_intercept_help_points(ATTRIB_CONST_ROUND* round, blend_end end, SSI& ssi, HELP_POINT*& terminator) {
   EDGE const* const edge = round->blended_edge();
   blend_edge const* const blended = current_blend_edge(edge);
-  if (!blended || !ends_at_intercept(blended, at_start)) return nullptr;
-  HELP_POINT* const left = help_point_on_side(round, true, at_start, ssi, terminator);
-  HELP_POINT* const right = help_point_on_side(round, false, at_start, ssi, terminator);
+  if (!blended || !ends_at_intercept(blended, end)) return nullptr;
+  HELP_POINT* const left = help_point_on_side(round, left_side, end, ssi, terminator);
+  HELP_POINT* const right = help_point_on_side(round, right_side, end, ssi, terminator);
   if (!left || !right) return left ? left : right;
-  QELunit_vector const along = at_start ? edge_start_dir(edge) : edge_end_dir(edge);
-  return (dot(left->fval.P() - right->fval.P(), along) > 0.0) == at_start ? left : right;
+  QELunit_vector const along = end == at_start ? edge_start_dir(edge) : edge_end_dir(edge);
+  return (dot(left->fval.P() - right->fval.P(), along) > 0.0) == (end == at_start) ? left : right;
 }
 
-HELP_POINT* iterate_to_intercept(COEDGE* coedge, COEDGE* partner, FACE* other_face, bool at_end, double offset,
+HELP_POINT* iterate_to_intercept(COEDGE* coedge, COEDGE* partner, FACE* other_face, blend_end end, double offset,
                                  bool first_is_own, SSI& ssi, HELP_POINT*& terminator) {
   if (coedge->next() == coedge) return nullptr;
-  boundary_search search(coedge, partner, other_face, at_end, offset);
+  boundary_search search(coedge, partner, other_face, end, offset);
   iter_code const status = search.run();
   if (status != iter_success && status != iter_terminator) return nullptr;
 
@@ -151,14 +154,14 @@ HELP_POINT* iterate_to_intercept(COEDGE* coedge, COEDGE* partner, FACE* other_fa
   if (!complete_help_point(value)) return nullptr;
   // The spine runs with the coedge on the marcher's first surface if the round is convex, and against it otherwise.
   bool const runs_with_spine = first_is_own == (offset < 0.0);
-  return at_end == runs_with_spine ? ssi.add_exit_point(value) : ssi.add_entry_point(value);
+  return (end == at_end) == runs_with_spine ? ssi.add_exit_point(value) : ssi.add_entry_point(value);
 }
 
-COEDGE* seq_coed_actual(COEDGE* coedge, bool at_end) {
+COEDGE* seq_coed_actual(COEDGE* coedge, blend_end end) {
   blend_edge const* const blended = coedge ? current_blend_edge(coedge->edge()) : nullptr;
   if (!blended) return coedge;
   bool const against = (coedge->sense() == FORWARD) == (blended->sense == REVERSED);
-  return blended->left_coedge_actual(against == at_end, coedge != blended->left_coedge(false));
+  return blended->left_coedge_actual(against == (end == at_end), coedge != blended->left_coedge(/*right=*/false));
 }
 
 }  // namespace qel

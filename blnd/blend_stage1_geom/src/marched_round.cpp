@@ -79,10 +79,11 @@ curve const* cross_curve_of(segend const* section) {
 }
 
 bool on_same_faces(segend const* a, segend const* b) {
-  auto const share = [&](bool left) {
-    return face_from_segend(a, left) && face_from_segend(a, left) == face_from_segend(b, left);
+  auto const share = [&](blend_side side) {
+    return face_from_segend(a, side == left_side) &&
+           face_from_segend(a, side == left_side) == face_from_segend(b, side == left_side);
   };
-  return a->blend_edge == b->blend_edge && share(true) && share(false);
+  return a->blend_edge == b->blend_edge && share(left_side) && share(right_side);
 }
 
 void drop_unused_extensions(off_sfsf_pos& point) {
@@ -102,9 +103,9 @@ class round_marcher {
         signed_radius_(concave_ ? -round.radius() : round.radius()) {
     EDGE* const owner = round.blended_edge();
     for (int const side : both_supports) {
-      FACE* const face = faces_[side] = round.side_face(side == left_support);
+      FACE* const face = faces_[side] = round.side_face(side == left_support ? left_side : right_side);
       supports_[side] = outward_surface(face);
-      coedges_[side] = owner ? side_coedge(owner, side == left_support) : nullptr;
+      coedges_[side] = owner ? side_coedge(owner, side == left_support ? left_side : right_side) : nullptr;
     }
     if (beside(left_support) && beside(right_support)) edge_ = owner;
     guide_ = working_curve();
@@ -120,9 +121,9 @@ class round_marcher {
   // False when there are too few points to fit.
   bool find_points(bool open_at_start, bool open_at_end) {
     if (!range_.finite() || range_.length() < QELresabs / guide_->eval_deriv_len(0.0) || !march()) return false;
-    if (!closed_ && (edge_ || !end_)) finish_end(false, open_at_end);
+    if (!closed_ && (edge_ || !end_)) finish_end(at_end, open_at_end);
     std::ranges::reverse(points_);
-    if (!periodic_ && (edge_ || !start_)) finish_end(true, open_at_start);
+    if (!periodic_ && (edge_ || !start_)) finish_end(at_start, open_at_start);
     if (periodic_) close_ring();
     add_extension_boundaries();
     if (blending_module_header.at_least(30)) print_off_sfsf_list(points_);
@@ -142,8 +143,8 @@ class round_marcher {
     if (edge_) {
       guide = edge_->oriented_curve();
     } else if (start_ && end_) {
-      guide = fit_curve(pos_from_segend(start_), dir_from_segend(start_, true, round_.convex()), pos_from_segend(end_),
-                        dir_from_segend(end_, false, round_.convex()));
+      guide = fit_curve(pos_from_segend(start_), dir_from_segend(start_, /*at_start=*/true, round_.convex()),
+                        pos_from_segend(end_), dir_from_segend(end_, /*at_start=*/false, round_.convex()));
     }
     if (guide) return guide;
     plane const section = round_.def_plane();
@@ -153,16 +154,16 @@ class round_marcher {
   QELinterval range_between_sections() const {
     QELinterval const in_faces =
         guide_->param_range(get_face_box(faces_[left_support]) | get_face_box(faces_[right_support]));
-    auto const bound = [&](segend const* section, bool at_start) {
-      double t = at_start ? in_faces.start_pt() : in_faces.end_pt();
+    auto const bound = [&](segend const* section, blend_end end) {
+      double t = end == at_start ? in_faces.start_pt() : in_faces.end_pt();
       curve const* const across = cross_curve_of(section);
       if (!across) return t;
-      plane const cut(pos_from_segend(section), dir_from_segend(section, at_start, round_.convex()));
+      plane const cut(pos_from_segend(section), dir_from_segend(section, end == at_start, round_.convex()));
       QELposition point = is_ellipse(across) ? as<ellipse>(across)->centre : cut.root_point;
       pos_from_cur_sur(guide_.get(), &cut, QELbox::everywhere(), QELposition(point), NULL_REF, t, point);
       return t;
     };
-    return QELinterval(interval_finite, bound(start_, true), bound(end_, false));
+    return QELinterval(interval_finite, bound(start_, at_start), bound(end_, at_end));
   }
 
   // ---- The march
@@ -203,13 +204,14 @@ class round_marcher {
       off_sfsf_pos point = next_point();
       if (segend const* const section = i == 0 ? start_ : i == last ? closing : nullptr) {
         point.param = t;
-        set_values(point, *section, i == 0, !concave_, signed_radius_, faces_[left_support], faces_[right_support]);
+        set_values(point, *section, i == 0 ? at_start : at_end, !concave_, signed_radius_, faces_[left_support],
+                   faces_[right_support]);
       } else if (!solve_across_guide(point, t)) {
         continue;
       }
       if (previous) follow_on(point, *previous);
       previous = point.sd;
-      if (add_to_list(point, points_, backwards != concave_, true, periodic_) &&
+      if (add_to_list(point, points_, backwards != concave_, at_start, periodic_) &&
           !std::ranges::all_of(point.sd, curvature_ok)) {
         bl_sys_error(BL_BLEND_TOO_BIG, round_.owner());
       }
@@ -235,30 +237,30 @@ class round_marcher {
 
   // ---- The ends
 
-  COEDGE* lateral(int side, bool at_start) const {
-    return (side == left_support) == at_start ? coedges_[side]->previous() : coedges_[side]->next();
+  COEDGE* lateral(int side, blend_end end) const {
+    return (side == left_support) == (end == at_start) ? coedges_[side]->previous() : coedges_[side]->next();
   }
 
   // Whether the lateral edge is tangent to the blended one in such a way that the spring does not cross it.
-  bool runs_alongside(int side, bool at_start, bool open) const {
-    COEDGE const* const coedge = lateral(side, at_start);
-    bool const by_its_end = (side == left_support) == at_start;
+  bool runs_alongside(int side, blend_end end, bool open) const {
+    COEDGE const* const coedge = lateral(side, end);
+    bool const by_its_end = (side == left_support) == (end == at_start);
     QELunit_vector heading = by_its_end ? coedge_end_dir(coedge) : coedge_start_dir(coedge);
     if (side == right_support) heading = -heading;
-    QELunit_vector const own = at_start ? edge_start_dir(edge_) : edge_end_dir(edge_);
-    double const curvature = std::max((at_start ? edge_start_curv(edge_) : edge_end_curv(edge_)).len(),
+    QELunit_vector const own = end == at_start ? edge_start_dir(edge_) : edge_end_dir(edge_);
+    double const curvature = std::max((end == at_start ? edge_start_curv(edge_) : edge_end_curv(edge_)).len(),
                                       (by_its_end ? coedge_end_curv(coedge) : coedge_start_curv(coedge)).len());
     return same_dir(own, -heading, curvature) ||
            (!open && same_blend(coedge->edge(), &round_) && same_dir(own, heading, curvature));
   }
 
-  std::vector<boundary_intercept> intercepts_at(bool at_start, bool open) {
+  std::vector<boundary_intercept> intercepts_at(blend_end end, bool open) {
     std::vector<boundary_intercept> found;
     for (int const side : both_supports) {
-      if (!beside(side) || (at_start && lateral(side, true) == coedges_[side])) continue;
-      if (edge_ && runs_alongside(side, at_start, open)) continue;
-      auto met = find_intercept(points_.front(), coedges_[side], extensions_, (side == left_support) != at_start, side,
-                                !at_start, range_.mid_pt());
+      if (!beside(side) || (end == at_start && lateral(side, at_start) == coedges_[side])) continue;
+      if (edge_ && runs_alongside(side, end, open)) continue;
+      auto met = find_intercept(points_.front(), coedges_[side], extensions_,
+                                (side == left_support) != (end == at_start), side, end == at_end, range_.mid_pt());
       if (met) found.push_back(std::move(*met));
     }
     return found;
@@ -266,48 +268,48 @@ class round_marcher {
 
   VERTEX* end_vertex(bool at_start) const { return at_start ? edge_->start() : edge_->end(); }
 
-  bool ends_in_patch(bool at_start) const {
-    ATTRIB_VBLEND const* const patch = edge_ ? find_vblend_attrib(end_vertex(at_start)) : nullptr;
+  bool ends_in_patch(blend_end end) const {
+    ATTRIB_VBLEND const* const patch = edge_ ? find_vblend_attrib(end_vertex(end == at_start)) : nullptr;
     return patch && patch->bl_v_prop() != bl_v_bi_blend && patch->bl_v_prop() != bl_v_roll_on;
   }
 
-  bool cannot_be_mitred(bool at_start) const {
-    return edge_ && num_edges_at_vertex(end_vertex(at_start)) == 3 && unblended(lateral(left_support, at_start)) &&
-           unblended(lateral(right_support, at_start));
+  bool cannot_be_mitred(blend_end end) const {
+    return edge_ && num_edges_at_vertex(end_vertex(end == at_start)) == 3 && unblended(lateral(left_support, end)) &&
+           unblended(lateral(right_support, end));
   }
 
-  void finish_end(bool at_start, bool open) {
+  void finish_end(blend_end end, bool open) {
     if (points_.empty()) return;
-    bool const increasing = at_start != concave_;
-    std::vector<boundary_intercept> const met = intercepts_at(at_start, open);
+    bool const increasing = (end == at_start) != concave_;
+    std::vector<boundary_intercept> const met = intercepts_at(end, open);
     // How far the last one, which is the right one of two, lies beyond the first.
     double const lead =
-        met.empty() ? 0.0 : (at_start ? -1.0 : 1.0) * (met.back().point.param - met.front().point.param);
-    if (!open && !ends_in_patch(at_start)) {
-      if (!met.empty()) cut_back_to((lead > 0.0 ? met.front() : met.back()).point, at_start);
+        met.empty() ? 0.0 : (end == at_start ? -1.0 : 1.0) * (met.back().point.param - met.front().point.param);
+    if (!open && !ends_in_patch(end)) {
+      if (!met.empty()) cut_back_to((lead > 0.0 ? met.front() : met.back()).point, end);
       return;
     }
     for (boundary_intercept const& each : met) add_to_list(each.point, points_, increasing);
     if (!open) return;
-    if (!met.empty()) run_through_end_face(lead > 0.0 ? met.back() : met.front(), at_start);
-    make_mitre_extension(coedges_[at_start ? left_support : right_support], points_, increasing);
+    if (!met.empty()) run_through_end_face(lead > 0.0 ? met.back() : met.front(), end);
+    make_mitre_extension(coedges_[end == at_start ? left_support : right_support], points_, increasing);
   }
 
-  void cut_back_to(off_sfsf_pos const& stop, bool at_start) {
+  void cut_back_to(off_sfsf_pos const& stop, blend_end end) {
     auto const short_of_stop = [&](off_sfsf_pos const& point) {
-      return (at_start ? point.param >= stop.param : point.param <= stop.param) && point.pos != stop.pos &&
-             (behind(point, stop) == concave_) == at_start;
+      return (end == at_start ? point.param >= stop.param : point.param <= stop.param) && point.pos != stop.pos &&
+             (behind(point, stop) == concave_) == (end == at_start);
     };
     points_.erase(points_.begin(), std::ranges::find_if(points_, short_of_stop));
-    if (!at_start || !points_.empty()) points_.insert(points_.begin(), stop);
+    if (end == at_end || !points_.empty()) points_.insert(points_.begin(), stop);
   }
 
-  void run_through_end_face(boundary_intercept const& outermost, bool at_start) {
+  void run_through_end_face(boundary_intercept const& outermost, blend_end end) {
     off_sfsf_pos point = outermost.point.duplicate();
     drop_unused_extensions(point);
     COEDGE const* const beyond = outermost.coedge->partner();
-    bool const increasing = at_start != concave_;
-    double const clearance = (cannot_be_mitred(at_start) ? 1.0 : 2.0) * round_.radius();
+    bool const increasing = (end == at_start) != concave_;
+    double const clearance = (cannot_be_mitred(end) ? 1.0 : 2.0) * round_.radius();
     if (beyond && point.find_offset(beyond->face()->geometry()->equation(), increasing, clearance)) {
       add_to_list(point, points_, increasing);
     }
@@ -326,7 +328,8 @@ class round_marcher {
       if (points_.empty()) return;
       double const from_start = extension->bnd().param - points_.front().param;
       double const to_end = points_.back().param - extension->bnd().param;
-      if (from_start > 0.0 && to_end > 0.0) add_to_list(extension->bnd(), points_, !concave_, from_start < to_end);
+      if (from_start > 0.0 && to_end > 0.0)
+        add_to_list(extension->bnd(), points_, !concave_, from_start < to_end ? at_start : at_end);
     }
   }
 

@@ -105,8 +105,8 @@ double miss_at(intercept const& end, QELposition const& contact) {
 double tolerant_miss(segend const* section, double radius) {
   double angle = 0.0;
   double gap = 0.0;
-  for (bool const left : {true, false}) {
-    intercept const& end = section->side_intercept(left);
+  for (blend_side const side : {left_side, right_side}) {
+    intercept const& end = section->side_intercept(side);
     if (end.si_rel != si_on_edge || !end.coedge()) continue;
     angle = std::max(angle, std::abs(compute_pt_cvty_info(end.coedge()->edge(), end.edge_par).angle()));
     gap = std::max(gap, end.coedge()->edge()->get_tolerance());
@@ -115,8 +115,8 @@ double tolerant_miss(segend const* section, double radius) {
 }
 
 bool rejects_section(ATTRIB_CONST_ROUND* round, segend const* section, SSI_FVAL& value) {
-  double const miss = std::max(miss_at(section->left_intercept, support_svec(value, round, true).P()),
-                               miss_at(section->right_intercept, support_svec(value, round, false).P()));
+  double const miss = std::max(miss_at(section->left_intercept, support_svec(value, round, left_side).P()),
+                               miss_at(section->right_intercept, support_svec(value, round, right_side).P()));
   if (miss <= QELresabs) return false;
   if (between_own_faces(round)) return true;
   bool const tolerant = is_TCOEDGE(section->left_intercept.si_ent) || is_TCOEDGE(section->right_intercept.si_ent) ||
@@ -132,17 +132,17 @@ void move_to_intercept(SVEC& point, intercept const& end, surface const& sf) {
 
 }  // namespace
 
-SVEC& support_svec(SSI_FVAL& value, ATTRIB_CONST_ROUND const* round, bool left) {
-  return value.svec(left == round->convex() ? 0 : 1);
+SVEC& support_svec(SSI_FVAL& value, ATTRIB_CONST_ROUND const* round, blend_side side) {
+  return value.svec((side == left_side) == round->convex() ? 0 : 1);
 }
 
 bool between_own_faces(ATTRIB_CONST_ROUND* round) {
   EDGE const* const edge = round->blended_edge();
-  auto const own_face = [&](bool left) {
-    COEDGE const* const coedge = side_coedge(edge, left);
-    return coedge && coedge->face() == round->side_face(left);
+  auto const own_face = [&](blend_side side) {
+    COEDGE const* const coedge = side_coedge(edge, side);
+    return coedge && coedge->face() == round->side_face(side);
   };
-  return edge && own_face(true) && own_face(false);
+  return edge && own_face(left_side) && own_face(right_side);
 }
 
 surface_foot foot_beside_coedge(surface const& sf, QELposition const& point, COEDGE const* coedge, double t) {
@@ -156,16 +156,18 @@ void bl_overwrite_svecs(segend const* section, surface const& left_sf, surface c
   move_to_intercept(left, section->left_intercept, left_sf);
 }
 
-HELP_POINT* add_segend_help_point(ATTRIB_CONST_ROUND* round, segend* section, bool at_start, SSI& ssi,
+HELP_POINT* add_segend_help_point(ATTRIB_CONST_ROUND* round, segend* section, blend_end end, SSI& ssi,
                                   HELP_POINT*& terminator, bool& rejected) {
   rejected = false;
   if (!section) return nullptr;
   surface const& left_sf = *round->left_tw_surf();
   surface const& right_sf = *round->right_tw_surf();
-  if (!section->set_left_incpt(at_start, left_sf) || !section->set_right_incpt(at_start, right_sf)) return nullptr;
+  if (!section->set_left_incpt(end == at_start, left_sf) || !section->set_right_incpt(end == at_start, right_sf))
+    return nullptr;
   SSI_FVAL& value = ssi.fval();
   auto const move_to_section = [&] {
-    bl_overwrite_svecs(section, left_sf, right_sf, support_svec(value, round, true), support_svec(value, round, false));
+    bl_overwrite_svecs(section, left_sf, right_sf, support_svec(value, round, left_side),
+                       support_svec(value, round, right_side));
   };
 
   if (section->pointy_end()) {
@@ -188,7 +190,7 @@ HELP_POINT* add_segend_help_point(ATTRIB_CONST_ROUND* round, segend* section, bo
   if (rejected) return nullptr;
   QEL_TRACE(blending_module_header, 30, "\nAdding segend entry/exit point at %g %g %g\n", value.P().x(), value.P().y(),
             value.P().z());
-  return at_start ? ssi.add_entry_point(value) : ssi.add_exit_point(value);
+  return end == at_start ? ssi.add_entry_point(value) : ssi.add_exit_point(value);
 }
 
 SSI_FVAL* complete_help_point(SSI_FVAL& value) {

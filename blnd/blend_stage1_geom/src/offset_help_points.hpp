@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kernel/base/vector.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -17,7 +18,7 @@ struct surface_foot;
 
 // Makes the section, which may be null, an entry or exit point. One that has shrunk to a point sets `terminator`
 // instead, and one that the spine misses sets `rejected`; both then give null.
-HELP_POINT* add_segend_help_point(ATTRIB_CONST_ROUND* round, segend* section, bool at_start, SSI& ssi,
+HELP_POINT* add_segend_help_point(ATTRIB_CONST_ROUND* round, segend* section, blend_end end, SSI& ssi,
                                   HELP_POINT*& terminator, bool& rejected);
 
 // Puts the evaluators at the section's intercepts.
@@ -34,7 +35,7 @@ bool pull_in_bounds(SVEC& point);
 QELposition compute_lop_help_point(ATTRIB_CONST_ROUND* round);
 
 // The marcher's evaluator on one support.
-SVEC& support_svec(SSI_FVAL& value, ATTRIB_CONST_ROUND const* round, bool left);
+SVEC& support_svec(SSI_FVAL& value, ATTRIB_CONST_ROUND const* round, blend_side side);
 // Whether the round is on an edge, and rests on that edge's own left and right faces.
 bool between_own_faces(ATTRIB_CONST_ROUND* round);
 // The foot of a point on the surface of a coedge's face, guided by the coedge's parameter curve at t if it has one.

@@ -31,14 +31,14 @@ std::unique_ptr<curve> adopt_spine(ATTRIB_CONST_ROUND* round, ffblend_geom& give
   QELvector tangent[1];
   QELposition const middle = given.spine.cur()->evaluate(range.mid_pt(), tangent);
   QELunit_vector normals[2];
-  for (bool const left : {true, false}) {
-    std::unique_ptr<surface> const support = oriented_support(round, left);
+  for (blend_side const side : {left_side, right_side}) {
+    std::unique_ptr<surface> const support = oriented_support(round, side);
     support->unlimit();
-    for (bool const at_start : {true, false}) {
-      segend* const section = at_start ? start : end;
-      if (section) section->set_incpt(*support, section->side_intercept(left), section->side_pos(left, at_start));
+    for (blend_end const which_end : {at_start, at_end}) {
+      segend* const section = which_end == at_start ? start : end;
+      if (section) section->set_incpt(*support, section->side_intercept(side), section->side_pos(side, which_end));
     }
-    normals[left ? left_support_index : right_support_index] = support->point_normal(middle);
+    normals[side == left_side ? left_support_index : right_support_index] = support->point_normal(middle);
   }
   if ((triple_product(normals[0], normals[1], tangent[0]) > 0.0) != round->convex()) {
     for (point_cur* const line : {&given.spine, &given.left_spring, &given.right_spring}) turn_round(*line);
@@ -82,17 +82,18 @@ class spine_tracer {
   spine_tracer(ATTRIB_CONST_ROUND* round, QELbox const& box)
       : round_(round),
         offset_(round->convex() ? -round->radius() : round->radius()),
-        supports_{bounded_support(round->convex(), box), bounded_support(!round->convex(), box)},
+        supports_{bounded_support(round->convex() ? left_side : right_side, box),
+                  bounded_support(round->convex() ? right_side : left_side, box)},
         ssi_(supports_[0].get(), supports_[1].get(), box, -1.0, QELresabs, offset_, offset_) {}
 
-  spine_end find_end(bool at_start, bool open, segend* section, bool& rejected) {
+  spine_end find_end(blend_end which_end, bool open, segend* section, bool& rejected) {
     spine_end end;
-    end.help = add_segend_help_point(round_, section, at_start, ssi_, end.terminator, rejected);
+    end.help = add_segend_help_point(round_, section, which_end, ssi_, end.terminator, rejected);
     if (end.help || end.terminator) return end;
     if (open) {
-      end.terminator = check_for_terminator(round_, at_start, ssi_);
+      end.terminator = check_for_terminator(round_, which_end, ssi_);
     } else {
-      end.help = add_intercept_help_points(round_, at_start, ssi_, end.terminator);
+      end.help = add_intercept_help_points(round_, which_end, ssi_, end.terminator);
     }
     if (end.terminator) end.help = nullptr;
     return end;
@@ -112,8 +113,8 @@ class spine_tracer {
   }
 
  private:
-  std::unique_ptr<BOUNDED_SURFACE> bounded_support(bool left, QELbox const& box) const {
-    std::unique_ptr<surface> const support = oriented_support(round_, left);
+  std::unique_ptr<BOUNDED_SURFACE> bounded_support(blend_side side, QELbox const& box) const {
+    std::unique_ptr<surface> const support = oriented_support(round_, side);
     return BSF_make_bounded_surface(support.get(), support->param_range(box));
   }
 
@@ -140,10 +141,10 @@ class spine_tracer {
     QELposition const near = edge ? edge_param_pos(edge, t) : round_->def_plane().root_point;
     surface_foot feet[2];
     for (int const side : {0, 1}) {
-      bool const left = (side == 0) == round_->convex();
-      COEDGE const* coedge = edge ? side_coedge(edge, left) : nullptr;
-      if (coedge && coedge->face() != round_->side_face(left)) coedge = nullptr;
-      feet[side] = foot_beside_coedge(supports_[side]->sf(), near, coedge, left ? t : -t);
+      blend_side const which_side = (side == 0) == round_->convex() ? left_side : right_side;
+      COEDGE const* coedge = edge ? side_coedge(edge, which_side) : nullptr;
+      if (coedge && coedge->face() != round_->side_face(which_side)) coedge = nullptr;
+      feet[side] = foot_beside_coedge(supports_[side]->sf(), near, coedge, which_side == left_side ? t : -t);
     }
     value.overwrite_svecs(feet[0].uv, feet[1].uv);
     if (complete_help_point(value)) return true;
@@ -189,9 +190,9 @@ bool is_speck(curve const& spine, ATTRIB_CONST_ROUND const* round) {
 
 }  // namespace
 
-std::unique_ptr<surface> oriented_support(ATTRIB_CONST_ROUND* round, bool left) {
-  std::unique_ptr<surface> support = (left ? round->left_tw_surf() : round->right_tw_surf())->copy_surf();
-  if (round->side_face(left)->sense() == REVERSED) support->negate();
+std::unique_ptr<surface> oriented_support(ATTRIB_CONST_ROUND* round, blend_side side) {
+  std::unique_ptr<surface> support = (side == left_side ? round->left_tw_surf() : round->right_tw_surf())->copy_surf();
+  if (round->side_face(side)->sense() == REVERSED) support->negate();
   return support;
 }
 
@@ -203,8 +204,8 @@ offset_spine get_offset_int(ATTRIB_CONST_ROUND* round, ffblend_geom* given, bool
     return found;
   }
   spine_tracer tracer(round, box);
-  spine_end const first = tracer.find_end(true, open_at_start, start, found.start_rejected);
-  spine_end const last = tracer.find_end(false, open_at_end, end, found.end_rejected);
+  spine_end const first = tracer.find_end(at_start, open_at_start, start, found.start_rejected);
+  spine_end const last = tracer.find_end(at_end, open_at_end, end, found.end_rejected);
   surf_surf_list const traced = tracer.trace(first, last, start, end);
   if (!is_sound_spine(traced.get()) || is_speck(*traced->cur, round)) return found;
   found.spine = std::move(traced->cur);

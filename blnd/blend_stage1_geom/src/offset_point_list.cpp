@@ -35,17 +35,17 @@ bool is_pointy(segend const& section) {
 }
 
 // The direction is that of the blend.
-void place_at_cross_coedge(off_sfsf_pos& point, segend const& section, bool at_start, bool convex) {
+void place_at_cross_coedge(off_sfsf_pos& point, segend const& section, blend_end end, bool convex) {
   COEDGE const* const across = section.cross_sh_coed;
   curve const& shape = required_curve(across);
   required_curve(across->previous());
-  surf_data &first = point.sd[at_start ? left_support : right_support],
-            &second = point.sd[at_start ? right_support : left_support];
+  surf_data &first = point.sd[end == at_start ? left_support : right_support],
+            &second = point.sd[end == at_start ? right_support : left_support];
   first.foot = second.foot = coedge_start_pos(across);
   if (is_pointy(section)) {
     QELunit_vector const opening = normalise(coedge_end_dir(across->previous()) - coedge_start_dir(across));
     point.pos = first.foot;
-    point.off_dir = at_start ? opening : -opening;
+    point.off_dir = end == at_start ? opening : -opening;
     return;
   }
 
@@ -53,10 +53,11 @@ void place_at_cross_coedge(off_sfsf_pos& point, segend const& section, bool at_s
   second.foot = coedge_end_pos(across);
   if (auto const* arc = as<ellipse>(&shape)) {
     point.pos = arc->centre;
-    point.off_dir = (at_start == convex) == (across->sense() == across->edge()->sense()) ? arc->normal : -arc->normal;
+    point.off_dir =
+        ((end == at_start) == convex) == (across->sense() == across->edge()->sense()) ? arc->normal : -arc->normal;
   } else {
     point.pos = pos_from_segend(&section);
-    point.off_dir = dir_from_segend(&section, at_start, convex);
+    point.off_dir = dir_from_segend(&section, end == at_start, convex);
   }
 }
 
@@ -98,16 +99,16 @@ std::optional<double> sharpest_mitre(COEDGE* coedge, QELunit_vector const& side)
 
 }  // namespace
 
-bool add_to_list(off_sfsf_pos const& point, off_sfsf_list& list, bool increasing, bool at_start, bool no_append) {
+bool add_to_list(off_sfsf_pos const& point, off_sfsf_list& list, bool increasing, blend_end end, bool no_append) {
   QEL_TRACE_ITEMS(blending_module_header, 30, "\nadd_to_list called: ", increasing ? "in" : "de", "creasing at ",
-                  at_start ? "start" : "end", "\n\tnew_pos is\n\t", point);
-  auto place = at_start ? list.begin() : list.end();
-  while (place != (at_start ? list.end() : list.begin())) {
-    off_sfsf_pos const& node = at_start ? *place : place[-1];
+                  end == at_start ? "start" : "end", "\n\tnew_pos is\n\t", point);
+  auto place = end == at_start ? list.begin() : list.end();
+  while (place != (end == at_start ? list.end() : list.begin())) {
+    off_sfsf_pos const& node = end == at_start ? *place : place[-1];
     if (point.pos == node.pos) return false;
     bool const ahead = dot(point.pos - node.pos, node.off_dir.is_zero(0.0) ? point.off_dir : node.off_dir) >= 0.0;
-    if ((ahead == increasing) != at_start) break;
-    place += at_start ? 1 : -1;
+    if ((ahead == increasing) != (end == at_start)) break;
+    place += end == at_start ? 1 : -1;
   }
   if (no_append && !list.empty() && place == list.end()) {
     QEL_TRACE(blending_module_header, 40, "\nNot adding\n");
@@ -117,25 +118,28 @@ bool add_to_list(off_sfsf_pos const& point, off_sfsf_list& list, bool increasing
   return true;
 }
 
-void set_values(off_sfsf_pos& point, segend const& section, bool at_start, bool convex, double s_rad, FACE* left_face,
+void set_values(off_sfsf_pos& point, segend const& section, blend_end end, bool convex, double s_rad, FACE* left_face,
                 FACE* right_face) {
   COEDGE const* const across = section.cross_sh_coed;
-  QEL_TRACE_ITEMS(blending_module_header, 40, "\n\tset_values: at ", at_start ? "start" : "end",
+  QEL_TRACE_ITEMS(blending_module_header, 40, "\n\tset_values: at ", end == at_start ? "start" : "end",
                   is_pointy(section) ? " pointy" : "", convex ? " convex" : " concave", " s_rad=", s_rad,
                   " sheet_coedge ", across, "\n\tleft_face ", left_face, "\n\tright_face ", right_face);
   if (across) {
-    place_at_cross_coedge(point, section, at_start, convex);
+    place_at_cross_coedge(point, section, end, convex);
   } else {
     point.pos = section.spine_point();
     point.off_dir = section.spine_direction();
-    for (int const side : both_supports) point.sd[side].foot = section.side_intercept(side == left_support).pos;
+    for (int const side : both_supports)
+      point.sd[side].foot = section.side_intercept(side == left_support ? left_side : right_side).pos;
   }
 
   for (int const side : both_supports) {
-    bool const left = side == left_support;
-    VERTEX const* const vertex = !across ? nullptr : left == at_start ? across->start() : across->end();
+    blend_side const which_side = side == left_support ? left_side : right_side;
+    VERTEX const* const vertex = !across                                          ? nullptr
+                                 : (which_side == left_side) == (end == at_start) ? across->start()
+                                                                                  : across->end();
     std::optional<QELpar_pos> const guess =
-        known_params(section.side_intercept(left), vertex, left ? left_face : right_face);
+        known_params(section.side_intercept(which_side), vertex, which_side == left_side ? left_face : right_face);
     surf_data& data = point.sd[side];
     data.uv = guess ? data.surf->param(data.foot, *guess) : data.surf->param(data.foot);
     data.norm = data.surf->eval_normal(data.uv);

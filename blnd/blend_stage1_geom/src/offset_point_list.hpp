@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "blnd/blend_stage1_geom/offset_points.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 
 namespace qel {
@@ -22,11 +23,11 @@ using extension_list = std::vector<std::shared_ptr<extension_surface>>;
 
 // Seeks the point's place from the front of the list or from its back. False, adding nothing, on meeting a point in the
 // same position, or if the place is the back and `no_append` is set.
-bool add_to_list(off_sfsf_pos const& point, off_sfsf_list& list, bool increasing, bool at_start = true,
+bool add_to_list(off_sfsf_pos const& point, off_sfsf_list& list, bool increasing, blend_end end = at_start,
                  bool no_append = false);
 
 // Makes the point that of an end section. Raises BL_NO_X_CURVE.
-void set_values(off_sfsf_pos& point, segend const& section, bool at_start, bool convex, double s_rad, FACE* left_face,
+void set_values(off_sfsf_pos& point, segend const& section, blend_end end, bool convex, double s_rad, FACE* left_face,
                 FACE* right_face);
 
 struct boundary_intercept {

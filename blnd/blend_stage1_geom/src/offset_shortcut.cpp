@@ -64,7 +64,7 @@ ffblend_geom_ptr check_terminator_along_edge(ATTRIB_CONST_ROUND const& round, cu
     core.point_perp(tip, centre);
     ffblend_geom_ptr const geom = make_handle<ffblend_geom>();
     geom->spine = point_cur(centre, 0.0);
-    geom->spring(!core_on_left) = point_cur(tip, 0.0);
+    geom->spring(core_on_left ? right_side : left_side) = point_cur(tip, 0.0);
     return geom;
   }
   return nullptr;

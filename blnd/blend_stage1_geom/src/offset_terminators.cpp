@@ -20,19 +20,20 @@ SSI_FVAL* complete_terminator(SSI_FVAL& value, double* measure) {
   return &value;
 }
 
-HELP_POINT* check_for_terminator(ATTRIB_CONST_ROUND* round, bool at_start, SSI& ssi) {
+HELP_POINT* check_for_terminator(ATTRIB_CONST_ROUND* round, blend_end end, SSI& ssi) {
   if (!between_own_faces(round) || !round->blended_edge()->geometry()) return nullptr;
   EDGE const* const edge = round->blended_edge();
-  COEDGE const* const left = side_coedge(edge, true);
-  COEDGE const* const right = side_coedge(edge, false);
-  if (version_at_least(14, 0, 0) && (coedge_start_at_apex(at_start ? left : left->next()) ||
-                                     coedge_start_at_apex(at_start ? right->next() : right))) {
+  COEDGE const* const left = side_coedge(edge, left_side);
+  COEDGE const* const right = side_coedge(edge, right_side);
+  if (version_at_least(14, 0, 0) && (coedge_start_at_apex(end == at_start ? left : left->next()) ||
+                                     coedge_start_at_apex(end == at_start ? right->next() : right))) {
     return nullptr;
   }
 
   QELposition foot;
-  double const t = edge->oriented_curve()->point_perp(at_start ? edge->start_pos() : edge->end_pos(), foot, NULL_REF,
-                                                      at_start ? edge->start_param() : edge->end_param());
+  double const t =
+      edge->oriented_curve()->point_perp(end == at_start ? edge->start_pos() : edge->end_pos(), foot, NULL_REF,
+                                         end == at_start ? edge->start_param() : edge->end_param());
   QELpar_pos uv[2];
   QELunit_vector normals[2];
   for (COEDGE const* const coedge : {left, right}) {
@@ -45,8 +46,8 @@ HELP_POINT* check_for_terminator(ATTRIB_CONST_ROUND* round, bool at_start, SSI& 
   if (dot(normals[0], normals[1]) <= QELresnor) return nullptr;
   if (cross(normals[0], normals[1]).len() >= QELresabs / round->radius()) return nullptr;
 
-  support_svec(ssi.fval(), round, true).overwrite(uv[left_support_index]);
-  support_svec(ssi.fval(), round, false).overwrite(uv[right_support_index]);
+  support_svec(ssi.fval(), round, left_side).overwrite(uv[left_support_index]);
+  support_svec(ssi.fval(), round, right_side).overwrite(uv[right_support_index]);
   return add_completed_terminator(ssi);
 }
 

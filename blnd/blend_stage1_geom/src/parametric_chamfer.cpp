@@ -29,7 +29,7 @@ class replaced_chamfer {
 
   // The same chamfer as a variable blend, or null.
   ATTRIB_VAR_BLEND* make_substitute() const {
-    ffblend_end const &start = chamfer_->end_data(true), &end = chamfer_->end_data(false);
+    ffblend_end const &start = chamfer_->end_data(at_start), &end = chamfer_->end_data(at_end);
     ENTITY_LIST edges;
     edges.add(edge_);
     tvk_set_const_chamfer_callback(edges, chamfer_->left_range(), chamfer_->right_range(), start.setback, end.setback,

@@ -61,7 +61,8 @@ class round_maker {
   ffblend_geom_ptr make() {
     open_at_vertex_blends();
     pre_extend_supports();
-    for (bool const left : {true, false}) boxes_[side_on_surface(left)] = get_box(round_, left);
+    for (blend_side const side : {left_side, right_side})
+      boxes_[side_on_surface(side)] = get_box(round_, side == left_side);
     QELbox const region = working_box();
     if (!make_surface(region) || !settle_range(region)) return nullptr;
     if (blending_module_header.at_least(40)) {
@@ -74,14 +75,16 @@ class round_maker {
 
     spline const whole(blend_, round_->convex());
     point_cur left =
-        make_spring(whole, true, given_ && given_->right_spring.is_curve() ? given_->right_spring.cur() : nullptr);
-    point_cur right = make_spring(whole, false, left.is_curve() ? left.cur() : nullptr);
+        make_spring(whole, left_side, given_ && given_->right_spring.is_curve() ? given_->right_spring.cur() : nullptr);
+    point_cur right = make_spring(whole, right_side, left.is_curve() ? left.cur() : nullptr);
     return make_handle<ffblend_geom>(std::move(left), std::move(right), point_cur(blend_->spine(), blend_->v_range()),
                                      &whole);
   }
 
  private:
-  blend_surface_side side_on_surface(bool left) const { return left == round_->convex() ? blend_right : blend_left; }
+  blend_surface_side side_on_surface(blend_side side) const {
+    return (side == left_side) == round_->convex() ? blend_right : blend_left;
+  }
 
   // The offsets only touch, so that the contacts are opposite and nothing tells which half of the ball is the round.
   bool ball_is_wedged() const {
@@ -95,8 +98,8 @@ class round_maker {
   // A vertex blend will cut the round back, wherever it ends.
   void open_at_vertex_blends() {
     blend_edge* const blended = current_blend_edge(edge_);
-    bool const at_start = blended && vb_at_end(blended, true);
-    bool const at_end = blended && vb_at_end(blended, false);
+    bool const at_start = blended && vb_at_end(blended, /*at_start=*/true);
+    bool const at_end = blended && vb_at_end(blended, /*at_start=*/false);
     if (blending_module_header.at_least(30)) {
       auto const word = [](bool value) { return value ? "TRUE" : "FALSE"; };
       orvo_printf("\n\nmake_rb_blend_geom:\nopen_at_start: %s  open_at_end: %s\n", word(start_.open), word(end_.open));
@@ -110,9 +113,9 @@ class round_maker {
   }
 
   void pre_extend_supports() {
-    for (bool const left : {true, false}) {
-      COEDGE* const coedge = edge_ ? side_coedge(edge_, left) : nullptr;
-      if (coedge && coedge->face() == round_->side_face(left)) pre_extend_face_surface(coedge, round_->radius());
+    for (blend_side const side : {left_side, right_side}) {
+      COEDGE* const coedge = edge_ ? side_coedge(edge_, side) : nullptr;
+      if (coedge && coedge->face() == round_->side_face(side)) pre_extend_face_surface(coedge, round_->radius());
     }
   }
 
@@ -135,11 +138,11 @@ class round_maker {
     bool const like_edge = is_ring(edge_) && CUR_is_intcurve(*found.spine);
     if (like_edge) as<intcurve>(*found.spine).reparam(edge_->start_param(), edge_->end_param());
     blend_support supports[2];
-    for (bool const left : {true, false}) {
-      pcurve* const spring = (left ? found.left_pcurve : found.right_pcurve).get();
+    for (blend_side const side : {left_side, right_side}) {
+      pcurve* const spring = (side == left_side ? found.left_pcurve : found.right_pcurve).get();
       if (spring && like_edge) spring->reparam(edge_->start_param(), edge_->end_param());
-      supports[side_on_surface(left)] =
-          blend_support(*oriented_support(round_, left), spring ? spring->cur() : nullptr);
+      supports[side_on_surface(side)] =
+          blend_support(*oriented_support(round_, side), spring ? spring->cur() : nullptr);
     }
     double const offset = round_->convex() ? -round_->radius() : round_->radius();
     blend_.reset(
@@ -160,8 +163,8 @@ class round_maker {
       std::optional<double> const missed = missed_edge_param();
       return !missed || blend_->make_approximating_surface(NULL_REF, *missed, region);
     }
-    double from = from_section ? segend_v_param(start_.section, true, blend_.get()) : spine.start_pt();
-    double to = to_section ? segend_v_param(end_.section, false, blend_.get()) : spine.end_pt();
+    double from = from_section ? segend_v_param(start_.section, /*at_start=*/true, blend_.get()) : spine.start_pt();
+    double to = to_section ? segend_v_param(end_.section, /*at_start=*/false, blend_.get()) : spine.end_pt();
     if (turn > 0.0) {
       if (!from_section) from = to - turn;
       if (!to_section) to = from + turn;
@@ -204,23 +207,24 @@ class round_maker {
     blend_->move_seam(map_param_into_interval(blend_->v_range(), opposite));
   }
 
-  bool takes_given_spring(bool left) const {
-    if (!given_ || !has_curve(given_->spring(left))) return false;
-    return !version_at_least(14, 0, 0) || has_curve(given_->spring(!left)) || given_->spring(!left).is_point();
+  bool takes_given_spring(blend_side side) const {
+    if (!given_ || !has_curve(given_->spring(side))) return false;
+    return !version_at_least(14, 0, 0) || has_curve(given_->spring(opposite(side))) ||
+           given_->spring(opposite(side)).is_point();
   }
 
   // A new periodic spring starts where the opposite one, which may be null, does.
-  point_cur make_spring(spline const& whole, bool left, curve const* opposite) const {
-    blend_surface_side const side = side_on_surface(left);
+  point_cur make_spring(spline const& whole, blend_side which_side, curve const* opposite) const {
+    blend_surface_side const side = side_on_surface(which_side);
     QELinterval const range = blend_->v_range();
     QELpar_pos const from(side == blend_left ? 0.0 : 1.0, range.start_pt());
     QELpar_pos const to(from.u, range.end_pt());
 
     std::unique_ptr<curve> spring;
     QELinterval own_range = range;
-    if (takes_given_spring(left)) {
-      spring = given_->spring(left).cur()->make_copy();
-      if (version_at_least(14, 0, 0)) own_range = bl_spring_param_range(given_->spring(left), whole, from, to);
+    if (takes_given_spring(which_side)) {
+      spring = given_->spring(which_side).cur()->make_copy();
+      if (version_at_least(14, 0, 0)) own_range = bl_spring_param_range(given_->spring(which_side), whole, from, to);
     } else {
       spring = whole.v_param_line(from.u);
       if (!spring) return point_cur(whole.eval_position(from), range.start_pt());
@@ -252,8 +256,8 @@ class round_maker {
 // The tolerance of the edges under a section.
 double section_tolerance(segend const* section) {
   double tolerance = QELresabs;
-  for (bool const left : {true, false}) {
-    if (COEDGE const* const coedge = entity_cast<TCOEDGE>(section->side_intercept(left).si_ent)) {
+  for (blend_side const side : {left_side, right_side}) {
+    if (COEDGE const* const coedge = entity_cast<TCOEDGE>(section->side_intercept(side).si_ent)) {
       tolerance = std::max(tolerance, coedge->get_tolerance());
     }
   }
@@ -269,7 +273,7 @@ ffblend_geom_ptr make_rb_blend_geom(ATTRIB_CONST_ROUND* round, ffblend_geom* giv
 
 QELbox get_box(ATTRIB_CONST_ROUND* round, bool left) {
   if (round->lop() && is_FACE(round->owner())) return round->lop()->box();
-  FACE const* const face = round->side_face(left);
+  FACE const* const face = round->side_face(side_from_flag(left));
   face->set_bound(nullptr);
   return get_face_box(face);
 }
@@ -284,15 +288,15 @@ double get_fitol(rb_blend_spl_sur const& blend) {
 double segend_v_param(segend const* section, bool at_start, blend_spl_sur const* blend) {
   QELinterval const& range = blend->spine_range();
   CVEC foot = blend->spine_cvec();
-  auto const param_under = [&](bool left) {
+  auto const param_under = [&](blend_side side) {
     foot.overwrite(QELnull);
-    foot.estimate_and_relax(section->side_pos(left, at_start));
+    foot.estimate_and_relax(section->side_pos(side, end_from_flag(at_start)));
     double const wrong_end = range.interpolate(at_start ? 1.0 : 0.0);
     bool const on_seam = foot.cu().closed() && std::abs(foot.t() - wrong_end) * foot.Pt().len() < QELresabs;
     return on_seam ? range.interpolate(at_start ? 0.0 : 1.0) : foot.t();
   };
-  double const left = param_under(true);
-  QELinterval const spread(left, nearest_periodic(param_under(false), foot.cu().param_period(), left));
+  double const left = param_under(left_side);
+  QELinterval const spread(left, nearest_periodic(param_under(right_side), foot.cu().param_period(), left));
   if (spread.length() < QELresnor) return spread.mid_pt();
 
   // An oblique section needs as much again beyond it.

@@ -52,10 +52,10 @@ std::optional<rolling_boundary> rolling_shape(vsegend* first) {
 }
 
 // The section of the blend on the coedge's edge, with its sides as the rolling ball has them. Null if it is not made.
-std::unique_ptr<segend> ball_section(ATTRIB_VBLEND* att, COEDGE* leaving, bool at_start, ENTITY_LIST const& atts) {
+std::unique_ptr<segend> ball_section(ATTRIB_VBLEND* att, COEDGE* leaving, blend_end end, ENTITY_LIST const& atts) {
   ATTRIB_FFBLEND* const blend = find_ffblend_attrib(leaving->edge());
   if (!blend) return nullptr;
-  bool const same_sense = (leaving->sense() == REVERSED) == at_start;
+  bool const same_sense = (leaving->sense() == REVERSED) == (end == at_start);
   if (blend->sheet_face(0)) return ext_segend_of_eval_bl_edge(blend, leaving, same_sense);
   if (!version_at_least(14, 0, 0) || !blend->accept_zero_face_attr()) return nullptr;
   std::unique_ptr<segend> section = find_vertex_mate(att, atts, leaving);
@@ -126,8 +126,8 @@ void take_spring(point_cur const& spring, std::unique_ptr<curve>& shape, std::un
   aux = copy_surf(spring.aux_surf());
 }
 
-void take_cross_pcurve(segend& section, ffblend_geom* rolled, bool at_end, vsegend& side) {
-  make_cross_pcurve(&section, rolled, at_end);
+void take_cross_pcurve(segend& section, ffblend_geom* rolled, blend_end end, vsegend& side) {
+  make_cross_pcurve(&section, rolled, end == at_end);
   if (section.cross_pcurve) side.cross_bl_pcur = std::move(section.cross_pcurve);
 }
 
@@ -144,8 +144,8 @@ vertex_fit rolling_ball_fits(ATTRIB_VBLEND* att, vblend_geom* geom, COEDGE* rbvb
   if (version_at_least(11, 0, 0) && std::ranges::any_of(edges_of(att->owner()), chamfered)) return vertex_fit::not_made;
 
   if (!rbvbl_spr_coed || !sheet_coed) return vertex_fit::failed;
-  std::unique_ptr<segend> const start = ball_section(att, rbvbl_spr_coed->previous()->partner(), true, list);
-  std::unique_ptr<segend> const end = ball_section(att, rbvbl_spr_coed, false, list);
+  std::unique_ptr<segend> const start = ball_section(att, rbvbl_spr_coed->previous()->partner(), at_start, list);
+  std::unique_ptr<segend> const end = ball_section(att, rbvbl_spr_coed, at_end, list);
   if (!start || !end) return vertex_fit::failed;
 
   ellipse const& from = *circle_across(*sides->start);
@@ -171,8 +171,8 @@ vertex_fit rolling_ball_fits(ATTRIB_VBLEND* att, vblend_geom* geom, COEDGE* rbvb
   take_spring(rolled->right_spring, open.cross_cur, open.cross_bl_pcur, open.cross_other_pcur, open.cross_aux_surf);
   take_spring(rolled->left_spring, last.spring_cur, last.spring_bl_pcur, last.spring_other_pcur, last.spring_aux_surf);
   geom->blend_surf = rolled->blend_surf->copy_surf();
-  take_cross_pcurve(*start, rolled.get(), false, *sides->start);
-  take_cross_pcurve(*end, rolled.get(), true, last);
+  take_cross_pcurve(*start, rolled.get(), at_start, *sides->start);
+  take_cross_pcurve(*end, rolled.get(), at_end, last);
   return vertex_fit::made;
 }
 

@@ -121,7 +121,7 @@ void limit_sphere_springs(ffblend_geom& geom, ENTITY const* owner) {
   curve_surf_list const hits = int_cur_sur(*left, plane(right->centre, right->normal));
   if (records_of(hits).size() != 2) return;
   for (bool const side : {true, false})
-    limit_spring(geom.spring(side), hits->int_point, hits->next->int_point, reference);
+    limit_spring(geom.spring(side ? left_side : right_side), hits->int_point, hits->next->int_point, reference);
 }
 
 // One request for the geometry of a round that is not zero.
@@ -137,8 +137,10 @@ class round_request {
         region_(region) {}
 
   offset_form form() const {
-    auto const offset = [&](bool left) { return round_.side_face(left)->sense() == REVERSED ? -depth() : depth(); };
-    return simple_intersection(*round_.left_tw_surf(), offset(true), *round_.right_tw_surf(), offset(false));
+    auto const offset = [&](blend_side side) {
+      return round_.side_face(side)->sense() == REVERSED ? -depth() : depth();
+    };
+    return simple_intersection(*round_.left_tw_surf(), offset(left_side), *round_.right_tw_surf(), offset(right_side));
   }
 
   ffblend_geom_ptr build(bool simple) const {
@@ -177,7 +179,8 @@ class round_request {
 
   // Not where the closed forms are all that there is.
   bool worth_marching() const {
-    std::unique_ptr<surface> first = oriented_support(&round_, true), second = oriented_support(&round_, false);
+    std::unique_ptr<surface> first = oriented_support(&round_, left_side),
+                             second = oriented_support(&round_, right_side);
     if (plane_or_sphere(*first) && plane_or_sphere(*second)) return false;
     if (is_plane(second.get())) std::swap(first, second);
     if (is_plane(first.get()) && is_cone(second.get())) {
@@ -201,12 +204,12 @@ ffblend_geom_ptr zero_round(ATTRIB_CONST_ROUND const& round) {
   geom->blend_surf.reset();
   EDGE const* edge = round.blended_edge();
   std::unique_ptr<curve> const path = edge ? edge->oriented_curve() : nullptr;
-  for (bool const at_start : {true, false}) {
-    if (!path || round.setback_at(at_start) < 0.0) continue;
-    double t = at_start ? edge->start_param() : edge->end_param();
-    t += (at_start ? 1.0 : -1.0) * round.setback_at(at_start) / path->eval_deriv_len(t);
-    QEL_TRACE(blending_module_header, 30, "\n\tnew %s param %g", at_start ? "start" : "end", t);
-    geom->spring(at_start) = point_cur(path->eval_position(t), t);
+  for (blend_end const end : {at_start, at_end}) {
+    if (!path || round.setback_at(end) < 0.0) continue;
+    double t = end == at_start ? edge->start_param() : edge->end_param();
+    t += (end == at_start ? 1.0 : -1.0) * round.setback_at(end) / path->eval_deriv_len(t);
+    QEL_TRACE(blending_module_header, 30, "\n\tnew %s param %g", end == at_start ? "start" : "end", t);
+    geom->spring(end == at_start ? left_side : right_side) = point_cur(path->eval_position(t), t);
   }
   QEL_TRACE(blending_module_header, 30, "\nround with zero radius: no surface made");
   return geom;

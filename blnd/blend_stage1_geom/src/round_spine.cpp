@@ -26,10 +26,11 @@ bool round_is_set(ATTRIB_CONST_ROUND& round) {
          !round.def_plane().undefined();
 }
 
-std::unique_ptr<surface> consistent_support(ATTRIB_CONST_ROUND& round, bool left) {
-  std::unique_ptr<surface> support = oriented_support(&round, left);
+std::unique_ptr<surface> consistent_support(ATTRIB_CONST_ROUND& round, blend_side side) {
+  std::unique_ptr<surface> support = oriented_support(&round, side);
   COEDGE const* coedge = round.blended_edge() ? round.blended_edge()->coedge() : nullptr;
-  if (!left && coedge && coedge->partner() && coedge->sense() == coedge->partner()->sense()) support->negate();
+  if (side == right_side && coedge && coedge->partner() && coedge->sense() == coedge->partner()->sense())
+    support->negate();
   return support;
 }
 
@@ -55,9 +56,9 @@ class offset_supports {
  public:
   explicit offset_supports(ATTRIB_CONST_ROUND& round)
       : round_(round), section_(round.def_plane()), lift_(round.convex() ? -round.radius() : round.radius()) {
-    for (bool const left : {true, false}) {
-      supports_[left] = consistent_support(round, left);
-      offsets_[left] = offset_surface(*supports_[left], lift_);
+    for (blend_side const side : {left_side, right_side}) {
+      supports_[side == left_side] = consistent_support(round, side);
+      offsets_[side == left_side] = offset_surface(*supports_[side == left_side], lift_);
     }
   }
 
@@ -65,29 +66,35 @@ class offset_supports {
 
   // A tube that the ball fills, beside a free-form face. It gives a terminator, or else that face needs its offset.
   ffblend_geom_ptr tube_against_spline(bool without_sections, QELbox const& region) {
-    for (bool const left : {true, false}) {
-      if (!offsets_[left].is_curve() || offsets_[!left].kind() != pcs_unset || !supports_[!left]->parametric())
+    for (blend_side const side : {left_side, right_side}) {
+      if (!offsets_[side == left_side].is_curve() || offsets_[side == right_side].kind() != pcs_unset ||
+          !supports_[side == right_side]->parametric())
         continue;
-      if (ffblend_geom_ptr tip = check_terminator_along_edge(round_, *offsets_[left].cur(), left)) return tip;
+      if (ffblend_geom_ptr tip =
+              check_terminator_along_edge(round_, *offsets_[side == left_side].cur(), side == left_side))
+        return tip;
       std::unique_ptr<surface> const general =
-          without_sections ? offset_surface(supports_[!left].get(), region, lift_) : nullptr;
-      if (general) offsets_[!left] = point_cur_surf(*general);
+          without_sections ? offset_surface(supports_[side == right_side].get(), region, lift_) : nullptr;
+      if (general) offsets_[side == right_side] = point_cur_surf(*general);
     }
     return nullptr;
   }
 
   std::optional<point_cur> spine(QELbox const& box, segend const* start, segend const* end) const {
-    for (bool const left : {true, false}) {
-      if (!offsets_[left].is_point()) continue;
-      return holds(offsets_[!left], offsets_[left].pos()) ? std::optional(offsets_[left].pc()) : std::nullopt;
+    for (blend_side const side : {left_side, right_side}) {
+      if (!offsets_[side == left_side].is_point()) continue;
+      return holds(offsets_[side == right_side], offsets_[side == left_side].pos())
+                 ? std::optional(offsets_[side == left_side].pc())
+                 : std::nullopt;
     }
     if (offsets_[0].is_curve() && offsets_[1].is_curve())
       return between_cores(*offsets_[true].cur(), *offsets_[false].cur(), box);
-    for (bool const left : {true, false}) {
-      if (!offsets_[left].is_curve()) continue;
+    for (blend_side const side : {left_side, right_side}) {
+      if (!offsets_[side == left_side].is_curve()) continue;
       if (start || end) return point_cur(pos_from_segend(start ? start : end), 0.0);
-      return offsets_[!left].is_surface() ? core_through(*offsets_[left].cur(), *offsets_[!left].surf(), box)
-                                          : point_cur();
+      return offsets_[side == right_side].is_surface()
+                 ? core_through(*offsets_[side == left_side].cur(), *offsets_[side == right_side].surf(), box)
+                 : point_cur();
     }
     surf_surf_list const branches = meeting_curves(box);
     if (!branches || !branches->cur) return point_cur();

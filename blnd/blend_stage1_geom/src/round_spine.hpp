@@ -3,6 +3,8 @@
 
 #include <memory>
 
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
+
 namespace qel {
 
 class ATTRIB_CONST_ROUND;
@@ -12,6 +14,6 @@ class surface;
 bool round_is_set(ATTRIB_CONST_ROUND& round);
 
 // A copy of a support's surface that faces the same way as the left one does, even on a sheet whose faces disagree.
-std::unique_ptr<surface> consistent_support(ATTRIB_CONST_ROUND& round, bool left);
+std::unique_ptr<surface> consistent_support(ATTRIB_CONST_ROUND& round, blend_side side);
 
 }  // namespace qel

@@ -22,26 +22,27 @@ namespace {
 double signed_radius(ATTRIB_CONST_ROUND const& round) { return round.convex() ? round.radius() : -round.radius(); }
 
 // Roughly where on a free-form support the ball touches.
-std::optional<QELpar_pos> contact_guess(ATTRIB_CONST_ROUND& round, bool left, segend const* start, segend const* end) {
+std::optional<QELpar_pos> contact_guess(ATTRIB_CONST_ROUND& round, blend_side side, segend const* start,
+                                        segend const* end) {
   for (segend const* section : {start, end}) {
-    if (version_at_least(15, 0, 0) && section && section->side_intercept(left).face_pars_set) {
-      return section->side_intercept(left).face_pars;
+    if (version_at_least(15, 0, 0) && section && section->side_intercept(side).face_pars_set) {
+      return section->side_intercept(side).face_pars;
     }
   }
-  COEDGE const* coedge = round.blended_edge() ? side_coedge(round.blended_edge(), left) : nullptr;
-  if (!coedge || !coedge->geometry() || coedge->face() != round.side_face(left)) return std::nullopt;
+  COEDGE const* coedge = round.blended_edge() ? side_coedge(round.blended_edge(), side) : nullptr;
+  if (!coedge || !coedge->geometry() || coedge->face() != round.side_face(side)) return std::nullopt;
   return coedge->geometry()->equation().eval_position(coedge->param_range().mid_pt());
 }
 
 std::unique_ptr<surface> cylinder_about(ATTRIB_CONST_ROUND const& round, ffblend_geom const& geom) {
   auto const& axis = as<straight>(*geom.spine.cur());
-  auto const contact = [&](bool left) {
-    return proj_pt_to_line(axis.root_point, as<straight>(*geom.spring(left).cur()).root_point, axis.direction);
+  auto const contact = [&](blend_side side) {
+    return proj_pt_to_line(axis.root_point, as<straight>(*geom.spring(side).cur()).root_point, axis.direction);
   };
-  QELvector bisector = interpolate(0.5, contact(true), contact(false)) - axis.root_point;
+  QELvector bisector = interpolate(0.5, contact(left_side), contact(right_side)) - axis.root_point;
   if (bisector.is_zero()) {
     if (!is_FACE(round.owner())) return nullptr;
-    bisector = signed_radius(round) * cross(contact(false) - contact(true), axis.direction);
+    bisector = signed_radius(round) * cross(contact(right_side) - contact(left_side), axis.direction);
   }
   return std::make_unique<cone>(axis.root_point, axis.direction, round.radius() * normalise(bisector), 1.0, 0.0,
                                 round.convex() ? 1.0 : -1.0);
@@ -74,22 +75,23 @@ ffblend_geom_ptr ATTRIB_CONST_ROUND::find_ffblend_spring_curves(ffblend_geom* ge
   QELbox const box = region ? *region : find_ffblend_region(open_at_start, open_at_end, start, end);
   QEL_TRACE_ITEMS(blending_module_header, 20, "\n\tintbox is\n\t", box);
 
-  for (bool const left : {true, false}) {
-    if (geom->spring(left).kind() != pc_unset) continue;
-    std::unique_ptr<surface> const support = consistent_support(*this, left);
+  for (blend_side const side : {left_side, right_side}) {
+    if (geom->spring(side).kind() != pc_unset) continue;
+    std::unique_ptr<surface> const support = consistent_support(*this, side);
     plane section = def_plane();
     if (geom->spine.is_point() && support->parametric()) {
-      std::optional<QELpar_pos> const guess = contact_guess(*this, left, start, end);
+      std::optional<QELpar_pos> const guess = contact_guess(*this, side, start, end);
       geom->spine.set_pos_uv(opt_ref<QELpar_pos const>::from_pointer(guess ? &*guess : nullptr));
-      QEL_TRACE_ITEMS(blending_module_header, 40, "\n\n", left ? "left" : "right", " uv_guess ", or_null(guess));
+      QEL_TRACE_ITEMS(blending_module_header, 40, "\n\n", side == left_side ? "left" : "right", " uv_guess ",
+                      or_null(guess));
     }
     if (geom->spine.is_point() && start && version_at_least(15, 0, 2)) {
-      section = plane(start->side_pos(left, true), start->spine_direction());
+      section = plane(start->side_pos(side, at_start), start->spine_direction());
     }
     point_cur_surf const spring =
         project_pc(geom->spine, *support, NULL_REF, signed_radius(*this), section, box, QELresfit);
     if (spring.kind() != pcs_point_curve) return nullptr;
-    geom->spring(left) = spring.pc();
+    geom->spring(side) = spring.pc();
   }
   return geom;
 }

@@ -357,7 +357,7 @@ std::unique_ptr<blend_geom> make_analytic_round(ball_problem const& problem) {
     if (support.kind != ball_on_edge) continue;
     // A ball that swings about an edge does not move along it.
     auto* const on_edge = static_cast<support_edge*>(support.record);
-    on_edge->blend_surface = surface_on_edge{tube.get(), false, problem.blend.convex()};
+    on_edge->blend_surface = surface_on_edge{tube.get(), left_side, problem.blend.convex()};
     if (!on_edge->point_curve->cur()) on_edge->direction = edge_has_no_inside;
   }
   return std::make_unique<blend_geom_par>(problem.blend.support_chain(), std::move(tube), runs_round);

@@ -41,16 +41,17 @@ COEDGE* coedge_leading_to(COEDGE const* blended, EDGE const* neighbour) {
 }
 
 // Whether the round along the next edge of the sequence begins just where this blend ends.
-bool meets_neighbour(support_entity const* first, blend_edge const& blended, bool at_edge_start) {
-  blend_edge const* const neighbour = blended.neighbour(at_edge_start == (blended.sense == REVERSED));
-  COEDGE const* const leaving = side_coedge(blended.edge, at_edge_start);
+bool meets_neighbour(support_entity const* first, blend_edge const& blended, blend_end edge_end) {
+  blend_edge const* const neighbour =
+      blended.neighbour((edge_end == at_start) == (blended.sense == REVERSED) ? at_end : at_start);
+  COEDGE const* const leaving = side_coedge(blended.edge, edge_end == at_start ? left_side : right_side);
   if (!neighbour || neighbour == &blended || !leaving) return false;
   ATTRIB_FFBLEND* const round = find_ffblend_attrib(neighbour->edge);
   COEDGE* const leading = round ? coedge_leading_to(leaving, neighbour->edge) : nullptr;
   std::unique_ptr<segend> const section =
       leading ? ext_segend_of_eval_bl_edge(round, leading->partner(), true) : nullptr;
-  return section && (passes_through(*first->point_curve, section->left_pos(at_edge_start)) ||
-                     passes_through(*first->next()->point_curve, section->right_pos(at_edge_start)));
+  return section && (passes_through(*first->point_curve, section->left_pos(edge_end == at_start)) ||
+                     passes_through(*first->next()->point_curve, section->right_pos(edge_end == at_start)));
 }
 
 wanted_ends ends_to_extend(ATT_BL_ENT_ENT* att) {
@@ -59,20 +60,20 @@ wanted_ends ends_to_extend(ATT_BL_ENT_ENT* att) {
   blend_edge const& blended = *parent->seq_edge;
   bool const with_edge = (att->seq_sense() == 1) != (blended.sense == REVERSED);
   wanted_ends wanted;
-  for (bool const at_edge_start : {true, false}) {
-    if (meets_neighbour(att->support_chain(), blended, at_edge_start))
-      (at_edge_start == with_edge ? wanted.low : wanted.high) = false;
+  for (blend_end const edge_end : {at_start, at_end}) {
+    if (meets_neighbour(att->support_chain(), blended, edge_end))
+      ((edge_end == at_start) == with_edge ? wanted.low : wanted.high) = false;
   }
   return wanted;
 }
 
 // How far the support's box reaches beyond that end of its spring, in the parameter of the spring; nothing for a point.
-std::optional<double> reach_beyond(support_entity const* support, bool at_start) {
+std::optional<double> reach_beyond(support_entity const* support, blend_end which_end) {
   curve const* const spring = support->point_curve->cur();
   if (!spring) return {};
   QELinterval const range = spring->param_range();
-  double const end = at_start ? range.start_pt() : range.end_pt();
-  QELvector const speed = at_start ? -spring->eval_deriv(end) : spring->eval_deriv(end);
+  double const end = which_end == at_start ? range.start_pt() : range.end_pt();
+  QELvector const speed = which_end == at_start ? -spring->eval_deriv(end) : spring->eval_deriv(end);
   if (speed.len() < QELresabs) return {};
   QELposition const from = spring->eval_position(end);
   QELbox const box = support->get_box();
@@ -83,8 +84,8 @@ std::optional<double> reach_beyond(support_entity const* support, bool at_start)
 }
 
 // Enough for the support that reaches farthest or, with `least`, for the other.
-double recommended_extension(support_entity const* first, bool at_start, bool least) {
-  std::optional<double> const one = reach_beyond(first, at_start), other = reach_beyond(first->next(), at_start);
+double recommended_extension(support_entity const* first, blend_end end, bool least) {
+  std::optional<double> const one = reach_beyond(first, end), other = reach_beyond(first->next(), end);
   if (!one || !other) return one.value_or(other.value_or(0.0));
   return least ? std::min(*one, *other) : std::max(*one, *other);
 }
@@ -119,8 +120,8 @@ void ATT_BL_ENT_ENT::extend_blend_geom(bool at_low_end, bool at_high_end, bool l
 
   // A second time where the first has not reached far enough.
   for (int pass = 0; pass < 2; ++pass) {
-    double const below = low ? recommended_extension(support_chain(), true, least) : 0.0;
-    double const above = high ? recommended_extension(support_chain(), false, least) : 0.0;
+    double const below = low ? recommended_extension(support_chain(), at_start, least) : 0.0;
+    double const above = high ? recommended_extension(support_chain(), at_end, least) : 0.0;
     if (below < QELresnor && above < QELresnor) return;
     QELinterval const range = geometry()->range();
     double const growth = least_growth * range.length();

@@ -149,7 +149,7 @@ class round_marcher {
       support.record->point_curve = std::move(contacts[i]);
       if (support.edge) {
         auto* const on_edge = static_cast<support_edge*>(support.record);
-        on_edge->blend_surface = surface_on_edge{shape.get(), i == 1, problem_.blend.convex()};
+        on_edge->blend_surface = surface_on_edge{shape.get(), i == 1 ? right_side : left_side, problem_.blend.convex()};
         on_edge->direction = determine_ed_spr_dir(section, i) > 0 ? edge_runs_along : edge_runs_against;
       } else if (support.face && springs_[i]) {
         support.record->pp_pcur = std::make_unique<bl_pp_pcur>(std::move(springs_[i]), support.face);

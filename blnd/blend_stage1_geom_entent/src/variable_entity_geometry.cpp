@@ -59,12 +59,13 @@ struct touched_shape {
   std::unique_ptr<curve> edge;
 };
 
-void set_spring_curve(support_entity* support, bool on_left, surface const& shape, var_blend_spl_sur const& swept) {
-  std::unique_ptr<curve> spring = shape.v_param_line(on_left ? 0.0 : 1.0);
+void set_spring_curve(support_entity* support, blend_side which_side, surface const& shape,
+                      var_blend_spl_sur const& swept) {
+  std::unique_ptr<curve> spring = shape.v_param_line(which_side == left_side ? 0.0 : 1.0);
   std::unique_ptr<pcurve> on_blend = spring->pcur(1);
   support->point_curve = std::make_unique<bl_point_curve>(std::move(on_blend), std::move(spring), &shape, QELresabs);
-  support->reversed = on_left;
-  blend_support const& side = swept.support(on_left ? blend_left : blend_right);
+  support->reversed = which_side == left_side;
+  blend_support const& side = swept.support(which_side == left_side ? blend_left : blend_right);
   if (side.get_bs2_curve() && side.get_surface())
     support->pp_pcur = std::make_unique<bl_pp_pcur>(bs2_curve_copy(side.get_bs2_curve()), side.get_surface());
 }
@@ -210,11 +211,11 @@ void ATT_BL_VR::make_ent_ent_blend_geom() {
 
   auto shape = std::make_unique<spline>(use_handle<spl_sur>(&swept));
   bool const left_is_first = left_support() == support_chain();
-  for (bool const on_left : {true, false}) {
-    support_entity* const support = on_left ? left_support() : right_support();
-    set_spring_curve(support, on_left, *shape, swept);
+  for (blend_side const side : {left_side, right_side}) {
+    support_entity* const support = side == left_side ? left_support() : right_support();
+    set_spring_curve(support, side, *shape, swept);
     if (is_EDGE(support->entity))
-      static_cast<support_edge*>(support)->blend_surface = surface_on_edge{shape.get(), !on_left, convex()};
+      static_cast<support_edge*>(support)->blend_surface = surface_on_edge{shape.get(), side, convex()};
   }
   set_geometry(std::make_unique<blend_geom_spl>(support_chain(), std::move(shape), left_is_first));
   if (extent() == extent_unset) set_extent(extent_variable);

@@ -104,8 +104,8 @@ double ATT_BL_VR::march_step(v_bl_contacts const& slice, bool forward) const {
 ATT_BL_VR::slice_status ATT_BL_VR::march_status(v_bl_contacts& slice, v_bl_contacts const& previous,
                                                 v_bl_contacts const& start) const {
   if (!slice.made()) return slice_missing;
-  if (left_support()->on_support(&slice, true) == point_outside_face ||
-      right_support()->on_support(&slice, false) == point_outside_face)
+  if (left_support()->on_support(&slice, /*left=*/true) == point_outside_face ||
+      right_support()->on_support(&slice, /*left=*/false) == point_outside_face)
     return slice_off_support;
   if (dot(turn_of(slice), turn_of(previous)) < 0.0) return slice_turned_over;
   bool const right_round = blend_surface_->v_closure() == PERIODIC && !contacts_.empty() &&

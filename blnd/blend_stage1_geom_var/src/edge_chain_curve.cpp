@@ -1,4 +1,5 @@
 #include "blnd/blend_stage1_geom_var/edge_chain_curve.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 #include <algorithm>
 #include <cmath>
@@ -32,12 +33,12 @@ bool same_direc(QELunit_vector const& a, QELunit_vector const& b, double toleran
 
 // ---- Ordering
 
-VERTEX* end_of(chain_edge const& link, bool at_start) {
-  return at_start != link.reversed ? link.edge->start() : link.edge->end();
+VERTEX* end_of(chain_edge const& link, blend_end end) {
+  return (end == at_start) != link.reversed ? link.edge->start() : link.edge->end();
 }
 
-QELunit_vector direction_at(chain_edge const& link, bool at_start) {
-  QELunit_vector const along = at_start != link.reversed ? edge_start_dir(link.edge) : edge_end_dir(link.edge);
+QELunit_vector direction_at(chain_edge const& link, blend_end end) {
+  QELunit_vector const along = (end == at_start) != link.reversed ? edge_start_dir(link.edge) : edge_end_dir(link.edge);
   return link.reversed ? -along : along;
 }
 
@@ -66,8 +67,9 @@ class chain_builder {
     for (auto edge = remaining_.begin(); edge != remaining_.end(); ++edge) {
       for (bool const reversed : {false, true}) {
         chain_edge const next{*edge, reversed};
-        if (end_of(next, !backward) != end_of(from, backward)) continue;
-        if (tangent_ && !same_direc(direction_at(from, backward), direction_at(next, !backward), chain_tangency)) {
+        if (end_of(next, backward ? at_end : at_start) != end_of(from, backward ? at_start : at_end)) continue;
+        if (tangent_ && !same_direc(direction_at(from, backward ? at_start : at_end),
+                                    direction_at(next, backward ? at_end : at_start), chain_tangency)) {
           continue;
         }
         remaining_.erase(edge);
@@ -82,14 +84,15 @@ class chain_builder {
 };
 
 chain_closure sequence_closure(std::vector<chain_edge> const& chain) {
-  if (end_of(chain.front(), true) != end_of(chain.back(), false)) return chain_open;
-  bool const smooth = parallel(direction_at(chain.front(), true), direction_at(chain.back(), false), seam_tangency());
+  if (end_of(chain.front(), at_start) != end_of(chain.back(), at_end)) return chain_open;
+  bool const smooth =
+      parallel(direction_at(chain.front(), at_start), direction_at(chain.back(), at_end), seam_tangency());
   return smooth ? chain_closed_smoothly : chain_closed_with_corner;
 }
 
 std::vector<VERTEX*> vertices_of(std::vector<chain_edge> const& chain) {
-  std::vector<VERTEX*> vertices{end_of(chain.front(), true)};
-  for (chain_edge const& link : chain) vertices.push_back(end_of(link, false));
+  std::vector<VERTEX*> vertices{end_of(chain.front(), at_start)};
+  for (chain_edge const& link : chain) vertices.push_back(end_of(link, at_end));
   return vertices;
 }
 
@@ -193,9 +196,9 @@ chain_samples sample_chain(std::vector<chain_edge> const& chain) {
       samples.points.push_back(edge_param_pos(link.edge, t));
     }
   }
-  samples.points.push_back(end_of(chain.back(), false)->geometry()->coords());
-  samples.start_direction = direction_at(chain.front(), true);
-  samples.end_direction = direction_at(chain.back(), false);
+  samples.points.push_back(end_of(chain.back(), at_end)->geometry()->coords());
+  samples.start_direction = direction_at(chain.front(), at_start);
+  samples.end_direction = direction_at(chain.back(), at_end);
   return samples;
 }
 

@@ -33,17 +33,17 @@ constexpr double natural_extension = 0.1;
 // The trial slice beyond one end of the blend.
 class end_probe {
  public:
-  end_probe(ATTRIB_VAR_BLEND& att, bool at_start)
+  end_probe(ATTRIB_VAR_BLEND& att, blend_end end)
       : att_(att),
         swept_(*att.blend_splsur()),
-        at_start_(at_start),
-        outwards_(at_start ? -1.0 : 1.0),
-        end_(at_start ? *att.contacts().first() : *att.contacts().end()),
-        other_(at_start ? *att.contacts().end() : *att.contacts().first()),
+        which_end_(end),
+        outwards_(end == at_start ? -1.0 : 1.0),
+        end_(end == at_start ? *att.contacts().first() : *att.contacts().end()),
+        other_(end == at_start ? *att.contacts().end() : *att.contacts().first()),
         length_(std::fabs(other_.v - end_.v)) {}
 
   std::optional<v_bl_contacts> find() const {
-    bool const closed_off = att_.contacts().closing_slice(at_start_) ||
+    bool const closed_off = att_.contacts().closing_slice(which_end_ == at_start) ||
                             !swept_.legal_v_param(end_.v + 0.5 * outwards_ * shortest_probe * length_) ||
                             (version_at_least(11, 0, 5) && end_.radius[blend_left] < QELresabs);
     if (closed_off) return std::nullopt;
@@ -56,7 +56,8 @@ class end_probe {
   double first_step() const {
     double step = (version_at_least(11, 0, 0) ? first_probe : first_probe_before_11) * length_;
     double const least_slope = version_at_least(14, 0, 0) ? QELresabs : 0.0;
-    if (swept_.envelope() && -outwards_ * att_.eval_end_rad_slope(at_start_) > least_slope) step *= envelope_factor;
+    if (swept_.envelope() && -outwards_ * att_.eval_end_rad_slope(which_end_ == at_start) > least_slope)
+      step *= envelope_factor;
     if (!version_at_least(11, 0, 0)) return step;
     v_bl_contacts const ahead = swept_.eval_springs(end_.v + outwards_ * look_ahead * step, 1);
     return ahead.made() && ahead.radius[blend_left] < 0.0 ? look_ahead * step : step;
@@ -67,7 +68,7 @@ class end_probe {
     constexpr double share = 0.95;
     QELinterval const own = att_.rad_param_range();
     double const spare = 0.5 * share * (turn - own.length());
-    double const farthest = at_start_ ? own.start_pt() - spare : own.end_pt() + spare;
+    double const farthest = which_end_ == at_start ? own.start_pt() - spare : own.end_pt() + spare;
     return outwards_ * (farthest - end_.v) > 0.0 ? farthest : end_.v;
   }
 
@@ -85,7 +86,9 @@ class end_probe {
     double const turn = defining.natural_period();
     if (!version_at_least(13, 0, 0) || (turn == 0.0 && !defining.closed())) return v;
     QELinterval const range = defining.param_range();
-    double const farthest = turn > 0.0 ? half_way_round(turn) : at_start_ ? range.start_pt() : range.end_pt();
+    double const farthest = turn > 0.0               ? half_way_round(turn)
+                            : which_end_ == at_start ? range.start_pt()
+                                                     : range.end_pt();
     return outwards_ * (v - farthest) > QELresnor ? farthest : v;
   }
 
@@ -126,7 +129,7 @@ class end_probe {
 
   ATTRIB_VAR_BLEND& att_;
   var_blend_spl_sur& swept_;
-  bool at_start_;
+  blend_end which_end_;
   double outwards_;
   v_bl_contacts end_;
   v_bl_contacts other_;
@@ -141,7 +144,7 @@ class end_settler {
   int run(kept_end_slices& kept) {
     bool const bounded = swept_.radius_law().type() == VAR_RAD_HOLDLINE && version_at_least(14, 0, 0);
     if (!(bounded && take_legal_bounds())) {
-      if (!take_end_slices(true) || !take_end_slices(false)) return BL_BLEND_TOO_BIG;
+      if (!take_end_slices(at_start) || !take_end_slices(at_end)) return BL_BLEND_TOO_BIG;
       probe_beyond_ends();
     }
     if (!att_.calibrate_v_params()) return VRBLN_BAD_SLICE;
@@ -151,43 +154,45 @@ class end_settler {
   }
 
  private:
-  std::optional<v_bl_contacts> const& terminator(bool at_start) const {
-    return at_start ? terminators_.start : terminators_.end;
+  std::optional<v_bl_contacts> const& terminator(blend_end end) const {
+    return end == at_start ? terminators_.start : terminators_.end;
   }
 
   // ---- The slices at the ends
 
   // False when the blend has no end there.
-  bool take_end_slices(bool at_start) {
-    interval_type const bounded_here = at_start ? interval_finite_below : interval_finite_above;
+  bool take_end_slices(blend_end end) {
+    interval_type const bounded_here = end == at_start ? interval_finite_below : interval_finite_above;
     std::vector<v_bl_contacts> chain;
     if (!version_at_least(13, 0, 0) || swept_.legal_range().type() != bounded_here) {
-      chain = att_.get_extreme_slice(at_start, sections_.at(at_start));
-    } else if (!terminator(at_start)) {
-      if (v_bl_contacts const slice = legal_bound(at_start); slice.made()) chain.push_back(slice);
+      chain = att_.get_extreme_slice(end, sections_.at(end));
+    } else if (!terminator(end)) {
+      if (v_bl_contacts const slice = legal_bound(end); slice.made()) chain.push_back(slice);
     }
-    if (chain.empty() && !att_.contacts().closing_slice(at_start) && !terminator(at_start)) return false;
+    if (chain.empty() && !att_.contacts().closing_slice(end == at_start) && !terminator(end)) return false;
     for (v_bl_contacts const& slice : chain) att_.contacts().add(slice);
     return true;
   }
 
-  v_bl_contacts legal_bound(bool at_start) const {
-    return swept_.eval_springs(at_start ? swept_.legal_range().start_pt() : swept_.legal_range().end_pt(), 1);
+  v_bl_contacts legal_bound(blend_end end) const {
+    return swept_.eval_springs(end == at_start ? swept_.legal_range().start_pt() : swept_.legal_range().end_pt(), 1);
   }
 
   // The ends of a held blend are where its legal range has them.
   bool take_legal_bounds() {
     if (swept_.legal_range().infinite()) return false;
-    for (bool const at_start : {true, false}) {
-      bool const bounded = at_start ? swept_.legal_range().bounded_below() : swept_.legal_range().bounded_above();
+    for (blend_end const end : {at_start, at_end}) {
+      bool const bounded =
+          end == at_start ? swept_.legal_range().bounded_below() : swept_.legal_range().bounded_above();
       if (!bounded) continue;
-      v_bl_contacts const slice = legal_bound(at_start);
+      v_bl_contacts const slice = legal_bound(end);
       if (!slice.made()) return false;
       att_.contacts().add(slice);
     }
-    for (bool const at_start : {true, false}) {
-      bool const bounded = at_start ? swept_.legal_range().bounded_below() : swept_.legal_range().bounded_above();
-      if (!bounded && !take_end_slices(at_start)) return false;
+    for (blend_end const end : {at_start, at_end}) {
+      bool const bounded =
+          end == at_start ? swept_.legal_range().bounded_below() : swept_.legal_range().bounded_above();
+      if (!bounded && !take_end_slices(end)) return false;
     }
     return true;
   }
@@ -195,9 +200,9 @@ class end_settler {
   void probe_beyond_ends() {
     list_of_contacts& slices = att_.contacts();
     if (swept_.v_closure() == PERIODIC || att_.radius_form() == fixed_distance || slices.count() < 2) return;
-    std::optional<v_bl_contacts> const before = end_probe(att_, true).find();
+    std::optional<v_bl_contacts> const before = end_probe(att_, at_start).find();
     if (before) slices.add(*before);
-    std::optional<v_bl_contacts> const beyond = end_probe(att_, false).find();
+    std::optional<v_bl_contacts> const beyond = end_probe(att_, at_end).find();
     if (beyond) slices.add(*beyond);
   }
 
@@ -206,11 +211,11 @@ class end_settler {
   void keep(kept_end_slices& kept) {
     kept.first = *att_.contacts().first();
     kept.last = *att_.contacts().end();
-    for (bool const at_start : {true, false}) {
-      v_bl_contacts const* const closing = att_.contacts().closing_slice(at_start);
+    for (blend_end const end : {at_start, at_end}) {
+      v_bl_contacts const* const closing = att_.contacts().closing_slice(end == at_start);
       if (!closing) continue;
-      std::optional<v_bl_contacts> const at_patch = att_.get_vert_blend_slice(at_start);
-      kept.closing[at_start] = at_patch ? *at_patch : *closing;
+      std::optional<v_bl_contacts> const at_patch = att_.get_vert_blend_slice(end == at_start);
+      kept.closing[end == at_start] = at_patch ? *at_patch : *closing;
     }
   }
 
@@ -226,23 +231,22 @@ class end_settler {
     if (output_tvk_vr_blend_geom.on()) write_approx_geometry(&swept_.def_curve());
     for (blend_surface_side const side : both_blend_sides) swept_.extend_blend_support(side, wanted & reached);
 
-    for (bool const at_start : {true, false}) {
-      if (terminator(at_start)) {
-        att_.contacts().add(*terminator(at_start));
+    for (blend_end const end : {at_start, at_end}) {
+      if (terminator(end)) {
+        att_.contacts().add(*terminator(end));
       } else {
-        v_bl_contacts const slice = made_again(at_start ? kept.first : kept.last, before, at_start);
+        v_bl_contacts const slice = made_again(end == at_start ? kept.first : kept.last, before, end);
         if (slice.made()) att_.contacts().add(slice);
       }
-      if (!kept.closing[at_start]) continue;
-      v_bl_contacts const closing = made_again(*kept.closing[at_start], before, at_start);
-      if (closing.made()) at_start ? att_.contacts().set_first(closing) : att_.contacts().set_last(closing);
+      if (!kept.closing[end == at_start]) continue;
+      v_bl_contacts const closing = made_again(*kept.closing[end == at_start], before, end);
+      if (closing.made()) end == at_start ? att_.contacts().set_first(closing) : att_.contacts().set_last(closing);
     }
   }
 
-  v_bl_contacts made_again(v_bl_contacts const& slice, QELinterval const& before, bool at_start) const {
-    double const v = version_at_least(10, 0, 0)
-                         ? adjust_for_natural_extension(&swept_, before, slice, sections_.at(at_start))
-                         : slice.v;
+  v_bl_contacts made_again(v_bl_contacts const& slice, QELinterval const& before, blend_end end) const {
+    double const v =
+        version_at_least(10, 0, 0) ? adjust_for_natural_extension(&swept_, before, slice, sections_.at(end)) : slice.v;
     return swept_.eval_springs(v, 1, &slice);
   }
 
@@ -298,7 +302,8 @@ double adjust_for_natural_extension(var_blend_spl_sur const* swept, QELinterval 
   std::optional<blend_surface_side> const side = edge_side(end);
   if (version_at_least(14, 0, 0) && side && swept->radius_law().has_radius_function() &&
       swept->cross_section()->continuity() == section_slope_continuous) {
-    std::optional<double> const v = section_on_edge(*swept, slice, end->side_intercept(*side == blend_left), *side);
+    std::optional<double> const v =
+        section_on_edge(*swept, slice, end->side_intercept(*side == blend_left ? left_side : right_side), *side);
     if (v) return *v;
   }
   QELinterval const anywhere(interval_infinite);

@@ -22,7 +22,7 @@ using slice_chain = std::vector<v_bl_contacts>;
 
 constexpr double tangent_normals = 5.0;  // in QELresabs, between unit normals
 
-double end_of(QELinterval const& range, bool at_start) { return at_start ? range.start_pt() : range.end_pt(); }
+double end_of(QELinterval const& range, blend_end end) { return end == at_start ? range.start_pt() : range.end_pt(); }
 
 bool between(COEDGE const* a, COEDGE const* b, FACE const* left, FACE const* right) {
   return a && b && ((a->face() == left && b->face() == right) || (a->face() == right && b->face() == left));
@@ -40,29 +40,29 @@ COEDGE* first_shared(FACE const* face, FACE const* other) {
 }
 
 // Whether a slice at the boundary of a support may serve as an end slice.
-bool incpt_slice_ok(v_bl_contacts const& slice, ATTRIB_VAR_BLEND const& att, bool at_start) {
+bool incpt_slice_ok(v_bl_contacts const& slice, ATTRIB_VAR_BLEND const& att, blend_end end) {
   if (!slice.made() || std::min(slice.radius[blend_left], slice.radius[blend_right]) < 0.0) return false;
   if (!version_at_least(12, 0, 7) || (version_at_least(13, 0, 0) && !version_at_least(13, 0, 2))) return true;
   QELinterval const range = att.base_v_range();
-  return at_start ? slice.v <= range.end_pt() : slice.v >= range.start_pt();
+  return end == at_start ? slice.v <= range.end_pt() : slice.v >= range.start_pt();
 }
 
 // The search for the slices that close one end.
 class end_search {
  public:
-  end_search(ATTRIB_VAR_BLEND& att, bool at_start, segend const* section)
+  end_search(ATTRIB_VAR_BLEND& att, blend_end end, segend const* section)
       : att_(att),
         swept_(*att.blend_splsur()),
-        at_start_(at_start),
+        end_(end),
         section_(section),
         edge_(att.blended_edge()),
         level_(slice_level(att)),
-        v_(end_of(att.base_v_range(version_at_least(15, 0, 0)), at_start)) {
+        v_(end_of(att.base_v_range(version_at_least(15, 0, 0)), end)) {
     bool const usable = section && section->spine_set && (version_at_least(14, 0, 0) || !edge_);
     if (!usable) return;
-    bool const guessed = edge_ && side_coedge(edge_, true) && side_coedge(edge_, false) &&
-                         side_coedge(edge_, true)->face() == att.left_face() &&
-                         side_coedge(edge_, false)->face() == att.right_face();
+    bool const guessed = edge_ && side_coedge(edge_, left_side) && side_coedge(edge_, right_side) &&
+                         side_coedge(edge_, left_side)->face() == att.left_face() &&
+                         side_coedge(edge_, right_side)->face() == att.right_face();
     v_ = swept_.def_curve().foot_param(section->spine_pos, guessed ? opt_ref<double const>(v_) : NULL_REF);
   }
 
@@ -82,21 +82,22 @@ class end_search {
  private:
   // Nothing goes on beyond the slice.
   slice_chain last(v_bl_contacts const& slice) const {
-    swept_.update_legal_range(slice.v, at_start_ ? range_low_end : range_high_end);
+    swept_.update_legal_range(slice.v, end_ == at_start ? range_low_end : range_high_end);
     return {slice};
   }
 
   slice_chain from_section() const {
     v_bl_contacts const* const previous =
-        version_at_least(14, 0, 0) ? att_.contacts().closing_slice(at_start_) : nullptr;
-    std::optional<v_bl_contacts> slice = vbl_slice_from_segend(section_, level_, at_start_, &att_, v_, previous);
+        version_at_least(14, 0, 0) ? att_.contacts().closing_slice(end_ == at_start) : nullptr;
+    std::optional<v_bl_contacts> slice = vbl_slice_from_segend(section_, level_, end_ == at_start, &att_, v_, previous);
     if (!slice) return {};
     if (end_of_legal_range(*slice)) return last(*slice);
     slice_chain found{*slice};
     if (att_.radius_form() != fixed_distance) return found;
     // A chamfer by ranges is not probed beyond its ends, and must reach both corners of a slanted section.
     for (blend_surface_side const side : both_blend_sides) {
-      v_bl_contacts const corner = slice_through(section_->side_pos(side == blend_left, at_start_), side, *slice);
+      v_bl_contacts const corner =
+          slice_through(section_->side_pos(side == blend_left ? left_side : right_side, end_), side, *slice);
       if (corner.made()) found.push_back(corner);
     }
     return found;
@@ -117,11 +118,11 @@ class end_search {
   // A blend that goes right round ends with the slice that it starts with.
   slice_chain round_the_ring() const {
     if (swept_.v_closure() != PERIODIC) return {};
-    v_bl_contacts const* const other = att_.contacts().closing_slice(!at_start_);
+    v_bl_contacts const* const other = att_.contacts().closing_slice(end_ == at_end);
     v_bl_contacts slice = other ? *other : swept_.eval_springs(v_, level_);
     if (!slice.made()) return {};
-    if (other) slice.v += (at_start_ ? -1.0 : 1.0) * swept_.v_range().length();
-    at_start_ ? att_.contacts().set_first(slice) : att_.contacts().set_last(slice);
+    if (other) slice.v += (end_ == at_start ? -1.0 : 1.0) * swept_.v_range().length();
+    end_ == at_start ? att_.contacts().set_first(slice) : att_.contacts().set_last(slice);
     return {slice};
   }
 
@@ -137,14 +138,14 @@ class end_search {
 
   VERTEX* end_vertex_of(EDGE const* common) const {
     if (common->start() == common->end()) return common->start();
-    bool const runs_with_blend = side_coedge(common, true)->face() == att_.left_face();
-    return runs_with_blend == at_start_ ? common->start() : common->end();
+    bool const runs_with_blend = side_coedge(common, left_side)->face() == att_.left_face();
+    return runs_with_blend == (end_ == at_start) ? common->start() : common->end();
   }
 
   // The support's evaluator at the vertex.
   SVEC at_vertex(blend_surface_side side, VERTEX const* vertex) const {
     SVEC point = swept_.support(side).svec();
-    for (COEDGE const* const coedge : coedges_of(att_.side_face(side == blend_left))) {
+    for (COEDGE const* const coedge : coedges_of(att_.side_face(side == blend_left ? left_side : right_side))) {
       if (coedge->start() != vertex || !coedge->geometry()) continue;
       point.overwrite(coedge->geometry()->equation().eval_position(coedge->start_param()));
       break;
@@ -173,35 +174,35 @@ class end_search {
     bool own = false;
   };
 
-  walk_start start_on(bool left) const {
-    FACE* const face = att_.side_face(left);
-    COEDGE* const own = edge_ ? side_coedge(edge_, left) : nullptr;
-    bool const forward = left != at_start_;
-    if (own && own->face() == face) return {seq_coed_actual(own, forward), true};
+  walk_start start_on(blend_side side) const {
+    FACE* const face = att_.side_face(side);
+    COEDGE* const own = edge_ ? side_coedge(edge_, side) : nullptr;
+    bool const forward = (side == left_side) != (end_ == at_start);
+    if (own && own->face() == face) return {seq_coed_actual(own, forward ? at_end : at_start), true};
     // The blend has moved on to a neighbouring face.
     if (COEDGE const* const shared = own ? first_shared(own->face(), face) : nullptr) {
       return {forward ? shared->partner()->next() : shared->partner()->previous(), false};
     }
-    COEDGE* const met = section_ ? section_->side_intercept(left).coedge() : nullptr;
+    COEDGE* const met = section_ ? section_->side_intercept(side).coedge() : nullptr;
     if (met && met->face() == face) return {met, false};
     return {face && face->loop() ? face->loop()->start() : nullptr, false};
   }
 
   slice_chain where_springs_leave(v_bl_contacts const* across) const {
     slice_chain found;
-    for (bool const left : {true, false}) {
-      walk_start const start = start_on(left);
-      intercept_search const search{start.coedge, left != at_start_, start.own, left ? blend_left : blend_right,
-                                    !at_start_};
+    for (blend_side const side : {left_side, right_side}) {
+      walk_start const start = start_on(side);
+      intercept_search const search{start.coedge, (side == left_side) != (end_ == at_start), start.own,
+                                    side == left_side ? blend_left : blend_right, end_};
       std::optional<v_bl_contacts> const slice = vbl_find_intercept(across, search, swept_);
-      if (slice && incpt_slice_ok(*slice, att_, at_start_)) found.push_back(*slice);
+      if (slice && incpt_slice_ok(*slice, att_, end_)) found.push_back(*slice);
     }
     return found;
   }
 
   ATTRIB_VAR_BLEND& att_;
   var_blend_spl_sur& swept_;
-  bool at_start_;
+  blend_end end_;
   segend const* section_;
   EDGE* edge_;
   int level_;
@@ -209,11 +210,12 @@ class end_search {
 };
 
 // Puts the slices of one end within a turn of the other end's.
-void choose_turn(slice_chain& chain, ATTRIB_VAR_BLEND& att, bool at_start) {
+void choose_turn(slice_chain& chain, ATTRIB_VAR_BLEND& att, blend_end end) {
   double const turn = att.blend_splsur()->def_curve().param_period();
-  v_bl_contacts const* const other = att.contacts().closing_slice(!at_start);
+  v_bl_contacts const* const other = att.contacts().closing_slice(end == at_end);
   if (!version_at_least(14, 0, 0) || turn == 0.0 || !other) return;
-  QELinterval const reach = at_start ? QELinterval(other->v - turn, other->v) : QELinterval(other->v, other->v + turn);
+  QELinterval const reach =
+      end == at_start ? QELinterval(other->v - turn, other->v) : QELinterval(other->v, other->v + turn);
   for (v_bl_contacts& slice : chain) slice.v = reduce_to_range(reach, turn, slice.v);
 }
 
@@ -249,22 +251,22 @@ v_bl_contacts pinched_slice(var_blend_spl_sur const& swept, double v, SVEC const
   return slice;
 }
 
-std::vector<v_bl_contacts> ATTRIB_VAR_BLEND::get_extreme_slice(bool at_start, segend* section) {
-  v_bl_contacts const* const stored = vtx_blnd_simple.on() ? nullptr : contacts().closing_slice(at_start);
+std::vector<v_bl_contacts> ATTRIB_VAR_BLEND::get_extreme_slice(blend_end end, segend* section) {
+  v_bl_contacts const* const stored = vtx_blnd_simple.on() ? nullptr : contacts().closing_slice(end == at_start);
   if (stored) {
     if (end_of_legal_range(*stored)) {
-      blend_splsur()->update_legal_range(stored->v, at_start ? range_low_end : range_high_end);
+      blend_splsur()->update_legal_range(stored->v, end == at_start ? range_low_end : range_high_end);
     }
     return {};
   }
-  slice_chain found = end_search(*this, at_start, section).run();
-  choose_turn(found, *this, at_start);
+  slice_chain found = end_search(*this, end, section).run();
+  choose_turn(found, *this, end);
   return found;
 }
 
-std::vector<v_bl_contacts> ATTRIB_VAR_BLEND::get_end_slice(bool at_start, segend* section) {
-  std::optional<v_bl_contacts> const at_patch = get_vert_blend_slice(at_start);
-  slice_chain chain = get_extreme_slice(at_start, section);
+std::vector<v_bl_contacts> ATTRIB_VAR_BLEND::get_end_slice(blend_end end, segend* section) {
+  std::optional<v_bl_contacts> const at_patch = get_vert_blend_slice(end == at_start);
+  slice_chain chain = get_extreme_slice(end, section);
   if (at_patch) chain.insert(chain.begin(), *at_patch);
   return chain;
 }
@@ -273,11 +275,12 @@ std::optional<v_bl_contacts> ATTRIB_VAR_BLEND::get_vert_blend_slice(bool at_star
   if (!vtx_is_blended(at_start) || is_bi_blend(at_start)) return std::nullopt;
   auto const further_in = [&](double a, double b) { return at_start ? a > b : a < b; };
   std::optional<v_bl_contacts> found;
-  for (bool const left : {true, false}) {
+  for (blend_side const side : {left_side, right_side}) {
     bool other_at_start = false, other_left = false;
-    ATTRIB_FFBLEND* const other = find_next_blend(at_start, left, &other_at_start, &other_left);
+    ATTRIB_FFBLEND* const other = find_next_blend(at_start, side == left_side, &other_at_start, &other_left);
     if (!other || other == this) continue;
-    std::optional<v_bl_contacts> const met = int_spring_crvs(at_start, left, other, other_at_start, other_left);
+    std::optional<v_bl_contacts> const met = int_spring_crvs(end_from_flag(at_start), side, other,
+                                                             end_from_flag(other_at_start), side_from_flag(other_left));
     if (met && !(found && further_in(found->v, met->v))) found = met;
   }
   double const setback = setback_param(at_start);

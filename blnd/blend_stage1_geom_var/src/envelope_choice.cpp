@@ -20,16 +20,16 @@ namespace {
 class joined_blend {
  public:
   joined_blend(ATTRIB_VAR_BLEND& blend, blend_end_sections const& sections) : blend_(blend) {
-    for (bool const at_start : {true, false}) {
-      neighbours_[at_start] =
-          entity_cast<ATTRIB_VAR_BLEND>(blend.find_next_smooth_blend(at_start, nullptr, sections.at(at_start)));
+    for (blend_end const end : {at_start, at_end}) {
+      neighbours_[end == at_start] =
+          entity_cast<ATTRIB_VAR_BLEND>(blend.find_next_smooth_blend(end == at_start, nullptr, sections.at(end)));
     }
   }
 
-  ATTRIB_VAR_BLEND* neighbour(bool at_start) const { return neighbours_[at_start]; }
+  ATTRIB_VAR_BLEND* neighbour(blend_end end) const { return neighbours_[end == at_start]; }
   bool alone() const { return !neighbours_[true] && !neighbours_[false]; }
-  bool slopes_into_neighbour(bool at_start) const {
-    return neighbours_[at_start] && !blend_.zero_end_rad_slope(at_start, QELresabs);
+  bool slopes_into_neighbour(blend_end end) const {
+    return neighbours_[end == at_start] && !blend_.zero_end_rad_slope(end == at_start, QELresabs);
   }
 
   // The end at which a radius given as a function is larger; none if the function does not cover the edge.
@@ -39,12 +39,12 @@ class joined_blend {
     if (blend_.radius_form() != functional || !edge || !law) return std::nullopt;
     curve const& defining = blend_.def_curve()->equation();
     double radii[2];
-    for (bool const at_start : {true, false}) {
-      QELposition const vertex = at_start ? edge->start_pos() : edge->end_pos();
+    for (blend_end const end : {at_start, at_end}) {
+      QELposition const vertex = end == at_start ? edge->start_pos() : edge->end_pos();
       QELposition foot;
       double const t = defining.point_perp(vertex, foot), v = blend_.reversed() ? -t : t;
       if (!same_point(vertex, foot) || !(blend_.rad_param_range() >> v)) return std::nullopt;
-      radii[at_start] = law->position(v).u;
+      radii[end == at_start] = law->position(v).u;
     }
     return radii[true] > radii[false];
   }
@@ -70,9 +70,9 @@ envelope_choice choose_for_sequence(ATTRIB_VAR_BLEND& att, blend_end_sections co
       continue;
     }
     joined_blend const joined(*blend, each == own ? sections : blend_end_sections());
-    envelope |= joined.slopes_into_neighbour(true) || joined.slopes_into_neighbour(false);
+    envelope |= joined.slopes_into_neighbour(at_start) || joined.slopes_into_neighbour(at_end);
     std::optional<bool> const wider = joined.wider_end();
-    if (!wider || !joined.slopes_into_neighbour(*wider)) continue;
+    if (!wider || !joined.slopes_into_neighbour(*wider ? at_start : at_end)) continue;
     if (each == own) return envelope_choice::arcs;
     arcs = true;
   }
@@ -93,9 +93,8 @@ envelope_choice choose_envelope(ATTRIB_VAR_BLEND& att, blend_end_sections const&
   if (sequences && att.blended_edge()) return choose_for_sequence(att, sections);
 
   if (!version_at_least(13, 0, 0) || att.blended_edge()) return envelope_choice::envelope;
-  for (bool const at_start : {true, false}) {
-    var_blend_spl_sur const* const met =
-        joined.neighbour(at_start) ? joined.neighbour(at_start)->blend_splsur() : nullptr;
+  for (blend_end const end : {at_start, at_end}) {
+    var_blend_spl_sur const* const met = joined.neighbour(end) ? joined.neighbour(end)->blend_splsur() : nullptr;
     if (met) return met->envelope() ? envelope_choice::envelope : envelope_choice::arcs;
   }
   return envelope_choice::envelope;

@@ -62,10 +62,10 @@ class terminator_search {
       : att_(att), swept_(*att.blend_splsur()), edge_(edge), path_(edge->oriented_curve()) {}
 
   // At that end of the edge; `low_end` says which end of the legal range it is.
-  std::optional<v_bl_contacts> at_end(bool at_start, bool low_end) const {
-    double const guess = at_start ? edge_->start_param() : edge_->end_param();
+  std::optional<v_bl_contacts> at_end(blend_end end, bool low_end) const {
+    double const guess = end == at_start ? edge_->start_param() : edge_->end_param();
     QELposition foot;
-    double const t = path_->point_perp(at_start ? edge_->start_pos() : edge_->end_pos(), foot, NULL_REF, guess);
+    double const t = path_->point_perp(end == at_start ? edge_->start_pos() : edge_->end_pos(), foot, NULL_REF, guess);
     std::optional<contact_pair> const contacts = tangent_contacts(foot, t);
     if (!contacts) return std::nullopt;
 
@@ -83,17 +83,17 @@ class terminator_search {
     SVEC right;
   };
 
-  SVEC support_at(bool left, QELposition const& foot, double t) const {
-    SVEC point = swept_.support(left ? blend_left : blend_right).svec();
-    COEDGE const* const coedge = side_coedge(edge_, left);
-    if (coedge->geometry()) point.overwrite(coedge->geometry()->equation().eval_position(left ? t : -t));
+  SVEC support_at(blend_side side, QELposition const& foot, double t) const {
+    SVEC point = swept_.support(side == left_side ? blend_left : blend_right).svec();
+    COEDGE const* const coedge = side_coedge(edge_, side);
+    if (coedge->geometry()) point.overwrite(coedge->geometry()->equation().eval_position(side == left_side ? t : -t));
     point.relax(foot);
     return point;
   }
 
   // Where the supports have one normal.
   std::optional<contact_pair> tangent_contacts(QELposition const& foot, double t) const {
-    contact_pair const found{support_at(true, foot, t), support_at(false, foot, t)};
+    contact_pair const found{support_at(left_side, foot, t), support_at(right_side, foot, t)};
     if (!found.left.has_params() || !found.right.has_params()) return std::nullopt;
     QELunit_vector const left = found.left.N(), right = found.right.N();
     show_at_break(normals_break, [&](RenderingObject* drawing) {
@@ -125,7 +125,7 @@ class terminator_search {
 };
 
 bool between_own_faces(ATTRIB_VAR_BLEND& att, EDGE const* edge) {
-  COEDGE const *const left = side_coedge(edge, true), *const right = side_coedge(edge, false);
+  COEDGE const *const left = side_coedge(edge, left_side), *const right = side_coedge(edge, right_side);
   return left && right && left->face() == att.left_face() && right->face() == att.right_face();
 }
 
@@ -139,8 +139,8 @@ blend_terminators bl_find_terminator(ATTRIB_VAR_BLEND* att) {
   terminator_search const search(*att, edge);
   bool const low_first = version_at_least(15, 0, 6) || !att->reversed();
   blend_terminators found;
-  (low_first ? found.start : found.end) = search.at_end(true, low_first);
-  if (edge->start() != edge->end()) (low_first ? found.end : found.start) = search.at_end(false, !low_first);
+  (low_first ? found.start : found.end) = search.at_end(at_start, low_first);
+  if (edge->start() != edge->end()) (low_first ? found.end : found.start) = search.at_end(at_end, !low_first);
   return found;
 }
 

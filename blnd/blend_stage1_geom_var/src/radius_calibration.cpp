@@ -27,13 +27,15 @@ namespace {
 // Newer defining curves are made long enough.
 bool defining_curves_are_new() { return bl_new_def.count() > 0; }
 
-double end_pt(QELinterval const& range, bool at_start) { return at_start ? range.start_pt() : range.end_pt(); }
+double end_pt(QELinterval const& range, blend_end end) { return end == at_start ? range.start_pt() : range.end_pt(); }
 
-COEDGE* coedge_leaving(EDGE const* edge, bool at_start) { return side_coedge(edge, at_start); }
+COEDGE* coedge_leaving(EDGE const* edge, blend_end end) {
+  return side_coedge(edge, end == at_start ? left_side : right_side);
+}
 
 // The speed of the defining curve at an end, so that slopes by its parameter become slopes by length.
-double end_speed(ATTRIB_VAR_BLEND& blend, bool at_start) {
-  double const speed = blend.def_crv_end_tan(at_start).len();
+double end_speed(ATTRIB_VAR_BLEND& blend, blend_end end) {
+  double const speed = blend.def_crv_end_tan(end == at_start).len();
   return speed < QELresnor ? 1.0 : speed;
 }
 
@@ -47,19 +49,19 @@ class end_param_finder {
     ATTRIB_VAR_BLEND* from = nullptr;
   };
 
-  end_param_finder(ATTRIB_VAR_BLEND& blend, bool at_start, double old_param)
-      : blend_(blend), at_start_(at_start), old_param_(old_param), vertex_(blend.end_vertex(at_start)) {}
+  end_param_finder(ATTRIB_VAR_BLEND& blend, blend_end end, double old_param)
+      : blend_(blend), end_(end), old_param_(old_param), vertex_(blend.end_vertex(end == at_start)) {}
 
   answer look(segend* section) {
     EDGE* const edge = blend_.blended_edge();
-    EDGE* const chain_end = at_start_ != blend_.reversed() ? blend_.edge_seq_start() : blend_.edge_seq_end();
+    EDGE* const chain_end = (end_ == at_start) != blend_.reversed() ? blend_.edge_seq_start() : blend_.edge_seq_end();
     if (chain_end && chain_end != edge) return ask(find_var_ffblend_attrib(chain_end));
 
-    next_ = blend_.find_next_smooth_blend(at_start_);
-    double const base = end_pt(blend_.base_v_range(), at_start_);
+    next_ = blend_.find_next_smooth_blend(end_ == at_start);
+    double const base = end_pt(blend_.base_v_range(), end_);
     if (is_ATTRIB_VAR_BLEND(next_)) return {base, &blend_};
     if (std::optional<v_bl_contacts> const slice = slice_at(section, base)) return {close_with(*slice), &blend_};
-    if (v_bl_contacts const* const found = blend_.end_slice(at_start_)) return {param_of_noted(*found), &blend_};
+    if (v_bl_contacts const* const found = blend_.end_slice(end_)) return {param_of_noted(*found), &blend_};
     if (is_ATTRIB_CONST_ROUND(next_)) {
       if (std::optional<double> const param = param_of_mate(base)) return {param, &blend_};
       if (!next_->support_stack() || !next_->support_stack()->narrow_support()) return {std::nullopt, &blend_};
@@ -70,14 +72,14 @@ class end_param_finder {
  private:
   answer ask(ATTRIB_VAR_BLEND* other) const {
     if (!other || !other->calibrated()) return {std::nullopt, other};
-    return {end_param_of(*other, blend_, at_start_), other};
+    return {end_param_of(*other, blend_, end_), other};
   }
 
  public:
   // Both run along one curve, perhaps in opposite directions.
-  static double end_param_of(ATTRIB_VAR_BLEND const& other, ATTRIB_VAR_BLEND const& blend, bool at_start) {
+  static double end_param_of(ATTRIB_VAR_BLEND const& other, ATTRIB_VAR_BLEND const& blend, blend_end end) {
     QELinterval const range = other.rad_param_range();
-    return end_pt(other.reversed() == blend.reversed() ? range : -range, at_start);
+    return end_pt(other.reversed() == blend.reversed() ? range : -range, end);
   }
 
  private:
@@ -86,23 +88,23 @@ class end_param_finder {
     double near = base;
     if (section->spine_set && (version_at_least(14, 0, 0) || !blend_.owner())) {
       EDGE const* const edge = blend_.blended_edge();
-      COEDGE const* const left = side_coedge(edge, true);
-      COEDGE const* const right = side_coedge(edge, false);
+      COEDGE const* const left = side_coedge(edge, left_side);
+      COEDGE const* const right = side_coedge(edge, right_side);
       bool const own_faces =
           left && right && left->face() == blend_.left_face() && right->face() == blend_.right_face();
       curve const& path = blend_.blend_splsur()->def_curve();
       near = path.foot_param(section->spine_pos, own_faces ? opt_ref<double const>(base) : NULL_REF);
     }
-    return vbl_slice_from_segend(section, 1, at_start_, &blend_, near, blend_.end_slice(at_start_));
+    return vbl_slice_from_segend(section, 1, end_ == at_start, &blend_, near, blend_.end_slice(end_));
   }
 
   // On a ring, within a turn of the slice at the other end.
   double close_with(v_bl_contacts slice) {
     curve const& path = blend_.blend_splsur()->def_curve();
     double const period = path.param_period();
-    v_bl_contacts const* const other = blend_.end_slice(!at_start_);
+    v_bl_contacts const* const other = blend_.end_slice(opposite(end_));
     if (period > 0.0 && other) {
-      double const low = at_start_ ? other->v - period : other->v;
+      double const low = end_ == at_start ? other->v - period : other->v;
       slice.v += period * std::ceil((low - QELresnor - slice.v) / period);
     }
     double const v = slice.v;
@@ -112,29 +114,29 @@ class end_param_finder {
   }
 
   void note(v_bl_contacts const& slice) const {
-    at_start_ ? blend_.contacts().set_first(slice) : blend_.contacts().set_last(slice);
+    end_ == at_start ? blend_.contacts().set_first(slice) : blend_.contacts().set_last(slice);
   }
 
   std::optional<double> param_of_mate(double base) const {
     blend_graph const* const graph = current_blend_graph();
     if (!graph || !graph->all_imp_atts()) return std::nullopt;
     std::unique_ptr<segend> const mate =
-        find_edge_mate(coedge_leaving(blend_.blended_edge(), at_start_), *graph->all_imp_atts(), true);
+        find_edge_mate(coedge_leaving(blend_.blended_edge(), end_), *graph->all_imp_atts(), true);
     if (!mate) return std::nullopt;
-    return v_param_from_segend(*mate, at_start_, *blend_.blend_splsur(), base);
+    return v_param_from_segend(*mate, end_, *blend_.blend_splsur(), base);
   }
 
   // An attempt at the calibration that failed at the other end leaves the slice at a vertex blend behind.
   double param_of_noted(v_bl_contacts const& slice) const {
-    return vtx_blnd_simple.on() && !next_ && blend_.vtx_is_blended(at_start_) ? old_param_ : slice.v;
+    return vtx_blnd_simple.on() && !next_ && blend_.vtx_is_blended(end_ == at_start) ? old_param_ : slice.v;
   }
 
   double param_at_vertex(double base) const {
     // A chamfer by ranges lends its surface to a constant one, which finds its own sections at a vertex blend.
-    if (!blend_.vtx_is_blended(at_start_) || next_ || blend_.radius_form() == fixed_distance) return base;
-    std::optional<v_bl_contacts> const slice = blend_.get_vert_blend_slice(at_start_);
+    if (!blend_.vtx_is_blended(end_ == at_start) || next_ || blend_.radius_form() == fixed_distance) return base;
+    std::optional<v_bl_contacts> const slice = blend_.get_vert_blend_slice(end_ == at_start);
     if (!slice) return base;
-    if (closes_at(coedge_leaving(blend_.blended_edge(), at_start_))) note(*slice);
+    if (closes_at(coedge_leaving(blend_.blended_edge(), end_))) note(*slice);
     return vtx_blnd_simple.on() ? old_param_ : slice->v;
   }
 
@@ -150,13 +152,13 @@ class end_param_finder {
     if (is_ATTRIB_VAR_BLEND(neighbours[0]) && is_ATTRIB_VAR_BLEND(neighbours[1])) return true;
     ATTRIB_VBLEND const* const corner = find<ATTRIB_VBLEND>(vertex_);
     if (cuspate(vertex_) || (corner && corner->bl_v_auto() == bl_v_auto_linear)) return false;
-    return blend_.setback_at(at_start_) > 0.0 || !neighbours[0] || !neighbours[1] ||
-           neighbours[0]->setback_at(arriving->sense() == REVERSED) > 0.0 ||
-           neighbours[1]->setback_at(next->sense() == FORWARD) > 0.0;
+    return blend_.setback_at(end_) > 0.0 || !neighbours[0] || !neighbours[1] ||
+           neighbours[0]->setback_at(arriving->sense() == REVERSED ? at_start : at_end) > 0.0 ||
+           neighbours[1]->setback_at(next->sense() == FORWARD ? at_start : at_end) > 0.0;
   }
 
   ATTRIB_VAR_BLEND& blend_;
-  bool at_start_;
+  blend_end end_;
   double old_param_;
   VERTEX* vertex_;
   ATTRIB_FFBLEND* next_ = nullptr;
@@ -165,24 +167,24 @@ class end_param_finder {
 // ---- The slope of the radius
 
 // The slope at which a smooth neighbour takes the radius over.
-std::optional<double> find_end_slope(ATTRIB_VAR_BLEND& blend, bool at_start) {
+std::optional<double> find_end_slope(ATTRIB_VAR_BLEND& blend, blend_end end) {
   bool next_at_start = false;
-  ATTRIB_FFBLEND* const next = blend.find_next_smooth_blend(at_start, &next_at_start);
+  ATTRIB_FFBLEND* const next = blend.find_next_smooth_blend(end == at_start, &next_at_start);
   if (is_ATTRIB_CONST_ROUND(next)) return 0.0;
   auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(next);
   if (!variable || blend.same_blend(variable)) return std::nullopt;
 
-  double const own_speed = end_speed(blend, at_start);
-  double const next_speed = end_speed(*variable, next_at_start);
+  double const own_speed = end_speed(blend, end);
+  double const next_speed = end_speed(*variable, end_from_flag(next_at_start));
   if (variable->calibrated()) {
     double const slope = variable->eval_end_rad_slope(next_at_start) * own_speed / next_speed;
-    return at_start == next_at_start ? -slope : slope;
+    return (end == at_start) == next_at_start ? -slope : slope;
   }
-  double const own_rise = blend.eval_end_radius(at_start) - blend.eval_end_radius(!at_start);
+  double const own_rise = blend.eval_end_radius(end == at_start) - blend.eval_end_radius(end == at_end);
   double const next_rise = variable->eval_end_radius(!next_at_start) - variable->eval_end_radius(next_at_start);
   double const slope = set_mid_slope(own_rise, next_rise, own_speed * blend.rad_param_range().length(),
                                      next_speed * variable->v_param_range().length());
-  return own_speed * (at_start ? -slope : slope);
+  return own_speed * (end == at_start ? -slope : slope);
 }
 
 // ---- Neighbours over which an older defining curve is extended
@@ -203,11 +205,11 @@ struct curve_neighbour {
   }
 };
 
-curve_neighbour neighbour_beyond(ATTRIB_VAR_BLEND& blend, bool at_start) {
-  EDGE const* const chain_end = at_start != blend.reversed() ? blend.edge_seq_start() : blend.edge_seq_end();
+curve_neighbour neighbour_beyond(ATTRIB_VAR_BLEND& blend, blend_end end) {
+  EDGE const* const chain_end = (end == at_start) != blend.reversed() ? blend.edge_seq_start() : blend.edge_seq_end();
   curve_neighbour neighbour;
   if (chain_end == blend.blended_edge()) {
-    neighbour.blend = blend.find_next_smooth_blend(at_start, &neighbour.at_start);
+    neighbour.blend = blend.find_next_smooth_blend(end == at_start, &neighbour.at_start);
   }
   return neighbour;
 }
@@ -251,18 +253,19 @@ bool ATTRIB_VAR_BLEND::find_radius_range(segend* start, segend* end) {
 
   double params[2] = {rad_range_.end_pt(), rad_range_.start_pt()};
   end_param_finder::answer answers[2];
-  for (bool const at_start : {true, false}) {
-    answers[at_start] = end_param_finder(*this, at_start, params[at_start]).look(at_start ? start : end);
+  for (blend_end const which_end : {at_start, at_end}) {
+    answers[which_end == at_start] =
+        end_param_finder(*this, which_end, params[which_end == at_start]).look(which_end == at_start ? start : end);
   }
   // Set first, so that a neighbour which needs this blend in turn does not come back here.
   calibrated_ = true;
-  for (bool const at_start : {true, false}) {
-    end_param_finder::answer const& answer = answers[at_start];
+  for (blend_end const which_end : {at_start, at_end}) {
+    end_param_finder::answer const& answer = answers[which_end == at_start];
     if (answer.param) {
-      params[at_start] = *answer.param;
+      params[which_end == at_start] = *answer.param;
     } else if (answer.from) {
       if (answer.from == this || !answer.from->calibrate_radius(nullptr, nullptr)) return calibrated_ = false;
-      params[at_start] = end_param_finder::end_param_of(*answer.from, *this, at_start);
+      params[which_end == at_start] = end_param_finder::end_param_of(*answer.from, *this, which_end);
     }
   }
   rad_range_ = QELinterval(params[true], params[false]);
@@ -271,9 +274,10 @@ bool ATTRIB_VAR_BLEND::find_radius_range(segend* start, segend* end) {
 
 // A radius that is given at its two ends alone may leave them at a slope.
 void ATTRIB_VAR_BLEND::match_slopes_of_neighbours() {
-  radius_end_slopes const slopes{find_end_slope(*this, true), find_end_slope(*this, false)};
+  radius_end_slopes const slopes{find_end_slope(*this, at_start), find_end_slope(*this, at_end)};
   if (!slopes.start && !slopes.end) return;
-  bs2_curve_ptr function = bs2_rad_from_hermite(eval_end_radius(true), eval_end_radius(false), slopes, rad_range_);
+  bs2_curve_ptr function =
+      bs2_rad_from_hermite(eval_end_radius(/*at_start=*/true), eval_end_radius(/*at_start=*/false), slopes, rad_range_);
   if (!function) return;
   set_radius(functional, std::move(function));
   blend_splsur_->calibrate_radius(rad_range_.start_pt(), rad_range_.end_pt());
@@ -281,8 +285,8 @@ void ATTRIB_VAR_BLEND::match_slopes_of_neighbours() {
 
 bool ATTRIB_VAR_BLEND::extend_def_crv() {
   if (defining_curves_are_new() || !blended_edge() || blend_splsur_->def_curve().periodic()) return true;
-  curve_neighbour const before = neighbour_beyond(*this, true);
-  curve_neighbour const after = neighbour_beyond(*this, false);
+  curve_neighbour const before = neighbour_beyond(*this, at_start);
+  curve_neighbour const after = neighbour_beyond(*this, at_end);
   if (!before && !after) return true;
 
   backup();
@@ -307,12 +311,12 @@ bool ATTRIB_VAR_BLEND::extend_rad() {
 
   QELinterval const own_radii = rad_range_;
   QELinterval const whole = path.param_range();
-  curve_neighbour const beyond[2] = {neighbour_beyond(*this, false), neighbour_beyond(*this, true)};
+  curve_neighbour const beyond[2] = {neighbour_beyond(*this, at_end), neighbour_beyond(*this, at_start)};
   QELinterval const kept = kept_range(*this, path, static_cast<bool>(beyond[true]), static_cast<bool>(beyond[false]));
   std::unique_ptr<var_radius> law = blend_splsur_->radius_law().copy();
   bool changed = false;
-  for (bool const at_start : {true, false}) {
-    curve_neighbour const& neighbour = beyond[at_start];
+  for (blend_end const end : {at_start, at_end}) {
+    curve_neighbour const& neighbour = beyond[end == at_start];
     if (!neighbour.blend) continue;
     std::unique_ptr<var_radius> other;
     QELinterval radii = neighbour ? neighbour.v_range() : QELinterval();
@@ -324,15 +328,16 @@ bool ATTRIB_VAR_BLEND::extend_rad() {
       other = std::make_unique<var_rad_two_ends>(round->radius(), round->radius());
     }
     if (!other || !neighbour) return false;
-    if (neighbour.at_start == at_start) other->reverse();
-    double const beyond_kept = at_start ? kept.start_pt() - whole.start_pt() : whole.end_pt() - kept.end_pt();
+    if (neighbour.at_start == (end == at_start)) other->reverse();
+    double const beyond_kept = end == at_start ? kept.start_pt() - whole.start_pt() : whole.end_pt() - kept.end_pt();
     double const length = beyond_kept * radii.length() / neighbour.v_range().length();
-    if (at_start) {
+    if (end == at_start) {
       other->set_param_range(own_radii.start_pt() - length, own_radii.start_pt());
     } else {
       other->set_param_range(own_radii.end_pt(), own_radii.end_pt() + length);
     }
-    std::unique_ptr<var_radius> joined = at_start ? var_radius_connect(*other, *law) : var_radius_connect(*law, *other);
+    std::unique_ptr<var_radius> joined =
+        end == at_start ? var_radius_connect(*other, *law) : var_radius_connect(*law, *other);
     if (!joined) continue;
     law = std::move(joined);
     changed = true;

@@ -21,14 +21,14 @@ constexpr double least_alignment = 0.85;          // of the way to an intercept 
 constexpr double tolerances_beyond = 5.0;         // from a tolerant edge to the slice that clears it
 
 // Starts an evaluator from the intercept's coedge, and moves it to the section's end.
-bool seek_contact(SVEC& contact, segend const& section, bool left, bool at_start, ATTRIB_VAR_BLEND& att) {
-  COEDGE const* const coedge = section.side_intercept(left).coedge();
+bool seek_contact(SVEC& contact, segend const& section, blend_side side, blend_end end, ATTRIB_VAR_BLEND& att) {
+  COEDGE const* const coedge = section.side_intercept(side).coedge();
   if (coedge && is_TCOEDGE(coedge)) return false;
-  if (coedge && coedge->geometry() && coedge->face() == att.side_face(left)) {
-    double const t = section.side_intercept(left).edge_par;
+  if (coedge && coedge->geometry() && coedge->face() == att.side_face(side)) {
+    double const t = section.side_intercept(side).edge_par;
     contact.overwrite(coedge->geometry()->equation().eval_position(coedge->sense() == REVERSED ? -t : t));
   }
-  return contact.estimate_and_relax(section.side_pos(left, at_start));
+  return contact.estimate_and_relax(section.side_pos(side, end));
 }
 
 // The v of a cross pcurve that runs straight across the blend.
@@ -49,14 +49,15 @@ bool lies_along(v_bl_contacts const& slice, v_bl_contacts const* reference) {
 
 }  // namespace
 
-bool edges_run_on(EDGE const* a, bool a_at_start, EDGE const* b, bool b_at_start, double tolerance) {
+bool edges_run_on(EDGE const* a, blend_end a_end, EDGE const* b, blend_end b_end, double tolerance) {
   if (!a || !b || !a->geometry() || !b->geometry()) return false;
-  auto const point = [](EDGE const* edge, bool at_start) { return at_start ? edge->start_pos() : edge->end_pos(); };
-  auto const tangent = [](EDGE const* edge, bool at_start) {
-    return at_start ? edge_start_dir(edge) : edge_end_dir(edge);
+  auto const point = [](EDGE const* edge, blend_end end) {
+    return end == at_start ? edge->start_pos() : edge->end_pos();
   };
-  return same_point(point(a, a_at_start), point(b, b_at_start)) &&
-         cross(tangent(a, a_at_start), tangent(b, b_at_start)).len() <= tolerance;
+  auto const tangent = [](EDGE const* edge, blend_end end) {
+    return end == at_start ? edge_start_dir(edge) : edge_end_dir(edge);
+  };
+  return same_point(point(a, a_end), point(b, b_end)) && cross(tangent(a, a_end), tangent(b, b_end)).len() <= tolerance;
 }
 
 // ---- The relaxation onto a spring's foot
@@ -73,9 +74,9 @@ bool VBL_SPRING_RELAX::initialize(segend const& section, bool at_start, v_bl_con
   v_bl_contacts near = swept_->eval_springs(v, 0, previous);
   if (!near.made()) return false;
   for (blend_surface_side const side : both_blend_sides) {
-    bool const left = side == blend_left;
-    if (!seek_contact(near.svec[side], section, left, at_start, *att_)) return false;
-    targets_[side] = section.side_pos(left, at_start);
+    blend_side const which_side = side == blend_left ? left_side : right_side;
+    if (!seek_contact(near.svec[side], section, which_side, end_from_flag(at_start), *att_)) return false;
+    targets_[side] = section.side_pos(which_side, end_from_flag(at_start));
   }
   v_bl_contacts const slice = swept_->eval_springs(v, level_, &near);
   if (slice.level < level_) return false;
@@ -138,18 +139,19 @@ std::optional<v_bl_contacts> vbl_slice_from_segend(segend const* section, int le
   if (version_at_least(14, 0, 0)) {
     VBL_SPRING_RELAX search(att, level);
     if (search.initialize(*section, at_start, previous, guess) && search.relax()) {
-      COEDGE* const matched = section->side_intercept(search.side() == blend_left).coedge();
+      COEDGE* const matched = section->side_intercept(search.side() == blend_left ? left_side : right_side).coedge();
       if (matched) coedge.set(matched);
       return search.slice();
     }
   }
-  double const v = v_param_from_segend(*section, at_start, *att->blend_splsur(), guess);
+  double const v = v_param_from_segend(*section, end_from_flag(at_start), *att->blend_splsur(), guess);
   v_bl_contacts const slice = att->blend_splsur()->eval_springs(v, level, previous);
   return slice.made() ? std::optional(slice) : std::nullopt;
 }
 
-double v_param_from_segend(segend const& section, bool at_start, blend_spl_sur& swept, opt_ref<double const> guess) {
-  QELposition const ends[] = {section.left_pos(at_start), section.right_pos(at_start)};
+double v_param_from_segend(segend const& section, blend_end which_end, blend_spl_sur& swept,
+                           opt_ref<double const> guess) {
+  QELposition const ends[] = {section.left_pos(which_end == at_start), section.right_pos(which_end == at_start)};
   bool const skewed = section.spine_set && std::ranges::any_of(ends, [&](QELposition const& end) {
                         return dot(end - section.spine_pos, section.spine_dir) > QELresabs;
                       });
@@ -164,7 +166,7 @@ double v_param_from_segend(segend const& section, bool at_start, blend_spl_sur& 
     found[side] = swept.relax_to_foot(ends[side], near, QELpar_box(anywhere, anywhere)).v;
   }
   if (!skewed) return 0.5 * (found[0] + found[1]);
-  return at_start ? std::min(found[0], found[1]) : std::max(found[0], found[1]);
+  return which_end == at_start ? std::min(found[0], found[1]) : std::max(found[0], found[1]);
 }
 
 // ---- Where a spring leaves its support
@@ -187,8 +189,8 @@ class boundary_walk {
   // Whether the search is over because the blended edge goes on smoothly there.
   bool runs_on(COEDGE const* coedge) const {
     ATTRIB_FFBLEND const* const met = neighbour(coedge);
-    return met && edges_run_on(blend_->blended_edge(), !search_.at_end, met->blended_edge(), met_at_start(coedge),
-                               greatest_tangent_change * QELresnor);
+    return met && edges_run_on(blend_->blended_edge(), search_.end, met->blended_edge(),
+                               met_at_start(coedge) ? at_start : at_end, greatest_tangent_change * QELresnor);
   }
 
   std::optional<v_bl_contacts> slice_at(COEDGE const* coedge) const {
@@ -205,8 +207,9 @@ class boundary_walk {
     ATTRIB_FFBLEND* const met = neighbour(coedge);
     blend_->calibrate_radius(nullptr, nullptr);
     if (auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(met)) variable->calibrate_radius(nullptr, nullptr);
-    return blend_->int_spring_crvs(!search_.at_end, search_.side == blend_left, met, met_at_start(coedge),
-                                   coedge->sense() == FORWARD);
+    return blend_->int_spring_crvs(search_.end, search_.side == blend_left ? left_side : right_side, met,
+                                   met_at_start(coedge) ? at_start : at_end,
+                                   coedge->sense() == FORWARD ? left_side : right_side);
   }
 
   std::optional<v_bl_contacts> edge_crossing(COEDGE const* coedge) const {
@@ -224,7 +227,7 @@ class boundary_walk {
   void clear_tolerant_edge(v_bl_contacts& slice, double tolerance) const {
     double const speed = slice.contact[search_.side].deriv(1).len();
     double const step = tolerances_beyond * tolerance / (speed > QELresnor ? speed : 1.0);
-    v_bl_contacts const beyond = swept_.eval_springs(slice.v + (search_.at_end ? step : -step), 1, &slice);
+    v_bl_contacts const beyond = swept_.eval_springs(slice.v + (search_.end == at_end ? step : -step), 1, &slice);
     if (beyond.made()) slice = beyond;
   }
 

@@ -181,14 +181,14 @@ struct ring_tangents {
 };
 
 ring_tangents tangents_of(blend_seq const& ring, std::vector<QELposition> const& points) {
-  auto const direction = [](blend_edge const* edge, bool at_start) {
-    bool const edge_start = at_start == (edge->sense == FORWARD);
+  auto const direction = [](blend_edge const* edge, blend_end end) {
+    bool const edge_start = (end == at_start) == (edge->sense == FORWARD);
     QELunit_vector const own = edge_start ? edge->spine_data.start_dir : edge->spine_data.end_dir;
     return edge->sense == REVERSED ? -own : own;
   };
   auto const set = [](QELunit_vector const& v) { return !same_vector(v, null_unitvec); };
 
-  ring_tangents tangents{direction(ring.first, true), direction(ring.first->prev, false)};
+  ring_tangents tangents{direction(ring.first, at_start), direction(ring.first->prev, at_end)};
   tangents.known = set(tangents.start) || set(tangents.end);
   if (!set(tangents.start)) tangents.start = normalise(points[1] - points[points.size() - 2]);
   if (!set(tangents.end)) tangents.end = tangents.start;

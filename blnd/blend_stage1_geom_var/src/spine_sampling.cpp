@@ -78,8 +78,8 @@ struct guide {
 };
 
 // The seam of one side's surface, if the foot lies on exactly one.
-std::optional<guide> bl_on_support_seam(EDGE const* edge, double t, bool left, QELpar_pos const& uv) {
-  COEDGE const* const coedge = side_coedge(edge, left);
+std::optional<guide> bl_on_support_seam(EDGE const* edge, double t, blend_side side, QELpar_pos const& uv) {
+  COEDGE const* const coedge = side_coedge(edge, side);
   surface const& shape = coedge->face()->geometry()->equation();
   bool const seam_of_u = on_seam(shape, u_direction, uv.u, false);
   if (seam_of_u == on_seam(shape, v_direction, uv.v, false)) return std::nullopt;
@@ -98,7 +98,8 @@ std::optional<guide> bl_on_support_seam(EDGE const* edge, double t, bool left, Q
   if (!extent.contains(from, QELresnor)) return std::nullopt;
 
   guide seam{shape.param_line(running, uv[1 - running]),
-             increasing ? QELinterval(from, extent.end_pt()) : QELinterval(extent.start_pt(), from), 0.0, left};
+             increasing ? QELinterval(from, extent.end_pt()) : QELinterval(extent.start_pt(), from), 0.0,
+             side == left_side};
   if (!seam.path) return std::nullopt;
   if (!increasing) {
     seam.path->negate();
@@ -120,7 +121,7 @@ blend_edge const* end_of_closed_sequence(EDGE const* edge) {
 std::optional<guide> edge_at_closure(EDGE const* edge, double t) {
   blend_edge const* const found = version_at_least(14, 0, 3) ? end_of_closed_sequence(edge) : nullptr;
   if (!found) return std::nullopt;
-  COEDGE* start = found->left_coedge(false);
+  COEDGE* start = found->left_coedge(/*right=*/false);
   if (found != found->seq->first) start = start->partner();
   double const on_coedge = start->sense() == REVERSED ? -t : t;
   bool const at_start = std::fabs(on_coedge - start->start_param()) < QELresnor;
@@ -137,11 +138,11 @@ std::optional<guide> edge_at_closure(EDGE const* edge, double t) {
   }
   if (!single || !single->geometry()) return std::nullopt;
 
-  FACE const* const left_face = side_coedge(edge, true)->face();
+  FACE const* const left_face = side_coedge(edge, left_side)->face();
   guide closing{single->oriented_curve(), single->param_range()};
   closing.start = leaves ? closing.range.start_pt() : closing.range.end_pt();
-  for (bool const left : {true, false}) {
-    COEDGE const* const beside = side_coedge(single, left);
+  for (blend_side const side : {left_side, right_side}) {
+    COEDGE const* const beside = side_coedge(single, side);
     closing.on_left |= beside && beside->face() == left_face;
   }
   return closing;
@@ -155,16 +156,16 @@ struct seam_point {
 // The centre of the ball that touches one support on its guide.
 std::optional<seam_point> bl_seam_offset_pt(EDGE const* edge, double t, support_foot const (&feet)[2],
                                             ball_offsets const& offsets) {
-  std::optional<guide> seams[] = {bl_on_support_seam(edge, t, true, feet[0].uv),
-                                  bl_on_support_seam(edge, t, false, feet[1].uv)};
+  std::optional<guide> seams[] = {bl_on_support_seam(edge, t, left_side, feet[0].uv),
+                                  bl_on_support_seam(edge, t, right_side, feet[1].uv)};
   if (seams[0] && seams[1]) return std::nullopt;
   std::optional<guide> along = std::move(seams[seams[0] ? 0 : 1]);
   if (!along) along = edge_at_closure(edge, t);
   if (!along) return std::nullopt;
 
   int const own = along->on_left ? 0 : 1;
-  std::unique_ptr<surface> const first = outward_surface(side_coedge(edge, along->on_left)->face());
-  std::unique_ptr<surface> const second = outward_surface(side_coedge(edge, !along->on_left)->face());
+  std::unique_ptr<surface> const first = outward_surface(side_coedge(edge, side_from_flag(along->on_left))->face());
+  std::unique_ptr<surface> const second = outward_surface(side_coedge(edge, side_from_flag(!along->on_left))->face());
   double param = along->start;
   bl_sided_par_pos first_uv;
   bl_sided_par_pos second_uv;
@@ -200,7 +201,7 @@ class spine_sampler {
     QELposition const on_edge = edge_param_pos(edge_, t);
     support_foot feet[2];
     for (int const side : {0, 1}) {
-      COEDGE const* const coedge = side_coedge(edge_, side == 0);
+      COEDGE const* const coedge = side_coedge(edge_, side == 0 ? left_side : right_side);
       std::optional<QELpar_pos> guess;
       if (coedge && coedge->face() == faces_[side]) {
         guess = coedge_param_uv(coedge, coedge->sense() == REVERSED ? -t : t);
@@ -252,7 +253,7 @@ class spine_sampler {
     }
     if (!version_at_least(13, 0, 0)) return false;
     for (int const side : {0, 1}) {
-      COEDGE const* const coedge = side_coedge(edge_, side == 0);
+      COEDGE const* const coedge = side_coedge(edge_, side == 0 ? left_side : right_side);
       if (coedge && coedge->face() == faces_[side] &&
           bl_on_surface_seam(faces_[side]->geometry()->equation(), feet[side].uv)) {
         return true;

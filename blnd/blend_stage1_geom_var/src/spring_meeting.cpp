@@ -21,29 +21,31 @@ constexpr double farthest_search = 1e5;  // from the middle of a blend's range, 
 
 double meeting_distance() { return meeting_tolerance * QELresabs; }
 
-double end_of(QELinterval const& range, bool at_start) { return at_start ? range.start_pt() : range.end_pt(); }
+double end_of(QELinterval const& range, blend_end end) { return end == at_start ? range.start_pt() : range.end_pt(); }
 
 // One of two variable blends, and its slice as it slides along.
 class sliding_spring {
  public:
-  sliding_spring(ATTRIB_VAR_BLEND& blend, bool at_start, bool left)
+  sliding_spring(ATTRIB_VAR_BLEND& blend, blend_end end, blend_side side)
       : blend_(blend),
-        at_start_(at_start),
-        side_(left ? blend_left : blend_right),
-        end_(end_of(blend.base_v_range(), at_start)) {}
+        which_end_(end),
+        side_(side == left_side ? blend_left : blend_right),
+        end_(end_of(blend.base_v_range(), end)) {}
 
   bool has_surface() const {
     blend_.make_blend_surf();
     return blend_.blend_splsur() != nullptr;
   }
-  double end_radius() const { return blend_.eval_end_radius(at_start_); }
+  double end_radius() const { return blend_.eval_end_radius(which_end_ == at_start); }
   // Of the defining curve, away from the corner.
   QELvector away() const {
     QELvector const along = blend_.blend_splsur()->def_curve().eval_deriv(end_);
-    return at_start_ ? along : -along;
+    return which_end_ == at_start ? along : -along;
   }
 
-  bool start_at(double distance) { return move_to(end_ + (at_start_ ? distance : -distance) / away().len()); }
+  bool start_at(double distance) {
+    return move_to(end_ + (which_end_ == at_start ? distance : -distance) / away().len());
+  }
   bool advance(double step) { return move_to(slice_.v + step); }
 
   pt_derivs const& contact() const { return slice_.contact[side_]; }
@@ -63,7 +65,7 @@ class sliding_spring {
   }
 
   ATTRIB_VAR_BLEND& blend_;
-  bool at_start_;
+  blend_end which_end_;
   blend_surface_side side_;
   double end_;
   v_bl_contacts slice_;
@@ -104,8 +106,8 @@ std::optional<v_bl_contacts> meet_variable(sliding_spring own, sliding_spring ot
 class round_residual {
  public:
   round_residual(ATTRIB_FFBLEND& round, bool round_left, bool round_at_start, blend_surface_side side)
-      : own_(outward_surface(round.side_face(round_left))),
-        other_(outward_surface(round.side_face(!round_left))),
+      : own_(outward_surface(round.side_face(round_left ? left_side : right_side))),
+        other_(outward_surface(round.side_face(round_left ? right_side : left_side))),
         radius_(round.blend_size(round_at_start)),
         height_(round.convex() ? -radius_ : radius_),
         side_(side) {}
@@ -130,7 +132,7 @@ class round_residual {
 };
 
 // The secant method along this blend alone.
-std::optional<v_bl_contacts> meet_constant(ATTRIB_VAR_BLEND& blend, bool at_start, round_residual residual) {
+std::optional<v_bl_contacts> meet_constant(ATTRIB_VAR_BLEND& blend, blend_end which_end, round_residual residual) {
   struct trial {
     v_bl_contacts slice;
     double miss = 0.0;
@@ -144,7 +146,7 @@ std::optional<v_bl_contacts> meet_constant(ATTRIB_VAR_BLEND& blend, bool at_star
   };
 
   QELinterval const range = blend.v_param_range();
-  double const inwards = at_start ? 1.0 : -1.0, end = end_of(range, at_start);
+  double const inwards = which_end == at_start ? 1.0 : -1.0, end = end_of(range, which_end);
   double const speed = blend.def_curve()->equation().eval_deriv_len(blend.reversed() ? -end : end);
   double const reach = speed > QELresabs ? residual.radius() / speed : 0.0;
 
@@ -169,19 +171,20 @@ std::optional<v_bl_contacts> meet_constant(ATTRIB_VAR_BLEND& blend, bool at_star
 
 }  // namespace
 
-std::optional<v_bl_contacts> ATTRIB_VAR_BLEND::int_spring_crvs(bool at_start, bool left, ATTRIB_FFBLEND* other,
-                                                               bool other_at_start, bool other_left,
+std::optional<v_bl_contacts> ATTRIB_VAR_BLEND::int_spring_crvs(blend_end end, blend_side side, ATTRIB_FFBLEND* other,
+                                                               blend_end other_end, blend_side other_side,
                                                                std::optional<v_bl_contacts>* other_slice) {
   if (other_slice) other_slice->reset();
-  if (!other || edges_run_on(blended_edge(), at_start, other->blended_edge(), other_at_start, QELresnor)) {
+  if (!other || edges_run_on(blended_edge(), end, other->blended_edge(), other_end, QELresnor)) {
     return std::nullopt;
   }
   if (auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(other)) {
-    return meet_variable({*this, at_start, left}, {*variable, other_at_start, other_left}, other_slice);
+    return meet_variable({*this, end, side}, {*variable, other_end, other_side}, other_slice);
   }
   if (!is_ATTRIB_CONST_ROUND(other)) return std::nullopt;
-  return meet_constant(*this, at_start,
-                       round_residual(*other, other_left, other_at_start, left ? blend_left : blend_right));
+  return meet_constant(*this, end,
+                       round_residual(*other, other_side == left_side, other_end == at_start,
+                                      side == left_side ? blend_left : blend_right));
 }
 
 }  // namespace qel

@@ -190,14 +190,14 @@ void ATTRIB_VAR_BLEND::update_v_range_from_faces(segend* start, segend* end) {
   if (!left_face() || !right_face()) bl_sys_error(BL_BLEND_TOO_BIG, owner());
 
   QELinterval const within = path.param_range(get_face_box(left_face()) | get_face_box(right_face()));
-  auto const param_of = [&](segend const* section, bool at_start) {
+  auto const param_of = [&](segend const* section, blend_end which_end) {
     if (std::optional<QELposition> const position = position_of(section)) return path.foot_param(*position);
     if (!version_at_least(13, 0, 0)) return t_middle;
-    return at_start != reversed_ ? within.start_pt() : within.end_pt();
+    return (which_end == at_start) != reversed_ ? within.start_pt() : within.end_pt();
   };
   double const sign = reversed_ ? -1.0 : 1.0;
-  double const from = sign * param_of(start, true);
-  double to = sign * param_of(end, false);
+  double const from = sign * param_of(start, at_start);
+  double to = sign * param_of(end, at_end);
   if (path.periodic()) {
     double const period = path.param_period();
     while (to < from + QELresnor) to += period;
@@ -219,7 +219,7 @@ bool ATTRIB_VAR_BLEND::calibrate_v_params() {
 double ATTRIB_VAR_BLEND::setback_param(bool at_start) {
   QELinterval const range = base_v_range();
   double const v = at_start ? range.start_pt() : range.end_pt();
-  double const setback = setback_at(at_start);
+  double const setback = setback_at(end_from_flag(at_start));
   if (setback <= 0.0) return v;
   double const speed = def_curve()->equation().eval_deriv_len(reversed_ ? -v : v);
   if (speed < QELresnor) return v;

@@ -86,7 +86,7 @@ class variable_round {
     if (int const code = att_.set_for_blending()) return code;
     bool const set_back = att_.setback_at_start() > 0.0 || att_.setback_at_end() > 0.0;
     if (set_back && (att_.blended_edge() || !version_at_least(14, 0, 0)) &&
-        att_.setback_param(true) >= att_.setback_param(false)) {
+        att_.setback_param(/*at_start=*/true) >= att_.setback_param(/*at_start=*/false)) {
       return BL_SETBACK_TOO_LARGE;
     }
     if (att_.blend_splsur() && att_.blend_splsur()->has_approximating_curves()) swept().reset_approximations();
@@ -120,14 +120,14 @@ class variable_round {
       surface const* const beneath = shape.surf(side);
       if (!beneath || !(SUR_is_rb_blend(*beneath) || SUR_is_var_blend(*beneath))) continue;
       std::unique_ptr<pcurve> const on_it = defining->pcur(side + 1);
-      for (bool const at_start : {true, false}) {
-        double const t = at_start ? defining->param_range().start_pt() : defining->param_range().end_pt();
+      for (blend_end const end : {at_start, at_end}) {
+        double const t = end == at_start ? defining->param_range().start_pt() : defining->param_range().end_pt();
         std::optional<QELpar_pos> guess;
         if (on_it) guess = on_it->eval_position(t);
         double const u =
             beneath->find_foot(defining->eval_position(t), guess ? opt_ref<QELpar_pos const>(*guess) : NULL_REF).uv.u;
         if (std::fabs(u) > QELresnor && std::fabs(u - 1.0) > QELresnor) continue;
-        swept().update_legal_range(t, at_start ? range_low_end : range_high_end);
+        swept().update_legal_range(t, end == at_start ? range_low_end : range_high_end);
       }
     }
   }
@@ -199,10 +199,11 @@ class variable_round {
       v_bl_contacts const slice = swept().eval_springs(end->v, 1, end);
       slices.add(slice);
     }
-    for (bool const at_start : {true, false}) {
-      if (!kept_.closing[at_start]) continue;
-      v_bl_contacts const slice = swept().eval_springs(kept_.closing[at_start]->v, 1, &*kept_.closing[at_start]);
-      at_start ? slices.set_first(slice) : slices.set_last(slice);
+    for (blend_end const which_end : {at_start, at_end}) {
+      if (!kept_.closing[which_end == at_start]) continue;
+      v_bl_contacts const slice =
+          swept().eval_springs(kept_.closing[which_end == at_start]->v, 1, &*kept_.closing[which_end == at_start]);
+      which_end == at_start ? slices.set_first(slice) : slices.set_last(slice);
     }
     if (slices.count() < 2) return false;
     bool const held_now = held() && version_at_least(14, 0, 0);

@@ -81,22 +81,22 @@ void give_own_sequence(ENTITY_LIST const& edges) {
 // Names the new piece of a split edge as an end of its chain.
 class bl_update_seq_var_blends : public blend_sequence_visitor {
  public:
-  bl_update_seq_var_blends(EDGE* old_edge, EDGE* new_edge, bool at_start)
-      : old_edge_(old_edge), new_edge_(new_edge), at_start_(at_start) {}
+  bl_update_seq_var_blends(EDGE* old_edge, EDGE* new_edge, blend_end end)
+      : old_edge_(old_edge), new_edge_(new_edge), end_(end) {}
 
   bool visit_blend_edge(blend_edge const* edge) override {
     update(find_var_ffblend_attrib(edge->edge));
     return true;
   }
   void update(ATTRIB_VAR_BLEND* blend) const {
-    if (!blend || (at_start_ ? blend->edge_seq_start() : blend->edge_seq_end()) != old_edge_) return;
-    at_start_ ? blend->set_edge_seq_start(new_edge_) : blend->set_edge_seq_end(new_edge_);
+    if (!blend || (end_ == at_start ? blend->edge_seq_start() : blend->edge_seq_end()) != old_edge_) return;
+    end_ == at_start ? blend->set_edge_seq_start(new_edge_) : blend->set_edge_seq_end(new_edge_);
   }
 
  private:
   EDGE* old_edge_;
   EDGE* new_edge_;
-  bool at_start_;
+  blend_end end_;
 };
 
 // A support that is itself a round bending the same way.
@@ -121,7 +121,7 @@ QELinterval get_def_crv_range(ATTRIB_VAR_BLEND& blend) {
   return blend.reversed() ? -range : range;
 }
 
-reorder_code side_reorder(ATTRIB_VAR_BLEND& blend, bool left) {
+reorder_code side_reorder(ATTRIB_VAR_BLEND& blend, blend_side side) {
   blend.make_blend_surf();
   if (!blend.blend_splsur()) return reorder_forbidden;
   if (!blend.calibrated()) {
@@ -129,7 +129,7 @@ reorder_code side_reorder(ATTRIB_VAR_BLEND& blend, bool left) {
     blend.blend_splsur()->calibrate_radius(range.start_pt(), range.end_pt());
   }
   switch (
-      needs_reorder_or_too_big(*blend.blend_splsur(), blend.base_v_range(), blend.side_face(left), blend.convex())) {
+      needs_reorder_or_too_big(*blend.blend_splsur(), blend.base_v_range(), blend.side_face(side), blend.convex())) {
     case all_larger: return reorder_needed;
     case all_smaller: return reorder_not_needed;
     case part_larger: break;
@@ -149,13 +149,13 @@ void ATTRIB_VAR_BLEND::set_edge_sense() {
 }
 
 ATTRIB_FFBLEND* ATTRIB_VAR_BLEND::find_next_blend(bool at_start, bool left, bool* other_at_start, bool* other_left) {
-  COEDGE const* const own = side_coedge(blended_edge(), left);
+  COEDGE const* const own = side_coedge(blended_edge(), side_from_flag(left));
   if (!own) return nullptr;
   EDGE* const next_edge = (left != at_start ? own->next() : own->previous())->edge();
   ATTRIB_FFBLEND* const next = find_ffblend_attrib(next_edge);
   if (!next) return nullptr;
 
-  FACE const* const shared = side_face(left);
+  FACE const* const shared = side_face(side_from_flag(left));
   bool const on_left = shared == next->left_face();
   if (!on_left && shared != next->right_face()) return next;
   if (other_left) *other_left = on_left;
@@ -231,7 +231,7 @@ void ATTRIB_VAR_BLEND::split_owner(ENTITY* piece) {
     if (!seq_end_) seq_end_ = edge;
     // The piece may have taken the chain's end along.
     bool const with_start = piece_has_start(edge, piece_edge) != reversed_;
-    if (edge == (with_start ? seq_start_ : seq_end_)) rename_sequence_end(piece_edge, with_start);
+    if (edge == (with_start ? seq_start_ : seq_end_)) rename_sequence_end(piece_edge, with_start ? at_start : at_end);
   }
   ATTRIB_FFBLEND::split_owner(piece);
   if (!version_at_least(13, 0, 0) || !blend_splsur_) return;
@@ -240,8 +240,8 @@ void ATTRIB_VAR_BLEND::split_owner(ENTITY* piece) {
 }
 
 // In every blend of the chain, which the blend graph knows best while there is one.
-void ATTRIB_VAR_BLEND::rename_sequence_end(EDGE* piece, bool at_start) {
-  bl_update_seq_var_blends update(blended_edge(), piece, at_start);
+void ATTRIB_VAR_BLEND::rename_sequence_end(EDGE* piece, blend_end end) {
+  bl_update_seq_var_blends update(blended_edge(), piece, end);
   blend_graph const* const graph = current_blend_graph();
   if (blend_edge const* const in_graph = graph ? graph->find_edge(blended_edge()) : nullptr) {
     in_graph->seq->visit_sequence(&update);
@@ -251,11 +251,11 @@ void ATTRIB_VAR_BLEND::rename_sequence_end(EDGE* piece, bool at_start) {
 }
 
 reorder_code ATTRIB_VAR_BLEND::left_reorder(opt_ref<bool const> /*convex_hint*/) {
-  return ATTRIB_FFBLEND::left_reorder() == reorder_forbidden ? reorder_forbidden : side_reorder(*this, true);
+  return ATTRIB_FFBLEND::left_reorder() == reorder_forbidden ? reorder_forbidden : side_reorder(*this, left_side);
 }
 
 reorder_code ATTRIB_VAR_BLEND::right_reorder(opt_ref<bool const> /*convex_hint*/) {
-  return ATTRIB_FFBLEND::right_reorder() == reorder_forbidden ? reorder_forbidden : side_reorder(*this, false);
+  return ATTRIB_FFBLEND::right_reorder() == reorder_forbidden ? reorder_forbidden : side_reorder(*this, right_side);
 }
 
 }  // namespace qel

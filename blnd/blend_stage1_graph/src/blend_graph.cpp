@@ -18,17 +18,19 @@ namespace {
 // The last edge, going one way, that lies between the same two faces; null when they form a whole ring.
 blend_edge const* last_between_same_faces(blend_edge const* start, bool forward) {
   blend_edge const* last = start;
-  while (blend_edge const* next = last->neighbour(forward)) {
+  while (blend_edge const* next = last->neighbour(forward ? at_end : at_start)) {
     if (next == start) return nullptr;
-    if (next->left_face(false) != start->left_face(false) || next->left_face(true) != start->left_face(true)) break;
+    if (next->left_face(/*right=*/false) != start->left_face(/*right=*/false) ||
+        next->left_face(/*right=*/true) != start->left_face(/*right=*/true))
+      break;
     last = next;
   }
   return last;
 }
 
 // The code that the neighbour has at the end which adjoins this one.
-bl_endcap_code adjoining_endcap(blend_edge const& edge, bool at_end) {
-  return edge.neighbour(at_end) ? edge.neighbour(at_end)->endcap(!at_end) : bl_endcap_none;
+bl_endcap_code adjoining_endcap(blend_edge const& edge, blend_end end) {
+  return edge.neighbour(end) ? edge.neighbour(end)->endcap(opposite(end)) : bl_endcap_none;
 }
 
 void turn_round(blend_edge& edge) {
@@ -67,26 +69,26 @@ void blend_edge::sampled_spine_data::set_sample_data(std::span<QELposition const
   end_dir = end.value_or(null_unitvec);
 }
 
-void blend_edge::set_endcap(bool at_end, bl_endcap_code code, ENTITY* entity) {
-  (at_end ? end_endcap : start_endcap) = code;
-  (at_end ? end_endcap_ent : start_endcap_ent) = entity;
+void blend_edge::set_endcap(blend_end end, bl_endcap_code code, ENTITY* entity) {
+  (end == at_end ? end_endcap : start_endcap) = code;
+  (end == at_end ? end_endcap_ent : start_endcap_ent) = entity;
 }
 
-VERTEX* blend_edge::vertex(bool at_end) const { return at_end == sense ? edge->start() : edge->end(); }
+VERTEX* blend_edge::vertex(blend_end end) const { return (end == at_end) == sense ? edge->start() : edge->end(); }
 
 bool blend_edge::follows(blend_edge const* other, bool forward) const {
   if (!other || other->seq != seq) return false;
   blend_edge const* current = this;
   do {
     if (current == other) return true;
-    current = current->neighbour(forward);
+    current = current->neighbour(forward ? at_end : at_start);
   } while (current && current != this);
   return false;
 }
 
 bl_end_condition blend_edge::start_cond(bool at_end) const {
-  if (neighbour(at_end)) return bl_end_closed;
-  blend_node const* node = seq->node(at_end);
+  if (neighbour(end_from_flag(!at_end))) return bl_end_closed;
+  blend_node const* node = seq->node(end_from_flag(!at_end));
   if (!node) return bl_end_open;
   return node->kind == bl_node_patch ? bl_end_vertex_blend : bl_end_mitred;
 }
@@ -97,16 +99,20 @@ bl_end_condition blend_edge::start_cond_actual(bool at_end) const {
 }
 
 bool blend_edge::start_special_endcap(bool at_end) const {
-  return endcap(at_end) != bl_endcap_none || adjoining_endcap(*this, at_end) != bl_endcap_none;
+  return endcap(end_from_flag(!at_end)) != bl_endcap_none ||
+         adjoining_endcap(*this, end_from_flag(!at_end)) != bl_endcap_none;
 }
 
 bool blend_edge::start_twoface_endcap(bool at_end) const {
-  return endcap(at_end) == bl_endcap_two_face || adjoining_endcap(*this, at_end) == bl_endcap_two_face;
+  return endcap(end_from_flag(!at_end)) == bl_endcap_two_face ||
+         adjoining_endcap(*this, end_from_flag(!at_end)) == bl_endcap_two_face;
 }
 
-bool blend_edge::start_nointercept_endcap(bool at_end) const { return endcap(at_end) == bl_endcap_no_intercept; }
+bool blend_edge::start_nointercept_endcap(bool at_end) const {
+  return endcap(end_from_flag(!at_end)) == bl_endcap_no_intercept;
+}
 
-COEDGE* blend_edge::left_coedge(bool right) const { return side_coedge(edge, right == sense); }
+COEDGE* blend_edge::left_coedge(bool right) const { return side_coedge(edge, right == sense ? left_side : right_side); }
 
 FACE* blend_edge::left_face(bool right) const {
   COEDGE const* coedge = left_coedge(right);
@@ -138,7 +144,9 @@ blend_edge* blend_seq::find_edge(EDGE const* edge) const {
   return nullptr;
 }
 
-bool blend_seq::closed() const { return periodic() || (first && last && first->vertex(false) == last->vertex(true)); }
+bool blend_seq::closed() const {
+  return periodic() || (first && last && first->vertex(at_start) == last->vertex(at_end));
+}
 
 bool blend_seq::needs_reorder() const {
   auto const blocks = [](blend_node const* node) { return node && node->kind != bl_node_split; };
@@ -243,9 +251,9 @@ blend_edge* current_blend_edge(EDGE const* edge) {
 
 bool vb_at_end(blend_edge* edge, bool at_start) {
   if (!edge) return false;
-  bool const at_sequence_end = at_start == (edge->sense == REVERSED);
-  if (edge->neighbour(at_sequence_end)) return false;
-  blend_node const* const node = edge->seq->node(at_sequence_end);
+  blend_end const sequence_end = at_start == (edge->sense == REVERSED) ? at_end : blend_end::at_start;
+  if (edge->neighbour(sequence_end)) return false;
+  blend_node const* const node = edge->seq->node(sequence_end);
   return node && node->kind == bl_node_patch;
 }
 

@@ -49,8 +49,8 @@ bool same_ffblend(COEDGE const* first, COEDGE const* second) {
       static_cast<ATTRIB_VAR_BLEND*>(arriving)->same_blend(static_cast<ATTRIB_VAR_BLEND*>(leaving))) {
     return true;
   }
-  double const radius = get_radius(arriving, true);
-  return *arriving == *leaving || (radius >= 0.0 && radius == get_radius(leaving, false));
+  double const radius = get_radius(arriving, /*at_end=*/true);
+  return *arriving == *leaving || (radius >= 0.0 && radius == get_radius(leaving, /*at_end=*/false));
 }
 
 bool same_legacy_size(ATTRIB_BLEND const* first, ATTRIB_BLEND const* second) {
@@ -155,10 +155,10 @@ void grow_network(ENTITY* start, ENTITY_LIST& list) {
   for (ENTITY* entity : list) {
     QEL_TRACE_ITEMS(blend1_module_header, 30, "\nexamining i = ", list.lookup(entity), " i.e. entity ", entity);
     if (EDGE* edge = entity_cast<EDGE>(entity)) {
-      for (bool const at_start : {true, false}) {
-        VERTEX* vertex = at_start ? edge->start() : edge->end();
+      for (blend_end const end : {at_start, at_end}) {
+        VERTEX* vertex = end == at_start ? edge->start() : edge->end();
         if (!add_blend_beyond(vertex, edge, list)) continue;
-        QEL_TRACE_ITEMS(blend1_module_header, 30, "\nedge or vertex added at ", at_start ? "start_v " : "end_v ",
+        QEL_TRACE_ITEMS(blend1_module_header, 30, "\nedge or vertex added at ", end == at_start ? "start_v " : "end_v ",
                         vertex);
       }
     } else if (is_VERTEX(entity) && add_bl_eds_of_vertex(static_cast<VERTEX*>(entity), list)) {

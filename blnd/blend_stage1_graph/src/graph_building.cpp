@@ -57,8 +57,7 @@ void link(blend_edge* earlier, blend_edge* later, bool corner) {
 
 bool has_sharp_spring(blend_edge const* edge) {
   ATTRIB_FFBLEND const* att = find_ffblend_attrib(edge->edge);
-  return att && (att->continuity(blend_side::left) < slope_continuous ||
-                 att->continuity(blend_side::right) < slope_continuous);
+  return att && (att->continuity(left_side) < slope_continuous || att->continuity(right_side) < slope_continuous);
 }
 
 // Cuts the sequence wherever its blends change between needing to be reordered and not.
@@ -73,8 +72,8 @@ void split_for_reordering(blend_seq* seq) {
 
   bool previous = false;
   if (!seq->periodic()) {
-    adjust_end_for_reordering(seq, true);
-    adjust_end_for_reordering(seq, false);
+    adjust_end_for_reordering(seq, /*at_start=*/true);
+    adjust_end_for_reordering(seq, /*at_start=*/false);
   } else if (ATTRIB_FFBLEND* att = find_ffblend_attrib(edges.back()->edge)) {
     previous = att->needs_reorder();
   }
@@ -151,7 +150,7 @@ blend_edge* add_edges(blend_edge* start, ENTITY_LIST const& ents, ENTITY_LIST& d
                       ENTITY_LIST& mitre_vertices, bool forward) {
   for (blend_edge* current = start;;) {
     done.add(current->edge);
-    VERTEX* vertex = current->vertex(forward);
+    VERTEX* vertex = current->vertex(forward ? at_end : at_start);
     if (find_vblend_attrib(vertex) && ents.contains(vertex)) {
       vblend_vertices.add(vertex);
       return current;
@@ -200,10 +199,10 @@ blend_node* make_blend_node(blend_graph* graph, VERTEX* vertex, ENTITY_LIST cons
 }
 
 void adjust_end_for_reordering(blend_seq* seq, bool at_start) {
-  if (seq->node(!at_start)) return;
+  if (seq->node(end_from_flag(at_start))) return;
   blend_edge const* outer = at_start ? seq->first : seq->last;
-  blend_edge const* middle = outer ? outer->neighbour(at_start) : nullptr;
-  blend_edge const* inner = middle ? middle->neighbour(at_start) : nullptr;
+  blend_edge const* middle = outer ? outer->neighbour(end_from_flag(!at_start)) : nullptr;
+  blend_edge const* inner = middle ? middle->neighbour(end_from_flag(!at_start)) : nullptr;
   if (!inner) return;
 
   ATTRIB_FFBLEND* outer_att = find_ffblend_attrib(outer->edge);
@@ -211,7 +210,9 @@ void adjust_end_for_reordering(blend_seq* seq, bool at_start) {
   ATTRIB_FFBLEND* inner_att = find_ffblend_attrib(inner->edge);
   if (!outer_att || !middle_att || !inner_att) return;
   if (!outer_att->needs_reorder() || middle_att->needs_reorder() || inner_att->needs_reorder()) return;
-  if (outer->left_face(false) != middle->left_face(false) && outer->left_face(true) != middle->left_face(true)) return;
+  if (outer->left_face(/*right=*/false) != middle->left_face(/*right=*/false) &&
+      outer->left_face(/*right=*/true) != middle->left_face(/*right=*/true))
+    return;
   QEL_TRACE_ITEMS(nblend_module_header, 30, "\nAdjusting edge to need reordering:\n",
                   shown(bl_debug_blend_edge, middle, 3));
   middle_att->set_needs_reorder(true);

@@ -141,8 +141,8 @@ void find_smooth_edge_seq(EDGE* edge, ENTITY_LIST& list) {
   } else {
     list.clear();
     if (std::optional<bool> const convex = has_two_sides(edge) ? sharp_convexity(edge) : std::nullopt) {
-      find_smooth_edge_seq_internal(edge, *convex, true, list, false);
-      find_smooth_edge_seq_internal(edge, *convex, false, list, false);
+      find_smooth_edge_seq_internal(edge, *convex, /*at_end=*/true, list, false);
+      find_smooth_edge_seq_internal(edge, *convex, /*at_end=*/false, list, false);
     }
   }
   bl_edge_clear_cvxty_attribs();

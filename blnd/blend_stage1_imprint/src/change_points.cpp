@@ -48,7 +48,7 @@ CHANGE_POINT_FUNCTION::CHANGE_POINT_FUNCTION(blend_spl_sur const& blend_surface,
       blend_(blend_surface),
       beside_(BSF_make_bounded_surface(&beside, beside.param_range())),
       edge_on_face_(edge_on_face),
-      on_right_(on_right),
+      side_(side_from_flag(!on_right)),
       value_(bcu()) {}
 
 CHANGE_POINT_FUNCTION::~CHANGE_POINT_FUNCTION() = default;
@@ -61,7 +61,7 @@ bool CHANGE_POINT_FUNCTION::find_normal(QELposition const& contact, QELvector co
   if (point.param_derivs({motion, 1}, rate) < 1) {
     // At a pole or an apex only the edge's own parameter curve tells from where the contact comes.
     if (!edge_on_face_) return false;
-    double const t = blend_.support(on_right_ ? blend_right : blend_left).get_curve()->param(contact);
+    double const t = blend_.support(side_ == right_side ? blend_right : blend_left).get_curve()->param(contact);
     point.overwrite(edge_on_face_->eval_position(t));
   }
   if (point.get_normals(1) < 0) return false;
@@ -73,7 +73,7 @@ CHANGE_POINT_FVAL const& CHANGE_POINT_FUNCTION::curve_fval(CVEC const& point) {
   double const t = point.t();
   if (value_.t == t) return value_;
   v_bl_contacts const slice = blend_.eval_section(t, 2);
-  pt_derivs const& contact = slice.contact[on_right_ ? blend_right : blend_left];
+  pt_derivs const& contact = slice.contact[side_ == right_side ? blend_right : blend_left];
   QELvector const& along = slice.spine.deriv(1);
 
   face_normal normal;

@@ -77,11 +77,11 @@ COEDGE* blend_int_edge::sequence_coed(bool side, opt_ref<double> t) const {
   return coedge;
 }
 
-void blend_int_edge::make_intercept(intercept& result, bool at_start, intercept_choice choice) {
+void blend_int_edge::make_intercept(intercept& result, blend_end end, intercept_choice choice) {
   double t = 0.0;
   if (COEDGE* shadow = choice.capping && choice.use_shadow ? shadow_capping_coed(NULL_REF, t) : nullptr) {
     result = intercept(shadow, point(), by_sense_of(shadow, t), null_unitvec, false);
-  } else if (COEDGE* coedge = capping_coed(at_start, t)) {
+  } else if (COEDGE* coedge = capping_coed(end == at_start, t)) {
     result = intercept(coedge, point(), t, null_unitvec, choice.use_partner);
   } else if (COEDGE* inner = interior_coed()) {
     FACE* const face = inner->face();

@@ -117,11 +117,11 @@ COEDGE* blend_int_face::sequence_coed(bool side, opt_ref<double> t) const {
   return coedge;
 }
 
-void blend_int_face::make_intercept(intercept& result, bool at_start, intercept_choice choice) {
+void blend_int_face::make_intercept(intercept& result, blend_end end, intercept_choice choice) {
   double t = 0.0;
   if (COEDGE* shadow = choice.capping && choice.use_shadow ? shadow_capping_coed(NULL_REF, t) : nullptr) {
     result = intercept(shadow, point(), by_sense_of(shadow, t), null_unitvec, false);
-  } else if (COEDGE* coedge = capping_coed(at_start, t)) {
+  } else if (COEDGE* coedge = capping_coed(end == at_start, t)) {
     result = intercept(coedge, point(), t, null_unitvec, choice.use_partner);
     result.stays_in_face = in_or_on(interior_before()) && in_or_on(interior_after());
     if (result.stays_in_face && choice.use_partner && result.coedge()) result.si_ent = result.coedge()->partner();

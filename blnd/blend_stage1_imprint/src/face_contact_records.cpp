@@ -68,14 +68,14 @@ relations boundary_relations(blend_int_face const& contact, bl_convexity convexi
 }
 
 // Of an edge of the sheet that ends on the support, against the support's surface.
-relations touching_relations(blend_int_face const& contact, bl_convexity convexity, bool at_start) {
+relations touching_relations(blend_int_face const& contact, bl_convexity convexity, blend_end end) {
   if (convexity == bl_convexity_unknown) return {};
   bool const convex = convexity == bl_convex;
   if (touches_tangentially(contact)) {
     curve_surf_rel const side = convex ? curve_in_tangent : curve_out_tangent;
     return {side, side};
   }
-  return at_start == convex ? relations{curve_out, curve_in} : relations{curve_in, curve_out};
+  return (end == at_start) == convex ? relations{curve_out, curve_in} : relations{curve_in, curve_out};
 }
 
 bool capped_beyond(COEDGE const* sheet_coedge, bl_coedge_place place) {
@@ -147,22 +147,22 @@ void blend_int_face::attach_body_ints(COEDGE* sheet_coedge, bl_coedge_place plac
 }
 
 void blend_int_face::attach_touching_ints(COEDGE* sheet_coedge, bl_coedge_place place) {
-  bool const at_start = place == bl_at_coedge_start;
-  double const t = at_start ? edge_param_at_start(sheet_coedge) : edge_param_at_end(sheet_coedge);
-  QELposition const position = (at_start ? sheet_coedge->start() : sheet_coedge->end())->position();
+  blend_end const end = place == bl_at_coedge_start ? at_start : at_end;
+  double const t = end == at_start ? edge_param_at_start(sheet_coedge) : edge_param_at_end(sheet_coedge);
+  QELposition const position = (end == at_start ? sheet_coedge->start() : sheet_coedge->end())->position();
   auto const record_face_of = [&](boundary_place const& body) {
     bl_set_efint(position, body.coedge->face(), sheet_coedge, t, bl_get_face_pars(body.coedge, body.t, point()),
                  curve_unknown, curve_unknown);
   };
 
-  relations const sides = touching_relations(*this, convexity_at(*this, sheet_coedge, place), at_start);
+  relations const sides = touching_relations(*this, convexity_at(*this, sheet_coedge, place), end);
   bl_set_efint(position, support()->lateral_face(), sheet_coedge, t, support()->param(point(), param()).uv,
                sides.before, sides.after);
   if (!ffi_.entering) return;
 
   bool const reversed = support()->reversed;
   if (((place == bl_at_coedge_end) == reversed ? ffi_.before : ffi_.after) == cont_on) {
-    record_face_of(place_of(ffi_, (at_start == reversed) != (ffi_.tang == tang_with)));
+    record_face_of(place_of(ffi_, ((end == at_start) == reversed) != (ffi_.tang == tang_with)));
   }
 
   ATT_BL_SEG const* segment = find_seg_attrib(sheet_coedge);

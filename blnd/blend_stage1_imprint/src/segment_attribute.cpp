@@ -91,12 +91,13 @@ void ATT_BL_SEG::set_stop_face(FACE* face) {
   stop_kind_ = bl_stop_at_face;
 }
 
-COEDGE* ATT_BL_SEG::seq_coed(bool at_end, blend_seq const* seq, opt_ref<blend_edge*> edge,
+COEDGE* ATT_BL_SEG::seq_coed(blend_end end, blend_seq const* seq, opt_ref<blend_edge*> edge,
                              opt_ref<blend_edge*> neighbour) const {
-  COEDGE* recorded = seq_coed_[at_end];
+  COEDGE* recorded = seq_coed_[end == at_end];
   blend_edge* found = recorded && seq ? seq->find_edge(recorded->edge()) : nullptr;
   edge.set(found);
-  neighbour.set(found ? found->neighbour((recorded->sense() == found->sense) != at_end) : nullptr);
+  neighbour.set(found ? found->neighbour((recorded->sense() == found->sense) != (end == at_end) ? at_end : at_start)
+                      : nullptr);
   return recorded;
 }
 
@@ -109,22 +110,22 @@ bool ATT_BL_SEG::was_split_at_end(ENTITY const* piece) const {
   return distance(own->start()->position(), start_->point()) <= QELresabs;
 }
 
-void ATT_BL_SEG::end_at(bool at_end, blend_int* contact) {
+void ATT_BL_SEG::end_at(blend_end end, blend_int* contact) {
   backup();
-  (at_end ? end_ : start_) = contact;
-  seq_coed_[at_end] = nullptr;
+  (end == at_end ? end_ : start_) = contact;
+  seq_coed_[end == at_end] = nullptr;
 }
 
 void ATT_BL_SEG::split_owner(ENTITY* piece) {
   ATT_BL_SEG* twin = duplicate(piece);
   if (!coedge() || !spring()) return;
 
-  bool const at_end = was_split_at_end(piece);
-  VERTEX* vertex = at_end ? coedge()->end() : coedge()->start();
+  blend_end const end = was_split_at_end(piece) ? at_end : at_start;
+  VERTEX* vertex = end == at_end ? coedge()->end() : coedge()->start();
   curve const* path = support()->point_curve->cur();
-  blend_int* cut = path ? support()->request_int(path->param(vertex->position())) : contact(at_end);
-  twin->end_at(!at_end, cut);
-  end_at(at_end, cut);
+  blend_int* cut = path ? support()->request_int(path->param(vertex->position())) : contact(end);
+  twin->end_at(opposite(end), cut);
+  end_at(end, cut);
   duplicate(vertex)->set_start(cut)->set_end(nullptr);
 }
 

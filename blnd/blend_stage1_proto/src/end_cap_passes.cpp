@@ -181,7 +181,7 @@ bool stops_at_end_cap(corner_pair const& corners, bool side, pass_progress& prog
     progress.found[side] = true;
     return progress.found[!side];
   }
-  blend_int const* far_end = find_matching_blend_int(cap->contact(side), contact->support(), spine);
+  blend_int const* far_end = find_matching_blend_int(cap->contact(side ? at_end : at_start), contact->support(), spine);
   return !far_end || (contact->param() > far_end->param()) != corners[1].contact->support()->reversed;
 }
 

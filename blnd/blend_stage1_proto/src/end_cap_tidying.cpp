@@ -25,7 +25,7 @@ bool is_blend_face_of_one_loop(FACE const* face) {
 COEDGE* reach_the_body(COEDGE* from, bool forward) {
   COEDGE* coedge = from;
   for (int step = 0; step < max_loop_steps; ++step) {
-    blend_int const* contact = segment_of(coedge)->contact(forward);
+    blend_int const* contact = segment_of(coedge)->contact(forward ? at_end : at_start);
     if (!contact->out() || contact->marked()) return coedge;
     coedge = forward ? coedge->next() : coedge->previous();
     if (coedge == from) return nullptr;

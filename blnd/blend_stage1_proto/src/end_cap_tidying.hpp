@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kernel/base/opt_ref.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 

@@ -72,12 +72,12 @@ void suspend_rest_of_ring(blend_edge const* own) {
 }
 
 bool between_same_faces(blend_seq const& seq) {
-  auto const face = [](blend_edge const* edge, bool left) {
-    COEDGE const* coedge = side_coedge(edge->edge, left);
+  auto const face = [](blend_edge const* edge, blend_side side) {
+    COEDGE const* coedge = side_coedge(edge->edge, side);
     return coedge ? coedge->face() : nullptr;
   };
   return std::ranges::all_of(seq.edges(), [&](blend_edge const* edge) {
-    return face(edge, true) == face(seq.first, true) && face(edge, false) == face(seq.first, false);
+    return face(edge, left_side) == face(seq.first, left_side) && face(edge, right_side) == face(seq.first, right_side);
   });
 }
 

@@ -119,7 +119,7 @@ bool blend_joint::make_incomplete_cross_joint(cross_transition const& transition
   if (!spring || (consistent_capping() && is_seam_coedge(earlier.ahead(!side)))) return false;
 
   ATT_BL_SEG const* segment = segment_of(spring);
-  blend_int* last_on_face = segment->contact(!side);
+  blend_int* last_on_face = segment->contact(side ? at_start : at_end);
   bool const unfit = !earlier.contact->marked() &&
                      (bl_disjoint(last_on_face, pair[side]->support(), rail_.spine, true) || segment->cross());
   if (unfit || bl_instructed(last_on_face, obey_insts) || caps_against(last_on_face, !side, transition.options[side]) ||

@@ -93,7 +93,7 @@ blend_int* nearest_arrival(FACE const* face, blend_int const* from, bool side) {
   for (COEDGE const* coedge : coedges_of(face)) {
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
     if (!segment || !segment->cap() || segment->lose_flag) continue;
-    blend_int* contact = segment->contact(side);
+    blend_int* contact = segment->contact(side ? at_end : at_start);
     if (contact->support() == from->support() || !contact->boundary()) continue;
     if (!nearest || distance_sq(contact->point(), from->point()) < distance_sq(nearest->point(), from->point())) {
       nearest = contact;
@@ -131,10 +131,10 @@ endcap_verdict is_an_endcap(blend_int const* start, blend_int const* candidate, 
 blend_int* try_for_endcap(COEDGE const* coedge, bool side) {
   ATT_BL_SEG const* segment = find_seg_attrib(coedge);
   if (!is_side_cap(segment)) return nullptr;
-  blend_int const* near = segment->contact(!side);
-  blend_int const* far = segment->contact(side);
+  blend_int const* near = segment->contact(side ? at_start : at_end);
+  blend_int const* far = segment->contact(side ? at_end : at_start);
   ATT_BL_SEG const* onward = find_seg_attrib(side ? coedge->next() : coedge->previous());
-  if (!far->boundary() && is_side_cap(onward)) far = onward->contact(side);
+  if (!far->boundary() && is_side_cap(onward)) far = onward->contact(side ? at_end : at_start);
 
   blend_int* candidate = nearest_arrival(coedge->face(), near, side);
   return candidate && is_an_endcap(near, candidate, far, side) == endcap_yes ? candidate : nullptr;

@@ -102,19 +102,21 @@ struct wanted_stretch {
 
 // Of the stretch of spring in which the mitre point lies, the end away from the mitre; for a point outside the body,
 // where the spring comes back in. Null if the spring stops first.
-blend_int const* end_of_mitre_stretch(blend_int const* point, COEDGE const* found, bool at_start) {
+blend_int const* end_of_mitre_stretch(blend_int const* point, COEDGE const* found, blend_end end) {
   ATT_BL_SEG const* segment = find_seg_attrib(found);
   if (!segment) return nullptr;
-  if (!point->out()) return segment->cross() ? nullptr : segment->contact(at_start == starts_on_left(segment));
+  if (!point->out())
+    return segment->cross() ? nullptr
+                            : segment->contact((end == at_start) == starts_on_left(segment) ? at_end : at_start);
 
   if (!segment->spring()) segment = find_seg_attrib(found->next());
   if (!runs_along(segment)) return nullptr;
-  bool const forward = segment->cap() != (at_start == starts_on_left(segment));
+  bool const forward = segment->cap() != ((end == at_start) == starts_on_left(segment));
   for (COEDGE const* coedge = step(segment->coedge(), forward); coedge != segment->coedge();
        coedge = step(coedge, forward)) {
     ATT_BL_SEG const* next = find_seg_attrib(coedge);
     if (!runs_along(next) || next->support() != segment->support()) break;
-    if (next->cap() != segment->cap()) return next->contact(!forward);
+    if (next->cap() != segment->cap()) return next->contact(forward ? at_start : at_end);
   }
   return nullptr;
 }
@@ -137,26 +139,26 @@ std::optional<bool> cuts_from_start(ATT_BL_SEG const* cap, blend_int const* matc
 }
 
 // The coedge at whose end the cut is to land, in the oldest versions.
-COEDGE* landing_beside(COEDGE* in, COEDGE const* out, bool from_start) {
+COEDGE* landing_beside(COEDGE* in, COEDGE const* out, blend_end from) {
   ATT_BL_SEG const* arriving = segment_of(in);
-  if (!out) return arriving->cap() != from_start ? in->previous() : in;
+  if (!out) return arriving->cap() != (from == at_start) ? in->previous() : in;
   ATT_BL_SEG const* leaving = segment_of(out);
-  if (from_start && !arriving->cross()) return leaving->cap() ? in->previous() : in;
+  if (from == at_start && !arriving->cross()) return leaving->cap() ? in->previous() : in;
   return leaving->cross() || leaving->cap() ? in : in->next();
 }
 
 // The same, at the end of the run of like springs in which the matching contact lies.
-COEDGE* landing_at_end_of_run(COEDGE* in, ATT_BL_SEG const* cap, bool from_start) {
+COEDGE* landing_at_end_of_run(COEDGE* in, ATT_BL_SEG const* cap, blend_end from) {
   ATT_BL_SEG const* segment = find_seg_attrib(in);
   bool const like_cap =
       segment && segment->support() == cap->support() && segment->end()->support() == cap->end()->support();
-  bool const forward = from_start == like_cap;
+  bool const forward = (from == at_start) == like_cap;
   COEDGE* last = in;
   while (runs_along(segment)) {
     COEDGE* next = step(last, forward);
     ATT_BL_SEG const* onward = find_seg_attrib(next);
     if (next == in || !runs_along(onward) || onward->cap() != segment->cap()) break;
-    blend_int const* joint = segment->contact(forward);
+    blend_int const* joint = segment->contact(forward ? at_end : at_start);
     if (!segment->cap() && (!joint->boundary() || joint->at_seam())) break;
     last = next;
     segment = onward;
@@ -174,11 +176,12 @@ bool cut_end_square(COEDGE* coedge, bl_point_curve const* spine, bool convex) {
   if (!from_start) return false;
 
   COEDGE* out = nullptr;
-  COEDGE* in = locate(find_matching_blend_int(cap->contact(!*from_start), cap->contact(*from_start)->support(), spine),
+  COEDGE* in = locate(find_matching_blend_int(cap->contact(*from_start ? at_start : at_end),
+                                              cap->contact(*from_start ? at_end : at_start)->support(), spine),
                       face, out);
   if (!in) return true;
-  COEDGE* landing =
-      version_at_least(14, 0, 0) ? landing_at_end_of_run(in, cap, *from_start) : landing_beside(in, out, *from_start);
+  COEDGE* landing = version_at_least(14, 0, 0) ? landing_at_end_of_run(in, cap, *from_start ? at_start : at_end)
+                                               : landing_beside(in, out, *from_start ? at_start : at_end);
   blend_int* far = segment_of(landing)->end();
   return *from_start ? split_at_blend_ints_and_delete(cap->start(), coedge->previous(), coedge, far, landing,
                                                       landing->next(), convex)
@@ -226,19 +229,19 @@ bool make_periodic_mitre_endcaps(FACE* face, bool convex, support_entity* suppor
 void final_ghastly_mitre_hacks(FACE* face, bl_point_curve const* spine, bool convex, bool start_mitred,
                                bool end_mitred) {
   if (!version_at_least(15, 0, 0)) return cut_mitred_ends_square(face, spine, convex, start_mitred, end_mitred);
-  if (start_mitred) mark_delayed_sidecaps(face, spine, true);
-  if (end_mitred) mark_delayed_sidecaps(face, spine, false);
+  if (start_mitred) mark_delayed_sidecaps(face, spine, at_start);
+  if (end_mitred) mark_delayed_sidecaps(face, spine, at_end);
 }
 
-void mark_delayed_sidecaps(FACE* face, bl_point_curve const* spine, bool at_start) {
+void mark_delayed_sidecaps(FACE* face, bl_point_curve const* spine, blend_end end) {
   ATTRIB_EXPBLEND const* marker = find_expblend_attrib(face);
   blend_edge const* edge = marker && has_one_loop(face) ? blend_edge_of(marker->imp_blend()) : nullptr;
   if (!edge) return;
-  bl_bi_supports const blends(at_start ? edge->edge->start() : edge->edge->end());
+  bl_bi_supports const blends(end == at_start ? edge->edge->start() : edge->edge->end());
   if (!blends.defined() || blends.same_left_support() == blends.same_right_support()) return;
-  bool const left = blends.same_left_support();
+  blend_side const side = blends.same_left_support() ? left_side : right_side;
   int const index = blends.left_coed(1)->edge() == edge->edge;
-  bool const own_left_is_shared = left == blends.edge_fwd(index);
+  bool const own_left_is_shared = (side == left_side) == blends.edge_fwd(index);
 
   COEDGE* end_cap = nullptr;
   blend_int *from = nullptr, *to = nullptr;
@@ -248,24 +251,24 @@ void mark_delayed_sidecaps(FACE* face, bl_point_curve const* spine, bool at_star
     if (is_side_cap(segment)) side_caps.push_back(segment);
     if (!runs_across(segment)) continue;
     bool const closes_start = starts_on_left(segment);
-    if (segment->cap() && closes_start == at_start) end_cap = coedge;
-    (closes_start ? from : to) = segment->contact(closes_start != own_left_is_shared);
+    if (segment->cap() && closes_start == (end == at_start)) end_cap = coedge;
+    (closes_start ? from : to) = segment->contact(closes_start != own_left_is_shared ? at_end : at_start);
   }
   auto const on_shared_face = [&](ATT_BL_SEG const* cap) { return starts_on_left(cap) == own_left_is_shared; };
   if (!end_cap || std::ranges::none_of(side_caps, on_shared_face)) return;
 
-  blend_int const* point = find_mitre_blend_int(end_cap, blends, index, left, spine, from, to);
-  if (!point || !locate(end_of_mitre_stretch(point, locate(point, face), at_start), face)) return;
+  blend_int const* point = find_mitre_blend_int(end_cap, blends, index, side, spine, from, to);
+  if (!point || !locate(end_of_mitre_stretch(point, locate(point, face), end), face)) return;
   for (ATT_BL_SEG* cap : side_caps) cap->set_delay_capping(true);
 }
 
-blend_int* find_mitre_blend_int(COEDGE* cap, bl_bi_supports const& blends, int index, bool left,
+blend_int* find_mitre_blend_int(COEDGE* cap, bl_bi_supports const& blends, int index, blend_side side,
                                 bl_point_curve const* spine, blend_int* from, blend_int* to) {
   if (!from || !to) return nullptr;
-  bi_spring_curve const own(blends, index, left), other(blends, 1 - index, left);
+  bi_spring_curve const own(blends, index, side), other(blends, 1 - index, side);
   if (!own.cur || !other.cur) return nullptr;
 
-  surface const& shared = blends.side_coed(index, left)->face()->geometry()->equation();
+  surface const& shared = blends.side_coed(index, side)->face()->geometry()->equation();
   std::vector<double> crossings;
   trap_errors([&] {
     curve_curve_list const hits = d3_cu_cu_on_sf_int(*own.cur, own.range, own.pcur.get(), *other.cur, other.range,
@@ -276,7 +279,8 @@ blend_int* find_mitre_blend_int(COEDGE* cap, bl_bi_supports const& blends, int i
 
   ATT_BL_SEG const* segment = segment_of(cap);
   bool const at_start = starts_on_left(segment);
-  blend_int* far_corner = segment->contact(at_start == (left == blends.edge_fwd(index)));
+  blend_int* far_corner =
+      segment->contact(at_start == ((side == left_side) == blends.edge_fwd(index)) ? at_end : blend_end::at_start);
   blend_int const* target = find_matching_blend_int(far_corner, from->support(), spine);
   if (!target) return nullptr;
 
@@ -290,17 +294,17 @@ blend_int* find_mitre_blend_int(COEDGE* cap, bl_bi_supports const& blends, int i
   return best;
 }
 
-bi_spring_curve::bi_spring_curve(bl_bi_supports const& blends, int index, bool left) {
+bi_spring_curve::bi_spring_curve(bl_bi_supports const& blends, int index, blend_side side) {
   ATTRIB_FFBLEND* att = blends.att(index);
   blend_edge const* edge = blend_edge_of(att);
   if (!edge) return;
   ENTITY_LIST const& atts = *current_blend_graph()->all_imp_atts();
-  geom = make_ffblend_geometry(att, open_extrem(edge->edge, true, atts), open_extrem(edge->edge, false, atts), nullptr,
-                               nullptr);
-  bool const own_left = blends.edge_fwd(index) == left;
-  if (!geom || !geom->spring(own_left).is_curve()) return;
+  geom = make_ffblend_geometry(att, open_extrem(edge->edge, at_start, atts), open_extrem(edge->edge, at_end, atts),
+                               nullptr, nullptr);
+  bool const own_left = blends.edge_fwd(index) == (side == left_side);
+  if (!geom || !geom->spring(own_left ? left_side : right_side).is_curve()) return;
 
-  point_cur const& spring = geom->spring(own_left);
+  point_cur const& spring = geom->spring(own_left ? left_side : right_side);
   range = spring.range();
   cur = copy_curve(spring.cur());
   pcur = copy_pcurve(spring.other_pcur());

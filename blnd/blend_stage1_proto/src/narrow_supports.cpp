@@ -30,8 +30,9 @@ bool is_blended(COEDGE const* coedge) { return find_ffblend_attrib(coedge->edge(
 
 bool may_be_replaced(ATTRIB_FFBLEND const* att, blend_edge const* edge) {
   if (!version_at_least(13, 0, 0) || !edge || !att->ent_ent_blend_implemented() || !att->support_stack()) return false;
-  for (bool at_end : {false, true}) {
-    if (edge->start_special_endcap(at_end) || edge->start_cond_actual(at_end) == bl_end_vertex_blend) return false;
+  for (blend_end end : {at_start, at_end}) {
+    if (edge->start_special_endcap(end == at_end) || edge->start_cond_actual(end == at_end) == bl_end_vertex_blend)
+      return false;
   }
   return version_at_least(15, 0, 0) || !var_blend_sequence(edge->seq);
 }
@@ -52,16 +53,16 @@ bool touches_support(blend_int const* contact) {
 }
 
 // Whether the edge at which the spring leaves its face leads to that end of the blended edge.
-bool leads_to_end(ATT_BL_SEG const* spring, EDGE const* edge, bool at_start) {
-  bool const left = on_left(spring->end());
-  COEDGE const* beside = side_coedge(edge, left);
-  COEDGE const* wing = at_start == left ? beside->previous() : beside->next();
+bool leads_to_end(ATT_BL_SEG const* spring, EDGE const* edge, blend_end end) {
+  blend_side const side = on_left(spring->end()) ? left_side : right_side;
+  COEDGE const* beside = side_coedge(edge, side);
+  COEDGE const* wing = (end == at_start) == (side == left_side) ? beside->previous() : beside->next();
   if (!wing || is_blended(wing)) return false;
 
-  bool const at_segment_end = at_start == left;
-  COEDGE* crossed = spring->contact(at_segment_end)->capping_coed(at_segment_end);
-  if (crossed && !at_segment_end) crossed = crossed->partner();
-  return crossed && bl_edge_incident_on_vertex(at_start ? edge->start() : edge->end(), crossed);
+  blend_end const segment_end = (end == at_start) == (side == left_side) ? at_end : at_start;
+  COEDGE* crossed = spring->contact(segment_end)->capping_coed(segment_end == at_end);
+  if (crossed && segment_end == at_start) crossed = crossed->partner();
+  return crossed && bl_edge_incident_on_vertex(end == at_start ? edge->start() : edge->end(), crossed);
 }
 
 }  // namespace
@@ -84,7 +85,7 @@ int bl_spring_imprint_chain::is_spurious(blend_edge const* edge) const {
   int most = 0;
   for (auto const& [range, segment] : imprints) {
     if (!segment->coedge()) return both_ends;
-    most = std::max(most, leads_to_end(segment, edge->edge, true) + leads_to_end(segment, edge->edge, false));
+    most = std::max(most, leads_to_end(segment, edge->edge, at_start) + leads_to_end(segment, edge->edge, at_end));
   }
   return most;
 }
@@ -116,7 +117,7 @@ bool bl_blend_with_narrow_support(FACE* proto_face, blend_edge* edge, support_en
   narrow = nullptr;
   support_entity* left = find_ffblend_attrib(edge->edge)->support_stack()->supports();
   support_entity* right = left->next();
-  COEDGE const* coedge = side_coedge(edge->edge, true);
+  COEDGE const* coedge = side_coedge(edge->edge, left_side);
   if (coedge->face() != left->entity || coedge->partner()->face() != right->entity) return false;
 
   bl_spring_imprint_chain left_touches = bl_find_spring_imprints(proto_face, left);
@@ -166,13 +167,17 @@ bool bl_edge_incident_on_vertex(VERTEX const* vertex, COEDGE* coedge) {
 
 bool bl_valid_rollon_attribute(blend_edge* edge, support_entity const* narrow, ATT_BL_ENT_ENT const* candidate) {
   ATTRIB_FFBLEND const* att = find_ffblend_attrib(edge->edge);
-  auto const entity_on = [](support_entity const* chain, bool left) { return (left ? chain : chain->next())->entity; };
-  bool const left = narrow->entity == att->left_face();
-  if (entity_on(candidate->support_chain(), !left) != entity_on(att->support_stack()->supports(), !left)) return false;
+  auto const entity_on = [](support_entity const* chain, blend_side side) {
+    return (side == left_side ? chain : chain->next())->entity;
+  };
+  blend_side const side = narrow->entity == att->left_face() ? left_side : right_side;
+  if (entity_on(candidate->support_chain(), opposite(side)) !=
+      entity_on(att->support_stack()->supports(), opposite(side)))
+    return false;
 
-  COEDGE const* coedge = side_coedge(edge->edge, left);
+  COEDGE const* coedge = side_coedge(edge->edge, side);
   if (!is_single(edge) && (is_blended(coedge->previous()) || is_blended(coedge->next()))) return true;
-  ENTITY* substitute = entity_on(candidate->support_chain(), left);
+  ENTITY* substitute = entity_on(candidate->support_chain(), side);
   return is_FACE(substitute) || (is_EDGE(substitute) && !bl_edge_mid_smooth(static_cast<EDGE*>(substitute)));
 }
 

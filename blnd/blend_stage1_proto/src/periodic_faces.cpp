@@ -130,15 +130,16 @@ void handle_periodic_blfaces_for_nonperiodic_edges(blend_edge* edge, support_fac
       !blended->coedge()->partner() || !is_plain_corner(blended->start()) || !is_plain_corner(blended->end())) {
     return;
   }
-  for (bool const at_end : {false, true}) edge->set_endcap(at_end, bl_endcap_none, nullptr);
+  for (blend_end const which_end : {at_start, at_end}) edge->set_endcap(which_end, bl_endcap_none, nullptr);
 
   std::array const supports{left, right};
   std::array<spring_ends, 2> sides;
-  for (bool const at_end : {false, true}) {
+  for (blend_end const which_end : {at_start, at_end}) {
     for (bool const side : {false, true}) {
-      auto const end = find_spring_end(*supports[side], blended, at_end ? blended->end() : blended->start());
+      auto const end =
+          find_spring_end(*supports[side], blended, which_end == at_end ? blended->end() : blended->start());
       if (!end) return;
-      sides[side][at_end] = *end;
+      sides[side][which_end == at_end] = *end;
     }
   }
   double const period = left->point_curve->param_period();
@@ -146,9 +147,11 @@ void handle_periodic_blfaces_for_nonperiodic_edges(blend_edge* edge, support_fac
   if (range.length() >= period) return;
 
   for (bool const side : {false, true}) open_spring(*supports[side], sides[side], range);
-  for (bool const at_end : {false, true}) {
-    EDGE* along = sides[1][at_end].edge ? sides[1][at_end].edge : sides[0][at_end].edge;
-    edge->set_endcap(at_end != (edge->sense == REVERSED), bl_endcap_no_intercept, along);
+  for (blend_end const which_end : {at_start, at_end}) {
+    EDGE* along =
+        sides[1][which_end == at_end].edge ? sides[1][which_end == at_end].edge : sides[0][which_end == at_end].edge;
+    edge->set_endcap((which_end == at_end) != (edge->sense == REVERSED) ? at_end : at_start, bl_endcap_no_intercept,
+                     along);
   }
 }
 

@@ -65,7 +65,7 @@ class cross_section_builder {
   }
 
   pcurve make_pcurve(QELinterval const& range) const {
-    QELpar_pos start = nominal_uv(true, from_->param()), end = nominal_uv(false, to_->param());
+    QELpar_pos start = nominal_uv(at_start, from_->param()), end = nominal_uv(at_end, to_->param());
     if (ruled_) {
       // A ruled surface runs along the blend in u, and need not keep the parameter of the springs.
       start = surface_.param(from_->point(), QELpar_pos(start.v, 1.0 - start.u));
@@ -77,7 +77,7 @@ class cross_section_builder {
   }
 
  private:
-  QELpar_pos nominal_uv(bool at_start, double t) const { return {at_start == from_far_side_ ? 1.0 : 0.0, t}; }
+  QELpar_pos nominal_uv(blend_end end, double t) const { return {(end == at_start) == from_far_side_ ? 1.0 : 0.0, t}; }
 
   // The surface may cover less than its periodic spine, and another turn of it.
   double within_surface(double v) const {
@@ -89,8 +89,8 @@ class cross_section_builder {
   // Straight in the parameters of the surface.
   std::unique_ptr<curve> oblique_curve() const {
     if (SUR_is_plane(surface_)) return std::make_unique<straight>(from_->point(), to_->point() - from_->point());
-    QELpar_pos start = spine_ ? surface_.param(from_->point()) : nominal_uv(true, from_->param());
-    QELpar_pos const end = spine_ ? surface_.param(to_->point()) : nominal_uv(false, to_->param());
+    QELpar_pos start = spine_ ? surface_.param(from_->point()) : nominal_uv(at_start, from_->param());
+    QELpar_pos const end = spine_ ? surface_.param(to_->point()) : nominal_uv(at_end, to_->param());
     for (int direction : {u_direction, v_direction}) {
       start[direction] = nearest_periodic(start[direction], surface_.period(direction), end[direction]);
     }

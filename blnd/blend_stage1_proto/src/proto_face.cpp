@@ -231,8 +231,8 @@ FACE* make_proto_blend_face(support_entity* supports, surface const& blend_surfa
   for (support_entity* support = supports; support->next(); support = support->next()) {
     if (!closed_with_seam(support) || !closed_with_seam(support->next())) continue;
     double t = 0.0;
-    add_prop_to_face(body, support, support->next(), blend_surface, spine, blend_type, convexity == bl_convex, true, t,
-                     false);
+    add_prop_to_face(body, support, support->next(), blend_surface, spine, blend_type, convexity == bl_convex,
+                     /*at_start=*/true, t, false);
   }
 
   face->set_geometry(make_surface(blend_surface));

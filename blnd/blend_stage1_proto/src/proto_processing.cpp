@@ -29,7 +29,8 @@ struct face_ends {
 contact_corner across_from(contact_corner const& corner, bool forward) {
   for (COEDGE* coedge : ring_from(forward && corner.out ? corner.out : corner.in, forward)) {
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
-    if (!runs_across(segment) || segment->contact(forward)->support() == corner.contact->support()) continue;
+    if (!runs_across(segment) || segment->contact(forward ? at_end : at_start)->support() == corner.contact->support())
+      continue;
     return forward ? contact_corner{segment->end(), coedge, coedge->next()}
                    : contact_corner{segment->start(), coedge->previous(), coedge};
   }
@@ -243,7 +244,7 @@ bool mark_remote_coedges(blend_int* from, blend_int* to, FACE* face, bool forwar
     ATT_BL_SEG* segment = find_seg_attrib(coedge);
     if (!segment) return false;
     segment->remote = true;
-    if (*segment->contact(forward) == *to) return true;
+    if (*segment->contact(forward ? at_end : at_start) == *to) return true;
   }
   return false;
 }

@@ -28,7 +28,7 @@ double place_along(FACE const* face, support_entity const* support) {
 
 intercept section_end(blend_int* contact, bool side, COEDGE* behind, bool use_partners) {
   intercept result;
-  contact->make_intercept(result, side, {.use_partner = use_partners, .use_shadow = true});
+  contact->make_intercept(result, side ? at_start : at_end, {.use_partner = use_partners, .use_shadow = true});
   if (behind && is_TVERTEX(behind->start())) result.tolerance = behind->start()->get_tolerance();
   if (behind && use_partners) result.sheet_coed = behind;
   return result;
@@ -44,10 +44,10 @@ ffsegment_chain make_ffsegment_from_body(ATTRIB_FFBLEND* att, ffblend_geom* geom
 
   ffsegment_chain chain;
   for (FACE* face : faces) {
-    auto segment =
-        std::make_unique<ffsegment>(nullptr, att, entity_cast<FACE>(left->entity), entity_cast<FACE>(right->entity),
-                                    ffblend_geom_ptr(geom), make_one_segend(face, true, left, right, nullptr, false),
-                                    make_one_segend(face, false, left, right, nullptr, false));
+    auto segment = std::make_unique<ffsegment>(nullptr, att, entity_cast<FACE>(left->entity),
+                                               entity_cast<FACE>(right->entity), ffblend_geom_ptr(geom),
+                                               make_one_segend(face, /*at_start=*/true, left, right, nullptr, false),
+                                               make_one_segend(face, /*at_start=*/false, left, right, nullptr, false));
     segment->left_segside = make_segside(left, face, att->convex(), remote);
     segment->right_segside = make_segside(right, face, att->convex(), remote);
     if (keep_face) segment->sheet_face = face;
@@ -88,8 +88,8 @@ std::unique_ptr<segend> make_one_segend(FACE* face, bool at_start, support_entit
 std::unique_ptr<segend> segend_from_atts(ATT_BL_SEG const* first, ATT_BL_SEG const* second, bool at_start,
                                          COEDGE* coedge, EDGE* blended_edge, bool use_partners) {
   bool const pointy = second != nullptr;
-  blend_int* left = pointy ? first->start() : first->contact(!at_start);
-  blend_int* right = pointy ? second->start() : first->contact(at_start);
+  blend_int* left = pointy ? first->start() : first->contact(end_from_flag(at_start));
+  blend_int* right = pointy ? second->start() : first->contact(end_from_flag(!at_start));
 
   QELposition spine, reference;
   QELunit_vector direction;
@@ -137,7 +137,7 @@ std::unique_ptr<segside> make_segside(support_entity const* support, FACE* face,
     }
     if (std::exchange(first_stretch, false)) side.cur_null = segment->start()->boundary();
     for (bool at_end : {false, true}) {
-      blend_int_face const* contact = as_face_contact(segment->contact(at_end));
+      blend_int_face const* contact = as_face_contact(segment->contact(end_from_flag(!at_end)));
       if (contact && contact->boundary()) side.intercepts.emplace_back(&contact->ffi(), at_end, false);
     }
   }

@@ -1,4 +1,5 @@
 #include "blnd/blend_stage1_proto/proto_segments.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
@@ -54,8 +55,8 @@ bool holdline_on_left(surface const& sf) {
 
 // One end of the blend. Its contacts are in the order of the cross coedge there: left first at the start, right first
 // at the end.
-struct blend_end {
-  bool at_start;
+struct proto_end {
+  blend_end which;
   segend* section;
   bl_end_condition condition = bl_end_closed;
   contact_pair contacts = {};
@@ -72,8 +73,8 @@ class proto_segmenter {
         edge_(att->blended_edge()),
         left_(left),
         right_(static_cast<support_face*>(left->next())),
-        start_{true, start},
-        end_{false, end},
+        start_{at_start, start},
+        end_{at_end, end},
         check_faces_(check_faces),
         convex_(att->convex()),
         blend_type_(get_blend_type(att)) {
@@ -100,21 +101,22 @@ class proto_segmenter {
   }
 
  private:
-  support_face* support(bool left) const { return left ? left_ : right_; }
+  support_face* support(blend_side side) const { return side == left_side ? left_ : right_; }
 
-  void imprint(bool left) {
-    imprint_support(support(left), att_, left, start_.condition, end_.condition, support(!left));
+  void imprint(blend_side side) {
+    imprint_support(support(side), att_, side, start_.condition, end_.condition, support(opposite(side)));
   }
 
   void imprint_springs() {
     auto const* variable = entity_cast<ATTRIB_VAR_BLEND>(att_);
     if (variable && variable->radius_form() == holdline && surface_.parametric()) {
       bool const held = holdline_on_left(surface_);
-      imprint(!held);
-      if (!support(held)->imprint_holdline(support(!held))) imprint(held);
+      imprint(held ? right_side : left_side);
+      if (!support(held ? left_side : right_side)->imprint_holdline(support(held ? right_side : left_side)))
+        imprint(held ? left_side : right_side);
     } else {
-      imprint(true);
-      imprint(false);
+      imprint(left_side);
+      imprint(right_side);
     }
     trace_imprints(20, "\nImprints initially are:");
 
@@ -167,13 +169,14 @@ class proto_segmenter {
     return true;
   }
 
-  void locate_section(blend_end& end) {
+  void locate_section(proto_end& end) {
     if (!end.section) return;
-    QELposition const first = end.section->side_pos(end.at_start, end.at_start);
-    QELposition const second = end.section->side_pos(!end.at_start, end.at_start);
+    QELposition const first = end.section->side_pos(end.which == at_start ? left_side : right_side, end.which);
+    QELposition const second = end.section->side_pos(end.which == at_start ? right_side : left_side, end.which);
     auto const search = [&](bool match_second) {
-      return find_blend_int_pair(first, support(end.at_start), second, support(!end.at_start), spine_.get(),
-                                 end.contacts[0], end.contacts[1], match_second, false);
+      return find_blend_int_pair(first, support(end.which == at_start ? left_side : right_side), second,
+                                 support(end.which == at_start ? right_side : left_side), spine_.get(), end.contacts[0],
+                                 end.contacts[1], match_second, false);
     };
     // The section of a vertex blend may be oblique.
     end.found_apart = end.condition == bl_end_vertex_blend;
@@ -185,7 +188,7 @@ class proto_segmenter {
     search(false);
   }
 
-  void cut_at_section(blend_end& end) {
+  void cut_at_section(proto_end& end) {
     if (!complete(end.contacts) || end.section->tolerant()) return;
     COEDGE* opposite = nullptr;
     if (COEDGE* cut = find_split_and_discard(face_, end.contacts[0], end.contacts[1], convex_, opposite)) {
@@ -193,16 +196,17 @@ class proto_segmenter {
       make_cross_curve(cut, opposite, surface_, spine_.get(), blend_type_);
     }
     if (end.found_apart) {
-      end.contacts[1] = find_matching_blend_int(end.contacts[0], support(!end.at_start), spine_.get());
+      end.contacts[1] = find_matching_blend_int(end.contacts[0],
+                                                support(end.which == at_start ? right_side : left_side), spine_.get());
     }
   }
 
-  void cut_at_stop(blend_end const& end) {
-    ffblend_end const& stop = att_->end_data(end.at_start);
+  void cut_at_stop(proto_end const& end) {
+    ffblend_end const& stop = att_->end_data(end.which);
     if (end.condition != bl_end_open || stop.stop_angle <= 0.0) return;
-    make_stopped_endcap(edge_, end.at_start, stop.setback, stop.setback_diff_set ? stop.setback_diff : 0.0,
-                        stop.stop_angle, face_, support(end.at_start), support(!end.at_start), spine_.get(), convex_,
-                        surface_);
+    make_stopped_endcap(edge_, end.which, stop.setback, stop.setback_diff_set ? stop.setback_diff : 0.0,
+                        stop.stop_angle, face_, support(end.which == at_start ? left_side : right_side),
+                        support(end.which == at_start ? right_side : left_side), spine_.get(), convex_, surface_);
   }
 
   bool collapsed(bool open) {
@@ -254,8 +258,8 @@ class proto_segmenter {
     if (bl_tol_hot.on() && version_at_least(13, 0, 0)) make_tolerant_pointy_ends(body_.get(), att_);
     if (was_ring) merge_shared_endcaps(body_.get());
     double t = 0.0;
-    prop_result const prop =
-        add_prop_to_face(body_.get(), left_, right_, surface_, spine_.get(), blend_type_, convex_, true, t, true);
+    prop_result const prop = add_prop_to_face(body_.get(), left_, right_, surface_, spine_.get(), blend_type_, convex_,
+                                              /*at_start=*/true, t, true);
     if (prop == prop_failed) QEL_TRACE(nblend_module_header, 20, "\nProblem adding prop");
     if (prop == prop_added) QEL_TRACE(nblend_module_header, 40, "\nProp added at %g", t);
     trace_imprints(30, "\nImprints finally are:");
@@ -278,8 +282,8 @@ class proto_segmenter {
   EDGE* edge_;
   support_face* left_;
   support_face* right_;
-  blend_end start_;
-  blend_end end_;
+  proto_end start_;
+  proto_end end_;
   bool check_faces_;
   bool convex_;
   int blend_type_;

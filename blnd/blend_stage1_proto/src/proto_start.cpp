@@ -83,14 +83,15 @@ double crossing_param(curve const& line, EDGE const* edge, double t) {
 
 }  // namespace
 
-stopped_endcap_result make_stopped_endcap(EDGE const* edge, bool at_start, double setback, double setback_diff,
+stopped_endcap_result make_stopped_endcap(EDGE const* edge, blend_end end, double setback, double setback_diff,
                                           double stop_angle, FACE* face, support_entity* near_support,
                                           support_entity* far_support, bl_point_curve const* spine, bool convex,
                                           surface const& blend_surface) {
   if (!edge || (spine && !spine->cur())) return stopped_endcap_refused;
-  double const edge_speed = (at_start ? edge->start_deriv() : edge->end_deriv()).len();
+  double const edge_speed = (end == at_start ? edge->start_deriv() : edge->end_deriv()).len();
   if (edge_speed < QELresabs) return stopped_endcap_refused;
-  double const t = at_start ? edge->start_param() + setback / edge_speed : edge->end_param() - setback / edge_speed;
+  double const t =
+      end == at_start ? edge->start_param() + setback / edge_speed : edge->end_param() - setback / edge_speed;
 
   curve const& path = spine_curve(blend_surface, spine);
   // The centres of a growing ball lean away from the edge, so there the foot of the point would not do.

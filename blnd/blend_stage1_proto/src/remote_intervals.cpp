@@ -31,10 +31,10 @@ face_face_int* first_exit(face_face_int* record) {
   return record;
 }
 
-std::optional<curve_interval> stretch_beside_edge(curve const& spring, EDGE const& edge, bool remote, bool left) {
+std::optional<curve_interval> stretch_beside_edge(curve const& spring, EDGE const& edge, bool remote, blend_side side) {
   bool const guided = is_intcurve(&spring) && !remote && !int_cur_of<blend_int_cur>(spring);
-  double const start_guess = left ? -edge.start_param() : edge.start_param();
-  double const end_guess = left ? -edge.end_param() : edge.end_param();
+  double const start_guess = side == left_side ? -edge.start_param() : edge.start_param();
+  double const end_guess = side == left_side ? -edge.end_param() : edge.end_param();
   auto const foot = [&](QELposition const& point, double const& guess) {
     return spring.foot_param(point, opt_ref<double const>::from_pointer(guided ? &guess : nullptr));
   };
@@ -48,7 +48,7 @@ std::optional<curve_interval> stretch_beside_edge(curve const& spring, EDGE cons
     start = start_guess;
     end = end_guess;
   }
-  return left ? curve_interval(end, start, &spring) : curve_interval(start, end, &spring);
+  return side == left_side ? curve_interval(end, start, &spring) : curve_interval(start, end, &spring);
 }
 
 // Whether the boundary that the stretch cuts off holds the edge.
@@ -89,11 +89,12 @@ bool stops_at_start(COEDGE* coedge, ENTITY_LIST const& blended) {
 
 }  // namespace
 
-void discard_remote_intervals(curve const* spring, EDGE const* edge, bool remote, bool left, bool start_open,
+void discard_remote_intervals(curve const* spring, EDGE const* edge, bool remote, blend_side side, bool start_open,
                               bool end_open, bool variable_radius, QELinterval const& v_range, face_face_list& list) {
   if (!edge || !spring || !list || !list->next || edge->start() == edge->end()) return;
-  std::optional<curve_interval> const wanted = variable_radius ? curve_interval(left ? -v_range : v_range, spring)
-                                                               : stretch_beside_edge(*spring, *edge, remote, left);
+  std::optional<curve_interval> const wanted = variable_radius
+                                                   ? curve_interval(side == left_side ? -v_range : v_range, spring)
+                                                   : stretch_beside_edge(*spring, *edge, remote, side);
   if (!wanted) {
     QEL_TRACE(blend1_module_header, 30, "\ncurve_interval not found");
     return;
@@ -111,7 +112,7 @@ void discard_remote_intervals(curve const* spring, EDGE const* edge, bool remote
     bool const first = link == &list;
     bool keep = !disjoint(stretch_between(entry, exit, spring), *wanted);
     if (!keep && entry && exit) {
-      keep = ((first != left ? start_open : end_open) && cuts_off_edge(*entry, *exit, edge)) ||
+      keep = ((first != (side == left_side) ? start_open : end_open) && cuts_off_edge(*entry, *exit, edge)) ||
              (first && !exit->next && spring->periodic() && nearly_meets(*wanted, {entry->param, exit->param}));
     }
     QEL_TRACE(blend1_module_header, 40, "\ninterval from %g %s removed", (*link)->param, keep ? "was NOT" : "WAS");

@@ -37,15 +37,15 @@ using namespace segment_kinds;
 
 namespace {
 
-ENTITY* option_entity(ATT_BL_SEG const* segment, bool at_end) {
-  bl_ent_list const* option = segment->next_ent(at_end);
+ENTITY* option_entity(ATT_BL_SEG const* segment, blend_end end) {
+  bl_ent_list const* option = segment->next_ent(end);
   return option ? option->entity : nullptr;
 }
 
 // What the blend goes on resting on at one end of the segment.
-bl_earmark::section_end onward_contact(ATT_BL_SEG const* segment, bool at_end) {
-  blend_int const* contact = segment->contact(at_end);
-  if (bl_ent_list const* option = segment->next_ent(at_end)) {
+bl_earmark::section_end onward_contact(ATT_BL_SEG const* segment, blend_end end) {
+  blend_int const* contact = segment->contact(end);
+  if (bl_ent_list const* option = segment->next_ent(end)) {
     return {option->entity, contact->point(), option->par, contact->marker()};
   }
   support_entity* support = contact->support();
@@ -112,10 +112,10 @@ class open_cross_curve {
         att_(att),
         edge_(edge),
         graph_(edge->seq->graph),
-        at_start_(starts_on_left(segment_)),
-        at_seq_end_(at_start_ == edge->sense),
+        end_(starts_on_left(segment_) ? at_start : at_end),
+        sequence_end_((end_ == at_start) == edge->sense ? at_end : at_start),
         marked_(segment_->start()->marked() || segment_->end()->marked()),
-        condition_(edge->start_cond(at_seq_end_)) {
+        condition_(edge->start_cond(sequence_end_ == at_end)) {
     if (ATT_BL_SEG const* spring = find_seg_attrib(coedge->previous())) before_ = spring->end_seq_coed();
     if (ATT_BL_SEG const* spring = find_seg_attrib(coedge->next())) after_ = spring->start_seq_coed();
     if (before_) edge_before_ = graph_->find_edge(before_->edge());
@@ -124,7 +124,7 @@ class open_cross_curve {
 
   // True when the face has been removed.
   bool roll_on(bool remove) const {
-    if (edge_->start_twoface_endcap(at_seq_end_) || illegal()) return false;
+    if (edge_->start_twoface_endcap(sequence_end_ == at_end) || illegal()) return false;
     if (has_neighbouring_face()) {
       if (!before_ && !after_) make(4, bl_end_closed);
       return false;
@@ -140,7 +140,8 @@ class open_cross_curve {
       make(3, bl_end_closed);
     }
     if (condition_ == bl_end_closed && marked_ && rolls_onto<FACE>() && may_continue_over_face()) {
-      make(3, version_at_least(15, 0, 0) ? onward_edge()->start_cond(at_seq_end_) : bl_end_closed, onward_edge());
+      make(3, version_at_least(15, 0, 0) ? onward_edge()->start_cond(sequence_end_ == at_end) : bl_end_closed,
+           onward_edge());
       if (onward_blend() && onward_blend()->attempt_count() > 0) onward_blend()->suspend();
     }
     if (condition_ == bl_end_open && !edge_before_ && !edge_after_) make(5, bl_end_open);
@@ -149,25 +150,25 @@ class open_cross_curve {
 
  private:
   template <class Kind>
-  bool rolls_onto(bool at_end) const {
-    return is_a<Kind>(option_entity(segment_, at_end));
+  bool rolls_onto(blend_end end) const {
+    return is_a<Kind>(option_entity(segment_, end));
   }
   template <class Kind>
   bool rolls_onto() const {
-    return rolls_onto<Kind>(false) || rolls_onto<Kind>(true);
+    return rolls_onto<Kind>(at_start) || rolls_onto<Kind>(at_end);
   }
 
-  blend_edge* onward_edge() const { return edge_->neighbour(at_seq_end_); }
+  blend_edge* onward_edge() const { return edge_->neighbour(sequence_end_); }
   ATTRIB_FFBLEND* onward_blend() const { return onward_edge() ? find_ffblend_attrib(onward_edge()->edge) : nullptr; }
 
   void make(int reason, bl_end_condition condition, blend_edge* neighbour = nullptr) const {
     QEL_TRACE(nblend_module_header, 30, "\nmake_new_attribute case %d", reason);
-    make_new_att(segment_, edge_, true, condition, att_, get_owning_body(edge_->edge), neighbour);
+    make_new_att(segment_, edge_, left_side, condition, att_, get_owning_body(edge_->edge), neighbour);
   }
 
   bool illegal() const {
-    for (bool at_end : {false, true}) {
-      if (!rolls_onto<EDGE>(at_end) || !illegal_blend_transition(segment_, !at_end, edge_, edge_before_, edge_after_)) {
+    for (blend_end end : {at_start, at_end}) {
+      if (!rolls_onto<EDGE>(end) || !illegal_blend_transition(segment_, end, edge_, edge_before_, edge_after_)) {
         continue;
       }
       QEL_TRACE(nblend_module_header, 30,
@@ -179,7 +180,7 @@ class open_cross_curve {
 
   bool has_neighbouring_face() const {
     ATTRIB_EXPBLEND const* marker = find_expblend_attrib(coedge_->face());
-    std::vector<FACE*> const& faces = at_start_ ? marker->prev_faces() : marker->next_faces();
+    std::vector<FACE*> const& faces = end_ == at_start ? marker->prev_faces() : marker->next_faces();
     return !faces.empty() && faces.front();
   }
 
@@ -187,23 +188,25 @@ class open_cross_curve {
     if (condition_ != bl_end_mitred || (!edge_before_ && !edge_after_)) return false;
     if (!version_at_least(15, 0, 0) && !rolls_onto<EDGE>()) return false;
 
-    for (COEDGE const* leaving : fan_from(side_coedge(edge_->edge, at_start_), false).coedges) {
+    for (COEDGE const* leaving :
+         fan_from(side_coedge(edge_->edge, end_ == at_start ? left_side : right_side), false).coedges) {
       auto* other = entity_cast<ATTRIB_FFBLEND>(blended_in_list(leaving->edge(), *graph_->all_imp_atts()));
       if (!other || other == att_) continue;
       bool const leaves = leaving->edge()->start() == leaving->start();
-      FACE const *near = other->side_face(!leaves), *far = other->side_face(leaves);
-      return !lands_on_other_blend(false, near, far) && !lands_on_other_blend(true, far, near);
+      FACE const *near = other->side_face(leaves ? right_side : left_side),
+                 *far = other->side_face(leaves ? left_side : right_side);
+      return !lands_on_other_blend(at_start, near, far) && !lands_on_other_blend(at_end, far, near);
     }
     return true;
   }
 
   // Rolling over that edge would only repeat the other blend of the mitre.
-  bool lands_on_other_blend(bool at_end, FACE const* beyond, FACE const* opposite) const {
-    COEDGE const* crossed = rolls_onto<EDGE>(at_end) ? segment_->contact(at_end)->capping_coed(!at_end) : nullptr;
+  bool lands_on_other_blend(blend_end end, FACE const* beyond, FACE const* far) const {
+    COEDGE const* crossed = rolls_onto<EDGE>(end) ? segment_->contact(end)->capping_coed(end == at_start) : nullptr;
     if (!crossed) return false;
     if (!crossed->partner()) return true;
     return crossed->partner()->face() == beyond &&
-           (!version_at_least(14, 0, 0) || segment_->contact(!at_end)->support()->entity == opposite);
+           (!version_at_least(14, 0, 0) || segment_->contact(opposite(end))->support()->entity == far);
   }
 
   bool ends_beside_own_edge() const {
@@ -220,25 +223,25 @@ class open_cross_curve {
     ATTRIB_FFBLEND* onward = onward_blend();
     if (!onward) return false;
     if (version_at_least(13, 0, 0)) {
-      for (bool at_end : {false, true}) {
-        if (rolls_onto<EDGE>(at_end) && !edge_rollon_possible(segment_, !at_end, edge_)) return false;
+      for (blend_end end : {at_start, at_end}) {
+        if (rolls_onto<EDGE>(end) && !edge_rollon_possible(segment_, end, edge_)) return false;
       }
       return !degenerate_blend_geometry(onward);
     }
-    auto* rolled_over = static_cast<EDGE*>(option_entity(segment_, !rolls_onto<EDGE>(false)));
-    return onward->n_sheet_faces() > 0 && !(edge_->corner(at_seq_end_) && bl_edge_mid_smooth(rolled_over));
+    auto* rolled_over = static_cast<EDGE*>(option_entity(segment_, rolls_onto<EDGE>(at_start) ? at_start : at_end));
+    return onward->n_sheet_faces() > 0 && !(edge_->corner(sequence_end_) && bl_edge_mid_smooth(rolled_over));
   }
 
   // The older versions do not roll on towards a mitre before any blend on the way there has been made.
   bool may_continue_over_face() const {
     blend_edge const* last = onward_edge();
     if (!last || version_at_least(15, 0, 0) || !edge_->seq->last) return last != nullptr;
-    for (blend_edge const* edge = last; edge; edge = edge->neighbour(at_seq_end_)) {
+    for (blend_edge const* edge = last; edge; edge = edge->neighbour(sequence_end_)) {
       ATTRIB_FFBLEND const* blend = find_ffblend_attrib(edge->edge);
       if (blend && blend->attempt_count() > 0 && blend->error_mess() == 0) return true;
       last = edge;
     }
-    return last->start_cond(at_seq_end_) != bl_end_mitred;
+    return last->start_cond(sequence_end_ == at_end) != bl_end_mitred;
   }
 
   void remove_face() const {
@@ -269,13 +272,13 @@ class open_cross_curve {
     blend_edge const* last = behind ? graph_->find_edge(behind) : nullptr;
     if (!last) return;
     for (blend_edge const* edge = edge_; edge != last;) {
-      edge = edge->neighbour(!at_seq_end_);
+      edge = edge->neighbour(opposite(sequence_end_));
       ATTRIB_FFBLEND* blend = edge ? find_ffblend_attrib(edge->edge) : nullptr;
       if (blend && blend->n_sheet_faces() == 0) postpone(blend);
       if (!blend || edge == edge_) break;
     }
 
-    blend_edge const* beyond = last->neighbour(!at_seq_end_);
+    blend_edge const* beyond = last->neighbour(opposite(sequence_end_));
     ATTRIB_FFBLEND* blend = beyond ? find_ffblend_attrib(beyond->edge) : nullptr;
     if (!blend || blend->n_sheet_faces() > 0) return;
     if (!at_end) blend->set_left_face(onward_blend()->left_face());
@@ -297,8 +300,8 @@ class open_cross_curve {
   ATTRIB_FFBLEND* att_;
   blend_edge* edge_;
   blend_graph* graph_;
-  bool at_start_;  // Of the blended edge.
-  bool at_seq_end_;
+  blend_end end_;  // Of the blended edge.
+  blend_end sequence_end_;
   bool marked_;
   bl_end_condition condition_;
   // Where the springs before and after the cross curve meet the sequence, if they do.
@@ -315,10 +318,10 @@ bool is_open_cross_curve(COEDGE const* coedge) {
 }
 
 // 0 for a blend that has no radius to compare.
-double largest_radius(ATTRIB_FFBLEND* att, bool left) {
+double largest_radius(ATTRIB_FFBLEND* att, blend_side side) {
   if (auto const* round = entity_cast<ATTRIB_CONST_ROUND>(att)) return round->radius();
   auto* variable = entity_cast<ATTRIB_VAR_BLEND>(att);
-  return variable && version_at_least(14, 0, 0) ? var_extremum_radius(variable, left, true) : 0.0;
+  return variable && version_at_least(14, 0, 0) ? var_extremum_radius(variable, side, true) : 0.0;
 }
 
 }  // namespace
@@ -338,16 +341,16 @@ void maybe_make_new_attributes(FACE*& face, ATTRIB_FFBLEND* att, bool remove) {
   }
 }
 
-void make_new_att(ATT_BL_SEG* segment, blend_edge* edge, bool left, bl_end_condition condition, ATTRIB_FFBLEND* att,
-                  BODY* blank, blend_edge* neighbour) {
+void make_new_att(ATT_BL_SEG* segment, blend_edge* edge, blend_side side, bl_end_condition condition,
+                  ATTRIB_FFBLEND* att, BODY* blank, blend_edge* neighbour) {
   if (segment->coi_face() || segment->new_att() || !supported_rollon_att(att)) return;
-  bool const first_at_end = starts_on_left(segment) != left;
-  bl_earmark const earmark{.first = onward_contact(segment, first_at_end),
-                           .second = onward_contact(segment, !first_at_end),
+  bool const first_at_end = starts_on_left(segment) != (side == left_side);
+  bl_earmark const earmark{.first = onward_contact(segment, first_at_end ? at_end : at_start),
+                           .second = onward_contact(segment, first_at_end ? at_start : at_end),
                            .cross_ref_pos = segment->cross_ref_pos(),
                            .cross_spine_pos = segment->cross_spine_pos(),
                            .cross_dir = segment->cross_dir(),
-                           .param = segment->contact(first_at_end)->param(),
+                           .param = segment->contact(first_at_end ? at_end : at_start)->param(),
                            .sense = first_at_end != edge->sense ? 1 : -1,
                            .end_condition = condition};
   if (!earmark.first.entity || !earmark.second.entity) return;
@@ -378,18 +381,18 @@ bool degenerate_blend_geometry(ATTRIB_FFBLEND* att) {
     if (!left->point_curve->cur() || !left->next()->point_curve->cur()) return true;
   }
   // A support that is itself a blend of the same convexity must be the larger.
-  for (bool left : {true, false}) {
-    FACE const* face = att->side_face(left);
+  for (blend_side side : {left_side, right_side}) {
+    FACE const* face = att->side_face(side);
     double support_radius = blend_surface_radius(face->geometry()->equation());
     if (face->sense() == att->convex()) support_radius = -support_radius;
     if (support_radius <= 0.0) continue;
-    double const radius = largest_radius(att, left);
+    double const radius = largest_radius(att, side);
     if (radius > 0.0 && support_radius - QELresabs < radius) return true;
   }
   return false;
 }
 
-double var_extremum_radius(ATTRIB_VAR_BLEND* att, bool left, bool maximum) {
+double var_extremum_radius(ATTRIB_VAR_BLEND* att, blend_side which_side, bool maximum) {
   CURVE const* defining = att->def_curve();
   if (!defining) return 0.0;
   att->make_blend_surf();
@@ -400,7 +403,7 @@ double var_extremum_radius(ATTRIB_VAR_BLEND* att, bool left, bool maximum) {
   if (att->reversed()) range.negate();
   if (range.empty()) range = att->base_v_range();
   if (!att->calibrated()) swept->calibrate_radius(range.start_pt(), range.end_pt());
-  blend_surface_side const side = left ? blend_left : blend_right;
+  blend_surface_side const side = which_side == left_side ? blend_left : blend_right;
   double const radius =
       maximum ? swept->maximum_radius(att->base_v_range(), side) : swept->minimum_radius(att->base_v_range(), side);
   if (!att->calibrated()) swept->uncalibrate_radius();
@@ -414,11 +417,11 @@ bool faces_have_edge_at_coedge(FACE const* first, FACE const* second, COEDGE* co
 }
 
 bool allow_case_2(ATT_BL_SEG const* segment, COEDGE* coedge) {
-  auto const face_at = [&](bool at_end) {
-    ENTITY* chosen = option_entity(segment, at_end);
-    return entity_cast<FACE>(chosen ? chosen : segment->contact(at_end)->support()->entity);
+  auto const face_at = [&](blend_end end) {
+    ENTITY* chosen = option_entity(segment, end);
+    return entity_cast<FACE>(chosen ? chosen : segment->contact(end)->support()->entity);
   };
-  return face_at(false) && face_at(true) && !faces_have_edge_at_coedge(face_at(false), face_at(true), coedge);
+  return face_at(at_start) && face_at(at_end) && !faces_have_edge_at_coedge(face_at(at_start), face_at(at_end), coedge);
 }
 
 }  // namespace qel

@@ -19,8 +19,8 @@ class blend_edge;
 void maybe_make_new_attributes(FACE*& face, ATTRIB_FFBLEND* att, bool remove);
 
 // At most one for any segment. Its first support is that of the contact on the given side; `neighbour` may be null.
-void make_new_att(ATT_BL_SEG* segment, blend_edge* edge, bool left, bl_end_condition condition, ATTRIB_FFBLEND* att,
-                  BODY* blank, blend_edge* neighbour);
+void make_new_att(ATT_BL_SEG* segment, blend_edge* edge, blend_side side, bl_end_condition condition,
+                  ATTRIB_FFBLEND* att, BODY* blank, blend_edge* neighbour);
 
 // Whether there is an entity-entity blend of that kind. False for null.
 bool supported_rollon_att(ATTRIB_FFBLEND* att);
@@ -29,7 +29,7 @@ bool supported_rollon_att(ATTRIB_FFBLEND* att);
 bool degenerate_blend_geometry(ATTRIB_FFBLEND* att);
 
 // 0 when the blend has no surface.
-double var_extremum_radius(ATTRIB_VAR_BLEND* att, bool left, bool maximum);
+double var_extremum_radius(ATTRIB_VAR_BLEND* att, blend_side side, bool maximum);
 
 // Whether a coedge that starts where `coedge` does lies in `second`, with its partner in `first`.
 bool faces_have_edge_at_coedge(FACE const* first, FACE const* second, COEDGE* coedge);

@@ -25,7 +25,7 @@ class region_walk {
     blend_edge const* const first = seq_->find_edge(coedge->edge());
     blend_edge const* edge = first;
     for (int step = 0; edge && step < max_loop_steps; ++step) {
-      blend_edge const* neighbour = edge->neighbour((coedge->sense() == edge->sense) != backward_);
+      blend_edge const* neighbour = edge->neighbour((coedge->sense() == edge->sense) != backward_ ? at_end : at_start);
       if (!neighbour || neighbour == edge) break;
 
       // The sequence goes on round this face, or round the next one beyond a side edge.
@@ -118,9 +118,9 @@ ATT_BL_ENT_ENT* bl_ffblend_rollon_info::suggestion(blend_int_marker const& marke
 bl_ffblend_rollon_info bl_complete_rollon_blend_region(ATTRIB_FFBLEND* att, blend_edge* edge,
                                                        support_entity const* narrow) {
   if (!version_at_least(14, 0, 0) && has_point_spring(att)) return {};
-  COEDGE* coedge = side_coedge(edge->edge, narrow && narrow->entity == att->left_face());
-  return {bl_rollon_blend_region_at_end(coedge, true, edge->seq),
-          bl_rollon_blend_region_at_end(coedge, false, edge->seq)};
+  COEDGE* coedge = side_coedge(edge->edge, narrow && narrow->entity == att->left_face() ? left_side : right_side);
+  return {bl_rollon_blend_region_at_end(coedge, /*at_start=*/true, edge->seq),
+          bl_rollon_blend_region_at_end(coedge, /*at_start=*/false, edge->seq)};
 }
 
 bl_ffblend_end_rollon_info bl_rollon_blend_region_at_end(COEDGE* coedge, bool at_start, blend_seq const* seq) {

@@ -61,9 +61,9 @@ bool at_closed_surface_seam(blend_int const* contact, surface const& sf) {
 }
 
 bool trans_scar_int(blend_int const* contact, blend_edge const* edge, bool next) {
-  if (!contact || !edge || !contact->at_scar() || !edge->neighbour(next)) return false;
+  if (!contact || !edge || !contact->at_scar() || !edge->neighbour(next ? at_end : at_start)) return false;
   ATTRIB_FFBLEND const* own = find_ffblend_attrib(edge->edge);
-  ATTRIB_FFBLEND const* other = find_ffblend_attrib(edge->neighbour(next)->edge);
+  ATTRIB_FFBLEND const* other = find_ffblend_attrib(edge->neighbour(next ? at_end : at_start)->edge);
   return own && other && own->identity() != other->identity();
 }
 

@@ -44,13 +44,13 @@ surf_surf_int line_along(point_cur const& spring) {
 }
 
 // A spring meets its own edge only at a pointy end, where intersecting the two would be ill-conditioned.
-face_face_list trim_beside_edge(surf_surf_int& line, surface const& across, FACE* face, EDGE* edge, bool left) {
+face_face_list trim_beside_edge(surf_surf_int& line, surface const& across, FACE* face, EDGE* edge, blend_side side) {
   FACE* const tool = new FACE;
   new ATTRIB_EFINT(edge, tool, nullptr, edge->start_param(), edge->end_param());
-  for (bool const at_start : {true, false}) {
-    surf_surf_term_ptr const& term = at_start != left ? line.start_term : line.end_term;
-    if (term && term->term_pos == (at_start ? edge->start_pos() : edge->end_pos())) {
-      cap_add_efint(edge, at_start, tool, curve_unknown, curve_unknown);
+  for (blend_end const end : {at_start, at_end}) {
+    surf_surf_term_ptr const& term = (end == at_start) != (side == left_side) ? line.start_term : line.end_term;
+    if (term && term->term_pos == (end == at_start ? edge->start_pos() : edge->end_pos())) {
+      cap_add_efint(edge, end == at_start, tool, curve_unknown, curve_unknown);
     }
   }
   std::unique_ptr<ff_header> const header = trim_face_line_to_face(face, across, &line, tool);
@@ -72,9 +72,9 @@ segend const* unless_tolerant(segend const* section) {
 }
 
 struct spring_side : spring_crossings {
-  explicit spring_side(bool is_left) : left(is_left) {}
+  explicit spring_side(blend_side side) : which(side) {}
 
-  bool left;
+  blend_side which;
   // Where a spring without crossings runs along the boundary.
   COEDGE* boundary_coedge = nullptr;
   double boundary_param = 0.0;
@@ -91,7 +91,7 @@ struct spring_side : spring_crossings {
 
 // One end of the segment that is being made.
 struct segment_end {
-  bool at_start;
+  blend_end which;
   double param = 0.0;
   QELposition centre{};
   QELunit_vector direction{};
@@ -115,11 +115,11 @@ class segment_method {
 
   ffsegment_chain run(segend const* start, segend const* end) {
     for (spring_side* side : sides()) {
-      side->face = face_from_segend(start, side->left);
-      if (!side->face) side->face = face_from_segend(end, side->left);
-      if (!side->face) side->face = att_->side_face(side->left);
+      side->face = face_from_segend(start, side->which == left_side);
+      if (!side->face) side->face = face_from_segend(end, side->which == left_side);
+      if (!side->face) side->face = att_->side_face(side->which);
       if (!side->face) return {};
-      side->spring = curve_of(geom_.spring(side->left));
+      side->spring = curve_of(geom_.spring(side->which));
     }
     if (!find_crossings(unless_tolerant(start), unless_tolerant(end))) return {};
     project_crossings();
@@ -131,17 +131,17 @@ class segment_method {
 
   face_face_list trim_to_face(spring_side const& side) const {
     if (!side.spring) return nullptr;
-    point_cur const& spring = geom_.spring(side.left);
+    point_cur const& spring = geom_.spring(side.which);
     surf_surf_int line = line_along(spring);
     if (edge_ && is_INTCURVE(edge_->geometry()) && spring.aux_surf() &&
         edge_lies_between(edge_, left_.face, right_.face)) {
-      return trim_beside_edge(line, *spring.aux_surf(), side.face, edge_, side.left);
+      return trim_beside_edge(line, *spring.aux_surf(), side.face, edge_, side.which);
     }
     return trim_line_to_face(side.face, line);
   }
 
   bool uncrossed_spring_is_on_face(spring_side& side) const {
-    point_cur const& spring = geom_.spring(side.left);
+    point_cur const& spring = geom_.spring(side.which);
     QELposition point;
     if (side.spring) {
       QELinterval const range = spring.range().finite() ? spring.range() : side.spring->param_range();
@@ -189,10 +189,11 @@ class segment_method {
 
     for (spring_side* side : sides()) {
       add_dummy_ffis(side->list, side->spring);
-      side->projected = project_ff_ints(*projection_, side->spring, side->list.get(), !side->left, variable_);
+      side->projected =
+          project_ff_ints(*projection_, side->spring, side->list.get(), side->which == right_side, variable_);
       side->walk.emplace(*projection_, side->projected.crossings,
                          interval_walk::settings{.convex = att_->convex(),
-                                                 .inside_is_with = side->left == projecting_on_left(),
+                                                 .inside_is_with = (side->which == left_side) == projecting_on_left(),
                                                  .roll_on = att_->bl_how() == bl_how_roll_on,
                                                  .closed_edge = edge_ && edge_->start() == edge_->end()});
     }
@@ -209,9 +210,9 @@ class segment_method {
     bool const due[] = {ends_first(right_.interval, left_.interval), ends_first(left_.interval, right_.interval)};
     bool advanced = false;
     for (spring_side* side : sides()) {
-      ci_type const other = (side->left ? right_ : left_).interval.kind();
+      ci_type const other = (side->which == left_side ? right_ : left_).interval.kind();
       bool const first_time = side->interval.kind() == ci_empty;
-      if (!first_time && !due[side->left] && other != ci_universal) continue;
+      if (!first_time && !due[side->which == left_side] && other != ci_universal) continue;
       if (!side->advance()) return false;
       advanced = true;
     }
@@ -235,50 +236,50 @@ class segment_method {
     return chain;
   }
 
-  double end_param(curve_interval const& common, bool at_start) const {
+  double end_param(curve_interval const& common, blend_end end) const {
     if (common.kind() == ci_finite) {
-      double const t = at_start ? common.start_pt() : common.end_pt();
+      double const t = end == at_start ? common.start_pt() : common.end_pt();
       return variable_ && spine_ ? reduce_to_range(v_range_, spine_->param_period(), t) : t;
     }
     QELinterval const whole = variable_ ? v_range_ : spine_ ? spine_->param_range() : QELinterval(0.0);
-    return at_start ? whole.start_pt() : whole.end_pt();
+    return end == at_start ? whole.start_pt() : whole.end_pt();
   }
 
-  segment_end locate_end(bool at_start, double t) const {
-    segment_end end{at_start, t};
+  segment_end locate_end(blend_end which_end, double t) const {
+    segment_end end{which_end, t};
     if (spine_) {
       end.centre = spine_->eval_position(t);
       end.direction = spine_->eval_direction(t);
     } else {
       if (geom_.spine.is_point()) end.centre = geom_.spine.pos();
-      end.direction = at_start ? edge_start_dir(edge_) : edge_end_dir(edge_);
+      end.direction = which_end == at_start ? edge_start_dir(edge_) : edge_end_dir(edge_);
     }
-    end.left_open = (at_start ? ends_.open_at_start : ends_.open_at_end) && left_.walk->at_extremity(at_start) &&
-                    right_.walk->at_extremity(at_start);
+    end.left_open = (which_end == at_start ? ends_.open_at_start : ends_.open_at_end) &&
+                    left_.walk->at_extremity(which_end) && right_.walk->at_extremity(which_end);
     return end;
   }
 
   // Of the crossing at one end of the segment.
-  int crossing_index(spring_side const& side, bool at_start) const {
+  int crossing_index(spring_side const& side, blend_end end) const {
     int const first = side.walk->start_index(), last = side.walk->end_index();
-    if (!side.left) return at_start && first != interval_walk::none ? first : last;
-    if (!projecting_on_left()) return at_start ? first : last;
-    return at_start && last != interval_walk::none ? last : first;
+    if (side.which == right_side) return end == at_start && first != interval_walk::none ? first : last;
+    if (!projecting_on_left()) return end == at_start ? first : last;
+    return end == at_start && last != interval_walk::none ? last : first;
   }
 
   bool ends_at_crossing(spring_side const& side, segment_end const& end) const {
     curve_interval const& own = side.interval;
-    bool const bounded = end.at_start ? own.has_start() : own.has_end();
+    bool const bounded = end.which == at_start ? own.has_start() : own.has_end();
     if (end.left_open && bounded) return true;
-    if (end.at_start ? ends_.simple_at_start : ends_.simple_at_end) return false;
+    if (end.which == at_start ? ends_.simple_at_start : ends_.simple_at_end) return false;
     if (projection_ == right_.spring && left_.spring && !side.projected.links.empty()) return true;
-    return bounded && (end.at_start ? own.at_start(end.param) : own.at_end(end.param));
+    return bounded && (end.which == at_start ? own.at_start(end.param) : own.at_end(end.param));
   }
 
   intercept intercept_between_crossings(spring_side const& side, double t, QELposition const& centre) const {
-    point_cur const& spring = geom_.spring(side.left);
+    point_cur const& spring = geom_.spring(side.which);
     if (side.spring && side.spring != projection_) {
-      if (side.left) t = -t;
+      if (side.which == left_side) t = -t;
       if (!variable_) t = side.spring->foot_param(centre, t);
     }
     QELposition const point = side.spring ? side.spring->eval_position(t) : spring.pos();
@@ -301,11 +302,11 @@ class segment_method {
   intercept make_incpt(spring_side const& side, segment_end const& end, segment_end const& opposite) const {
     intercept made;
     if (ends_at_crossing(side, end)) {
-      int const index = crossing_index(side, end.at_start);
+      int const index = crossing_index(side, end.which);
       if (index == interval_walk::none) bl_sys_error(BL_END_TOO_CMPLX, edge_);
-      made = intercept(side.projected.links[index], side.left != end.at_start, false);
+      made = intercept(side.projected.links[index], (side.which == left_side) != (end.which == at_start), false);
     } else {
-      double const t = side.left && projecting_on_left() ? opposite.param : end.param;
+      double const t = side.which == left_side && projecting_on_left() ? opposite.param : end.param;
       made = intercept_between_crossings(side, t, end.centre);
     }
     fix_up_incpt(made, side.list.get());
@@ -327,20 +328,21 @@ class segment_method {
       across = variable_ ? variable_->find_ffblend_cross_curve(end.param)
                          : att_->find_ffblend_cross_curve(&geom_, plane(end.centre, section_normal(end)), NULL_REF,
                                                           end.left.pos, end.right.pos, end.centre);
-      if (across && !end.at_start) across->negate();
+      if (across && end.which == at_end) across->negate();
     }
     return std::make_unique<segend>(end.param, end.centre, end.centre, end.direction, end.left, end.right, across.get(),
                                     nullptr, nullptr);
   }
 
   std::unique_ptr<segside> side_record(spring_side const& side, curve_interval const& common) const {
-    return make_segside(common, side.left != projecting_on_left(), att_->convex(), crossing_index(side, true),
-                        crossing_index(side, false), side.projected.links);
+    return make_segside(common, (side.which == left_side) != projecting_on_left(), att_->convex(),
+                        crossing_index(side, at_start), crossing_index(side, at_end), side.projected.links);
   }
 
   std::unique_ptr<ffsegment> make_segment(curve_interval const& common, ffsegment* previous) const {
     if (!spine_ && !edge_) return nullptr;
-    segment_end start = locate_end(true, end_param(common, true)), end = locate_end(false, end_param(common, false));
+    segment_end start = locate_end(at_start, end_param(common, at_start)),
+                end = locate_end(at_end, end_param(common, at_end));
     start.right = make_incpt(right_, start, end);
     end.right = make_incpt(right_, end, start);
     start.left = make_incpt(left_, start, end);
@@ -366,8 +368,8 @@ class segment_method {
   curve const* spine_;
   ffblend_end_flags ends_;
   curve const* projection_ = nullptr;
-  spring_side left_{true};
-  spring_side right_{false};
+  spring_side left_{left_side};
+  spring_side right_{right_side};
 };
 
 }  // namespace

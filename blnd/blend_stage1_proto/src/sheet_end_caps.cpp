@@ -26,12 +26,12 @@ struct boundary_place {
 };
 
 // At one end of the side cap; with `search`, at the end of the run of caps that it belongs to.
-boundary_place place_at_end(COEDGE const* side_cap, bool at_end, bool search) {
-  for (COEDGE const* coedge : ring_from(side_cap, at_end)) {
+boundary_place place_at_end(COEDGE const* side_cap, blend_end end, bool search) {
+  for (COEDGE const* coedge : ring_from(side_cap, end == at_end)) {
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
     if (!segment || !segment->cap()) break;
-    boundary_place place{segment->contact(at_end)};
-    place.coedge = place.contact->sequence_coed(!at_end, place.t);
+    boundary_place place{segment->contact(end)};
+    place.coedge = place.contact->sequence_coed(end == at_start, place.t);
     if (place.coedge || !search) return place;
   }
   return {};
@@ -137,9 +137,9 @@ bool goes_the_long_way(COEDGE const* side_cap, boundary_place const& start, boun
 
 bool check_sheet_endcap(COEDGE* side_cap, bool side) {
   if (!is_side_cap(find_seg_attrib(side_cap)) || side_cap->next() == side_cap) return false;
-  boundary_place const start = place_at_end(side_cap, false, !side);
+  boundary_place const start = place_at_end(side_cap, at_start, !side);
   if (!start.coedge || start.coedge->partner() || is_hole_loop(start.coedge->loop())) return false;
-  boundary_place const end = place_at_end(side_cap, true, side);
+  boundary_place const end = place_at_end(side_cap, at_end, side);
   if (!end.coedge) return false;
 
   blend_int const* next = next_boundary_contact(start);

@@ -29,20 +29,20 @@ using namespace segment_kinds;
 namespace {
 
 // The mate is the face made for the neighbouring segment or, at an end of the chain, what the section was taken from.
-void register_end_mate(ffsegment* segment, bool at_start) {
-  segend const* section = segment->section(at_start).get();
+void register_end_mate(ffsegment* segment, blend_end end) {
+  segend const* section = segment->section(end).get();
   if (!section) return;
 
-  if (ffsegment* neighbour = at_start ? segment->prev : segment->next) {
-    segend const* facing = neighbour->section(!at_start).get();
+  if (ffsegment* neighbour = end == at_start ? segment->prev : segment->next) {
+    segend const* facing = neighbour->section(opposite(end)).get();
     if (facing && same_point(facing->spine_pos, section->spine_pos)) {
-      register_mate(segment->sheet_face, facing->cross_sh_coed, false, at_start);
+      register_mate(segment->sheet_face, facing->cross_sh_coed, false, end == at_start);
     }
   } else if (COEDGE const* from_left = section->left_intercept.sheet_coed) {
     if (from_left == section->right_intercept.sheet_coed) {
-      register_mate(segment->sheet_face, from_left->partner()->next(), true, at_start);
+      register_mate(segment->sheet_face, from_left->partner()->next(), true, end == at_start);
     } else if (section->cross_sh_coed && !find_seg_attrib(section->cross_sh_coed)) {
-      register_mate(segment->sheet_face, section->cross_sh_coed->partner(), false, at_start);
+      register_mate(segment->sheet_face, section->cross_sh_coed->partner(), false, end == at_start);
     }
   }
 }
@@ -167,7 +167,7 @@ ENTITY_LIST new_build_sheet_face_from_ffsegment(ffsegment* segment, BODY* sheet,
   QEL_TRACE_ITEMS(nblend_module_header, 20, "\nEntering new_build_sheet_face_from_ffsegment for:\n",
                   shown(bl_debug_face, face, 1), "\n");
 
-  for (bool at_start : {true, false}) register_end_mate(segment, at_start);
+  for (blend_end end : {at_start, at_end}) register_end_mate(segment, end);
   hunt_for_mates(nullptr, sheet, segment->ffbl_attrib, face);
   QEL_TRACE_ITEMS(nblend_module_header, 30, "\nBefore stitching blend face is:\n", shown(bl_debug_face, face, 3), "\n");
 
@@ -213,11 +213,11 @@ void reset_segend_coedges(ffsegment* segment, FACE* face) {
   for (COEDGE* coedge : coedges_of(face)) {
     ATT_BL_SEG const* own = find_seg_attrib(coedge);
     if (!own) continue;
-    bool const at_start = starts_on_left(own);
-    segend& section = *segment->section(at_start);
+    blend_end const end = starts_on_left(own) ? at_start : at_end;
+    segend& section = *segment->section(end);
     if (own->cross()) {
-      section.cross_sh_coed = section.side_intercept(at_start).sheet_coed = coedge;
-      section.side_intercept(!at_start).sheet_coed = coedge->next();
+      section.cross_sh_coed = section.side_intercept(end == at_start ? left_side : right_side).sheet_coed = coedge;
+      section.side_intercept(end == at_start ? right_side : left_side).sheet_coed = coedge->next();
     } else if (is_pointy_corner(own, find_seg_attrib(coedge->next()))) {
       section.left_intercept.sheet_coed = section.right_intercept.sheet_coed = coedge->next();
     }

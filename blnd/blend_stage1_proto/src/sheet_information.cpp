@@ -81,11 +81,11 @@ cap_preferred_end end_preferred_by_corner(EDGE const* blended, COEDGE const* fro
 
 // The end that is much the nearer to the blended edge, going along the boundaries of the supports.
 cap_preferred_end end_preferred_by_loops(EDGE const* blended, intercept const& from, intercept const& to,
-                                         bool at_start) {
-  COEDGE const* beside = side_coedge(blended, at_start);
+                                         blend_end end) {
+  COEDGE const* beside = side_coedge(blended, end == at_start ? left_side : right_side);
   if (!beside || !from.coedge() || !to.coedge()) return cap_prefer_neither;
-  double const from_distance = loop_distance(from.pos, from.coedge(), beside, at_start);
-  double const to_distance = loop_distance(to.pos, to.coedge(), beside->partner(), !at_start);
+  double const from_distance = loop_distance(from.pos, from.coedge(), beside, end == at_start);
+  double const to_distance = loop_distance(to.pos, to.coedge(), beside->partner(), end == at_end);
   if (to_distance > much_further * from_distance) return cap_prefer_start;
   if (from_distance > much_further * to_distance) return cap_prefer_end;
 
@@ -118,27 +118,27 @@ bool next_cross_is_lost(COEDGE const* from, bool forward) {
   return false;
 }
 
-intercept side_cap_intercept(blend_int* contact, bool at_end) {
-  if (blend_int_face const* on_face = as_face_contact(contact)) return make_incpt(on_face, at_end);
+intercept side_cap_intercept(blend_int* contact, blend_end end) {
+  if (blend_int_face const* on_face = as_face_contact(contact)) return make_incpt(on_face, end == at_end);
   intercept result;
-  contact->make_intercept(result, !at_end, {.capping = true, .use_shadow = true});
+  contact->make_intercept(result, end, {.capping = true, .use_shadow = true});
   return result;
 }
 
 // Where a remote stretch begins or ends, the cap may turn out to be one across the end of the blend.
-side_cap_end describe_side_cap_end(ATT_BL_SEG const* cap, bool at_end) {
-  side_cap_end end{side_cap_intercept(cap->contact(at_end), at_end)};
+side_cap_end describe_side_cap_end(ATT_BL_SEG const* cap, blend_end which_end) {
+  side_cap_end end{side_cap_intercept(cap->contact(which_end), which_end)};
   end.attempted = cap->delay_capping();
   if (cap->delay_capping() || !cap->remote) return end;
 
   COEDGE const* coedge = cap->coedge();
-  ATT_BL_SEG const* neighbour = find_seg_attrib(at_end ? coedge->next() : coedge->previous());
+  ATT_BL_SEG const* neighbour = find_seg_attrib(which_end == at_end ? coedge->next() : coedge->previous());
   if (!neighbour || (neighbour->remote && !neighbour->lose_flag)) return end;
-  if (next_cross_is_lost(coedge, !at_end)) {
+  if (next_cross_is_lost(coedge, which_end == at_start)) {
     end.nature = cap_start_node::definite_endcap;
   } else {
     end.nature = cap_start_node::possible_endcap;
-    end.attempted = next_cross_is_lost(coedge, at_end);
+    end.attempted = next_cross_is_lost(coedge, which_end == at_end);
   }
   return end;
 }
@@ -212,38 +212,39 @@ void munge_attributes(FACE* face, ffsegment* segment, COEDGE* start_rel_coedge, 
     if (ATT_BL_SEG const* next = find_seg_attrib(coedge->next()); is_pointy_corner(own, next)) {
       attach_pointy_atts(coedge->end(), own, next, edge);
     } else {
-      attach_vertex_atts(coedge->end(), blend, keyed ? side_coedge(edge, on_left(own->end())) : nullptr);
+      attach_vertex_atts(coedge->end(), blend,
+                         keyed ? side_coedge(edge, on_left(own->end()) ? left_side : right_side) : nullptr);
     }
   }
 }
 
 void attach_cross_atts(ATT_BL_SEG const* cross, EDGE* blended_edge, ffsegment* segment, COEDGE* start_rel_coedge,
                        COEDGE* end_rel_coedge) {
-  bool const at_start = starts_on_left(cross);
-  if (cross->lose_flag || (segment && (at_start ? segment->prev : segment->next))) return;
+  blend_end const end = starts_on_left(cross) ? at_start : at_end;
+  if (cross->lose_flag || (segment && (end == at_start ? segment->prev : segment->next))) return;
 
-  COEDGE* related = at_start ? start_rel_coedge : end_rel_coedge;
-  if (!related && blended_edge) related = side_coedge(blended_edge, at_start);
+  COEDGE* related = end == at_start ? start_rel_coedge : end_rel_coedge;
+  if (!related && blended_edge) related = side_coedge(blended_edge, end == at_start ? left_side : right_side);
   EDGE* edge = cross->coedge()->edge();
   if (!related || find_xedge_attrib(edge, related)) return;
 
   auto* marker = new ATTRIB_XEDGE(edge, related);
-  if (segment && segment->section(at_start)) marker->set_rem_xcur(segment->section(at_start)->rem_cross_cur);
+  if (segment && segment->section(end)) marker->set_rem_xcur(segment->section(end)->rem_cross_cur);
   bl_check_vertices_consistent(edge);
 }
 
 bool attach_endcap_atts(ATT_BL_SEG const* cap, EDGE* blended_edge, ffsegment* segment, COEDGE* start_rel_coedge,
                         COEDGE* end_rel_coedge, bl_end_condition start_cond, bl_end_condition end_cond, bool force) {
-  bool const at_start = starts_on_left(cap);
-  if (!force && (at_start ? start_cond : end_cond) != bl_end_open) {
+  blend_end const end = starts_on_left(cap) ? at_start : at_end;
+  if (!force && (end == at_start ? start_cond : end_cond) != bl_end_open) {
     attach_cross_atts(cap, blended_edge, segment, start_rel_coedge, end_rel_coedge);
     return true;
   }
 
   intercept from, to;
   if (version_at_least(14, 0, 0)) {
-    cap->start()->make_intercept(from, true, {.capping = true, .use_shadow = true});
-    cap->end()->make_intercept(to, false, {.capping = true, .use_shadow = true});
+    cap->start()->make_intercept(from, at_start, {.capping = true, .use_shadow = true});
+    cap->end()->make_intercept(to, at_end, {.capping = true, .use_shadow = true});
   } else if (as_face_contact(cap->start()) && as_face_contact(cap->end())) {
     from = make_incpt(as_face_contact(cap->start()), false);
     to = make_incpt(as_face_contact(cap->end()), true);
@@ -251,14 +252,13 @@ bool attach_endcap_atts(ATT_BL_SEG const* cap, EDGE* blended_edge, ffsegment* se
     return false;
   }
 
-  cap_preferred_end preferred =
-      blended_edge ? end_preferred_by_loops(blended_edge, from, to, at_start) : cap_prefer_neither;
+  cap_preferred_end preferred = blended_edge ? end_preferred_by_loops(blended_edge, from, to, end) : cap_prefer_neither;
   if (preferred == cap_prefer_neither) preferred = end_preferred_by_parameter(cap);
   if (cap->coedge()->sense() == REVERSED) {
     preferred = preferred == cap_prefer_start ? cap_prefer_end : cap_prefer_start;
     std::swap(from, to);
   }
-  VERTEX* vertex = !blended_edge ? nullptr : at_start ? blended_edge->start() : blended_edge->end();
+  VERTEX* vertex = !blended_edge ? nullptr : end == at_start ? blended_edge->start() : blended_edge->end();
   new ATTRIB_INTERCEPT(cap->coedge()->edge(), from, to, true, preferred, vertex);
   return true;
 }
@@ -267,7 +267,7 @@ void attach_sidecap_atts(ATT_BL_SEG const* cap, bool remote, bool convex) {
   if (remote && bl_intercept_univex(cap->start(), convex, true) && bl_intercept_univex(cap->end(), convex, false)) {
     return;
   }
-  side_cap_end start = describe_side_cap_end(cap, false), end = describe_side_cap_end(cap, true);
+  side_cap_end start = describe_side_cap_end(cap, at_start), end = describe_side_cap_end(cap, at_end);
   if (cap->coedge()->sense() == REVERSED) std::swap(start, end);
   auto* marker = new ATTRIB_INTERCEPT(cap->coedge()->edge(), start.incpt, end.incpt, false, cap_prefer_neither, nullptr,
                                       start.nature, end.nature);
@@ -309,7 +309,7 @@ void attach_pointy_atts(VERTEX* vertex, ATT_BL_SEG const* first, ATT_BL_SEG cons
     set_blvertvert(vertex, corner);
     double const tolerance = std::max({vertex->get_tolerance(), corner->get_tolerance(), QELresabs});
     if (same_point(vertex->position(), corner->position(), tolerance)) {
-      for (COEDGE const* coedge : edge_ends_at(side_coedge(blended_edge, !at_start))) {
+      for (COEDGE const* coedge : edge_ends_at(side_coedge(blended_edge, at_start ? right_side : left_side))) {
         bool const arrives = coedge->end() == corner;
         add_adjedge_att(vertex, coedge->edge(), arrives ? edge_param_at_end(coedge) : edge_param_at_start(coedge),
                         nullptr, nullptr);

@@ -77,11 +77,12 @@ void refer_pcurves_to_own_curve(EDGE const* edge) {
 }
 
 // Whether the branch passes through that end of the edge; it is then made to run with the edge.
-bool align_with_end(surf_surf_int& branch, EDGE const* edge, bool at_start) {
-  QELposition const point = at_start ? edge->start_pos() : edge->end_pos();
+bool align_with_end(surf_surf_int& branch, EDGE const* edge, blend_end end) {
+  QELposition const point = end == at_start ? edge->start_pos() : edge->end_pos();
   double t = 0.0;
   if (!branch.cur->test_point_tol(point, QELresabs, NULL_REF, t) || !in_range(&branch, point, t)) return false;
-  if (branch.cur->eval_direction(t) % (at_start ? edge_start_dir(edge) : edge_end_dir(edge)) < 0.0) branch.reverse();
+  if (branch.cur->eval_direction(t) % (end == at_start ? edge_start_dir(edge) : edge_end_dir(edge)) < 0.0)
+    branch.reverse();
   return true;
 }
 
@@ -97,8 +98,8 @@ void take_pcurves(EDGE const* edge, surf_surf_int const& branch, FACE const* fir
 // branch of their intersection to another. False when they do not intersect.
 bool split_where_convexity_changes(COEDGE const* coedge) {
   EDGE* edge = coedge->edge();
-  bl_ed_convexity const at_start = bl_edge_start_convex(edge), at_end = bl_edge_end_convex(edge);
-  if (std::min(at_start, at_end) != bl_ed_convex || std::max(at_start, at_end) != bl_ed_concave) return true;
+  bl_ed_convexity const start_kind = bl_edge_start_convex(edge), end_kind = bl_edge_end_convex(edge);
+  if (std::min(start_kind, end_kind) != bl_ed_convex || std::max(start_kind, end_kind) != bl_ed_concave) return true;
 
   FACE const* face = coedge->face();
   surf_surf_list const branches =
@@ -107,9 +108,9 @@ bool split_where_convexity_changes(COEDGE const* coedge) {
   for (surf_surf_int& branch : records_of(branches)) {
     QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\ttesting curve ", or_null(branch.cur));
     if (!branch.cur) continue;
-    if (!first && align_with_end(branch, edge, true)) {
+    if (!first && align_with_end(branch, edge, at_start)) {
       first = &branch;
-    } else if (!last && align_with_end(branch, edge, false)) {
+    } else if (!last && align_with_end(branch, edge, at_end)) {
       last = &branch;
     }
   }

@@ -261,8 +261,8 @@ void park_for_deletion(COEDGE* coedge, ENTITY_LIST* del_list) {
   add_del_att(coedge->face(), del_list);
 }
 
-void set_vertex(COEDGE const* coedge, bool at_end, VERTEX* vertex) {
-  at_end == (coedge->sense() == FORWARD) ? coedge->edge()->set_end(vertex) : coedge->edge()->set_start(vertex);
+void set_vertex(COEDGE const* coedge, blend_end end, VERTEX* vertex) {
+  (end == at_end) == (coedge->sense() == FORWARD) ? coedge->edge()->set_end(vertex) : coedge->edge()->set_start(vertex);
 }
 
 // For two coedges whose ends match.
@@ -346,8 +346,8 @@ bool split_vertex(COEDGE* first, COEDGE* second) {
   }
   VERTEX* twin = vertex_like(shared);
   twin->set_edge(first->edge());
-  set_vertex(first, true, twin);
-  set_vertex(first->next(), false, twin);
+  set_vertex(first, at_end, twin);
+  set_vertex(first->next(), at_start, twin);
   return true;
 }
 

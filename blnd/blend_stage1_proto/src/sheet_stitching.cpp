@@ -81,13 +81,13 @@ void record_joint_convexity(ATT_BL_SEG const* segment, ATTRIB_BLEND const* blend
   EDGE* edge = coedge->edge();
   SURFACE const* beyond = coedge->partner()->face()->geometry();
   bool const meets_patch = beyond && SUR_is_vertex_blend(beyond->equation());
-  auto const smooth_at = [&](bool at_end) {
-    bl_continuity const continuity = blend->continuity(side_of(on_left(segment->contact(at_end))));
+  auto const smooth_at = [&](blend_end end) {
+    bl_continuity const continuity = blend->continuity(side_from_flag(on_left(segment->contact(end))));
     if (continuity != position_continuous && !meets_patch) return continuity != unset_continuity;
-    return at_end == (coedge->sense() == REVERSED) ? bl_edge_start_smooth(edge) : bl_edge_end_smooth(edge);
+    return (end == at_end) == (coedge->sense() == REVERSED) ? bl_edge_start_smooth(edge) : bl_edge_end_smooth(edge);
   };
   edge->set_convexity(edge_cvty_unknown);  // Or the provisional mark would excuse a slight crease.
-  if (smooth_at(false) && smooth_at(true) && variable_rounds_agree(coedge)) edge->set_convexity(edge_cvty_tangent);
+  if (smooth_at(at_start) && smooth_at(at_end) && variable_rounds_agree(coedge)) edge->set_convexity(edge_cvty_tangent);
 }
 
 // A round and a chamfer may share both springs, and yet have nothing else in common.
@@ -137,14 +137,14 @@ bool sections_differ(ATT_BL_SEG const* joining, ATT_BL_SEG const* staying) {
 
 // Where both springs end on one edge of the body and overlap along it, the joint takes the point of the joining one.
 void snap_along_body_edge(ATT_BL_SEG const* joining, ATT_BL_SEG const* staying) {
-  for (bool at_end : {false, true}) {
+  for (blend_end end : {at_start, at_end}) {
     double own_t = 0.0, other_t = 0.0;
-    COEDGE const* own = staying->contact(at_end)->sequence_coed(at_end, own_t);
-    COEDGE const* other = joining->contact(!at_end)->sequence_coed(!at_end, other_t);
+    COEDGE const* own = staying->contact(end)->sequence_coed(end == at_end, own_t);
+    COEDGE const* other = joining->contact(opposite(end))->sequence_coed(end == at_start, other_t);
     if (!own || !other || own->edge() != other->edge()) continue;
-    if (at_end ? -other_t >= own_t : other_t >= -own_t) continue;
-    VERTEX* vertex = at_end ? staying->coedge()->end() : staying->coedge()->start();
-    VERTEX const* target = at_end ? joining->coedge()->start() : joining->coedge()->end();
+    if (end == at_end ? -other_t >= own_t : other_t >= -own_t) continue;
+    VERTEX* vertex = end == at_end ? staying->coedge()->end() : staying->coedge()->start();
+    VERTEX const* target = end == at_end ? joining->coedge()->start() : joining->coedge()->end();
     vertex->geometry()->set_coords(target->position());
   }
 }

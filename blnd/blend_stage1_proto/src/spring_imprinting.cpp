@@ -18,10 +18,10 @@ namespace qel {
 
 namespace {
 
-FACE* support_face_for(ATTRIB_FFBLEND* att, segend const* start, segend const* end, bool left) {
-  if (FACE* face = face_from_segend(start, left)) return face;
-  if (FACE* face = face_from_segend(end, left)) return face;
-  return att->side_face(left);
+FACE* support_face_for(ATTRIB_FFBLEND* att, segend const* start, segend const* end, blend_side side) {
+  if (FACE* face = face_from_segend(start, side == left_side)) return face;
+  if (FACE* face = face_from_segend(end, side == left_side)) return face;
+  return att->side_face(side);
 }
 
 std::unique_ptr<bl_point_curve> point_spring(point_cur const& spring, point_cur const& other_spring) {
@@ -40,22 +40,22 @@ void record_touches_of_own_edge(support_face& support, EDGE* edge) {
   curve_surf_rel const beyond = support.reversed ? curve_in : curve_out;
   curve_surf_rel const along = support.reversed ? curve_out : curve_in;
   if (same_point(spring.eval_position(spring.param_range().start_pt()), edge->start_pos())) {
-    cap_add_efint(edge, true, support.imprint_face, beyond, along);
+    cap_add_efint(edge, /*at_start=*/true, support.imprint_face, beyond, along);
   }
   if (same_point(spring.eval_position(spring.param_range().end_pt()), edge->end_pos())) {
-    cap_add_efint(edge, false, support.imprint_face, along, beyond);
+    cap_add_efint(edge, /*at_start=*/false, support.imprint_face, along, beyond);
   }
 }
 
-bool may_have_wing(ATTRIB_FFBLEND const* att, bool at_start) {
+bool may_have_wing(ATTRIB_FFBLEND const* att, blend_end end) {
   return !version_at_least(16, 0, 0) ||
-         (std::string_view(cap_preference.string()) != "max" && att->end_data(at_start).stop_angle < QELresnor);
+         (std::string_view(cap_preference.string()) != "max" && att->end_data(end).stop_angle < QELresnor);
 }
 
 }  // namespace
 
 bool edge_lies_between(EDGE const* edge, FACE const* left, FACE const* right) {
-  COEDGE const* forward = side_coedge(edge, true);
+  COEDGE const* forward = side_coedge(edge, left_side);
   return forward && forward->partner() && forward->face() == left && forward->partner()->face() == right;
 }
 
@@ -64,8 +64,8 @@ std::unique_ptr<support_face> make_support_faces(ATTRIB_FFBLEND* att, ffblend_ge
   point_cur const& left_spring = geom->left_spring;
   point_cur const& right_spring = geom->right_spring;
   if (left_spring.is_point() && right_spring.is_point()) return nullptr;
-  FACE* left_face = support_face_for(att, start, end, true);
-  FACE* right_face = support_face_for(att, start, end, false);
+  FACE* left_face = support_face_for(att, start, end, left_side);
+  FACE* right_face = support_face_for(att, start, end, right_side);
   if (!left_face || !right_face || left_spring.kind() == pc_impossible || right_spring.kind() == pc_impossible) {
     return nullptr;
   }
@@ -93,7 +93,7 @@ void set_spring_info(support_face* support, point_cur const& spring, bool revers
   if (support->pp_pcur) support->pp_pcur->negate();
 }
 
-void imprint_support(support_face* support, ATTRIB_FFBLEND* att, bool left, bl_end_condition start_cond,
+void imprint_support(support_face* support, ATTRIB_FFBLEND* att, blend_side side, bl_end_condition start_cond,
                      bl_end_condition end_cond, support_face* other_support) {
   EDGE* edge = att->blended_edge();
   curve const* spring = support->point_curve->cur();
@@ -103,9 +103,9 @@ void imprint_support(support_face* support, ATTRIB_FFBLEND* att, bool left, bl_e
   support->imprint();
 
   if (!edge || !spring) return;
-  for (bool const at_start : {true, false}) {
-    if ((at_start ? start_cond : end_cond) == bl_end_open && may_have_wing(att, at_start)) {
-      find_winged_intercept(support, att, left, at_start, other_support);
+  for (blend_end const end : {at_start, at_end}) {
+    if ((end == at_start ? start_cond : end_cond) == bl_end_open && may_have_wing(att, end)) {
+      find_winged_intercept(support, att, side, end, other_support);
     }
   }
 }

@@ -74,9 +74,9 @@ curve_surf_int const* choose_hit(curve_surf_list const& list, bool into_surface,
   return touch;
 }
 
-double param_beyond(COEDGE const* coedge, bool at_coedge_end) {
+double param_beyond(COEDGE const* coedge, blend_end coedge_end) {
   EDGE const* const edge = coedge->edge();
-  if (at_coedge_end == (coedge->sense() == FORWARD)) {
+  if ((coedge_end == at_end) == (coedge->sense() == FORWARD)) {
     return edge->end_param() + beyond_vertex * QELresabs / edge->end_deriv().len();
   }
   return edge->start_param() - beyond_vertex * QELresabs / edge->start_deriv().len();
@@ -101,11 +101,11 @@ struct lateral_edge {
 // An open end at which one spring may leave its face over the extension of a lateral edge.
 class mixed_end {
  public:
-  mixed_end(ATTRIB_FFBLEND* att, bool at_start)
-      : att_(att), at_start_(at_start), in_left_(side_coedge(att->blended_edge(), true)) {
+  mixed_end(ATTRIB_FFBLEND* att, blend_end end)
+      : att_(att), end_(end), in_left_(side_coedge(att->blended_edge(), left_side)) {
     pass_bi_blend();
-    left_.coedge = lateral_of(in_left_, at_start);
-    right_.coedge = lateral_of(in_left_->partner(), !at_start);
+    left_.coedge = lateral_of(in_left_, end == at_start);
+    right_.coedge = lateral_of(in_left_->partner(), end == at_end);
   }
 
   bool has_faces_beyond() const { return left_.coedge->partner() && right_.coedge->partner(); }
@@ -115,9 +115,10 @@ class mixed_end {
     classify(right_);
     if ((left_.smooth && right_.smooth) || (left_.like_blend && right_.like_blend)) return;
     bool const left_decides = !left_.smooth && left_.like_blend;
-    if (left_.smooth ? reflex_across(true) : left_decides && reflex_in_face(true)) {
+    if (left_.smooth ? reflex_across(left_side) : left_decides && reflex_in_face(left_side)) {
       revise_side(left, left_.coedge);
-    } else if (right_.smooth ? reflex_across(false) : !left_decides && right_.like_blend && reflex_in_face(false)) {
+    } else if (right_.smooth ? reflex_across(right_side)
+                             : !left_decides && right_.like_blend && reflex_in_face(right_side)) {
       revise_side(right, right_.coedge);
     }
   }
@@ -130,15 +131,15 @@ class mixed_end {
     return is_mergeable(lateral->edge()) ? step(lateral->partner(), backwards) : lateral;
   }
 
-  COEDGE* blend_coedge() const { return at_start_ ? in_left_ : in_left_->partner(); }
+  COEDGE* blend_coedge() const { return end_ == at_start ? in_left_ : in_left_->partner(); }
   VERTEX* vertex() const { return blend_coedge()->start(); }
 
   // A neighbour between the same two loops is part of this blend, which ends where that one does.
   void pass_bi_blend() {
     ATTRIB_VBLEND const* const junction = find_vblend_attrib(vertex());
     if (!junction || !junction->bi_blend()) return;
-    COEDGE* next = step(in_left_, at_start_);
-    if (!find_ffblend_attrib(next->edge())) next = step(in_left_->partner(), !at_start_)->partner();
+    COEDGE* next = step(in_left_, end_ == at_start);
+    if (!find_ffblend_attrib(next->edge())) next = step(in_left_->partner(), end_ == at_end)->partner();
     if (next && find_ffblend_attrib(next->edge()) && next->loop() == in_left_->loop() && next->partner() &&
         next->partner()->loop() == in_left_->partner()->loop()) {
       in_left_ = next;
@@ -153,20 +154,22 @@ class mixed_end {
   }
 
   // The corner between the two lateral edges, seen against the normal of one support.
-  bool reflex_across(bool left) const {
-    return at_start_ ? reflex(left_.coedge, right_.coedge, left) : reflex(right_.coedge, left_.coedge, !left);
+  bool reflex_across(blend_side side) const {
+    return end_ == at_start ? reflex(left_.coedge, right_.coedge, side == left_side)
+                            : reflex(right_.coedge, left_.coedge, side == right_side);
   }
 
   // The corner of one support between its lateral edge and the blended one.
-  bool reflex_in_face(bool left) const {
-    if (left) return at_start_ ? reflex(left_.coedge, in_left_, true) : reflex(in_left_, left_.coedge, true);
+  bool reflex_in_face(blend_side side) const {
+    if (side == left_side)
+      return end_ == at_start ? reflex(left_.coedge, in_left_, true) : reflex(in_left_, left_.coedge, true);
     COEDGE const* const in_right = in_left_->partner();
-    return at_start_ ? reflex(in_right, right_.coedge, true) : reflex(right_.coedge, in_right, false);
+    return end_ == at_start ? reflex(in_right, right_.coedge, true) : reflex(right_.coedge, in_right, false);
   }
 
   std::unique_ptr<spline> extension_of(surface const& sf) const {
     if (!SUR_is_spline(sf)) return nullptr;
-    double const reach = 2.0 * att_->blend_size(at_start_);
+    double const reach = 2.0 * att_->blend_size(end_ == at_start);
     if (!bl_new_capping.on()) return extend_spline(sf, reach);
     QELposition const corner = vertex()->position();
     return blend_new_extend_spline(as<spline>(sf), corner, enlarge_box(QELbox(corner), reach));
@@ -190,7 +193,7 @@ class mixed_end {
   }
 
   ATTRIB_FFBLEND* att_;
-  bool at_start_;
+  blend_end end_;
   COEDGE* in_left_;
   lateral_edge left_{};
   lateral_edge right_{};
@@ -198,9 +201,10 @@ class mixed_end {
 
 void revise_mixed_ends(ATTRIB_FFBLEND* att, ffblend_end_flags const& ends, spring_crossings& left,
                        spring_crossings& right) {
-  for (bool const at_start : {true, false}) {
-    if (at_start ? !ends.open_at_start || ends.univex_at_start : !ends.open_at_end || ends.univex_at_end) continue;
-    mixed_end end(att, at_start);
+  for (blend_end const which_end : {at_start, at_end}) {
+    if (which_end == at_start ? !ends.open_at_start || ends.univex_at_start : !ends.open_at_end || ends.univex_at_end)
+      continue;
+    mixed_end end(att, which_end);
     if (!end.has_faces_beyond()) return;
     end.revise(left, right);
   }
@@ -208,14 +212,14 @@ void revise_mixed_ends(ATTRIB_FFBLEND* att, ffblend_end_flags const& ends, sprin
 
 // ---- Simple ends
 
-std::pair<QELposition, double> simple_end_point(curve const& spring, COEDGE const* blend_coedge, bool right_side,
+std::pair<QELposition, double> simple_end_point(curve const& spring, COEDGE const* blend_coedge, blend_side side,
                                                 segend const* section) {
-  double guess = right_side ? edge_param_at_start(blend_coedge) : -edge_param_at_start(blend_coedge);
+  double guess = side == right_side ? edge_param_at_start(blend_coedge) : -edge_param_at_start(blend_coedge);
   if (!section) {
     if (int_cur_of<blend_int_cur>(spring)) guess = spring.foot_param(blend_coedge->start()->position());
     return {spring.eval_position(guess), guess};
   }
-  intercept const& contact = section->side_intercept(!right_side);
+  intercept const& contact = section->side_intercept(side);
   QELposition const point = section->cross_sh_coed ? contact.sheet_pos() : contact.pos;
   if (CUR_is_ellipse(spring) || int_cur_of<blend_int_cur>(spring)) return {point, spring.param(point)};
   if (!spring.periodic()) guess = spring.param_range().clamp(guess);
@@ -357,7 +361,7 @@ bool do_mixed_ffints(curve const* spring, surface const& sf, COEDGE const* blend
 
   face_face_int added = make_crossing(hit->int_point, hit->param, enters);
   added.entering = added.leaving = winged_coedge;
-  added.entering_param = added.leaving_param = param_beyond(winged_coedge, !enters);
+  added.entering_param = added.leaving_param = param_beyond(winged_coedge, enters ? at_start : at_end);
 
   crossing_array crossings = array_of(list);
   auto place = place_for(crossings, added.param);
@@ -373,14 +377,14 @@ bool do_mixed_ffints(curve const* spring, surface const& sf, COEDGE const* blend
   return true;
 }
 
-void do_simple_end_ffints(curve const* spring, COEDGE const* blend_coedge, bool right_side, segend const* section,
+void do_simple_end_ffints(curve const* spring, COEDGE const* blend_coedge, blend_side side, segend const* section,
                           face_face_list& list) {
   if (!spring) return;
   VERTEX const* const vertex = blend_coedge->start();
-  auto const [point, t] = simple_end_point(*spring, blend_coedge, right_side, section);
+  auto const [point, t] = simple_end_point(*spring, blend_coedge, side, section);
   if (point == vertex->position()) return;
 
-  bool const low_end = (blend_coedge->sense() == FORWARD) == right_side;
+  bool const low_end = (blend_coedge->sense() == FORWARD) == (side == right_side);
   face_face_int const stop = make_crossing(point, bring_to_range(t, spring, low_end), low_end);
   crossing_array crossings = array_of(list);
   simple_end(stop, low_end, find_vblend_attrib(vertex) != nullptr, spring->periodic())
@@ -418,7 +422,7 @@ void standardise_ffi_list(face_face_list& list, curve const* spring, COEDGE cons
 void process_ffints(ATTRIB_FFBLEND* att, segend const* start, segend const* end, ffblend_end_flags const& ends,
                     bool variable_radius, QELinterval const& v_range, spring_crossings& left, spring_crossings& right) {
   EDGE const* const edge = att->blended_edge();
-  COEDGE const* const forward = edge ? side_coedge(edge, true) : nullptr;
+  COEDGE const* const forward = edge ? side_coedge(edge, left_side) : nullptr;
   COEDGE const* const backward = forward ? forward->partner() : nullptr;
 
   if (backward) revise_mixed_ends(att, ends, left, right);
@@ -428,20 +432,20 @@ void process_ffints(ATTRIB_FFBLEND* att, segend const* start, segend const* end,
   standardise_ffi_list(right.list, right.spring, backward);
   trace_lists("\nafter standardising ffints ------", left, right);
 
-  for (bool const at_start : {true, false}) {
-    if (!backward || !(at_start ? ends.simple_at_start : ends.simple_at_end)) continue;
+  for (blend_end const which_end : {at_start, at_end}) {
+    if (!backward || !(which_end == at_start ? ends.simple_at_start : ends.simple_at_end)) continue;
     for (spring_crossings* side : {&left, &right}) {
-      do_simple_end_ffints(side->spring, at_start ? forward : backward, side == &right, at_start ? start : end,
-                           side->list);
+      do_simple_end_ffints(side->spring, which_end == at_start ? forward : backward,
+                           side == &right ? right_side : left_side, which_end == at_start ? start : end, side->list);
     }
   }
   trace_lists("\nafter adding ffints for simple ends -----", left, right);
 
   for (spring_crossings* side : {&left, &right}) {
     COEDGE const* const own = side == &left ? forward : backward;
-    discard_remote_intervals(side->spring, edge, !own || own->face() != side->face, side == &left,
-                             ends.open_at_start && !ends.mitre_at_start, ends.open_at_end && !ends.mitre_at_end,
-                             variable_radius, v_range, side->list);
+    discard_remote_intervals(side->spring, edge, !own || own->face() != side->face,
+                             side == &left ? left_side : right_side, ends.open_at_start && !ends.mitre_at_start,
+                             ends.open_at_end && !ends.mitre_at_end, variable_radius, v_range, side->list);
     adjust_periodic_list(side->list, side->spring);
   }
   trace_lists("\nafter adjusting lists in periodic case:", left, right);

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "blnd/blend_stage1_proto/proto_segments.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 
 namespace qel {
@@ -26,7 +27,7 @@ bool do_mixed_ffints(curve const* spring, surface const& sf, COEDGE const* blend
                      bool convex, face_face_list& list);
 
 // Stops the spring level with the start of the blend coedge, or at the section if there is one.
-void do_simple_end_ffints(curve const* spring, COEDGE const* blend_coedge, bool right_side, segend const* section,
+void do_simple_end_ffints(curve const* spring, COEDGE const* blend_coedge, blend_side side, segend const* section,
                           face_face_list& list);
 
 // Keeps the span from the first crossing after the coedge, going round its loop, to the last one before it. Without a

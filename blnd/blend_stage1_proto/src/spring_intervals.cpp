@@ -103,9 +103,9 @@ bool interval_walk::breakable(face_face_int const& crossing) const {
          (opposes_blend(convexity, how_.convex) || capping_impossible(&crossing, how_.convex));
 }
 
-bool interval_walk::at_extremity(bool at_start) const {
+bool interval_walk::at_extremity(blend_end end) const {
   if (projection_->periodic() && start_index_ == 1 && end_ == 0) return true;
-  return at_start ? start_ <= 0 : end_ == none || end_ == last();
+  return end == at_start ? start_ <= 0 : end_ == none || end_ == last();
 }
 
 curve_interval interval_walk::get_next_interval() {

@@ -6,6 +6,7 @@
 
 #include "blnd/blend_stage1_geom/curve_intervals.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 
 namespace qel {
@@ -47,7 +48,7 @@ class interval_walk {
   int end_index() const { return end_; }
 
   // Whether there is no crossing before that interval, or none after it.
-  bool at_extremity(bool at_start) const;
+  bool at_extremity(blend_end end) const;
 
  private:
   curve_interval next_interval();

@@ -64,14 +64,14 @@ bool rolls_only_onto_smooth_edge(bl_ent_list const* options) {
   return smooth;
 }
 
-bool near_tangent_at(ATT_BL_SEG const* segment, bool at_end) {
-  bl_ent_list const* options = segment->next_ent(at_end);
+bool near_tangent_at(ATT_BL_SEG const* segment, blend_end end) {
+  bl_ent_list const* options = segment->next_ent(end);
   if (!options) return false;
-  blend_int_face* contact = as_face_contact(segment->contact(at_end));
+  blend_int_face* contact = as_face_contact(segment->contact(end));
   if (!contact || !version_at_least(15, 0, 0)) return rolls_only_onto_smooth_edge(options);
   QELposition const& centre = segment->cross_spine_pos();
-  return contact->smooth(!at_end, res_near_tangent.value(), 0.0, centre) &&
-         !contact->smooth(!at_end, exactly_smooth, 0.0, centre);
+  return contact->smooth(end == at_start, res_near_tangent.value(), 0.0, centre) &&
+         !contact->smooth(end == at_start, exactly_smooth, 0.0, centre);
 }
 
 }  // namespace
@@ -108,8 +108,8 @@ bool near_tangent_mates(ATT_BL_SEG const* a, ATT_BL_SEG const* b) {
 
   double sharpest = 0.0;
   for (ATT_BL_SEG const* segment : {a, b}) {
-    for (bool at_end : {false, true}) {
-      sharpest = std::max(sharpest, std::fabs(segment->contact(at_end)->pt_cvty(!at_end).angle()));
+    for (blend_end end : {at_start, at_end}) {
+      sharpest = std::max(sharpest, std::fabs(segment->contact(end)->pt_cvty(end == at_start).angle()));
       if (sharpest > tolerance) return false;
     }
   }
@@ -126,7 +126,7 @@ bool near_tangent_biblend(ATT_BL_SEG const* a, ATT_BL_SEG const* b, bool known_s
 }
 
 bool near_tangent_junction(ATT_BL_SEG const* segment) {
-  return runs_across(segment) && (near_tangent_at(segment, false) || near_tangent_at(segment, true));
+  return runs_across(segment) && (near_tangent_at(segment, at_start) || near_tangent_at(segment, at_end));
 }
 
 }  // namespace qel

@@ -27,10 +27,10 @@ bool is_smooth_at(EDGE* edge, double t) {
   return convexity == edge_cvty_unknown ? bl_edge_param_smooth(edge, t) : convexity == edge_cvty_tangent;
 }
 
-void ask_for_two_face_caps(blend_edge* edge, bool at_end) {
-  (at_end ? edge->end_endcap : edge->start_endcap) = bl_endcap_two_face;
-  if (blend_edge* beyond = edge->neighbour(at_end))
-    (at_end ? beyond->start_endcap : beyond->end_endcap) = bl_endcap_two_face;
+void ask_for_two_face_caps(blend_edge* edge, blend_end end) {
+  (end == at_end ? edge->end_endcap : edge->start_endcap) = bl_endcap_two_face;
+  if (blend_edge* beyond = edge->neighbour(end))
+    (end == at_end ? beyond->start_endcap : beyond->end_endcap) = bl_endcap_two_face;
 }
 
 bool edge_blend_transition_possible(bl_ent_list const& option, blend_int const& contact, COEDGE const* coedge,
@@ -43,25 +43,24 @@ bool edge_blend_transition_possible(bl_ent_list const& option, blend_int const& 
 
 }  // namespace
 
-bool illegal_blend_transition(ATT_BL_SEG const* segment, bool at_start, blend_edge const* edge,
+bool illegal_blend_transition(ATT_BL_SEG const* segment, blend_end end, blend_edge const* edge,
                               blend_edge const* start_neighbour, blend_edge const* end_neighbour) {
-  blend_edge const* neighbour = at_start ? start_neighbour : end_neighbour;
+  blend_edge const* neighbour = end == at_start ? start_neighbour : end_neighbour;
   if (!segment || !edge || !neighbour || neighbour == edge) return false;
-  if (neighbour->neighbour(at_sequence_end(segment, edge))) return false;
-  blend_int const* contact = segment->contact(!at_start);
-  return has_spring_curve(contact) &&
-         !blend_transition_possible(segment->next_ent(!at_start), contact, min_open_end_cosine);
+  if (neighbour->neighbour(at_sequence_end(segment, edge) ? at_end : at_start)) return false;
+  blend_int const* contact = segment->contact(end);
+  return has_spring_curve(contact) && !blend_transition_possible(segment->next_ent(end), contact, min_open_end_cosine);
 }
 
-bool edge_rollon_possible(ATT_BL_SEG const* segment, bool at_start, blend_edge* edge) {
+bool edge_rollon_possible(ATT_BL_SEG const* segment, blend_end end, blend_edge* edge) {
   if (!segment || !edge) return false;
-  blend_int const* contact = segment->contact(!at_start);
+  blend_int const* contact = segment->contact(end);
   if (!contact->support() || !has_spring_curve(contact)) return true;
-  bl_ent_list const* option = segment->next_ent(!at_start);
+  bl_ent_list const* option = segment->next_ent(end);
   EDGE* rolled_over = option ? entity_cast<EDGE>(option->entity) : nullptr;
   if (!rolled_over) return false;
   if (is_smooth_at(rolled_over, option->par.t()) && !find_rollon_inst_attrib(rolled_over, contact->point())) {
-    ask_for_two_face_caps(edge, at_sequence_end(segment, edge));
+    ask_for_two_face_caps(edge, at_sequence_end(segment, edge) ? at_end : at_start);
     return false;
   }
   return blend_transition_possible(option, contact, min_rollon_cosine);

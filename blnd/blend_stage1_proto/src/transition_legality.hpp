@@ -1,6 +1,8 @@
 // Whether a blend may roll on over the edge that a cross segment chose at one of its ends.
 #pragma once
 
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
+
 namespace qel {
 
 class ATT_BL_SEG;
@@ -9,11 +11,11 @@ class blend_edge;
 class blend_int;
 
 // For an open end. The neighbours, which may be null, are the blend edges met by the springs on either side.
-bool illegal_blend_transition(ATT_BL_SEG const* segment, bool at_start, blend_edge const* edge,
+bool illegal_blend_transition(ATT_BL_SEG const* segment, blend_end end, blend_edge const* edge,
                               blend_edge const* start_neighbour, blend_edge const* end_neighbour);
 
 // A smooth edge is not rolled over unless the user asks: that end of the blend edge is marked for capping instead.
-bool edge_rollon_possible(ATT_BL_SEG const* segment, bool at_start, blend_edge* edge);
+bool edge_rollon_possible(ATT_BL_SEG const* segment, blend_end end, blend_edge* edge);
 
 // Whether the option names an edge that runs as the spring does at the contact, to better than this cosine. False for
 // null, and where the spring is a point.

@@ -247,7 +247,7 @@ class transition_table : cap_rf {
       return false;
     }
 
-    blend_int* next = other_spring->contact(!side);
+    blend_int* next = other_spring->contact(side ? at_start : at_end);
     bl_ent_list const* onward = global_passage(next, !side).leaves() ? next->transitions(!side) : nullptr;
     blend_int const* beside = find_matching_blend_int(next, own.contact->support(), point_curve);
     if (!(onward && !onward->is_cap() ? may_follow_rollon(side, *onward) : may_roll_on_alone())) return false;
@@ -265,18 +265,22 @@ class transition_table : cap_rf {
   bool may_follow_rollon(bool side, bl_ent_list const& onward) const {
     pair_member const& own = b_[side];
     blend_edge* found_from = nullptr;
-    if (edge && own.segment_behind) own.segment_behind->seq_coed(side, sequence, found_from);
+    if (edge && own.segment_behind) own.segment_behind->seq_coed(side ? at_end : at_start, sequence, found_from);
     bool const loop_with_sequence = edge && own.contact->support()->reversed == (edge->sense == REVERSED);
     bool const towards_end = loop_with_sequence == side;
     bool const face_cap = version_at_least(14, 0, 0) && own.segment_ahead->cross() && is_FACE(onward.entity);
     bool const consistent = consistent_capping();
 
     if (face_cap && found_from && version_at_least(15, 0, 0)) {
-      blend_node const* node = edge->seq->node(consistent ? loop_with_sequence : towards_end);
-      if (node && node->kind == bl_node_mitre && !(consistent && edge->neighbour(loop_with_sequence))) return false;
+      blend_node const* node = edge->seq->node(consistent    ? loop_with_sequence ? at_end : at_start
+                                               : towards_end ? at_end
+                                                             : at_start);
+      if (node && node->kind == bl_node_mitre &&
+          !(consistent && edge->neighbour(loop_with_sequence ? at_end : at_start)))
+        return false;
     }
     if (consistent ? at_smooth_edge(own.contact) || !b_[0].on_face() || !b_[1].on_face() : !face_cap) return true;
-    return how_ == bl_how_roll_on && (!found_from || found_from->neighbour(towards_end) ||
+    return how_ == bl_how_roll_on && (!found_from || found_from->neighbour(towards_end ? at_end : at_start) ||
                                       blend_transition_possible(own.options->next, own.contact, min_rollon_cosine));
   }
 

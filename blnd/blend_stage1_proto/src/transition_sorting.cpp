@@ -174,8 +174,9 @@ void sort_transitions(blend_int* contact, blend_int* other, COEDGE* corner, bool
   blend_edge* edge = nullptr;
   blend_edge* neighbour = nullptr;
   ATT_BL_SEG const* behind = find_seg_attrib(side ? corner->previous() : corner->next());
-  if (COEDGE const* seq_coedge = behind ? behind->seq_coed(side, seq, edge, neighbour) : nullptr) {
-    mitred_end const at{ahead->contact(!side), ahead->contact(side), seq_coedge, side};
+  if (COEDGE const* seq_coedge = behind ? behind->seq_coed(side ? at_end : at_start, seq, edge, neighbour) : nullptr) {
+    mitred_end const at{ahead->contact(side ? at_start : at_end), ahead->contact(side ? at_end : at_start), seq_coedge,
+                        side};
     rolls_past_mitre = mitre && at.reaches_mitre(edge) &&
                        (at.at_cusp(blend_surface, spine) || at.at_seam(blend_surface) ||
                         (!cap && face_rollon(options) && at.runs_on_smoothly(other)));

@@ -132,7 +132,7 @@ class extended_edge {
 
 // The end of a sequence that this blend reaches, coming from a neighbour with which it shares one support face.
 struct open_end {
-  bool at_end;
+  blend_end end;
   blend_edge* neighbour;
   VERTEX* vertex;
   segend const* closed_section;  // At the other end; may be null.
@@ -155,12 +155,12 @@ class two_face_capper {
   FACE* proto_face;
 
   // The neighbour is the last of the sequence and so short that this blend runs past it.
-  void cap_before_short_neighbour(bool at_end) const {
-    blend_edge const* neighbour = edge->neighbour(at_end);
+  void cap_before_short_neighbour(blend_end end) const {
+    blend_edge const* neighbour = edge->neighbour(end);
     ATTRIB_FFBLEND const* unbuilt = neighbour ? find_ffblend_attrib(neighbour->edge) : nullptr;
-    if (!unbuilt || neighbour->neighbour(at_end) || unbuilt->n_sheet_faces() > 0) return;
+    if (!unbuilt || neighbour->neighbour(end) || unbuilt->n_sheet_faces() > 0) return;
     EDGE const* next = neighbour->edge;
-    VERTEX const* vertex = edge->vertex(at_end);
+    VERTEX const* vertex = edge->vertex(end);
     std::vector<EDGE*> const beyond = other_edges(next->other_vertex(vertex), next);
     std::vector<EDGE*> const third = other_edges(vertex, edge->edge, next);
     bool const shares_left = next->coedge(left->face()) != nullptr;
@@ -171,7 +171,7 @@ class two_face_capper {
     support_face* shared = shares_left ? left : right;
     EDGE* cap_edge = first_on_face(beyond, shared->face());
 
-    crossing const leaving = leaving_at(at_end);
+    crossing const leaving = leaving_at(end);
     auto const leaves = [leaving](face_face_int const& record) { return is_crossing(record, leaving); };
     blend_int* early = find_contact(shared, leaves, true);
     blend_int* late = find_contact(shares_left ? right : left, leaves, true);
@@ -184,21 +184,21 @@ class two_face_capper {
     blend_int* match = find_matching_blend_int(late, shared, spine);
     EDGE* spring = match ? search_face_for_edge_containing_position(proto_face, match->point()) : nullptr;
     if (!spring) sys_error(BL_INTERNAL_ERR);
-    edge->set_endcap(at_end, bl_endcap_two_face, cap_edge);
+    edge->set_endcap(end, bl_endcap_two_face, cap_edge);
     move_crossing(early, match);
     set_crossing(record_of(match), leaving);
     split_edge_at(spring, match->point());
     if (ATTRIB_VBLEND* blend = find_vblend_attrib(vertex)) blend->suspend();
   }
 
-  void cap_open_end(bool at_end) const {
-    blend_edge* neighbour = edge->neighbour(!at_end);
-    if (edge->neighbour(at_end) || !neighbour || edge->start_cond(at_end) != bl_end_open ||
-        edge->start_cond(!at_end) != bl_end_closed) {
+  void cap_open_end(blend_end which_end) const {
+    blend_edge* neighbour = edge->neighbour(opposite(which_end));
+    if (edge->neighbour(which_end) || !neighbour || edge->start_cond(which_end == at_end) != bl_end_open ||
+        edge->start_cond(which_end == at_start) != bl_end_closed) {
       return;
     }
-    open_end open{at_end, neighbour, edge->vertex(at_end), leaving_at(at_end) == crossing::exit ? start : end};
-    bool const marked = neighbour->endcap(at_end) == bl_endcap_two_face;
+    open_end open{which_end, neighbour, edge->vertex(which_end), leaving_at(which_end) == crossing::exit ? start : end};
+    bool const marked = neighbour->endcap(which_end) == bl_endcap_two_face;
     if ((!marked && !open.closed_section) || !find_end_edges(open, marked)) return;
 
     blend_int* existing = contact_inside(open.shared, open.shared_edge);
@@ -208,14 +208,14 @@ class two_face_capper {
   }
 
  private:
-  crossing leaving_at(bool at_end) const {
-    return at_end == (edge->sense == FORWARD) ? crossing::exit : crossing::entry;
+  crossing leaving_at(blend_end end) const {
+    return (end == at_end) == (edge->sense == FORWARD) ? crossing::exit : crossing::entry;
   }
 
   bool find_end_edges(open_end& open, bool marked) const {
     std::vector<EDGE*> edges = other_edges(open.vertex, edge->edge);
     if (marked) {
-      open.shared_edge = entity_cast<EDGE>(open.neighbour->endcap_ent(open.at_end));
+      open.shared_edge = entity_cast<EDGE>(open.neighbour->endcap_ent(open.end));
     } else {
       for (FACE const* face : faces_of(edge->edge)) {
         if (!open.shared_edge && open.neighbour->edge->coedge(face)) open.shared_edge = first_on_face(edges, face);
@@ -234,7 +234,7 @@ class two_face_capper {
   bool already_continues(open_end const& open) const {
     auto const open_curve = [](point_cur const& spring) { return spring.is_curve() && !spring.cur()->closed(); };
     if (!open_curve(geom->left_spring) || !open_curve(geom->right_spring)) return false;
-    std::vector<EDGE*> const third = other_edges(edge->vertex(!open.at_end), edge->edge, open.neighbour->edge);
+    std::vector<EDGE*> const third = other_edges(edge->vertex(opposite(open.end)), edge->edge, open.neighbour->edge);
     if (third.size() != 1 || !third[0]->coedge()->partner() || third[0]->coedge(open.shared->face())) return false;
     blend_int* match = find_matching_blend_int(contact_inside(open.far, third[0]), open.shared, spine);
     return match && is_crossing(record_of(match), crossing::neutral);
@@ -275,7 +275,7 @@ class two_face_capper {
     if (!hit || hit->next || (!marked && meets_own_spring(boundary, corner, open.shared->face()))) return std::nullopt;
     if (!cross->face()) return std::nullopt;
     split_edge_at(search_face_for_edge_containing_position(cross->face(), hit->int_point), hit->int_point);
-    open.neighbour->set_endcap(open.at_end, bl_endcap_two_face, open.shared_edge);
+    open.neighbour->set_endcap(open.end, bl_endcap_two_face, open.shared_edge);
     return boundary.exit_at(*hit, hit->param2);
   }
 
@@ -284,7 +284,7 @@ class two_face_capper {
       return record.leaving && record.leaving->edge() == open.far_edge;
     };
     if (blend_int* found = find_contact(open.far, on_far_edge)) return found;
-    point_cur const& spring = geom->spring(open.far == left);
+    point_cur const& spring = geom->spring(open.far == left ? left_side : right_side);
     if (!spring.is_curve()) return nullptr;
 
     double reach = d3_large_value;
@@ -303,7 +303,7 @@ class two_face_capper {
     blend_int* match = find_matching_blend_int(far_contact(open), open.shared, spine);
     EDGE* spring = match ? search_face_for_edge_containing_position(proto_face, match->point()) : nullptr;
     if (!spring) return;
-    set_crossing(record_of(match), leaving_at(open.at_end));
+    set_crossing(record_of(match), leaving_at(open.end));
     if (existing) move_crossing(existing, match);
     if (earlier) take_place_on_boundary(*earlier, record_of(match));
 
@@ -313,7 +313,7 @@ class two_face_capper {
       blend_int* beginning = find_contact(open.shared, [corner](face_face_int const& record) {
         return same_point(record.int_point, corner->position());
       });
-      if (beginning) set_crossing(record_of(beginning), existing ? crossing::neutral : leaving_at(!open.at_end));
+      if (beginning) set_crossing(record_of(beginning), existing ? crossing::neutral : leaving_at(opposite(open.end)));
     }
     split_edge_at(spring, match->point());
   }
@@ -325,8 +325,8 @@ void modify_blface_for_twofacecap(ffblend_geom const* geom, blend_edge* edge, su
                                   bl_point_curve const* spine, segend const* start, segend const* end,
                                   FACE* proto_face) {
   two_face_capper const capper{geom, edge, left, right, spine, start, end, proto_face};
-  for (bool const at_end : {false, true}) capper.cap_before_short_neighbour(at_end);
-  for (bool const at_end : {false, true}) capper.cap_open_end(at_end);
+  for (blend_end const which_end : {at_start, at_end}) capper.cap_before_short_neighbour(which_end);
+  for (blend_end const which_end : {at_start, at_end}) capper.cap_open_end(which_end);
 }
 
 }  // namespace qel

@@ -91,7 +91,7 @@ std::unique_ptr<curve> extended_wing(QELbox const& box, support_face const* supp
   if (!wing->partner() || !other_wing->partner() || wing->partner()->face() != other_wing->partner()->face()) {
     return nullptr;
   }
-  COEDGE const* beside = side_coedge(coedge->edge(), support->reversed);
+  COEDGE const* beside = side_coedge(coedge->edge(), support->reversed ? left_side : right_side);
   if (beside->face() != support->face() || beside->partner()->face() != other->face()) return nullptr;
 
   std::unique_ptr<curve> path = wing->oriented_curve();
@@ -129,39 +129,40 @@ QELinterval stretch_from(EDGE const* edge, QELposition const& point, double leng
 
 class find_winged_intercept_rf {
  public:
-  find_winged_intercept_rf(support_face* support, ATTRIB_FFBLEND* att, bool left, bool at_start, support_face* other)
-      : support_(support), other_(other), att_(att), at_blend_start_(at_start), left_(left), at_start_(at_start) {}
+  find_winged_intercept_rf(support_face* support, ATTRIB_FFBLEND* att, blend_side side, blend_end end,
+                           support_face* other)
+      : support_(support), other_(other), att_(att), end_of_blend_(end), side_(side), end_(end) {}
 
   void find() {
-    coedge_ = att_->blended_edge() ? side_coedge(att_->blended_edge(), true) : nullptr;
+    coedge_ = att_->blended_edge() ? side_coedge(att_->blended_edge(), left_side) : nullptr;
     if (!coedge_ || !coedge_->partner() || !support_->point_curve->cur()) return;
     walk_mergeable_edges();
-    wing_ = wing_on(left_);
-    other_wing_ = wing_on(!left_);
+    wing_ = wing_on(side_);
+    other_wing_ = wing_on(opposite(side_));
     if (!handled_case()) return;
 
-    vertex_ = (at_start_ ? coedge_->start() : coedge_->end())->position();
+    vertex_ = (end_ == at_start ? coedge_->start() : coedge_->end())->position();
     if (curve_surf_list const crossing = search()) record(crossing->param);
   }
 
  private:
   // Whether this wing ends at the vertex, and so the other starts there.
-  bool wing_arrives() const { return at_start_ == left_; }
+  bool wing_arrives() const { return (end_ == at_start) == (side_ == left_side); }
 
-  COEDGE* wing_on(bool left) const {
-    COEDGE const* beside = left ? coedge_ : coedge_->partner();
-    return left == at_start_ ? beside->previous() : beside->next();
+  COEDGE* wing_on(blend_side side) const {
+    COEDGE const* beside = side == left_side ? coedge_ : coedge_->partner();
+    return (side == left_side) == (end_ == at_start) ? beside->previous() : beside->next();
   }
 
   // The edge that continues the present one, and whether it runs the same way.
   std::pair<EDGE*, bool> continuation() const {
     EDGE* edge = coedge_->edge();
     if (version_at_least(14, 0, 0)) {
-      EDGE* next = find_next_smooth_edge(edge, !at_start_);
-      return {next, next && (at_start_ ? next->end() == edge->start() : next->start() == edge->end())};
+      EDGE* next = find_next_smooth_edge(edge, end_ == at_end);
+      return {next, next && (end_ == at_start ? next->end() == edge->start() : next->start() == edge->end())};
     }
     blend_edge const* own = current_blend_edge(edge);
-    blend_edge const* next = own ? own->neighbour(own->sense == at_start_) : nullptr;
+    blend_edge const* next = own ? own->neighbour(own->sense == (end_ == at_start) ? at_end : at_start) : nullptr;
     return {next ? next->edge : nullptr, next && next->sense == own->sense};
   }
 
@@ -170,14 +171,15 @@ class find_winged_intercept_rf {
     for (int step = 0; step < max_loop_steps; ++step) {
       auto const [edge, same_way] = continuation();
       if (!edge || edge == att_->blended_edge()) return;
-      COEDGE const *on_left_face = side_coedge(edge, same_way), *on_right_face = side_coedge(edge, !same_way);
+      COEDGE const *on_left_face = side_coedge(edge, same_way ? left_side : right_side),
+                   *on_right_face = side_coedge(edge, same_way ? right_side : left_side);
       if (!on_left_face || !on_right_face) return;
       if (on_left_face->loop() != coedge_->loop() || on_right_face->loop() != coedge_->partner()->loop()) return;
       if (!same_way) {
-        at_start_ = !at_start_;
-        left_ = !left_;
+        end_ = opposite(end_);
+        side_ = opposite(side_);
       }
-      coedge_ = side_coedge(edge, true);
+      coedge_ = side_coedge(edge, left_side);
     }
     sys_error(BL_INTERNAL_ERR);
   }
@@ -201,12 +203,12 @@ class find_winged_intercept_rf {
 
   // The face beyond this wing must face the other support, with the far face square to both.
   bool four_edge_normals_valid() const {
-    auto const normal = [](COEDGE const* coedge, bool at_start) {
-      return at_start ? coedge_start_norm(coedge) : coedge_end_norm(coedge);
+    auto const normal = [](COEDGE const* coedge, blend_end end) {
+      return end == at_start ? coedge_start_norm(coedge) : coedge_end_norm(coedge);
     };
-    QELunit_vector const other = normal(other_wing_, wing_arrives());
-    QELunit_vector const beyond = normal(wing_->partner(), wing_arrives());
-    QELunit_vector const far = normal(other_wing_->partner(), !wing_arrives());
+    QELunit_vector const other = normal(other_wing_, wing_arrives() ? at_start : at_end);
+    QELunit_vector const beyond = normal(wing_->partner(), wing_arrives() ? at_start : at_end);
+    QELunit_vector const far = normal(other_wing_->partner(), wing_arrives() ? at_end : at_start);
     return other % beyond <= 0.0 && (other * beyond).len() <= four_edge_slack &&
            std::fabs(other % far) <= four_edge_slack && std::fabs(far % beyond) <= four_edge_slack;
   }
@@ -214,7 +216,7 @@ class find_winged_intercept_rf {
   FACE* far_face() const { return other_wing_->partner()->face(); }
 
   curve_surf_list crossing_with(surface const& sf, bool on_wing) const {
-    return find_winged_csi(*support_->point_curve->cur(), sf, at_blend_start_, !att_->convex(), vertex_,
+    return find_winged_csi(*support_->point_curve->cur(), sf, end_of_blend_, !att_->convex(), vertex_,
                            support_->get_box(), support_, coedge_, other_, on_wing ? wing_ : nullptr,
                            on_wing ? other_wing_ : nullptr);
   }
@@ -248,8 +250,8 @@ class find_winged_intercept_rf {
   }
 
   curve_surf_list attempt_simple_extension(surface const& far) const {
-    double const reach =
-        att_->blend_size(at_blend_start_) * (version_at_least(15, 0, 0) ? extension_reach : old_extension_reach);
+    double const reach = att_->blend_size(end_of_blend_ == at_start) *
+                         (version_at_least(15, 0, 0) ? extension_reach : old_extension_reach);
     QELvector const diagonal(reach, reach, reach);
     std::unique_ptr<surface> const extended = far.copy_surf();
     cap_extend_surface(*extended, vertex_, QELbox(vertex_ - diagonal, vertex_ + diagonal));
@@ -307,21 +309,21 @@ class find_winged_intercept_rf {
 
     // Any parameter off the wing, beyond the vertex, will do.
     double const beyond = wing_arrives() ? wing_->end_param() + 1.0 : wing_->start_param() - 1.0;
-    contact->set_shadow_capping_coed(wing_, at_blend_start_, beyond);
+    contact->set_shadow_capping_coed(wing_, end_of_blend_ == at_start, beyond);
     if (!periodic_blend(support_)) return;
     for (bool backward : {false, true}) {
       if (contact != support_->first_int(backward)) continue;
-      support_->last_int(backward)->set_shadow_capping_coed(wing_, at_blend_start_, beyond);
+      support_->last_int(backward)->set_shadow_capping_coed(wing_, end_of_blend_ == at_start, beyond);
     }
   }
 
   support_face* support_;
   support_face* other_;
   ATTRIB_FFBLEND* att_;
-  bool at_blend_start_;
+  blend_end end_of_blend_;
   // These refer to the edge of `coedge_`, which may run against the blended one.
-  bool left_;
-  bool at_start_;
+  blend_side side_;
+  blend_end end_;
   COEDGE* coedge_ = nullptr;
   COEDGE* wing_ = nullptr;
   COEDGE* other_wing_ = nullptr;
@@ -330,12 +332,12 @@ class find_winged_intercept_rf {
 
 }  // namespace
 
-void find_winged_intercept(support_face* support, ATTRIB_FFBLEND* att, bool left, bool at_start,
+void find_winged_intercept(support_face* support, ATTRIB_FFBLEND* att, blend_side side, blend_end end,
                            support_face* other_support) {
-  find_winged_intercept_rf(support, att, left, at_start, other_support).find();
+  find_winged_intercept_rf(support, att, side, end, other_support).find();
 }
 
-curve_surf_list find_winged_csi(curve const& spring, surface const& far_surface, bool at_start, bool concave,
+curve_surf_list find_winged_csi(curve const& spring, surface const& far_surface, blend_end end, bool concave,
                                 QELposition const& vertex, QELbox const& box, support_face* support, COEDGE* coedge,
                                 support_face* other_support, COEDGE* this_wing, COEDGE* other_wing) {
   distance_from_vertex const measure(vertex, coedge, support, other_support);
@@ -345,7 +347,7 @@ curve_surf_list find_winged_csi(curve const& spring, surface const& far_surface,
   double best_distance = 0.0;
   curve_surf_list candidates = int_cur_sur(spring, far_surface, curve_bounds(), box);
   while (curve_surf_list candidate = pop_record(candidates)) {
-    if (!desirable_rel(at_start ? candidate->high_rel : candidate->low_rel, concave)) continue;
+    if (!desirable_rel(end == at_start ? candidate->high_rel : candidate->low_rel, concave)) continue;
     if (wing && !wing->test_point_tol(candidate->int_point)) continue;
     double const away = measure.to(*candidate);
     if (best && away >= best_distance) continue;

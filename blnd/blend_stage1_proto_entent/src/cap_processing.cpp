@@ -76,8 +76,8 @@ void record_known_meetings(ENTITY_LIST const& coedges, BODY* sheet, BODY* blank)
     if (auto* const entity_blend = entity_cast<ATT_BL_ENT>(blend)) {
       bl_attach_face_ints(entity_blend, coedge->face(), nullptr, true);
     } else if (is_a<ATTRIB_FFBLEND>(blend)) {
-      bool const tangent = blend->continuity(blend_side::left) == slope_continuous ||
-                           blend->continuity(blend_side::right) == slope_continuous;
+      bool const tangent =
+          blend->continuity(left_side) == slope_continuous || blend->continuity(right_side) == slope_continuous;
       attach_efints_do_shf(sheet, blank, coedge->face(), blend, tangent, true);
     }
   }
@@ -99,7 +99,8 @@ bool tvx_new_process_cap(ATT_BL_ENT* att, COEDGE* open, bool at_start, ENTITY_LI
     blends[true] = blend_of(chain.first);
     from = at_start ? chain.first : chain.last;
     ATT_BL_SEG const* segment = find_seg_attrib(from);
-    if (segment && segment->contact(!at_start) && segment->contact(!at_start)->marked()) return false;
+    if (segment && segment->contact(end_from_flag(at_start)) && segment->contact(end_from_flag(at_start))->marked())
+      return false;
   }
 
   ATT_BL_SEG const* const corners[2] = {find_seg_attrib(from->end(), blends[false]),
@@ -151,12 +152,12 @@ struct open_corner {
 };
 
 // Makes the contacts agree with where the cap has put the corner.
-void move_contact(open_corner const& corner, VERTEX* vertex, ATT_BL_SEG* neighbour, bool at_start) {
+void move_contact(open_corner const& corner, VERTEX* vertex, ATT_BL_SEG* neighbour, blend_end end) {
   if (same_point(vertex->position(), corner.contact->point())) return;
   support_entity* const support = corner.contact->support();
   if (!support->point_curve->cur()) return;
   blend_int* const moved = support->request_int(support->point_curve->cur()->param(vertex->position()));
-  if (neighbour) at_start ? neighbour->set_end(moved) : neighbour->set_start(moved);
+  if (neighbour) end == at_start ? neighbour->set_end(moved) : neighbour->set_start(moved);
   if (ATT_BL_SEG* own = find_seg_attrib(vertex, support)) own->set_start(moved);
 }
 
@@ -175,10 +176,11 @@ point_cur spring_stub(blend_int const* contact) {
 
 void tvx_process_cap(ATT_BL_ENT* att, COEDGE* open, COEDGE*& first, COEDGE*& last) {
   first = last = open;
-  ATT_BL_SEG* const at_start = find_seg_attrib(open->start(), att);
-  ATT_BL_SEG* const at_end = find_seg_attrib(open->end(), att);
-  if (!at_start || !at_end || at_start->convexity() != at_end->convexity()) tvx_sys_error(TVX_CAP_COMPLEX);
-  open_corner const start(at_start, true), end(at_end, false);
+  ATT_BL_SEG* const start_segment = find_seg_attrib(open->start(), att);
+  ATT_BL_SEG* const end_segment = find_seg_attrib(open->end(), att);
+  if (!start_segment || !end_segment || start_segment->convexity() != end_segment->convexity())
+    tvx_sys_error(TVX_CAP_COMPLEX);
+  open_corner const start(start_segment, true), end(end_segment, false);
   bool const across = start.contact->support() != end.contact->support();
   if (!start.beyond || !end.beyond) {
     if (!across) tvx_sys_error(TVX_SIDECAP_COMPLEX);
@@ -201,11 +203,11 @@ void tvx_process_cap(ATT_BL_ENT* att, COEDGE* open, COEDGE*& first, COEDGE*& las
   ffblend_geom_ptr const geom =
       make_handle<ffblend_geom>(spring_stub(left.contact), spring_stub(right.contact), spine, nullptr);
   ffsegment segment(nullptr, nullptr, nullptr, nullptr, geom, nullptr, nullptr);
-  segment.section(!swapped) = std::move(section);
+  segment.section(swapped ? at_end : at_start) = std::move(section);
 
   COEDGE* const before = open->previous();
   COEDGE* const after = open->next();
-  bl_ed_convexity const convexity = at_start->convexity() == bl_convex ? bl_ed_convex : bl_ed_concave;
+  bl_ed_convexity const convexity = start_segment->convexity() == bl_convex ? bl_ed_convex : bl_ed_concave;
   process_open_end(open, nullptr, &segment, !swapped, convexity);
   first = before->next();
   last = after->previous();
@@ -218,8 +220,8 @@ void tvx_process_cap(ATT_BL_ENT* att, COEDGE* open, COEDGE*& first, COEDGE*& las
     }
     return;
   }
-  move_contact(start, first->start(), find_seg_attrib(before), true);
-  move_contact(end, last->end(), find_seg_attrib(after), false);
+  move_contact(start, first->start(), find_seg_attrib(before), at_start);
+  move_contact(end, last->end(), find_seg_attrib(after), at_end);
 }
 
 FACE* tvx_find_next_interior_support_at_end(blend_int* contact, bool side, bl_ent_list const* option) {

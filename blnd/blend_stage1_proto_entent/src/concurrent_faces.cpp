@@ -141,10 +141,10 @@ blend_int* spring_end_contact(ATTRIB_CONC_BLEND const& blend, int side, int end)
   return found == contacts.end() ? nullptr : *found;
 }
 
-void fill_intercept(intercept& at, blend_int* contact, bool at_coedge_end) {
+void fill_intercept(intercept& at, blend_int* contact, blend_end coedge_end) {
   auto* const on_face = as_face_contact(contact);
   if (!on_face) {
-    contact->make_intercept(at, at_coedge_end, {.use_partner = true});
+    contact->make_intercept(at, opposite(coedge_end), {.use_partner = true});
     return;
   }
   bool const on_edge = on_face->ffi().entering != nullptr;
@@ -160,8 +160,9 @@ void fill_section(segend& section, ATTRIB_CONC_BLEND const& blend, int end, COED
   std::optional<bool> const reversed = edge_orientation_wrt_blend(blend);
   if (!reversed) sys_error(BL_INTERNAL_ERR);
   for (int const side : {0, 1}) {
-    intercept& at = section.side_intercept((side == 0) != *reversed);
-    if (blend_int* const contact = spring_end_contact(blend, side, end)) fill_intercept(at, contact, side == end);
+    intercept& at = section.side_intercept((side == 0) != *reversed ? left_side : right_side);
+    if (blend_int* const contact = spring_end_contact(blend, side, end))
+      fill_intercept(at, contact, side == end ? at_end : at_start);
     at.sheet_coed = side == 0 ? section.cross_sh_coed : section.cross_sh_coed->next();
   }
 }
@@ -179,10 +180,10 @@ void attach_corner_records(ATTRIB_CONC_BLEND& blend, VERTEX* corner, ATT_BL_SEG 
   attach_pointy_atts(corner, reversed ? next : segment, reversed ? segment : next, edge);
 }
 
-COEDGE* coedge_crossed(COEDGE const* neighbour, bool at_end) {
+COEDGE* coedge_crossed(COEDGE const* neighbour, blend_end end) {
   ATT_BL_SEG const* const segment = find_seg_attrib(neighbour);
-  blend_int const* const contact = segment ? segment->contact(at_end) : nullptr;
-  return contact ? contact->capping_coed(at_end) : nullptr;
+  blend_int const* const contact = segment ? segment->contact(end) : nullptr;
+  return contact ? contact->capping_coed(end == at_end) : nullptr;
 }
 
 // Marks the edges that caps have left across the ends, which is how the intersection of two capped sheets knows them.
@@ -230,7 +231,7 @@ bool ATTRIB_CONC_BLEND::set_mate_for_last_face(FACE* face, BODY const* sheet) {
 }
 
 bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
-  COEDGE* const crossed[] = {coedge_crossed(open->next(), false), coedge_crossed(open->previous(), true)};
+  COEDGE* const crossed[] = {coedge_crossed(open->next(), at_start), coedge_crossed(open->previous(), at_end)};
   if (!crossed[0] && !crossed[1]) sys_error(BL_INTERNAL_ERR);
   COEDGE* const beyond[] = {crossed[0] ? crossed[0]->partner() : nullptr, crossed[1] ? crossed[1]->partner() : nullptr};
   QELbox box(open->start_pos(), open->end_pos());
@@ -240,13 +241,13 @@ bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
   box = QELbox(box.low() - slack, box.high() + slack);
 
   cap_open_faces open_faces(open, false);
-  for (bool const at_start : {true, false}) {
-    COEDGE* const from = beyond[at_start];
+  for (blend_end const end : {at_start, at_end}) {
+    COEDGE* const from = beyond[end == at_start];
     if (!from || !from->face()) continue;
-    COEDGE const* const other = beyond[!at_start];
+    COEDGE const* const other = beyond[end == at_end];
     BODY* const blank = from->face()->shell()->lump()->body();
     cap_info_ptr const info(
-        new cap_info(blank, &open_faces, nullptr, at_start, convex, box, other ? other->face() : nullptr));
+        new cap_info(blank, &open_faces, nullptr, end == at_start, convex, box, other ? other->face() : nullptr));
     cap_scorer any_cap;
     ENTITY_LIST bounding;
     bool made = false;
@@ -340,7 +341,7 @@ FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
       attach_sidecap_atts(segment, false, convex());
     }
     if (segment->spring()) {
-      new ATTRIB_SPRING(continuity(blend_side::left), coedge->edge(), segment->support()->lateral_face());
+      new ATTRIB_SPRING(continuity(left_side), coedge->edge(), segment->support()->lateral_face());
       attach_spring_ints(coedge);
     }
     attach_corner_records(*this, coedge->end(), segment, find_seg_attrib(coedge->next()));
@@ -375,7 +376,7 @@ FACE* ATTRIB_CONC_BLEND::cap_open_ends(FACE* face, BODY* sheet, ENTITY_LIST& del
       FACE* capped_face = face;
       if (!cap_coedge(coedge, convex(), region) &&
           !(find_intercept_att(coedge->edge()) &&
-            sheet_cap_coedge(coedge, continuity(blend_side::left), convex(), sheet, capped_face))) {
+            sheet_cap_coedge(coedge, continuity(left_side), convex(), sheet, capped_face))) {
         bl_sys_error(BL_UNFIN_SHEET, owner());
       }
       face = capped_face;

@@ -43,13 +43,13 @@ bool belongs_to(COEDGE const* coedge, ATTRIB_BLEND const* att) {
 // The coedges of the blend's faces that run along a cap, from the contact's end.
 class cap_chain {
  public:
-  cap_chain(ATT_BL_ENT_ENT* att, blend_int* contact, blend_int* other, bool rising, bool at_start)
-      : att_(att), contact_(contact), other_(other), rising_(rising), at_start_(at_start) {}
+  cap_chain(ATT_BL_ENT_ENT* att, blend_int* contact, blend_int* other, bool rising, blend_end end)
+      : att_(att), contact_(contact), other_(other), rising_(rising), end_(end) {}
 
   // False when the cap was made from elsewhere and does not touch this blend.
   bool make(COEDGE* open) {
     ENTITY_LIST caps;
-    if (!tvx_new_process_cap(att_, open, at_start_, caps, made_elsewhere_)) return true;
+    if (!tvx_new_process_cap(att_, open, end_ == at_start, caps, made_elsewhere_)) return true;
     std::vector<COEDGE*> const made = caps.array<COEDGE>();
     auto last = made.rbegin();
     while (last != made.rend() && !belongs_to(*last, att_)) ++last;
@@ -69,8 +69,8 @@ class cap_chain {
   bool closes_blend() {
     COEDGE* const first = coedges_.front();
     COEDGE* const last = coedges_.back();
-    VERTEX const* far_vertex = at_start_ ? last->end() : last->start();
-    ATT_BL_SEG const* near = find_seg_attrib(at_start_ ? first->start() : first->end(), contact_->support());
+    VERTEX const* far_vertex = end_ == at_start ? last->end() : last->start();
+    ATT_BL_SEG const* near = find_seg_attrib(end_ == at_start ? first->start() : first->end(), contact_->support());
     ATT_BL_SEG const* far = find_seg_attrib(far_vertex, contact_->support());
     if (!far) far = find_seg_attrib(far_vertex, other_->support());
     if (!near || !far) {
@@ -89,8 +89,8 @@ class cap_chain {
     bool const ahead = (from < to) == rising_;
     bool const same_support = far->start()->support() == contact_->support();
     bool const closed = same_support ? !level && !ahead : level || !ahead;
-    record(first).set_flag(at_start_, closed);
-    record(last).set_flag(!at_start_, same_support ? closed : level || ahead);
+    record(first).set_flag(end_, closed);
+    record(last).set_flag(opposite(end_), same_support ? closed : level || ahead);
     return closed;
   }
 
@@ -102,8 +102,8 @@ class cap_chain {
 
   void extend_to_contact() {
     COEDGE* const last = coedges_.back();
-    for (COEDGE* at = last; !find_seg_attrib(at_start_ ? at->end() : at->start(), att_);) {
-      at = at_start_ ? at->next() : at->previous();
+    for (COEDGE* at = last; !find_seg_attrib(end_ == at_start ? at->end() : at->start(), att_);) {
+      at = end_ == at_start ? at->next() : at->previous();
       if (at == last) break;
       coedges_.push_back(at);
     }
@@ -124,7 +124,7 @@ class cap_chain {
       double offset = 0.0;
       for (int i = 0; i < n; ++i) {
         double const along = static_cast<double>(i) / (n - 1);
-        double const t = coedge->param_range().interpolate(at_start_ ? along : 1.0 - along);
+        double const t = coedge->param_range().interpolate(end_ == at_start ? along : 1.0 - along);
         double const v =
             exact ? coedge->geometry()->equation().eval_position(t).v : shape.param(path->eval_position(t)).v;
         if (!exact || i == 0) offset = nearest_periodic(v, turn, reached) - v;
@@ -138,17 +138,17 @@ class cap_chain {
   blend_int* contact_;
   blend_int* other_;
   bool rising_;
-  bool at_start_;
+  blend_end end_;
   bool made_elsewhere_ = false;
   std::vector<COEDGE*> coedges_;
 };
 
 // Where no cap was made, the coedge itself tells.
 bool coedge_closes_blend(blend_int const* contact, blend_int const* other, bool rising, COEDGE const* coedge,
-                         bool at_start) {
+                         blend_end end) {
   support_entity* const support = contact->support();
-  ATT_BL_SEG const* near = find_seg_attrib(at_start ? coedge->start() : coedge->end(), support);
-  VERTEX const* far_vertex = at_start ? coedge->end() : coedge->start();
+  ATT_BL_SEG const* near = find_seg_attrib(end == at_start ? coedge->start() : coedge->end(), support);
+  VERTEX const* far_vertex = end == at_start ? coedge->end() : coedge->start();
   ATT_BL_SEG const* far = find_seg_attrib(far_vertex, support);
   if (!far) far = find_seg_attrib(far_vertex, other->support());
   if (!near || !far) tvx_sys_error(TVX_CAP_COMPLEX);
@@ -163,8 +163,8 @@ bool coedge_closes_blend(blend_int const* contact, blend_int const* other, bool 
 // ---- Walking to an end
 
 // After an earlier cap, the sheet goes on beyond the neighbour.
-COEDGE* beyond_earlier_cap(COEDGE* coedge, bool at_start) {
-  COEDGE* const neighbour = at_start ? coedge->previous() : coedge->next();
+COEDGE* beyond_earlier_cap(COEDGE* coedge, blend_end end) {
+  COEDGE* const neighbour = end == at_start ? coedge->previous() : coedge->next();
   COEDGE* const partner = neighbour->partner();
   if (!partner || partner->partner() == neighbour) return coedge;
   return find_cap_record(partner) ? partner : partner->partner();
@@ -172,16 +172,16 @@ COEDGE* beyond_earlier_cap(COEDGE* coedge, bool at_start) {
 
 enum class end_found { none, closed_before, closed_now };
 
-end_found look_at_contact(ATT_BL_ENT_ENT* att, blend_int* contact, blend_int* other, bool rising, bool at_start) {
-  COEDGE* coedge = blend_int_starts_coedge(att, contact, at_start);
-  if (coedge) coedge = beyond_earlier_cap(coedge, at_start);
+end_found look_at_contact(ATT_BL_ENT_ENT* att, blend_int* contact, blend_int* other, bool rising, blend_end end) {
+  COEDGE* coedge = blend_int_starts_coedge(att, contact, end == at_start);
+  if (coedge) coedge = beyond_earlier_cap(coedge, end);
   if (!coedge) return end_found::none;
   if (ATT_BL_SEG const* segment = find_seg_attrib(coedge)) {
     if (segment->cross() && !segment->cap()) return end_found::closed_before;
     if (!segment->cap()) return end_found::none;
     if (tvx_mitred_end(att, coedge)) return end_found::closed_before;
   }
-  return analyse_cap(att, contact, other, rising, coedge, at_start) ? end_found::closed_now : end_found::none;
+  return analyse_cap(att, contact, other, rising, coedge, end == at_start) ? end_found::closed_now : end_found::none;
 }
 
 // ---- What is left open
@@ -260,12 +260,13 @@ void ATT_BL_ENT_ENT::process_caps() {
 bool compute_caps(ATT_BL_ENT_ENT* att, blend_int*& on_first, blend_int*& on_second, bool rising) {
   if (!on_first || !on_second) return false;
   blend_int const* const started[2] = {on_first, on_second};
-  bool const at_start[2] = {rising != on_first->support()->reversed, rising != on_second->support()->reversed};
+  bool const starts[2] = {rising != on_first->support()->reversed, rising != on_second->support()->reversed};
   for (int step = 0; step < max_cap_steps; ++step) {
     bool closed = false;
     for (int const side : {0, 1}) {
       blend_int* const contact = side ? on_second : on_first;
-      end_found const found = look_at_contact(att, contact, side ? on_first : on_second, rising, at_start[side]);
+      end_found const found =
+          look_at_contact(att, contact, side ? on_first : on_second, rising, starts[side] ? at_start : at_end);
       if (found == end_found::closed_before) return true;
       if (found == end_found::closed_now) closed = true;
     }
@@ -291,14 +292,15 @@ bool compute_caps(ATT_BL_ENT_ENT* att, blend_int*& on_first, blend_int*& on_seco
 bool analyse_cap(ATT_BL_ENT_ENT* att, blend_int* contact, blend_int* other, bool rising, COEDGE* coedge,
                  bool at_start) {
   ATT_CAP_RECORD* record = find_cap_record(coedge);
-  if (coedge->edge()->geometry() && !find_seg_attrib(coedge)) return record && record->flag(at_start);
+  if (coedge->edge()->geometry() && !find_seg_attrib(coedge)) return record && record->flag(end_from_flag(at_start));
   if (!record) record = new ATT_CAP_RECORD(coedge);
-  cap_chain chain(att, contact, other, rising, at_start);
-  if (!record->flag(at_start)) {
-    record->set_flag(at_start, true);
+  cap_chain chain(att, contact, other, rising, end_from_flag(at_start));
+  if (!record->flag(end_from_flag(at_start))) {
+    record->set_flag(end_from_flag(at_start), true);
     if (!chain.make(coedge)) return false;
   }
-  return chain.empty() ? coedge_closes_blend(contact, other, rising, coedge, at_start) : chain.closes_blend();
+  return chain.empty() ? coedge_closes_blend(contact, other, rising, coedge, end_from_flag(at_start))
+                       : chain.closes_blend();
 }
 
 COEDGE* blend_int_starts_coedge(ATT_BL_ENT* att, blend_int const* contact, bool at_start) {

@@ -31,7 +31,7 @@ namespace {
 struct going_on {
   blend_int* contact = nullptr;
   bl_ent_list* option = nullptr;
-  bool at_segment_start = false;
+  blend_end segment_end = at_end;
   ENTITY* entity = nullptr;
   bl_par_info where;
 
@@ -42,7 +42,7 @@ using section_sides = std::array<going_on, 2>;  // On the first and the second s
 // Whether the blend leaves the support at the section, which lies ahead of a spring that ends where the section starts.
 bool runs_off(going_on const& side) {
   blend_int const* contact = side.contact;
-  bool const rising = contact->support()->reversed != side.at_segment_start;
+  bool const rising = contact->support()->reversed != (side.segment_end == at_start);
   bl_containment const made = rising ? contact->before() : contact->after();
   bl_containment const beyond = rising ? contact->after() : contact->before();
   return made != bl_cont_out && beyond == bl_cont_out;
@@ -65,21 +65,22 @@ void find_next_entity(going_on& side, double width) {
 class neighbour_search {
  public:
   neighbour_search(ATT_BL_SEG const* segment, ATT_BL_ENT_ENT const* old, section_sides const& sides)
-      : edge_(old->parent_seq()->seq_edge), at_start_(segment->support() == old->support_chain()) {
+      : edge_(old->parent_seq()->seq_edge), end_(segment->support() == old->support_chain() ? at_start : at_end) {
     for (int const i : {0, 1}) {
-      faces_[i] = tvx_find_next_interior_support_at_end(sides[i].contact, sides[i].at_segment_start, sides[i].option);
+      faces_[i] =
+          tvx_find_next_interior_support_at_end(sides[i].contact, sides[i].segment_end == at_start, sides[i].option);
     }
   }
 
   blend_edge* find(bool& taken) {
     taken = false;
     bool const against = edge_->sense == REVERSED;
-    blend_edge* const next = at_start_ == against ? edge_->next : edge_->prev;
+    blend_edge* const next = (end_ == at_start) == against ? edge_->next : edge_->prev;
     if (!next || next == edge_ || !faces_[0] || !faces_[1]) return nullptr;
 
-    VERTEX const* vertex = at_start_ ? edge_->edge->start() : edge_->edge->end();
+    VERTEX const* vertex = end_ == at_start ? edge_->edge->start() : edge_->edge->end();
     ATTRIB_FFBLEND* const blend = find_ffblend_attrib(next->edge);
-    bool const flip = vertex != (at_start_ ? next->edge->end() : next->edge->start());
+    bool const flip = vertex != (end_ == at_start ? next->edge->end() : next->edge->start());
     COEDGE const* leaving = coedge_leaving(next->edge, vertex);
     FACE const* made = blend && leaving ? bl_find_blend_face_at_end(blend, leaving, NULL_REF, false) : nullptr;
     if (made) {
@@ -92,7 +93,7 @@ class neighbour_search {
       }
     }
 
-    COEDGE* const own_side = side_coedge(next->edge, !flip);
+    COEDGE* const own_side = side_coedge(next->edge, flip ? right_side : left_side);
     if (!own_side || !own_side->partner()) return nullptr;
     if (!tvx_find_support_set(next, own_side).contains(faces_[0])) return nullptr;
     if (!tvx_find_support_set(next, own_side->partner()).contains(faces_[1])) return nullptr;
@@ -106,7 +107,7 @@ class neighbour_search {
 
  private:
   blend_edge* edge_;
-  bool at_start_;
+  blend_end end_;
   FACE* faces_[2];
 };
 
@@ -185,9 +186,9 @@ bool tvx_create_new_att(ATT_BL_SEG* segment) {
   if (segment->new_att() || (beyond && find_seg_attrib(beyond)) || segment->coi_face()) return false;
   auto* const old = static_cast<ATT_BL_ENT_ENT*>(segment->support()->blend);
   section_sides sides;
-  for (bool const at_end : {false, true}) {
-    blend_int* const contact = segment->contact(at_end);
-    sides[contact->support() == old->support_chain() ? 0 : 1] = {contact, segment->next_ent(at_end), !at_end, {}, {}};
+  for (blend_end const end : {at_start, at_end}) {
+    blend_int* const contact = segment->contact(end);
+    sides[contact->support() == old->support_chain() ? 0 : 1] = {contact, segment->next_ent(end), end, {}, {}};
   }
   double const width = distance(segment->start()->point(), segment->end()->point());
   for (going_on& side : sides) {

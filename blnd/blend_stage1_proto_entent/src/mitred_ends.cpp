@@ -22,9 +22,9 @@ blend_edge* graph_edge_of(ATT_BL_ENT_ENT const* att) {
 }  // namespace
 
 bool tvx_mitred_end(blend_edge const* edge, bool at_edge_start) {
-  bool const at_seq_end = at_edge_start == (edge->sense == REVERSED);
-  if (at_seq_end ? edge->next : edge->prev) return false;
-  blend_node const* node = edge->seq->node(at_seq_end);
+  blend_end const sequence_end = at_edge_start == (edge->sense == REVERSED) ? at_end : at_start;
+  if (sequence_end == at_end ? edge->next : edge->prev) return false;
+  blend_node const* node = edge->seq->node(sequence_end);
   return node && node->kind == bl_node_mitre;
 }
 
@@ -43,9 +43,9 @@ void ATT_BL_ENT_ENT::process_mitres() {
   blend_edge const* edge = graph_edge_of(this);
   if (blnd_process_graphs.on() || !edge) return;
   try {
-    for (bool const at_start : {true, false}) {
-      if (tvx_mitred_end(edge, at_start)) {
-        form_standard_mitre(at_start ? edge->edge->start() : edge->edge->end(), *delete_list());
+    for (blend_end const end : {at_start, at_end}) {
+      if (tvx_mitred_end(edge, end == at_start)) {
+        form_standard_mitre(end == at_start ? edge->edge->start() : edge->edge->end(), *delete_list());
       }
     }
   } catch (orvo_exception const& error) {

@@ -162,8 +162,8 @@ bool ATT_BL_ENT_ENT::make_segments() {
   merge_shared_endcaps(body.get());
   if (split_periodic_splines.on() && blend_surface.parametric()) {
     double t = 0.0;
-    prop_result const prop =
-        add_prop_to_face(body.get(), first, second, blend_surface, spine, type_of(this), convex(), false, t, true);
+    prop_result const prop = add_prop_to_face(body.get(), first, second, blend_surface, spine, type_of(this), convex(),
+                                              /*at_start=*/false, t, true);
     if (prop == prop_failed) QEL_TRACE(nblend_module_header, 20, "\nProblem adding prop\n");
     if (prop == prop_added) QEL_TRACE(nblend_module_header, 40, "\nProp added at %g", t);
   }

@@ -54,12 +54,13 @@ void ATT_BL_ENT_ENT::optimise_face_imprint(support_entity* support) {
     if (!borders(coedge, other->face())) continue;
     EDGE* const edge = coedge->edge();
     bool touched = false;
-    for (bool const at_start : {true, false}) {
-      VERTEX const* vertex = at_start ? edge->start() : edge->end();
+    for (blend_end const which_end : {at_start, at_end}) {
+      VERTEX const* vertex = which_end == at_start ? edge->start() : edge->end();
       for (int const end : {0, 1}) {
         if (!vertex || vertex != imprint_vertices_[end]) continue;
         touched = true;
-        bl_set_efint(vertex->position(), own->imprint_face, coedge, at_start ? edge->start_param() : edge->end_param(),
+        bl_set_efint(vertex->position(), own->imprint_face, coedge,
+                     which_end == at_start ? edge->start_param() : edge->end_param(),
                      {end ? range.end_pt() : range.start_pt(), 0.0}, curve_unknown, curve_unknown);
       }
     }

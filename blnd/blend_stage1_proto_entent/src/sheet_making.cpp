@@ -66,12 +66,12 @@ void annotate(ATT_BL_ENT const* att, FACE* face) {
 
 // Whether the ball gets stuck while both its contacts are well inside their supports. Nothing can close the blend
 // there.
-bool stops_in_mid_air(ATT_BL_ENT const& att, bool at_end) {
+bool stops_in_mid_air(ATT_BL_ENT const& att, blend_end end) {
   if (att.geometry()->period() > 0.0) return false;
   for (support_entity* support = att.support_chain(); support; support = support->next()) {
-    blend_int const* const last = support->first_int(at_end);
+    blend_int const* const last = support->first_int(end == at_end);
     if (!last || last->boundary()) return false;
-    if ((at_end ? last->global_before() : last->global_after()) == bl_cont_out) return false;
+    if ((end == at_end ? last->global_before() : last->global_after()) == bl_cont_out) return false;
   }
   return true;
 }
@@ -126,7 +126,8 @@ sheet_faces_result ATT_BL_ENT::make_sheet_faces(blend1_data& data, BODY* sheet) 
   } else {
     if (!geometry()) return fail(TVX_NO_GEOM);
     imprint_supports();
-    if (!earmark() && (stops_in_mid_air(*this, false) || stops_in_mid_air(*this, true))) return fail(TVX_INSUFF_GEOM);
+    if (!earmark() && (stops_in_mid_air(*this, at_start) || stops_in_mid_air(*this, at_end)))
+      return fail(TVX_INSUFF_GEOM);
     if (!make_segments()) return fail(TVX_NO_SEGMS);
     for (std::shared_ptr<bl_segment> const& segment : std::vector(segments())) segment->make_topology();
     while (!segments().empty()) remove_segment(segments().front().get());

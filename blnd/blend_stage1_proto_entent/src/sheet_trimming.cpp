@@ -20,7 +20,7 @@ namespace {
 
 constexpr int max_faces_passed = 10000;
 
-COEDGE* neighbour(COEDGE const* coedge, bool at_end) { return at_end ? coedge->next() : coedge->previous(); }
+COEDGE* neighbour(COEDGE const* coedge, blend_end end) { return end == at_end ? coedge->next() : coedge->previous(); }
 
 }  // namespace
 
@@ -58,36 +58,36 @@ bl_trim_marker::marked_edge bl_trim_marker::find_marked_earmark_in_face(FACE con
     COEDGE* const next = coedge->next();
     ATT_BL_SEG const* next_segment = find_seg_attrib(next);
     if (!next_segment || (!segment->cross() && !next_segment->cross())) return {};
-    marked_edge const found = segment->cross() ? marked_edge{coedge, true} : marked_edge{next, false};
+    marked_edge const found = segment->cross() ? marked_edge{coedge, at_end} : marked_edge{next, at_start};
     if (!found.cross->partner()) return {};
     // Within the sheet the blend goes on; only an open end is to be cut back.
     if (!find_seg_attrib(found.cross->partner())) return found;
     bool const next_is_open = next->partner() && !find_seg_attrib(next->partner());
-    return segment->cross() && next_segment->cross() && next_is_open ? marked_edge{next, false} : marked_edge();
+    return segment->cross() && next_segment->cross() && next_is_open ? marked_edge{next, at_start} : marked_edge();
   }
   return {};
 }
 
 bl_trim_marker::stop_place bl_trim_marker::propagate(marked_edge const& from) {
   stop_place place;
-  bool const at_end = from.at_end;
+  blend_end const end = from.end;
   COEDGE* at = from.cross;
   for (int steps = 0; at; ++steps) {
     if (steps > max_faces_passed) sys_error(BL_INTERNAL_ERR);
-    COEDGE* const beside = neighbour(at, at_end);
+    COEDGE* const beside = neighbour(at, end);
     ATT_BL_SEG const* segment = find_seg_attrib(beside);
     if (!segment) break;
     if (!segment->spring()) {
       place.beyond.push_back(at->face());
       at = beside->partner();
-    } else if (segment->contact(at_end)->marked()) {
+    } else if (segment->contact(end)->marked()) {
       place.beyond.push_back(at->face());
-      at = neighbour(beside, at_end)->partner();
+      at = neighbour(beside, end)->partner();
     } else {
       ATT_BL_SEG const* own = find_seg_attrib(at);
       place.stop = at;
-      place.first = at_end ? own->start() : segment->start();
-      place.second = at_end ? segment->end() : own->end();
+      place.first = end == at_end ? own->start() : segment->start();
+      place.second = end == at_end ? segment->end() : own->end();
       break;
     }
   }
@@ -135,8 +135,8 @@ bool bl_trim_marker::cap(COEDGE* open) {
   auto* const entity_blend = entity_cast<ATT_BL_ENT>(blend);
   ENTITY_LIST caps;
   bool elsewhere = false;
-  return entity_blend && (tvx_new_process_cap(entity_blend, open, true, caps, elsewhere) ||
-                          tvx_new_process_cap(entity_blend, open, false, caps, elsewhere));
+  return entity_blend && (tvx_new_process_cap(entity_blend, open, /*at_start=*/true, caps, elsewhere) ||
+                          tvx_new_process_cap(entity_blend, open, /*at_start=*/false, caps, elsewhere));
 }
 
 }  // namespace qel

@@ -31,15 +31,15 @@ std::optional<sequence_end> two_face_end(EDGE* blended) {
   blend_graph const* graph = current_blend_graph();
   blend_edge const* edge = graph && blended ? graph->find_edge(blended) : nullptr;
   if (!edge || !edge->next == !edge->prev) return std::nullopt;
-  bool const at_end = !edge->next;
-  blend_edge const* neighbour = edge->neighbour(!at_end);
-  EDGE* const far_wing = entity_cast<EDGE>(neighbour->endcap_ent(at_end));
-  if (neighbour->endcap(at_end) != bl_endcap_two_face || !far_wing) return std::nullopt;
+  blend_end const end = edge->next ? at_start : at_end;
+  blend_edge const* neighbour = edge->neighbour(opposite(end));
+  EDGE* const far_wing = entity_cast<EDGE>(neighbour->endcap_ent(end));
+  if (neighbour->endcap(end) != bl_endcap_two_face || !far_wing) return std::nullopt;
 
-  std::vector<EDGE*> others = edges_around(edge->vertex(at_end));
+  std::vector<EDGE*> others = edges_around(edge->vertex(end));
   std::erase_if(others, [&](EDGE const* other) { return other == blended || other == far_wing; });
   if (others.size() != 1) return std::nullopt;
-  return sequence_end{edge->vertex(at_end), others.front(), far_wing};
+  return sequence_end{edge->vertex(end), others.front(), far_wing};
 }
 
 FACE* shared_face(EDGE const* first, EDGE const* second) {
@@ -146,7 +146,7 @@ bool cap_two_blend_faces(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*
   std::optional<rim_edge> near_rim = rim_towards(near_wing, anchored->position());
   std::optional<rim_edge> far_rim = rim_towards(far_wing, far_end->position());
   if (!section || !next_section || !near_rim || !far_rim) return false;
-  if (!intercept_of(open, !anchored_at_start).coedge()) sys_error(BL_INTERNAL_ERR);
+  if (!intercept_of(open, anchored_at_start ? at_end : at_start).coedge()) sys_error(BL_INTERNAL_ERR);
 
   bool const convex = blend->convex();
   if (junction != loose) remove_spring(anchored_at_start ? open->next() : open->previous(), open, junction);

@@ -164,16 +164,16 @@ void reachable_edges(COEDGE const* coedge, ENTITY_LIST& edges) {
   }
 }
 
-COEDGE* cap_prune_dangling_end(COEDGE* coedge, bool at_end) {
+COEDGE* cap_prune_dangling_end(COEDGE* coedge, blend_end end) {
   COEDGE* const partner = coedge->partner();
-  COEDGE* const survivor = at_end ? coedge->previous() : coedge->next();
-  if ((at_end ? coedge->next() : coedge->previous()) != partner) return nullptr;
-  VERTEX* const tip = at_end ? coedge->end() : coedge->start();
-  VERTEX* const base = at_end ? coedge->start() : coedge->end();
+  COEDGE* const survivor = end == at_end ? coedge->previous() : coedge->next();
+  if ((end == at_end ? coedge->next() : coedge->previous()) != partner) return nullptr;
+  VERTEX* const tip = end == at_end ? coedge->end() : coedge->start();
+  VERTEX* const base = end == at_end ? coedge->start() : coedge->end();
   // An edge that is all of its loop leaves nothing to go on with.
   if (survivor == partner) return nullptr;
 
-  cap_link(at_end ? survivor : partner->previous(), at_end ? partner->next() : survivor);
+  cap_link(end == at_end ? survivor : partner->previous(), end == at_end ? partner->next() : survivor);
   survivor->loop()->set_start(survivor);
   base->replace_edge(coedge->edge(), survivor->edge());
   lose_attribs<ATTRIB_EFINT>(base);
@@ -188,10 +188,10 @@ COEDGE* cap_prune_dangling_end(COEDGE* coedge, bool at_end) {
   return survivor;
 }
 
-int cap_prune_dangling_cap_coedge(COEDGE* coedge, bool at_end, BODY const* sheet) {
+int cap_prune_dangling_cap_coedge(COEDGE* coedge, blend_end end, BODY const* sheet) {
   int count = 0;
   while (coedge && sheet && get_owning_body(cap_face_of(coedge->partner())) == sheet) {
-    coedge = cap_prune_dangling_end(coedge, at_end);
+    coedge = cap_prune_dangling_end(coedge, end);
     if (coedge) ++count;
   }
   return count;

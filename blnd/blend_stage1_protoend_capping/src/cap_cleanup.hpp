@@ -3,6 +3,7 @@
 #pragma once
 
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -10,9 +11,9 @@ namespace qel {
 void reachable_edges(COEDGE const* coedge, ENTITY_LIST& edges);
 
 // Removes the coedge's edge if it dangles at its end (or start), and gives the coedge that led to it; else null.
-COEDGE* cap_prune_dangling_end(COEDGE* coedge, bool at_end);
+COEDGE* cap_prune_dangling_end(COEDGE* coedge, blend_end end);
 // Goes on doing so while the partner lies on a face of `sheet`; gives the number of edges removed.
-int cap_prune_dangling_cap_coedge(COEDGE* coedge, bool at_end, BODY const* sheet);
+int cap_prune_dangling_cap_coedge(COEDGE* coedge, blend_end end, BODY const* sheet);
 
 // Whether the coedge's edge joins two or more different faces by coedges that are all internal and not univex.
 bool cap_on_smooth_edge_extension(COEDGE const* coedge);

@@ -24,10 +24,10 @@ double param_step(curve const& path, double t, double length) {
   return speed > QELresnor ? length / speed : length;
 }
 
-edge_face_ptr make_end_record(EDGE* edge, bool at_start, FACE const* face, curve_surf_rel before,
+edge_face_ptr make_end_record(EDGE* edge, blend_end end, FACE const* face, curve_surf_rel before,
                               curve_surf_rel after) {
-  VERTEX* const vertex = at_start ? edge->start() : edge->end();
-  double const t = at_start ? edge->start_param() : edge->end_param();
+  VERTEX* const vertex = end == at_start ? edge->start() : edge->end();
+  double const t = end == at_start ? edge->start_param() : edge->end_param();
   double const band =
       edge->geometry() ? param_step(edge->geometry()->equation(), edge->sense() ? -t : t, QELresabs) : QELresabs;
   auto hit = std::make_unique<curve_surf_int>(nullptr, vertex->position(), t, before, after);
@@ -104,7 +104,7 @@ void check_end_cap_ffi(face_face_int const* crossing, bool& go_on) {
 }
 
 void cap_add_efint(EDGE* edge, bool at_start, FACE* face, curve_surf_rel before, curve_surf_rel after) {
-  edge_face_ptr record = make_end_record(edge, at_start, face, before, after);
+  edge_face_ptr record = make_end_record(edge, end_from_flag(at_start), face, before, after);
   ATTRIB_EFINT* on_vertex = find_vfint(record->vertex, face);
   if (!on_vertex) on_vertex = new ATTRIB_EFINT(record->vertex, face);
   if (ATTRIB_EFINT* const on_edge = find_efint(edge, face)) {
@@ -116,7 +116,7 @@ void cap_add_efint(EDGE* edge, bool at_start, FACE* face, curve_surf_rel before,
 }
 
 void cap_add_coincident_efints(EDGE* edge, FACE* face) {
-  for (bool const at_start : {true, false}) cap_add_efint(edge, at_start, face, curve_coin, curve_coin);
+  for (blend_end const end : {at_start, at_end}) cap_add_efint(edge, end == at_start, face, curve_coin, curve_coin);
 }
 
 void mark_coi_coed_efints(COEDGE const* coincident, EDGE* edge) {

@@ -112,16 +112,16 @@ void withdraw_new_deletion_marks() {
 }
 
 // Tells the neighbouring blend, at each place where the cap crosses its spring, to go on capping from this coedge.
-void leave_shadows(COEDGE* coedge, bool at_start, bool convex) {
+void leave_shadows(COEDGE* coedge, blend_end end, bool convex) {
   std::vector<face_face_int*> const crossings = crossings_to_edit({coedge});
   ATT_CAP_INFO const* info = find_cap_att(coedge);
   for (bool const start : {true, false}) {
-    face_face_int* const crossing = info ? info->ffi(start) : nullptr;
-    if (!crossing || !ffi_joins_external(crossing, at_start, convex)) continue;
+    face_face_int* const crossing = info ? info->ffi(start ? at_start : at_end) : nullptr;
+    if (!crossing || !ffi_joins_external(crossing, end, convex)) continue;
     split_at_crossing(*crossing, crossings);
     ATT_BL_SEG const* segment = find_seg_attrib(start ? crossing->entering : crossing->leaving);
     if (!segment) continue;
-    support_entity* const support = segment->contact(start)->support();
+    support_entity* const support = segment->contact(start ? at_end : at_start)->support();
     if (blend_int* contact = find_blend_int_at_pos(crossing->int_point, support, false))
       contact->set_shadow_capping_coed(coedge, support->reversed == start,
                                        start ? coedge->start_param() : coedge->end_param());
@@ -159,7 +159,7 @@ ENTITY_LIST edges_at(VERTEX const* vertex, EDGE* first) {
 
 }  // namespace
 
-bool cap_imprint(BODY* cap, BODY* sheet, cap_open_faces const* open_faces, bool concave, bool at_start, bool may_delete,
+bool cap_imprint(BODY* cap, BODY* sheet, cap_open_faces const* open_faces, bool concave, blend_end end, bool may_delete,
                  bool& deleted, ENTITY_LIST* face_ints, ENTITY_LIST* tool_coedges) {
   deleted = false;
   cap_boundary boundary(cap, sheet, open_faces);
@@ -179,7 +179,7 @@ bool cap_imprint(BODY* cap, BODY* sheet, cap_open_faces const* open_faces, bool 
   delete_body(cap);
 
   for (COEDGE* coedge : boundary.beside.array<COEDGE>()) {
-    if (tool_coedges && tool_coedges->contains(coedge)) leave_shadows(coedge, at_start, !concave);
+    if (tool_coedges && tool_coedges->contains(coedge)) leave_shadows(coedge, end, !concave);
   }
   if (!may_delete) return true;
 
@@ -222,8 +222,8 @@ void cap_premerge_update_attributes(VERTEX* going, EDGE* edge, VERTEX* kept) {
   }
 }
 
-void update_tool_vertex(COEDGE* coedge, VERTEX* kept, bool at_start) {
-  VERTEX* const going = at_start ? coedge->start() : coedge->end();
+void update_tool_vertex(COEDGE* coedge, VERTEX* kept, blend_end end) {
+  VERTEX* const going = end == at_start ? coedge->start() : coedge->end();
   if (going == kept) return;
   cap_premerge_update_attributes(going, coedge->edge(), kept);
   std::vector<EDGE*> const edges = edges_at(going, coedge->edge()).array<EDGE>();

@@ -4,6 +4,8 @@
 // ring of four coedges. The slits split the face, and the part beyond the cap can then be deleted.
 #pragma once
 
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
+
 namespace qel {
 
 class BODY;
@@ -16,7 +18,7 @@ class cap_open_faces;
 
 // On success the cap's body is gone, and `deleted` says whether the faces beyond it are too. On failure nothing has
 // changed. `open_faces` and the two lists may be null. No face that holds one of `tool_coedges` is deleted.
-bool cap_imprint(BODY* cap, BODY* sheet, cap_open_faces const* open_faces, bool concave, bool at_start, bool may_delete,
+bool cap_imprint(BODY* cap, BODY* sheet, cap_open_faces const* open_faces, bool concave, blend_end end, bool may_delete,
                  bool& deleted, ENTITY_LIST* face_ints = nullptr, ENTITY_LIST* tool_coedges = nullptr);
 
 // Cuts the slits. A failure leaves those already cut.
@@ -32,7 +34,7 @@ void cap_premerge_update_attributes(BODY* cap, BODY* sheet);
 void cap_premerge_update_attributes(VERTEX* going, EDGE* edge, VERTEX* kept);
 
 // Replaces the vertex at one end of the coedge, for all its edges, and loses it.
-void update_tool_vertex(COEDGE* coedge, VERTEX* kept, bool at_start);
+void update_tool_vertex(COEDGE* coedge, VERTEX* kept, blend_end end);
 
 // The first coedge with an ATT_CAP_INFO that is met turning about an end of this one, or null.
 COEDGE* find_joined_coedge(COEDGE* coedge, bool concave, bool backwards);

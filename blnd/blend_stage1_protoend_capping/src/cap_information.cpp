@@ -37,9 +37,9 @@ ATT_CAP_INFO::ATT_CAP_INFO(ENTITY* owner, FACE* face, bool univex, bool external
       make_pcur_(make_pcur),
       sense_(sense) {}
 
-void ATT_CAP_INFO::set_ffi(bool at_start, face_face_list crossing) {
+void ATT_CAP_INFO::set_ffi(blend_end end, face_face_list crossing) {
   backup();
-  (at_start ? start_ffi_ : end_ffi_) = std::move(crossing);
+  (end == at_start ? start_ffi_ : end_ffi_) = std::move(crossing);
 }
 
 COEDGE* ATT_CAP_INFO::coi_coedge() const {
@@ -58,11 +58,11 @@ void ATT_CAP_INFO::split_owner(ENTITY* piece) {
 }
 
 void ATT_CAP_INFO::fit_crossings_to(COEDGE* coedge, COEDGE* coincident) {
-  for (bool const at_start : {true, false}) {
-    face_face_int const* crossing = ffi(at_start);
-    VERTEX const* vertex = at_start ? coedge->start() : coedge->end();
+  for (blend_end const end : {at_start, at_end}) {
+    face_face_int const* crossing = ffi(end);
+    VERTEX const* vertex = end == at_start ? coedge->start() : coedge->end();
     if (crossing && distance(crossing->int_point, vertex->position()) > QELresabs)
-      set_ffi(at_start, make_coi_ffi(coedge, coincident, crossing->tang, at_start));
+      set_ffi(end, make_coi_ffi(coedge, coincident, crossing->tang, end == at_start));
   }
 }
 

@@ -40,9 +40,9 @@ struct run_across_face {
     }
   }
 
-  bool ends_on_sheet_boundary(bool at_start) const {
+  bool ends_on_sheet_boundary(blend_end end) const {
     ATT_CAP_INFO const* beyond = find_cap_att(final_coedge->partner());
-    return beyond && cap_ffi_on_sheet_boundary(beyond->ffi(at_start));
+    return beyond && cap_ffi_on_sheet_boundary(beyond->ffi(end));
   }
 };
 
@@ -53,13 +53,13 @@ struct lateral {
   support_entity const* support = nullptr;
 };
 
-support_entity const* support_of(ATT_BL_SEG const* segment, bool at_end = false) {
-  return segment && segment->contact(at_end) ? segment->contact(at_end)->support() : nullptr;
+support_entity const* support_of(ATT_BL_SEG const* segment, blend_end end = at_start) {
+  return segment && segment->contact(end) ? segment->contact(end)->support() : nullptr;
 }
 
-lateral arrival_lateral(ATT_CAP_INFO const* last, bool at_start) {
-  face_face_int const* crossing = last->ffi(!at_start);
-  COEDGE* const reached = !crossing ? nullptr : at_start ? crossing->leaving : crossing->entering;
+lateral arrival_lateral(ATT_CAP_INFO const* last, blend_end end) {
+  face_face_int const* crossing = last->ffi(opposite(end));
+  COEDGE* const reached = !crossing ? nullptr : end == at_start ? crossing->leaving : crossing->entering;
   COEDGE const* coedge = reached;
   for (std::size_t left = ring_of(reached).size(); left > 0 && coedge; --left) {
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
@@ -67,46 +67,49 @@ lateral arrival_lateral(ATT_CAP_INFO const* last, bool at_start) {
     if (ATTRIB_SPRING const* spring = find_spring_attrib(coedge->edge()))
       return {reached, spring->lateral_face(), support};
     if (support && segment->cap()) return {reached, support->entity, support};
-    coedge = at_start ? coedge->next() : coedge->previous();
+    coedge = end == at_start ? coedge->next() : coedge->previous();
   }
   return {reached};
 }
 
-lateral departure_lateral(ATT_CAP_INFO const* first, bool at_start) {
-  face_face_int const* crossing = first->ffi(at_start);
-  COEDGE* const coedge = !crossing ? nullptr : at_start ? crossing->entering : crossing->leaving;
+lateral departure_lateral(ATT_CAP_INFO const* first, blend_end end) {
+  face_face_int const* crossing = first->ffi(end);
+  COEDGE* const coedge = !crossing ? nullptr : end == at_start ? crossing->entering : crossing->leaving;
   if (!coedge) return {};
   ATT_BL_SEG const* segment = find_seg_attrib(coedge);
   if (ATTRIB_SPRING const* spring = find_spring_attrib(coedge->edge()))
     return {coedge, spring->lateral_face(), support_of(segment)};
-  support_entity const* support = support_of(segment, at_start);
+  support_entity const* support = support_of(segment, opposite(end));
   return {coedge, support ? entity_cast<FACE>(support->entity) : nullptr, support};
 }
 
-VERTEX const* far_vertex(COEDGE const* coedge, bool at_start) { return at_start ? coedge->end() : coedge->start(); }
+VERTEX const* far_vertex(COEDGE const* coedge, blend_end end) {
+  return end == at_start ? coedge->end() : coedge->start();
+}
 
 // An end cap that comes back to the support that it left is second best, and only where it cannot well do otherwise.
-double score_returning_endcap(COEDGE const* open, lateral const& arrival, bool at_start) {
+double score_returning_endcap(COEDGE const* open, lateral const& arrival, blend_end end) {
   ATT_BL_SEG const* reached = find_seg_attrib(arrival.coedge);
   bool const on_cross_curve = reached && !reached->spring() && !reached->cap();
-  support_entity const* far_support = support_of(find_seg_attrib(far_vertex(open, at_start)));
+  support_entity const* far_support = support_of(find_seg_attrib(far_vertex(open, end)));
   bool const pointy = far_support && far_support->point_curve && !far_support->point_curve->cur();
   return force_capping.on() || on_cross_curve || pointy ? cap_usable : cap_rejected;
 }
 
 // Whether the cap ends with the open coedge, or with the side cap that continues it on the next face.
-bool closes_side_cap(COEDGE const* open, COEDGE const* last, bool at_start) {
-  QELposition const end = far_vertex(last, at_start)->position();
-  if (same_point(far_vertex(open, at_start)->position(), end)) return true;
-  COEDGE const* onward = (at_start ? open->partner()->previous() : open->partner()->next())->partner();
+bool closes_side_cap(COEDGE const* open, COEDGE const* last, blend_end which_end) {
+  QELposition const end = far_vertex(last, which_end)->position();
+  if (same_point(far_vertex(open, which_end)->position(), end)) return true;
+  COEDGE const* onward = (which_end == at_start ? open->partner()->previous() : open->partner()->next())->partner();
   ATT_BL_SEG const* segment = find_seg_attrib(onward);
-  return segment && segment->spring() && segment->cap() && same_point(far_vertex(onward, at_start)->position(), end);
+  return segment && segment->spring() && segment->cap() && same_point(far_vertex(onward, which_end)->position(), end);
 }
 
 // Whether the part cut off holds a cross edge to which another face is still to be stitched.
-bool unfinished_cross_between(COEDGE const* from, COEDGE const* to, bool at_start) {
+bool unfinished_cross_between(COEDGE const* from, COEDGE const* to, blend_end end) {
   if (from->loop() != to->loop()) return false;
-  for (COEDGE const* coedge = from; coedge && coedge != to; coedge = at_start ? coedge->next() : coedge->previous()) {
+  for (COEDGE const* coedge = from; coedge && coedge != to;
+       coedge = end == at_start ? coedge->next() : coedge->previous()) {
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
     if (segment && segment->cross() && !segment->cap() && !segment->lose_flag && !find_seg_attrib(coedge->partner()))
       return true;
@@ -130,43 +133,44 @@ double cap_scorer::score(cap_state*, ENTITY_LIST const&, bool& may_delete) {
 
 double bl_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, bool& may_delete) {
   may_delete = true;
-  bool const at_start = state->info()->at_start;
+  blend_end const end = state->info()->end;
   run_across_face const run(tool_coedges, open_->face());
   if (tool_coedges.empty() || run.met_again) return cap_rejected;
-  if (run.ends_on_sheet_boundary(at_start)) return cap_right;
+  if (run.ends_on_sheet_boundary(end)) return cap_right;
   if (!run.first) return cap_rejected;
 
-  lateral const arrival = arrival_lateral(run.last, at_start);
-  lateral const departure = departure_lateral(run.first, at_start);
+  lateral const arrival = arrival_lateral(run.last, end);
+  lateral const departure = departure_lateral(run.first, end);
   if (!arrival.entity || !departure.entity) return cap_rejected;
   bool const returns = arrival.entity == departure.entity;
 
   ATTRIB_INTERCEPT const* expected = find_intercept_att(open_->edge());
   if (!expected || expected->endcap_expected())
-    return returns ? score_returning_endcap(open_, arrival, at_start) : cap_right;
+    return returns ? score_returning_endcap(open_, arrival, end) : cap_right;
 
-  cap_start_node::endcap_nature const endcap = expected->endcap(at_start == (open_->sense() == FORWARD));
+  cap_start_node::endcap_nature const endcap =
+      expected->endcap((end == at_start) == (open_->sense() == FORWARD) ? at_start : at_end);
   bool const off_face =
       expected->start_intercept().si_rel == si_out_face || expected->end_intercept().si_rel == si_out_face;
   if (!returns) {
-    may_delete = !unfinished_cross_between(departure.coedge, arrival.coedge, at_start);
+    may_delete = !unfinished_cross_between(departure.coedge, arrival.coedge, end);
     return off_face || endcap != cap_start_node::no_endcap ? cap_right : cap_rejected;
   }
   if (endcap == cap_start_node::definite_endcap) return off_face ? cap_usable : cap_rejected;
-  if (!closes_side_cap(open_, static_cast<COEDGE const*>(run.last->owner()), at_start)) return cap_rejected;
+  if (!closes_side_cap(open_, static_cast<COEDGE const*>(run.last->owner()), end)) return cap_rejected;
   return endcap == cap_start_node::possible_endcap ? cap_usable : cap_right;
 }
 
 double tvx_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, bool& may_delete) {
   may_delete = true;
-  bool const at_start = state->info()->at_start;
+  blend_end const which_end = state->info()->end;
   run_across_face const run(tool_coedges, face_);
-  if (!run.first || open_->face() != face_ || run.ends_on_sheet_boundary(at_start)) return cap_right;
+  if (!run.first || open_->face() != face_ || run.ends_on_sheet_boundary(which_end)) return cap_right;
 
-  lateral const arrival = arrival_lateral(run.last, at_start);
+  lateral const arrival = arrival_lateral(run.last, which_end);
   if (!arrival.coedge) return cap_rejected;
   if (!closes_on_itself(arrival.support, face_)) return cap_right;
-  lateral const departure = departure_lateral(run.first, at_start);
+  lateral const departure = departure_lateral(run.first, which_end);
   if (!arrival.entity || !departure.entity) return cap_rejected;
 
   int side_cap_ends = 0;
@@ -179,7 +183,7 @@ double tvx_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, 
     side_cap_ends += segment->spring();
   }
   if (arrival.support != departure.support || side_cap_ends == 2) return cap_right;
-  return side_cap_ends == 1 ? cap_usable : score_returning_endcap(open_, arrival, at_start);
+  return side_cap_ends == 1 ? cap_usable : score_returning_endcap(open_, arrival, which_end);
 }
 
 }  // namespace qel

@@ -43,10 +43,9 @@ class coedge_stitch {
   bool possible() const {
     COEDGE const* coincident = info_->coi_coedge();
     if (coincident && !coincident->partner()) return false;
-    return std::ranges::all_of(std::array{true, false}, [&](bool at_start) {
-      face_face_int const* crossing = info_->ffi(at_start);
-      return !crossing ||
-             (crossing->entering && (outside(at_start) || crossing->entering->next() == crossing->leaving));
+    return std::ranges::all_of(std::array{at_start, at_end}, [&](blend_end end) {
+      face_face_int const* crossing = info_->ffi(end);
+      return !crossing || (crossing->entering && (outside(end) || crossing->entering->next() == crossing->leaving));
     });
   }
 
@@ -54,16 +53,16 @@ class coedge_stitch {
     COEDGE* const coincident = info_->coi_coedge();
     face_face_int const* start = info_->start_ffi();
     face_face_int const* end = info_->end_ffi();
-    if (start) update_tool_vertex(coedge_, start->entering->end(), true);
-    if (end) update_tool_vertex(coedge_, end->entering->end(), false);
+    if (start) update_tool_vertex(coedge_, start->entering->end(), at_start);
+    if (end) update_tool_vertex(coedge_, end->entering->end(), at_end);
     COEDGE* const joined_at_start = start ? find_joined_coedge(start->entering, concave_, true) : nullptr;
     COEDGE* const joined_at_end = end ? find_joined_coedge(end->leaving, concave_, false) : nullptr;
 
     cut_slit();
-    link_slit(true);
-    link_slit(false);
-    join_cap_loop(joined_at_start, true);
-    join_cap_loop(joined_at_end, false);
+    link_slit(at_start);
+    link_slit(at_end);
+    join_cap_loop(joined_at_start, at_start);
+    join_cap_loop(joined_at_end, at_end);
 
     settle_records(sheet, neighbours);
     // What lies between the slit and the boundary that it runs along is a face of two sides and no area.
@@ -73,12 +72,12 @@ class coedge_stitch {
   }
 
  private:
-  VERTEX* vertex(bool at_start) const { return at_start ? coedge_->start() : coedge_->end(); }
+  VERTEX* vertex(blend_end end) const { return end == at_start ? coedge_->start() : coedge_->end(); }
 
   // Whether the coedge runs outside the face next to this end.
-  bool outside(bool at_start) const {
-    face_face_int const* crossing = info_->ffi(at_start);
-    return crossing && (at_start == info_->sense() ? crossing->after : crossing->before) == cont_out;
+  bool outside(blend_end end) const {
+    face_face_int const* crossing = info_->ffi(end);
+    return crossing && ((end == at_start) == info_->sense() ? crossing->after : crossing->before) == cont_out;
   }
 
   // The cap's edge is drawn into the face on which it lies: first as a slit by itself, a loop that runs to and fro.
@@ -111,25 +110,25 @@ class coedge_stitch {
   }
 
   // Links an end of the slit into the corner of the face that it reaches, or to the slit that it continues.
-  void link_slit(bool at_start) {
-    if (outside(at_start)) return;
+  void link_slit(blend_end end) {
+    if (outside(end)) return;
     COEDGE* entering = nullptr;
     COEDGE* leaving = nullptr;
-    if (face_face_int const* crossing = info_->ffi(at_start)) {
+    if (face_face_int const* crossing = info_->ffi(end)) {
       entering = crossing->entering;
       leaving = crossing->leaving;
     } else {
-      COEDGE const* neighbour = at_start ? coedge_->previous() : coedge_->next();
+      COEDGE const* neighbour = end == at_start ? coedge_->previous() : coedge_->next();
       slit const continued = neighbour->edge() != edge_ ? slit_of(neighbour, concave_) : slit();
       if (!continued.with) return;
-      entering = at_start ? continued.with : continued.against;
-      leaving = at_start ? continued.against : continued.with;
+      entering = end == at_start ? continued.with : continued.against;
+      leaving = end == at_start ? continued.against : continued.with;
     }
-    cap_link(entering, at_start ? slit_.with : slit_.against);
-    cap_link(at_start ? slit_.against : slit_.with, leaving);
-    rerecord_edge(at_start);
+    cap_link(entering, end == at_start ? slit_.with : slit_.against);
+    cap_link(end == at_start ? slit_.against : slit_.with, leaving);
+    rerecord_edge(end);
 
-    COEDGE* const met = at_start ? entering : leaving;
+    COEDGE* const met = end == at_start ? entering : leaving;
     if (met->loop() == slit_.with->loop()) {
       part_loops(slit_.with, slit_.against);
     } else {
@@ -138,17 +137,17 @@ class coedge_stitch {
   }
 
   // Where the cap leaves the sheet's faces, its loop turns onto the loop that runs round the outside of the sheet.
-  void join_cap_loop(COEDGE* joined, bool at_start) {
-    COEDGE* const own = at_start ? coedge_->previous() : coedge_->next();
+  void join_cap_loop(COEDGE* joined, blend_end end) {
+    COEDGE* const own = end == at_start ? coedge_->previous() : coedge_->next();
     if (!joined || along_.contains(own)) return;
-    if (at_start) {
+    if (end == at_start) {
       cap_link(joined->previous(), coedge_);
       cap_link(own, joined);
     } else {
       cap_link(coedge_, joined->next());
       cap_link(joined, own);
     }
-    rerecord_edge(at_start);
+    rerecord_edge(end);
 
     if (joined->loop() == coedge_->loop()) return part_loops(joined, coedge_);
     FACE* const face = coedge_->face();
@@ -167,9 +166,9 @@ class coedge_stitch {
     lose_attribs<ATT_CAP_INFO>(moved->loop());
   }
 
-  void rerecord_edge(bool at_start) const {
-    vertex(at_start)->delete_edge(edge_);
-    cap_make_reachable(vertex(at_start), edge_);
+  void rerecord_edge(blend_end end) const {
+    vertex(end)->delete_edge(edge_);
+    cap_make_reachable(vertex(end), edge_);
   }
 
   void settle_records(BODY const* sheet, cap_open_faces const* neighbours) const {
@@ -235,8 +234,8 @@ class coedge_stitch {
     if (face_ints) face_ints->add(known);
 
     auto line = std::make_unique<surf_surf_int>(edge->oriented_curve());
-    terminate_at(*line, edge, true);
-    terminate_at(*line, edge, false);
+    terminate_at(*line, edge, at_start);
+    terminate_at(*line, edge, at_end);
     line->pcur1 = pcurve_of(partner_, partner_->sense());
     line->pcur2 = cap_copy_pcurve(beyond->pcur());
     if (!line->pcur2 && beyond->pcur_index() != 0)

@@ -24,7 +24,7 @@ constexpr double just_over_one = 1.0001;
 
 // Where a spring stops at the open coedge, in the parameter of that spring of the blend's geometry.
 struct spring_end {
-  bool left;
+  blend_side side;
   double t;
 };
 
@@ -35,40 +35,40 @@ std::optional<spring_end> spring_end_at(COEDGE const* open, bool before, ATTRIB_
     coedge = step(step(coedge->partner()));
 
   if (ATT_BL_SEG const* segment = find_seg_attrib(coedge)) {
-    blend_int const* contact = segment->contact(before);
-    bool const left = contact->support()->reversed;
-    return spring_end{left, contact->par(left)};
+    blend_int const* contact = segment->contact(before ? at_end : at_start);
+    blend_side const side = contact->support()->reversed ? left_side : right_side;
+    return spring_end{side, contact->par(side == left_side)};
   }
   ATTRIB_SPRING const* spring = find_spring_attrib(coedge->edge());
   if (!spring) return std::nullopt;
-  return spring_end{spring->lateral_face() == blend->left_face(),
+  return spring_end{spring->lateral_face() == blend->left_face() ? left_side : right_side,
                     before ? coedge->edge()->end_param() : coedge->edge()->start_param()};
 }
 
 void add_section(ffblend_geom const& geom, spring_end const& at, QELbox& box) {
-  amend_capping_box(at.t, geom.spine, geom.spring(at.left), geom.spring(!at.left), at.left, box);
+  amend_capping_box(at.t, geom.spine, geom.spring(at.side), geom.spring(opposite(at.side)), at.side, box);
 }
 
 spring_end half_way(ffblend_geom const& geom, spring_end const& from, spring_end const& to) {
-  double t = from.left == to.left ? to.t : -to.t;
-  point_cur const& spring = geom.spring(geom.left_spring.is_curve());
+  double t = from.side == to.side ? to.t : -to.t;
+  point_cur const& spring = geom.spring(geom.left_spring.is_curve() ? left_side : right_side);
   if (double const period = spring.is_curve() ? spring.cur()->param_period() : 0.0; period > 0.0) {
-    if (from.left && from.t < t) t -= period * std::ceil((t - from.t) / period);
-    if (!from.left && from.t > t) t += period * std::ceil((from.t - t) / period);
+    if (from.side == left_side && from.t < t) t -= period * std::ceil((t - from.t) / period);
+    if (from.side == right_side && from.t > t) t += period * std::ceil((from.t - t) / period);
   }
-  return {from.left, 0.5 * (from.t + t)};
+  return {from.side, 0.5 * (from.t + t)};
 }
 
 // A side cap that runs on into an end cap reaches as far as the end of the blended edge.
-void add_far_end(ffblend_geom const& geom, EDGE const* blended, COEDGE const* open, bool from_start, QELbox& box) {
+void add_far_end(ffblend_geom const& geom, EDGE const* blended, COEDGE const* open, blend_end from, QELbox& box) {
   ATTRIB_INTERCEPT const* expected = find_intercept_att(open->edge());
   ATT_BL_SEG const* segment = find_seg_attrib(open);
   if (!blended || !expected || !segment || !segment->spring()) return;
-  if (!expected->endcap_expected() && expected->endcap(from_start) == cap_start_node::no_endcap) return;
-  bool const left = segment->support()->reversed;
-  point_cur const& spring = geom.spring(left);
-  QELposition const end = left != from_start ? blended->end_pos() : blended->start_pos();
-  add_section(geom, {left, spring.is_curve() ? spring.cur()->foot_param(end) : 0.0}, box);
+  if (!expected->endcap_expected() && expected->endcap(from) == cap_start_node::no_endcap) return;
+  blend_side const side = segment->support()->reversed ? left_side : right_side;
+  point_cur const& spring = geom.spring(side);
+  QELposition const end = (side == left_side) != (from == at_start) ? blended->end_pos() : blended->start_pos();
+  add_section(geom, {side, spring.is_curve() ? spring.cur()->foot_param(end) : 0.0}, box);
 }
 
 // Whether just one edge lies between the two coedges at the vertex.
@@ -106,7 +106,7 @@ QELbox compute_capping_box(ATTRIB_FFBLEND* blend, COEDGE* open, bool from_start,
   if (after) add_section(*geom, *after, box);
   EDGE const* blended = blend->blended_edge();
   if (!before || !after) {
-    add_far_end(*geom, blended, open, from_start, box);
+    add_far_end(*geom, blended, open, end_from_flag(from_start), box);
     return box;
   }
   add_section(*geom, half_way(*geom, *before, *after), box);
@@ -124,13 +124,13 @@ QELbox compute_capping_box(ATTRIB_FFBLEND* blend, COEDGE* open, bool from_start,
 }
 
 void amend_capping_box(double t, point_cur const& spine, point_cur const& near_spring, point_cur const& far_spring,
-                       bool left, QELbox& box) {
+                       blend_side side, QELbox& box) {
   QELposition const near_point = near_spring.is_curve() ? near_spring.cur()->eval_position(t) : near_spring.pos();
   QELposition far_point = far_spring.is_curve() ? near_point : far_spring.pos();
   QELunit_vector direction;
   if (spine.is_curve()) {
     QELposition centre;
-    spine.cur()->point_perp(near_point, centre, direction, left ? -t : t);
+    spine.cur()->point_perp(near_point, centre, direction, side == left_side ? -t : t);
     if (far_spring.is_curve()) far_spring.cur()->point_perp(centre, far_point, NULL_REF, -t);
   } else {
     if (far_spring.is_curve()) far_spring.cur()->point_perp(near_point, far_point, direction);

@@ -50,27 +50,27 @@ constexpr int dashes_in_drawing = 10;
 struct open_end {
   COEDGE* coedge;
   ATTRIB_INTERCEPT* attrib;
-  bool at_start;  // of the coedge's edge
+  blend_end end;  // of the coedge's edge
 
-  intercept incpt() const { return attrib->intercept_at(at_start); }
-  bool attempted() const { return attrib->attempted(at_start); }
+  intercept incpt() const { return attrib->intercept_at(end); }
+  bool attempted() const { return attrib->attempted(end); }
 };
 
 // An end that does not lie on an edge of the body is taken over by the open edge that continues this one.
-open_end outermost_end(COEDGE* open, bool at_start) {
+open_end outermost_end(COEDGE* open, blend_end end) {
   ATTRIB_INTERCEPT* const own = find_intercept_att(open->edge());
-  bool const backwards = at_start == (open->sense() == FORWARD);
+  bool const backwards = (end == at_start) == (open->sense() == FORWARD);
   auto const step = [&](COEDGE const* from) { return backwards ? from->previous() : from->next(); };
   COEDGE* neighbour = step(open);
   COEDGE const* partner = neighbour->partner();
   if (partner && partner->partner() == neighbour && partner->loop() == open->loop()) neighbour = step(partner);
 
   ATTRIB_INTERCEPT* const continued = find_intercept_att(neighbour->edge());
-  if (own->intercept_at(at_start).coedge() || !continued) return {open, own, at_start};
+  if (own->intercept_at(end).coedge() || !continued) return {open, own, end};
   bool const outer_is_start = backwards == (neighbour->sense() == FORWARD);
-  own->set_attempted(at_start, true);
-  continued->set_attempted(!outer_is_start, true);
-  return {neighbour, continued, outer_is_start};
+  own->set_attempted(end, true);
+  continued->set_attempted(outer_is_start ? at_end : at_start, true);
+  return {neighbour, continued, outer_is_start ? at_start : at_end};
 }
 
 bool starts_from_start(open_end const& start, open_end const& end, ATTRIB_INTERCEPT const* own) {
@@ -105,15 +105,15 @@ class capping_attempt {
         convex_(convex),
         vertex_(find_intercept_att(open->edge())->vertex()),
         endcap_expected_(find_intercept_att(open->edge())->endcap_expected()) {
-    open_end const start = outermost_end(open, true);
-    open_end const end = outermost_end(open, false);
-    from_start_ = starts_from_start(start, end, find_intercept_att(open->edge()));
-    open_end const& chosen = from_start_ ? start : end;
-    chosen.attrib->set_attempted(chosen.at_start, true);
-    along_ = from_start_ == (open->sense() == FORWARD);
+    open_end const start = outermost_end(open, at_start);
+    open_end const end = outermost_end(open, at_end);
+    from_end_ = starts_from_start(start, end, find_intercept_att(open->edge())) ? at_start : at_end;
+    open_end const& chosen = from_end_ == at_start ? start : end;
+    chosen.attrib->set_attempted(chosen.end, true);
+    along_ = (from_end_ == at_start) == (open->sense() == FORWARD);
     coedge_ = chosen.coedge;
     from_ = chosen.incpt();
-    to_ = (from_start_ ? end : start).incpt();
+    to_ = (from_end_ == at_start ? end : start).incpt();
     from_partner_ = partner_of(from_);
     blank_ = get_owning_body(from_partner_);
     find_stop();
@@ -123,8 +123,8 @@ class capping_attempt {
 
   bool run(FACE*& capped_face) {
     init_attrib_efint_list();
-    bool const tangent = blend_->continuity(blend_side::left) == slope_continuous ||
-                         blend_->continuity(blend_side::right) == slope_continuous;
+    bool const tangent =
+        blend_->continuity(left_side) == slope_continuous || blend_->continuity(right_side) == slope_continuous;
     attach_efints_do_shf(sheet_, blank_, coedge_->face(), blend_, tangent, true);
 
     QELbox const box = capping_box();
@@ -172,10 +172,10 @@ class capping_attempt {
       compute_capping_box(ENTITY_LIST{coedge_}, convex_, box);
       return box;
     }
-    box = compute_capping_box(face_face, coedge_, from_start_, from_partner_, partner_of(to_));
+    box = compute_capping_box(face_face, coedge_, from_end_ == at_start, from_partner_, partner_of(to_));
     for (COEDGE* neighbour : {coedge_->next(), coedge_->previous()}) {
       if (find_intercept_att(neighbour->edge()))
-        return box | compute_capping_box(face_face, neighbour, from_start_, nullptr, nullptr);
+        return box | compute_capping_box(face_face, neighbour, from_end_ == at_start, nullptr, nullptr);
     }
     return box;
   }
@@ -230,8 +230,8 @@ class capping_attempt {
   bool convex_;
   VERTEX* vertex_;
   bool endcap_expected_;
-  bool from_start_;  // of the open edge
-  bool along_;       // from the start of the open coedge
+  blend_end from_end_;  // of the open edge
+  bool along_;          // from the start of the open coedge
   COEDGE* coedge_;
   intercept from_;
   intercept to_;
@@ -248,7 +248,7 @@ bool has_geometry(ATTRIB_FFBLEND* blend, FACE const* face) {
 bool has_interceptless_end(ATTRIB_FFBLEND const* blend) {
   blend_graph const* graph = current_blend_graph();
   blend_edge const* edge = graph && blend->blended_edge() ? graph->find_edge(blend->blended_edge()) : nullptr;
-  return edge && (edge->start_nointercept_endcap(false) || edge->start_nointercept_endcap(true));
+  return edge && (edge->start_nointercept_endcap(/*at_end=*/false) || edge->start_nointercept_endcap(/*at_end=*/true));
 }
 
 bool cap_directly(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& capped_face) {
@@ -312,8 +312,8 @@ FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet) {
   }
 
   while (COEDGE* open = find_open_coedge(blend, sheet, true)) {
-    bl_continuity continuity = blend->continuity(blend_side::left);
-    if (continuity == position_continuous) continuity = blend->continuity(blend_side::right);
+    bl_continuity continuity = blend->continuity(left_side);
+    if (continuity == position_continuous) continuity = blend->continuity(right_side);
     QELposition const where = open->start()->position();
     require(++passes < max_open_edges && sheet_cap_coedge(open, continuity, blend->convex(), sheet, capped_face),
             where);

@@ -272,7 +272,7 @@ void cap_find_ffis(QELposition const& position, double t, curve const& path, cap
 }
 
 COEDGE* cap_build_edge(cap_edge_end start, cap_edge_end end, FACE* face, surf_surf_int const* line,
-                       double edge_tolerance, cap_direction direction, bool at_start, bool join_end) {
+                       double edge_tolerance, cap_direction direction, blend_end which_end, bool join_end) {
   if (!version_at_least(12, 0, 0)) start.tolerance = end.tolerance = edge_tolerance = QELresabs;
   if (end.crossing && end.crossing->inside_edge()) split_at_end(start.crossing, end.crossing);
 
@@ -281,12 +281,13 @@ COEDGE* cap_build_edge(cap_edge_end start, cap_edge_end end, FACE* face, surf_su
   VERTEX* const end_vertex = ends_meet && !end.crossing ? start_vertex : vertex_for(end);
   EDGE* const edge =
       cap_unrecorded_edge(start_vertex, end_vertex, make_curve(*line->cur), direction != cap_forward, edge_tolerance);
-  COEDGE* const coedge = make_coedge(edge, !at_start);
-  COEDGE* const partner = make_coedge(edge, at_start);
+  COEDGE* const coedge = make_coedge(edge, which_end == at_end);
+  COEDGE* const partner = make_coedge(edge, which_end == at_start);
 
   bool const closed = ends_meet && join_end;
   if (!join_end) end.crossing = nullptr;
-  splice(coedge, at_start ? start.crossing : end.crossing, at_start ? end.crossing : start.crossing, closed);
+  splice(coedge, which_end == at_start ? start.crossing : end.crossing,
+         which_end == at_start ? end.crossing : start.crossing, closed);
   cap_make_reachable(start_vertex, edge);
   cap_make_reachable(end_vertex, edge);
 

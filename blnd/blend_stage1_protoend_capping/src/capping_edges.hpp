@@ -4,6 +4,7 @@
 #include <span>
 
 #include "blnd/blend_stage1_protoend_capping/cap_edge_face_records.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -35,9 +36,9 @@ struct cap_edge_end {
 };
 
 // Adds the edge to the loops of `face`; a ring that it closes becomes a new face, without a surface. The coedge
-// returned runs from the start to the end if `at_start`, else back. Raises BL_BAD_LOOP.
+// returned runs from the start to the end with `at_start`, else back. Raises BL_BAD_LOOP.
 COEDGE* cap_build_edge(cap_edge_end start, cap_edge_end end, FACE* face, surf_surf_int const* line,
-                       double edge_tolerance, cap_direction direction, bool at_start, bool join_end);
+                       double edge_tolerance, cap_direction direction, blend_end which_end, bool join_end);
 
 // An edge that its vertices do not record yet. It is tolerant if the tolerance is above QELresabs.
 EDGE* cap_unrecorded_edge(VERTEX* start, VERTEX* end, CURVE* geometry, relative_sense sense, double tolerance = 0.0);

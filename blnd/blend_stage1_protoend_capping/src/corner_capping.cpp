@@ -34,7 +34,7 @@ struct wing {
   COEDGE* coedge = nullptr;  // on the face that the blend runs into
   bool on_edge = false;
 
-  wing(COEDGE const* open, bool at_start) : stop(intercept_of(open, at_start)) {
+  wing(COEDGE const* open, blend_end end) : stop(intercept_of(open, end)) {
     coedge = stop.coedge() ? stop.coedge()->partner() : nullptr;
     on_edge = coedge && pt_on_edge(stop.pos, stop.edge_par, coedge->edge());
   }
@@ -42,7 +42,7 @@ struct wing {
 
 class corner_capper {
  public:
-  corner_capper(COEDGE* open, bool convex) : open_(open), convex_(convex), start_(open, true), end_(open, false) {}
+  corner_capper(COEDGE* open, bool convex) : open_(open), convex_(convex), start_(open, at_start), end_(open, at_end) {}
 
   bool fits() const {
     if (cap_spcl_case.count() == on_edges_only && !(start_.on_edge && end_.on_edge)) return false;

@@ -62,8 +62,8 @@ VERTEX* vertex_nearer_to(COEDGE const* coedge, EDGE const* edge) {
   return lean(coedge->start()) > 0.0 ? edge->start() : edge->end();
 }
 
-intercept intercept_of(COEDGE const* open, bool at_start) {
-  return find_intercept_att(open->edge())->intercept_at(at_start != open->sense());
+intercept intercept_of(COEDGE const* open, blend_end end) {
+  return find_intercept_att(open->edge())->intercept_at((end == at_start) != open->sense() ? at_start : at_end);
 }
 
 void move_end(EDGE* edge, VERTEX* vertex, QELposition const& position) {
@@ -130,11 +130,12 @@ void rim_edge::record(face_face_list start, face_face_list end) const {
   new ATT_CAP_INFO(outer(), other_, false, true, nullptr, 0, std::move(start), std::move(end), true);
 }
 
-face_face_list rim_edge::crossing_at_end(bool at_start, containment beyond) const {
+face_face_list rim_edge::crossing_at_end(blend_end end, containment beyond) const {
   COEDGE* const partner = along_->partner();
-  face_face_list crossing = crossing_in_corner(at_start ? partner->next() : partner,
-                                               at_start ? along_->start_param() : along_->end_param(), tang_against);
-  (at_start ? crossing->before : crossing->after) = beyond;
+  face_face_list crossing =
+      crossing_in_corner(end == at_start ? partner->next() : partner,
+                         end == at_start ? along_->start_param() : along_->end_param(), tang_against);
+  (end == at_start ? crossing->before : crossing->after) = beyond;
   return crossing;
 }
 
@@ -146,21 +147,21 @@ void rim_edge::record_from_corner(bool corner_at_start, QELposition const& point
   stop->int_point = point;
   stop->entering_param = stop->leaving_param = t;
   (corner_at_start ? stop->after : stop->before) = cont_unknown;
-  face_face_list corner = crossing_at_end(corner_at_start, cont_unknown);
+  face_face_list corner = crossing_at_end(corner_at_start ? at_start : at_end, cont_unknown);
   corner_at_start ? record(std::move(corner), std::move(stop)) : record(std::move(stop), std::move(corner));
 }
 
-void rim_edge::record_corner(bool at_start, COEDGE* leaving, containment beyond, tangency direction) const {
+void rim_edge::record_corner(blend_end end, COEDGE* leaving, containment beyond, tangency direction) const {
   face_face_list corner =
-      crossing_in_corner(leaving, at_start ? outer()->start_param() : outer()->end_param(), direction);
-  corner->before = at_start ? beyond : cont_in;
-  corner->after = at_start ? cont_in : beyond;
-  at_start ? record(std::move(corner), nullptr) : record(nullptr, std::move(corner));
+      crossing_in_corner(leaving, end == at_start ? outer()->start_param() : outer()->end_param(), direction);
+  corner->before = end == at_start ? beyond : cont_in;
+  corner->after = end == at_start ? cont_in : beyond;
+  end == at_start ? record(std::move(corner), nullptr) : record(nullptr, std::move(corner));
 }
 
 void rim_edge::record_whole(bool continues_at_start) const {
-  record(crossing_at_end(true, continues_at_start ? cont_in : cont_unknown),
-         crossing_at_end(false, continues_at_start ? cont_unknown : cont_in));
+  record(crossing_at_end(at_start, continues_at_start ? cont_in : cont_unknown),
+         crossing_at_end(at_end, continues_at_start ? cont_unknown : cont_in));
 }
 
 void rim_edge::record_intersection(FACE* cap, bool convex, bool with_pcurves) {

@@ -9,6 +9,7 @@
 
 #include "blnd/blend_stage1_protoend_capping/src/capping_edges.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -21,7 +22,7 @@ double get_tolerance(COEDGE const* coedge);
 // The end of the edge that is the nearer to both ends of the coedge; null if neither is.
 VERTEX* vertex_nearer_to(COEDGE const* coedge, EDGE const* edge);
 // At an end of the open COEDGE, whose edge has an ATTRIB_INTERCEPT.
-intercept intercept_of(COEDGE const* open, bool at_start);
+intercept intercept_of(COEDGE const* open, blend_end end);
 
 // Moves one end of the edge, with all else that ends there, along the edge's curve.
 void move_end(EDGE* edge, VERTEX* vertex, QELposition const& position);
@@ -65,7 +66,7 @@ class rim_edge {
   // The outer coedge runs from the start of the base's coedge to a point on it, or from such a point to its end.
   void record_from_corner(bool corner_at_start, QELposition const& point) const;
   // The outer coedge leaves, at one of its ends, the corner of the other face from which `leaving` starts.
-  void record_corner(bool at_start, COEDGE* leaving, containment beyond, tangency direction) const;
+  void record_corner(blend_end end, COEDGE* leaving, containment beyond, tangency direction) const;
   // It runs the whole length of the base's coedge, and on into the other face at one end.
   void record_whole(bool continues_at_start) const;
 
@@ -75,7 +76,7 @@ class rim_edge {
   void match_tolerance(COEDGE const* like);
 
  private:
-  face_face_list crossing_at_end(bool at_start, containment beyond) const;
+  face_face_list crossing_at_end(blend_end end, containment beyond) const;
 
   COEDGE* along_;
   FACE* other_;

@@ -1,6 +1,7 @@
 // Intersection records for lines that are known without intersecting, because an edge runs along them.
 #pragma once
 
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/intersect/surface_surface.hpp"
 #include "kernel/model/topology.hpp"
@@ -26,10 +27,10 @@ inline std::unique_ptr<pcurve> pcurve_of(COEDGE const* coedge, bool negate) {
   return copy && !copy->undefined() ? std::move(copy) : nullptr;
 }
 
-inline void terminate_at(surf_surf_int& line, EDGE const* edge, bool at_start) {
-  (at_start ? line.start_term : line.end_term) =
-      make_handle<surf_surf_term>(at_start ? edge->start_pos() : edge->end_pos());
-  (at_start ? line.start_param : line.end_param) = at_start ? edge->start_param() : edge->end_param();
+inline void terminate_at(surf_surf_int& line, EDGE const* edge, blend_end end) {
+  (end == at_start ? line.start_term : line.end_term) =
+      make_handle<surf_surf_term>(end == at_start ? edge->start_pos() : edge->end_pos());
+  (end == at_start ? line.start_param : line.end_param) = end == at_start ? edge->start_param() : edge->end_param();
 }
 
 }  // namespace qel

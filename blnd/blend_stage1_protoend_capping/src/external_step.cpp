@@ -28,7 +28,7 @@ FACE* blank_face_of(COEDGE const* coedge) {
 }
 
 // The next coedge round the outside of the cap.
-COEDGE* outer_successor(COEDGE const* coedge, bool at_start) { return along_loop(coedge->partner(), !at_start); }
+COEDGE* outer_successor(COEDGE const* coedge, blend_end end) { return along_loop(coedge->partner(), end == at_end); }
 
 template <class Test>
 bool any_from(external_cap_state const* state, Test test) {
@@ -41,7 +41,7 @@ bool any_from(external_cap_state const* state, Test test) {
 bool add_cap_face(external_cap_state* state) {
   BODY* const sheet = state->cap_sheet();
   COEDGE const* const start = state->start_coedge();
-  if (start && blank_face_of(outer_successor(start, state->info()->at_start)->partner()) == state->face2()) return true;
+  if (start && blank_face_of(outer_successor(start, state->info()->end)->partner()) == state->face2()) return true;
 
   BODY* const piece = make_int_sheet(state);
   if (!piece) return false;
@@ -50,49 +50,50 @@ bool add_cap_face(external_cap_state* state) {
     return true;
   }
   bool deleted = false;
-  if (cap_imprint(piece, sheet, nullptr, true, true, true, deleted, state->info()->face_ints)) return deleted;
+  if (cap_imprint(piece, sheet, nullptr, true, at_start, true, deleted, state->info()->face_ints)) return deleted;
   cap_delete_body(piece);
   return false;
 }
 
 // Whether the record's coedge, at one of its ends, is on the boundary of its face and does not lie outside it.
-bool ends_within_face(ATT_CAP_INFO const* record, bool at_start) {
-  face_face_int const* const crossing = record->ffi(at_start);
-  return crossing && (at_start == record->sense() ? crossing->after : crossing->before) != cont_out;
+bool ends_within_face(ATT_CAP_INFO const* record, blend_end end) {
+  face_face_int const* const crossing = record->ffi(end);
+  return crossing && ((end == at_start) == record->sense() ? crossing->after : crossing->before) != cont_out;
 }
 
 // Whether the stretch of the cap's boundary that starts with `along_blend` runs right across the blend faces.
 bool crosses_blend(COEDGE const* step, COEDGE const* along_blend, cap_info const& info) {
   ATT_CAP_INFO const* const record = find_cap_att(along_blend);
-  if (!record->ffi(!info.at_start)) {
+  if (!record->ffi(opposite(info.end))) {
     ATT_CAP_INFO const* const outer = find_cap_att(step->partner());
-    return outer && cap_ffi_on_sheet_boundary(outer->ffi(info.at_start));
+    return outer && cap_ffi_on_sheet_boundary(outer->ffi(info.end));
   }
-  if (!ends_within_face(record, !info.at_start)) return false;
+  if (!ends_within_face(record, opposite(info.end))) return false;
 
   COEDGE const* last = along_blend;
   for (step_limit limit;; limit.step()) {
-    COEDGE const* const following = along_loop(last, !info.at_start);
+    COEDGE const* const following = along_loop(last, info.end == at_end);
     if (!cap_face_of(following)) return false;
     if (following == along_blend || !info.open_faces->is_blend_face(cap_face_of(following))) break;
     last = following;
   }
-  return ends_within_face(find_cap_att(last), info.at_start);
+  return ends_within_face(find_cap_att(last), info.end);
 }
 
-// A coedge in each of the other faces round a crossing: all end there, or with `at_start` false all start there.
-std::vector<COEDGE*> fan_beyond(face_face_int const& crossing, bool at_start) {
+// A coedge in each of the other faces round a crossing. They end there if the cap starts at the start of its open
+// coedge, and else start there.
+std::vector<COEDGE*> fan_beyond(face_face_int const& crossing, blend_end end) {
   std::vector<COEDGE*> fan;
-  COEDGE* const start = at_start ? crossing.entering : crossing.leaving;
+  COEDGE* const start = end == at_start ? crossing.entering : crossing.leaving;
   step_limit limit;
   for (COEDGE* coedge = start; coedge; limit.step()) {
     COEDGE* across = coedge->partner();
     if (!across && !crossing.inside_edge()) {
       // Round the other way, to the far side of an open fan.
-      for (across = along_loop(coedge, at_start); across->partner(); limit.step())
-        across = along_loop(across->partner(), at_start);
+      for (across = along_loop(coedge, end == at_start); across->partner(); limit.step())
+        across = along_loop(across->partner(), end == at_start);
     }
-    coedge = !across || crossing.inside_edge() ? across : along_loop(across, !at_start);
+    coedge = !across || crossing.inside_edge() ? across : along_loop(across, end == at_end);
     if (!coedge || coedge == start) break;
     fan.push_back(coedge);
   }
@@ -115,7 +116,7 @@ bool may_turn_onto(COEDGE const* turn, external_cap_state const* state, COEDGE c
 
 std::vector<cap_state_ptr> next_states(external_cap_state* state, COEDGE const* next_outer) {
   cap_info* const info = state->info();
-  VERTEX const* const corner = vertex_at(state->coedge(), !info->at_start);
+  VERTEX const* const corner = vertex_at(state->coedge(), opposite(info->end));
   auto const child_between = [&](FACE* first, FACE* second) -> cap_state_ptr {
     return make_handle<external_cap_state>(corner->position(), first, second, info,
                                            std::max(corner->get_tolerance(), QELresabs), state);
@@ -125,8 +126,8 @@ std::vector<cap_state_ptr> next_states(external_cap_state* state, COEDGE const* 
 
   std::vector<cap_state_ptr> children;
   ATT_CAP_INFO const* const outer = find_cap_att(state->coedge()->partner());
-  if (face_face_int const* const crossing = outer ? outer->ffi(info->at_start) : nullptr) {
-    for (COEDGE const* turn : fan_beyond(*crossing, info->at_start)) {
+  if (face_face_int const* const crossing = outer ? outer->ffi(info->end) : nullptr) {
+    for (COEDGE const* turn : fan_beyond(*crossing, info->end)) {
       if (!may_turn_onto(turn, state, next_outer)) continue;
       children.push_back(child_between(face_across(turn), turn->face()));
       children.back()->set_edge(turn->edge(), cap_sharp_edge);
@@ -169,7 +170,7 @@ bool is_bounded(FACE* face) {
 
 COEDGE* find_this_step_coedge(external_cap_state* state) {
   for (COEDGE* coedge : coedges_of(state->cap_sheet())) {
-    if (vertex_at(coedge, state->info()->at_start)->position() != state->position()) continue;
+    if (vertex_at(coedge, state->info()->end)->position() != state->position()) continue;
     FACE const* const own = cap_get_face(coedge);
     FACE const* const face = find_cap_att(own) ? cap_face_of(own) : own;
     if (face == state->face2() && cap_get_face(coedge->partner()) == state->face1()) return coedge;
@@ -187,7 +188,7 @@ std::vector<cap_state_ptr> external_cap_state::get_children() {
 
   set_coedge(find_this_step_coedge(this));
   if (!coedge()) return {};
-  COEDGE const* const next_outer = outer_successor(coedge(), info()->at_start);
+  COEDGE const* const next_outer = outer_successor(coedge(), info()->end);
   if (!find_cap_att(next_outer)) return {};
 
   FACE const* const next_face = cap_face_of(next_outer);

@@ -3,6 +3,7 @@
 
 #include "blnd/blend_util_error/blend_messages.hpp"
 #include "kernel/base/errors.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -24,7 +25,9 @@ class step_limit {
 inline COEDGE* along_loop(COEDGE const* coedge, bool forwards) {
   return forwards ? coedge->next() : coedge->previous();
 }
-inline VERTEX* vertex_at(COEDGE const* coedge, bool at_start) { return at_start ? coedge->start() : coedge->end(); }
+inline VERTEX* vertex_at(COEDGE const* coedge, blend_end end) {
+  return end == at_start ? coedge->start() : coedge->end();
+}
 
 }  // namespace cap_walks
 

@@ -54,9 +54,9 @@ void hand_over_efints(EDGE* from, EDGE* to) {
         if (record.vertex) record.vertex = record.vertex == from->start() ? to->start() : to->end();
       }
     }
-    for (bool const at_start : {true, false}) {
-      ATTRIB_EFINT* const on_vertex = find_vfint(at_start ? from->start() : from->end(), attrib->face());
-      VERTEX* const vertex = at_start ? to->start() : to->end();
+    for (blend_end const end : {at_start, at_end}) {
+      ATTRIB_EFINT* const on_vertex = find_vfint(end == at_start ? from->start() : from->end(), attrib->face());
+      VERTEX* const vertex = end == at_start ? to->start() : to->end();
       if (!on_vertex || find_vfint(vertex, attrib->face())) continue;
       if (!on_vertex->intersect() || on_vertex->intersect()->edge == to) on_vertex->move(vertex);
     }

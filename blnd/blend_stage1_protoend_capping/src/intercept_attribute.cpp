@@ -12,9 +12,9 @@ namespace qel {
 
 namespace {
 
-VERTEX* vertex_of(ENTITY const* owner, bool at_start) {
+VERTEX* vertex_of(ENTITY const* owner, blend_end end) {
   EDGE const* edge = entity_cast<EDGE>(owner);
-  return !edge ? nullptr : at_start ? edge->start() : edge->end();
+  return !edge ? nullptr : end == at_start ? edge->start() : edge->end();
 }
 
 // The coedge that carries on from this one on the next face of the sheet.
@@ -26,7 +26,7 @@ COEDGE* onward_from(COEDGE const* coedge, bool backwards) {
     onward = step(onward->partner());
     // A spring that is only a point does not interrupt the chain.
     ATT_BL_SEG const* segment = find_seg_attrib(onward);
-    blend_int const* contact = segment ? segment->contact(backwards) : nullptr;
+    blend_int const* contact = segment ? segment->contact(backwards ? at_end : at_start) : nullptr;
     if (!contact || !contact->support()->point_curve || contact->support()->point_curve->cur()) return onward;
   }
   return nullptr;
@@ -40,32 +40,32 @@ ATTRIB_INTERCEPT::ATTRIB_INTERCEPT(ENTITY* owner, intercept const& start, interc
                                    cap_preferred_end preferred, VERTEX* vertex, endcap_nature start_nature,
                                    endcap_nature end_nature)
     : ATTRIB_BLINFO(owner),
-      start_{start, vertex_of(owner, true), start_nature, preferred == cap_prefer_start},
-      end_{end, vertex_of(owner, false), end_nature, preferred == cap_prefer_end},
+      start_{start, vertex_of(owner, at_start), start_nature, preferred == cap_prefer_start},
+      end_{end, vertex_of(owner, at_end), end_nature, preferred == cap_prefer_end},
       vertex_(vertex),
       endcap_expected_(endcap_expected) {}
 
-cap_start_node const* ATTRIB_INTERCEPT::info(bool at_start) const {
-  cap_start_node const& node = at_start ? start_ : end_;
-  return node.vertex && node.vertex == vertex_of(owner(), at_start) ? &node : nullptr;
+cap_start_node const* ATTRIB_INTERCEPT::info(blend_end end) const {
+  cap_start_node const& node = end == at_start ? start_ : end_;
+  return node.vertex && node.vertex == vertex_of(owner(), end) ? &node : nullptr;
 }
 
-cap_start_node* ATTRIB_INTERCEPT::node_to_change(bool at_start) {
-  if (!info(at_start)) return nullptr;
+cap_start_node* ATTRIB_INTERCEPT::node_to_change(blend_end end) {
+  if (!info(end)) return nullptr;
   backup();
-  return at_start ? &start_ : &end_;
+  return end == at_start ? &start_ : &end_;
 }
 
-void ATTRIB_INTERCEPT::set_intercept(bool at_start, intercept const& value) {
-  if (cap_start_node* node = node_to_change(at_start)) node->incpt = value;
+void ATTRIB_INTERCEPT::set_intercept(blend_end end, intercept const& value) {
+  if (cap_start_node* node = node_to_change(end)) node->incpt = value;
 }
 
-void ATTRIB_INTERCEPT::set_attempted(bool at_start, bool value) {
-  if (cap_start_node* node = node_to_change(at_start)) node->attempted = value;
+void ATTRIB_INTERCEPT::set_attempted(blend_end end, bool value) {
+  if (cap_start_node* node = node_to_change(end)) node->attempted = value;
 }
 
-void ATTRIB_INTERCEPT::set_endcap(bool at_start, endcap_nature value) {
-  if (cap_start_node* node = node_to_change(at_start)) node->endcap = value;
+void ATTRIB_INTERCEPT::set_endcap(blend_end end, endcap_nature value) {
+  if (cap_start_node* node = node_to_change(end)) node->endcap = value;
 }
 
 cap_preferred_end ATTRIB_INTERCEPT::preferred() const {
@@ -74,8 +74,8 @@ cap_preferred_end ATTRIB_INTERCEPT::preferred() const {
 }
 
 void ATTRIB_INTERCEPT::set_preferred(cap_preferred_end end) {
-  if (cap_start_node* node = node_to_change(true)) node->preferred = end == cap_prefer_start;
-  if (cap_start_node* node = node_to_change(false)) node->preferred = end == cap_prefer_end;
+  if (cap_start_node* node = node_to_change(at_start)) node->preferred = end == cap_prefer_start;
+  if (cap_start_node* node = node_to_change(at_end)) node->preferred = end == cap_prefer_end;
 }
 
 bool ATTRIB_INTERCEPT::for_mitre() const {
@@ -86,12 +86,13 @@ bool ATTRIB_INTERCEPT::for_mitre() const {
 
 bool ATTRIB_INTERCEPT::can_cap() const {
   if (!version_at_least(14, 0, 0)) return true;
-  for (bool const at_start : {true, false}) {
-    if (!info(at_start) || info(at_start)->incpt.si_rel != si_out_face) continue;
+  for (blend_end const end : {at_start, at_end}) {
+    if (!info(end) || info(end)->incpt.si_rel != si_out_face) continue;
     COEDGE* const coedge = get_exp_coedge(static_cast<EDGE const*>(owner()));
     ENTITY_LIST chain;
     COEDGE* last = nullptr;
-    if (!coedge || !capping_possible(coedge, at_start == (coedge->sense() == FORWARD), chain, last)) return false;
+    if (!coedge || !capping_possible(coedge, (end == at_start) == (coedge->sense() == FORWARD), chain, last))
+      return false;
   }
   return true;
 }
@@ -104,10 +105,10 @@ void ATTRIB_INTERCEPT::split_owner(ENTITY* piece) {
 }
 
 void ATTRIB_INTERCEPT::drop_moved_ends() {
-  for (bool const at_start : {true, false}) {
-    cap_start_node const* node = info(at_start);
+  for (blend_end const end : {at_start, at_end}) {
+    cap_start_node const* node = info(end);
     if (node && node->incpt.si_ent && distance(node->incpt.pos, node->vertex->position()) > QELresabs)
-      *node_to_change(at_start) = cap_start_node();
+      *node_to_change(end) = cap_start_node();
   }
 }
 
@@ -122,10 +123,10 @@ void ATTRIB_INTERCEPT::copy_common(ATTRIB_INTERCEPT const& source, entity_map co
 
 void ATTRIB_INTERCEPT::debug_ent(FILE* file) const {
   ATTRIB_BLINFO::debug_ent(file);
-  for (bool const at_start : {true, false}) {
-    debug_title(at_start ? "Start intercept" : "End intercept", file);
-    intercept_at(at_start).debug(file);
-    debug_string("Attempted", attempted(at_start) ? "Yes" : "No", file);
+  for (blend_end const which_end : {at_start, at_end}) {
+    debug_title(which_end == at_start ? "Start intercept" : "End intercept", file);
+    intercept_at(which_end).debug(file);
+    debug_string("Attempted", attempted(which_end) ? "Yes" : "No", file);
   }
   debug_string("Expected type", endcap_expected_ ? "Endcap" : "Sidecap", file);
   cap_preferred_end const end = preferred();
@@ -142,7 +143,7 @@ bool capping_possible(COEDGE* coedge, bool backwards, ENTITY_LIST& chain, COEDGE
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
     if (!segment || !segment->cap()) break;
     chain.add(reached = coedge);
-    blend_int const* contact = segment->contact(!backwards);
+    blend_int const* contact = segment->contact(backwards ? at_start : at_end);
     if (contact->before() != bl_cont_out || contact->after() != bl_cont_out) possible = true;
   }
   if (possible) last = reached;

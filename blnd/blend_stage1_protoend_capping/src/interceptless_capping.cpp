@@ -16,8 +16,8 @@ EDGE* endcap_edge_at(EDGE const* blended, VERTEX const* vertex) {
   blend_graph const* graph = current_blend_graph();
   blend_edge const* edge = graph ? graph->find_edge(blended) : nullptr;
   if (!edge) return nullptr;
-  bool const at_end = (vertex == blended->start()) != (edge->sense == FORWARD);
-  return edge->endcap(at_end) == bl_endcap_no_intercept ? entity_cast<EDGE>(edge->endcap_ent(at_end)) : nullptr;
+  blend_end const end = (vertex == blended->start()) != (edge->sense == FORWARD) ? at_end : at_start;
+  return edge->endcap(end) == bl_endcap_no_intercept ? entity_cast<EDGE>(edge->endcap_ent(end)) : nullptr;
 }
 
 }  // namespace
@@ -60,7 +60,7 @@ bool cap_nointercepts_springs(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, 
   last.make(second_corner, open->end(), convex);
   FACE* const cap = add_cap_face(sheet, base, {open->partner()}, {&first, &along, &last});
 
-  across.record_corner(free_at_start, leaving_on_far_support(wing, free_at_start), cont_on,
+  across.record_corner(free_at_start ? at_start : at_end, leaving_on_far_support(wing, free_at_start), cont_on,
                        free_at_start ? tang_cross : tang_with);
   along.record_whole(free_at_start);
   across.record_intersection(cap, convex);

@@ -130,7 +130,7 @@ face_face_list crossing_at_start_of(COEDGE* coedge, double t) {
 }  // namespace
 
 bool cap_check_cvxty_violation(face_face_int const* crossing, bool start_record, FACE const* cap_face,
-                               surf_surf_int const* line, cap_direction direction, bool cap_face_first, bool at_start,
+                               surf_surf_int const* line, cap_direction direction, bool cap_face_first, blend_end end,
                                bool convex) {
   cap_travel_side const side = start_record ? cap_ahead : cap_behind;
   if (!cap_cont_is(crossing, side, direction, cont_on)) return false;
@@ -140,7 +140,7 @@ bool cap_check_cvxty_violation(face_face_int const* crossing, bool start_record,
   if (!followed || !followed->partner()) return false;
 
   bool const with_travel = (crossing->tang == tang_with) == (direction == cap_forward);
-  COEDGE const* const near_coedge = with_travel == at_start ? followed : followed->partner();
+  COEDGE const* const near_coedge = with_travel == (end == at_start) ? followed : followed->partner();
   QELunit_vector const along = coedge_param_dir(near_coedge, coedge_param_of(near_coedge, edge_param));
   auto const near_face = section_at(near_coedge, edge_param);
   auto const far_face = section_at(near_coedge->partner(), edge_param);

@@ -2,13 +2,14 @@
 #pragma once
 
 #include "blnd/blend_stage1_protoend_capping/cap_edge_face_records.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
 // Where the capping curve follows an edge of the blank from (or up to) this crossing: whether the cap face leaves that
 // edge on a side that its convexity forbids. False whenever that cannot be told.
 bool cap_check_cvxty_violation(face_face_int const* crossing, bool start_record, FACE const* cap_face,
-                               surf_surf_int const* line, cap_direction direction, bool cap_face_first, bool at_start,
+                               surf_surf_int const* line, cap_direction direction, bool cap_face_first, blend_end end,
                                bool convex);
 
 // Stands in for the cross curvature where that is infinite: a finite principal curvature, if there is one.

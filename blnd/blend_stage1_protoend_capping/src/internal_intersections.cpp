@@ -127,7 +127,7 @@ face_face_int* twin_of(face_face_int* crossing, face_face_int* first, curve cons
 cap_direction expected_direction(int_state const* state, surf_surf_int const& line, bool swapped) {
   int_state_type const kind = state->type();
   if (kind == int_state_on_cap || kind == int_state_on_other || line.int_type != int_normal) return cap_undecided;
-  bool const wanted = ((kind != int_state_on_blend) == state->info()->at_start) != state->info()->convex;
+  bool const wanted = ((kind != int_state_on_blend) == (state->info()->end == at_start)) != state->info()->convex;
   bool const found = (line.left_surf_rel[0] == surf_outside) == swapped;
   return wanted == found ? cap_forward : cap_backward;
 }

@@ -24,10 +24,11 @@ namespace {
 // An internal search with the int sheets that it makes, which go with it unless they are taken.
 class internal_search {
  public:
-  internal_search(external_cap_state const* outer, FACE* capped, bool at_start, bool convex, BODY* cap)
+  internal_search(external_cap_state const* outer, FACE* capped, blend_end end, bool convex, BODY* cap)
       : outer_(outer),
-        info_(make_handle<int_cap_info>(outer->info()->blank, outer->info()->open_faces, capped, at_start, convex,
-                                        outer->info()->box, cap, make_empty_int_sheet(), outer->info()->face_ints)) {}
+        info_(make_handle<int_cap_info>(outer->info()->blank, outer->info()->open_faces, capped, end == at_start,
+                                        convex, outer->info()->box, cap, make_empty_int_sheet(),
+                                        outer->info()->face_ints)) {}
   internal_search(internal_search const&) = delete;
   internal_search& operator=(internal_search const&) = delete;
   ~internal_search() {
@@ -67,12 +68,12 @@ class internal_search {
 };
 
 // The cross coedge at which the trimming has run into the next face of the blend, where that face must make way.
-COEDGE* cross_coedge_to_recut(face_face_int const* crossing, bool at_start) {
+COEDGE* cross_coedge_to_recut(face_face_int const* crossing, blend_end end) {
   if (!crossing || crossing->entering != crossing->leaving) return nullptr;
   COEDGE* const coedge = crossing->entering;
   ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
-  bool const recut = segment_kinds::runs_across(segment) && segment->contact(!at_start)->marked() &&
-                     find_seg_attrib(coedge->partner());
+  bool const recut =
+      segment_kinds::runs_across(segment) && segment->contact(end)->marked() && find_seg_attrib(coedge->partner());
   return recut ? coedge : nullptr;
 }
 
@@ -97,9 +98,9 @@ void remove_face_beyond(COEDGE* cross) {
   delete_loop(new LOOP(first_going));
 }
 
-bool recut_blend_face(COEDGE* cross, bool at_start, bool convex) {
-  blend_int* const from = segment_of(at_start ? cross->previous() : cross)->start();
-  blend_int* const to = segment_of(at_start ? cross : cross->next())->end();
+bool recut_blend_face(COEDGE* cross, blend_end end, bool convex) {
+  blend_int* const from = segment_of(end == at_start ? cross->previous() : cross)->start();
+  blend_int* const to = segment_of(end == at_start ? cross : cross->next())->end();
   remove_face_beyond(cross);
   COEDGE *from_in = nullptr, *from_out = nullptr, *to_in = nullptr, *to_out = nullptr;
   return find_blend_ints_in_face(from, to, cross->face()->shell(), from_in, from_out, to_in, to_out) &&
@@ -108,44 +109,44 @@ bool recut_blend_face(COEDGE* cross, bool at_start, bool convex) {
 
 BODY* trim_blend_face(external_cap_state const* state) {
   if (state->start_coedge()) return make_empty_int_sheet();
-  bool const at_start = state->info()->at_start;
+  blend_end const end = state->info()->end;
   COEDGE* cross = nullptr;
   {
-    internal_search search(state, nullptr, at_start, state->info()->convex, nullptr);
+    internal_search search(state, nullptr, end, state->info()->convex, nullptr);
     use_handle<int_state> const last = search.run(state->face1());
     ATT_CAP_INFO const* const record = last ? find_cap_att(last->coedge()) : nullptr;
     if (!record) return nullptr;
-    cross = cross_coedge_to_recut(record->ffi(!at_start), at_start);
+    cross = cross_coedge_to_recut(record->ffi(opposite(end)), end);
     if (!cross) return search.take_first_sheet();
   }
 
   bool const convex = segment_of(cross)->convexity() == bl_convex;
-  if (!recut_blend_face(cross, at_start, convex)) return nullptr;
+  if (!recut_blend_face(cross, end, convex)) return nullptr;
   init_attrib_efint_list();
-  internal_search search(state, nullptr, at_start, convex, nullptr);
+  internal_search search(state, nullptr, end, convex, nullptr);
   return search.run(state->face1()) ? search.take_first_sheet() : nullptr;
 }
 
 // Builds the boundary one way from the state's position and, unless that comes back to it, then the other way.
 bool trace_boundary(internal_search const& search, external_cap_state* state) {
   int_cap_info& info = search.info();
-  bool const at_start = info.at_start;
+  blend_end const end = info.end;
   use_handle<int_state> last = search.run(state->face1(), true);
   if (!last) return false;
-  if (vertex_at(last->coedge(), !at_start)->position() == state->position() &&
+  if (vertex_at(last->coedge(), opposite(end))->position() == state->position() &&
       (last->type() == int_state_on_blend || last->type() == int_state_on_cap))
     return true;
 
-  int const pruned = cap_prune_dangling_cap_coedge(last->coedge(), at_start, info.cap_sheet);
+  int const pruned = cap_prune_dangling_cap_coedge(last->coedge(), opposite(end), info.cap_sheet);
   COEDGE const* const start = state->start_coedge();
-  FACE* const behind = start ? face_across(along_loop(start->partner(), !at_start)) : info.open_faces->face(0);
+  FACE* const behind = start ? face_across(along_loop(start->partner(), end == at_end)) : info.open_faces->face(0);
   if (!behind || !behind->geometry()) return false;
-  info.at_start = !at_start;
+  info.end = opposite(end);
   info.int_sheets.reset(true);
   info.active_faces.reset(true);
   last = search.run(behind);
   if (!last) return false;
-  cap_prune_dangling_cap_coedge(last->coedge(), !at_start, info.cap_sheet);
+  cap_prune_dangling_cap_coedge(last->coedge(), end, info.cap_sheet);
   return last->parent() || pruned == 0;
 }
 
@@ -185,7 +186,8 @@ void merge_int_sheets(internal_search const& search) {
 
 BODY* cut_cap_face(external_cap_state* state) {
   cap_info const& outer = *state->info();
-  internal_search search(state, state->face2(), outer.at_start == state->forward(), outer.convex, state->cap_sheet());
+  internal_search search(state, state->face2(), (outer.end == at_start) == state->forward() ? at_start : at_end,
+                         outer.convex, state->cap_sheet());
   if (!trace_boundary(search, state)) return nullptr;
   merge_int_sheets(search);
 

@@ -43,9 +43,9 @@ surf_surf_list line_along(COEDGE const* coedge, FACE const* other, cap_edge_kind
   }
 
   // Where another edge between the same two faces takes over, this line stops.
-  for (bool const at_start : {true, false}) {
-    COEDGE const* onward = at_start != coedge->sense() ? coedge->previous() : coedge->next();
-    if (onward != coedge && lies_between(onward, coedge->face(), other)) terminate_at(*line, edge, at_start);
+  for (blend_end const end : {at_start, at_end}) {
+    COEDGE const* onward = (end == at_start) != coedge->sense() ? coedge->previous() : coedge->next();
+    if (onward != coedge && lies_between(onward, coedge->face(), other)) terminate_at(*line, edge, end);
   }
 
   int const convexity = cap_edge_convexity(edge);
@@ -62,8 +62,8 @@ surf_surf_list line_along(COEDGE const* coedge, FACE const* other, cap_edge_kind
 void cap_find_coi_edge(int_state* from, int_state* to, face_face_int const* crossing) {
   if (!crossing || !crossing->leaving || from->type() != int_state_on_blank || to->type() != int_state_on_blank) return;
   cap_info const* info = from->info();
-  FACE const* own = info->at_start ? to->face1() : to->face2();
-  FACE const* other = info->at_start ? to->face2() : to->face1();
+  FACE const* own = info->end == at_start ? to->face1() : to->face2();
+  FACE const* other = info->end == at_start ? to->face2() : to->face1();
   if (crossing->inside_edge()) {
     if (lies_between(crossing->leaving, own, other)) to->set_edge(crossing->leaving->edge(), cap_sharp_edge);
     return;

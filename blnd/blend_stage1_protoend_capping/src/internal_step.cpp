@@ -247,11 +247,11 @@ class internal_step {
           cap_edge_convexity(cap_followed_coedge(*start(own_of_second), cap_ahead, chosen_.direction)->edge());
       if (!(bits & cvty_tangent) && ((bits & cvty_convex) != 0) == info_.convex) return true;
     }
-    auto const violates = [&](face_face_int const* crossing, bool at_edge_start) {
-      return cap_check_cvxty_violation(crossing, at_edge_start, second_.face, chosen_.line, chosen_.direction, swapped_,
-                                       info_.at_start, info_.convex);
+    auto const violates = [&](face_face_int const* crossing, blend_end edge_end) {
+      return cap_check_cvxty_violation(crossing, edge_end == at_start, second_.face, chosen_.line, chosen_.direction,
+                                       swapped_, info_.end, info_.convex);
     };
-    return violates(start(own_of_first), true) || violates(end(own_of_first), false);
+    return violates(start(own_of_first), at_start) || violates(end(own_of_first), at_end);
   }
 
   bool may_build() const {
@@ -284,7 +284,7 @@ class internal_step {
     std::array<face_face_int*, boundary_count> ends;
     std::ranges::transform(lists_, ends.begin(), &cap_crossing_list::end);
     if (kind_ != int_state_univex) ends[own_of_second] = nullptr;
-    cap_suggest_next_faces(ends, int_sheet_on_second, info_.at_start, info_.convex, first_faces_, second_faces_);
+    cap_suggest_next_faces(ends, int_sheet_on_second, info_.end, info_.convex, first_faces_, second_faces_);
     if (ends_at_crossing_) {
       first_faces_.add(first_.face);
       second_faces_.add(second_.face);
@@ -313,10 +313,9 @@ class internal_step {
 
   void build_edge(bool join_end) {
     double const edge_tolerance = state_->edge() ? state_->edge()->get_tolerance() : 0.0;
-    COEDGE* const coedge =
-        cap_build_edge({state_->position(), chosen_.tolerance, sheet_start()},
-                       {end_point_, end_tolerance_, sheet_end()}, first_face_of(info_.active_int_sheet()), chosen_.line,
-                       edge_tolerance, chosen_.direction, info_.at_start, join_end);
+    COEDGE* const coedge = cap_build_edge(
+        {state_->position(), chosen_.tolerance, sheet_start()}, {end_point_, end_tolerance_, sheet_end()},
+        first_face_of(info_.active_int_sheet()), chosen_.line, edge_tolerance, chosen_.direction, info_.end, join_end);
     state_->set_coedge(coedge);
     ATT_CAP_INFO const* const inner = record_side(coedge, false);
     ATT_CAP_INFO const* const outer = record_side(coedge->partner(), true);
@@ -328,8 +327,8 @@ class internal_step {
     mark_coi_coed_efints(inner->coi_coedge(), edge);
     mark_coi_coed_efints(outer->coi_coedge(), edge);
     auto const touch_blend_faces = [&](boundary_kind kind) {
-      set_tool_efints(edge, true, start(kind));
-      set_tool_efints(edge, false, end(kind));
+      set_tool_efints(edge, /*at_start=*/true, start(kind));
+      set_tool_efints(edge, /*at_start=*/false, end(kind));
     };
     if (kind_ == int_state_on_blank) touch_blend_faces(tool_on_first);
     if (kind_ == int_state_univex) {
@@ -385,7 +384,7 @@ class internal_step {
     face_face_int const* const on_second = end(own_of_second);
     if (version_at_least(14, 0, 0) && on_tool && on_second &&
         std::fabs(on_tool->param - on_second->param) < QELresnor &&
-        ffi_joins_external(on_tool, info_.at_start, info_.convex))
+        ffi_joins_external(on_tool, info_.end, info_.convex))
       return nullptr;
     return cap_continue_over_smooth_edge(state_, on_second, end_point_, end_tolerance_);
   }

@@ -29,27 +29,27 @@ COEDGE* cross_in_fan(COEDGE* coedge, face_face_int const& crossing, bool forward
   return across || crossing.inside_edge() ? across : far_side_of_fan(coedge, !forwards, convex);
 }
 
-void add_faces_round(face_face_int const& crossing, bool at_start, bool convex, ENTITY_LIST& faces) {
+void add_faces_round(face_face_int const& crossing, blend_end end, bool convex, ENTITY_LIST& faces) {
   bool const at_vertex = !crossing.inside_edge();
-  auto const visit = [&](COEDGE const* coedge, bool at_end) {
+  auto const visit = [&](COEDGE const* coedge, blend_end which_end) {
     faces.add(cap_get_face(coedge));
-    add_extra_faces(find_cap_att(coedge), at_vertex, at_end, convex, faces);
+    add_extra_faces(find_cap_att(coedge), at_vertex, which_end, convex, faces);
   };
-  COEDGE* start = at_start ? crossing.entering : crossing.leaving;
-  if (at_vertex) start = along_loop(start, at_start);
+  COEDGE* start = end == at_start ? crossing.entering : crossing.leaving;
+  if (at_vertex) start = along_loop(start, end == at_start);
 
-  COEDGE* const first = cross_in_fan(start, crossing, at_start, convex);
+  COEDGE* const first = cross_in_fan(start, crossing, end == at_start, convex);
   step_limit limit;
   for (COEDGE* coedge = first; coedge; limit.step()) {
-    visit(coedge, at_start);
-    if (at_vertex) visit(coedge = along_loop(coedge, at_start), !at_start);
-    coedge = cross_in_fan(coedge, crossing, at_start, convex);
+    visit(coedge, opposite(end));
+    if (at_vertex) visit(coedge = along_loop(coedge, end == at_start), end);
+    coedge = cross_in_fan(coedge, crossing, end == at_start, convex);
     if (coedge == first) break;
   }
   if (!at_vertex) return;
   for (ATT_CAP_INFO const* record : attribs_of<ATT_CAP_INFO>(crossing.entering->end())) {
     faces.add(record->face());
-    add_extra_faces(record, true, at_start, convex, faces);
+    add_extra_faces(record, true, opposite(end), convex, faces);
   }
 }
 
@@ -81,47 +81,47 @@ bool may_repeat(face_face_int const* first_end, cap_direction direction, curve c
 
 }  // namespace
 
-void cap_suggest_faces(std::span<face_face_int* const> crossings, bool at_start, bool convex, ENTITY_LIST& faces) {
+void cap_suggest_faces(std::span<face_face_int* const> crossings, blend_end end, bool convex, ENTITY_LIST& faces) {
   for (face_face_int const* crossing : crossings) {
-    if (crossing && crossing->entering) add_faces_round(*crossing, at_start, convex, faces);
+    if (crossing && crossing->entering) add_faces_round(*crossing, end, convex, faces);
   }
 }
 
-void cap_suggest_next_faces(std::span<face_face_int* const> crossings, int split, bool at_start, bool convex,
+void cap_suggest_next_faces(std::span<face_face_int* const> crossings, int split, blend_end end, bool convex,
                             ENTITY_LIST& first_faces, ENTITY_LIST& second_faces) {
-  cap_suggest_faces(crossings.first(split), at_start, convex, first_faces);
-  cap_suggest_faces(crossings.subspan(split), at_start, convex, second_faces);
+  cap_suggest_faces(crossings.first(split), end, convex, first_faces);
+  cap_suggest_faces(crossings.subspan(split), end, convex, second_faces);
 }
 
-void add_extra_faces(ATT_CAP_INFO const* record, bool at_vertex, bool at_end, bool convex, ENTITY_LIST& faces) {
+void add_extra_faces(ATT_CAP_INFO const* record, bool at_vertex, blend_end end, bool convex, ENTITY_LIST& faces) {
   if (!record) return;
   if (!at_vertex) {
     if (COEDGE const* const coincident = record->coi_coedge()) faces.add(cap_get_face(cap_partner(coincident, convex)));
     return;
   }
-  face_face_int const* const crossing = record->ffi(!at_end || is_VERTEX(record->owner()));
+  face_face_int const* const crossing = record->ffi(end == at_start || is_VERTEX(record->owner()) ? at_start : at_end);
   if (!crossing || !crossing->entering) return;
   if (crossing->inside_edge()) {
     faces.add(cap_get_face(cap_partner(crossing->entering, convex)));
     return;
   }
-  COEDGE const* const start = at_end ? crossing->entering : crossing->leaving;
+  COEDGE const* const start = end == at_end ? crossing->entering : crossing->leaving;
   step_limit limit;
   for (COEDGE const* coedge = start; coedge && !coedge->is_lost(); limit.step()) {
     faces.add(cap_get_face(coedge));
-    coedge = cap_partner(along_loop(coedge, at_end), convex);
+    coedge = cap_partner(along_loop(coedge, end == at_end), convex);
     if (coedge == start) break;
   }
 }
 
-bool ffi_joins_external(face_face_int const* crossing, bool at_start, bool convex) {
+bool ffi_joins_external(face_face_int const* crossing, blend_end end, bool convex) {
   if (!crossing) return false;
-  COEDGE* const start = at_start ? crossing->leaving : crossing->entering;
+  COEDGE* const start = end == at_start ? crossing->leaving : crossing->entering;
   step_limit limit;
   for (COEDGE* coedge = start; coedge; limit.step()) {
     if (find_cap_att(coedge)) return true;
-    if (!crossing->inside_edge()) coedge = along_loop(coedge, !at_start);
-    coedge = cross_in_fan(coedge, *crossing, !at_start, convex);
+    if (!crossing->inside_edge()) coedge = along_loop(coedge, end == at_end);
+    coedge = cross_in_fan(coedge, *crossing, end == at_end, convex);
     if (coedge == start) break;
   }
   return false;
@@ -131,10 +131,10 @@ bool cap_check_complete(face_face_int const* first_end, face_face_int const* sec
                         bool univex, cap_info const* info, ENTITY_LIST const& first_faces,
                         ENTITY_LIST const& second_faces) {
   if (univex) {
-    if (ffi_joins_external(first_end, info->at_start, info->convex) &&
+    if (ffi_joins_external(first_end, info->end, info->convex) &&
         (!first_end->entering || info->open_faces->is_blend_face(first_end->entering->face())))
       return true;
-    if (ffi_joins_external(second_end, info->at_start, info->convex)) return true;
+    if (ffi_joins_external(second_end, info->end, info->convex)) return true;
   }
   if (!sheet_end) return false;
   return std::ranges::any_of(coedges_round(*sheet_end), [&](COEDGE const* coedge) {

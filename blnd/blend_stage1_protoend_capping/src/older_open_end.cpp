@@ -82,13 +82,13 @@ struct spring_end {
 };
 
 // Which spring to start from when their convexities do not say: the one that stops first.
-bool left_stops_first(ffsegment const* segment, segend const& section, bool at_start) {
+bool left_stops_first(ffsegment const* segment, segend const& section, blend_end end) {
   ffblend_geom const* const geom = segment->ffbl_geom.get();
   if (!geom) return true;
-  if (!geom->spine.is_curve()) return at_start == geom->left_spring.is_curve();
+  if (!geom->spine.is_curve()) return (end == at_start) == geom->left_spring.is_curve();
   double const guess = section.spine_param();
   curve const& spine = *geom->spine.cur();
-  return at_start ==
+  return (end == at_start) ==
          (spine.foot_param(section.left_intercept.pos, guess) > spine.foot_param(section.right_intercept.pos, guess));
 }
 
@@ -109,22 +109,23 @@ ATTRIB_BLEND const* blend_to_carry(segend const& section) {
 // the spur; otherwise with them, and on its returning side.
 class mixed_end_walk {
  public:
-  mixed_end_walk(COEDGE* a, COEDGE* b, ffsegment* segment, bool at_start, bool convex, bool from_left,
+  mixed_end_walk(COEDGE* a, COEDGE* b, ffsegment* segment, blend_end end, bool convex, blend_side from,
                  bool start_agrees)
       : segment_(segment),
-        section_(*segment->section(at_start)),
-        start_(section_.side_intercept(from_left)),
-        end_(section_.side_intercept(!from_left)),
-        from_left_(from_left),
-        anticlockwise_(from_left == at_start),
+        section_(*segment->section(end)),
+        start_(section_.side_intercept(from)),
+        end_(section_.side_intercept(opposite(from))),
+        from_(from),
+        anticlockwise_((from == left_side) == (end == at_start)),
         convex_(convex),
         start_agrees_(start_agrees),
-        size_(segment->ffbl_attrib ? segment->ffbl_attrib->blend_size(at_start) : distance(start_.pos, end_.pos)),
+        size_(segment->ffbl_attrib ? segment->ffbl_attrib->blend_size(end == at_start)
+                                   : distance(start_.pos, end_.pos)),
         carried_(blend_to_carry(section_)),
         blend_face_(a->face()),
         blend_surface_(outward_surface(blend_face_)),
-        start_open_((from_left ? a : b)->partner()),
-        end_open_((from_left ? b : a)->partner()),
+        start_open_((from == left_side ? a : b)->partner()),
+        end_open_((from == left_side ? b : a)->partner()),
         lateral_(along_loop(end_open_, !anticlockwise_)),
         start_coedge_(start_.coedge() ? start_.coedge()->partner() : nullptr),
         end_coedge_(end_.coedge() ? end_.coedge()->partner() : nullptr) {
@@ -150,8 +151,12 @@ class mixed_end_walk {
   COEDGE* onwards(COEDGE const* coedge) const { return along_loop(coedge, !anticlockwise_); }
   // The coedge that ends at the vertex ahead.
   COEDGE* into_corner(COEDGE* coedge) const { return anticlockwise_ ? coedge->previous() : coedge; }
-  QELposition const& ahead(COEDGE const* coedge) const { return vertex_at(coedge, anticlockwise_)->position(); }
-  QELposition const& behind(COEDGE const* coedge) const { return vertex_at(coedge, !anticlockwise_)->position(); }
+  QELposition const& ahead(COEDGE const* coedge) const {
+    return vertex_at(coedge, anticlockwise_ ? at_start : at_end)->position();
+  }
+  QELposition const& behind(COEDGE const* coedge) const {
+    return vertex_at(coedge, anticlockwise_ ? at_end : at_start)->position();
+  }
   COEDGE* across(COEDGE const* coedge) const {
     if (!coedge->partner()) fail(BL_NO_CAP, segment_);
     return coedge->partner();
@@ -227,7 +232,7 @@ class mixed_end_walk {
   // Where the curve meets the spring on the end side, if it does.
   std::optional<QELposition> meeting_with_spring(curve const& path) const {
     if (!lateral_->edge()->geometry()) fail(BL_NO_CUTS_MIXED, segment_);
-    point_cur const* const spring = segment_->ffbl_geom ? &segment_->ffbl_geom->spring(!from_left_) : nullptr;
+    point_cur const* const spring = segment_->ffbl_geom ? &segment_->ffbl_geom->spring(opposite(from_)) : nullptr;
     surface const* const cutter =
         spring && spring->is_curve() && spring->aux_surf() ? spring->aux_surf() : blend_surface_.get();
     QELposition point;
@@ -270,7 +275,7 @@ class mixed_end_walk {
   }
 
   void move_spring_end(QELposition const& point) {
-    VERTEX* const vertex = vertex_at(lateral_, !anticlockwise_);
+    VERTEX* const vertex = vertex_at(lateral_, anticlockwise_ ? at_end : at_start);
     vertex->geometry()->set_coords(point);
     if (anticlockwise_ == (lateral_->sense() == FORWARD)) {
       lateral_->edge()->set_end(vertex);
@@ -340,7 +345,7 @@ class mixed_end_walk {
   segend const& section_;
   intercept const& start_;
   intercept const& end_;
-  bool from_left_;
+  blend_side from_;
   bool anticlockwise_;
   bool convex_;
   bool start_agrees_;
@@ -378,21 +383,25 @@ bool process_open_end(COEDGE* a, COEDGE* b, ffsegment* segment, bool at_start, b
   if (!b) b = a;
   if (killed_a) *killed_a = false;
   if (killed_b) *killed_b = false;
-  segend const& section = *segment->section(at_start);
+  segend const& section = *segment->section(end_from_flag(at_start));
   if (on_free_edge(section.left_intercept) && on_free_edge(section.right_intercept))
-    return do_sheet_open_end(&section, at_start, segment->ffbl_attrib, a, b);
+    return do_sheet_open_end(&section, end_from_flag(at_start), segment->ffbl_attrib, a, b);
 
   bool const convex = convexity == bl_ed_convex || convexity == bl_ed_convex_cusp;
   spring_end const left(segment, section.left_intercept, convex);
   spring_end const right(segment, section.right_intercept, convex);
   if ((left.agrees || right.agrees) && (left.agrees || left.soft) && (right.agrees || right.soft)) {
     QEL_TRACE(blend1_module_header, 30, "\ndo_mixed_end: not mixed cvxty\n");
-    process_univex_open_end(a, (at_start ? left : right).face, (at_start ? right : left).face, segment, at_start);
+    process_univex_open_end(a, (at_start ? left : right).face, (at_start ? right : left).face, segment,
+                            end_from_flag(at_start));
     return true;
   }
 
-  bool const from_left = left.agrees != right.agrees ? right.agrees : left_stops_first(segment, section, at_start);
-  if (!mixed_end_walk(a, b, segment, at_start, convex, from_left, (from_left ? left : right).agrees).run())
+  blend_side const from = left.agrees != right.agrees ? right.agrees ? left_side : right_side
+                          : left_stops_first(segment, section, end_from_flag(at_start)) ? left_side
+                                                                                        : right_side;
+  if (!mixed_end_walk(a, b, segment, end_from_flag(at_start), convex, from, (from == left_side ? left : right).agrees)
+           .run())
     return false;
 
   FACE const* const blend_face = a->face();

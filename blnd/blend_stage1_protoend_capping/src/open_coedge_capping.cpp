@@ -113,7 +113,7 @@ class cap_search {
     best_.reset();
 
     bool const concave = !info_->convex;
-    if (!cap_imprint(cap, info_->open_faces->body(), info_->open_faces, concave, info_->at_start, may_delete_, deleted,
+    if (!cap_imprint(cap, info_->open_faces->body(), info_->open_faces, concave, info_->end, may_delete_, deleted,
                      &face_ints_, &kept)) {
       cap_delete_body(cap);
       return false;
@@ -125,7 +125,7 @@ class cap_search {
  private:
   ENTITY_LIST tool_coedges(cap_state const* state, bool partners) const {
     ENTITY_LIST found;
-    find_tool_coeds(state->coedge()->partner(), info_->open_faces, info_->at_start, partners, found);
+    find_tool_coeds(state->coedge()->partner(), info_->open_faces, info_->end == at_start, partners, found);
     return found;
   }
 
@@ -162,7 +162,7 @@ bool cap_open_coedge(COEDGE* open, COEDGE* adjacent, COEDGE* next, cap_info* inf
   cap_route const route = route_at(open, adjacent, next, info->convex, start_face != nullptr);
   if (route == cap_route::none) return false;
 
-  VERTEX const* vertex = info->at_start ? open->start() : open->end();
+  VERTEX const* vertex = info->end == at_start ? open->start() : open->end();
   double const tolerance = std::max(vertex->get_tolerance(), QELresabs);
   bool const trims = route == cap_route::trim_blend;
   FACE* const first = trims ? adjacent->face() : start_face ? far_face : adjacent->partner()->face();
@@ -211,8 +211,8 @@ void check_replace_tolerant(COEDGE*& coedge, ENTITY_LIST& list) {
     }
     list.add(coedge);
   }
-  for (bool const at_start : {true, false}) {
-    VERTEX* const vertex = at_start ? edge->start() : edge->end();
+  for (blend_end const end : {at_start, at_end}) {
+    VERTEX* const vertex = end == at_start ? edge->start() : edge->end();
     if (!is_TVERTEX(vertex) && calculate_vertex_tolerance(vertex) > QELresabs) replace_vertex_with_tvertex(vertex);
   }
 }

@@ -32,13 +32,13 @@ bool declined_between_sheets(ATTRIB_FFBLEND* blend) {
 }
 
 // Whether the boundary that the runaway spring crosses leads, over smooth vertices only, to another blended edge.
-bool runs_into_another_blend(COEDGE const* open, bool at_start) {
+bool runs_into_another_blend(COEDGE const* open, blend_end end) {
   ATT_BL_SEG const* segment = find_seg_attrib(open);
-  blend_int const* contact = segment ? segment->contact(!at_start) : nullptr;
-  COEDGE const* const crossed = contact ? contact->capping_coed(at_start) : nullptr;
+  blend_int const* contact = segment ? segment->contact(end) : nullptr;
+  COEDGE const* const crossed = contact ? contact->capping_coed(end == at_start) : nullptr;
   if (!crossed) return false;
 
-  bool const backwards = at_start != contact->support()->reversed;
+  bool const backwards = (end == at_start) != contact->support()->reversed;
   blend_graph const* graph = current_blend_graph();
   bool passed_smooth_vertex = false;
   COEDGE const* from = crossed;
@@ -96,36 +96,36 @@ bool cap_runaway_spring(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*&
   VERTEX const* vertex = vertex_nearer_to(open, blended);
   std::optional<anchor> const held = vertex ? find_anchor(open, vertex, blended) : std::nullopt;
   if (!held) return false;
-  bool const at_start = held->runaway_at_start;
-  if (version_at_least(16, 0, 0) && runs_into_another_blend(open, at_start)) return false;
+  blend_end const end = held->runaway_at_start ? at_start : at_end;
+  if (version_at_least(16, 0, 0) && runs_into_another_blend(open, end)) return false;
   COEDGE* const wing = coedge_facing_away(held->edge, blended);
   if (!wing || !blended->coedge()->partner()) return false;
 
   FACE* const base = wing->face();
   COEDGE const* side = blended->coedge();
   FACE* const far_support = (held->edge->coedge(side->face()) ? side->partner() : side)->face();
-  VERTEX* const runaway = at_start ? open->start() : open->end();
-  VERTEX* const anchored = at_start ? open->end() : open->start();
-  EDGE* const spring = (at_start ? open->previous() : open->next())->edge();
+  VERTEX* const runaway = end == at_start ? open->start() : open->end();
+  VERTEX* const anchored = end == at_start ? open->end() : open->start();
+  EDGE* const spring = (end == at_start ? open->previous() : open->next())->edge();
   surf_surf_list const section = do_ssi_and_pick_reqd_piece(open->face(), base, anchored->position(), true, vertex);
   std::optional<QELposition> const cut = section ? crossing_nearest(spring, base, vertex->position()) : std::nullopt;
   surf_surf_list line = cut ? do_ssi_and_pick_reqd_piece(base, far_support, *cut, true, vertex) : nullptr;
   if (!line) return false;
-  if (!intercept_of(open, at_start).coedge()) sys_error(BL_INTERNAL_ERR);
+  if (!intercept_of(open, end).coedge()) sys_error(BL_INTERNAL_ERR);
 
   move_end(spring, runaway, *cut);
   set_edge_geom(open, *section, false);
   VERTEX* const corner = vertex_like(vertex);
   rim_edge across(std::move(line), far_support);
   rim_edge along(wing);
-  rim_edge& first = at_start ? across : along;
-  rim_edge& second = at_start ? along : across;
+  rim_edge& first = end == at_start ? across : along;
+  rim_edge& second = end == at_start ? along : across;
   first.make(open->start(), corner, false);
   second.make(corner, open->end(), false);
   FACE* const cap = add_cap_face(sheet, base, {open->partner()}, {&first, &second});
 
-  across.record_corner(at_start, leaving_on_far_support(wing, at_start), cont_out, tang_cross);
-  along.record_from_corner(!at_start, anchored->position());
+  across.record_corner(end, leaving_on_far_support(wing, end == at_start), cont_out, tang_cross);
+  along.record_from_corner(end == at_end, anchored->position());
   across.record_intersection(cap, false);
   along.record_intersection(cap, false);
   find_intercept_att(open->edge())->lose();

@@ -31,15 +31,15 @@ constexpr double section_box_margin = 0.01;
 // An edge of the blend face as it was made, and no slit left by a cap.
 bool is_two_sided(COEDGE const* coedge) { return !coedge->partner() || coedge->partner()->partner() == coedge; }
 
-intercept intercept_at_end(COEDGE const* open, bool at_start) {
+intercept intercept_at_end(COEDGE const* open, blend_end end) {
   ATTRIB_INTERCEPT const* attrib = find_intercept_att(open->edge());
-  return attrib ? attrib->intercept_at(at_start != open->sense()) : intercept();
+  return attrib ? attrib->intercept_at((end == at_start) != open->sense() ? at_start : at_end) : intercept();
 }
 
 // Where the cap that cut this slit left the face of the blank on which it lay.
-face_face_int const* crossing_beyond(COEDGE const* slit, bool at_start) {
+face_face_int const* crossing_beyond(COEDGE const* slit, blend_end end) {
   for (COEDGE const* member : {slit->partner(), slit->partner()->partner()}) {
-    if (cap_face_of(member)) return find_cap_att(member)->ffi(at_start);
+    if (cap_face_of(member)) return find_cap_att(member)->ffi(end);
   }
   return nullptr;
 }
@@ -165,23 +165,23 @@ bool sheet_cap_coedge(COEDGE* open, bl_continuity continuity, bool convex, BODY*
   COEDGE* const previous = find_boundary_coedge(open, true);
   COEDGE* next = find_boundary_coedge(open, false);
   COEDGE* last_open = open;
-  if (!coedge_on_sheet_edge(next, open, false) && continues_side_cap(find_seg_attrib(open), next)) {
+  if (!coedge_on_sheet_edge(next, open, at_end) && continues_side_cap(find_seg_attrib(open), next)) {
     last_open = next;
     next = find_boundary_coedge(next, false);
   }
-  if (!coedge_on_sheet_edge(previous, open, true) || !coedge_on_sheet_edge(next, last_open, false)) return false;
+  if (!coedge_on_sheet_edge(previous, open, at_start) || !coedge_on_sheet_edge(next, last_open, at_end)) return false;
 
   bool const smooth = continuity == slope_continuous || continuity == curvature_continuous;
   closing_edge edge(open, previous, next);
-  if (!edge.find_curve(smooth ? get_boundary_dir(previous, open, true) : QELvector(),
-                       smooth ? get_boundary_dir(next, last_open, false) : QELvector()))
+  if (!edge.find_curve(smooth ? get_boundary_dir(previous, open, at_start) : QELvector(),
+                       smooth ? get_boundary_dir(next, last_open, at_end) : QELvector()))
     return false;
 
   COEDGE const* beyond = edge.make_cap();
   BODY* const cap = beyond->face()->shell()->lump()->body();
   cap_open_faces const open_faces(open);
   bool cut_off = false;
-  if (!cap_imprint(cap, sheet, &open_faces, !convex, true, true, cut_off)) cap_delete_body(cap);
+  if (!cap_imprint(cap, sheet, &open_faces, !convex, at_start, true, cut_off)) cap_delete_body(cap);
   if (cut_off) capped_face = beyond->partner()->face();
   return cut_off;
 }
@@ -204,25 +204,25 @@ bool intercept_on_sheet_boundary(intercept const& incpt) {
   return !coedge || fan_from(coedge, false).open;
 }
 
-bool coedge_on_sheet_edge(COEDGE* boundary, COEDGE* open, bool at_start) {
+bool coedge_on_sheet_edge(COEDGE* boundary, COEDGE* open, blend_end end) {
   if (!boundary) return false;
-  return is_two_sided(boundary) ? intercept_on_sheet_boundary(intercept_at_end(open, at_start))
-                                : cap_ffi_on_sheet_boundary(crossing_beyond(boundary, at_start));
+  return is_two_sided(boundary) ? intercept_on_sheet_boundary(intercept_at_end(open, end))
+                                : cap_ffi_on_sheet_boundary(crossing_beyond(boundary, end));
 }
 
-QELvector get_boundary_dir(COEDGE* boundary, COEDGE* open, bool at_start) {
+QELvector get_boundary_dir(COEDGE* boundary, COEDGE* open, blend_end end) {
   if (is_two_sided(boundary)) {
-    intercept const incpt = intercept_at_end(open, at_start);
+    intercept const incpt = intercept_at_end(open, end);
     if (!incpt.coedge()) return {};
     return coedge_param_dir(incpt.coedge(), by_sense_of(incpt.coedge(), incpt.edge_par));
   }
 
-  face_face_int const* crossing = crossing_beyond(boundary, at_start);
-  COEDGE const* free_edge = !crossing ? nullptr : at_start ? crossing->leaving : crossing->entering;
+  face_face_int const* crossing = crossing_beyond(boundary, end);
+  COEDGE const* free_edge = !crossing ? nullptr : end == at_start ? crossing->leaving : crossing->entering;
   if (!free_edge) return {};
-  double const t = by_sense_of(free_edge, at_start ? crossing->leaving_param : crossing->entering_param);
+  double const t = by_sense_of(free_edge, end == at_start ? crossing->leaving_param : crossing->entering_param);
   QELunit_vector const outward = normalise(coedge_param_dir(free_edge, t) * coedge_param_norm(free_edge, t));
-  QELvector const along = (at_start ? coedge_end_norm(boundary) : coedge_start_norm(boundary)) * outward;
+  QELvector const along = (end == at_start ? coedge_end_norm(boundary) : coedge_start_norm(boundary)) * outward;
   return along.is_zero(QELresnor) ? QELvector() : along;
 }
 

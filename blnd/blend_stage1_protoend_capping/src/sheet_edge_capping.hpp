@@ -21,8 +21,8 @@ COEDGE* find_boundary_coedge(COEDGE* coedge, bool backwards);
 
 bool intercept_on_sheet_boundary(intercept const& incpt);
 // Whether that end of the open coedge, where `boundary` joins it, lies on a free edge of the blank.
-bool coedge_on_sheet_edge(COEDGE* boundary, COEDGE* open, bool at_start);
+bool coedge_on_sheet_edge(COEDGE* boundary, COEDGE* open, blend_end end);
 // The direction of that free edge there; zero when it is not known.
-QELvector get_boundary_dir(COEDGE* boundary, COEDGE* open, bool at_start);
+QELvector get_boundary_dir(COEDGE* boundary, COEDGE* open, blend_end end);
 
 }  // namespace qel

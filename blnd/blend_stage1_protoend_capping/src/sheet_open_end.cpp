@@ -34,14 +34,14 @@ sheet_content containment_at(intercept const& corner) {
 
 }  // namespace
 
-bool do_sheet_open_end(segend const* section, bool at_start, ATTRIB_FFBLEND const* att, COEDGE* a, COEDGE* b) {
-  QEL_TRACE(blend1_module_header, 30, "\ndo_sheet_open_end called for %s of segend\n", at_start ? "start" : "end");
+bool do_sheet_open_end(segend const* section, blend_end end, ATTRIB_FFBLEND const* att, COEDGE* a, COEDGE* b) {
+  QEL_TRACE(blend1_module_header, 30, "\ndo_sheet_open_end called for %s of segend\n",
+            end == at_start ? "start" : "end");
   if (a != b) return false;
   surface const& shape = a->face()->geometry()->equation();
-  intercept const& first = section->side_intercept(at_start);
-  intercept const& second = section->side_intercept(!at_start);
-  bool const smooth =
-      att && std::max(att->continuity(blend_side::left), att->continuity(blend_side::right)) >= slope_continuous;
+  intercept const& first = section->side_intercept(end == at_start ? left_side : right_side);
+  intercept const& second = section->side_intercept(end == at_start ? right_side : left_side);
+  bool const smooth = att && std::max(att->continuity(left_side), att->continuity(right_side)) >= slope_continuous;
 
   curve_on_surface const made =
       make_curve_on_surface({first.sheet_pos(), second.sheet_pos(), smooth ? boundary_direction(first) : null_unitvec,

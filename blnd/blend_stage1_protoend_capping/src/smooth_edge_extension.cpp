@@ -28,9 +28,9 @@ std::vector<COEDGE*> springs_of(FACE const* face) {
   return springs;
 }
 
-bool doubles_back(COEDGE const* smooth, COEDGE const* other, bool at_start) {
-  auto const direction = [at_start](COEDGE const* coedge) {
-    return at_start ? coedge_start_dir(coedge) : coedge_end_dir(coedge);
+bool doubles_back(COEDGE const* smooth, COEDGE const* other, blend_end end) {
+  auto const direction = [end](COEDGE const* coedge) {
+    return end == at_start ? coedge_start_dir(coedge) : coedge_end_dir(coedge);
   };
   return antiparallel(direction(smooth), direction(other),
                       is_TCOEDGE(smooth) || is_TCOEDGE(other) ? QELresfit : QELresnor);
@@ -80,9 +80,9 @@ bool cap_needs_smooth_edge_extension(face_face_int const* crossing, int_state co
   if (marker && !is_ATTRIB_FFBLEND(marker->imp_blend())) return false;
   if (springs_of(blend_face).size() < 2) return false;
 
-  COEDGE* const start = info.at_start ? crossing->leaving : crossing->entering;
+  COEDGE* const start = info.end == at_start ? crossing->leaving : crossing->entering;
   auto const turn = [&](COEDGE const* from) {
-    COEDGE* const reached = cap_partner(along_loop(from, !info.at_start), info.convex);
+    COEDGE* const reached = cap_partner(along_loop(from, info.end == at_end), info.convex);
     return reached == start ? nullptr : reached;
   };
   COEDGE* const first = turn(start);
@@ -90,7 +90,7 @@ bool cap_needs_smooth_edge_extension(face_face_int const* crossing, int_state co
   smooth = first;
   following = turn(smooth);
   return following && bl_edge_mid_convex(start->edge()) == bl_edge_mid_convex(following->edge()) &&
-         !doubles_back(smooth, start, info.at_start) && !doubles_back(smooth, following, info.at_start);
+         !doubles_back(smooth, start, info.end) && !doubles_back(smooth, following, info.end);
 }
 
 std::unique_ptr<curve> cap_extend_smooth_edge(EDGE const* edge, cap_direction direction) {
@@ -128,7 +128,7 @@ bool cap_find_closestpt_on_tool(cap_info const* info, curve const& path, cap_dir
 COEDGE* cap_build_smooth_edge_extension(QELposition const& from, QELposition const& to, FACE* face, curve const& path,
                                         cap_direction direction, COEDGE* preceding, COEDGE const* twin) {
   bool const leads_in = preceding ? preceding->start_pos() == from : twin->sense() == FORWARD;
-  VERTEX* const root = preceding ? vertex_at(preceding, leads_in) : new VERTEX(new APOINT(from));
+  VERTEX* const root = preceding ? vertex_at(preceding, leads_in ? at_start : at_end) : new VERTEX(new APOINT(from));
   EDGE* const edge = cap_unrecorded_edge(root, new VERTEX(new APOINT(to)), make_curve(path), direction != cap_forward);
   auto* const coedge = new COEDGE(edge, leads_in ? REVERSED : FORWARD);
   auto* const partner = new COEDGE(edge, !coedge->sense(), coedge, coedge);

@@ -74,8 +74,8 @@ class record_fitter {
 
   // Where an end of the edge cuts a coincident stretch.
   void add_records_at_cuts() const {
-    if (start_cuts_) cap_add_efint(edge_, true, face_, curve_coin, curve_coin);
-    if (end_cuts_) cap_add_efint(edge_, false, face_, curve_coin, curve_coin);
+    if (start_cuts_) cap_add_efint(edge_, /*at_start=*/true, face_, curve_coin, curve_coin);
+    if (end_cuts_) cap_add_efint(edge_, /*at_start=*/false, face_, curve_coin, curve_coin);
   }
 
  private:

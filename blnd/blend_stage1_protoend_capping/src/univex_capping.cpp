@@ -64,14 +64,14 @@ void add_to_edge(edge_face_ptr const& record, FACE* sheet_face) {
 }
 
 // The springs are tangent to their faces, so no intersector could be trusted to find where they end.
-edge_face_int* record_spring_end(COEDGE const* open, bool at_start, EDGE* edge, double param, FACE const* lateral) {
-  QELposition const& point = vertex_at(open, at_start)->position();
+edge_face_int* record_spring_end(COEDGE const* open, blend_end end, EDGE* edge, double param, FACE const* lateral) {
+  QELposition const& point = vertex_at(open, end)->position();
   edge_face_ptr const record = make_edge_face_int(edge, point, param);
   record->body = get_owning_body(lateral);
   record->kind = efint_supplied;
   record->vertex = point == edge->start_pos() ? edge->start() : point == edge->end_pos() ? edge->end() : nullptr;
-  if (COEDGE const* const spring = along_loop(open, !at_start); spring->geometry())
-    record->cs_int->surf_param = coedge_param_uv(spring, at_start ? spring->end_param() : spring->start_param());
+  if (COEDGE const* const spring = along_loop(open, end == at_end); spring->geometry())
+    record->cs_int->surf_param = coedge_param_uv(spring, end == at_start ? spring->end_param() : spring->start_param());
 
   add_to_edge(record, open->face());
   if (record->vertex && !find_vfint(record->vertex, open->face()))
@@ -152,28 +152,30 @@ void find_spring_edge(intercept const& end, bool first, VERTEX const* vertex, ED
 }
 
 void process_univex_open_end(COEDGE* open, FACE* first_lateral, FACE* second_lateral, ffsegment* segment,
-                             bool at_start) {
-  segend const& section = *segment->section(at_start);
+                             blend_end end) {
+  segend const& section = *segment->section(end);
   EDGE *first_edge = nullptr, *second_edge = nullptr;
   double first_param = 0.0, second_param = 0.0;
-  find_spring_edge(section.side_intercept(at_start), true, section.blend_vertex, first_edge, first_param);
-  find_spring_edge(section.side_intercept(!at_start), false, section.blend_vertex, second_edge, second_param);
+  find_spring_edge(section.side_intercept(end == at_start ? left_side : right_side), true, section.blend_vertex,
+                   first_edge, first_param);
+  find_spring_edge(section.side_intercept(end == at_start ? right_side : left_side), false, section.blend_vertex,
+                   second_edge, second_param);
   carry_blend_across(open, section.blend_vertex, first_edge, second_edge);
 
-  walker from_start(record_spring_end(open, true, first_edge, first_param, first_lateral), first_lateral);
-  walker from_end(record_spring_end(open, false, second_edge, second_param, second_lateral), second_lateral);
+  walker from_start(record_spring_end(open, at_start, first_edge, first_param, first_lateral), first_lateral);
+  walker from_end(record_spring_end(open, at_end, second_edge, second_param, second_lateral), second_lateral);
   for (int pass = 0; pass < max_passes; ++pass) {
     if (cross_next_faces(open, from_start, from_end)) return;
     if (!from_start.on_free_edge() || !from_end.on_free_edge()) continue;
 
     QEL_TRACE(blend1_module_header, 30, "close with a sheet edge\n");
     segend gap;
-    gap.side_intercept(at_start) = from_start.as_intercept();
-    gap.side_intercept(!at_start) = from_end.as_intercept();
-    do_sheet_open_end(&gap, at_start, segment->ffbl_attrib, open, open);
+    gap.side_intercept(end == at_start ? left_side : right_side) = from_start.as_intercept();
+    gap.side_intercept(end == at_start ? right_side : left_side) = from_end.as_intercept();
+    do_sheet_open_end(&gap, end, segment->ffbl_attrib, open, open);
     return;
   }
-  bl_sys_error(BL_NO_CAP, section.blend_vertex, nullptr, vertex_at(open, true)->position());
+  bl_sys_error(BL_NO_CAP, section.blend_vertex, nullptr, vertex_at(open, at_start)->position());
 }
 
 }  // namespace qel

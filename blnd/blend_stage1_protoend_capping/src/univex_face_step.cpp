@@ -36,7 +36,8 @@ void sort_by_turn(std::vector<int_descriptor>& ways, COEDGE const* open, bool st
   COEDGE const* const spring = along_loop(open, !start_side);
   if (!spring->edge()->geometry()) return;
   QELunit_vector const along = start_side ? coedge_end_dir(spring) : coedge_start_dir(spring);
-  QELunit_vector const normal = sg_get_face_normal(open->face(), vertex_at(open, start_side)->position());
+  QELunit_vector const normal =
+      sg_get_face_normal(open->face(), vertex_at(open, start_side ? at_start : at_end)->position());
   for (int_descriptor& way : ways) {
     if (way.no_direction) continue;
     QELunit_vector const tangent = way.line->cur->eval_direction(way.crossing->param);
@@ -185,11 +186,11 @@ void make_sheet_edges(COEDGE* open, int_descriptor* start, int_descriptor* end) 
       start->record = end->record = nullptr;
       return;
     }
-    split_open_coedge(open, &path.line, from, path.crossings[exit], false);
+    split_open_coedge(open, &path.line, from, path.crossings[exit], /*at_end=*/false);
     start->record = path.crossings[exit].leaving_efint.get();
   }
   if (int const entry = end ? path.entry_before_end() : path.end; entry != path.end) {
-    split_open_coedge(open, &path.line, path.crossings[entry], path.crossings[path.end], true);
+    split_open_coedge(open, &path.line, path.crossings[entry], path.crossings[path.end], /*at_end=*/true);
     end->record = path.crossings[entry].entering_efint.get();
   }
 }
@@ -197,7 +198,7 @@ void make_sheet_edges(COEDGE* open, int_descriptor* start, int_descriptor* end) 
 void split_open_coedge(COEDGE* open, surf_surf_int const* line, face_face_int const& from, face_face_int const& to,
                        bool at_end) {
   EDGE* const rest = open->edge();
-  VERTEX* const corner = vertex_at(open, !at_end);
+  VERTEX* const corner = vertex_at(open, end_from_flag(!at_end));
   auto* const middle = new VERTEX(new APOINT((at_end ? from : to).int_point));
   EDGE* const edge = cap_unrecorded_edge(at_end ? middle : corner, at_end ? corner : middle, nullptr, FORWARD);
   if (at_end == (open->sense() == FORWARD)) {

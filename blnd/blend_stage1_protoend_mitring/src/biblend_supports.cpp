@@ -17,7 +17,7 @@ namespace qel {
 
 namespace {
 
-intercept_order order_on_one_edge(intercept const& a, intercept const& b, bool left) {
+intercept_order order_on_one_edge(intercept const& a, intercept const& b, blend_side side) {
   EDGE const* const edge = a.coedge()->edge();
   double tol = QELresabs;
   if (edge->geometry()) {
@@ -26,7 +26,7 @@ intercept_order order_on_one_edge(intercept const& a, intercept const& b, bool l
   }
   if (std::fabs(a.edge_par - b.edge_par) < tol) return intercepts_coincide;
   bool const a_comes_first = (a.coedge()->sense() == FORWARD) == (a.edge_par < b.edge_par);
-  return a_comes_first == left ? second_intercept_leads : first_intercept_leads;
+  return a_comes_first == (side == left_side) ? second_intercept_leads : first_intercept_leads;
 }
 
 // Whether the walk along the loop meets the edge before any edge of the sequence.
@@ -87,8 +87,8 @@ bool bl_bi_supports::same_right_support() const {
 }
 
 COEDGE* bl_bi_supports::incpt_coedge(int index, bool left) const {
-  COEDGE const* const coedge = side_coed(index, left);
-  if (!coedge || same_support(left)) return nullptr;
+  COEDGE const* const coedge = side_coed(index, side_from_flag(left));
+  if (!coedge || same_support(side_from_flag(left))) return nullptr;
   return coedge->end() == bibl_v() ? coedge->next() : coedge->previous();
 }
 
@@ -118,7 +118,7 @@ bool bl_bi_supports::intercepts_adjacent(intercept const& a, intercept const& b,
   if (on_a->partner()->face() != on_b->face() && on_b->partner()->face() != on_a->face()) return false;
 
   if (on_a->edge() == on_b->edge()) {
-    order = order_on_one_edge(a, b, left);
+    order = order_on_one_edge(a, b, side_from_flag(left));
   } else if (leads_to(on_a, !left, on_b->edge(), seq(incoming))) {
     order = first_intercept_leads;
   } else if (leads_to(on_b, left, on_a->edge(), seq(outgoing))) {

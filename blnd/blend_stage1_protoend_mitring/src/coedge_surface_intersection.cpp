@@ -71,8 +71,9 @@ bool pos_from_coedge_sur(COEDGE const* coedge, surface const* sur, coedge_stretc
   return true;
 }
 
-coedge_stretch stretch_beyond(COEDGE const* coedge, bool at_start) {
-  return at_start == (coedge->sense() == FORWARD) ? coedge_stretch::before_edge_start : coedge_stretch::after_edge_end;
+coedge_stretch stretch_beyond(COEDGE const* coedge, blend_end end) {
+  return (end == at_start) == (coedge->sense() == FORWARD) ? coedge_stretch::before_edge_start
+                                                           : coedge_stretch::after_edge_end;
 }
 
 }  // namespace qel

@@ -1,6 +1,7 @@
 // Where a coedge, or its continuation, meets a surface nearest to a position. Parameters are those of the COEDGE.
 #pragma once
 
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 
 namespace qel {
@@ -19,6 +20,6 @@ bool pos_from_coedge_sur(COEDGE const* coedge, surface const* sur, coedge_stretc
                          opt_ref<bool> is_on_coedge = NULL_REF);
 
 // The stretch beyond one end of the COEDGE.
-coedge_stretch stretch_beyond(COEDGE const* coedge, bool at_start);
+coedge_stretch stretch_beyond(COEDGE const* coedge, blend_end end);
 
 }  // namespace qel

@@ -1,4 +1,5 @@
 #include "blnd/blend_stage1_protoend_mitring/curves_through_point.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 #include <optional>
 
@@ -40,7 +41,7 @@ bool lies_on_both(SSI const& ssi, mitre_curve_end const& end) {
 }
 
 // `reversed` is given when the other end of the same curve has decided it.
-mitre_seed seed_end(SSI& ssi, mitre_curve_end& end, bool at_start, mitre_curve_sense sense,
+mitre_seed seed_end(SSI& ssi, mitre_curve_end& end, blend_end which_end, mitre_curve_sense sense,
                     std::optional<bool> reversed) {
   end.known = end.known && lies_on_both(ssi, end);
   SSI_FVAL* value = end.known ? value_at(ssi, end.pos) : nullptr;
@@ -54,7 +55,7 @@ mitre_seed seed_end(SSI& ssi, mitre_curve_end& end, bool at_start, mitre_curve_s
   }
   if (!ssi.nearpoint(*value)) return {};
   if (!reversed) reversed = sense.by_convexity ? sense.convex != end.univex : dot(value->T(), end.dir) < 0.0;
-  bool const entry = at_start != *reversed;
+  bool const entry = (which_end == at_start) != *reversed;
   QEL_TRACE_ITEMS(blend1_module_header, 30, entry ? "\n\tentry point at " : "\n\texit point at ", value->P());
   return {entry ? ssi.add_entry_point(*value) : ssi.add_exit_point(*value), *reversed};
 }
@@ -145,10 +146,10 @@ terminated_stretch pick_terminated(surf_surf_list list, QELposition const& known
   for (surf_surf_int const& record : records_of(list)) {
     double t = 0.0;
     if (!record.cur || !record.cur->test_point_tol(known, tol, NULL_REF, t)) continue;
-    for (bool const at_start : {true, false}) {
-      surf_surf_term_ptr const& term = at_start ? record.start_term : record.end_term;
+    for (blend_end const end : {at_start, at_end}) {
+      surf_surf_term_ptr const& term = end == at_start ? record.start_term : record.end_term;
       if (!term || !suits(term->term_pos)) continue;
-      double const term_param = at_start ? record.start_param : record.end_param;
+      double const term_param = end == at_start ? record.start_param : record.end_param;
       double const gap = distance(near_pos, record.cur->eval_position(0.5 * (t + term_param)));
       if (best && gap >= least) continue;
       best = &record;
@@ -177,9 +178,9 @@ boxed_intersector::boxed_intersector(surface const& a, surface const& b, QELbox 
 mitre_seeds add_help_points_to_ssi(SSI& ssi, mitre_curve_end& start, mitre_curve_end& end, int n_curves,
                                    mitre_curve_sense sense) {
   mitre_seeds seeds;
-  seeds.start = seed_end(ssi, start, true, sense, std::nullopt);
+  seeds.start = seed_end(ssi, start, at_start, sense, std::nullopt);
   bool const start_decides = n_curves == 1 && seeds.start.point && !start.terminator;
-  seeds.end = seed_end(ssi, end, false, sense, start_decides ? std::optional(seeds.start.reversed) : std::nullopt);
+  seeds.end = seed_end(ssi, end, at_end, sense, start_decides ? std::optional(seeds.start.reversed) : std::nullopt);
   if (n_curves == 1) seeds.start.reversed = seeds.end.reversed = (start_decides ? seeds.start : seeds.end).reversed;
   return seeds;
 }

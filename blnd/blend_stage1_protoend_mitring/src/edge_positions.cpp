@@ -105,7 +105,7 @@ class lateral_edge_end {
   // ---- The two springs on the lateral edge
 
   void find_lateral_edge() {
-    mitre_role const arriving = side_.left ? this_blend : other_blend;
+    mitre_role const arriving = side_.which == left_side ? this_blend : other_blend;
     for (mitre_role const role : mitre_roles) on_support_[role] = side_.flanks[role].edge_coedge;
     lateral_ = on_support_[arriving]->next();
 
@@ -149,7 +149,7 @@ class lateral_edge_end {
     bool const follows = own->partner() == other->next() || other->partner() == own->next();
     bool const precedes = own->partner() == other->previous() || other->partner() == own->previous();
     if (!follows && !precedes) return false;
-    side_.nearer = follows == side_.left ? this_blend : other_blend;
+    side_.nearer = follows == (side_.which == left_side) ? this_blend : other_blend;
     return true;
   }
 
@@ -175,7 +175,7 @@ class lateral_edge_end {
 
     COEDGE const* spring = nearer().spring;
     coedge_stretch const wanted =
-        univex_ ? coedge_stretch::on_coedge : stretch_beyond(spring, nearer().corner_at_start);
+        univex_ ? coedge_stretch::on_coedge : stretch_beyond(spring, nearer().corner_at_start ? at_start : at_end);
     crossing_ = int_from_coedge_sur(spring, &further_surface(), wanted, nearer_corner());
     if (!crossing_) return false;
     side_.pos = crossing_->int_point;
@@ -331,8 +331,9 @@ class lateral_edge_end {
   void cut_back_nearer_spring() {
     QEL_TRACE(blend1_module_header, 30, "\nMoving segend sheet corner for same convexity blend.");
     if (distance(nearer().corner()->position(), side_.pos) <= QELresabs) return;
-    corner_move const moved = move_sheet_corner(site_.blends[side_.nearer].section, nearer().corner_at_start,
-                                                site_.section_left(side_.nearer, side_), side_.pos);
+    corner_move const moved =
+        move_sheet_corner(site_.blends[side_.nearer].section, nearer().corner_at_start,
+                          site_.section_left(side_.nearer, side_) ? left_side : right_side, side_.pos);
     if (moved == corner_edge_removed) nearer().spring = nullptr;
   }
 

@@ -21,7 +21,7 @@ namespace qel {
 namespace {
 
 // Whether, in the loops on that side, the blend's coedges run towards the vertex. Its spring then starts at the corner.
-bool arrives(mitre_role role, mitre_side const& side) { return (role == this_blend) == side.left; }
+bool arrives(mitre_role role, mitre_side const& side) { return (role == this_blend) == (side.which == left_side); }
 
 void read_blend(mitre_site& site, mitre_role role, segend* section) {
   mitred_blend& blend = site.blends[role];
@@ -32,7 +32,7 @@ void read_blend(mitre_site& site, mitre_role role, segend* section) {
   blend.face = blend.cross_partner->face();
   for (mitre_side* side : {&site.left, &site.right}) {
     mitre_flank& flank = side->flanks[role];
-    flank.edge_coedge = side_coedge(edge, site.section_left(role, *side));
+    flank.edge_coedge = side_coedge(edge, site.section_left(role, *side) ? left_side : right_side);
     flank.corner_at_start = arrives(role, *side);
     if (!flank.edge_coedge) bl_sys_error(BL_MITRE_TOO_CMPLX, edge, site.vertex);
   }
@@ -45,7 +45,7 @@ void find_shared_faces(mitre_site& site) {
         return bl_find_blend_supports(site.blends[role].face, on_left[role], on_right[role], site.blends[role].forward);
       });
   for (mitre_side* side : {&site.left, &site.right}) {
-    auto const& supports = side->left ? on_left : on_right;
+    auto const& supports = side->which == left_side ? on_left : on_right;
     side->same_face = supports_known ? supports[this_blend]->lateral_face() == supports[other_blend]->lateral_face()
                                      : side->lateral_coedge() == side->flanks[other_blend].edge_coedge;
   }
@@ -79,7 +79,7 @@ bool both_tangent(mitre_site const& site, mitre_side const& side) {
     FACE const* face = site.blends[version_at_least(14, 0, 0) ? role : this_blend].face;
     ATTRIB_EXPBLEND const* marker = find_expblend_attrib(face);
     return marker && marker->imp_blend() &&
-           marker->imp_blend()->continuity(side_of(site.section_left(role, side))) >= slope_continuous;
+           marker->imp_blend()->continuity(side_from_flag(site.section_left(role, side))) >= slope_continuous;
   });
 }
 
@@ -163,7 +163,9 @@ void classify_mitre_sheets(mitre_site& site) {
 
 bool one_intervening_edge(mitre_site const& site, mitre_side const& side) {
   auto const adjoin = [&side](COEDGE const* own, COEDGE const* other) {
-    return own && other && neighbour_at_vertex(own, side.left)->partner() == neighbour_at_vertex(other, !side.left);
+    return own && other &&
+           neighbour_at_vertex(own, side.which == left_side)->partner() ==
+               neighbour_at_vertex(other, side.which == right_side);
   };
   mitre_flank const &own = side.flanks[this_blend], &other = side.flanks[other_blend];
   return adjoin(own.edge_coedge, other.edge_coedge) ||

@@ -12,7 +12,7 @@ namespace qel {
 
 namespace {
 
-char const* name_of(mitre_side const& side) { return side.left ? "left" : "right"; }
+char const* name_of(mitre_side const& side) { return side.which == left_side ? "left" : "right"; }
 
 bool end_on_shared_face(mitre_site const& site, mitre_side& side, mitre_side const& opposite_side) {
   QEL_TRACE(blend1_module_header, 30, "\nBlends share same support face on %s of mitre.", name_of(side));

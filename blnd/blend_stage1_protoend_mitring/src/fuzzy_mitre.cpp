@@ -26,24 +26,24 @@ COEDGE* cross_coedge_at(ATTRIB_FFBLEND* att, COEDGE const* blend_coedge) {
   return nullptr;
 }
 
-COEDGE* spring_at(COEDGE const* cross, bool at_start) { return at_start ? cross->previous() : cross->next(); }
+COEDGE* spring_at(COEDGE const* cross, blend_end end) { return end == at_start ? cross->previous() : cross->next(); }
 
 // The next one along the spring, past the corner.
-blend_int* contact_beyond(COEDGE const* cross, bool at_start) {
-  ATT_BL_SEG const* spring = find_seg_attrib(spring_at(cross, at_start));
+blend_int* contact_beyond(COEDGE const* cross, blend_end end) {
+  ATT_BL_SEG const* spring = find_seg_attrib(spring_at(cross, end));
   if (!spring) return nullptr;
-  blend_int const* corner = spring->contact(at_start);
-  return at_start == spring->support()->reversed ? corner->prev() : corner->next();
+  blend_int const* corner = spring->contact(opposite(end));
+  return (end == at_start) == spring->support()->reversed ? corner->prev() : corner->next();
 }
 
-void move_corner(COEDGE* cross, bool at_start, blend_int* contact, CURVE* path, PCURVE* image) {
-  (at_start ? cross->start() : cross->end())->set_geometry(new APOINT(contact->point()));
-  EDGE* const spring = spring_at(cross, at_start)->edge();
+void move_corner(COEDGE* cross, blend_end end, blend_int* contact, CURVE* path, PCURVE* image) {
+  (end == at_start ? cross->start() : cross->end())->set_geometry(new APOINT(contact->point()));
+  EDGE* const spring = spring_at(cross, end)->edge();
   spring->set_param_range(NULL_REF);
   spring->set_bound(nullptr);
   cross->edge()->set_geometry(path);
   cross->set_geometry(image);
-  fuzzy_mitre_cross_info::update_attributes(cross, at_start, contact);
+  fuzzy_mitre_cross_info::update_attributes(cross, end == at_start, contact);
 }
 
 bool try_standard_mitre(VERTEX* vertex, ENTITY_LIST& del_list) {
@@ -59,9 +59,9 @@ bool try_standard_mitre(VERTEX* vertex, ENTITY_LIST& del_list) {
 void fuzzy_mitre_cross_info::save_info(COEDGE* cross, bool at_start) {
   cross_curve.emplace(cross->edge()->geometry());
   cross_pcurve.emplace(cross->geometry());
-  if (ATT_BL_SEG const* segment = find_seg_attrib(cross)) contact = segment->contact(!at_start);
-  at_end = !at_start;
-  spring = spring_at(cross, at_start);
+  if (ATT_BL_SEG const* segment = find_seg_attrib(cross)) contact = segment->contact(end_from_flag(at_start));
+  end = end_from_flag(at_start);
+  spring = spring_at(cross, end_from_flag(at_start));
 }
 
 void fuzzy_mitre_cross_info::update_attributes(COEDGE* cross, bool at_start, blend_int* contact) {
@@ -70,7 +70,7 @@ void fuzzy_mitre_cross_info::update_attributes(COEDGE* cross, bool at_start, ble
     across->set_cross_curve(!across->cross());
   }
   if (ATT_BL_SEG* corner = find_seg_attrib(at_start ? cross->start() : cross->end())) corner->set_start(contact);
-  if (ATT_BL_SEG* along = find_seg_attrib(spring_at(cross, at_start))) {
+  if (ATT_BL_SEG* along = find_seg_attrib(spring_at(cross, end_from_flag(at_start)))) {
     at_start ? along->set_end(contact) : along->set_start(contact);
   }
 }
@@ -79,24 +79,24 @@ std::unique_ptr<fuzzy_mitre_cross_info> extend_non_transition_end(ATTRIB_FFBLEND
   QEL_TRACE(blend1_module_header, 20, "\nEntering extend_non_transition_end ");
   COEDGE* const cross = cross_coedge_at(att, coedge);
   ATT_BL_SEG const* segment = find_seg_attrib(cross);
-  bool const at_start = segment && segment->end()->change();
-  blend_int* const target = segment ? contact_beyond(cross, at_start) : nullptr;
+  blend_end const end = segment && segment->end()->change() ? at_start : at_end;
+  blend_int* const target = segment ? contact_beyond(cross, end) : nullptr;
   if (!target) {
     QEL_TRACE(blend1_module_header, 20, "\nLeaving extend_non_transition_end, extension failed ");
     return nullptr;
   }
   auto info = std::make_unique<fuzzy_mitre_cross_info>(att, coedge);
-  info->save_info(cross, at_start);
-  move_corner(cross, at_start, target, nullptr, nullptr);
+  info->save_info(cross, end == at_start);
+  move_corner(cross, end, target, nullptr, nullptr);
   QEL_TRACE(blend1_module_header, 20, "\nLeaving extend_non_transition_end, extension succeeded ");
   return info;
 }
 
 void restore_non_transition_end(fuzzy_mitre_cross_info const* info) {
   QEL_TRACE(blend1_module_header, 20, "\nEntering restore_non_transition_end ");
-  COEDGE* const cross = info->at_end ? info->spring->previous() : info->spring->next();
+  COEDGE* const cross = info->end == at_end ? info->spring->previous() : info->spring->next();
   if (find_seg_attrib(cross) && find_seg_attrib(info->spring)) {
-    move_corner(cross, !info->at_end, info->contact, info->cross_curve->get(), info->cross_pcurve->get());
+    move_corner(cross, info->end, info->contact, info->cross_curve->get(), info->cross_pcurve->get());
   }
   QEL_TRACE(blend1_module_header, 20, "\nLeaving restore_non_transition_end ");
 }

@@ -54,7 +54,8 @@ surf_surf_list trace_cross_curve(mitre_site& site) {
   if (both_known) {
     QEL_TRACE(blend1_module_header, 30, "\nBoth positions at the ends of the cross curve are known.");
   } else {
-    QEL_TRACE(blend1_module_header, 30, "\nPosition on %s of cross curve is known.", open_side.left ? "right" : "left");
+    QEL_TRACE(blend1_module_header, 30, "\nPosition on %s of cross curve is known.",
+              open_side.which == left_side ? "right" : "left");
   }
 
   mitre_curve_request request;
@@ -62,8 +63,8 @@ surf_surf_list trace_cross_curve(mitre_site& site) {
   request.end = end_of(left);
   if (both_known && !site.cone_case) {
     request.start.dir = request.end.dir = normalise(left.pos - right.pos);
-  } else if (mitre_side const& known_side = open_side.left ? right : left; known_side.known) {
-    (known_side.left ? request.end : request.start).dir = direction_at_lateral_edge(known_side);
+  } else if (mitre_side const& known_side = open_side.which == left_side ? right : left; known_side.known) {
+    (known_side.which == left_side ? request.end : request.start).dir = direction_at_lateral_edge(known_side);
   }
   std::unique_ptr<curve> const this_spring = spring_curve_of(open_side.flanks[this_blend]);
   std::unique_ptr<curve> const other_spring = spring_curve_of(open_side.flanks[other_blend]);
@@ -98,19 +99,20 @@ bool has_usable_shape(mitre_site const& site) {
 void move_corner_off_lateral_edge(mitre_site const& site, mitre_side const& side) {
   if (!side.same_cvxty || !side.move_corner) return;
   call_move_sheet_corner(site.blends[this_blend].section, site.blends[other_blend].section,
-                         side.flanks[this_blend].spring, side.flanks[other_blend].spring, side.pos, side.left,
+                         side.flanks[this_blend].spring, side.flanks[other_blend].spring, side.pos, side.which,
                          side.nearer == this_blend);
 }
 
 void move_corners_on_shared_face(mitre_site& site, mitre_side& side) {
-  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nMoving segend sheet corners on ", side.left ? "left" : "right",
-                  " side of mitre to position ", side.pos);
+  QEL_TRACE_ITEMS(blend1_module_header, 30, "\nMoving segend sheet corners on ",
+                  side.which == left_side ? "left" : "right", " side of mitre to position ", side.pos);
   for (mitre_role const role : mitre_roles) {
     mitre_flank& flank = side.flanks[role];
     flank.cap_pos = side.pos;
     if (flank.use_support) continue;
-    move_sheet_corner(site.blends[role].section, flank.corner_at_start, site.section_left(role, side), side.pos,
-                      site.shrunk_face, site.unhandled);
+    move_sheet_corner(site.blends[role].section, flank.corner_at_start,
+                      site.section_left(role, side) ? left_side : right_side, side.pos, site.shrunk_face,
+                      site.unhandled);
   }
 }
 

@@ -106,7 +106,7 @@ class face_end_builder {
     if (has_capping_face(side)) {
       build_right_face();
     } else if (!side.other_tssi) {
-      record_capping_edge(false);
+      record_capping_edge(right_side);
     }
   }
 
@@ -127,7 +127,7 @@ class face_end_builder {
     if (has_capping_face(side)) {
       build_left_face();
     } else if (!side.other_tssi) {
-      record_capping_edge(true);
+      record_capping_edge(left_side);
     }
   }
 
@@ -163,17 +163,20 @@ class face_end_builder {
   }
 
   // The coedge of the support at which the blend would have been capped.
-  COEDGE* lateral_coedge(bool left) const {
+  COEDGE* lateral_coedge(blend_side side) const {
     ATT_BL_SEG const* segment =
         version_at_least(13, 0, 0) ? find_seg_attrib(end_.old_cross_coedge->partner()) : nullptr;
-    if (COEDGE* capping = segment ? segment->contact(left)->capping_coed(!left) : nullptr) return capping;
-    return left ? end_.left.edge_coedge->next() : end_.right.edge_coedge->previous();
+    if (COEDGE* capping =
+            segment ? segment->contact(side == left_side ? at_end : at_start)->capping_coed(side == right_side)
+                    : nullptr)
+      return capping;
+    return side == left_side ? end_.left.edge_coedge->next() : end_.right.edge_coedge->previous();
   }
 
   void build_right_face() {
     QEL_TRACE(blend1_module_header, 30, "\nMaking right capping face");
     mitre_face_side const& side = end_.right;
-    COEDGE* const lateral = lateral_coedge(false);
+    COEDGE* const lateral = lateral_coedge(right_side);
     FACE const* support = lateral->partner()->face();
     COEDGE const* spring = end_.first_sheet ? side.close_coedge : side.close_coedge->previous();
 
@@ -186,7 +189,7 @@ class face_end_builder {
   void build_left_face() {
     QEL_TRACE(blend1_module_header, 30, "\nMaking left capping face");
     mitre_face_side const& side = end_.left;
-    COEDGE* const lateral = lateral_coedge(true);
+    COEDGE* const lateral = lateral_coedge(left_side);
     FACE const* support = lateral->partner()->face();
     COEDGE const* spring = end_.first_sheet ? side.close_coedge : side.close_coedge->next();
 
@@ -207,20 +210,20 @@ class face_end_builder {
   }
 
   // The edge lies on the other blend's support, across the lateral edge.
-  void record_capping_edge(bool left) const {
+  void record_capping_edge(blend_side which_side) const {
     if (!end_.with_records) return;
-    mitre_face_side const& side = left ? end_.left : end_.right;
-    COEDGE* const lateral = lateral_coedge(left);
+    mitre_face_side const& side = which_side == left_side ? end_.left : end_.right;
+    COEDGE* const lateral = lateral_coedge(which_side);
     FACE* const capped_by = lateral->partner()->face();
     bool const convex = side.same_cvxty == end_.convex;
     cap_end_info const on_lateral{lateral->partner(), cont_on, tang_with};
 
     if (side.tssi->tolerant_vertex()) {
       attach_faceint(face_, capped_by, nullptr, convex, false, nullptr, last_->end());
-      if (!left) return;
+      if (which_side == right_side) return;
     } else {
       attach_faceint(face_, capped_by, last_, convex, false);
-      if (distance(side.pos, side.cap_pos) < side.tssi->tolerance() + (left ? 0.0 : QELresmch)) {
+      if (distance(side.pos, side.cap_pos) < side.tssi->tolerance() + (which_side == left_side ? 0.0 : QELresmch)) {
         attach_faceint(face_, lateral->face(), last_, end_.convex, true);
         attach_faceint_done(end_.other_blend_face, lateral->face());
         add_coed_cap_info(last_->partner(), on_lateral, on_lateral, capped_by, false);
@@ -229,7 +232,8 @@ class face_end_builder {
     }
     containment const contained = end_.convex ? cont_in : cont_out;
     cap_end_info const at_corner{lateral->partner(), contained, tang_with}, at_mitre{nullptr, contained, tang_cross};
-    add_coed_cap_info(last_->partner(), left ? at_corner : at_mitre, left ? at_mitre : at_corner, capped_by, false);
+    add_coed_cap_info(last_->partner(), which_side == left_side ? at_corner : at_mitre,
+                      which_side == left_side ? at_mitre : at_corner, capped_by, false);
   }
 
   mitre_face_end const& end_;

@@ -27,10 +27,12 @@ ATT_BL_SEG* next_open_cross(ATT_BL_SEG const* cross) {
     ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
     if (runs_across(segment)) {
       ATT_BL_SEG* const beyond = find_seg_attrib(coedge->partner());
-      return beyond && beyond->coedge()->face() != coedge->face() && left_open(beyond->contact(forward)) ? beyond
-                                                                                                         : nullptr;
+      return beyond && beyond->coedge()->face() != coedge->face() &&
+                     left_open(beyond->contact(forward ? at_end : at_start))
+                 ? beyond
+                 : nullptr;
     }
-    if (!segment || !segment->contact(forward)->out()) break;
+    if (!segment || !segment->contact(forward ? at_end : at_start)->out()) break;
   }
   return nullptr;
 }
@@ -39,13 +41,15 @@ ATT_BL_SEG* next_open_cross(ATT_BL_SEG const* cross) {
 
 mitre_open_end::mitre_open_end(bl_bi_supports const& blends, int index) : index_(index), blends_(blends) {
   if (node() && node()->kind == bl_node_mitre) update_cross();
-  for (bool left : {true, false}) sides_[left].segment = find_cap_att(left, sides_[left].at_start);
+  for (blend_side side : {left_side, right_side})
+    sides_[side == left_side].segment = find_cap_att(side == left_side, sides_[side == left_side].at_start);
 }
 
 blend_seq* mitre_open_end::seq() const { return blends_.defined() ? blends_.seq(index_) : nullptr; }
 
 blend_node* mitre_open_end::node() const {
-  return seq() ? seq()->node(blends_.seq_fwd(index_) == (index_ == bl_bi_supports::incoming)) : nullptr;
+  return seq() ? seq()->node(blends_.seq_fwd(index_) == (index_ == bl_bi_supports::incoming) ? at_end : at_start)
+               : nullptr;
 }
 
 support_entity* mitre_open_end::sup(bool left, int i) const {
@@ -71,10 +75,10 @@ COEDGE* mitre_open_end::find_open_coedge(bool left, opt_ref<bool> at_start) cons
 bool mitre_open_end::make_incpt(bool left, intercept& primary, opt_ref<intercept> secondary) const {
   side_cap const& side = sides_[left];
   if (!side.segment) return false;
-  blend_int* const contact = side.segment->contact(!side.at_start);
-  contact->make_intercept(primary, side.at_start, {.capping = true, .use_shadow = true});
+  blend_int* const contact = side.segment->contact(end_from_flag(side.at_start));
+  contact->make_intercept(primary, end_from_flag(side.at_start), {.capping = true, .use_shadow = true});
   if (secondary && contact->shadow_capping_coed()) {
-    contact->make_intercept(*secondary, side.at_start, {.capping = true});
+    contact->make_intercept(*secondary, end_from_flag(side.at_start), {.capping = true});
   }
   return true;
 }
@@ -90,7 +94,7 @@ void mitre_open_end::update() {
 }
 
 void mitre_open_end::update_cross() {
-  COEDGE const* const leaving = blends_.side_coed(index_, index_ == bl_bi_supports::outgoing);
+  COEDGE const* const leaving = blends_.side_coed(index_, index_ == bl_bi_supports::outgoing ? left_side : right_side);
   ATT_BL_SEG const* cross = bl_find_cross_at_end(blends_.att(index_), leaving, false, *seq()->graph->all_imp_atts());
   for (; cross && std::ranges::count(crosses_, cross->coedge()) == 0; cross = next_open_cross(cross)) {
     crosses_.push_back(cross->coedge());
@@ -101,16 +105,16 @@ void mitre_open_end::update_cross() {
 ATT_BL_SEG* mitre_open_end::find_cap_att(bool left, bool& at_start) const {
   ATT_BL_SEG* const first = find_seg_attrib(cross(0));
   if (!first || !seq()->graph->find_edge(first->support()->blend)) return nullptr;
-  at_start = (first->support() == sup(true)) == left;
-  if (!first->contact(!at_start)->out()) return first;
+  at_start = (first->support() == sup(/*left=*/true)) == left;
+  if (!first->contact(end_from_flag(at_start))->out()) return first;
 
   ATT_BL_SEG const* const last = find_seg_attrib(crosses_.back());
-  if (!last || !last->contact(!at_start)->out()) return nullptr;
+  if (!last || !last->contact(end_from_flag(at_start))->out()) return nullptr;
   for (COEDGE const* coedge : coedges_after(crosses_.back(), !at_start)) {
     ATT_BL_SEG* const segment = find_seg_attrib(coedge);
     if (!segment) continue;
-    blend_int const* const contact = segment->contact(!at_start);
-    if (contact->support() != last->contact(!at_start)->support()) break;
+    blend_int const* const contact = segment->contact(end_from_flag(at_start));
+    if (contact->support() != last->contact(end_from_flag(at_start))->support()) break;
     if (is_side_cap(segment) && contact->change()) return segment;
   }
   return nullptr;
@@ -122,12 +126,12 @@ ATT_BL_SEG* mitre_open_end::find_shadowed_segment(side_cap const& side) const {
   ENTITY_LIST entered;
   for (COEDGE* from = side.segment->coedge(); from && !entered.contains(from);) {
     entered.add(from);
-    support_entity const* const support = find_seg_attrib(from)->contact(forward)->support();
+    support_entity const* const support = find_seg_attrib(from)->contact(forward ? at_end : at_start)->support();
     for (COEDGE const* coedge : coedges_after(std::exchange(from, nullptr), forward)) {
       ATT_BL_SEG* const segment = find_seg_attrib(coedge);
       if (!segment) continue;
-      if (segment->contact(forward)->support() == support) {
-        if (segment->contact(forward)->shadow_capping_coed()) return segment;
+      if (segment->contact(forward ? at_end : at_start)->support() == support) {
+        if (segment->contact(forward ? at_end : at_start)->shadow_capping_coed()) return segment;
         continue;
       }
       ATT_BL_SEG const* const beyond = segment->cross() ? find_seg_attrib(coedge->partner()) : nullptr;

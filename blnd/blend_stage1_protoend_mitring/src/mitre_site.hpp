@@ -8,6 +8,7 @@
 
 #include "blnd/blend_stage1_protoend_mitring/tolerant_intersection.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
@@ -40,9 +41,9 @@ struct mitre_flank {
 };
 
 struct mitre_side {
-  explicit mitre_side(bool is_left) : left(is_left) {}
+  explicit mitre_side(blend_side side) : which(side) {}
 
-  bool const left;
+  blend_side const which;
   mitre_flank flanks[2];
   bool same_face = false;   // Both blends rest on one face.
   bool same_cvxty = false;  // If not: the lateral edge is of their convexity.
@@ -58,7 +59,7 @@ struct mitre_side {
   // Of the face on which this blend rests: next to the blended edge at the vertex.
   COEDGE* lateral_coedge() const {
     COEDGE const* blended = flanks[this_blend].edge_coedge;
-    return left ? blended->next() : blended->previous();
+    return which == left_side ? blended->next() : blended->previous();
   }
 };
 
@@ -66,8 +67,8 @@ struct mitre_site {
   VERTEX* vertex = nullptr;
   QELbox body_box;
   mitred_blend blends[2];
-  mitre_side left{true};
-  mitre_side right{false};
+  mitre_side left{left_side};
+  mitre_side right{right_side};
   bool convex = false;
   bool four_edge_mixed = false;  // One lateral edge is convex and the other concave.
   bool smooth_lateral = false;   // It would be so, but one of them is smooth.
@@ -80,9 +81,11 @@ struct mitre_site {
 
   EDGE* blended_edge(mitre_role role = this_blend) const { return blends[role].section->blend_edge; }
   // Whether that side of the mitre is the left of the blend's own section.
-  bool section_left(mitre_role role, mitre_side const& side) const { return blends[role].forward == side.left; }
+  bool section_left(mitre_role role, mitre_side const& side) const {
+    return blends[role].forward == (side.which == left_side);
+  }
   intercept& intercept_of(mitre_role role, mitre_side const& side) const {
-    return blends[role].section->side_intercept(section_left(role, side));
+    return blends[role].section->side_intercept(section_left(role, side) ? left_side : right_side);
   }
   [[noreturn]] void fail(int code) const;
 };

@@ -40,11 +40,11 @@ bool mitre_by_capping(VERTEX* vertex, ENTITY_LIST const& atts, ENTITY_LIST& del_
 
 bool make_delayed_cap(COEDGE* coedge) {
   ATT_BL_SEG const* segment = find_seg_attrib(coedge);
-  bool const at_start = segment->start()->boundary();
-  COEDGE const* capping = segment->contact(!at_start)->capping_coed(at_start);
+  blend_end const end = segment->start()->boundary() ? at_start : at_end;
+  COEDGE const* capping = segment->contact(end)->capping_coed(end == at_start);
   if (!capping) return false;
   bool const convex = find_expblend_attrib(coedge->face())->cvxty() == bl_ed_convex;
-  return bl_mitre_cap_info(coedge, at_start, capping->partner(), convex).do_cap();
+  return bl_mitre_cap_info(coedge, end, capping->partner(), convex).do_cap();
 }
 
 }  // namespace

@@ -23,12 +23,12 @@ void set_lateral_curve(mitre_side& side, surf_surf_list record) {
 }
 
 bool corner_on_shared_face(old_mitre_site const& site, mitre_side& side) {
-  QEL_TRACE(blend1_module_header, 30, "\nsame lateral face on %s", side.left ? "left" : "right");
+  QEL_TRACE(blend1_module_header, 30, "\nsame lateral face on %s", side.which == left_side ? "left" : "right");
   if (site.other_evald) {
     side.pos = side.flanks[other_blend].corner()->position();
   } else if (!find_nearest_spring_crossing(side.flanks[this_blend], side.flanks[other_blend], site.vertex->position(),
-                                           (side.left ? site.right : site.left).same_cvxty, site.mitre_surface.get(),
-                                           side.pos)) {
+                                           (side.which == left_side ? site.right : site.left).same_cvxty,
+                                           site.mitre_surface.get(), side.pos)) {
     return false;
   }
   move_corner(site, side, side.pos);
@@ -46,7 +46,7 @@ bool order_springs(old_mitre_site const& site, mitre_side& side) {
     QEL_TRACE(blend1_module_header, 40, "\npars are equal at %g", this_par);
     return false;
   }
-  bool const rises_from_vertex = (lateral->sense() == FORWARD) == side.left;
+  bool const rises_from_vertex = (lateral->sense() == FORWARD) == (side.which == left_side);
   side.nearer = (this_par < other_par) == rises_from_vertex ? this_blend : other_blend;
   QEL_TRACE_ITEMS(blend1_module_header, 40, "\nthis_par ", this_par, " other_par ", other_par, "\nthis_nearer ",
                   side.nearer == this_blend);
@@ -55,8 +55,9 @@ bool order_springs(old_mitre_site const& site, mitre_side& side) {
 
 void cross_further_blend(old_mitre_site const& site, mitre_side& side) {
   mitre_flank const& nearer = side.flanks[side.nearer];
-  coedge_stretch const wanted =
-      side.same_cvxty ? coedge_stretch::on_coedge : stretch_beyond(nearer.spring, nearer.corner_at_start);
+  coedge_stretch const wanted = side.same_cvxty
+                                    ? coedge_stretch::on_coedge
+                                    : stretch_beyond(nearer.spring, nearer.corner_at_start ? at_start : at_end);
   double t = 0.0;
   if (!pos_from_coedge_sur(nearer.spring, &site.face_surface(opposite(side.nearer)), wanted, site.vertex->position(), t,
                            side.pos)) {
@@ -73,7 +74,7 @@ void cap_on_other_support(old_mitre_site& site, mitre_side& side) {
     other_lateral_face(side)->set_geometry(make_surface(*extended));
     other_lateral_face(side)->set_sense(FORWARD);
   }
-  site.capping[side.left] = !side.same_cvxty;
+  site.capping[side.which == left_side] = !side.same_cvxty;
   side.flanks[this_blend].cap_pos = side.flanks[other_blend].corner()->position();
 }
 
@@ -93,7 +94,8 @@ void corner_on_lateral_edge(old_mitre_site& site, mitre_side& side) {
 }  // namespace
 
 void old_mitre_steps::move_corner(old_mitre_site const& site, mitre_side const& side, QELposition const& target) {
-  move_sheet_corner(site.blends[this_blend].section, side.left, site.section_left(this_blend, side), target);
+  move_sheet_corner(site.blends[this_blend].section, side.which == left_side,
+                    site.section_left(this_blend, side) ? left_side : right_side, target);
 }
 
 void old_mitre_steps::continue_spring(mitre_side& side) {
@@ -105,9 +107,9 @@ void old_mitre_steps::continue_spring(mitre_side& side) {
 bool old_mitre_steps::find_lateral_curve(old_mitre_site const& site, mitre_side& side, surface const& lateral_surface) {
   QELposition const& corner = side.flanks[this_blend].corner()->position();
   double from_param = 0.0, to_param = 0.0;
-  surf_surf_list found = cur_from_sur_sur_thru_pnt(&site.face_surface(this_blend), &lateral_surface,
-                                                   side.left ? side.pos : corner, side.left ? corner : side.pos,
-                                                   site.vertex->position(), site.body_box, from_param, to_param);
+  surf_surf_list found = cur_from_sur_sur_thru_pnt(
+      &site.face_surface(this_blend), &lateral_surface, side.which == left_side ? side.pos : corner,
+      side.which == left_side ? corner : side.pos, site.vertex->position(), site.body_box, from_param, to_param);
   if (!found) return false;
   set_lateral_curve(side, std::move(found));
   return true;
@@ -126,9 +128,9 @@ bool find_old_mitre_corner(old_mitre_site& site, mitre_side& side) {
   if (side.same_face) return corner_on_shared_face(site, side);
 
   COEDGE const* other = side.flanks[other_blend].edge_coedge;
-  if (side.lateral_coedge()->partner() != (side.left ? other->previous() : other->next()))
+  if (side.lateral_coedge()->partner() != (side.which == left_side ? other->previous() : other->next()))
     site.fail(BL_MITRE_TOO_CMPLX);
-  QEL_TRACE(blend1_module_header, 30, "\ndifferent lateral faces on %s", side.left ? "left" : "right");
+  QEL_TRACE(blend1_module_header, 30, "\ndifferent lateral faces on %s", side.which == left_side ? "left" : "right");
   site.other_evald ? reach_evaluated_corner(site, side) : corner_on_lateral_edge(site, side);
   return true;
 }

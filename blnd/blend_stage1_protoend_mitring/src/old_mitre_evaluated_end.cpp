@@ -52,11 +52,13 @@ void reach_across_support(old_mitre_site& site, mitre_side& side) {
   move_corner(site, side, corner);
 
   COEDGE const* other_spring = side.flanks[other_blend].spring;
-  QELunit_vector const into_other = side.left ? -coedge_end_dir(other_spring) : coedge_start_dir(other_spring);
+  QELunit_vector const into_other =
+      side.which == left_side ? -coedge_end_dir(other_spring) : coedge_start_dir(other_spring);
   bool const mixed_gap = dot(corner - side.pos, into_other) > 0.0;
-  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nmxd_", side.left ? "left" : "right", "_gap_exists ", mixed_gap);
-  site.capping[side.left] = !side.same_cvxty && (!site.four_edge_mixed || mixed_gap);
-  side.flanks[this_blend].cap_pos = side.left ? other_spring->start_pos() : other_spring->end_pos();
+  QEL_TRACE_ITEMS(blend1_module_header, 40, "\nmxd_", side.which == left_side ? "left" : "right", "_gap_exists ",
+                  mixed_gap);
+  site.capping[side.which == left_side] = !side.same_cvxty && (!site.four_edge_mixed || mixed_gap);
+  side.flanks[this_blend].cap_pos = side.which == left_side ? other_spring->start_pos() : other_spring->end_pos();
 }
 
 }  // namespace

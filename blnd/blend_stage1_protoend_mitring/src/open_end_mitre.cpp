@@ -28,52 +28,53 @@ void require(bool condition) {
   if (!condition) bl_sys_error(BL_MITRE_AWRY);
 }
 
-intercept cap_start(mitre_open_end const& end, bool left) {
+intercept cap_start(mitre_open_end const& end, blend_side side) {
   intercept start;
-  require(end.sup(left) && end.make_incpt(left, start));
+  require(end.sup(side == left_side) && end.make_incpt(side == left_side, start));
   return start;
 }
 
 // On a shared face, no cap starts where the spring stops short or runs into the other blend's edges.
-void drop_cap_on_shared_face(mitre_open_end& end, bool left, intercept const& start, mitre_open_end const& other) {
+void drop_cap_on_shared_face(mitre_open_end& end, blend_side side, intercept const& start,
+                             mitre_open_end const& other) {
   if (start.si_rel == si_in_face || (start.coedge() && other.seq()->find_edge(start.coedge()->edge()))) {
-    end.set_cap_wanted(left, false);
+    end.set_cap_wanted(side, false);
   }
 }
 
 // Where both springs meet the side edge in one point, the cap goes straight onto the other blend.
-void start_cap_on_other_end(mitre_open_end const& end, bool left, mitre_open_end const& other) {
+void start_cap_on_other_end(mitre_open_end const& end, blend_side side, mitre_open_end const& other) {
   bool at_start = true;
-  ATT_BL_SEG const* const segment = end.cap_att(left, at_start);
-  COEDGE const* const other_open = other.find_open_coedge(left);
+  ATT_BL_SEG const* const segment = end.cap_att(side == left_side, at_start);
+  COEDGE const* const other_open = other.find_open_coedge(side == left_side);
   if (!segment || !other_open) return;
-  blend_int* const contact = segment->contact(!at_start);
+  blend_int* const contact = segment->contact(end_from_flag(at_start));
   contact->set_shadow_capping_coed(other_open->partner(), segment_kinds::on_left(contact), 0.0);
 }
 
 // Also settles on which sides caps are wanted.
 bool incoming_goes_first(bl_bi_supports const& blends, mitre_open_end& incoming, mitre_open_end& outgoing) {
   std::optional<int> order;
-  for (bool left : {true, false}) {
-    intercept const before = cap_start(incoming, left);
-    intercept const after = cap_start(outgoing, left);
+  for (blend_side side : {left_side, right_side}) {
+    intercept const before = cap_start(incoming, side);
+    intercept const after = cap_start(outgoing, side);
     int found = intercepts_coincide;
-    if (incoming.sup(left)->lateral_face() == outgoing.sup(left)->lateral_face()) {
-      drop_cap_on_shared_face(incoming, left, before, outgoing);
-      drop_cap_on_shared_face(outgoing, left, after, incoming);
-    } else if (!order && blends.intercepts_adjacent(before, after, left, found)) {
+    if (incoming.sup(side == left_side)->lateral_face() == outgoing.sup(side == left_side)->lateral_face()) {
+      drop_cap_on_shared_face(incoming, side, before, outgoing);
+      drop_cap_on_shared_face(outgoing, side, after, incoming);
+    } else if (!order && blends.intercepts_adjacent(before, after, side == left_side, found)) {
       order = found;
-      if (found == intercepts_coincide) start_cap_on_other_end(incoming, left, outgoing);
+      if (found == intercepts_coincide) start_cap_on_other_end(incoming, side, outgoing);
     }
   }
   return order && *order != second_intercept_leads;
 }
 
 void cap_one_side(mitre_open_end& end, cap_open_faces& other_faces, BODY* sheet, BODY* blank) {
-  auto const cap = [&](bool left) {
-    return end.cap_wanted(left) && do_cap_mitre(end, left, other_faces, sheet, blank);
+  auto const cap = [&](blend_side side) {
+    return end.cap_wanted(side) && do_cap_mitre(end, side, other_faces, sheet, blank);
   };
-  require(cap(true) || cap(false));
+  require(cap(left_side) || cap(right_side));
 }
 
 COEDGE* matching_cap_coedge(COEDGE const* coedge, cap_open_faces const& other_faces) {
@@ -107,8 +108,8 @@ ENTITY_LIST record_tangencies(mitre_open_end const& end, BODY* sheet, BODY* blan
     ATTRIB_EXPBLEND const* const marker = find_expblend_attrib(face);
     ATTRIB_BLEND* const blend = marker ? marker->imp_blend() : nullptr;
     if (!blend) continue;
-    bool const slope = blend->continuity(blend_side::left) == slope_continuous ||
-                       blend->continuity(blend_side::right) == slope_continuous;
+    bool const slope =
+        blend->continuity(left_side) == slope_continuous || blend->continuity(right_side) == slope_continuous;
     attach_efints_do_shf(sheet, blank, face, blend, slope, true);
     crosses.add(end.cross(i));
   }
@@ -147,13 +148,13 @@ void form_open_end_mitre(VERTEX* vertex, BODY* sheet) {
   require(stitch_caps(first_faces, second_faces));
 }
 
-bool do_cap_mitre(mitre_open_end& end, bool left, cap_open_faces& other_faces, BODY* sheet, BODY* blank) {
-  end.set_cap_wanted(left, false);
+bool do_cap_mitre(mitre_open_end& end, blend_side side, cap_open_faces& other_faces, BODY* sheet, BODY* blank) {
+  end.set_cap_wanted(side, false);
   bool at_start = true;
-  COEDGE* const open = end.find_open_coedge(left, at_start);
+  COEDGE* const open = end.find_open_coedge(side == left_side, at_start);
   intercept primary;
   intercept secondary;
-  end.make_incpt(left, primary, secondary);
+  end.make_incpt(side == left_side, primary, secondary);
   ATTRIB_EXPBLEND const* const marker = open ? find_expblend_attrib(open->face()) : nullptr;
   if (!marker || !coedge_beyond(primary)) return false;
 

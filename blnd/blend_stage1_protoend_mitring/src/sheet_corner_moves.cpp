@@ -60,8 +60,8 @@ bool closes_round_its_axis(FACE const* face) {
   if (!is_CONE(shape)) return is_TORUS(shape);
   ATTRIB_EXPBLEND const* marker = find_expblend_attrib(face);
   ATTRIB_BLEND const* blend = marker ? marker->imp_blend() : nullptr;
-  return blend && blend->continuity(blend_side::left) == position_continuous &&
-         blend->continuity(blend_side::right) == position_continuous;
+  return blend && blend->continuity(left_side) == position_continuous &&
+         blend->continuity(right_side) == position_continuous;
 }
 
 bool section_meets_other_spring(COEDGE const* coedge, QELposition const& target) {
@@ -90,16 +90,16 @@ bool becomes_ring(COEDGE const* coedge, QELposition const& target) {
 
 class corner_mover {
  public:
-  corner_mover(segend const& section, bool at_start, QELposition const& target, opt_ref<bool> unhandled)
+  corner_mover(segend const& section, blend_end end, QELposition const& target, opt_ref<bool> unhandled)
       : section_(section),
-        at_start_(at_start),
+        end_(end),
         target_(target),
         unhandled_(unhandled),
         spring_(onward(section.cross_sh_coed->partner())) {}
 
   corner_move move(opt_ref<FACE*> shrunk_face) {
     pass_over_springs();
-    VERTEX* const far_vertex = at_start_ ? spring_->end() : spring_->start();
+    VERTEX* const far_vertex = end_ == at_start ? spring_->end() : spring_->start();
     corner_move const result =
         move_sheet_corner_actual(spring_->edge(), corner(), far_vertex, spring_, target_, shrunk_face);
     if (result != corner_moved) return result;
@@ -114,9 +114,9 @@ class corner_mover {
   }
 
  private:
-  COEDGE* onward(COEDGE const* coedge) const { return at_start_ ? coedge->next() : coedge->previous(); }
-  COEDGE* backward(COEDGE const* coedge) const { return at_start_ ? coedge->previous() : coedge->next(); }
-  VERTEX* corner() const { return at_start_ ? spring_->start() : spring_->end(); }
+  COEDGE* onward(COEDGE const* coedge) const { return end_ == at_start ? coedge->next() : coedge->previous(); }
+  COEDGE* backward(COEDGE const* coedge) const { return end_ == at_start ? coedge->previous() : coedge->next(); }
+  VERTEX* corner() const { return end_ == at_start ? spring_->start() : spring_->end(); }
 
   [[noreturn]] void fail() const {
     if (blnd_process_graphs.on()) unhandled_.set(true);
@@ -132,11 +132,11 @@ class corner_mover {
     if (spring_->sense() != spring_->edge()->sense()) t = -t;
 
     QELinterval const range = spring_->param_range();
-    auto const beyond_far_end = [&] { return at_start_ ? t - range.end_pt() : range.start_pt() - t; };
+    auto const beyond_far_end = [&] { return end_ == at_start ? t - range.end_pt() : range.start_pt() - t; };
     double const period = path.natural_period();
     // A period back, unless that is more than half a period behind the corner.
     while (period > 0.0 && beyond_far_end() > 0.0 && beyond_far_end() + range.length() > 0.5 * period) {
-      t += at_start_ ? -period : period;
+      t += end_ == at_start ? -period : period;
     }
     double const tol = version_at_least(15, 0, 0) && speed > QELresnor ? QELresabs / speed : QELresnor;
     bool const overshoots = beyond_far_end() > tol;
@@ -147,7 +147,7 @@ class corner_mover {
       return;
     }
     stitch_caps_up_to(holder);
-    while (spring_ != holder) spring_ = bl_kev(spring_, at_start_);
+    while (spring_ != holder) spring_ = bl_kev(spring_, end_);
   }
 
   COEDGE* spring_holding(double t) const {
@@ -174,18 +174,19 @@ class corner_mover {
 
   void record_contact(ATT_BL_SEG* segment, blend_int* contact) const {
     support_entity* const support = contact->support();
-    if (version_at_least(15, 0, 0) && periodic_blend(support) && contact == segment->contact(at_start_)) {
+    if (version_at_least(15, 0, 0) && periodic_blend(support) && contact == segment->contact(opposite(end_))) {
       double const period = support->point_curve->param_range().length();
-      contact = support->request_int(contact->param() + (at_start_ != support->reversed ? -period : period));
+      contact = support->request_int(contact->param() + ((end_ == at_start) != support->reversed ? -period : period));
     }
-    at_start_ ? segment->set_start(contact) : segment->set_end(contact);
+    end_ == at_start ? segment->set_start(contact) : segment->set_end(contact);
     if (ATT_BL_SEG* at_corner = find_seg_attrib(corner())) at_corner->set_start(contact);
     if (ATT_BL_SEG* across = find_seg_attrib(backward(spring_))) {
-      at_start_ ? across->set_end(contact) : across->set_start(contact);
+      end_ == at_start ? across->set_end(contact) : across->set_start(contact);
     }
     if (!version_at_least(14, 0, 0)) return;
     EDGE const* blended = entity_cast<EDGE>(support->blend->owner());
-    attach_vertex_atts(corner(), support->blend, blended ? side_coedge(blended, support->reversed) : nullptr);
+    attach_vertex_atts(corner(), support->blend,
+                       blended ? side_coedge(blended, support->reversed ? left_side : right_side) : nullptr);
   }
 
   // The corner has left its support, so the stretch back to where it did is to be capped once the mitre is made.
@@ -193,9 +194,9 @@ class corner_mover {
     bool const left = contact->support()->reversed;
     blend_int const* boundary = contact;
     for (auto steps = contact->support()->contacts().size(); boundary && !boundary->boundary(); --steps) {
-      boundary = steps > 0 ? boundary->next_int(at_start_ == left) : nullptr;
+      boundary = steps > 0 ? boundary->next_int((end_ == at_start) == left) : nullptr;
     }
-    COEDGE const* capping = boundary ? boundary->capping_coed(!at_start_) : nullptr;
+    COEDGE const* capping = boundary ? boundary->capping_coed(end_ == at_end) : nullptr;
     if (!capping || !capping->edge() || !section_.blend_edge) fail();
 
     if (!version_at_least(15, 0, 0)) {
@@ -208,12 +209,12 @@ class corner_mover {
     if (!in && boundary->between(segment->start(), segment->end(), left)) {
       in = cap_split_coedge(spring_, boundary->point(), {.param = boundary->par(left)});
     }
-    ATT_BL_SEG* const outside = find_seg_attrib(at_start_ ? spring_ : in);
+    ATT_BL_SEG* const outside = find_seg_attrib(end_ == at_start ? spring_ : in);
     if (segment_kinds::is_side_cap(outside)) outside->set_delay_capping(true);
   }
 
   segend const& section_;
-  bool at_start_;  // The corner is the start of the spring coedge.
+  blend_end end_;  // Of the spring coedge, at the corner.
   QELposition target_;
   opt_ref<bool> unhandled_;
   COEDGE* spring_;
@@ -221,12 +222,12 @@ class corner_mover {
 
 }  // namespace
 
-COEDGE* bl_kev(COEDGE* coedge, bool at_start) {
-  COEDGE* const neighbour = at_start ? coedge->next() : coedge->previous();
+COEDGE* bl_kev(COEDGE* coedge, blend_end end) {
+  COEDGE* const neighbour = end == at_start ? coedge->next() : coedge->previous();
   if (coedge->start() != coedge->end()) {
-    at_start ? merge_attrib(coedge->end(), coedge->start()) : merge_attrib(coedge->start(), coedge->end());
+    end == at_start ? merge_attrib(coedge->end(), coedge->start()) : merge_attrib(coedge->start(), coedge->end());
   }
-  collapse_coedge(coedge, at_start);
+  collapse_coedge(coedge, end == at_start);
   return neighbour;
 }
 
@@ -243,7 +244,7 @@ corner_move move_sheet_corner_actual(EDGE* edge, VERTEX* corner, VERTEX* far_ver
     if (!(closed ? version_at_least(15, 0, 0) : version_at_least(14, 0, 0))) return corner_not_moved;
     if (!closed || !becomes_ring(coedge, target)) {
       if (version_at_least(15, 0, 0)) shrunk_face.set(coedge->face());
-      bl_kev(coedge, corner == coedge->start());
+      bl_kev(coedge, corner == coedge->start() ? at_start : at_end);
       return corner_edge_removed;
     }
   }
@@ -256,22 +257,23 @@ corner_move move_sheet_corner_actual(EDGE* edge, VERTEX* corner, VERTEX* far_ver
   return corner_moved;
 }
 
-corner_move move_sheet_corner(segend* section, bool pair, bool left, QELposition const& target,
+corner_move move_sheet_corner(segend* section, bool pair, blend_side side, QELposition const& target,
                               opt_ref<FACE*> shrunk_face, opt_ref<bool> unhandled) {
-  intercept& icpt = section->side_intercept(left);
+  intercept& icpt = section->side_intercept(side);
   QEL_TRACE_ITEMS(blend1_module_header, 40, "\nmove_sheet_corner: pair ", pair ? "left" : "right", " seg ",
-                  left ? "left" : "right", " from ", icpt.sheet_pos(), " to ", target);
+                  side == left_side ? "left" : "right", " from ", icpt.sheet_pos(), " to ", target);
   icpt.pos = target;
-  return corner_mover(*section, pair, target, unhandled).move(shrunk_face);
+  return corner_mover(*section, pair ? at_start : at_end, target, unhandled).move(shrunk_face);
 }
 
 void call_move_sheet_corner(segend* first, segend* second, COEDGE const* first_spring, COEDGE const* second_spring,
-                            QELposition const& target, bool left, bool move_first) {
+                            QELposition const& target, blend_side side, bool move_first) {
   COEDGE const* spring = move_first ? first_spring : second_spring;
-  bool const at_start = move_first == left;
+  bool const at_start = move_first == (side == left_side);
   if (distance((at_start ? spring->start() : spring->end())->position(), target) <= QELresabs) return;
   bool const forward = first->blend_vertex == (move_first ? first->blend_edge->end() : second->blend_edge->start());
-  move_sheet_corner(move_first ? first : second, at_start, forward == left, target);
+  move_sheet_corner(move_first ? first : second, at_start, forward == (side == left_side) ? left_side : right_side,
+                    target);
 }
 
 }  // namespace qel

@@ -39,8 +39,7 @@ struct open_face_end {
   surface const& surf() const { return face->geometry()->equation(); }
   bool is_creased() const {
     ATTRIB_BLEND const* blend = marker->imp_blend();
-    return blend &&
-           std::min(blend->continuity(blend_side::left), blend->continuity(blend_side::right)) < slope_continuous;
+    return blend && std::min(blend->continuity(left_side), blend->continuity(right_side)) < slope_continuous;
   }
   double radius_at(blend_int const* contact) const {
     return distance(contact->point(), contact->spine_P(surf(), spine.get()));
@@ -63,7 +62,7 @@ struct open_face_end {
 struct contact_pair {
   blend_int* own;
   blend_int* other;
-  bool right;
+  blend_side side;
 
   bool on_one_support() const { return own->support()->entity == other->support()->entity; }
 };
@@ -87,8 +86,8 @@ class tolerant_joint {
  public:
   tolerant_joint(segend* own, segend* other) : own_section_(own), other_section_(other), own_(own), other_(other) {
     VERTEX const* vertex = own->blend_vertex;
-    in_ = side_coedge(own->blend_edge, own->blend_edge->end() == vertex);
-    out_ = side_coedge(other->blend_edge, other->blend_edge->start() == vertex);
+    in_ = side_coedge(own->blend_edge, own->blend_edge->end() == vertex ? left_side : right_side);
+    out_ = side_coedge(other->blend_edge, other->blend_edge->start() == vertex ? left_side : right_side);
   }
 
   char const* plan() {
@@ -100,8 +99,8 @@ class tolerant_joint {
     own_.spine = make_spine_point_curve(own_.marker->ffbl_geom());
     other_.spine = make_spine_point_curve(other_.marker->ffbl_geom());
 
-    right_ = {own_.segment->start(), other_.segment->end(), true};
-    left_ = {own_.segment->end(), other_.segment->start(), false};
+    right_ = {own_.segment->start(), other_.segment->end(), right_side};
+    left_ = {own_.segment->end(), other_.segment->start(), left_side};
     if (!equal_rounds() && !(version_at_least(13, 0, 0) && close_enough(right_) && close_enough(left_))) {
       return "blends not compatible";
     }
@@ -137,7 +136,7 @@ class tolerant_joint {
   }
 
   bool close_enough(contact_pair const& pair) const {
-    if (pair.on_one_support() || !pair.own->capping_coed(pair.right)) return true;
+    if (pair.on_one_support() || !pair.own->capping_coed(pair.side == right_side)) return true;
     double tol =
         std::max(radius_mismatch * std::min(own_.radius_at(pair.own), other_.radius_at(pair.other)), 0.5 * QELresabs);
     if (auto const* vertex = entity_cast<VERTEX>(pair.own->tolerant())) tol = std::max(tol, vertex->get_tolerance());
@@ -162,16 +161,18 @@ class tolerant_joint {
   }
 
   static bool on_one_edge(contact_pair const& pair) {
-    COEDGE const *const a = pair.own->sequence_coed(pair.right), *const b = pair.other->sequence_coed(!pair.right);
+    COEDGE const *const a = pair.own->sequence_coed(pair.side == right_side), *const b = pair.other->sequence_coed(
+                                                                                  pair.side == left_side);
     return a && b && a->edge() == b->edge();
   }
 
   static bool nearly_tangent(contact_pair const& pair) {
-    if (pair.own->sequence_coed(pair.right)->edge()->get_convexity() == edge_cvty_tangent) {
+    if (pair.own->sequence_coed(pair.side == right_side)->edge()->get_convexity() == edge_cvty_tangent) {
       QEL_TRACE(nblend_module_header, 30, "\nMarked as tangent");
       return true;
     }
-    double const a = pair.own->pt_cvty(pair.right).angle(), b = pair.other->pt_cvty(!pair.right).angle();
+    double const a = pair.own->pt_cvty(pair.side == right_side).angle(),
+                 b = pair.other->pt_cvty(pair.side == left_side).angle();
     QEL_TRACE(nblend_module_header, 30, "\nAngles: %.14g and %.14g  (tol: %.14g)", a, b, res_near_tangent.value());
     return std::max(std::fabs(a), std::fabs(b)) <= 2.0 * res_near_tangent.value();
   }

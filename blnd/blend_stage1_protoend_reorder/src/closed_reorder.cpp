@@ -14,9 +14,11 @@ namespace qel {
 
 namespace {
 
-closed_reorder::side side_of_sequence(blend_edge const* edge, ATTRIB_FFBLEND* att, bool left) {
-  bool const own_left = left != edge->sense;
-  return {att->side_face(own_left), (own_left ? att->left_reorder() : att->right_reorder()) != reorder_not_needed, {}};
+closed_reorder::side side_of_sequence(blend_edge const* edge, ATTRIB_FFBLEND* att, blend_side side) {
+  bool const own_left = (side == left_side) != edge->sense;
+  return {att->side_face(own_left ? left_side : right_side),
+          (own_left ? att->left_reorder() : att->right_reorder()) != reorder_not_needed,
+          {}};
 }
 
 LOOP const* loop_beyond(COEDGE const* coedge) {
@@ -24,14 +26,15 @@ LOOP const* loop_beyond(COEDGE const* coedge) {
 }
 
 // Both neighbours must end on the small round, or else rest on one face.
-bool neighbours_agree(closed_reorder const& blend, bool left) {
-  blend_int const* const before = blend.start_seg->contact(left);
-  blend_int const* const after = blend.end_seg->contact(!left);
-  closed_reorder::side const& side = left ? blend.left : blend.right;
-  char const* const name = left ? "left" : "right";
+bool neighbours_agree(closed_reorder const& blend, blend_side which_side) {
+  blend_int const* const before = blend.start_seg->contact(which_side == left_side ? at_end : at_start);
+  blend_int const* const after = blend.end_seg->contact(which_side == left_side ? at_start : at_end);
+  closed_reorder::side const& side = which_side == left_side ? blend.left : blend.right;
+  char const* const name = which_side == left_side ? "left" : "right";
   if (side.reordered) {
-    LOOP const* const loop = loop_beyond(before->sequence_coed(!left));
-    if (loop && loop == loop_beyond(after->sequence_coed(left)) && loop->face() == side.face) return true;
+    LOOP const* const loop = loop_beyond(before->sequence_coed(which_side == right_side));
+    if (loop && loop == loop_beyond(after->sequence_coed(which_side == left_side)) && loop->face() == side.face)
+      return true;
     QEL_TRACE(nblend_module_header, 30, "Problem with intercepts on %s side - returning\n", name);
   } else {
     if (before->support()->entity == after->support()->entity) return true;
@@ -61,10 +64,10 @@ bool compute_closed_reordered_blend_faces(blend_edge const* edge, ATTRIB_FFBLEND
                        end_seg,
                        start_seg->coedge()->face(),
                        end_seg->coedge()->face(),
-                       side_of_sequence(edge, att, true),
-                       side_of_sequence(edge, att, false),
+                       side_of_sequence(edge, att, left_side),
+                       side_of_sequence(edge, att, right_side),
                        {}};
-  return neighbours_agree(blend, true) && neighbours_agree(blend, false) && settle_radius(blend) &&
+  return neighbours_agree(blend, left_side) && neighbours_agree(blend, right_side) && settle_radius(blend) &&
          make_closed_reorder_faces(blend) && join_closed_reorder_faces(blend) && make_closed_reorder_supports(blend);
 }
 

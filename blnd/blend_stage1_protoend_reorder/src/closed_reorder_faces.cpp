@@ -30,30 +30,31 @@ struct planned_piece {
   }
 };
 
-section_pair sections_of_side(closed_reorder const& blend, bool right) {
-  if ((right ? blend.right : blend.left).reordered) {
-    return compute_l_or_r_segends(blend.start_seg, blend.end_seg, blend.radius, right);
+section_pair sections_of_side(closed_reorder const& blend, blend_side side) {
+  if ((side == right_side ? blend.right : blend.left).reordered) {
+    return compute_l_or_r_segends(blend.start_seg, blend.end_seg, blend.radius, side);
   }
   section_pair sections;
-  (right ? sections.second : sections.first) =
-      compute_l_or_r_term_segend(blend.start_seg, blend.end_seg, blend.radius, right);
+  (side == right_side ? sections.second : sections.first) =
+      compute_l_or_r_term_segend(blend.start_seg, blend.end_seg, blend.radius, side);
   return sections;
 }
 
 // An outer piece rests on the support of the neighbour that it does not touch, and ends on that face's boundary with
 // the small round.
-COEDGE* boundary_with_round(closed_reorder const& blend, segend const& outer, bool right) {
+COEDGE* boundary_with_round(closed_reorder const& blend, segend const& outer, blend_side side) {
   bool const on_start_face = outer.left_intercept.face() == blend.start_face;
-  bool const at_end = on_start_face == right;
-  return (on_start_face ? blend.end_seg : blend.start_seg)->contact(at_end)->sequence_coed(!at_end);
+  blend_end const end = on_start_face == (side == right_side) ? at_end : at_start;
+  return (on_start_face ? blend.end_seg : blend.start_seg)->contact(end)->sequence_coed(end == at_start);
 }
 
-bool make_outer_piece(closed_reorder& blend, planned_piece const& plan, bool right) {
+bool make_outer_piece(closed_reorder& blend, planned_piece const& plan, blend_side side) {
   if (!plan.wanted()) return true;
-  COEDGE* const boundary = boundary_with_round(blend, right ? *plan.sections.first : *plan.sections.second, right);
-  if (right && !boundary) return false;
-  reordered_piece& piece = (right ? blend.right : blend.left).piece;
-  piece = right ? plan.make(blend.att, boundary, nullptr) : plan.make(blend.att, nullptr, boundary);
+  COEDGE* const boundary =
+      boundary_with_round(blend, side == right_side ? *plan.sections.first : *plan.sections.second, side);
+  if (side == right_side && !boundary) return false;
+  reordered_piece& piece = (side == right_side ? blend.right : blend.left).piece;
+  piece = side == right_side ? plan.make(blend.att, boundary, nullptr) : plan.make(blend.att, nullptr, boundary);
   if (piece) move_faces_to_shell(piece.face()->shell(), blend.mid.face()->shell());
   return static_cast<bool>(piece);
 }
@@ -66,8 +67,8 @@ bool give_up(char const* reason) {
 }  // namespace
 
 bool make_closed_reorder_faces(closed_reorder& blend) {
-  planned_piece right{sections_of_side(blend, true), nullptr};
-  planned_piece left{sections_of_side(blend, false), nullptr};
+  planned_piece right{sections_of_side(blend, right_side), nullptr};
+  planned_piece left{sections_of_side(blend, left_side), nullptr};
   planned_piece mid{{section_on_faces(right.sections.second.get(), blend.start_face, blend.end_face),
                      section_on_faces(left.sections.first.get(), blend.start_face, blend.end_face)},
                     nullptr};
@@ -83,7 +84,7 @@ bool make_closed_reorder_faces(closed_reorder& blend) {
                   "\nMid geometry:", or_null(mid.geom), "\nLeft geometry:", or_null(left.geom), "\n");
 
   blend.mid = mid.make(blend.att, nullptr, nullptr);
-  if (blend.mid && make_outer_piece(blend, right, true) && make_outer_piece(blend, left, false)) return true;
+  if (blend.mid && make_outer_piece(blend, right, right_side) && make_outer_piece(blend, left, left_side)) return true;
   if (blend.mid) delete_body(get_owning_body(blend.mid.face()));
   return give_up("Faces not ok");
 }

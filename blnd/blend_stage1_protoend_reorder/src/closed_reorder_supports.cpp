@@ -17,13 +17,14 @@ bool make_closed_reorder_supports(closed_reorder const& blend) {
   }
 
   support_face* const supports = push_bare_supports(blend.att, blend.left.face, blend.right.face);
-  for (bool left : {false, true}) {
-    reordered_piece const& outer = (left ? blend.left : blend.right).piece;
+  for (blend_side side : {right_side, left_side}) {
+    reordered_piece const& outer = (side == left_side ? blend.left : blend.right).piece;
     reordered_piece const& piece = outer ? outer : blend.mid;
-    if (!add_geometry_and_atts(left ? supports : static_cast<support_face*>(supports->next()), left, blend.edge->sense,
-                               piece.first, piece.second, blend.att->convex() ? bl_convex : bl_concave)) {
+    if (!add_geometry_and_atts(side == left_side ? supports : static_cast<support_face*>(supports->next()), side,
+                               blend.edge->sense, piece.first, piece.second,
+                               blend.att->convex() ? bl_convex : bl_concave)) {
       QEL_TRACE(nblend_module_header, 30, "Failed to add geometry and attributes to %s side of blend\n",
-                left ? "left" : "right");
+                side == left_side ? "left" : "right");
       QEL_TRACE(nblend_module_header, 20, "Failed to munge attributes - returning\n");
       return false;
     }

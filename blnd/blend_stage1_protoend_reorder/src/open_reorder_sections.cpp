@@ -25,30 +25,32 @@ struct small_side_plan {
 
 // The ball follows the third face's boundary with the larger round until it touches the neighbour.
 small_side_plan beside_third_face(open_reorder const& blend, bool small_left) {
-  open_reorder::side const& small = blend.on(small_left);
+  open_reorder::side const& small = blend.on(small_left ? left_side : right_side);
   surface const& existing = blend.existing->geometry()->equation();
   QELpar_pos const near_small = place_on_blend(small.contact, existing);
-  QELpar_pos near_big = place_on_blend(blend.on(!small_left).contact, existing);
+  QELpar_pos near_big = place_on_blend(blend.on(small_left ? right_side : left_side).contact, existing);
   for (int direction : {u_direction, v_direction}) {
     near_big[direction] = nearest_periodic(near_big[direction], existing.period(direction), near_small[direction]);
   }
 
-  bool const along_previous = small_left == blend.at_end;
-  ball_track const track((along_previous ? blend.third->previous() : blend.third)->partner(), along_previous);
+  bool const along_previous = small_left == (blend.end == at_end);
+  ball_track const track((along_previous ? blend.third->previous() : blend.third)->partner(),
+                         along_previous ? at_start : at_end);
   return {blend.existing, blend.third->face(), ball_centre(small.contact, small.radius),
           track.roll_up_to(existing, interpolate(0.5, near_small, near_big), small.radius)};
 }
 
 // The ball follows the neighbour's spring until it touches the larger round.
 small_side_plan beside_big_face(open_reorder const& blend, bool small_left) {
-  open_reorder::side const& small = blend.on(small_left);
-  FACE* const big = blend.on(!small_left).face;
+  open_reorder::side const& small = blend.on(small_left ? left_side : right_side);
+  FACE* const big = blend.on(small_left ? right_side : left_side).face;
   std::unique_ptr<surface> const target = outward_surface(big);
   QELposition const corner = blend.third->start()->position();
 
-  bool const follows = small_left != blend.at_end;
+  bool const follows = small_left != (blend.end == at_end);
   COEDGE const* const cross = blend.neighbour->coedge();
-  ball_track const track(small.contact->support(), follows ? cross->next() : cross->previous(), follows);
+  ball_track const track(small.contact->support(), follows ? cross->next() : cross->previous(),
+                         follows ? at_start : at_end);
   return {small.contact->support()->lateral_face(), big, ball_centre(blend.third->face(), corner, small.radius),
           track.roll_up_to(*target, target->param(corner), small.radius)};
 }
@@ -62,8 +64,8 @@ std::unique_ptr<segend> make_segend(blend_int const* contact, double radius, FAC
 section_pair make_non_term_segends(open_reorder const& blend, bool small_left, bool ahead) {
   small_side_plan const plan = ahead ? beside_third_face(blend, small_left) : beside_big_face(blend, small_left);
   if (!plan.junction) return {};
-  section_pair sections{section_between(plan.outer, plan.first, plan.second, blend.at_end),
-                        section_between(*plan.junction, plan.first, plan.second, blend.at_end)};
+  section_pair sections{section_between(plan.outer, plan.first, plan.second, blend.end == at_end),
+                        section_between(*plan.junction, plan.first, plan.second, blend.end == at_end)};
   if (!small_left) std::swap(sections.first, sections.second);
   return sections;
 }

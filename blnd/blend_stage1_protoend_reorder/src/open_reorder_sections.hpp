@@ -2,12 +2,13 @@
 #pragma once
 
 #include "blnd/blend_stage1_protoend_reorder/src/reorder_sections.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
 struct open_reorder {
   ATT_BL_SEG* neighbour;  // The open end of the neighbour's sheet.
-  bool at_end;            // That neighbour follows the edge.
+  blend_end end;          // Of the edge, where that neighbour is.
   FACE* existing;         // Its face.
   COEDGE* third;          // Leaves the vertex at the other end of the edge, in the face that is no support.
 
@@ -19,7 +20,7 @@ struct open_reorder {
   };
   side sides[2];
 
-  side const& on(bool left) const { return sides[left]; }
+  side const& on(blend_side side) const { return sides[side == left_side]; }
 };
 
 // At a contact of the neighbour. With `in_order` the first face is the section's left one, else its right.

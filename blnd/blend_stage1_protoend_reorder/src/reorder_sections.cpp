@@ -25,13 +25,13 @@ namespace {
 // One corner of a neighbour's open end.
 struct open_corner {
   ATT_BL_SEG const* cross;
-  bool at_end;  // Of the cross coedge.
+  blend_end end;  // Of the cross coedge.
 
-  blend_int* contact() const { return cross->contact(at_end); }
+  blend_int* contact() const { return cross->contact(end); }
   support_entity* support() const { return contact()->support(); }
   FACE* support_face() const { return support()->lateral_face(); }
   FACE* sheet_face() const { return cross->coedge()->face(); }
-  COEDGE* spring() const { return at_end ? cross->coedge()->next() : cross->coedge()->previous(); }
+  COEDGE* spring() const { return end == at_end ? cross->coedge()->next() : cross->coedge()->previous(); }
 };
 
 // A spring is cut where it passes the seam of its curve, and the far end of an open sheet may well lie beyond that.
@@ -58,12 +58,12 @@ std::optional<QELinterval> spring_range(open_corner const& corner) {
   ATT_BL_SEG const* const segment = find_seg_attrib(corner.spring());
   if (!segment) return std::nullopt;
   return with_further_pieces({segment->start()->param(), segment->end()->param()},
-                             segment->contact(!corner.at_end)->param(), corner.spring(), corner.at_end);
+                             segment->contact(opposite(corner.end))->param(), corner.spring(), corner.end == at_end);
 }
 
 // The ball leaves the corner along its spring, and stops when it touches the other neighbour's face.
 std::optional<QELposition> roll_onto_neighbour(open_corner const& own, open_corner const& other, double radius) {
-  ball_track const track(own.support(), own.spring(), own.at_end);
+  ball_track const track(own.support(), own.spring(), opposite(own.end));
   surface const& target = other.sheet_face()->geometry()->equation();
   QELpar_pos const guess = place_on_blend(other.contact(), target);
   bool ran_off = false;
@@ -81,9 +81,9 @@ std::optional<QELposition> roll_onto_neighbour(open_corner const& own, open_corn
 }  // namespace
 
 std::unique_ptr<segend> compute_l_or_r_term_segend(ATT_BL_SEG const* start_seg, ATT_BL_SEG const* end_seg,
-                                                   double radius, bool right) {
-  open_corner const before{start_seg, !right};
-  open_corner const after{end_seg, right};
+                                                   double radius, blend_side side) {
+  open_corner const before{start_seg, side == right_side ? at_start : at_end};
+  open_corner const after{end_seg, side == right_side ? at_end : at_start};
   std::optional<QELinterval> const first_range = spring_range(before);
   std::optional<QELinterval> const second_range = spring_range(after);
   if (!first_range || !second_range) return nullptr;
@@ -95,7 +95,8 @@ std::unique_ptr<segend> compute_l_or_r_term_segend(ATT_BL_SEG const* start_seg, 
                          *after.support()->point_curve->cur(), *second_range, spring_on_support(after.support()).get(),
                          shared, shared.param_range(), QELresabs);
 
-  QELposition const near = interpolate(0.5, start_seg->end()->point(), end_seg->contact(!right)->point());
+  QELposition const near =
+      interpolate(0.5, start_seg->end()->point(), end_seg->contact(side == right_side ? at_start : at_end)->point());
   curve_curve_int const* nearest = crossings.get();
   for (curve_curve_int const& crossing : records_of(crossings)) {
     if (distance_sq(crossing.int_point, near) < distance_sq(nearest->int_point, near)) nearest = &crossing;
@@ -105,20 +106,22 @@ std::unique_ptr<segend> compute_l_or_r_term_segend(ATT_BL_SEG const* start_seg, 
   return bare_section(nearest->int_point - depth * shared.eval_normal(nearest->uv), face, face);
 }
 
-section_pair compute_l_or_r_segends(ATT_BL_SEG const* start_seg, ATT_BL_SEG const* end_seg, double radius, bool right) {
-  open_corner const before{start_seg, !right};
-  open_corner const after{end_seg, right};
+section_pair compute_l_or_r_segends(ATT_BL_SEG const* start_seg, ATT_BL_SEG const* end_seg, double radius,
+                                    blend_side side) {
+  open_corner const before{start_seg, side == right_side ? at_start : at_end};
+  open_corner const after{end_seg, side == right_side ? at_end : at_start};
   QELposition const centre_before = ball_centre(before.contact(), radius);
   QELposition const centre_after = ball_centre(after.contact(), radius);
-  auto const in_order = [right](std::unique_ptr<segend> outer, std::unique_ptr<segend> inner) {
-    return right ? section_pair{std::move(outer), std::move(inner)} : section_pair{std::move(inner), std::move(outer)};
+  auto const in_order = [side](std::unique_ptr<segend> outer, std::unique_ptr<segend> inner) {
+    return side == right_side ? section_pair{std::move(outer), std::move(inner)}
+                              : section_pair{std::move(inner), std::move(outer)};
   };
   if (same_point(centre_before, centre_after)) {
     return in_order(nullptr, bare_section(centre_before, before.support_face(), after.support_face()));
   }
 
   double t = 0.0;
-  COEDGE const* const along_round = (right ? after : before).contact()->sequence_coed(false, t);
+  COEDGE const* const along_round = (side == right_side ? after : before).contact()->sequence_coed(false, t);
   if (!along_round) return {};
   bool const ahead = dot(centre_before - centre_after, coedge_param_dir(along_round, t)) > 0.0;
   std::optional<QELposition> const inner =
@@ -156,29 +159,29 @@ QELpar_pos place_on_blend(blend_int const* contact, surface const& blend_surface
   return blend_surface.param(contact->point(), contact->blend_uv_guess(guess));
 }
 
-ball_track::ball_track(support_entity* support, COEDGE const* spring, bool from_start)
+ball_track::ball_track(support_entity* support, COEDGE const* spring, blend_end from)
     : path_(support->point_curve->cur()),
       on_face_(spring_on_support(support)),
       surface_(outward_surface(support->lateral_face())) {
-  set_stretch(spring, from_start, support->reversed);
-  range_ = with_further_pieces(range_, start_, spring, from_start);
+  set_stretch(spring, from, support->reversed);
+  range_ = with_further_pieces(range_, start_, spring, from == at_start);
 }
 
-ball_track::ball_track(COEDGE const* coedge, bool from_start) : surface_(outward_surface(coedge->partner()->face())) {
+ball_track::ball_track(COEDGE const* coedge, blend_end from) : surface_(outward_surface(coedge->partner()->face())) {
   EDGE const* const edge = coedge->edge();
   if (edge->geometry()) path_ = &edge->geometry()->equation();
   if (COEDGE const* const beyond = coedge->partner(); beyond->geometry()) {
     on_face_ = beyond->geometry()->trans_pcurve(NULL_REF, beyond->sense() != edge->sense());
   }
-  set_stretch(coedge, from_start, coedge->sense() != edge->sense());
+  set_stretch(coedge, from, coedge->sense() != edge->sense());
 }
 
 ball_track::~ball_track() = default;
 
-void ball_track::set_stretch(COEDGE const* coedge, bool from_start, bool against_curve) {
+void ball_track::set_stretch(COEDGE const* coedge, blend_end from, bool against_curve) {
   double const sign = against_curve ? -1.0 : 1.0;
   range_ = sign * coedge->param_range();
-  start_ = sign * (from_start ? coedge->start_param() : coedge->end_param());
+  start_ = sign * (from == at_start ? coedge->start_param() : coedge->end_param());
 }
 
 std::optional<QELposition> ball_track::roll_up_to(surface const& second, QELpar_pos const& guess, double radius,

@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "blnd/blend_util_geom/sections.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -24,10 +25,11 @@ struct section_pair {
 
 // On a side where both neighbours rest on one face: the point at which their springs cross. Null if they do not.
 std::unique_ptr<segend> compute_l_or_r_term_segend(ATT_BL_SEG const* start_seg, ATT_BL_SEG const* end_seg,
-                                                   double radius, bool right);
+                                                   double radius, blend_side side);
 // On a side where the small round lies between them, from right to left. The inner section touches both neighbours; the
 // outer is there only if they meet the round at different places along it. May extend a neighbour's surface.
-section_pair compute_l_or_r_segends(ATT_BL_SEG const* start_seg, ATT_BL_SEG const* end_seg, double radius, bool right);
+section_pair compute_l_or_r_segends(ATT_BL_SEG const* start_seg, ATT_BL_SEG const* end_seg, double radius,
+                                    blend_side side);
 
 std::unique_ptr<segend> bare_section(QELposition const& centre, FACE* left, FACE* right);
 // The same ball on other faces. Null gives null.
@@ -44,9 +46,9 @@ QELpar_pos place_on_blend(blend_int const* contact, surface const& blend_surface
 class ball_track {
  public:
   // The spring coedge of a sheet face, on its support.
-  ball_track(support_entity* support, COEDGE const* spring, bool from_start);
+  ball_track(support_entity* support, COEDGE const* spring, blend_end from);
   // A coedge of the blank, on the face beyond it.
-  ball_track(COEDGE const* coedge, bool from_start);
+  ball_track(COEDGE const* coedge, blend_end from);
   ~ball_track();
 
   // The centre of the ball there. `ran_off` says that it left the second surface first.
@@ -54,7 +56,7 @@ class ball_track {
                                         opt_ref<bool> ran_off = NULL_REF) const;
 
  private:
-  void set_stretch(COEDGE const* coedge, bool from_start, bool against_curve);
+  void set_stretch(COEDGE const* coedge, blend_end from, bool against_curve);
 
   curve const* path_ = nullptr;
   std::unique_ptr<pcurve> on_face_;

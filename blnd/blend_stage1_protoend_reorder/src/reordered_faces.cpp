@@ -70,12 +70,13 @@ class piece_cutter {
   }
 
   // Answers the cross coedge, if there is one.
-  COEDGE* cut_at(segend const* section, bool at_start) const {
-    support_entity* const near = at_start ? left_ : left_->next();
+  COEDGE* cut_at(segend const* section, blend_end end) const {
+    support_entity* const near = end == at_start ? left_ : left_->next();
     blend_int* from = nullptr;
     blend_int* to = nullptr;
-    if (!find_blend_int_pair(section->side_intercept(at_start).pos, near, section->side_intercept(!at_start).pos,
-                             near->neighbour(), spine_.get(), from, to, true, false)) {
+    if (!find_blend_int_pair(section->side_intercept(end == at_start ? left_side : right_side).pos, near,
+                             section->side_intercept(end == at_start ? right_side : left_side).pos, near->neighbour(),
+                             spine_.get(), from, to, true, false)) {
       return nullptr;
     }
     COEDGE* const cross = find_split_and_discard(face, from, to, att_->convex());
@@ -104,8 +105,8 @@ class piece_cutter {
 reordered_piece create_and_trim_face(ATTRIB_FFBLEND const* att, ffblend_geom const* geom, support_face* left,
                                      segend const* first, segend const* second) {
   piece_cutter const cutter(att, geom, left);
-  COEDGE const* const start = cutter.cut_at(first, true);
-  COEDGE const* const end = cutter.cut_at(second, false);
+  COEDGE const* const start = cutter.cut_at(first, at_start);
+  COEDGE const* const end = cutter.cut_at(second, at_end);
   if ((!start && !end) || (!start && has_width(first)) || (!end && has_width(second))) {
     QEL_TRACE(nblend_module_header, 30, "Failed to make proper face\n");
     delete_body(get_owning_body(cutter.face));
@@ -174,7 +175,7 @@ reordered_piece create_face(ATTRIB_FFBLEND* att, ffblend_geom* geom, segend cons
 
 bool add_coedge_blend_int(support_face* left, segend const* section, COEDGE* coedge, FACE const* beyond) {
   FACE const* const face = coedge->face();
-  intercept const& end = section->side_intercept(section->left_intercept.face() == face);
+  intercept const& end = section->side_intercept(section->left_intercept.face() == face ? left_side : right_side);
   support_entity* const support = left->face() == face ? left : left->next();
   if (end.face() != face || support->lateral_face() != face) return false;
 

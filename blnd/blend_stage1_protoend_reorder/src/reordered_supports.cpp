@@ -65,20 +65,22 @@ blend_int_face const* adjoining_contact(COEDGE const* spring, bool after) {
   if (!neighbour->partner()) return nullptr;
   COEDGE const* const beyond = beside(neighbour->partner());
   ATT_BL_SEG const* const segment = find_seg_attrib(beyond == spring->partner() ? neighbour : beyond);
-  return segment ? as_face_contact(segment->contact(!after)) : nullptr;
+  return segment ? as_face_contact(segment->contact(after ? at_start : at_end)) : nullptr;
 }
 
 // At the start or the end of the spring COEDGE.
-blend_int* add_end_contact(support_face* support, COEDGE const* spring, bool at_end, blend_int_face const* adjoining) {
-  bool const leaves = at_end != support->reversed;
-  double const t = at_end ? spring->end_param() : spring->start_param();
+blend_int* add_end_contact(support_face* support, COEDGE const* spring, blend_end end,
+                           blend_int_face const* adjoining) {
+  bool const leaves = (end == at_end) != support->reversed;
+  double const t = end == at_end ? spring->end_param() : spring->start_param();
   face_face_int crossing = mirror_ffi(adjoining->ffi());
   crossing.before = leaves ? cont_in : cont_out;
   crossing.after = leaves ? cont_out : cont_in;
   crossing.tang = tang_cross;
   crossing.param = support->reversed ? -t : t;
   if (crossing.entering) {
-    new ATTRIB_ADJEDGE(at_end ? spring->end() : spring->start(), crossing.entering->edge(), crossing.entering_param);
+    new ATTRIB_ADJEDGE(end == at_end ? spring->end() : spring->start(), crossing.entering->edge(),
+                       crossing.entering_param);
   }
   blend_int* const contact = support->adopt(std::make_unique<blend_int_face>(support, crossing, nullptr));
   support->link_int(contact);
@@ -103,15 +105,15 @@ support_face* push_bare_supports(ATTRIB_FFBLEND* att, FACE* left, FACE* right) {
   return first;
 }
 
-bool add_geometry_and_atts(support_face* support, bool left, bool edge_reversed, COEDGE* given, COEDGE* stop,
-                           bl_convexity convexity) {
-  support->reversed = left != edge_reversed;
-  COEDGE* spring = left ? given->previous() : given->next();
+bool add_geometry_and_atts(support_face* support, blend_side which_side, bool edge_reversed, COEDGE* given,
+                           COEDGE* stop, bl_convexity convexity) {
+  support->reversed = (which_side == left_side) != edge_reversed;
+  COEDGE* spring = which_side == left_side ? given->previous() : given->next();
   ATT_BL_SEG const* segment = nullptr;
   if (spring == stop) {
     segment = find_seg_attrib(given) ? find_seg_attrib(given) : find_seg_attrib(stop);
     if (!segment) {
-      make_point_spring(support, left ? given->start() : given->end(), convexity);
+      make_point_spring(support, which_side == left_side ? given->start() : given->end(), convexity);
       return true;
     }
     spring = segment->coedge();
@@ -121,12 +123,12 @@ bool add_geometry_and_atts(support_face* support, bool left, bool edge_reversed,
   blend_int_face const* const before = adjoining_contact(spring, false);
   blend_int_face const* const after = adjoining_contact(spring, true);
   if (!before || !after) return false;
-  blend_int* const start = add_end_contact(support, spring, false, before);
-  blend_int* const end = add_end_contact(support, spring, true, after);
+  blend_int* const start = add_end_contact(support, spring, at_start, before);
+  blend_int* const end = add_end_contact(support, spring, at_end, after);
   if (!segment) new ATT_BL_SEG(spring, start, end, convexity);
 
   EDGE const* const blended = version_at_least(15, 0, 0) ? entity_cast<EDGE>(support->blend->owner()) : nullptr;
-  COEDGE* const blend_coedge = blended ? side_coedge(blended, support->reversed) : nullptr;
+  COEDGE* const blend_coedge = blended ? side_coedge(blended, support->reversed ? left_side : right_side) : nullptr;
   mark_spring(spring, support, blend_coedge);
   if (stop == given->next() || stop == given->previous()) return true;
 

@@ -21,7 +21,7 @@ support_face* push_bare_supports(ATTRIB_FFBLEND* att, FACE* left, FACE* right);
 // The spring is the coedge before `given` on the left of the sequence, and the one after it on the right. If that is
 // `stop`, it is whichever of the two lies on the blank, or else the point between them. Fills the support, and marks
 // the spring for the later stages. False when the springs of the neighbours are not found.
-bool add_geometry_and_atts(support_face* support, bool left, bool edge_reversed, COEDGE* given, COEDGE* stop,
+bool add_geometry_and_atts(support_face* support, blend_side side, bool edge_reversed, COEDGE* given, COEDGE* stop,
                            bl_convexity convexity);
 
 // The same crossing, as seen from the faces beyond the boundary.

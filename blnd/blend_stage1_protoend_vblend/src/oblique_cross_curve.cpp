@@ -28,9 +28,9 @@ QELposition foot_on_spring(leaving_blend const& blend, ffblend_geom const& geom,
 std::unique_ptr<segend> setback_section(leaving_blend const& blend, ffblend_geom* geom) {
   EDGE const* const edge = blend.coedge()->edge();
   std::unique_ptr<curve> const along = edge->oriented_curve();
-  double const at_vertex = blend.at_start() ? edge->start_param() : edge->end_param();
+  double const at_vertex = blend.from_start() ? edge->start_param() : edge->end_param();
   double const step = blend.end_data().setback / along->eval_deriv_len(at_vertex);
-  QELposition const on_edge = along->eval_position(at_vertex + (blend.at_start() ? step : -step));
+  QELposition const on_edge = along->eval_position(at_vertex + (blend.from_start() ? step : -step));
   QELposition const centre = station_nearest(*geom->spine.cur(), on_edge).point;
   return make_oblique_segend(foot_on_spring(blend, *geom, true, centre), foot_on_spring(blend, *geom, false, centre),
                              geom, blend.coedge());
@@ -79,7 +79,7 @@ std::unique_ptr<segend> section_between(leaving_blend const& blend, ffblend_geom
     EDGE const* const edge = blend.coedge()->edge();
     double const chord = get_edge_based_setback(edge);
     QELposition const behind =
-        edge_param_pos(edge, edge->param_range().interpolate(blend.at_start() ? -overshoot : 1.0 + overshoot));
+        edge_param_pos(edge, edge->param_range().interpolate(blend.from_start() ? -overshoot : 1.0 + overshoot));
     own = get_new_slide_point(own, chord, behind, *blend.spring(*geom, true).cur());
     far = get_new_slide_point(far, chord, behind, *blend.spring(*geom, false).cur());
   }

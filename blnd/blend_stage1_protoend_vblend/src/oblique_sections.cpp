@@ -21,14 +21,14 @@ facing_point get_other_spring_pt_info(QELposition const& spring_point, COEDGE* c
   ffblend_geom_ptr const geom = blend.geometry();
   if (!geom) bl_sys_error(BL_NO_X_CURVE, coedge->edge());
   curve const& spine = *geom->spine.cur();
-  bool const on_right = geom->right_spring.cur()->test_point_tol(spring_point);
-  curve const& other = *geom->spring(on_right).cur();
+  blend_side const side = geom->right_spring.cur()->test_point_tol(spring_point) ? right_side : left_side;
+  curve const& other = *geom->spring(opposite(side)).cur();
 
   facing_point facing;
   if (blend.goes_by_parameter(*geom)) {
     // The springs share the spine's parameter, the left one with its sign changed.
-    double const on_spring = geom->spring(!on_right).cur()->param(spring_point);
-    double const t = on_right ? on_spring : -on_spring;
+    double const on_spring = geom->spring(side).cur()->param(spring_point);
+    double const t = side == right_side ? on_spring : -on_spring;
     facing.spine = {t, spine.eval_position(t), spine.eval_direction(t)};
     facing.point = other.eval_position(-on_spring);
   } else {
@@ -45,7 +45,7 @@ std::unique_ptr<segend> make_isoparam_segend(QELposition const& own, QELposition
   if (!across) sys_error(BL_NO_X_CURVE);
   std::unique_ptr<segend> section = blend.make_section(own, far, across.get());
   place_on_spine(*section, spine.t, spine.point, spine.tangent);
-  make_cross_pcurve(section.get(), geom, !blend.at_start());
+  make_cross_pcurve(section.get(), geom, !blend.from_start());
   return section;
 }
 

@@ -146,8 +146,8 @@ class vertex_face_builder {
     bool const starts_on_right = forward || end.cusp_face;
 
     sheet_face_side& across = cross_side(i);
-    across.corner = section.side_intercept(!starts_on_right).pos;
-    across.vertex_coedge = section.side_intercept(!forward).sheet_coed;
+    across.corner = section.side_intercept(starts_on_right ? right_side : left_side).pos;
+    across.vertex_coedge = section.side_intercept(forward ? right_side : left_side).sheet_coed;
     across.side_coedge = section.cross_sh_coed;
     if (!across.side_coedge) across.cur = section.cross_curve.get();
     if (!replace_cross_geometry(section)) {
@@ -156,8 +156,8 @@ class vertex_face_builder {
     }
 
     sheet_face_side& spring = spring_side(i);
-    spring.corner = section.side_intercept(starts_on_right).pos;
-    spring.vertex_coedge = section.side_intercept(forward).sheet_coed;
+    spring.corner = section.side_intercept(starts_on_right ? left_side : right_side).pos;
+    spring.vertex_coedge = section.side_intercept(forward ? left_side : right_side).sheet_coed;
     spring.cur = section.spring_curve.get();
     spring.pcur = lend(section.vbl_spring_pcurve);
     spring.other_pcur = lend(section.spring_pcurve);
@@ -183,7 +183,7 @@ class vertex_face_builder {
   bool smooth_all_round() const {
     return count() >= 3 && version_at_least(10, 0, 0) && std::ranges::none_of(ends_, [](kept_end const& end) {
              ATTRIB_BLEND const* const blend = blend_on(end.leaving);
-             return blend && (blend->continuity(blend_side::left) == position_continuous || is_ATTRIB_VAR_BLEND(blend));
+             return blend && (blend->continuity(left_side) == position_continuous || is_ATTRIB_VAR_BLEND(blend));
            });
   }
 
@@ -205,7 +205,7 @@ class vertex_face_builder {
   bl_continuity spring_continuity(int i) const {
     auto const on_support = [](COEDGE const* coedge) {
       ATTRIB_BLEND const* const blend = blend_on(coedge);
-      return blend ? blend->continuity(side_of(coedge->sense() == FORWARD)) : slope_continuous;
+      return blend ? blend->continuity(side_from_flag(coedge->sense() == FORWARD)) : slope_continuous;
     };
     COEDGE const* const leaving = ends_[i].leaving;
     return on_support(leaving->previous()) == position_continuous ? position_continuous : on_support(leaving);

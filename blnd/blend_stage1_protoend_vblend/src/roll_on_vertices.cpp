@@ -144,8 +144,8 @@ class two_blend_vertex {
                     "\n\tfirst_coedge ", first_.coedge, "\tlast_coedge ", last_.coedge);
     if (!(had_start ? carry_forward() : carry_backward())) return 0;
     bool const complete = !(had_start && had_end) || reach_end_mate();
-    if (!had_end) look_beyond_vertex(true);
-    if (!had_start) look_beyond_vertex(false);
+    if (!had_end) look_beyond_vertex(at_end);
+    if (!had_start) look_beyond_vertex(at_start);
 
     if (complete) faces = build_faces(sheet);
     bool const handed_over = !faces.empty() && hand_over_z(faces);
@@ -185,8 +185,9 @@ class two_blend_vertex {
     segend const& mate = start_mate_ ? *start_mate_ : *end_mate_;
     COEDGE const* const following = first_.coedge->previous()->partner();
     bool const third_on_left = following == last_.coedge;
-    COEDGE const* const crossed = mate.side_intercept(third_on_left).coedge();
-    if (!crossed || mate.side_intercept(!third_on_left).coedge() || !first_.coedge->partner()) return false;
+    COEDGE const* const crossed = mate.side_intercept(third_on_left ? left_side : right_side).coedge();
+    if (!crossed || mate.side_intercept(third_on_left ? right_side : left_side).coedge() || !first_.coedge->partner())
+      return false;
 
     COEDGE const* const third = third_on_left ? first_.coedge->partner()->next() : following;
     if (!third) return false;
@@ -237,15 +238,16 @@ class two_blend_vertex {
   }
 
   // Beyond the first edge, or before the last.
-  std::unique_ptr<segend> mate_ahead(bool at_end, segend const* section, ffsegment* segment) const {
-    return look_ahead_for_mate(vertex_, (at_end ? first_ : last_).coedge->edge(), section, segment,
-                               (at_end ? last_ : first_).blend, at_end);
+  std::unique_ptr<segend> mate_ahead(blend_end end, segend const* section, ffsegment* segment) const {
+    return look_ahead_for_mate(vertex_, (end == at_end ? first_ : last_).coedge->edge(), section, segment,
+                               (end == at_end ? last_ : first_).blend, end == at_end);
   }
 
   void recalibrate(ATTRIB_VAR_BLEND* blend) const {
     bool const one_missing = !start_mate_ || !end_mate_;
-    std::unique_ptr<segend> const ahead =
-        one_missing && version_at_least(13, 0, 0) ? mate_ahead(!end_mate_, nullptr, nullptr) : nullptr;
+    std::unique_ptr<segend> const ahead = one_missing && version_at_least(13, 0, 0)
+                                              ? mate_ahead(end_mate_ ? at_start : at_end, nullptr, nullptr)
+                                              : nullptr;
     blend->remove_geometry();
     blend->update_v_range_from_faces((start_mate_ ? start_mate_ : ahead).get(), (end_mate_ ? end_mate_ : ahead).get());
   }
@@ -266,13 +268,13 @@ class two_blend_vertex {
   }
 
   bool end_mate_on_own_faces() const {
-    return face_from_segend(end_mate_.get(), true) == first_.far_face() &&
-           face_from_segend(end_mate_.get(), false) == first_.own_face();
+    return face_from_segend(end_mate_.get(), /*left=*/true) == first_.far_face() &&
+           face_from_segend(end_mate_.get(), /*left=*/false) == first_.own_face();
   }
 
   bool carry_forward() {
-    FACE* const left = face_from_segend(start_mate_.get(), true);
-    FACE* const right = face_from_segend(start_mate_.get(), false);
+    FACE* const left = face_from_segend(start_mate_.get(), /*left=*/true);
+    FACE* const right = face_from_segend(start_mate_.get(), /*left=*/false);
     if (!left || !right) return false;
     bool const on_own_faces = left == last_.own_face() && right == last_.far_face();
     if (on_own_faces && (!version_at_least(14, 0, 0) || end_mate_on_own_faces())) return false;
@@ -288,8 +290,8 @@ class two_blend_vertex {
   }
 
   bool carry_backward() {
-    FACE* const left = face_from_segend(end_mate_.get(), true);
-    FACE* const right = face_from_segend(end_mate_.get(), false);
+    FACE* const left = face_from_segend(end_mate_.get(), /*left=*/true);
+    FACE* const right = face_from_segend(end_mate_.get(), /*left=*/false);
     if (!left || !right || end_mate_on_own_faces()) return false;
 
     roll(last_.blend, left, right, !first_fwd_);
@@ -320,9 +322,9 @@ class two_blend_vertex {
   bool fill_gaps() {
     std::vector<ffsegment*> const segments = chain_.segments();
     for (ffsegment* segment : segments) {
-      for (bool at_start : {true, false}) {
-        if (segend* section = segment->section(at_start).get()) {
-          section->update_spine_info(first_.blend->convex(), at_start, segment);
+      for (blend_end end : {at_start, at_end}) {
+        if (segend* section = segment->section(end).get()) {
+          section->update_spine_info(first_.blend->convex(), end == at_start, segment);
         }
       }
     }
@@ -340,10 +342,10 @@ class two_blend_vertex {
     return filled;
   }
 
-  void look_beyond_vertex(bool at_end) {
-    ffsegment* const segment = at_end ? chain_.last() : chain_.first;
-    std::unique_ptr<segend>& place = segment->section(!at_end);
-    std::unique_ptr<segend> mate = mate_ahead(at_end, place.get(), segment);
+  void look_beyond_vertex(blend_end end) {
+    ffsegment* const segment = end == at_end ? chain_.last() : chain_.first;
+    std::unique_ptr<segend>& place = segment->section(end);
+    std::unique_ptr<segend> mate = mate_ahead(end, place.get(), segment);
     if (mate) QEL_TRACE(blend1_module_header, 20, "\n\nafter look_ahead, replacing segend with new mate");
     adopt_mate(mate, place, segment, !version_at_least(15, 0, 0));
   }

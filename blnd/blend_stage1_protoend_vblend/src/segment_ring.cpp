@@ -42,9 +42,10 @@ void take_if_set(std::unique_ptr<T>& place, std::unique_ptr<T>& made) {
 }
 
 // `forward` says that the vertex is at the start of the section's edge.
-QELposition corner_of(segend const& section, bool forward, bool at_end) {
-  if (COEDGE const* across = section.cross_sh_coed) return (at_end ? across->end() : across->start())->position();
-  return section.side_intercept(forward == at_end).pos;
+QELposition corner_of(segend const& section, bool forward, blend_end end) {
+  if (COEDGE const* across = section.cross_sh_coed)
+    return (end == at_end ? across->end() : across->start())->position();
+  return section.side_intercept(forward == (end == at_end) ? left_side : right_side).pos;
 }
 
 // A section that is one point of the sheet borrows the coedge that starts there.
@@ -53,16 +54,16 @@ bool at_one_vertex(segend const& section) {
          section.left_intercept.si_ent == section.right_intercept.si_ent;
 }
 
-QELunit_vector spring_direction(ffblend_geom const* geom, segend const& section, bool left, bool by_parameter) {
+QELunit_vector spring_direction(ffblend_geom const* geom, segend const& section, blend_side side, bool by_parameter) {
   if (!geom) return null_unitvec;
   bool const collapsed = !geom->blend_surf && (geom->left_spring.is_point() || geom->right_spring.is_point());
   if (collapsed || same_point(section.left_intercept.pos, section.right_intercept.pos)) {
     QELunit_vector const along = edge_param_dir(section.blend_edge, section.spine_par);
-    return left ? -along : along;
+    return side == left_side ? -along : along;
   }
-  curve const& spring = *geom->spring(left).cur();
-  double const guess = left ? -section.spine_par : section.spine_par;
-  return by_parameter ? spring.eval_direction(guess) : spring.point_direction(section.side_intercept(left).pos, guess);
+  curve const& spring = *geom->spring(side).cur();
+  double const guess = side == left_side ? -section.spine_par : section.spine_par;
+  return by_parameter ? spring.eval_direction(guess) : spring.point_direction(section.side_intercept(side).pos, guess);
 }
 
 // Runs round the vertex blend, and so against the edge blend's own coedge.
@@ -190,8 +191,8 @@ class ring_builder {
 
   bool ring_closes() const {
     segend const& last = *sections_.back();
-    QELposition const end = corner_of(last, walk_.back()->sense() == FORWARD, !at_one_vertex(last));
-    return distance(end, corner_of(*sections_.front(), walk_.front()->sense() == FORWARD, false)) <= QELresabs;
+    QELposition const end = corner_of(last, walk_.back()->sense() == FORWARD, at_one_vertex(last) ? at_start : at_end);
+    return distance(end, corner_of(*sections_.front(), walk_.front()->sense() == FORWARD, at_start)) <= QELresabs;
   }
 
   // The rolling-ball fit needs the face on which there is a gap, and the edge blend on which the ball rolls.
@@ -216,19 +217,19 @@ class ring_builder {
     return find<ATTRIB_FFBLEND>(edge);
   }
 
-  QELunit_vector corner_direction(int i, bool forward, bool at_end) const {
+  QELunit_vector corner_direction(int i, bool forward, blend_end end) const {
     segend const& section = *sections_[i];
     ATTRIB_BLEND* const blend = edge_blend(i);
     if (section.cross_sh_coed) {
       COEDGE const* const in_blend = section.cross_sh_coed->partner();
-      COEDGE const* const spring = at_end ? in_blend->previous() : in_blend->next();
+      COEDGE const* const spring = end == at_end ? in_blend->previous() : in_blend->next();
       if (!spring->edge()->geometry()) bl_sys_error(BL_UNFIN_SHEET, blend ? blend->owner() : nullptr);
-      return at_end ? coedge_end_dir(spring) : coedge_start_dir(spring);
+      return end == at_end ? coedge_end_dir(spring) : coedge_start_dir(spring);
     }
-    bool const left = forward == at_end;
-    if (!blend) return section.side_intercept(left).dir;
-    return att_->concurrent() ? cb_dir_from_ffbl_segend(static_cast<ATTRIB_CONC_BLEND*>(blend), section, !left)
-                              : dir_from_ffbl_segend(static_cast<ATTRIB_FFBLEND*>(blend), section, !left);
+    blend_side const side = forward == (end == at_end) ? left_side : right_side;
+    if (!blend) return section.side_intercept(side).dir;
+    return att_->concurrent() ? cb_dir_from_ffbl_segend(static_cast<ATTRIB_CONC_BLEND*>(blend), section, side)
+                              : dir_from_ffbl_segend(static_cast<ATTRIB_FFBLEND*>(blend), section, side);
   }
 
   std::unique_ptr<vsegend> make_section_end(int i) const {
@@ -255,11 +256,11 @@ class ring_builder {
     if (!across) across = copy_curve(section.cross_curve.get());
 
     bl_continuity const continuity = cuspate_ ? slope_continuous
-                                     : blend  ? blend->continuity(blend_side::left)
+                                     : blend  ? blend->continuity(left_side)
                                               : unset_continuity;
     auto end = std::make_unique<vsegend>(
-        corner_of(section, forward, false), corner_of(section, forward, true), corner_direction(i, forward, false),
-        corner_direction(i, forward, true), if_any(across), NULL_REF,
+        corner_of(section, forward, at_start), corner_of(section, forward, at_end),
+        corner_direction(i, forward, at_start), corner_direction(i, forward, at_end), if_any(across), NULL_REF,
         if_any(pcurve_on_neighbour(section, across.get(), neighbour.get())), if_any(neighbour), NULL_REF, continuity,
         NULL_REF, if_any(outward_surface(support)), if_any(section.spring_aux_surf));
     end->rem_cross_cur = section.rem_cross_cur;
@@ -332,19 +333,19 @@ std::unique_ptr<vsegment> vertex_blend_vsegment(ATTRIB_VBLEND* att, std::span<st
   return ring_builder(att, mates).build();
 }
 
-QELunit_vector dir_from_ffbl_segend(ATTRIB_FFBLEND* att, segend const& section, bool right_side) {
+QELunit_vector dir_from_ffbl_segend(ATTRIB_FFBLEND* att, segend const& section, blend_side side) {
   if (!att) return null_unitvec;
-  return spring_direction(get_ffblend_geometry(att).get(), section, !right_side, is_ATTRIB_VAR_BLEND(att));
+  return spring_direction(get_ffblend_geometry(att).get(), section, side, is_ATTRIB_VAR_BLEND(att));
 }
 
-QELunit_vector cb_dir_from_ffbl_segend(ATTRIB_CONC_BLEND* att, segend const& section, bool right_side) {
-  return spring_direction(att ? att->cached_geom() : nullptr, section, !right_side, false);
+QELunit_vector cb_dir_from_ffbl_segend(ATTRIB_CONC_BLEND* att, segend const& section, blend_side side) {
+  return spring_direction(att ? att->cached_geom() : nullptr, section, side, false);
 }
 
 bool corners_coinc(segend const& first, segend const& second, COEDGE const* first_coedge, COEDGE const* second_coedge) {
   return first.is_external() && second.is_external() &&
-         same_point(corner_of(first, first_coedge->sense() == FORWARD, true),
-                    corner_of(second, second_coedge->sense() == FORWARD, false));
+         same_point(corner_of(first, first_coedge->sense() == FORWARD, at_end),
+                    corner_of(second, second_coedge->sense() == FORWARD, at_start));
 }
 
 COEDGE* section_coedge(segend const& section, segend const& next, VERTEX const* vertex) {

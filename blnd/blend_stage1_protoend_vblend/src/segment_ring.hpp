@@ -8,6 +8,7 @@
 #include <span>
 
 #include "blnd/blend_util_geom/sections.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
 
@@ -18,8 +19,8 @@ class ATTRIB_CONC_BLEND;
 std::unique_ptr<vsegment> vertex_blend_vsegment(ATTRIB_VBLEND* att, std::span<std::unique_ptr<segend>> mates = {});
 
 // Of the blend's spring at one corner of a section; the null direction when there is no geometry.
-QELunit_vector dir_from_ffbl_segend(ATTRIB_FFBLEND* att, segend const& section, bool right_side);
-QELunit_vector cb_dir_from_ffbl_segend(ATTRIB_CONC_BLEND* att, segend const& section, bool right_side);
+QELunit_vector dir_from_ffbl_segend(ATTRIB_FFBLEND* att, segend const& section, blend_side side);
+QELunit_vector cb_dir_from_ffbl_segend(ATTRIB_CONC_BLEND* att, segend const& section, blend_side side);
 
 // Whether the first section ends where the second starts. The coedges are theirs, and start at the vertex.
 bool corners_coinc(segend const& first, segend const& second, COEDGE const* first_coedge, COEDGE const* second_coedge);

@@ -34,10 +34,10 @@ bool spans_the_z(COEDGE const* coedge, segend const& section, ENTITY_LIST const&
   QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\topp_zee ", !other_side, " near_face ", in_near->face(),
                   "\n\tfar_loop ", in_far->loop());
 
-  for (bool left : {true, false}) {
-    intercept const& on_edge = section.side_intercept(left);
+  for (blend_side side : {left_side, right_side}) {
+    intercept const& on_edge = section.side_intercept(side);
     if (on_edge.si_rel == si_on_edge && on_edge.coedge() && on_edge.coedge()->loop() == in_far->loop() &&
-        section.side_intercept(!left).si_ent == in_near->face()) {
+        section.side_intercept(opposite(side)).si_ent == in_near->face()) {
       return true;
     }
   }

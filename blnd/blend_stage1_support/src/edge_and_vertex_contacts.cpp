@@ -82,8 +82,8 @@ void support_edge::attach_global_ints(COEDGE* sheet_coedge, VERTEX* sheet_vertex
   std::unique_ptr<curve> path = inner->oriented_curve();
   if (!closed) path->limit(range);
   auto line =
-      std::make_unique<surf_surf_int>(std::move(path), nullptr, spring_terminator(sheet_coedge, false, sheet_face),
-                                      spring_terminator(sheet_coedge, true, sheet_face));
+      std::make_unique<surf_surf_int>(std::move(path), nullptr, spring_terminator(sheet_coedge, at_start, sheet_face),
+                                      spring_terminator(sheet_coedge, at_end, sheet_face));
   line->start_param = from;
   line->end_param = to;
   set_spring_relations(*line, segment->convexity(), false);

@@ -49,7 +49,7 @@ std::optional<bool> settled_by_resting_end(curve const& spring, double end, supp
 
 // The parameter at which the spring passes an end of the edge. The guess is absent on a periodic edge.
 std::optional<double> on_spr_curve(support_edge const& support, QELposition const& vertex, std::optional<double> guess,
-                                   bool at_start) {
+                                   blend_end end) {
   curve const& spring = *support.point_curve->cur();
   if (guess) {
     std::optional<bool> const settled = settled_by_resting_end(spring, *guess, support, vertex);
@@ -57,7 +57,7 @@ std::optional<double> on_spr_curve(support_edge const& support, QELposition cons
   }
   double t = spring.foot_param(vertex);
   if (spring.closed() && same_point(spring.eval_position(spring.param_range().start_pt()), vertex)) {
-    t = at_start ? spring.param_range().start_pt() : spring.param_range().end_pt();
+    t = end == at_start ? spring.param_range().start_pt() : spring.param_range().end_pt();
   }
   return same_point(spring.eval_position(t), vertex) ? std::optional(t) : std::nullopt;
 }
@@ -75,15 +75,16 @@ void imprint_closed_edge(support_edge& support) {
 void imprint_open_edge(support_edge& support, COEDGE const* along) {
   bl_point_curve const& spring = *support.point_curve;
   QELinterval const range = spring.param_range();
-  for (bool const at_start : {true, false}) {
-    VERTEX* const vertex = at_start ? along->start() : along->end();
+  for (blend_end const end : {at_start, at_end}) {
+    VERTEX* const vertex = end == at_start ? along->start() : along->end();
     std::optional<double> guess;
-    bool const bounded = at_start ? range.bounded_below() : range.bounded_above();
-    if (bounded && !range.empty() && !support.crv()->periodic()) guess = at_start ? range.start_pt() : range.end_pt();
-    std::optional<double> const t = on_spr_curve(support, vertex->position(), guess, at_start);
+    bool const bounded = end == at_start ? range.bounded_below() : range.bounded_above();
+    if (bounded && !range.empty() && !support.crv()->periodic())
+      guess = end == at_start ? range.start_pt() : range.end_pt();
+    std::optional<double> const t = on_spr_curve(support, vertex->position(), guess, end);
     if (!t) continue;
     blend_int_edge* const contact = contact_at(support, *t);
-    set_both(contact, at_start ? bl_cont_out : bl_cont_in, at_start ? bl_cont_in : bl_cont_out);
+    set_both(contact, end == at_start ? bl_cont_out : bl_cont_in, end == at_start ? bl_cont_in : bl_cont_out);
     contact->met = vertex;
   }
   if (support.first_int()) return;
@@ -153,7 +154,7 @@ class change_point_search {
  private:
   void search(double from, double to);
   void mark(double t, ROOT_TYPE before, ROOT_TYPE after);
-  void mark_resting_end(CHANGE_POINT_FVAL const& end, bool at_start);
+  void mark_resting_end(CHANGE_POINT_FVAL const& end, blend_end which_end);
   bl_containment containment(ROOT_TYPE type) const;
   bool at_mitre() const;
 
@@ -172,7 +173,7 @@ change_point_search::change_point_search(support_edge& support, bool interior)
   beside_ = outward_surface(coedge_->face());
   if (coedge_->geometry()) edge_on_face_ = coedge_->geometry()->trans_pcurve(NULL_REF, coedge_->sense() == REVERSED);
   surface_on_edge const& record = *support.blend_surface;
-  in_type_ = (record.on_right != record.convex) != !interior ? root_negative : root_positive;
+  in_type_ = ((record.side == right_side) != record.convex) != !interior ? root_negative : root_positive;
 }
 
 bl_containment change_point_search::containment(ROOT_TYPE type) const {
@@ -195,19 +196,19 @@ void change_point_search::mark(double t, ROOT_TYPE before, ROOT_TYPE after) {
   contact->split_pt = at_mitre();
 }
 
-void change_point_search::mark_resting_end(CHANGE_POINT_FVAL const& end, bool at_start) {
+void change_point_search::mark_resting_end(CHANGE_POINT_FVAL const& end, blend_end which_end) {
   if (!end.stationary) return;
   blend_int_edge* const contact = contact_at(support_, end.t);
   contact->caps_inside = true;
-  if (contact->met && (at_start ? contact->after() : contact->before()) != bl_cont_out) return;
-  contact->just_before.local = at_start ? bl_cont_out : bl_cont_in;
-  contact->just_after.local = at_start ? bl_cont_in : bl_cont_out;
+  if (contact->met && (which_end == at_start ? contact->after() : contact->before()) != bl_cont_out) return;
+  contact->just_before.local = which_end == at_start ? bl_cont_out : bl_cont_in;
+  contact->just_after.local = which_end == at_start ? bl_cont_in : bl_cont_out;
   contact->met = nullptr;
 }
 
 void change_point_search::search(double from, double to) {
   auto const& blend = *spl_sur_of<blend_spl_sur>(*support_.blend_surface->blend);
-  CHANGE_POINT_FUNCTION function(blend, *beside_, edge_on_face_.get(), support_.blend_surface->on_right);
+  CHANGE_POINT_FUNCTION function(blend, *beside_, edge_on_face_.get(), support_.blend_surface->side == right_side);
   CHANGE_POINT_FVAL const start = static_cast<CHANGE_POINT_FVAL const&>(function.fval(from));
   CHANGE_POINT_FVAL const end = static_cast<CHANGE_POINT_FVAL const&>(function.fval(to));
   for (double const t : {from, to}) contact_at(support_, t)->split_pt = false;
@@ -222,8 +223,8 @@ void change_point_search::search(double from, double to) {
       mark(root.param(), one_side(root.before), one_side(root.after));
     }
   }
-  mark_resting_end(start, true);
-  mark_resting_end(end, false);
+  mark_resting_end(start, at_start);
+  mark_resting_end(end, at_end);
 }
 
 void change_point_search::run() {

@@ -49,11 +49,11 @@ bool in_one_loop(face_face_int const& a, face_face_int const& b) {
 }
 
 // Whether this is the corner of the face from which the blend sets out at a pointy end.
-bool opens_into_blend(blend_int_face const& contact, bool at_start) {
+bool opens_into_blend(blend_int_face const& contact, blend_end end) {
   support_entity const* support = contact.support();
-  COEDGE const* coedge = at_start != support->reversed ? contact.ffi().entering : contact.ffi().leaving;
+  COEDGE const* coedge = (end == at_start) != support->reversed ? contact.ffi().entering : contact.ffi().leaving;
   return coedge && coedge->partner() && coedge->partner()->face() == support->first_other()->lateral_face() &&
-         in_or_on(at_start ? contact.after() : contact.before());
+         in_or_on(end == at_start ? contact.after() : contact.before());
 }
 
 // A face may have two corners at the vertex where a blend shrinks to a point. False when neither is to be preferred.
@@ -61,9 +61,9 @@ bool choose_pointy_corner(blend_int_face& kept, blend_int_face const& other) {
   if (!at_pointy_end(&kept) || !at_pointy_end(&other)) return false;
   QELinterval const range = kept.support()->point_curve->param_range();
   if (range.empty()) return true;
-  bool const at_start = kept.param() < range.mid_pt();
-  bool const take_other = opens_into_blend(other, at_start);
-  if (take_other == opens_into_blend(kept, at_start)) return false;
+  blend_end const end = kept.param() < range.mid_pt() ? at_start : at_end;
+  bool const take_other = opens_into_blend(other, end);
+  if (take_other == opens_into_blend(kept, end)) return false;
   if (take_other) kept.ffi() = other.ffi();
   return true;
 }
@@ -105,8 +105,8 @@ void imprint_curve(support_face& support) {
   }
   if (!support.first_int()) wholly_in_or_out(&support);
   support.canonicalise_interferences();
-  fix_up_end_cont(&support, true);
-  fix_up_end_cont(&support, false);
+  fix_up_end_cont(&support, at_start);
+  fix_up_end_cont(&support, at_end);
 }
 
 // The edge's parameter at a point that lies strictly between its ends.
@@ -149,16 +149,16 @@ void support_face::imprint() {
   point_curve->cur() ? imprint_curve(*this) : imprint_point(*this);
 }
 
-void fix_up_end_cont(support_face* support, bool at_start) {
+void fix_up_end_cont(support_face* support, blend_end end) {
   if (periodic_blend(support) || !support->point_curve->param_range().finite()) return;
-  blend_int_face* contact = as_face_contact(support->first_int(!at_start));
+  blend_int_face* contact = as_face_contact(support->first_int(end == at_end));
   if (!contact) return;
   face_face_int& record = contact->ffi();
-  if (record.inside_edge() && (at_start ? record.after : record.before) == cont_out) {
-    (at_start ? record.before : record.after) = cont_in;
+  if (record.inside_edge() && (end == at_start ? record.after : record.before) == cont_out) {
+    (end == at_start ? record.before : record.after) = cont_in;
   }
 
-  blend_int_face* next = at_start && support->point_curve->closed() ? as_face_contact(contact->next()) : nullptr;
+  blend_int_face* next = end == at_start && support->point_curve->closed() ? as_face_contact(contact->next()) : nullptr;
   if (next && next->before() == bl_cont_out && next->after() == bl_cont_in &&
       same_point(next->point(), contact->point())) {
     next->ffi().before = cont_in;

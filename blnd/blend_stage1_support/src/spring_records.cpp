@@ -13,11 +13,11 @@ namespace qel {
 namespace {
 
 // Whether another spring coedge of the same sheet face adjoins that end, perhaps beyond a cross edge.
-bool spring_goes_on(COEDGE const* coedge, bool at_end, FACE const* sheet_face) {
-  COEDGE const* neighbour = at_end ? coedge->next() : coedge->previous();
+bool spring_goes_on(COEDGE const* coedge, blend_end end, FACE const* sheet_face) {
+  COEDGE const* neighbour = end == at_end ? coedge->next() : coedge->previous();
   ATT_BL_SEG const* segment = find_seg_attrib(neighbour);
   if (segment && segment->cross() && neighbour->partner()) {
-    neighbour = at_end ? neighbour->partner()->previous() : neighbour->partner()->next();
+    neighbour = end == at_end ? neighbour->partner()->previous() : neighbour->partner()->next();
     segment = find_seg_attrib(neighbour);
   }
   return segment && segment->spring() && neighbour->face() == sheet_face;
@@ -33,9 +33,9 @@ blend_int const* contact_across_seam(support_entity const& support, double t) {
   return std::fabs(t - range.end_pt()) < spring.tolerance() ? support.lookup(range.start_pt()) : nullptr;
 }
 
-surf_surf_term_ptr spring_terminator(COEDGE const* sheet_coedge, bool at_end, FACE const* sheet_face) {
-  if (sheet_coedge->start() == sheet_coedge->end() || !spring_goes_on(sheet_coedge, at_end, sheet_face)) return nullptr;
-  return make_handle<surf_surf_term>((at_end ? sheet_coedge->end() : sheet_coedge->start())->position());
+surf_surf_term_ptr spring_terminator(COEDGE const* sheet_coedge, blend_end end, FACE const* sheet_face) {
+  if (sheet_coedge->start() == sheet_coedge->end() || !spring_goes_on(sheet_coedge, end, sheet_face)) return nullptr;
+  return make_handle<surf_surf_term>((end == at_end ? sheet_coedge->end() : sheet_coedge->start())->position());
 }
 
 void set_spring_relations(surf_surf_int& line, bl_convexity convexity, bool tangent) {

@@ -16,7 +16,7 @@ class support_entity;
 blend_int const* contact_across_seam(support_entity const& support, double t);
 
 // Where the spring goes on beyond that end of the coedge on the same sheet face, the line ends there.
-surf_surf_term_ptr spring_terminator(COEDGE const* sheet_coedge, bool at_end, FACE const* sheet_face);
+surf_surf_term_ptr spring_terminator(COEDGE const* sheet_coedge, blend_end end, FACE const* sheet_face);
 
 // The first surface is the blend's.
 void set_spring_relations(surf_surf_int& line, bl_convexity convexity, bool tangent);

@@ -137,8 +137,8 @@ void support_face::attach_global_ints(COEDGE* sheet_coedge, VERTEX*, FACE* sheet
   if (!closed && !is_intcurve(path.get())) path->limit(range);
 
   auto line =
-      std::make_unique<surf_surf_int>(std::move(path), nullptr, spring_terminator(sheet_coedge, false, sheet_face),
-                                      spring_terminator(sheet_coedge, true, sheet_face));
+      std::make_unique<surf_surf_int>(std::move(path), nullptr, spring_terminator(sheet_coedge, at_start, sheet_face),
+                                      spring_terminator(sheet_coedge, at_end, sheet_face));
   line->start_param = range.start_pt();
   line->end_param = range.end_pt();
   ATT_BL_SEG const* segment = find_seg_attrib(sheet_coedge);

@@ -96,8 +96,8 @@ std::optional<radius_path> radius_path_of(ATTRIB_FFBLEND const* blend) {
 // Half way between the outward normals of the faces.
 QELunit_vector between_faces(ATTRIB_FFBLEND const* blend, QELposition const& point) {
   QELvector sum;
-  for (bool const left : {true, false}) {
-    FACE const* const face = blend->side_face(left);
+  for (blend_side const side : {left_side, right_side}) {
+    FACE const* const face = blend->side_face(side);
     if (face) sum += sg_get_face_normal(const_cast<FACE*>(face), point);
   }
   return normalise(sum);

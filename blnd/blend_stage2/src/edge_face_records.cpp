@@ -118,12 +118,12 @@ bool is_convex_edge(EDGE* edge) { return (cap_edge_convexity(edge) & cvty_convex
 
 // Whether the spring's other end, or the far end of its neighbour, shows that the face beyond is no business of this
 // end.
-bool is_ruled_out(COEDGE const* spring, bool at_start, bool convex, FACE const* lateral, FACE const* beyond) {
-  for (ATTRIB_ADJEDGE const* other : attribs_of<ATTRIB_ADJEDGE>(at_start ? spring->end() : spring->start())) {
+bool is_ruled_out(COEDGE const* spring, blend_end end, bool convex, FACE const* lateral, FACE const* beyond) {
+  for (ATTRIB_ADJEDGE const* other : attribs_of<ATTRIB_ADJEDGE>(end == at_start ? spring->end() : spring->start())) {
     EDGE const* const edge = other->edge();
     if (edge->coedge() && edge->coedge()->partner() && coedge_beyond(edge, lateral)->face() == beyond) return true;
   }
-  VERTEX const* const far = at_start ? spring->previous()->start() : spring->next()->end();
+  VERTEX const* const far = end == at_start ? spring->previous()->start() : spring->next()->end();
   return std::ranges::any_of(attribs_of<ATTRIB_ADJEDGE>(far),
                              [&](ATTRIB_ADJEDGE const* other) { return is_convex_edge(other->edge()) != convex; });
 }
@@ -146,24 +146,24 @@ void mark_tcoedge_coincidence(FACE* face, COEDGE* coedge, BODY* body, QELpar_pos
   for (COEDGE* side : {coedge, coedge->partner()}) {
     if (!side) continue;
     QELinterval const range = side->sense() == FORWARD ? side->param_range() : -side->param_range();
-    set_cfint(face, side, body, range.start_pt(), own_position(side, true), start_uv, curve_coin,
+    set_cfint(face, side, body, range.start_pt(), own_position(side, at_start), start_uv, curve_coin,
               side->edge()->start()->get_tolerance());
-    set_cfint(face, side, body, range.end_pt(), own_position(side, false), end_uv, curve_coin,
+    set_cfint(face, side, body, range.end_pt(), own_position(side, at_end), end_uv, curve_coin,
               side->edge()->end()->get_tolerance());
   }
 }
 
-void add_extra_spring_efint(COEDGE* spring, bool at_start, bool convex, bool check) {
+void add_extra_spring_efint(COEDGE* spring, blend_end end, bool convex, bool check) {
   ATTRIB_SPRING const* const marker = find<ATTRIB_SPRING>(spring->edge());
-  VERTEX const* const vertex = at_start ? spring->start() : spring->end();
+  VERTEX const* const vertex = end == at_start ? spring->start() : spring->end();
   ATTRIB_ADJEDGE const* const adjacent = find<ATTRIB_ADJEDGE>(vertex);
   if (!marker || !adjacent || find_next<ATTRIB_ADJEDGE>(adjacent)) return;
   EDGE* const edge = adjacent->edge();
   if (check && !(cap_edge_convexity(edge) & cvty_tangent) && is_convex_edge(edge) != convex) return;
   COEDGE const* const beyond = coedge_beyond(edge, marker->lateral_face());
-  if (!beyond || (check && is_ruled_out(spring, at_start, convex, marker->lateral_face(), beyond->face()))) return;
+  if (!beyond || (check && is_ruled_out(spring, end, convex, marker->lateral_face(), beyond->face()))) return;
 
-  double const t = at_start ? edge_param_at_start(spring) : edge_param_at_end(spring);
+  double const t = end == at_start ? edge_param_at_start(spring) : edge_param_at_end(spring);
   QELpar_pos const uv = params_on(beyond->face(), vertex->position(), pcurve_guess(beyond, adjacent->edge_param()));
   set_efint(beyond->face(), spring->edge(), get_owning_body(spring), t, uv, curve_unknown, vertex->get_tolerance());
 }

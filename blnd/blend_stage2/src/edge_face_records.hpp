@@ -5,6 +5,7 @@
 #pragma once
 
 #include "kernel/base/opt_ref.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 
 namespace qel {
@@ -28,7 +29,7 @@ void mark_tcoedge_coincidence(FACE* face, COEDGE* coedge, BODY* body, QELpar_pos
 
 // Records one end of a spring against the face beyond the blank edge on which it ends. With `check`, only where that
 // edge and its neighbour agree with the blend's convexity.
-void add_extra_spring_efint(COEDGE* spring, bool at_start, bool convex, bool check);
+void add_extra_spring_efint(COEDGE* spring, blend_end end, bool convex, bool check);
 
 // Whether two vertices stand at one place, given their tolerances.
 bool same_point(VERTEX const* first, VERTEX const* second);

@@ -65,7 +65,7 @@ bool is_capping(COEDGE const* coedge) {
 // The first coedge of the run of cap edges that ends with this one.
 COEDGE* start_of_cap(ATT_BL_ENT const* att, COEDGE* last, bool past_seams) {
   COEDGE* first = last;
-  while (!blend_has_att_here(att, first->start()) && !(past_seams && hits_permanent_marker(first, false))) {
+  while (!blend_has_att_here(att, first->start()) && !(past_seams && hits_permanent_marker(first, /*at_end=*/false))) {
     COEDGE* before = first->previous();
     COEDGE const* across = before->partner();
     bool const seam = past_seams && across && across->loop() == before->loop() && across->partner() == before;
@@ -97,7 +97,7 @@ void attach_boundary(ATT_BL_ENT const* att, FACE const* face, bool for_capping) 
       } else if (segment->cross()) {
         attach_cross_ints(coedge, for_capping);
       }
-    } else if (blend_has_att_here(att, coedge->end()) || hits_permanent_marker(coedge, true)) {
+    } else if (blend_has_att_here(att, coedge->end()) || hits_permanent_marker(coedge, /*at_end=*/true)) {
       attach_cap_ends(att, coedge);
     }
   }
@@ -203,7 +203,7 @@ void attach_spring_ints(COEDGE* coedge) {
   support_entity const* support = segment->support();
   bl_continuity continuity = slope_continuous;
   if (auto const* att = entity_cast<ATT_BL_ENT>(support->blend)) {
-    continuity = att->continuity(side_of(support == att->support_chain()));
+    continuity = att->continuity(side_from_flag(support == att->support_chain()));
   }
   new ATTRIB_SPRING(continuity, coedge->edge(), support->lateral_face());
 }
@@ -228,7 +228,7 @@ bool blend_has_att_here(ATT_BL_ENT const* att, VERTEX const* vertex) { return co
 
 bool hits_permanent_marker(COEDGE const* coedge, bool at_end) {
   ATT_BL_SEG const* segment = find_seg_attrib(at_end ? coedge->next() : coedge->previous());
-  blend_int const* contact = segment ? segment->contact(!at_end) : nullptr;
+  blend_int const* contact = segment ? segment->contact(end_from_flag(at_end)) : nullptr;
   return contact && contact->marked();
 }
 

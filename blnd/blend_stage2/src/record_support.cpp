@@ -29,8 +29,7 @@ ATTRIB_BLEND* blend_of_face(FACE const* face) {
 }
 
 bool is_slope_continuous(ATTRIB_BLEND const* blend) {
-  return blend->continuity(blend_side::left) == slope_continuous ||
-         blend->continuity(blend_side::right) == slope_continuous;
+  return blend->continuity(left_side) == slope_continuous || blend->continuity(right_side) == slope_continuous;
 }
 
 COEDGE* coedge_beyond(EDGE const* edge, FACE const* face) {
@@ -58,8 +57,8 @@ std::optional<QELpar_pos> support_guess(EDGE const* edge, pcurve const* lateral,
   return image->eval_position(edge->sense() == REVERSED ? -edge_param : edge_param);
 }
 
-QELposition own_position(COEDGE const* coedge, bool at_edge_start) {
-  return at_edge_start == (coedge->sense() == FORWARD) ? coedge->start_pos() : coedge->end_pos();
+QELposition own_position(COEDGE const* coedge, blend_end edge_end) {
+  return (edge_end == at_start) == (coedge->sense() == FORWARD) ? coedge->start_pos() : coedge->end_pos();
 }
 
 double speed_at(EDGE const* edge, double edge_param) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "kernel/base/opt_ref.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -34,7 +35,7 @@ std::optional<QELpar_pos> pcurve_guess(COEDGE const* coedge, double edge_param);
 std::optional<QELpar_pos> support_guess(EDGE const* edge, pcurve const* lateral, double edge_param);
 
 // The coedge's own position at one end of its EDGE.
-QELposition own_position(COEDGE const* coedge, bool at_edge_start);
+QELposition own_position(COEDGE const* coedge, blend_end edge_end);
 // The derivative of the edge's curve, which it must have, with respect to its parameter.
 double speed_at(EDGE const* edge, double edge_param);
 

@@ -112,12 +112,12 @@ class face_recorder {
     if (!lateral) return;
     lateral_faces_.add(lateral);
     EDGE const* const edge = coedge->edge();
-    for (bool const at_start : {true, false}) {
-      double const t = at_start ? edge->start_param() : edge->end_param();
-      QELposition const point = own_position(coedge, at_start);
+    for (blend_end const end : {at_start, at_end}) {
+      double const t = end == at_start ? edge->start_param() : edge->end_param();
+      QELposition const point = own_position(coedge, end);
       std::optional<QELpar_pos> const guess = support_guess(edge, spring.lateral_pcur(), t);
       set_cfint(lateral, coedge, context_.sheet, t, point, guess ? params_on(lateral, point, guess) : QELpar_pos(),
-                curve_coin, (at_start ? edge->start() : edge->end())->get_tolerance());
+                curve_coin, (end == at_start ? edge->start() : edge->end())->get_tolerance());
     }
     if (version_at_least(16, 0, 0)) record_runs_along_edges(coedge);
   }
@@ -184,12 +184,12 @@ class face_recorder {
     QEL_TRACE_ITEMS(blend2_module_header, 30, "\tprocess sheet tangent cross edge ", edge);
     FACE* const lateral = marker.lateral_face();
     FACE* const other = marker.coedge()->face() == lateral ? face_across(marker.coedge()) : marker.coedge()->face();
-    for (bool const at_start : {true, false}) {
-      if (!at_start && edge->start() == edge->end()) break;
-      double const t = at_start ? edge->start_param() : edge->end_param();
+    for (blend_end const end : {at_start, at_end}) {
+      if (end == at_end && edge->start() == edge->end()) break;
+      double const t = end == at_start ? edge->start_param() : edge->end_param();
       std::optional<QELpar_pos> const guess = support_guess(edge, marker.lateral_pcur(), t);
       QELpar_pos const uv =
-          guess ? params_on(lateral, at_start ? edge->start_pos() : edge->end_pos(), guess) : QELpar_pos();
+          guess ? params_on(lateral, end == at_start ? edge->start_pos() : edge->end_pos(), guess) : QELpar_pos();
       if (lateral) set_efint(lateral, edge, context_.sheet, t, uv, curve_coin, QELresabs);
       if (other && other != lateral) set_efint(other, edge, context_.sheet, t, uv, curve_coin, QELresabs);
     }

@@ -67,8 +67,8 @@ class corner_recorder {
     QEL_TRACE_ITEMS(blend2_module_header, 30, "\n\tlooking for adjedge att on vtx ", vertex_);
     for (ATTRIB_ADJEDGE const* adjacent : attribs_of<ATTRIB_ADJEDGE>(vertex_)) record_adjacent_edge(*adjacent);
     if (ahead_.spring() && context_.convex) {
-      for (bool const at_start : {true, false})
-        add_extra_spring_efint(ahead_.coedge, at_start, *context_.convex, context_.capping);
+      for (blend_end const end : {at_start, at_end})
+        add_extra_spring_efint(ahead_.coedge, end, *context_.convex, context_.capping);
     }
     return record_cross_edges();
   }
@@ -88,7 +88,8 @@ class corner_recorder {
     ATT_BL_SEG const* const across = find_seg_attrib((ahead_.spring() ? behind_ : ahead_).coedge);
     if (across && across->cross() && across->coi_face()) return nullptr;
     ATT_BL_SEG const* const segment = spring_ ? find_seg_attrib(spring_->coedge) : nullptr;
-    blend_int_face const* const contact = segment ? as_face_contact(segment->contact(!spring_->starts_here)) : nullptr;
+    blend_int_face const* const contact =
+        segment ? as_face_contact(segment->contact(spring_->starts_here ? at_start : at_end)) : nullptr;
     if (!contact) return std::nullopt;
     face_face_int const& crossing = contact->ffi();
     if (crossing.before != cont_on && crossing.after != cont_on) return nullptr;

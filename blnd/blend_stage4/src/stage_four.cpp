@@ -140,7 +140,7 @@ void reject_unmade_rounds(BODY const* blank) {
   for (EDGE const* edge : marked_edges(blank).array<EDGE>()) {
     ATTRIB_CONST_ROUND const* const round = find<ATTRIB_CONST_ROUND>(edge);
     ATTRIB_CONC_BLEND const* const concurrent = find<ATTRIB_CONC_BLEND>(edge);
-    double const size = round ? round->radius() : concurrent ? concurrent->blend_size(true) : 0.0;
+    double const size = round ? round->radius() : concurrent ? concurrent->blend_size(/*at_start=*/true) : 0.0;
     if (size <= QELresabs) continue;
     edge_convexity_class const kind = blend_edge_convexity(edge);
     if (kind == convex_edge_class || kind == concave_edge_class) bl_sys_error(BL_UNFIN_SHEET, edge);

@@ -23,9 +23,9 @@ ellipse const* ellipse_of(EDGE const* edge) {
 }
 
 // Whether one end of `built`, taken from the sheet if it has a cross edge there, lies at that end of `other`.
-bool end_matches(segend const& built, segend const& other, bool left) {
-  intercept const& end = built.side_intercept(left);
-  return same_point(built.cross_sh_coed ? end.sheet_pos() : end.pos, other.side_intercept(left).pos);
+bool end_matches(segend const& built, segend const& other, blend_side side) {
+  intercept const& end = built.side_intercept(side);
+  return same_point(built.cross_sh_coed ? end.sheet_pos() : end.pos, other.side_intercept(side).pos);
 }
 
 }  // namespace
@@ -34,10 +34,10 @@ bool segend::pointy_end() const {
   return left_intercept.si_rel == si_at_vertex && right_intercept.si_rel == si_at_vertex && cross_vertex(this);
 }
 
-QELposition segend::side_pos(bool left, bool at_start) const {
-  if (!cross_sh_coed) return side_intercept(left).pos;
-  if (pointy_end()) return coedge_start_pos(side_intercept(left).sheet_coed);
-  return left == at_start ? coedge_start_pos(cross_sh_coed) : coedge_end_pos(cross_sh_coed);
+QELposition segend::side_pos(blend_side side, blend_end end) const {
+  if (!cross_sh_coed) return side_intercept(side).pos;
+  if (pointy_end()) return coedge_start_pos(side_intercept(side).sheet_coed);
+  return (side == left_side) == (end == at_start) ? coedge_start_pos(cross_sh_coed) : coedge_end_pos(cross_sh_coed);
 }
 
 bool segend::set_incpt(surface const& sf, intercept& icpt, QELposition const& target) const {
@@ -95,10 +95,11 @@ QELunit_vector dir_from_segend(segend const* section, bool at_start, bool convex
   FACE const* first = face_from_segend(section, convex);
   FACE const* second = face_from_segend(section, !convex);
   if (!coedge || !first || !second) return null_unitvec;
-  auto const normal = [&](FACE const* face, bool at_end) {
-    return at_end ? coedge_end_norm(coedge, NULL_REF, face) : coedge_start_norm(coedge, NULL_REF, face);
+  auto const normal = [&](FACE const* face, blend_end which_end) {
+    return which_end == at_end ? coedge_end_norm(coedge, NULL_REF, face) : coedge_start_norm(coedge, NULL_REF, face);
   };
-  return normalise(cross(normal(first, at_start != convex), normal(second, at_start == convex)));
+  return normalise(cross(normal(first, at_start != convex ? at_end : blend_end::at_start),
+                         normal(second, at_start == convex ? at_end : blend_end::at_start)));
 }
 
 plane def_plane_from_segend(segend const* section, bool at_start, bool convex) {
@@ -110,7 +111,7 @@ plane def_plane_from_segend(segend const* section, bool at_start, bool convex) {
 
 FACE* face_from_segend(segend const* section, bool left) {
   if (!section || cross_vertex(section)) return nullptr;
-  intercept const& end = section->side_intercept(left);
+  intercept const& end = section->side_intercept(side_from_flag(left));
   COEDGE const* coedge = end.coedge();
   if (!coedge) return end.face();
   EDGE* edge = coedge->edge();
@@ -128,7 +129,7 @@ QELbox box_from_segend(segend const* section) {
 }
 
 bool segends_match(segend const* a, segend const* b) {
-  return a && b && end_matches(*a, *b, true) && end_matches(*a, *b, false);
+  return a && b && end_matches(*a, *b, left_side) && end_matches(*a, *b, right_side);
 }
 
 void replace_segend(std::unique_ptr<segend>& replacement, std::unique_ptr<segend>& place, segend_replacement how) {
@@ -139,14 +140,14 @@ void replace_segend(std::unique_ptr<segend>& replacement, std::unique_ptr<segend
                   " copy_ok ", copy_ok, "\nsegend was ", old, "\nnew segend begins as ", fresh);
 
   bool both_match = true;
-  for (bool const left : {true, false}) {
-    intercept& end = fresh.side_intercept(left);
-    intercept const& old_end = old.side_intercept(left);
-    bool const matches = end_matches(fresh, old, left);
+  for (blend_side const side : {left_side, right_side}) {
+    intercept& end = fresh.side_intercept(side);
+    intercept const& old_end = old.side_intercept(side);
+    bool const matches = end_matches(fresh, old, side);
     both_match = both_match && matches;
-    if (matches) QEL_TRACE(blend1_module_header, 20, "\n%s ok", left ? "left" : "right");
+    if (matches) QEL_TRACE(blend1_module_header, 20, "\n%s ok", side == left_side ? "left" : "right");
     if (matches && how.copy_back && copy_ok) {
-      QEL_TRACE(blend1_module_header, 20, "\n\tsetting %s incpt at start", left ? "left" : "right");
+      QEL_TRACE(blend1_module_header, 20, "\n\tsetting %s incpt at start", side == left_side ? "left" : "right");
       end = old_end;
     }
     if (!how.copy_back && old_end.si_rel == si_along_edge) {

@@ -36,8 +36,8 @@ struct heading {
   double curvature;
 };
 
-heading heading_at(COEDGE const* coedge, bool at_start) {
-  if (at_start) return {coedge_start_dir(coedge), coedge_start_curv(coedge).len()};
+heading heading_at(COEDGE const* coedge, blend_end end) {
+  if (end == at_start) return {coedge_start_dir(coedge), coedge_start_curv(coedge).len()};
   return {coedge_end_dir(coedge), coedge_end_curv(coedge).len()};
 }
 
@@ -95,7 +95,9 @@ bool vertex_univex(VERTEX* vertex, opt_ref<bl_ed_convexity> convexity) {
 bool vertex_cuspate(VERTEX* vertex) {
   COEDGE* first = first_coedge(vertex);
   if (!first) return false;
-  auto const heading_of = [&](COEDGE const* coedge) { return heading_at(coedge, coedge->start() == vertex); };
+  auto const heading_of = [&](COEDGE const* coedge) {
+    return heading_at(coedge, coedge->start() == vertex ? at_start : at_end);
+  };
 
   coedge_fan const fan = fan_beyond(first, vertex);
   heading previous = heading_of(first);
@@ -119,8 +121,8 @@ bool same_dir(QELunit_vector const& a, QELunit_vector const& b, double curvature
 }
 
 bool same_dir(COEDGE* first, COEDGE* second) {
-  heading const arriving = heading_at(first, false);
-  heading const leaving = heading_at(second, true);
+  heading const arriving = heading_at(first, at_end);
+  heading const leaving = heading_at(second, at_start);
   bool const same = same_heading(arriving, leaving);
   QEL_TRACE_ITEMS(blend1_module_header, 40, "\nsame_dir for coedges ", first, " ", second, " curv ",
                   std::max(arriving.curvature, leaving.curvature), " result ", same);

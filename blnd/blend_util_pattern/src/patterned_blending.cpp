@@ -32,8 +32,8 @@ bool can_share_seed(ATTRIB_BLEND const& first, ATTRIB_BLEND const& second) {
   if (!(first == second)) return false;
   if (auto const* blend = entity_cast<ATTRIB_FFBLEND>(&first)) {
     auto const& other = static_cast<ATTRIB_FFBLEND const&>(second);
-    return blend->bl_how() == other.bl_how() && same_end(blend->end_data(true), other.end_data(true)) &&
-           same_end(blend->end_data(false), other.end_data(false));
+    return blend->bl_how() == other.bl_how() && same_end(blend->end_data(at_start), other.end_data(at_start)) &&
+           same_end(blend->end_data(at_end), other.end_data(at_end));
   }
   auto const* blend = entity_cast<ATTRIB_VBLEND>(&first);
   if (!blend) return true;

@@ -64,13 +64,14 @@ TEST_F(marking, a_mark_replaces_the_previous_one_until_it_is_deleted) {
   ATTRIB_CONST_ROUND const* round = find<ATTRIB_CONST_ROUND>(along_x);
   EXPECT_EQ(round->radius(), 1.5);
 
+  blend_end const at_corner = along_x->start() == corner ? at_start : at_end;
   ASSERT_TRUE(api_set_vblend(corner, 0.5, 3).ok());
   EXPECT_EQ(find_vblend_attrib(corner)->bulge(), 0.5);
-  EXPECT_EQ(round->setback_at(along_x->start() == corner), 3);
-  EXPECT_EQ(round->setback_at(along_x->start() != corner), 0);
+  EXPECT_EQ(round->setback_at(at_corner), 3);
+  EXPECT_EQ(round->setback_at(opposite(at_corner)), 0);
   ASSERT_TRUE(api_set_vblend_autoblend(corner).ok());
   EXPECT_EQ(find_vblend_attrib(corner)->bl_v_auto(), bl_v_auto_linear);
-  EXPECT_GE(round->setback_at(along_x->start() == corner), 1.5);
+  EXPECT_GE(round->setback_at(at_corner), 1.5);
 
   ASSERT_TRUE(api_delete_blends({along_x, along_y, along_z, corner}).ok());
   EXPECT_EQ(save_to_string(block.get()), unmarked);

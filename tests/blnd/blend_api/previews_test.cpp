@@ -87,7 +87,7 @@ TEST_F(previews, the_cross_curve_of_a_round_is_its_arc) {
   ASSERT_OK(api_make_blend_cross_curve(find<ATTRIB_BLEND>(edge), edge->param_range().mid_pt(), arc));
   EXPECT_NEAR(arc->param_range().length(), QEL_PI / 2, 1e-9);
   EXPECT_EQ(arc->eval_position(QEL_PI / 4), QELposition(5, 2 - std::sqrt(2.0), 8 + std::sqrt(2.0)));
-  EXPECT_TRUE(side_coedge(edge, true)->face()->geometry()->equation().test_point_tol(arc->eval_position(0)));
+  EXPECT_TRUE(side_coedge(edge, left_side)->face()->geometry()->equation().test_point_tol(arc->eval_position(0)));
 }
 
 }  // namespace

@@ -34,7 +34,7 @@ class counting_blend : public ATTRIB_FFBLEND {
   }
   ffblend_geom_ptr find_ffblend_surface(ffblend_geom* geom) override { return geom; }
   bl_continuity continuity(blend_side side) const override {
-    return side == blend_side::left ? position_continuous : curvature_continuous;
+    return side == left_side ? position_continuous : curvature_continuous;
   }
 
   ffblend_geom_ptr geometry() { return find_whole_geometry(); }

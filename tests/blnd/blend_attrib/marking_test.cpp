@@ -26,7 +26,7 @@ double range_on(FACE const* face, EDGE const* edge) {
 }
 
 double setback_at(VERTEX const* vertex, EDGE const* edge) {
-  return find_ffblend_attrib(edge)->setback_at(edge->start() == vertex);
+  return find_ffblend_attrib(edge)->setback_at(edge->start() == vertex ? at_start : at_end);
 }
 
 TEST_F(Marking, AChainOfChamfersKeepsOneRangeOnOneSide) {
@@ -35,7 +35,7 @@ TEST_F(Marking, AChainOfChamfersKeepsOneRangeOnOneSide) {
     std::vector<EDGE*> rim = edges_of(face);
     std::swap(rim[1], rim[2]);
     set_const_chamfers(ENTITY_LIST(rim), 1.0, 2.0);
-    double const first = side_coedge(rim[0], true)->face() == face ? 1.0 : 2.0;
+    double const first = side_coedge(rim[0], left_side)->face() == face ? 1.0 : 2.0;
     for (EDGE const* edge : rim) {
       EXPECT_EQ(range_on(face, edge), first);
       EXPECT_EQ(attribs_of<ATTRIB_BLEND>(edge).size(), 1u);

@@ -41,10 +41,10 @@ TEST_F(ConcurrentConversion, ReplacesEachBlendByADefinitionOfItsSize) {
     ASSERT_TRUE(converted(rounded) && converted(chamfered));
     EXPECT_FALSE(find_ffblend_attrib(rounded));
     EXPECT_EQ(converted(rounded)->blend_size(true), 2.0);
-    EXPECT_EQ(converted(rounded)->continuity(blend_side::left), slope_continuous);
+    EXPECT_EQ(converted(rounded)->continuity(left_side), slope_continuous);
     EXPECT_EQ(converted(chamfered)->definition()->radius(0.0, 0), 3.0);
     EXPECT_EQ(converted(chamfered)->definition()->radius(0.0, 1), 1.0);
-    EXPECT_EQ(converted(chamfered)->continuity(blend_side::left), position_continuous);
+    EXPECT_EQ(converted(chamfered)->continuity(left_side), position_continuous);
   }
   EXPECT_EQ(save_to_string(body_.get()), before);
 }

@@ -39,11 +39,11 @@ TEST_F(bounding_curves, a_marched_spine_projects_to_springs_one_radius_away) {
     ASSERT_TRUE(geom);
 
     double const t = geom->spine.cur()->foot_param(point);
-    for (bool const left : {true, false}) {
-      ASSERT_TRUE(geom->spring(left).is_curve());
-      QELposition const contact = geom->spring(left).cur()->eval_position(t);
+    for (blend_side const side : {left_side, right_side}) {
+      ASSERT_TRUE(geom->spring(side).is_curve());
+      QELposition const contact = geom->spring(side).cur()->eval_position(t);
       EXPECT_NEAR(distance(contact, geom->spine.cur()->eval_position(t)), 1.0, QELresabs);
-      EXPECT_TRUE(same_point(round->side_face(left)->geometry()->equation().find_foot(contact).point, contact));
+      EXPECT_TRUE(same_point(round->side_face(side)->geometry()->equation().find_foot(contact).point, contact));
     }
   }
 }

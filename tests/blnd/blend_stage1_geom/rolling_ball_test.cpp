@@ -50,8 +50,8 @@ void expect_round(marked_edge const& marked, ffblend_geom const* geom) {
   EXPECT_GT(dot(spine.point_direction(middle), edge_mid_dir(marked.edge)), 0.5);
   double const offset = marked.round->convex() ? -marked.round->radius() : marked.round->radius();
   for (bool const left : {true, false}) {
-    std::unique_ptr<surface> const support = oriented_support(marked.round, left);
-    point_cur const& spring = geom->spring(left);
+    std::unique_ptr<surface> const support = oriented_support(marked.round, side_from_flag(left));
+    point_cur const& spring = geom->spring(side_from_flag(left));
     for (int i = 0; i < 20; ++i) {
       double const v = geom->spine.range().interpolate((i + 0.5) / 20);
       QELposition const contact = spring.cur()->eval_position(v);
@@ -73,8 +73,9 @@ std::unique_ptr<segend> section_at(marked_edge const& marked, ffblend_geom const
   section->spine_pos = geom.spine.cur()->eval_position(v);
   section->spine_set = true;
   for (bool const left : {true, false}) {
-    QELposition const contact = geom.spring(left).cur()->eval_position(v);
-    section->side_intercept(left) = intercept(contact, marked.round->side_face(left), {}, NULL_REF, true);
+    QELposition const contact = geom.spring(side_from_flag(left)).cur()->eval_position(v);
+    section->side_intercept(side_from_flag(left)) =
+        intercept(contact, marked.round->side_face(side_from_flag(left)), {}, NULL_REF, true);
   }
   return section;
 }

@@ -38,8 +38,8 @@ std::array<int, 3> check_links(blend_graph const& graph) {
     loose_ends += (seq->start_node != nullptr) + (seq->end_node != nullptr);
     for (blend_edge const* edge : seq->edges()) {
       EXPECT_EQ(edge->seq, seq);
-      EXPECT_EQ(edge->left_coedge(false)->start(), edge->vertex(false));
-      EXPECT_TRUE(edge->next ? edge->next->prev == edge && edge->next->vertex(false) == edge->vertex(true)
+      EXPECT_EQ(edge->left_coedge(/*right=*/false)->start(), edge->vertex(at_start));
+      EXPECT_TRUE(edge->next ? edge->next->prev == edge && edge->next->vertex(at_start) == edge->vertex(at_end)
                              : edge == seq->last);
     }
   }
@@ -48,8 +48,8 @@ std::array<int, 3> check_links(blend_graph const& graph) {
     EXPECT_EQ(node->ends().back().link(), node->first_end);
     for (blend_seq_end const& end : node->ends()) {
       --loose_ends;
-      EXPECT_EQ(end.seq->node(end.end), node);
-      EXPECT_EQ((end.end ? end.seq->last : end.seq->first)->vertex(end.end), node->vertex);
+      EXPECT_EQ(end.seq->node(end.end ? at_end : at_start), node);
+      EXPECT_EQ((end.end ? end.seq->last : end.seq->first)->vertex(end.end ? at_end : at_start), node->vertex);
     }
   }
   EXPECT_EQ(loose_ends, 0);

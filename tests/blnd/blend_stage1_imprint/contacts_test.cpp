@@ -62,7 +62,7 @@ TEST_F(contacts, a_requested_contact_takes_after_its_neighbours) {
   EXPECT_EQ(outline(*along), "o|o oV- -|- -Vo ");
 
   intercept end;
-  along->lookup(4.0)->make_intercept(end, false, {});
+  along->lookup(4.0)->make_intercept(end, at_end, {});
   EXPECT_EQ(end.si_rel, si_on_edge);
   EXPECT_TRUE(same_point(edge_param_pos(end.coedge()->edge(), end.edge_par), {0, 4, 10}));
 }

@@ -9,6 +9,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/extend.hpp"
@@ -30,9 +31,9 @@ namespace qel {
 
 namespace {
 
-COEDGE const* coedge_beside(EDGE const* edge, bool left) {
+COEDGE const* coedge_beside(EDGE const* edge, blend_side side) {
   COEDGE const* coedge = edge->coedge();
-  if (coedge && (coedge->sense() == REVERSED) == left) coedge = coedge->partner();
+  if (coedge && (coedge->sense() == REVERSED) == (side == left_side)) coedge = coedge->partner();
   return coedge && coedge->face() ? coedge : nullptr;
 }
 
@@ -86,13 +87,15 @@ double extent_along(QELvector const& direction, QELbox const& box) {
 
 // What the path sweeps as it moves along the direction, from beyond the body to beyond it, once it has been laid flat
 // across the direction and moved aside there. Null if it would turn back on itself.
-BODY* curtain_beside(curve& path, double extension, double dist, bool left, QELunit_vector const& up, double height) {
+BODY* curtain_beside(curve& path, double extension, double dist, blend_side side, QELunit_vector const& up,
+                     double height) {
   QELposition const above = path.eval_position(path.param_range().mid_pt()) + height * up;
   bs3_curve_ptr const shape = sampled(path, extension);
   trace("curve 1>>", shape.get());
   bs3_curve_ptr const flat = bs3_curve_project(shape.get(), up, above, up);
   trace("curve 2>>", flat.get());
-  bs3_curve_ptr const aside = bs3_curve_offset_by_dist(flat.get(), dist, left ? bs3_curve_left : bs3_curve_right, up);
+  bs3_curve_ptr const aside =
+      bs3_curve_offset_by_dist(flat.get(), dist, side == left_side ? bs3_curve_left : bs3_curve_right, up);
   trace("curve 3>>", aside.get());
   if (!aside) return nullptr;
 
@@ -114,7 +117,7 @@ bool imprint_on_face(BODY* curtain, BODY* blank, FACE* face) {
 }
 
 bool tvk_project(BODY* blank, EDGE* in_edge, bool smooth, double dist, bool left, QELvector const& dir) {
-  COEDGE const* const coedge = coedge_beside(in_edge, left);
+  COEDGE const* const coedge = coedge_beside(in_edge, side_from_flag(left));
   if (!coedge || get_owning_body(in_edge) != blank || !std::isfinite(dist)) return false;
   QELtransf const placement = get_owner_transf(blank);
   if (!crosses_face(dir, coedge, placement)) return false;
@@ -123,8 +126,8 @@ bool tvk_project(BODY* blank, EDGE* in_edge, bool smooth, double dist, bool left
 
   QELunit_vector const up = normalise(dir);
   double const extension = 0.25 * placement.scaling() * in_edge->length();
-  BODY* const curtain =
-      curtain_beside(*path, extension, dist, left, up, extent_along(up, get_body_box(blank, placement)));
+  BODY* const curtain = curtain_beside(*path, extension, dist, side_from_flag(left), up,
+                                       extent_along(up, get_body_box(blank, placement)));
   if (!curtain) return false;
   bool const drawn = imprint_on_face(curtain, blank, coedge->face());
   delete_entity(curtain);

@@ -227,13 +227,14 @@ bool radius_stays(radius_samples const& radii, double from, double to) {
   return false;
 }
 
-FACE const* face_beside(chain_edge const& link, bool left) {
-  COEDGE const* const coedge = side_coedge(link.edge, left != link.reversed);
+FACE const* face_beside(chain_edge const& link, blend_side side) {
+  COEDGE const* const coedge = side_coedge(link.edge, (side == left_side) != link.reversed ? left_side : right_side);
   return coedge ? coedge->face() : nullptr;
 }
 
 bool same_support(chain_edge const& a, chain_edge const& b) {
-  return face_beside(a, true) == face_beside(b, true) && face_beside(a, false) == face_beside(b, false);
+  return face_beside(a, left_side) == face_beside(b, left_side) &&
+         face_beside(a, right_side) == face_beside(b, right_side);
 }
 
 }  // namespace

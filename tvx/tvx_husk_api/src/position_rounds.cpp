@@ -96,8 +96,8 @@ class chain_merger {
   }
   static bool lies_between_plane_and_cone(EDGE const* edge) {
     int planes = 0, cones = 0;
-    for (bool const left : {true, false}) {
-      COEDGE const* const coedge = side_coedge(edge, left);
+    for (blend_side const side : {left_side, right_side}) {
+      COEDGE const* const coedge = side_coedge(edge, side);
       if (!coedge || !coedge->face() || !coedge->face()->geometry()) continue;
       surface const& support = coedge->face()->geometry()->equation();
       planes += SUR_is_plane(support);
@@ -159,10 +159,10 @@ class position_rounds {
 
   // An arc may have a whole circle for its curve.
   static bool is_ring(edge_chain_curve const& chain) {
-    auto const end_of = [](chain_edge const& link, bool at_start) {
-      return at_start != link.reversed ? link.edge->start() : link.edge->end();
+    auto const end_of = [](chain_edge const& link, blend_end end) {
+      return (end == at_start) != link.reversed ? link.edge->start() : link.edge->end();
     };
-    return end_of(chain.edges.front(), true) == end_of(chain.edges.back(), false);
+    return end_of(chain.edges.front(), at_start) == end_of(chain.edges.back(), at_end);
   }
 
   // A law over the curve of a chain.

@@ -34,21 +34,21 @@ void ATTRIB_VOR_VAR_BLEND::merge_owner(ENTITY* other, bool delete_owner) {
   backup();
   QELinterval const range = v_param_range();
   double const added = range.length() * going->length() / edge->length();
-  carry_radius_over(going, round->radius(), joint->at_start);
-  extend_def_curve_over(going, joint->at_start);
+  carry_radius_over(going, round->radius(), joint->end);
+  extend_def_curve_over(going, joint->end);
   uncalibrate_radius();
-  set_v_range(joint->at_start ? QELinterval(range.start_pt() - added, range.end_pt())
-                              : QELinterval(range.start_pt(), range.end_pt() + added));
+  set_v_range(joint->end == at_start ? QELinterval(range.start_pt() - added, range.end_pt())
+                                     : QELinterval(range.start_pt(), range.end_pt() + added));
   ATTRIB_FFBLEND::merge_owner(other, false);
 }
 
 // Unless the curve goes on there by itself.
-void ATTRIB_VOR_VAR_BLEND::extend_def_curve_over(EDGE const* going, bool at_start) {
+void ATTRIB_VOR_VAR_BLEND::extend_def_curve_over(EDGE const* going, blend_end end) {
   CURVE* const old = def_curve();
   if (!old || !CUR_is_intcurve(old->equation())) return;
   QELinterval const whole = old->equation().param_range();
-  bool const at_curve_start = at_start != reversed();
-  QELposition const& joint = end_vertex(at_start)->position();
+  bool const at_curve_start = (end == at_start) != reversed();
+  QELposition const& joint = end_vertex(end == at_start)->position();
   if (!same_point(joint, old->equation().eval_position(at_curve_start ? whole.start_pt() : whole.end_pt()))) return;
 
   QELinterval const added = going->curve_range();

@@ -21,7 +21,7 @@ struct placed_sides {
 };
 
 placed_sides place_sides(EDGE const* first_edge, bool single, side_edge const& first, side_edge const& second) {
-  COEDGE const *const left = side_coedge(first_edge, true), *const right = side_coedge(first_edge, false);
+  COEDGE const *const left = side_coedge(first_edge, left_side), *const right = side_coedge(first_edge, right_side);
   bool const as_given = lies_on(first, left) || (!lies_on(first, right) && lies_on(second, right));
   bool const exchanged = !as_given && (lies_on(first, right) || lies_on(second, left));
   placed_sides sides;
