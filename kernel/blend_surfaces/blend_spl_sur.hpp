@@ -121,6 +121,7 @@ class blend_spl_sur : public spl_sur {
   QELposition evaluate_exact(QELpar_pos const& uv, int order, QELvector* derivatives, int u_side,
                              int v_side) const override;
   std::unique_ptr<bs3_surf_def> make_approximation(double& achieved) const override;
+  bs3_surf_def const& rough_approximation(double& achieved) const override;
 
   // A parameter curve over the v range for the spring on a spline support.
   virtual std::unique_ptr<bs2_curve_def> fit_spring(blend_surface_side side) const;
@@ -134,6 +135,16 @@ class blend_spl_sur : public spl_sur {
   struct remembered_slice {
     v_bl_contacts slice;
     std::optional<section_arc> arc;
+  };
+  // A fit for boxes alone. Copies start with none.
+  struct rough_fit {
+    rough_fit() = default;
+    rough_fit(rough_fit const&) {}
+    rough_fit& operator=(rough_fit const&) = delete;
+    std::uint64_t slices = 0;
+    QELpar_box range;
+    double achieved = 0.0;
+    std::shared_ptr<bs3_surf_def const> shape;
   };
   struct remembered_section {
     evaluation_key slice{};
@@ -149,6 +160,7 @@ class blend_spl_sur : public spl_sur {
   section_curve const* section_of(remembered_slice& entry, int side) const;
   remembered_slice& remembered_at(double v, int level, int side) const;
 
+  std::unique_ptr<bs3_surf_def> fit_within(double share_of_radius, double& achieved) const;
   QELposition continue_along_tangents(QELpar_pos const& end, double distance, int order, QELvector* derivatives) const;
 
   std::vector<double> walk(double from, double to, opt_ref<QELbox const> region, bool stop_at_folds) const;
@@ -180,6 +192,7 @@ class blend_spl_sur : public spl_sur {
   };
   slice_stamp slices_;
   mutable section_memory sections_;
+  mutable rough_fit rough_;
   mutable std::size_t oldest_section_ = 0;
   // The last few that were asked for, the newest first.
   mutable std::array<evaluation_key, 4> recent_ = {};

@@ -17,6 +17,8 @@ class par_int_cur : public int_cur {
   // With an approximation, which may be null.
   par_int_cur(bs3_curve_ptr approximation, double fitol, surface const& on, bs2_curve_ptr path, bool as_first = true);
 
+  surface const& defining_surface() const { return *surf(defining_side_); }
+
   char const* type_name() const override { return "parameter_curve"; }
   std::size_t size() const override { return sizeof(*this) + common_size(); }
   use_handle<int_cur> copy() const override;

@@ -79,6 +79,8 @@ class spl_sur : public subtype_object {
                                      int v_side) const = 0;
   // A B-spline over the range and the tolerance it keeps. By default a bicubic fit.
   virtual std::unique_ptr<bs3_surf_def> make_approximation(double& achieved) const;
+  // One that need only be good enough for boxes. By default the approximation.
+  virtual bs3_surf_def const& rough_approximation(double& achieved) const;
 
   bs3_surf_def* held_approximation() const { return approximation_.get(); }
   std::size_t common_size() const;

@@ -53,6 +53,13 @@ void trace_coedge(surface_chart const& chart, COEDGE const* coedge, std::vector<
 // The point of a piece at a parameter, and the one at which u (direction 0) or v has a value that the piece spans.
 boundary_point point_of_piece(surface_chart const& chart, boundary_piece const& piece, double t);
 boundary_point crossing_of_piece(surface_chart const& chart, boundary_piece const& piece, int direction, double value);
+// The other parameter there, from the ends of the piece alone, and how far out that may be.
+struct rough_crossing {
+  double other;
+  double error;
+};
+rough_crossing rough_crossing_of_piece(surface_chart const& chart, boundary_piece const& piece, int direction,
+                                       double value);
 
 class face_domain {
  public:
@@ -79,6 +86,7 @@ class face_domain {
   point_face_containment classify(QELposition const& position, QELpar_pos const* guess = nullptr) const;
 
   // The stretches within the face of the parameter line that runs in a direction, at a value of the other parameter.
+  // Their ends are good to a small share of the length of the piece that they are on.
   std::vector<QELinterval> inside_spans(int running_direction, double other_value) const;
   // A point well inside a bounded face; each attempt gives another. None if the attempt misses the face.
   std::optional<QELpar_pos> interior_point(int attempt = 0) const;

@@ -15,6 +15,7 @@ namespace qel {
 namespace {
 
 constexpr double coarsest_fit = 0.01;          // of the radius
+constexpr double fit_for_boxes = 0.05;         // of the radius
 constexpr double hermite_error = 1.0 / 384.0;  // of a cubic on an arc, for unit radius and unit angle
 constexpr int max_spans_across = 32;
 constexpr int max_spans_along = 500;
@@ -213,8 +214,23 @@ QELposition blend_spl_sur::continue_along_tangents(QELpar_pos const& end, double
   return at.P + distance * at.Sv;
 }
 
-// Every section has the same spans, so the fit is that of one curve in v, and costs one slice for each sample.
 std::unique_ptr<bs3_surf_def> blend_spl_sur::make_approximation(double& achieved) const {
+  return fit_within(coarsest_fit, achieved);
+}
+
+// A finer fit would do as well, but then boxes would depend on what was asked for before.
+bs3_surf_def const& blend_spl_sur::rough_approximation(double& achieved) const {
+  if (!rough_.shape || rough_.slices != slices_.value() || rough_.range != range()) {
+    rough_.shape = fit_within(fit_for_boxes, rough_.achieved);
+    rough_.slices = slices_.value();
+    rough_.range = range();
+  }
+  achieved = rough_.achieved;
+  return *rough_.shape;
+}
+
+// Every section has the same spans, so the fit is that of one curve in v, and costs one slice for each sample.
+std::unique_ptr<bs3_surf_def> blend_spl_sur::fit_within(double share_of_radius, double& achieved) const {
   if (v_range().empty() || !v_range().finite()) sys_error(BLEND_SURFACE_UNDEFINED);
   bspline_fit_request request;
   for (int i = 0; i <= first_spans_along; ++i) {
@@ -222,7 +238,8 @@ std::unique_ptr<bs3_surf_def> blend_spl_sur::make_approximation(double& achieved
   }
   double radius = 0.0;
   for (double const v : request.seeds) radius = std::max(radius, std::abs(slice_at(v, 0).radius[blend_left]));
-  double const share = 0.5 * std::min(QELresfit, coarsest_fit * radius);
+  double const allowed = share_of_radius * radius;
+  double const share = 0.5 * (share_of_radius > coarsest_fit ? allowed : std::min(QELresfit, allowed));
   double const angle = widest_angle(request.seeds) * u_range().length();
   double const span_angle = std::pow(0.5 * share / (hermite_error * radius), 0.25);
   int spans = std::clamp(static_cast<int>(std::ceil(angle / span_angle)), 1, max_spans_across);

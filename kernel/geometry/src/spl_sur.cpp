@@ -127,9 +127,16 @@ QELbox spl_sur::bound(QELpar_box const& wanted) const {
     if (!asked.range(d).finite()) asked.range(d) &= range(d);
     beyond = beyond || (form_[d] != PERIODIC && !(range(d) >> asked.range(d)));
   }
-  QELbox box = approximation().box(asked);
+  double astray = 0.0;
+  QELbox box = rough_approximation(astray).box(asked);
   if (beyond) for_grid(asked, 12, [&](QELpar_pos const& uv) { box |= evaluate(uv, 0, nullptr); });
-  return enlarge_box(box, fitol_);
+  return enlarge_box(box, astray);
+}
+
+bs3_surf_def const& spl_sur::rough_approximation(double& achieved) const {
+  bs3_surf_def const& fitted = approximation();
+  achieved = fitol_;
+  return fitted;
 }
 
 std::unique_ptr<curve> spl_sur::param_line(surface const& owner, int running_direction, double other_value) const {

@@ -82,6 +82,11 @@ boundary_point on_patch_side(surface_chart const& chart, edge_path const& path, 
   return point;
 }
 
+// All that is known of such a piece is known at its ends.
+bool is_line_on_plane(surface_chart const& chart, boundary_piece const& piece) {
+  return chart.planar() && piece.coedge && CUR_is_straight(piece.coedge->edge()->geometry()->equation());
+}
+
 bool is_patch_side(surface_chart const& chart, boundary_piece const& piece) {
   return piece.from.rate.du == piece.to.rate.du && piece.from.rate.dv == piece.to.rate.dv &&
          SUR_is_vertex_blend(chart.geometry());
@@ -281,6 +286,13 @@ void trace_coedge(surface_chart const& chart, COEDGE const* coedge, std::vector<
 boundary_point point_of_piece(surface_chart const& chart, boundary_piece const& piece, double t) {
   double const h = piece.to.t - piece.from.t;
   QELpar_pos const on_chord = interpolate(h > 0.0 ? (t - piece.from.t) / h : 0.0, piece.from.uv, piece.to.uv);
+  if (is_line_on_plane(chart, piece)) {
+    boundary_point point = piece.from;
+    point.t = t;
+    point.uv = on_chord;
+    point.position += (t - piece.from.t) * point.velocity;
+    return point;
+  }
   if (piece.coedge && is_patch_side(chart, piece))
     return on_patch_side(chart, edge_path(piece.coedge), t, on_chord, piece.from.rate);
   if (piece.coedge) {
@@ -296,6 +308,31 @@ boundary_point point_of_piece(surface_chart const& chart, boundary_piece const& 
   point.uv = on_chord;
   if (h > 0.0) point.rate = (piece.to.uv - piece.from.uv) / h;
   return point;
+}
+
+rough_crossing rough_crossing_of_piece(surface_chart const& chart, boundary_piece const& piece, int direction,
+                                       double value) {
+  // Beside a turning point a small error one way is a larger one the other way.
+  constexpr double misfit = 10.0 * max_hermite_misfit;
+  boundary_point const &from = piece.from, &to = piece.to;
+  if (piece.touches_pole()) return {crossing_of_piece(chart, piece, direction, value).uv[1 - direction], 0.0};
+  bool const straight = !piece.coedge || is_line_on_plane(chart, piece);
+  double const h = to.t - from.t;
+  auto const at = [&](int d, double s) {
+    double const chord = to.uv[d] - from.uv[d];
+    if (straight) return from.uv[d] + s * chord;
+    double const start = h * from.rate[d] - chord, end = h * to.rate[d] - chord;
+    return from.uv[d] + s * chord + s * (1.0 - s) * ((1.0 - s) * start - s * end);
+  };
+  double const before = from.uv[direction] - value, after = to.uv[direction] - value;
+  double s = std::fabs(before) < std::fabs(after) ? 0.0 : 1.0;
+  if (before * after < 0.0) {
+    auto const miss = [&](double where) { return at(direction, where) - value; };
+    double const accuracy = 0.1 * max_hermite_misfit * std::fabs(after - before);
+    s = straight ? before / (before - after) : bracketed_root(miss, 0.0, before, 1.0, after, accuracy);
+  }
+  double const scale = std::min(from.metric[1 - direction], to.metric[1 - direction]);
+  return {at(1 - direction, s), straight ? 0.0 : misfit * piece.length() / scale};
 }
 
 boundary_point crossing_of_piece(surface_chart const& chart, boundary_piece const& piece, int direction, double value) {

@@ -45,6 +45,13 @@ double within_period(double value, double start, double period) {
   return period > 0.0 ? value - period * std::floor((value - start) / period) : value;
 }
 
+// Whether a piece crosses the line of constant v at a higher u.
+bool crosses_beyond(surface_chart const& chart, boundary_piece const& piece, double u, double v) {
+  rough_crossing const rough = rough_crossing_of_piece(chart, piece, 1, v);
+  if (std::fabs(rough.other - u) > rough.error) return rough.other > u;
+  return crossing_of_piece(chart, piece, 1, v).uv.u > u;
+}
+
 // The stretches of one period that none of the ranges covers, longest first.
 std::vector<QELinterval> uncovered(std::vector<QELinterval> ranges, double period) {
   std::ranges::sort(ranges, {}, &QELinterval::start_pt);
@@ -227,7 +234,7 @@ int face_domain::winding(QELpar_pos const& uv) const {
     boundary_piece const& piece = pieces_[index];
     bool const starts_below = piece.from.uv.v <= v;
     if (starts_below == (piece.to.uv.v <= v)) continue;
-    if (u <= piece.range(0).end_pt() && crossing_of_piece(chart_, piece, 1, v).uv.u > u) continue;
+    if (u <= piece.range(0).end_pt() && crosses_beyond(chart_, piece, u, v)) continue;
     count += starts_below ? -orientation_ : orientation_;
   }
   return count;
@@ -351,7 +358,7 @@ std::vector<QELinterval> face_domain::inside_spans(int running_direction, double
   for (int const index : piece_tree_.overlapping(as_box(line.u_range(), line.v_range()))) {
     boundary_piece const& piece = pieces_[index];
     if ((piece.from.uv[fixed] <= value) == (piece.to.uv[fixed] <= value)) continue;
-    double const crossing = crossing_of_piece(chart_, piece, fixed, value).uv[running_direction];
+    double const crossing = rough_crossing_of_piece(chart_, piece, fixed, value).other;
     breaks.push_back(whole.clamp(reduce_to_range(whole, chart_.period(running_direction), crossing)));
   }
   std::ranges::sort(breaks);

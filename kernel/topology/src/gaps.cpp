@@ -1,5 +1,7 @@
 #include "kernel/topology/src/gaps.hpp"
 
+#include "kernel/geometry/procedural_curves.hpp"
+#include "kernel/geometry/spline.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 #include "kernel/topology/surface_chart.hpp"
 
@@ -11,12 +13,19 @@ constexpr int samples_per_span = 4;
 constexpr int fewest_samples = 8;
 constexpr int refinements = 8;
 
+// A curve that is drawn in the parameters of a surface cannot leave it.
+bool is_drawn_on(surface const& shape, curve const& path) {
+  if (!SUR_is_spline(shape) || !CUR_is_intcurve(path)) return false;
+  auto const* const drawn = as<intcurve>(path).definition_as<par_int_cur>();
+  return drawn && spl_sur_of<spl_sur>(drawn->defining_surface()) == spl_sur_of<spl_sur>(shape);
+}
+
 }  // namespace
 
 gap widest_gap_to_face(COEDGE const* coedge) {
   surface const* shape = surface_or_null(coedge->face());
   edge_path const path(coedge);
-  if (!shape || !path.has_curve()) return {};
+  if (!shape || !path.has_curve() || is_drawn_on(*shape, coedge->edge()->geometry()->equation())) return {};
   surface_chart const chart(*shape);
   uv_guide const guide(coedge, *shape);
 
