@@ -43,13 +43,13 @@ surf_surf_int* nearest_branch(surf_surf_list const& branches, plane const& secti
   return nearest;
 }
 
-point_cur spine_along(surf_surf_int& branch, QELposition const& root, QELbox const& box) {
+point_cur spine_along(surf_surf_int& branch, EDGE const* edge, QELposition const& root, QELbox const& box) {
   auto* ring = as<ellipse>(branch.cur.get());
   if (ring && !branch.start_term && !branch.end_term && dot(ring->normal, root - ring->centre) < -QELresnor) {
     ring->normal = -ring->normal;
     QEL_TRACE(blending_module_header, 30, "\n**** spine ellipse advanced\n");
   }
-  return spine_within(branch, root, box);
+  return spine_within(branch, edge, root, box);
 }
 
 point_cur meeting_of(point_cur_surf const& left, point_cur_surf const& right, plane const& section, QELbox const& box,
@@ -58,7 +58,7 @@ point_cur meeting_of(point_cur_surf const& left, point_cur_surf const& right, pl
     surf_surf_list const branches = int_surf_surf(*left.surf(), *right.surf(), box);
     if (!branches || !branches->cur) bl_sys_error(BL_CHAMF_ERR, owner);
     surf_surf_int* branch = nearest_branch(branches, section, box);
-    return branch ? spine_along(*branch, section.root_point, box) : point_cur();
+    return branch ? spine_along(*branch, entity_cast<EDGE>(owner), section.root_point, box) : point_cur();
   }
 
   point_cur_surf const& collapsed = left.is_surface() ? right : left;

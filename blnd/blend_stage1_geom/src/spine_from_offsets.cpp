@@ -123,10 +123,17 @@ void cut_to_sections(point_cur& spine, segend const* start, segend const* end) {
   if (limit_unless_whole(path, {from, to})) spine.set_range({from, to});
 }
 
+// The blend of a ring goes all the way round, wherever its box ends.
+bool is_ring(surf_surf_int const& branch, EDGE const* edge) {
+  return edge && edge->closed() && is_ellipse(branch.cur.get()) && branch.cur->closed() && !branch.start_term &&
+         !branch.end_term;
+}
+
 }  // namespace
 
-point_cur spine_within(surf_surf_int& branch, QELposition const& root, QELbox const& box) {
+point_cur spine_within(surf_surf_int& branch, EDGE const* edge, QELposition const& root, QELbox const& box) {
   curve& path = *branch.cur;
+  if (is_ring(branch, edge)) return {path, path.param_range()};
   QELinterval range = is_ellipse(&path) ? box_ellipse(as<ellipse>(path), box, root) : path.param_range(box);
   if (range.empty()) return {};
   if (branch.start_term || branch.end_term) {
@@ -144,7 +151,7 @@ point_cur spine_from_offsets(surf_surf_list const& branches, EDGE const* edge, p
   surf_surf_int* branch = choose_branch(branches, edge, section, box);
   if (!branch) return {};
   if (is_ellipse(branch->cur.get())) turn_towards(*branch, section.root_point);
-  point_cur spine = spine_within(*branch, section.root_point, box);
+  point_cur spine = spine_within(*branch, edge, section.root_point, box);
   if (!spine.is_curve()) return spine;
 
   if (runs_backwards(*spine.cur(), edge, section)) {

@@ -14,7 +14,7 @@ class segend;
 std::optional<QELposition> nearest_crossing(surf_surf_int const& branch, plane const& section, QELbox const& box);
 
 // The branch's curve, limited to its terminators and to the box; of an ellipse, to the arc nearest `root`.
-point_cur spine_within(surf_surf_int& branch, QELposition const& root, QELbox const& box);
+point_cur spine_within(surf_surf_int& branch, EDGE const* edge, QELposition const& root, QELbox const& box);
 
 // The branch that belongs to the round, running with it and cut to its sections if both are given; unset if there is
 // none. The records are changed. The edge and the sections may be null.
