@@ -1,13 +1,13 @@
 // The region in which the cap of an entity-entity blend is sought.
 #pragma once
 
-#include "kernel/base/box.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 
 namespace qel {
 
 class ENTITY_LIST;
 
-// Widens the box round the open coedges.
-bool compute_capping_box(ENTITY_LIST const& coedges, bool convex, QELbox& box);
+// Widens the region round the open coedges.
+bool compute_capping_box(ENTITY_LIST const& coedges, bool convex, cap_region& region);
 
 }  // namespace qel

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "blnd/blend_stage1_protoend_capping/active_state_list.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 #include "blnd/blend_stage1_protoend_capping/depth_first_search.hpp"
-#include "kernel/base/box.hpp"
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
@@ -54,12 +54,13 @@ blend_seq* find_sequence(blend_graph const* graph, FACE const* face);
 class cap_info : public use_counted {
  public:
   cap_info(BODY* blank_body, cap_open_faces* open, FACE* start_face, bool from_start, bool convex_blend,
-           QELbox const& region, FACE* target)
+           cap_region const& where, FACE* target)
       : blank(blank_body),
         open_faces(open),
         end(end_from_flag(from_start)),
         convex(convex_blend),
-        box(region),
+        region(where),
+        box(where.box()),
         preferred_face(target) {
     active_faces.push_state(start_face, true);
   }
@@ -69,7 +70,8 @@ class cap_info : public use_counted {
   cap_active_state_list active_faces;
   blend_end end;  // of the open coedge, where the cap starts
   bool convex;
-  QELbox box;
+  cap_region region;
+  QELbox box;  // Round that.
   FACE* preferred_face;
   // While a search runs: every ATTRIB_FACEINT that it has put on a face of the blank.
   ENTITY_LIST* face_ints = nullptr;

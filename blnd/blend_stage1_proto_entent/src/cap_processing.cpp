@@ -116,8 +116,8 @@ bool tvx_new_process_cap(ATT_BL_ENT* att, COEDGE* open, bool at_start, ENTITY_LI
   }
   if (!beyond[at_start] || !beyond[at_start]->face()) return false;
 
-  QELbox box;
-  compute_capping_box(chain.coedges, convex, box);
+  cap_region region;
+  compute_capping_box(chain.coedges, convex, region);
   BODY* const blank = get_owning_body(beyond[at_start]);
   cap_open_faces open_faces(from, att->parent_seq() != nullptr);
   record_known_meetings(chain.coedges, open_faces.body(), blank);
@@ -126,12 +126,15 @@ bool tvx_new_process_cap(ATT_BL_ENT* att, COEDGE* open, bool at_start, ENTITY_LI
   tvx_cap_scorer scorer(from, from->face());
   cap_scorer any;
   cap_scorer* const judge = version_at_least(13, 0, 5) ? &scorer : &any;
-  auto const cap_within = [&](QELbox const& reach) {
+  auto const cap_within = [&](cap_region const& reach) {
     cap_info_ptr const info = make_handle<cap_info>(blank, &open_faces, nullptr, at_start, convex, reach, target);
     return cap_open_coedge(from, beyond[at_start], nullptr, info.get(), judge, caps);
   };
   // The box is measured by the blend's width, and a slot may be deeper than that.
-  if (!cap_within(box) && !cap_within(box | get_face_box(beyond[at_start]->face()))) return false;
+  if (!cap_within(region)) {
+    region.add(get_face_box(beyond[at_start]->face()));
+    if (!cap_within(region)) return false;
+  }
   made_elsewhere = version_at_least(14, 0, 0) && from != open;
   return true;
 }

@@ -19,20 +19,21 @@ namespace qel {
 
 namespace {
 
-void amend_capping_box(ATT_BL_ENT const* att, blend_int* from, blend_int* to, QELbox& box) {
+void amend_capping_box(ATT_BL_ENT const* att, blend_int* from, blend_int* to, cap_region& region) {
   QELvector const chord = to->point() - from->point();
   double const length = chord.len();
-  box |= to->point();
+  region.add(to->point());
   if (length < QELresnor) return;
   QELunit_vector along;
   att->geometry()->eval_xcrv_info(from, NULL_REF, NULL_REF, along);
-  QELvector const across = chord / length;
+  QELunit_vector const across = normalise(chord);
+  region.turn_to(along, across);
   QELvector const up = normalise(cross(across, along));
   double const reach = std::max(1.0, bl_cap_box_factor.value()) * length;
   for (QELposition const& corner : {from->point(), to->point()}) {
     for (QELvector const& step : {2.0 * reach * along, reach * across, reach * up}) {
-      box |= corner + step;
-      box |= corner - step;
+      region.add(corner + step);
+      region.add(corner - step);
     }
   }
 }
@@ -52,7 +53,7 @@ double middle_param(blend_int const* start, blend_int const* end) {
 
 }  // namespace
 
-bool compute_capping_box(ENTITY_LIST const& coedges, bool /*convex*/, QELbox& box) {
+bool compute_capping_box(ENTITY_LIST const& coedges, bool /*convex*/, cap_region& region) {
   for (COEDGE* coedge : coedges.array<COEDGE>()) {
     ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
     if (!segment) continue;
@@ -60,13 +61,13 @@ bool compute_capping_box(ENTITY_LIST const& coedges, bool /*convex*/, QELbox& bo
     blend_int* const start = segment->start();
     blend_int* const end = segment->end();
     if (auto* const face_face = entity_cast<ATTRIB_FFBLEND>(blend)) {
-      box |= compute_capping_box(face_face, coedge, !start->marked(), nullptr, nullptr);
+      region.add(compute_capping_box(face_face, coedge, !start->marked(), nullptr, nullptr));
     } else if (auto const* att = entity_cast<ATT_BL_ENT>(blend)) {
-      amend_capping_box(att, start, opposite(start, start->param()), box);
-      amend_capping_box(att, opposite(end, end->param()), end, box);
+      amend_capping_box(att, start, opposite(start, start->param()), region);
+      amend_capping_box(att, opposite(end, end->param()), end, region);
       if (end == end->support()->request_int(start->param())) continue;
       double const middle = middle_param(start, end);
-      amend_capping_box(att, start->support()->request_int(middle), opposite(start, middle), box);
+      amend_capping_box(att, start->support()->request_int(middle), opposite(start, middle), region);
     }
   }
   return true;

@@ -45,8 +45,8 @@ std::optional<spring_end> spring_end_at(COEDGE const* open, bool before, ATTRIB_
                     before ? coedge->edge()->end_param() : coedge->edge()->start_param()};
 }
 
-void add_section(ffblend_geom const& geom, spring_end const& at, QELbox& box) {
-  amend_capping_box(at.t, geom.spine, geom.spring(at.side), geom.spring(opposite(at.side)), at.side, box);
+void add_section(ffblend_geom const& geom, spring_end const& at, cap_region& region) {
+  amend_capping_box(at.t, geom.spine, geom.spring(at.side), geom.spring(opposite(at.side)), at.side, region);
 }
 
 spring_end half_way(ffblend_geom const& geom, spring_end const& from, spring_end const& to) {
@@ -60,7 +60,8 @@ spring_end half_way(ffblend_geom const& geom, spring_end const& from, spring_end
 }
 
 // A side cap that runs on into an end cap reaches as far as the end of the blended edge.
-void add_far_end(ffblend_geom const& geom, EDGE const* blended, COEDGE const* open, blend_end from, QELbox& box) {
+void add_far_end(ffblend_geom const& geom, EDGE const* blended, COEDGE const* open, blend_end from,
+                 cap_region& region) {
   ATTRIB_INTERCEPT const* expected = find_intercept_att(open->edge());
   ATT_BL_SEG const* segment = find_seg_attrib(open);
   if (!blended || !expected || !segment || !segment->spring()) return;
@@ -68,7 +69,7 @@ void add_far_end(ffblend_geom const& geom, EDGE const* blended, COEDGE const* op
   blend_side const side = segment->support()->reversed ? left_side : right_side;
   point_cur const& spring = geom.spring(side);
   QELposition const end = (side == left_side) != (from == at_start) ? blended->end_pos() : blended->start_pos();
-  add_section(geom, {side, spring.is_curve() ? spring.cur()->foot_param(end) : 0.0}, box);
+  add_section(geom, {side, spring.is_curve() ? spring.cur()->foot_param(end) : 0.0}, region);
 }
 
 // Whether just one edge lies between the two coedges at the vertex.
@@ -92,39 +93,39 @@ QELposition corner_estimate(QELposition const& vertex, double radius, COEDGE con
 
 }  // namespace
 
-QELbox compute_capping_box(ATTRIB_FFBLEND* blend, COEDGE* open, bool from_start, COEDGE* from_partner,
-                           COEDGE* to_partner) {
+cap_region compute_capping_box(ATTRIB_FFBLEND* blend, COEDGE* open, bool from_start, COEDGE* from_partner,
+                               COEDGE* to_partner) {
   ATTRIB_EXPBLEND const* made = find_expblend_attrib(open->face());
   ffblend_geom_ptr geom = made ? made->ffbl_geom() : nullptr;
   if (!geom) geom = blend->find_whole_geometry();
-  QELbox box;
-  if (!geom) return box;
+  cap_region region;
+  if (!geom) return region;
 
   std::optional<spring_end> const before = spring_end_at(open, true, blend);
   std::optional<spring_end> const after = spring_end_at(open, false, blend);
-  if (before) add_section(*geom, *before, box);
-  if (after) add_section(*geom, *after, box);
+  if (before) add_section(*geom, *before, region);
+  if (after) add_section(*geom, *after, region);
   EDGE const* blended = blend->blended_edge();
   if (!before || !after) {
-    add_far_end(*geom, blended, open, end_from_flag(from_start), box);
-    return box;
+    add_far_end(*geom, blended, open, end_from_flag(from_start), region);
+    return region;
   }
-  add_section(*geom, half_way(*geom, *before, *after), box);
+  add_section(*geom, half_way(*geom, *before, *after), region);
 
   ATT_BL_SEG const* segment = find_seg_attrib(open);
-  if (!blended || !segment || !segment->cross()) return box;
+  if (!blended || !segment || !segment->cross()) return region;
   bool const at_start = !segment->end()->support()->reversed;
   VERTEX const* vertex = at_start ? blended->start() : blended->end();
-  box |= enlarge_box(QELbox(vertex->position()), vertex_room * QELresabs);
+  region.add(enlarge_box(QELbox(vertex->position()), vertex_room * QELresabs));
   if (is_ATTRIB_CONST_ROUND(blend) && from_partner && to_partner && one_edge_apart(from_partner, to_partner, vertex)) {
     double const radius = blend->blend_size_at_vtx(at_start);
-    box |= corner_estimate(vertex->position(), blend->convex() ? radius : -radius, from_partner, to_partner);
+    region.add(corner_estimate(vertex->position(), blend->convex() ? radius : -radius, from_partner, to_partner));
   }
-  return box;
+  return region;
 }
 
 void amend_capping_box(double t, point_cur const& spine, point_cur const& near_spring, point_cur const& far_spring,
-                       blend_side side, QELbox& box) {
+                       blend_side side, cap_region& region) {
   QELposition const near_point = near_spring.is_curve() ? near_spring.cur()->eval_position(t) : near_spring.pos();
   QELposition far_point = far_spring.is_curve() ? near_point : far_spring.pos();
   QELunit_vector direction;
@@ -137,14 +138,17 @@ void amend_capping_box(double t, point_cur const& spine, point_cur const& near_s
     if (near_spring.is_curve()) direction = near_spring.cur()->eval_direction(t);
   }
 
-  box |= near_point;
+  region.add(near_point);
   double const width = distance(near_point, far_point);
   if (width < QELresabs) return;
-  QELvector const across = (far_point - near_point) / width;
+  QELunit_vector const across = normalise(far_point - near_point);
+  region.turn_to(direction, across);
   double const room = std::max(bl_cap_box_factor.value(), 1.0) * width;
   for (QELposition const& point : {near_point, far_point}) {
-    for (QELvector const& reach : {2.0 * room * direction, room * across, room * normalise(across * direction)})
-      box |= QELbox(point - reach, point + reach);
+    for (QELvector const& reach : {2.0 * room * direction, room * across, room * normalise(across * direction)}) {
+      region.add(point - reach);
+      region.add(point + reach);
+    }
   }
 }
 

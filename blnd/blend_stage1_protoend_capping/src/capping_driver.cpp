@@ -127,11 +127,11 @@ class capping_attempt {
         blend_->continuity(left_side) == slope_continuous || blend_->continuity(right_side) == slope_continuous;
     attach_efints_do_shf(sheet_, blank_, coedge_->face(), blend_, tangent, true);
 
-    QELbox const box = capping_box();
+    cap_region const region = capping_box();
     bool const temporary_stop = stop_ && stop_->stop_kind() != bl_stop_at_face;
     FACE* const stop_face = temporary_stop ? make_stop_face() : stop_ ? stop_->stop_face() : nullptr;
     ENTITY_LIST bounding;
-    bool const capped = search(box, stop_face, bounding);
+    bool const capped = search(region, stop_face, bounding);
 
     if (COEDGE const* first = entity_cast<COEDGE>(bounding.first()); first && first->face())
       capped_face = first->face();
@@ -165,19 +165,20 @@ class capping_attempt {
     return !endcap_expected_ && target == from_partner_->face() ? nullptr : target;
   }
 
-  QELbox capping_box() const {
-    QELbox box;
+  cap_region capping_box() const {
+    cap_region region;
     ATTRIB_FFBLEND* const face_face = entity_cast<ATTRIB_FFBLEND>(blend_);
     if (!face_face) {
-      compute_capping_box(ENTITY_LIST{coedge_}, convex_, box);
-      return box;
+      compute_capping_box(ENTITY_LIST{coedge_}, convex_, region);
+      return region;
     }
-    box = compute_capping_box(face_face, coedge_, from_end_ == at_start, from_partner_, partner_of(to_));
+    region = compute_capping_box(face_face, coedge_, from_end_ == at_start, from_partner_, partner_of(to_));
     for (COEDGE* neighbour : {coedge_->next(), coedge_->previous()}) {
-      if (find_intercept_att(neighbour->edge()))
-        return box | compute_capping_box(face_face, neighbour, from_end_ == at_start, nullptr, nullptr);
+      if (!find_intercept_att(neighbour->edge())) continue;
+      region.add(compute_capping_box(face_face, neighbour, from_end_ == at_start, nullptr, nullptr));
+      break;
     }
-    return box;
+    return region;
   }
 
   // It claims to belong to the blank, which does not list it.
@@ -201,14 +202,14 @@ class capping_attempt {
     delete_face(stop_face);
   }
 
-  bool search(QELbox const& box, FACE* stop_face, ENTITY_LIST& bounding) const {
+  bool search(cap_region const& region, FACE* stop_face, ENTITY_LIST& bounding) const {
     FACE* start_face = stop_face;
     if (!stop_ && !lies_on_its_edge(from_)) start_face = from_partner_->face();
     FACE* const support = from_.coedge() ? from_.coedge()->face() : from_.face();
 
     cap_open_faces open_faces(coedge_);
     cap_info_ptr const info =
-        make_handle<cap_info>(blank_, &open_faces, nullptr, along_, convex_, box, stop_ ? stop_face : target_face());
+        make_handle<cap_info>(blank_, &open_faces, nullptr, along_, convex_, region, stop_ ? stop_face : target_face());
     bl_cap_scorer scorer(coedge_, nullptr, true);
     bool cut_off = false;
     cap_open_coedge(coedge_, from_partner_, nullptr, info.get(), &scorer, bounding, cut_off, start_face,

@@ -181,7 +181,7 @@ COEDGE* find_this_step_coedge(external_cap_state* state) {
 bool external_cap_state::process_solution_loops() { return std::ranges::all_of(faces_of(cap_sheet()), is_bounded); }
 
 std::vector<cap_state_ptr> external_cap_state::get_children() {
-  if (!face2() || !info()->box.contains(position(), -QELresabs)) return {};
+  if (!face2() || !info()->region.contains(position(), -QELresabs)) return {};
   if (any_from(parent_state(), [this](cap_state const* earlier) { return earlier->position() == position(); }))
     return {};
   if (!add_cap_face(this)) return {};

@@ -276,7 +276,7 @@ class internal_step {
 
   bool leads_on() const {
     return !ahead_is(sheet_end(), cont_on) && !behind_is(end(own_of_first), cont_out) &&
-           !outside_blend(end(tool_on_first), cap_behind) && info_.box.contains(end_point_, -QELresabs);
+           !outside_blend(end(tool_on_first), cap_behind) && info_.region.contains(end_point_, -QELresabs);
   }
 
   // True when the edge closes the boundary.

@@ -20,10 +20,10 @@ void fill_chain(COEDGE* coedge, ENTITY_LIST& chain) {
   for (bool backwards : {false, true}) capping_possible(coedge, backwards, chain, last);
 }
 
-bool cap_from(COEDGE* open, blend_end end, COEDGE* beyond, bool convex, QELbox const& box) {
+bool cap_from(COEDGE* open, blend_end end, COEDGE* beyond, bool convex, cap_region const& region) {
   cap_open_faces faces(open);
   cap_info_ptr const info =
-      make_handle<cap_info>(get_owning_body(beyond), &faces, nullptr, end == at_start, convex, box, nullptr);
+      make_handle<cap_info>(get_owning_body(beyond), &faces, nullptr, end == at_start, convex, region, nullptr);
   cap_scorer any_cap;
   ENTITY_LIST bounding;
   bool imprinted = false;
@@ -51,15 +51,15 @@ bool bl_mitre_cap_info::equal(bl_mitre_cap_info const& other) {
 bool bl_mitre_cap_info::do_cap() const {
   ENTITY_LIST coedges = chain;
   fill_chain(coedge, coedges);
-  QELbox box;
-  compute_capping_box(coedges, convex, box);
-  if (cap_from(coedge, end, capping_partner, convex, box)) return true;
+  cap_region region;
+  compute_capping_box(coedges, convex, region);
+  if (cap_from(coedge, end, capping_partner, convex, region)) return true;
 
   ATT_BL_SEG const* const other = other_delayed_cap(coedges, coedge);
   if (!other) return false;
   blend_end const from = other->start()->boundary() ? at_start : at_end;
   COEDGE const* const crossed = other->contact(from)->capping_coed(from == at_start);
-  return crossed && crossed->partner() && cap_from(other->coedge(), from, crossed->partner(), convex, box);
+  return crossed && crossed->partner() && cap_from(other->coedge(), from, crossed->partner(), convex, region);
 }
 
 bool bl_merge_mitre_cap_info(std::span<bl_mitre_cap_info* const> records, std::vector<bl_mitre_cap_info*>& merged) {

@@ -159,12 +159,12 @@ bool do_cap_mitre(mitre_open_end& end, blend_side side, cap_open_faces& other_fa
   if (!marker || !coedge_beyond(primary)) return false;
 
   bool const convex = marker->cvxty() == bl_ed_convex;
-  QELbox box;
-  compute_capping_box(record_tangencies(end, sheet, blank), convex, box);
+  cap_region region;
+  compute_capping_box(record_tangencies(end, sheet, blank), convex, region);
 
   cap_open_faces faces(open, true, &other_faces);
   neighbour_link const link(other_faces, faces);
-  cap_info_ptr const info = make_handle<cap_info>(blank, &faces, nullptr, at_start, convex, box, nullptr);
+  cap_info_ptr const info = make_handle<cap_info>(blank, &faces, nullptr, at_start, convex, region, nullptr);
   cap_scorer any_cap;
   ENTITY_LIST bounding;
   bool imprinted = false;

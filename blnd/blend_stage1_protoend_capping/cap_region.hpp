@@ -1,0 +1,34 @@
+// Where a cap may run: a box whose sides run with the blend. If they ran along the axes, the attitude of the body would
+// have a say in which cap is found.
+#pragma once
+
+#include "kernel/base/box.hpp"
+
+namespace qel {
+
+class cap_region {
+ public:
+  cap_region() = default;
+  // Along the axes.
+  cap_region(QELbox const& box) : extent_(box) {}
+
+  // The first section that is added gives the directions.
+  void turn_to(QELunit_vector const& along, QELunit_vector const& across);
+  void add(QELposition const& point) { extent_ |= inner(point); }
+  void add(QELbox const& box);
+  void add(cap_region const& other);
+
+  bool contains(QELposition const& point, double tolerance) const { return extent_.contains(inner(point), tolerance); }
+  // Round all of it, along the axes.
+  QELbox box() const;
+
+ private:
+  QELposition inner(QELposition const& point) const;
+  QELposition corner(int index) const;
+
+  QELvector axes_[3] = {{1.0, 0.0, 0.0}, {0.0, 1.0, 0.0}, {0.0, 0.0, 1.0}};
+  QELbox extent_;  // Along those.
+  bool turned_ = false;
+};
+
+}  // namespace qel
