@@ -73,7 +73,8 @@ class round_face_test {
     std::optional<open_ends> const ends = seek_blend_face(boundary_, smooth_);
     if (!ends) return false;
     place_coedges();
-    bool const ordered = order_coeds(springs_[true]) & order_coeds(springs_[false]);
+    bool ordered = order_coeds(springs_[true]);
+    ordered = order_coeds(springs_[false]) && ordered;
     if (!find_radius() || !find_section()) return false;
     declare(*ends, ordered);
     return true;

@@ -73,6 +73,8 @@ bool make_independent(edge_run const& run, radius_pair radii) {
   if (!calibration.get()) return false;
   bool const own_range = run.from == run.to && !version_at_least(14, 0, 0);
   radii.calibrate(own_range ? run.from->edge->param_range() : calibration->equation().param_range());
+  // The curve of a single edge runs with the edge, whichever way the run goes.
+  if (run.from == run.to && run.from->sense == run.forward) radii.reverse();
   radius_pair backwards = radii.copy();
   backwards.reverse();
 

@@ -1,4 +1,5 @@
 // Closing a run of stage one.
+#include <map>
 #include <ranges>
 
 #include "blnd/blend_attrib/spring_markers.hpp"

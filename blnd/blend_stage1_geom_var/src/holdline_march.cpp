@@ -38,7 +38,6 @@ class holdline_walk {
         swept_(*blend.swept),
         start_(start),
         slices_(slices),
-        forward_(forward),
         sign_(forward ? 1.0 : -1.0),
         max_step_(longest_step * swept_.radius_law().param_range().length()),
         last_step_(max_step_) {
@@ -198,7 +197,6 @@ class holdline_walk {
   var_blend_spl_sur const& swept_;
   v_bl_contacts const start_;
   list_of_contacts& slices_;
-  bool forward_;
   double sign_;
   double max_step_;
   double last_step_;

@@ -8,6 +8,7 @@
 #include "kernel/base/debug.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/base/options.hpp"
+#include "kernel/base/transf.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/boolean/face_splitting.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -280,13 +281,13 @@ TEST_F(reblending, a_split_round_is_rebuilt_in_its_pieces) {
   expect_solid(steps, 2400.6, 3e-3);
 }
 
-// The top plane is about to be raised by 1.
+// The top is about to be raised by 1.
 class raised_top : public BLEND_EDIT {
  public:
   explicit raised_top(FACE const* top) : top_(top) {
-    plane raised = as<plane>(top->geometry()->equation());
-    raised.root_point += raised.normal;
-    surface_.reset(make_surface(raised));
+    std::unique_ptr<surface> const raised = top->geometry()->equation().copy_surf();
+    *raised *= translate_transf({0, 0, 1});
+    surface_.reset(make_surface(*raised));
   }
   SURFACE* tool_surface(COEDGE const* coedge) const override {
     return coedge->face() == top_ ? surface_.get() : coedge->face()->geometry();
@@ -296,6 +297,7 @@ class raised_top : public BLEND_EDIT {
     position += QELvector(0, 0, 1);
     return true;
   }
+  surface const& surface_of_top() const { return surface_->equation(); }
 
  private:
   FACE const* top_;
@@ -320,6 +322,25 @@ TEST_F(reblending, a_local_operation_is_given_the_round_that_will_fit) {
   EXPECT_NEAR(found[0]->spring_list[0].spring_curve->eval_position(0).z(), 11, QELresabs);
   EXPECT_TRUE(is_EDGE(found[0]->spring_list[0].on_entity));
   EXPECT_EQ(without_marks(body), before);
+}
+
+TEST_F(reblending, a_local_operation_is_given_a_marched_round_too) {
+  owned_body const body =
+      blended("slab 0 0 20 20 10 10.5 11 10 10 11 12 11 10 11 12 11 10 10.5 11 10; round 2 at 10 0 10.5");
+  QELposition const on_round(10, 0.6, 10);
+  FACE *const face = face_at(body, on_round), *const top = face_at(body, {10, 10, 11});
+  ASSERT_OK(
+      api_set_exp_const_round(face, top, face_at(body, {10, 0, 3}), 2, true, plane(on_round, {1, 0, 0}), true, true));
+  raised_top edit(top);
+  FACE* const faces[] = {face};
+  auto const found = recompute_all_blends(faces, &edit);
+  ASSERT_TRUE(found[0]);
+  auto const* const round = spl_sur_of<rb_blend_spl_sur>(*found[0]->blend_surface);
+  ASSERT_TRUE(round);
+  QELposition centre;
+  round->spine().point_perp({10, 2, 9}, centre);
+  EXPECT_NEAR(centre.y(), 2, QELresabs);
+  EXPECT_NEAR(distance(centre, edit.surface_of_top().find_foot(centre).point), 2, QELresabs);
 }
 
 TEST_F(reblending, tolerant_edges_are_measured_again) {

@@ -149,6 +149,18 @@ TEST_F(RollingBallGeometry, EndsWhereTheFacesAreTangent) {
   EXPECT_EQ(geom->right_spring.cur()->eval_position(geom->spine.range().end_pt()), marked.edge->end_pos());
 }
 
+// The ball fills the tube, and fits under the top only where that touches the tube from inside.
+TEST_F(RollingBallGeometry, StandsAtATangentEndWhereItCannotRoll) {
+  marked_edge const marked("slab 0 -10 20 10 5 5 4 3 5 5 4 3 5 5 4 3 5 5 4 3; cylinder 0 0 0 20 0 0 5; intersect",
+                           {19, 4, 3}, 5.0);
+  ffblend_geom_ptr const geom = marked.round->find_whole_geometry();
+  ASSERT_TRUE(geom && geom->spine.is_point());
+  EXPECT_EQ(geom->spine.pos(), QELposition(0, 0, 0));
+  point_cur const& on_top = geom->left_spring.is_point() ? geom->left_spring : geom->right_spring;
+  ASSERT_TRUE(on_top.is_point());
+  EXPECT_EQ(on_top.pos(), QELposition(0, 0, 5));
+}
+
 TEST_F(RollingBallGeometry, TakesOverAGivenSpineInEitherDirection) {
   std::string const cut = "cylinder 0 0 -10 0 0 10 5; block -20 -20 0 20 20 30; rotate 0 1 0 30; subtract";
   double const slant = std::cos(QEL_PI / 6);
