@@ -18,10 +18,8 @@ namespace {
 
 using geometry_ptr = std::unique_ptr<blend_geom>;
 
-geometry_ptr analytic_or_marched(ATT_BL_CR& blend, support_entity* first, support_entity* second) {
-  ball_problem const problem(blend, blend.radius(), first, second);
-  geometry_ptr geometry = make_analytic_round(problem);
-  return geometry ? std::move(geometry) : make_marched_round(problem);
+geometry_ptr analytic(ATT_BL_CR& blend, support_entity* first, support_entity* second) {
+  return make_analytic_round(ball_problem(blend, blend.radius(), first, second));
 }
 
 geometry_ptr marched(ATT_BL_CR& blend, support_entity* first, support_entity* second) {
@@ -79,20 +77,25 @@ void ATT_BL_CR::make_ent_ent_blend_geom() {
 }
 
 geometry_ptr ATT_BL_CR::make_blend_geom_ff(support_entity* first, support_entity* second) {
-  geometry_ptr ball = make_standing_ball(ball_problem(*this, radius(), first, second));
-  return ball ? std::move(ball) : analytic_or_marched(*this, first, second);
+  geometry_ptr known = make_standing_ball(ball_problem(*this, radius(), first, second));
+  if (!known) known = analytic(*this, first, second);
+  return known ? std::move(known) : make_blend_geom_spline_ff(first, second);
 }
 geometry_ptr ATT_BL_CR::make_blend_geom_ef(support_entity* on_edge, support_entity* on_face) {
-  return analytic_or_marched(*this, on_edge, on_face);
+  geometry_ptr known = analytic(*this, on_edge, on_face);
+  return known ? std::move(known) : make_blend_geom_spline_ef(on_edge, on_face);
 }
 geometry_ptr ATT_BL_CR::make_blend_geom_ee(support_entity* first, support_entity* second) {
-  return analytic_or_marched(*this, first, second);
+  geometry_ptr known = analytic(*this, first, second);
+  return known ? std::move(known) : make_blend_geom_spline_ee(first, second);
 }
 geometry_ptr ATT_BL_CR::make_blend_geom_vf(support_entity* at_vertex, support_entity* on_face) {
-  return analytic_or_marched(*this, at_vertex, on_face);
+  geometry_ptr known = analytic(*this, at_vertex, on_face);
+  return known ? std::move(known) : make_blend_geom_spline_vf(at_vertex, on_face);
 }
 geometry_ptr ATT_BL_CR::make_blend_geom_ve(support_entity* on_edge, support_entity* at_vertex) {
-  return analytic_or_marched(*this, on_edge, at_vertex);
+  geometry_ptr known = analytic(*this, on_edge, at_vertex);
+  return known ? std::move(known) : marched(*this, on_edge, at_vertex);
 }
 geometry_ptr ATT_BL_CR::make_blend_geom_spline_ff(support_entity* first, support_entity* second) {
   return marched(*this, first, second);

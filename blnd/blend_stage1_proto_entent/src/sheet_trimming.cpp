@@ -7,6 +7,7 @@
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_proto/intercept_finders.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
+#include "blnd/blend_stage1_proto/sheet_information.hpp"
 #include "blnd/blend_stage1_proto_entent/cap_processing.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_driver.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -52,8 +53,9 @@ bl_trim_marker::marked_edge bl_trim_marker::find_marked_earmark() const {
 bl_trim_marker::marked_edge bl_trim_marker::find_marked_earmark_in_face(FACE const* face) const {
   if (!find_expblend_attrib(face)) return {};
   for (COEDGE* coedge : coedges_of(face)) {
+    // An end that has been capped carries none.
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
-    if (!segment || !segment->end()) return {};
+    if (!segment || !segment->end()) continue;
     if (!segment->end()->marked() || !same_point(segment->end()->point(), position_)) continue;
     COEDGE* const next = coedge->next();
     ATT_BL_SEG const* next_segment = find_seg_attrib(next);
@@ -130,7 +132,11 @@ bool bl_trim_marker::cap(COEDGE* open) {
   ATTRIB_EXPBLEND const* made = open->face() ? find_expblend_attrib(open->face()) : nullptr;
   ATTRIB_BLEND* const blend = made ? made->imp_blend() : nullptr;
   if (auto* const face_face = entity_cast<ATTRIB_FFBLEND>(blend)) {
-    return bl_do_new_capping(face_face, open->face()->shell()->lump()->body()) != nullptr;
+    attach_endcap_atts(find_seg_attrib(open), face_face->blended_edge(), nullptr, nullptr, nullptr, bl_end_open,
+                       bl_end_open, true);
+    for (VERTEX* vertex : {open->start(), open->end()}) attach_vertex_atts(vertex, face_face, nullptr);
+    bl_do_new_capping(face_face, open->face()->shell()->lump()->body());
+    return true;
   }
   auto* const entity_blend = entity_cast<ATT_BL_ENT>(blend);
   ENTITY_LIST caps;

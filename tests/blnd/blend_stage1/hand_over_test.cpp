@@ -4,13 +4,17 @@
 #include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
 #include "blnd/blend_stage1/stage_one_hooks.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
 #include "blnd/blend_stage1_proto_entent/end_hand_over.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/extension_hooks.hpp"
 #include "blnd/blending.hpp"
+#include "kernel/base/maths.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "tests/runner/blend_calls.hpp"
+#include "tests/support/expectations.hpp"
 #include "tests/support/shapes.hpp"
 
 namespace qel {
@@ -47,6 +51,21 @@ TEST(HandOver, PassesTheEdgesAtTheEndOfARoundOn) {
   ASSERT_EQ(handed_on.size(), 2U);
   double const x = end->position().x();
   EXPECT_TRUE(std::ranges::is_permutation(handed_on, std::array{QELposition(x, 5, 10), QELposition(x, 0, 5)}));
+}
+
+TEST(HandOver, MayClearTheBodyOfInstructions) {
+  scenarios::started_library const library;
+  owned_body const body = shape_from("block 0 0 0 10 10 10");
+  std::vector<FACE*> const sides = faces_of(sharp_edge_at(body.get(), {5, 0, 10}));
+  EDGE* const instructed = sharp_edge_at(body.get(), {5, 10, 0});
+  ASSERT_TRUE(api_set_inst_blend(body.get(), instructed, blend_cap).ok());
+  ASSERT_TRUE(api_set_ee_cr_blend(body.get(), sides[0], sides[1], bl_convex, NULL_REF, 2).ok());
+  tvx_husk_cleanup_function = tvx_husk_cleanup_blank_body;
+  outcome const result = api_fix_blends({body.get()});
+  tvx_husk_cleanup_function = nullptr;
+  ASSERT_TRUE(result.ok());
+  expect_solid(body, 1000 - 10 * (4 - QEL_PI));
+  EXPECT_FALSE(find<ATT_BL_INST>(instructed));
 }
 
 }  // namespace
