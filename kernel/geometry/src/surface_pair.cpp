@@ -22,6 +22,43 @@ double nearest_root_or_extremum(double value, double slope, double bend, double 
 double rounding_noise(QELposition const& point) { return 4e-15 * (1.0 + point.from_origin().len()); }
 // A foot that had to be solved for is not as sharp.
 constexpr double solved_foot_factor = 25.0;
+// A step in a relaxation after which the next would be lost in rounding.
+constexpr double last_step = 1e-7;
+double no_step() { return 0.1 * QELresmch; }
+
+bool has_no_apex(surface const& shape) { return !SUR_is_cone(shape) || is_cylinder(&shape); }
+
+// A point of a spline moved along the normal, with its derivatives.
+struct lifted_point {
+  lifted_point(surface const& on, QELpar_pos const& uv, double height, bool bent) {
+    QELvector d[derivatives_up_to(2)];
+    foot = on.evaluate(uv, bent || height != 0.0 ? 2 : 1, d);
+    QELvector const across = cross(d[0], d[1]);
+    double const size = across.len(), sign = on.left_handed_uv() ? -1.0 : 1.0;
+    regular = size * size > QELresnor * std::max(d[0].len_sq(), d[1].len_sq());
+    if (!regular) return;
+    normal = normalise(sign * across);
+    point = foot + height * normal;
+    rates[0] = d[0], rates[1] = d[1];
+    if (bent) curvatures = principal_curvatures(d, on.left_handed_uv());
+    if (height == 0.0) return;
+    double const lift = sign * height / size;
+    rates[0] += lift * perpendicular_part(cross(d[2], d[1]) + cross(d[0], d[3]), normal);
+    rates[1] += lift * perpendicular_part(cross(d[3], d[1]) + cross(d[0], d[4]), normal);
+  }
+
+  QELpar_vec params_of(QELvector const& step) const {
+    QELvector const across = cross(rates[0], rates[1]);
+    return {triple_product(step, rates[1], across) / across.len_sq(),
+            triple_product(rates[0], step, across) / across.len_sq()};
+  }
+
+  QELposition foot, point;
+  QELunit_vector normal;
+  QELvector rates[2];
+  surf_princurv curvatures;
+  bool regular;
+};
 
 }  // namespace
 
@@ -87,12 +124,56 @@ QELvector surface_pair::shallow_step(pair_point const& at, QELunit_vector const&
   return slide * across - (gaps[0] + 0.5 * first_bend * slide * slide) / rise * up;
 }
 
+// Where just one surface is a spline, moving over that is far quicker than dropping perpendiculars on it. Nothing
+// unless the point is reached at once.
+std::optional<pair_point> surface_pair::slide_over(int side, QELposition const& start,
+                                                   QELunit_vector const& plane_normal, QELpar_pos uv, detail wanted,
+                                                   bool with_params) const {
+  constexpr int max_iterations = 6;
+  double const farthest_guess = 100.0 * QELresfit;
+  constexpr double least_progress = 0.25;
+  surface const &own = *surfaces[side], &other = *surfaces[1 - side];
+  double last = farthest_guess / least_progress;
+  for (int iteration = 0; iteration < max_iterations; ++iteration) {
+    for (int const d : {u_direction, v_direction}) {
+      if (!own.periodic(d) && !(own.natural_range(d) >> uv[d])) return std::nullopt;
+    }
+    lifted_point const on_own(own, uv, offsets[side], wanted == detail::curvatures);
+    if (!on_own.regular || (iteration == 0 && distance(on_own.point, start) > farthest_guess)) return std::nullopt;
+    pair_point at{on_own.point, {}};
+    at.feet[side] = {uv, on_own.foot, on_own.normal, on_own.curvatures};
+    at.feet[1 - side] = other.find_foot(
+        at.point, NULL_REF, {.beyond_edges = true, .curvatures = wanted == detail::curvatures, .params = with_params});
+    surface_foot const& beyond = at.feet[1 - side];
+    double const gap = dot(at.point - beyond.point, beyond.normal) - offsets[1 - side];
+    double const determinant = triple_product(on_own.normal, beyond.normal, plane_normal);
+    if (!(std::fabs(determinant) > shallow_sine)) return std::nullopt;
+    QELvector const step = (-gap * cross(plane_normal, on_own.normal) +
+                            dot(start - at.point, plane_normal) * cross(on_own.normal, beyond.normal)) /
+                           determinant;
+    at.error = std::fabs(gap);
+    double const length = step.len();
+    if (length <= (wanted == detail::point ? last_step : no_step())) {
+      at.point += step;
+      return at;
+    }
+    if (!(length < least_progress * last) && length > last_step) return std::nullopt;
+    last = length;
+    uv += on_own.params_of(step);
+  }
+  return std::nullopt;
+}
+
 pair_point surface_pair::relax(QELposition const& start, QELunit_vector const& plane_normal,
                                QELpar_pos const (&guesses)[2], detail wanted, bool with_params) const {
   constexpr int max_iterations = 16;
-  constexpr double last_step = 1e-7;  // The step after one so short would be lost in rounding.
   bool const guided[] = {needs_guess(*surfaces[0]), needs_guess(*surfaces[1])};
   double const heights[] = {eased_offset(0, start), eased_offset(1, start)};
+  for (int const side : {0, 1}) {
+    bool const eased = heights[0] != offsets[0] || heights[1] != offsets[1];
+    if (eased || !SUR_is_spline(*surfaces[side]) || guided[1 - side] || !has_no_apex(*surfaces[1 - side])) continue;
+    if (auto const found = slide_over(side, start, plane_normal, guesses[side], wanted, with_params)) return *found;
+  }
   auto const foot_of = [&](int side, QELposition const& point, QELpar_pos const& guess, bool curvatures) {
     return surfaces[side]->find_foot(
         point, opt_ref<QELpar_pos const>::from_pointer(guided[side] ? &guess : nullptr),
@@ -139,7 +220,7 @@ pair_point surface_pair::relax(QELposition const& start, QELunit_vector const& p
     next.point = at.point += step;
     arrived = step.is_zero(last_step);
     bool const feet_will_do =
-        wanted == detail::point || (step.is_zero(0.1 * QELresmch) && (curvatures || wanted == detail::normals));
+        wanted == detail::point || (step.is_zero(no_step()) && (curvatures || wanted == detail::normals));
     if (arrived && feet_will_do) return at;
   }
   curvatures = true;
