@@ -149,7 +149,7 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   list_of_contacts const& contacts() const { return contacts_; }
   list_of_contacts& contacts() { return contacts_; }
   // The slice that closes the blend at one end, or null.
-  v_bl_contacts const* end_slice(blend_end end) const { return contacts_.closing_slice(end == at_start); }
+  v_bl_contacts const* end_slice(blend_end end) const { return contacts_.closing_slice(end); }
   // A slice with a negative level could not be made.
   v_bl_contacts eval_springs(double v, int level);
   // The section at v, from left to right, or null.

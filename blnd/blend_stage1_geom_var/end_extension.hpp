@@ -27,7 +27,7 @@ struct blend_end_sections {
 struct kept_end_slices {
   v_bl_contacts first;
   v_bl_contacts last;
-  std::optional<v_bl_contacts> closing[2];  // Indexed by whether it is the start.
+  start_and_end<std::optional<v_bl_contacts>> closing;
 };
 
 // Fills the blend's list with its end slices. Answers 0 or a message code.

@@ -80,12 +80,12 @@ class ATT_BL_SEG : public ATTRIB_BLINFO {
   ATT_BL_SEG* set_cross_info(QELposition const& reference, QELposition const& spine, QELunit_vector const& direction);
 
   // The transitions taken at the two ends, and a face of the body in which the segment lies. Set without backup.
-  bl_ent_list* start_next_ent() const { return next_ent_[0]; }
-  bl_ent_list* end_next_ent() const { return next_ent_[1]; }
-  bl_ent_list* next_ent(blend_end end) const { return next_ent_[end == at_end]; }
+  bl_ent_list* start_next_ent() const { return next_ent_.start; }
+  bl_ent_list* end_next_ent() const { return next_ent_.end; }
+  bl_ent_list* next_ent(blend_end end) const { return next_ent_[end]; }
   FACE* coi_face() const { return coi_face_; }
-  void set_start_next_ent(bl_ent_list* option) { next_ent_[0] = option; }
-  void set_end_next_ent(bl_ent_list* option) { next_ent_[1] = option; }
+  void set_start_next_ent(bl_ent_list* option) { next_ent_.start = option; }
+  void set_end_next_ent(bl_ent_list* option) { next_ent_.end = option; }
   void set_coi_face(FACE* face) { coi_face_ = face; }
 
   // An angle, in degrees, replaces any stop; a surface (copied) or a face is taken only when there is none yet.
@@ -109,8 +109,8 @@ class ATT_BL_SEG : public ATTRIB_BLINFO {
                        opt_ref<blend_edge*> neighbour = NULL_REF) const {
     return seq_coed(at_end, seq, edge, neighbour);
   }
-  void set_start_seq_coed(COEDGE* coedge) { set_field(seq_coed_[0], coedge); }
-  void set_end_seq_coed(COEDGE* coedge) { set_field(seq_coed_[1], coedge); }
+  void set_start_seq_coed(COEDGE* coedge) { set_field(seq_coed_.start, coedge); }
+  void set_end_seq_coed(COEDGE* coedge) { set_field(seq_coed_.end, coedge); }
 
   // Of a side cap.
   bl_edges_possible edges_possible() const { return edges_possible_; }
@@ -141,13 +141,13 @@ class ATT_BL_SEG : public ATTRIB_BLINFO {
   QELposition cross_ref_pos_;
   QELposition cross_spine_pos_;
   QELunit_vector cross_dir_;
-  bl_ent_list* next_ent_[2] = {};
+  start_and_end<bl_ent_list*> next_ent_;
   FACE* coi_face_ = nullptr;
   bl_stop_kind stop_kind_ = bl_no_stop;
   double stop_angle_ = 0.0;
   std::shared_ptr<surface const> stop_surface_;
   FACE* stop_face_ = nullptr;
-  COEDGE* seq_coed_[2] = {};
+  start_and_end<COEDGE*> seq_coed_;
   bl_edges_possible edges_possible_ = bl_edges_untested;
   bool delay_capping_ = false;
 };

@@ -1,8 +1,8 @@
 // What the passes over a proto face have in common.
 //
 // A pass walks along the blend with a pair of matching contacts. The first moves against the loop of the face and the
-// second with it, so a pass whose first contact is on the left support runs forwards. A contact's side is its place in
-// the pair: false for the first, true for the second.
+// second with it, so a pass whose first contact is on the left support runs forwards. Ahead of it lie the entering side
+// of the first contact and the leaving side of the second; these also index the pair.
 #pragma once
 
 #include <array>

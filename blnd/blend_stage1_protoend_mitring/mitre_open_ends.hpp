@@ -23,7 +23,7 @@ class mitre_open_end {
   int ncross() const { return static_cast<int>(crosses_.size()); }
   COEDGE* cross(int i) const { return i >= 0 && i < ncross() ? crosses_[i] : nullptr; }
   bool multiple_mitre() const { return ncross() > 1; }
-  bool defined() const { return ncross() > 0 && sides_[0].segment && sides_[1].segment; }
+  bool defined() const { return ncross() > 0 && sides_.left.segment && sides_.right.segment; }
 
   blend_seq* seq() const;
   blend_node* node() const;
@@ -34,8 +34,8 @@ class mitre_open_end {
   // The segment from whose start or end the cap of that side sets out, and its coedge. Both may be null.
   ATT_BL_SEG* cap_att(bool left, opt_ref<bool> at_start = NULL_REF) const;
   COEDGE* find_open_coedge(bool left, opt_ref<bool> at_start = NULL_REF) const;
-  bool cap_wanted(blend_side side) const { return sides_[side == left_side].wanted; }
-  void set_cap_wanted(blend_side side, bool wanted) { sides_[side == left_side].wanted = wanted; }
+  bool cap_wanted(blend_side side) const { return sides_[side].wanted; }
+  void set_cap_wanted(blend_side side, bool wanted) { sides_[side].wanted = wanted; }
 
   // Where that cap starts. If that is on a shadow coedge, `secondary` gets the place on the contact's own.
   bool make_incpt(bool left, intercept& primary, opt_ref<intercept> secondary = NULL_REF) const;
@@ -59,7 +59,7 @@ class mitre_open_end {
 
   int index_;
   bl_bi_supports blends_;
-  side_cap sides_[2];
+  left_and_right<side_cap> sides_;
   std::vector<COEDGE*> crosses_;
 };
 

@@ -1,8 +1,8 @@
 // A contact: a place where the spring on one support meets the topology of the body.
 //
 // "Before" and "after" are by rising parameter of the support's spring, and `backward` walks against it. A contact has
-// two sides, each with its own coedge, convexity and options: a segment of the blend asks the entering side (false)
-// of the contact at which it starts, and the leaving side (true) of the one at which it ends.
+// two sides, each with its own coedge, convexity and options: a segment of the blend asks the entering side of the
+// contact at which it starts, and the leaving side of the one at which it ends.
 //
 // Ownership: contacts belong to their support (support_entity.hpp), and transition options to their contact.
 #pragma once
@@ -37,6 +37,10 @@ constexpr bool in_or_on(bl_containment containment) { return containment == bl_c
 
 // Where along a coedge of the sheet a contact lies.
 enum bl_coedge_place { bl_at_coedge_end = -1, bl_within_coedge = 0, bl_at_coedge_start = 1 };
+
+// The sides of a contact, as its operations take them.
+inline constexpr bool entering_side = false;
+inline constexpr bool leaving_side = true;
 
 class blend_int_marker {
  public:

@@ -7,6 +7,7 @@
 
 #include "kernel/base/param.hpp"
 #include "kernel/base/vector.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/numerics/cvec.hpp"
 #include "kernel/numerics/svec.hpp"
 
@@ -14,10 +15,6 @@ namespace qel {
 
 class QELtransf;
 class bs2_curve_def;
-
-// The left side of a blend surface is u = 0, its first support; the right is u = 1. These index arrays.
-enum blend_surface_side { blend_left = 0, blend_right = 1 };
-inline constexpr blend_surface_side both_blend_sides[] = {blend_left, blend_right};
 
 // A moving point with its derivatives by v.
 struct pt_derivs {

@@ -25,8 +25,6 @@ namespace qel {
 
 class var_cross_section;
 
-enum range_end { range_low_end = 0, range_high_end = 1 };
-
 class blend_spl_sur : public spl_sur {
  public:
   // ---- Definition
@@ -59,7 +57,7 @@ class blend_spl_sur : public spl_sur {
 
   QELinterval const& legal_range() const { return legal_range_; }
   bool legal_v_param(double v) const { return legal_range_ >> v; }
-  void update_legal_range(double v, range_end end);
+  void update_legal_range(double v, blend_end end);
   void set_legal_range(QELinterval const& range) { legal_range_ = range; }
 
   // Looks up or down from v for the first place where the contact with a curve support stops moving along the curve,

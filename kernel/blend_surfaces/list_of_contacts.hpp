@@ -37,12 +37,12 @@ class list_of_contacts {
   void remove_all();
 
   // These add a slice and note it as the one that closes an end. It need not be extreme.
-  v_bl_contacts* set_first(v_bl_contacts slice) { return set_closing(std::move(slice), 0); }
-  v_bl_contacts* set_last(v_bl_contacts slice) { return set_closing(std::move(slice), 1); }
+  v_bl_contacts* set_first(v_bl_contacts slice) { return set_closing(std::move(slice), at_start); }
+  v_bl_contacts* set_last(v_bl_contacts slice) { return set_closing(std::move(slice), at_end); }
   // Null until noted, and once removed.
-  v_bl_contacts const* start_slice() const { return closing_[0]; }
-  v_bl_contacts const* end_slice() const { return closing_[1]; }
-  v_bl_contacts const* closing_slice(bool at_start) const { return closing_[at_start ? 0 : 1]; }
+  v_bl_contacts const* start_slice() const { return closing_.start; }
+  v_bl_contacts const* end_slice() const { return closing_.end; }
+  v_bl_contacts const* closing_slice(blend_end end) const { return closing_[end]; }
 
   // Moves all of them together by whole periods, until the first lies in a range that is one period long.
   void adjust_for_periodicity(QELinterval const& range);
@@ -51,11 +51,11 @@ class list_of_contacts {
   list_of_contacts& operator=(list_of_contacts const& other);
 
  private:
-  v_bl_contacts* set_closing(v_bl_contacts slice, int end);
+  v_bl_contacts* set_closing(v_bl_contacts slice, blend_end end);
 
   double tolerance_;
   std::list<v_bl_contacts> slices_;
-  v_bl_contacts* closing_[2] = {nullptr, nullptr};
+  start_and_end<v_bl_contacts*> closing_;
 };
 
 }  // namespace qel

@@ -15,9 +15,29 @@ using enum blend_end;
 constexpr blend_side opposite(blend_side side) { return side == left_side ? right_side : left_side; }
 constexpr blend_end opposite(blend_end end) { return end == at_start ? at_end : at_start; }
 
-// Where an array holds an item for each: left before right, and start before end.
-constexpr int index_of(blend_side side) { return static_cast<int>(side); }
-constexpr int index_of(blend_end end) { return static_cast<int>(end); }
+// The sides as indices of arrays, and as numbers of supports. On a blend surface they are also the u of its boundaries.
+enum blend_surface_side { blend_left = 0, blend_right = 1 };
+inline constexpr blend_surface_side both_blend_sides[] = {blend_left, blend_right};
+constexpr blend_surface_side index_of(blend_side side) { return side == left_side ? blend_left : blend_right; }
+constexpr blend_side side_at(int index) { return index == blend_left ? left_side : right_side; }
+
+// One thing for each side, or for each end.
+template <class T>
+struct left_and_right {
+  T left{};
+  T right{};
+
+  constexpr T& operator[](blend_side side) { return side == left_side ? left : right; }
+  constexpr T const& operator[](blend_side side) const { return side == left_side ? left : right; }
+};
+template <class T>
+struct start_and_end {
+  T start{};
+  T end{};
+
+  constexpr T& operator[](blend_end which) { return which == at_start ? start : end; }
+  constexpr T const& operator[](blend_end which) const { return which == at_start ? start : end; }
+};
 
 // The exported operations take flags.
 constexpr blend_side side_from_flag(bool left) { return left ? left_side : right_side; }

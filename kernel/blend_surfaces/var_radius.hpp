@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "kernel/base/interval.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/splines/bs_curve.hpp"
 
 namespace qel {
@@ -51,8 +52,8 @@ class var_radius {
   virtual radius_derivs eval(double v, int side = 0) const = 0;
   double radius(double v) const { return eval(v).r; }
   double slope(double v) const { return eval(v).d[0]; }
-  double end_radius(bool at_start) const { return radius(end_param(at_start)); }
-  double end_slope(bool at_start) const { return slope(end_param(at_start)); }
+  double end_radius(blend_end end) const { return radius(end_param(end)); }
+  double end_slope(blend_end end) const { return slope(end_param(end)); }
   // Whether the radius has one value along the whole blend, which is then written unless the pointer is null.
   virtual bool is_const(double* /*value*/) const { return false; }
   bool is_zero(double tol) const;
@@ -62,7 +63,7 @@ class var_radius {
   QELinterval const& param_range() const { return range_; }
   // On a ring, the v of the turn on which the law is given.
   double turn_with_law(double v, double period) const;
-  double end_param(bool at_start) const { return at_start ? range_.start_pt() : range_.end_pt(); }
+  double end_param(blend_end end) const { return end == at_start ? range_.start_pt() : range_.end_pt(); }
   virtual void set_param_range(double start, double end) { range_ = QELinterval(start, end); }
   // Sets the range, and marks it as the one that the blend uses.
   void calibrate(QELinterval const& range);
@@ -160,8 +161,8 @@ class var_rad_functional final : public var_radius {
 
   bs2_curve_def const& function() const { return function_; }
   // Beyond a flagged end the radius stays constant.
-  bool constant_extension(bool at_start) const { return constant_[at_start ? 0 : 1]; }
-  void set_const_extensions(bool at_start, bool at_end) { constant_[0] = at_start, constant_[1] = at_end; }
+  bool constant_extension(blend_end end) const { return constant_[end]; }
+  void set_const_extensions(bool start, bool end) { constant_ = {start, end}; }
 
   var_radius_type type() const override { return VAR_RAD_FUNCTIONAL; }
   std::unique_ptr<var_radius> copy() const override;
@@ -180,7 +181,7 @@ class var_rad_functional final : public var_radius {
   bool same_law(var_radius const& other, double tol) const override;
 
   bs2_curve_def function_;
-  bool constant_[2] = {false, false};
+  start_and_end<bool> constant_;
 };
 
 // The ball whose contacts are this far apart, in a straight line.

@@ -75,7 +75,7 @@ bool ATTRIB_VAR_BLEND::set_radius(radius_forms form, bs2_curve_ptr left, bs2_cur
 
 bool ATTRIB_VAR_BLEND::set_radius(var_radius const* left, var_radius const* right) {
   if (left->type() == VAR_RAD_TWO_ENDS) {
-    set_radius(two_ends, left->end_radius(true), left->end_radius(false));
+    set_radius(two_ends, left->end_radius(at_start), left->end_radius(at_end));
   } else {
     set_radius(functional, left->make_bs2());
   }

@@ -26,7 +26,7 @@ bool joinable(CURVE const* first, QELinterval const& first_range, CURVE const* s
 }
 
 std::unique_ptr<var_radius> extended_law(var_radius const& law, blend_end end, double radius, double share) {
-  if (std::fabs(law.end_radius(end == at_start) - radius) > QELresabs) return nullptr;
+  if (std::fabs(law.end_radius(end) - radius) > QELresabs) return nullptr;
   QELinterval const range = law.param_range();
   double const length = share * range.length();
   var_rad_two_ends level(radius, radius);
@@ -36,8 +36,8 @@ std::unique_ptr<var_radius> extended_law(var_radius const& law, blend_end end, d
       end == at_start ? var_radius_connect(level, law) : var_radius_connect(law, level);
   auto const* const old = dynamic_cast<var_rad_functional const*>(&law);
   if (joined && old) {
-    static_cast<var_rad_functional&>(*joined).set_const_extensions(old->constant_extension(true),
-                                                                   old->constant_extension(false));
+    static_cast<var_rad_functional&>(*joined).set_const_extensions(old->constant_extension(at_start),
+                                                                   old->constant_extension(at_end));
   }
   return joined;
 }

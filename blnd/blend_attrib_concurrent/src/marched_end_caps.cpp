@@ -81,7 +81,7 @@ FACE* face_ahead(march_record const& march, int side, bool forwards) {
     return on_face && (on_face->ffi().before != cont_out || on_face->ffi().after != cont_out);
   });
   if (found == contacts.end()) sys_error(BL_INTERNAL_ERR);
-  return face_across((*found)->capping_coed(true));
+  return face_across((*found)->capping_coed(leaving_side));
 }
 
 }  // namespace

@@ -119,8 +119,7 @@ marched_surface make_marched_round(concurrent_march& march, marched_curves curve
   made.shape = std::make_unique<spline>(blend);
   if (convex) made.shape->negate();
   for (int const side : {0, 1}) {
-    give_spring(march.support(side), made.shape->v_param_line(side == first ? 0.0 : 1.0), *made.shape,
-                side == 0 ? left_side : right_side);
+    give_spring(march.support(side), made.shape->v_param_line(side == first ? 0.0 : 1.0), *made.shape, side_at(side));
   }
   return made;
 }
@@ -133,7 +132,7 @@ marched_surface make_marched_chamfer(concurrent_march& march, marched_curves cur
   made.shape = std::make_unique<spline>(use_handle<spl_sur>(new ruled_spl_sur(left, right)));
   made.shape->negate();
   for (int const side : {0, 1}) {
-    give_spring(march.support(side), made.shape->u_param_line(side), *made.shape, side == 0 ? left_side : right_side);
+    give_spring(march.support(side), made.shape->u_param_line(side), *made.shape, side_at(side));
   }
   return made;
 }

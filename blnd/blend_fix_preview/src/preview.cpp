@@ -91,7 +91,7 @@ blend_sampler::blend_sampler(ATTRIB_FFBLEND* blend)
       start_(setback_param(/*at_start=*/true)),
       end_(setback_param(/*at_start=*/false)) {
   for (int const side : {0, 1}) {
-    supports_[side] = outward_surface(side_coedge(edge_, side == 0 ? left_side : right_side)->face());
+    supports_[side] = outward_surface(side_coedge(edge_, side_at(side))->face());
     if (bl_preview_approx_sf.on()) supports_[side] = make_bs3_spl_sur(std::move(supports_[side]));
   }
   if (auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(blend)) law_ = law_of(variable);
@@ -113,7 +113,7 @@ std::optional<preview_site> blend_sampler::site_at(double t, QELposition const& 
   constexpr double least_reliable_sine = 0.01;
   std::array<surface_foot, 2> feet;
   for (int const side : {0, 1}) {
-    COEDGE const* const coedge = side_coedge(edge_, side == 0 ? left_side : right_side);
+    COEDGE const* const coedge = side_coedge(edge_, side_at(side));
     QELpar_pos uv;
     if (coedge->geometry()) uv = coedge->geometry()->equation().eval_position(side == 0 ? t : -t);
     opt_ref<QELpar_pos const> const guess = coedge->geometry() ? opt_ref<QELpar_pos const>(uv) : NULL_REF;

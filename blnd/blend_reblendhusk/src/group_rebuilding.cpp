@@ -75,7 +75,7 @@ class face_turn {
     }
     rebuild_request const request{index_,     att_,     open.at_start, open.at_end, start_.get(),
                                   end_.get(), region(), tol_,          ring_};
-    return both_ ? recompute_geom_for_ffbl(group_, request, springs_[true], springs_[false])
+    return both_ ? recompute_geom_for_ffbl(group_, request, springs_.left, springs_.right)
                  : recompute_geom_for_fbl(group_, request, support_);
   }
 
@@ -86,9 +86,9 @@ class face_turn {
       return support_.first != nullptr;
     }
     for (blend_side const side : {left_side, right_side}) {
-      springs_[side == left_side] = find_chain(face_, both_->side_face(side), both_->side_face(opposite(side)));
+      springs_[side] = find_chain(face_, both_->side_face(side), both_->side_face(opposite(side)));
     }
-    return springs_[0].first && springs_[1].first;
+    return springs_.left.first && springs_.right.first;
   }
 
   // ---- The cross coedges of an end
@@ -105,7 +105,8 @@ class face_turn {
   // Round the loop come the start, the right springs, the end and the left springs. Null where the springs meet.
   std::optional<cross_coedge_run> run_at(bool start) const {
     if (both_) {
-      coedge_chain const &before = springs_[start], &after = springs_[!start];
+      coedge_chain const &before = springs_[start ? left_side : right_side],
+                         &after = springs_[start ? right_side : left_side];
       if (before.last->next() == after.first) return std::nullopt;
       return cross_coedge_run{nearest_cross(before.last->next(), true), nearest_cross(after.first->previous(), false),
                               start ? at_start : at_end};
@@ -179,9 +180,9 @@ class face_turn {
   ATTRIB_BLEND* att_;
   ATTRIB_CONST_ROUND* both_;
   ATTRIB_CO_RO_FBLEND* single_;
-  double radius_;            // negative for a concave blend
-  coedge_chain springs_[2];  // of a face-face round, indexed by `left`
-  coedge_chain support_;     // of one on a single support
+  double radius_;                         // negative for a concave blend
+  left_and_right<coedge_chain> springs_;  // of a face-face round
+  coedge_chain support_;                  // of one on a single support
   std::unique_ptr<segend> start_, end_;
   COEDGE* recorded_at_start_ = nullptr;
   bool ring_ = false;

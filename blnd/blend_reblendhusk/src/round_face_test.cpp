@@ -73,8 +73,8 @@ class round_face_test {
     std::optional<open_ends> const ends = seek_blend_face(boundary_, smooth_);
     if (!ends) return false;
     place_coedges();
-    bool ordered = order_coeds(springs_[true]);
-    ordered = order_coeds(springs_[false]) && ordered;
+    bool ordered = order_coeds(springs_.left);
+    ordered = order_coeds(springs_.right) && ordered;
     if (!find_radius() || !find_section()) return false;
     declare(*ends, ordered);
     return true;
@@ -183,9 +183,9 @@ class round_face_test {
   void place_coedges() {
     for (COEDGE* coedge : coedges_of(face_)) {
       if (int const cross = boundary_.crosses.lookup(coedge); cross >= 0) {
-        if (boundary_.extrems[cross] != std::nullopt) ends_[boundary_.extrems[cross] == at_start].add(coedge);
+        if (extrem const end = boundary_.extrems[cross]) ends_[*end].add(coedge);
       } else if (int const spring = boundary_.springs.lookup(coedge); spring >= 0) {
-        if (boundary_.sides[spring] != std::nullopt) springs_[boundary_.sides[spring] == left_side].add(coedge);
+        if (side const side = boundary_.sides[spring]) springs_[*side].add(coedge);
       }
     }
   }
@@ -200,8 +200,8 @@ class round_face_test {
       sum += found.value_or(0.0);
       count += found.has_value();
     };
-    for (blend_side const side : {right_side, left_side}) add(springs_[side == left_side], qel::across);
-    for (bool const start : {true, false}) add(ends_[start], qel::along);
+    for (blend_side const side : {right_side, left_side}) add(springs_[side], qel::across);
+    for (blend_end const end : {at_start, at_end}) add(ends_[end], qel::along);
     if (count == 0) return false;
     double const mean = sum / count;
     radius_ = 1.0 / (std::abs(mean) > QELresnor ? mean : curvature_);
@@ -217,7 +217,7 @@ class round_face_test {
   };
 
   side_middle middle_of(blend_side which_side) const {
-    ENTITY_LIST const& side = springs_[which_side == left_side];
+    ENTITY_LIST const& side = springs_[which_side];
     return {get_av_off_mid_point(side), get_av_mid_normal(side), get_av_bl_normal(side)};
   }
 
@@ -240,7 +240,7 @@ class round_face_test {
   // The cross-section through the middle, its normal along the right springs. Half a tube is no round: it has no radius
   // of its own to give, since its supports are parallel.
   bool find_section() {
-    ENTITY_LIST const &left = springs_[true], &right = springs_[false];
+    ENTITY_LIST const &left = springs_.left, &right = springs_.right;
     if (left.empty() && right.empty()) {
       REBLEND_TRACE(30, "\ndef_plane not found");
       return false;
@@ -271,23 +271,24 @@ class round_face_test {
   }
 
   void declare(open_ends ends, bool ordered) {
-    FACE* supports[2];
+    left_and_right<FACE*> supports;
     for (blend_side const side : {right_side, left_side})
-      supports[side == left_side] = choose_support_face(springs_[side == left_side], smooth_, true);
+      supports[side] = choose_support_face(springs_[side], smooth_, true);
     bool const reversed = runs_against_surface();
     if (reversed) {
       section_ = plane(section_.root_point, -section_.normal);
       ends = {ends.at_end, ends.at_start};
-      std::swap(supports[0], supports[1]);
+      std::swap(supports.left, supports.right);
     }
     bool const convex = radius_ > 0.0;
     double const radius = std::abs(radius_);
-    if (supports[0] && supports[1]) {
-      if (!ordered || supports[0] == supports[1]) return;
-      set_exp_const_round(face_, supports[true], supports[false], radius, convex, section_, ends.at_start, ends.at_end);
-    } else if (supports[0] || supports[1]) {
-      bool const on_left = supports[true] != nullptr;
-      set_exp_co_ro_fbl(face_, supports[on_left], on_left, radius, convex, section_, ends.at_start, ends.at_end);
+    if (supports.left && supports.right) {
+      if (!ordered || supports.left == supports.right) return;
+      set_exp_const_round(face_, supports.left, supports.right, radius, convex, section_, ends.at_start, ends.at_end);
+    } else if (supports.left || supports.right) {
+      bool const on_left = supports.left != nullptr;
+      set_exp_co_ro_fbl(face_, on_left ? supports.left : supports.right, on_left, radius, convex, section_,
+                        ends.at_start, ends.at_end);
     }
   }
 
@@ -299,9 +300,9 @@ class round_face_test {
   char_cvtr_list curvatures_;
   double curvature_ = 0.0;
   blend_face_boundary boundary_;
-  ENTITY_LIST springs_[2];  // right, then left
-  ENTITY_LIST ends_[2];     // the end, then the start
-  double radius_ = 0.0;     // positive for a convex round
+  left_and_right<ENTITY_LIST> springs_;
+  start_and_end<ENTITY_LIST> ends_;
+  double radius_ = 0.0;  // positive for a convex round
   plane section_;
 };
 

@@ -33,7 +33,7 @@ class support_image {
         range_(old.param_range()),
         request_(request),
         image_(construct_bs2_curve(old, range_, support, 0.1 * QELresabs)) {
-    for (bool const start : {true, false}) ends_[start] = wanted(start, support_on_left);
+    for (blend_end const end : {at_start, at_end}) ends_[end] = wanted(end, support_on_left);
   }
 
   // Only a closed end has a section to meet.
@@ -55,7 +55,7 @@ class support_image {
       if (!constant) continue;
       std::unique_ptr<curve> line = support_.param_line(running, value);
       if (!line) break;
-      if (ends_[false].uv[running] < ends_[true].uv[running]) line->negate();
+      if (ends_.end.uv[running] < ends_.start.uv[running]) line->negate();
       return line;
     }
     auto path = std::make_unique<intcurve>(new par_int_cur(support_, std::move(image_)));
@@ -67,10 +67,10 @@ class support_image {
   }
 
  private:
-  wanted_end wanted(bool start, bool support_on_left) const {
-    double const t = start ? range_.start_pt() : range_.end_pt();
+  wanted_end wanted(blend_end end, bool support_on_left) const {
+    double const t = end == at_start ? range_.start_pt() : range_.end_pt();
     wanted_end const present{bs2_curve_position(t, image_.get()), bs2_curve_deriv(t, image_.get())};
-    segend const* const section = start ? request_.start : request_.end;
+    segend const* const section = end == at_start ? request_.start : request_.end;
     if (!section) return present;
     intercept const& contact = section->side_intercept(support_on_left ? left_side : right_side);
     double const speed = std::hypot(present.heading.du, present.heading.dv);
@@ -83,7 +83,7 @@ class support_image {
 
   bool nearly_straight(blend_end from) const {
     constexpr double leeway = 10.0, widening = 9.0;
-    wanted_end const &exact = ends_[from == at_start], &free = ends_[from == at_end];
+    wanted_end const &exact = ends_[from], &free = ends_[opposite(from)];
     QELpar_vec const chord = free.uv - exact.uv;
     double const length = std::hypot(chord.du, chord.dv);
     if (!same_dir(chord, exact.heading, request_.tol) || !same_dir(chord, free.heading, leeway * request_.tol)) {
@@ -98,11 +98,11 @@ class support_image {
 
   // From the exact end in its own direction, as far as the old image went.
   void make_straight(blend_end from) {
-    wanted_end const& exact = ends_[from == at_start];
-    QELpar_vec const chord = ends_[from == at_end].uv - exact.uv;
+    wanted_end const& exact = ends_[from];
+    QELpar_vec const chord = ends_[opposite(from)].uv - exact.uv;
     double const length = std::hypot(chord.du, chord.dv) / std::hypot(exact.heading.du, exact.heading.dv);
     QELpar_pos const far = exact.uv + exact.heading * (dot(chord, exact.heading) < 0.0 ? -length : length);
-    ends_[from == at_end].uv = far;
+    ends_[opposite(from)].uv = far;
     image_ = from == at_start ? bs2_curve_make_line(exact.uv, far, range_) : bs2_curve_make_line(far, exact.uv, range_);
   }
 
@@ -117,9 +117,9 @@ class support_image {
       heading[start] = bs2_curve_deriv(t, image_.get());
     }
     QELpar_pos const origin;
-    QELpar_pos const first = origin + (ends_[true].uv - at[true]), last = origin + (ends_[false].uv - at[false]);
-    std::array const points{first, first + (ends_[true].heading - heading[true]) * third,
-                            last - (ends_[false].heading - heading[false]) * third, last};
+    QELpar_pos const first = origin + (ends_.start.uv - at[true]), last = origin + (ends_.end.uv - at[false]);
+    std::array const points{first, first + (ends_.start.heading - heading[true]) * third,
+                            last - (ends_.end.heading - heading[false]) * third, last};
     double const t0 = range_.start_pt(), t1 = range_.end_pt();
     std::array const knots{t0, t0, t0, t1, t1, t1};
     bs2_curve_ptr const difference = bs2_curve_from_ctrlpts(3, false, false, points, {}, knots);
@@ -135,7 +135,7 @@ class support_image {
   QELinterval range_;
   rebuild_request const& request_;
   bs2_curve_ptr image_;
-  wanted_end ends_[2];  // indexed by whether it is the start
+  start_and_end<wanted_end> ends_;
 };
 
 }  // namespace

@@ -36,9 +36,6 @@ constexpr int max_faces_rolled_over = 10;
 // A smooth joint is passed over, and so is a sharp one that lies practically on the blended edge.
 constexpr double negligible_width = 0.01;
 
-constexpr bool left = true;
-constexpr bool right = false;
-
 bl_convexity map_cvxty(bl_ed_convexity convexity) {
   if (is_convex_kind(convexity)) return bl_convex;
   return is_concave_kind(convexity) ? bl_concave : bl_convexity_unknown;
@@ -65,156 +62,156 @@ class ball_search {
     if (variable && variable->blend_splsur()) {
       curve const& defining = variable->blend_splsur()->def_curve();
       section_ = plane(defining.eval_position(t), defining.eval_direction(t));
-      for (bool const side : {left, right}) {
-        if (!att->side_face(side ? left_side : right_side)) continue;
-        sides_[side].start =
-            att->side_face(side ? left_side : right_side)->geometry()->equation().find_foot(section_.root_point).point;
+      for (blend_side const side : {left_side, right_side}) {
+        if (!att->side_face(side)) continue;
+        sides_[side].start = att->side_face(side)->geometry()->equation().find_foot(section_.root_point).point;
       }
     } else {
       section_ = plane(edge_param_pos(edge, t), edge_param_dir(edge, t));
-      sides_[left].start = sides_[right].start = section_.root_point;
+      sides_.left.start = sides_.right.start = section_.root_point;
     }
   }
 
   // Looks further over each edge that cannot hold the ball.
   void search(int depth = 0);
 
-  std::array<ENTITY*, 2> const& entities() const { return result_; }  // By `left`.
+  left_and_right<ENTITY*> const& entities() const { return result_; }
   QELposition const& centre() const { return result_centre_; }
 
  private:
   struct placement {
-    ENTITY* on[2] = {};  // By `left`.
+    left_and_right<ENTITY*> on;
     QELposition centre;
-    bool complete() const { return on[left] && on[right]; }
+    bool complete() const { return on.left && on.right; }
   };
 
-  bool find_exits(point_face_containment const (&within)[2]);
-  bool first_edge_side(point_face_containment const (&within)[2]) const;
-  bool rest_on_edge_and_face(bool edge_side, placement& ball);
+  bool find_exits(left_and_right<point_face_containment> const& within);
+  blend_side first_edge_side(left_and_right<point_face_containment> const& within) const;
+  bool rest_on_edge_and_face(blend_side edge_side, placement& ball);
   bool rest_on_both_edges(placement& ball);
-  roll roll_over(bool side, placement& ball);
-  bool worth_rolling_over(bool side) const;
-  COEDGE* coedge_beyond(bool side) const;
-  void roll_over_both(placement& ball, bool (&failed)[2]);
+  roll roll_over(blend_side side, placement& ball);
+  bool worth_rolling_over(blend_side side) const;
+  COEDGE* coedge_beyond(blend_side side) const;
+  void roll_over_both(placement& ball, left_and_right<bool>& failed);
   void record(placement const& ball);
   bool rests_on_smooth_exit(placement const& ball) const;
   bool section_is_near(placement const& ball) const;
-  void set_face(bool side, FACE* face) { side ? att_->set_left_face(face) : att_->set_right_face(face); }
+  void set_face(blend_side side, FACE* face) {
+    side == left_side ? att_->set_left_face(face) : att_->set_right_face(face);
+  }
 
   ATTRIB_FFBLEND* att_;
   double t_;
   double size_;
   plane section_;
   QELunit_vector spine_dir_ = null_unitvec;
-  search_side sides_[2];  // By `left`.
-  std::array<ENTITY*, 2> result_{};
+  left_and_right<search_side> sides_;
+  left_and_right<ENTITY*> result_;
   QELposition result_centre_;
 };
 
-bool ball_search::find_exits(point_face_containment const (&within)[2]) {
-  for (bool const side : {left, right}) {
+bool ball_search::find_exits(left_and_right<point_face_containment> const& within) {
+  for (blend_side const side : {left_side, right_side}) {
     if (within[side] == point_inside_face) continue;
     EDGE* const excluded = sides_[side].excluded ? sides_[side].excluded : att_->blended_edge();
-    sides_[side].exit = find_best_edge_int(att_->side_face(side ? left_side : right_side), section_, size_, excluded);
+    sides_[side].exit = find_best_edge_int(att_->side_face(side), section_, size_, excluded);
   }
   // A face that the section does not leave again, such as the flat side of a disc, can still carry the ball.
-  return sides_[left].exit || sides_[right].exit;
+  return sides_.left.exit || sides_.right.exit;
 }
 
 // On which side the ball is first tried against the edge.
-bool ball_search::first_edge_side(point_face_containment const (&within)[2]) const {
-  if (!sides_[right].exit) return left;
-  if (!sides_[left].exit) return right;
-  if (version_at_least(14, 0, 0) && (within[left] == point_boundary_face) != (within[right] == point_boundary_face)) {
-    return within[left] == point_outside_face;
+blend_side ball_search::first_edge_side(left_and_right<point_face_containment> const& within) const {
+  if (!sides_.right.exit) return left_side;
+  if (!sides_.left.exit) return right_side;
+  if (version_at_least(14, 0, 0) && (within.left == point_boundary_face) != (within.right == point_boundary_face)) {
+    return within.left == point_outside_face ? left_side : right_side;
   }
-  auto const distance = [&](bool side) { return (sides_[side].exit->int_point - section_.root_point).len(); };
-  return distance(left) < distance(right);
+  auto const distance = [&](blend_side side) { return (sides_[side].exit->int_point - section_.root_point).len(); };
+  return distance(left_side) < distance(right_side) ? left_side : right_side;
 }
 
-bool ball_search::rest_on_edge_and_face(bool edge_side, placement& ball) {
-  if (!relax_ef_bl_spine(att_, t_, sides_[!edge_side].start, sides_[edge_side].circle.get(), ball.centre, spine_dir_,
-                         edge_side == left)) {
+bool ball_search::rest_on_edge_and_face(blend_side edge_side, placement& ball) {
+  if (!relax_ef_bl_spine(att_, t_, sides_[opposite(edge_side)].start, sides_[edge_side].circle.get(), ball.centre,
+                         spine_dir_, edge_side == left_side)) {
     return false;
   }
   ball.on[edge_side] = sides_[edge_side].edge();
-  ball.on[!edge_side] = att_->side_face(edge_side ? right_side : left_side);
+  ball.on[opposite(edge_side)] = att_->side_face(opposite(edge_side));
   return true;
 }
 
 bool ball_search::rest_on_both_edges(placement& ball) {
-  if (!sides_[left].circle || !sides_[right].circle) return false;
-  for (bool const side : {left, right}) {
-    ellipse const& facing = *sides_[!side].circle;
-    EDGE_EDGE_SPINE_RELAX relaxation(*sides_[side].circle, sides_[!side].edge(), facing.centre,
+  if (!sides_.left.circle || !sides_.right.circle) return false;
+  for (blend_side const side : {left_side, right_side}) {
+    ellipse const& facing = *sides_[opposite(side)].circle;
+    EDGE_EDGE_SPINE_RELAX relaxation(*sides_[side].circle, sides_[opposite(side)].edge(), facing.centre,
                                      facing.major_axis_length());
     if (!relaxation.find_centre()) continue;
     ball.centre = relaxation.av_pos();
-    ball.on[left] = sides_[left].edge();
-    ball.on[right] = sides_[right].edge();
+    ball.on.left = sides_.left.edge();
+    ball.on.right = sides_.right.edge();
     return true;
   }
   return false;
 }
 
-COEDGE* ball_search::coedge_beyond(bool side) const {
+COEDGE* ball_search::coedge_beyond(blend_side side) const {
   COEDGE* const coedge = sides_[side].edge()->coedge();
   if (!coedge || !coedge->partner()) return nullptr;
-  return coedge->face() == att_->side_face(side ? left_side : right_side) ? coedge->partner() : coedge;
+  return coedge->face() == att_->side_face(side) ? coedge->partner() : coedge;
 }
 
-bool ball_search::worth_rolling_over(bool side) const {
+bool ball_search::worth_rolling_over(blend_side side) const {
   if (!sides_[side].exit || !sides_[side].circle || !coedge_beyond(side)) return false;
   double const width = (sides_[side].exit->int_point - section_.root_point).len();
   return bl_edge_mid_smooth(sides_[side].edge()) || width < negligible_width * sides_[side].circle->major_axis_length();
 }
 
-roll ball_search::roll_over(bool side, placement& ball) {
+roll ball_search::roll_over(blend_side side, placement& ball) {
   search_side& own = sides_[side];
-  search_side const& other = sides_[!side];
-  bool const on_other_edge = other.exit && ball.on[!side] == other.edge();
+  search_side const& other = sides_[opposite(side)];
+  bool const on_other_edge = other.exit && ball.on[opposite(side)] == other.edge();
   if (own.exit && on_other_edge && ball.on[side] != own.edge()) return roll::not_tried;
   if (!worth_rolling_over(side)) return roll::not_tried;
 
   COEDGE* const beyond = coedge_beyond(side);
-  if (version_at_least(11, 0, 0) &&
-      special_case_ff_to_ee(att_, beyond, t_, ball.on[left], ball.on[right], ball.centre)) {
+  if (version_at_least(11, 0, 0) && special_case_ff_to_ee(att_, beyond, t_, ball.on.left, ball.on.right, ball.centre)) {
     return roll::settled;
   }
-  facing_supports const facing{on_other_edge ? nullptr : att_->side_face(side ? right_side : left_side), other.edge(),
+  facing_supports const facing{on_other_edge ? nullptr : att_->side_face(opposite(side)), other.edge(),
                                other.circle.get()};
   bool on_edge = false;
   FACE* const next = beyond->face();
-  if (!roll_onto_next_face(att_, t_, beyond, own.exit->int_point, own.circle->major_axis_length(),
-                           side ? left_side : right_side, facing, ball.centre, spine_dir_, on_edge)) {
+  if (!roll_onto_next_face(att_, t_, beyond, own.exit->int_point, own.circle->major_axis_length(), side, facing,
+                           ball.centre, spine_dir_, on_edge)) {
     own.excluded = own.edge();
     own.start = own.exit->int_point;
     return roll::failed;
   }
   ball.on[side] = next;
-  ball.on[!side] = on_edge ? static_cast<ENTITY*>(other.edge()) : att_->side_face(side ? right_side : left_side);
+  ball.on[opposite(side)] = on_edge ? static_cast<ENTITY*>(other.edge()) : att_->side_face(opposite(side));
   set_face(side, next);
   return roll::settled;
 }
 
-void ball_search::roll_over_both(placement& ball, bool (&failed)[2]) {
-  failed[left] = roll_over(left, ball) == roll::failed;
-  FACE* const next = sides_[right].exit && coedge_beyond(right) ? coedge_beyond(right)->face() : nullptr;
-  roll const outcome = roll_over(right, ball);
-  failed[right] = outcome == roll::failed;
+void ball_search::roll_over_both(placement& ball, left_and_right<bool>& failed) {
+  failed.left = roll_over(left_side, ball) == roll::failed;
+  FACE* const next = sides_.right.exit && coedge_beyond(right_side) ? coedge_beyond(right_side)->face() : nullptr;
+  roll const outcome = roll_over(right_side, ball);
+  failed.right = outcome == roll::failed;
   if (outcome == roll::failed) {
-    set_face(right, next);
-    sides_[right].circle.reset();
-  } else if (outcome == roll::settled && failed[left]) {
+    set_face(right_side, next);
+    sides_.right.circle.reset();
+  } else if (outcome == roll::settled && failed.left) {
     // The ball may rest on the left edge again, which did not hold it.
-    bool const on_left_edge = ball.on[left] == sides_[left].edge();
-    failed[left] = failed[right] = on_left_edge;
+    bool const on_left_edge = ball.on.left == sides_.left.edge();
+    failed.left = failed.right = on_left_edge;
   }
 }
 
 bool ball_search::rests_on_smooth_exit(placement const& ball) const {
-  return std::ranges::any_of(std::array{left, right}, [&](bool side) {
+  return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
     EDGE* const edge = sides_[side].edge();
     return edge && ball.on[side] == edge && bl_edge_mid_smooth(edge);
   });
@@ -222,62 +219,63 @@ bool ball_search::rests_on_smooth_exit(placement const& ball) const {
 
 // Whether the section point lies about where the ball would touch.
 bool ball_search::section_is_near(placement const& ball) const {
-  QELposition touch[2];
-  for (bool const side : {left, right}) {
+  left_and_right<QELposition> touch;
+  for (blend_side const side : {left_side, right_side}) {
     bool const on_exit = sides_[side].exit && ball.on[side] == sides_[side].edge();
     FACE const* face = entity_cast<FACE>(ball.on[side]);
     touch[side] =
         on_exit || !face ? sides_[side].exit->int_point : face->geometry()->equation().find_foot(ball.centre).point;
   }
   // A box along the axes would let the body's attitude decide.
-  QELvector const across = touch[right] - touch[left];
-  double const share = dot(section_.root_point - touch[left], across) / std::max(across.len_sq(), QELresmch);
-  QELposition const nearest = interpolate(std::clamp(share, 0.0, 1.0), touch[left], touch[right]);
+  QELvector const across = touch.right - touch.left;
+  double const share = dot(section_.root_point - touch.left, across) / std::max(across.len_sq(), QELresmch);
+  QELposition const nearest = interpolate(std::clamp(share, 0.0, 1.0), touch.left, touch.right);
   return same_point(nearest, section_.root_point, std::max(1.0, bl_cap_box_factor.value()) * across.len());
 }
 
 void ball_search::record(placement const& ball) {
   if (!ball.complete()) return;
-  bool const first_result = !result_[left] && !result_[right];
+  bool const first_result = !result_.left && !result_.right;
   if (!first_result && (rests_on_smooth_exit(ball) || !section_is_near(ball))) return;
-  result_ = {ball.on[right], ball.on[left]};
+  result_ = ball.on;
   result_centre_ = ball.centre;
 }
 
 void ball_search::search(int depth) {
   if (depth >= max_faces_rolled_over || !att_->left_face() || !att_->right_face()) return;
   placement ball;
-  point_face_containment within[2] = {};
-  if (!find_ff_spine(att_, t_, ball.centre, within[left], within[right])) return;
-  if (within[left] == point_inside_face && within[right] == point_inside_face) {
-    result_ = {att_->right_face(), att_->left_face()};
+  left_and_right<point_face_containment> within;
+  if (!find_ff_spine(att_, t_, ball.centre, within.left, within.right)) return;
+  if (within.left == point_inside_face && within.right == point_inside_face) {
+    result_ = {att_->left_face(), att_->right_face()};
     result_centre_ = ball.centre;
     return;
   }
 
-  sides_[left].exit = sides_[right].exit = nullptr;
+  sides_.left.exit = sides_.right.exit = nullptr;
   if (!find_exits(within)) return;
-  for (bool const side : {left, right}) {
+  for (blend_side const side : {left_side, right_side}) {
     if (sides_[side].circle || !sides_[side].exit) continue;
-    sides_[side].circle = ellipse_about_edge_pt(att_, sides_[side].edge(), side ? left_side : right_side,
-                                                sides_[side].exit->int_point, section_.root_point, t_);
+    sides_[side].circle =
+        ellipse_about_edge_pt(att_, sides_[side].edge(), side, sides_[side].exit->int_point, section_.root_point, t_);
   }
 
-  bool const first = first_edge_side(within);
-  bool const both = sides_[left].exit && sides_[right].exit;
-  if (!rest_on_edge_and_face(first, ball) && both && !rest_on_edge_and_face(!first, ball)) rest_on_both_edges(ball);
+  blend_side const first = first_edge_side(within);
+  bool const both = sides_.left.exit && sides_.right.exit;
+  if (!rest_on_edge_and_face(first, ball) && both && !rest_on_edge_and_face(opposite(first), ball))
+    rest_on_both_edges(ball);
 
-  FACE* const faces[2] = {att_->right_face(), att_->left_face()};
-  bool failed[2] = {};
+  left_and_right<FACE*> const faces{att_->left_face(), att_->right_face()};
+  left_and_right<bool> failed;
   roll_over_both(ball, failed);
   record(ball);
-  if (failed[left]) {
-    if (COEDGE const* beyond = coedge_beyond(left)) set_face(left, beyond->face());
-    sides_[left].circle.reset();
+  if (failed.left) {
+    if (COEDGE const* beyond = coedge_beyond(left_side)) set_face(left_side, beyond->face());
+    sides_.left.circle.reset();
   }
-  if (failed[left] || failed[right]) search(depth + 1);
-  for (bool const side : {left, right}) {
-    if (att_->side_face(side ? left_side : right_side) != faces[side]) set_face(side, faces[side]);
+  if (failed.left || failed.right) search(depth + 1);
+  for (blend_side const side : {left_side, right_side}) {
+    if (att_->side_face(side) != faces[side]) set_face(side, faces[side]);
   }
 }
 
@@ -455,7 +453,7 @@ void ATTRIB_FFBLEND::find_ee_ents(double param, ENTITY*& first, ENTITY*& second,
   if (is_ATTRIB_CONST_CHAMFER(this) || !blended_edge()) return;
   ball_search search(this, param);
   search.search();
-  auto const [on_right, on_left] = search.entities();
+  auto const [on_left, on_right] = search.entities();
   bool const found = on_left && on_right && !is_ATTRIB_VAR_BLEND(this);
   if (!found && on_left == left_face() && on_right == right_face()) return;
   first = on_left;

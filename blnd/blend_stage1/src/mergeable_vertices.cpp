@@ -289,6 +289,8 @@ bool same_torus(torus const& a, torus const& b) {
 
 }  // namespace
 
+//     before --> going_back --> kept           becomes     before --------> kept
+//     after  <--   going    <-- arriving                   after  <-------- arriving
 void absorb_edge(COEDGE* kept, COEDGE* going) {
   EDGE* const edge = kept->edge();
   EDGE* const removed = going->edge();

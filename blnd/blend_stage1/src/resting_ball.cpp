@@ -291,7 +291,7 @@ double ball_radius(ATTRIB_FFBLEND* att, blend_side side, double t) {
   if (!variable) return 0.0;
   variable->make_blend_surf();
   if (!variable->calibrate_radius(nullptr, nullptr) || !variable->blend_splsur()) return 0.0;
-  return std::fabs(variable->blend_splsur()->eval_section(t).radius[side == left_side ? blend_left : blend_right]);
+  return std::fabs(variable->blend_splsur()->eval_section(t).radius[index_of(side)]);
 }
 
 std::unique_ptr<ellipse> ellipse_about_edge_pt(ATTRIB_FFBLEND* att, EDGE* edge, blend_side side,

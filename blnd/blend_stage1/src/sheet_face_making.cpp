@@ -35,8 +35,7 @@ void leave_description(ATTRIB_FFBLEND* blend, FACE* face) {
   description->set_left_face(blend->left_face());
   description->set_right_face(blend->right_face());
   for (blend_side const side : {left_side, right_side}) {
-    auto* support = new ATTRIB_BLEND_SUPPORT(blend->side_face(side), description,
-                                             side == left_side ? left_support_index : right_support_index);
+    auto* support = new ATTRIB_BLEND_SUPPORT(blend->side_face(side), description, index_of(side));
     support->set_no_out_of_body_ptrs(false);
   }
   description->set_cvxty(blend->cvxty());

@@ -60,10 +60,9 @@ class sphere_check {
         pending_(graph.imp_atts(graph.find_sequence(att))),
         att_(att),
         geometry_(geometry),
-        point_on_left_(geometry.left_spring.is_point()),
-        start_(edge->coedge()->face() == att->side_face(point_on_left_ ? right_side : left_side)
-                   ? edge->coedge()
-                   : edge->coedge()->partner()) {}
+        point_side_(geometry.left_spring.is_point() ? left_side : right_side),
+        start_(edge->coedge()->face() == att->side_face(opposite(point_side_)) ? edge->coedge()
+                                                                               : edge->coedge()->partner()) {}
 
   bool may_be_made_now() {
     if (!start_) return false;
@@ -109,7 +108,7 @@ class sphere_check {
     auto* const beyond = entity_cast<ATTRIB_FFBLEND>(run.beyond.att);
     if (next.att->n_sheet_faces() > 0 || !beyond) return false;
 
-    curve const& spring = *geometry_.spring(point_on_left_ ? right_side : left_side).cur();
+    curve const& spring = *geometry_.spring(opposite(point_side_)).cur();
     COEDGE const* const far = forwards ? next.coedge->next() : next.coedge->previous();
     auto const far_curve = limited_curve(far);
     if (!far_curve || !int_cur_cur(spring, *far_curve, far_curve->bound(far->param_range()))) return false;
@@ -117,9 +116,9 @@ class sphere_check {
     auto const near_curve = limited_curve(forwards ? start_->partner()->previous() : start_->partner()->next());
     next.att->suspend();
     remove_vertex_blend(next.coedge->start());
-    if (!near_curve || !near_curve->test_point_tol(geometry_.spring(point_on_left_ ? left_side : right_side).pos())) {
+    if (!near_curve || !near_curve->test_point_tol(geometry_.spring(point_side_).pos())) {
       remove_vertex_blend(next.coedge->end());
-      point_on_left_ ? beyond->set_left_face(att_->left_face()) : beyond->set_right_face(att_->right_face());
+      point_side_ == left_side ? beyond->set_left_face(att_->left_face()) : beyond->set_right_face(att_->right_face());
     }
     return true;
   }
@@ -128,7 +127,7 @@ class sphere_check {
   graph_impl_atts* pending_;
   ATTRIB_FFBLEND* att_;
   ffblend_geom const& geometry_;
-  bool point_on_left_;
+  blend_side point_side_;
   COEDGE* start_;  // In the face of the spring that is a curve.
 };
 

@@ -28,39 +28,37 @@ class analytic_round {
         box_(box) {
     for (blend_side const side : {left_side, right_side}) {
       FACE const* face = round.side_face(side);
-      supports_[side == left_side] = outward_surface(face);
+      supports_[side] = outward_surface(face);
     }
   }
 
   ffblend_geom_ptr geometry(opt_ref<double> reduced_tol) const {
-    surface const *left = supports_[true].get(), *right = supports_[false].get();
+    surface const *left = supports_.left.get(), *right = supports_.right.get();
     if (is_cone(left) && is_cone(right)) return between_cones();
     if (is_plane(left) && is_plane(right)) return between_planes(reduced_tol);
     if (!is_plane(left) && !is_plane(right)) return nullptr;
 
-    bool const flat_side = is_plane(left);
-    surface const& other = *supports_[!flat_side];
-    if (is_cone(&other))
-      return between_plane_and_cone(support<plane>(flat_side ? left_side : right_side),
-                                    support<cone>(flat_side ? right_side : left_side));
+    blend_side const flat_side = is_plane(left) ? left_side : right_side;
+    surface const& other = *supports_[opposite(flat_side)];
+    if (is_cone(&other)) return between_plane_and_cone(support<plane>(flat_side), support<cone>(opposite(flat_side)));
     return version_at_least(13, 0, 0) && SUR_is_var_blend(other) ? ball_on_plane(flat_side) : nullptr;
   }
 
  private:
   template <class Surface>
   Surface const& support(blend_side side) const {
-    return static_cast<Surface const&>(*supports_[side == left_side]);
+    return static_cast<Surface const&>(*supports_[side]);
   }
   template <class Curve>
   Curve const* edge_curve() const {
     return edge_->geometry() ? dynamic_cast<Curve const*>(&edge_->geometry()->equation()) : nullptr;
   }
   QELposition contact(blend_side side, QELposition const& centre) const {
-    return supports_[side == left_side]->find_foot(centre).point;
+    return supports_[side]->find_foot(centre).point;
   }
 
   point_cur_surf projected(point_cur const& spine, blend_side side) const {
-    return project_pc(spine, *supports_[side == left_side], NULL_REF, lift_, section_, box_, QELresfit);
+    return project_pc(spine, *supports_[side], NULL_REF, lift_, section_, box_, QELresfit);
   }
 
   // Projected springs come with their cross surfaces, which earlier versions go without.
@@ -133,7 +131,7 @@ class analytic_round {
     QELunit_vector axis;
     QELunit_vector radial;
     QELposition centre;
-    QELposition contacts[2];
+    left_and_right<QELposition> contacts;
 
     // Negative beyond the axis.
     double radius_of(QELposition const& point) const { return dot(point - axis_point, radial); }
@@ -143,14 +141,14 @@ class analytic_round {
     meridian ball;
     ball.axis = about.normal;
     ball.radial = normalise(perpendicular_part(point - about.centre, about.normal));
-    surface_foot const left = supports_[true]->find_foot(point), right = supports_[false]->find_foot(point);
+    surface_foot const left = supports_.left->find_foot(point), right = supports_.right->find_foot(point);
     if (!intersect_3_planes(left.point + lift_ * left.normal, left.normal, right.point + lift_ * right.normal,
                             right.normal, point, cross(ball.axis, ball.radial), ball.centre)) {
       return std::nullopt;
     }
     ball.axis_point = proj_pt_to_line(ball.centre, about.centre, about.normal);
-    ball.contacts[true] = ball.centre - lift_ * left.normal;
-    ball.contacts[false] = ball.centre - lift_ * right.normal;
+    ball.contacts.left = ball.centre - lift_ * left.normal;
+    ball.contacts.right = ball.centre - lift_ * right.normal;
     return ball;
   }
 
@@ -171,8 +169,7 @@ class analytic_round {
       return point_cur(circle, range);
     };
     torus const ring(ball.axis_point, axis, ball.radius_of(ball.centre), -lift_, origin);
-    return finished(arc_of(ball.centre), ring, project,
-                    [&](blend_side side) { return arc_of(ball.contacts[side == left_side]); });
+    return finished(arc_of(ball.centre), ring, project, [&](blend_side side) { return arc_of(ball.contacts[side]); });
   }
 
   ffblend_geom_ptr round_cone_on_plane(plane const& flat, cone const& conic) const {
@@ -201,21 +198,20 @@ class analytic_round {
 
     std::optional<meridian> const ball = ball_in_meridian(rim->eval_position(0.0), *rim);
     if (!ball) return nullptr;
-    double const narrowest = std::min(ball->radius_of(ball->contacts[0]), ball->radius_of(ball->contacts[1]));
+    double const narrowest = std::min(ball->radius_of(ball->contacts.left), ball->radius_of(ball->contacts.right));
     if (narrowest < -QELresabs) bl_sys_error(BL_BLEND_FACES_INTSECT, edge_);
     if (narrowest <= QELresabs || std::abs(ball->radius_of(ball->centre)) <= QELresabs) return nullptr;
     return torus_round(*ball, false);
   }
 
   // Where the variable round's own ball touches the plane and has this radius.
-  ffblend_geom_ptr ball_on_plane(bool flat_side) const {
-    plane const& flat = support<plane>(flat_side ? left_side : right_side);
+  ffblend_geom_ptr ball_on_plane(blend_side flat_side) const {
+    plane const& flat = support<plane>(flat_side);
     plane const lifted(flat.root_point + lift_ * flat.normal, flat.normal);
-    auto const& variable = *spl_sur_of<var_blend_spl_sur>(*supports_[!flat_side]);
+    auto const& variable = *spl_sur_of<var_blend_spl_sur>(*supports_[opposite(flat_side)]);
     curve const& path = variable.def_curve();
     curve_surf_list const hits =
-        d3_cu_sf_int(path, path.param_range(), lifted,
-                     lifted.param_range(get_face_box(round_.side_face(flat_side ? left_side : right_side))));
+        d3_cu_sf_int(path, path.param_range(), lifted, lifted.param_range(get_face_box(round_.side_face(flat_side))));
     if (!hits || hits->next) return nullptr;
 
     v_bl_contacts const slice = variable.get_slice(hits->param, 1);
@@ -231,9 +227,9 @@ class analytic_round {
 
     ffblend_geom_ptr const geom = make_handle<ffblend_geom>();
     geom->spine = point_cur(hits->int_point, 0.0);
-    geom->spring(flat_side ? right_side : left_side) = point_cur(circle);
-    point_cur_surf const touch = projected(geom->spine, flat_side ? left_side : right_side);
-    if (touch.kind() == pcs_point_curve) geom->spring(flat_side ? left_side : right_side) = touch.pc();
+    geom->spring(opposite(flat_side)) = point_cur(circle);
+    point_cur_surf const touch = projected(geom->spine, flat_side);
+    if (touch.kind() == pcs_point_curve) geom->spring(flat_side) = touch.pc();
     sphere const ball(hits->int_point, -lift_);
     if (geom->left_spring.on_sphere(ball) && geom->right_spring.on_sphere(ball)) geom->blend_surf = ball.copy_surf();
     return geom;
@@ -245,7 +241,7 @@ class analytic_round {
   double lift_;  // of the ball's centre above the supports
   plane section_;
   QELbox box_;
-  std::unique_ptr<surface> supports_[2];  // with their faces' normals, indexed by `left`
+  left_and_right<std::unique_ptr<surface>> supports_;  // with their faces' normals
 };
 
 }  // namespace

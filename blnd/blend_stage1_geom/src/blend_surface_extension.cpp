@@ -295,14 +295,17 @@ void trim_v_rb_spl_sur(rb_blend_spl_sur& blend, QELinterval const& range) {
 void extend_open_ends(rb_blend_spl_sur& blend, ATTRIB_CONST_ROUND* round, round_end start, round_end end,
                       QELbox const& first_box, QELbox const& second_box) {
   settle_rejections(round->blended_edge(), start, end);
-  round_end const ends[] = {start, end};
-  bool active[2];
-  QELbox near[2];
-  for (int const i : {range_low_end, range_high_end}) {
+  start_and_end<round_end> const ends{start, end};
+  start_and_end<bool> active;
+  start_and_end<QELbox> near;
+  auto const v_at = [](QELinterval const& range, blend_end which) {
+    return range.interpolate(which == at_start ? 0.0 : 1.0);
+  };
+  for (blend_end const i : {at_start, at_end}) {
     active[i] = ends[i].rejected || (ends[i].open && !ends[i].section);
-    if (active[i]) near[i] = box_round_section(blend, blend.v_range().interpolate(i));
+    if (active[i]) near[i] = box_round_section(blend, v_at(blend.v_range(), i));
   }
-  if (!active[range_low_end] && !active[range_high_end]) return;
+  if (!active.start && !active.end) return;
 
   extension_sides sides[2];
   (version_at_least(14, 0, 0) ? get_blend_extension_info_post_fourteen : get_blend_extension_info_pre_fourteen)(
@@ -310,26 +313,24 @@ void extend_open_ends(rb_blend_spl_sur& blend, ATTRIB_CONST_ROUND* round, round_
 
   for (int pass = 0; pass < max_extension_passes && blend.v_closure() != PERIODIC; ++pass) {
     QELinterval const held = blend.v_range();
-    double growth[] = {0.0, 0.0};
-    for (int const i : {range_low_end, range_high_end}) {
+    start_and_end<double> growth;
+    for (blend_end const i : {at_start, at_end}) {
       double asked = 0.0;
-      if (active[i] && recommend_extension(&blend, i == range_low_end ? at_start : at_end, extension_longer,
-                                           first_box & near[i], second_box & near[i], asked, round)) {
+      if (active[i] &&
+          recommend_extension(&blend, i, extension_longer, first_box & near[i], second_box & near[i], asked, round)) {
         growth[i] = std::max(overshoot * std::abs(asked), least_growth * held.length());
       }
     }
-    if (growth[range_low_end] == 0.0 && growth[range_high_end] == 0.0) break;
+    if (growth.start == 0.0 && growth.end == 0.0) break;
 
     {
       widening_limits const first_limits(blend, 0, sides[0]), second_limits(blend, 1, sides[1]);
-      extend_spl_sur(
-          blend, {blend.u_range(), {held.start_pt() - growth[range_low_end], held.end_pt() + growth[range_high_end]}});
+      extend_spl_sur(blend, {blend.u_range(), {held.start_pt() - growth.start, held.end_pt() + growth.end}});
     }
     if (crosses_crease(blend.spine())) trim_v_rb_spl_sur(blend, held);
 
-    for (int const i : {range_low_end, range_high_end}) {
-      if (ends[i].rejected || std::abs(blend.v_range().interpolate(i) - held.interpolate(i)) < QELresnor)
-        active[i] = false;
+    for (blend_end const i : {at_start, at_end}) {
+      if (ends[i].rejected || std::abs(v_at(blend.v_range(), i) - v_at(held, i)) < QELresnor) active[i] = false;
     }
   }
 }

@@ -33,21 +33,21 @@ class cylinder_rim {
     for (blend_side const side : {left_side, right_side}) {
       if (is_cylinder(&chamfer.side_face(side)->geometry()->equation()) &&
           is_PLANE(chamfer.side_face(opposite(side))->geometry())) {
-        return cylinder_rim(chamfer, side == left_side).geometry();
+        return cylinder_rim(chamfer, side).geometry();
       }
     }
     return nullptr;
   }
 
  private:
-  cylinder_rim(ATTRIB_CONST_CHAMFER& chamfer, bool wall_on_left)
+  cylinder_rim(ATTRIB_CONST_CHAMFER& chamfer, blend_side wall_side)
       : chamfer_(chamfer),
         edge_(chamfer.blended_edge()),
-        wall_on_left_(wall_on_left),
-        wall_(outward_surface<cone>(chamfer.side_face(wall_on_left ? left_side : right_side))),
-        flat_(outward_surface<plane>(chamfer.side_face(wall_on_left ? right_side : left_side))),
-        wall_range_(wall_on_left ? chamfer.left_range() : chamfer.right_range()),
-        flat_range_(wall_on_left ? chamfer.right_range() : chamfer.left_range()) {}
+        wall_side_(wall_side),
+        wall_(outward_surface<cone>(chamfer.side_face(wall_side))),
+        flat_(outward_surface<plane>(chamfer.side_face(opposite(wall_side)))),
+        wall_range_(wall_side == left_side ? chamfer.left_range() : chamfer.right_range()),
+        flat_range_(wall_side == left_side ? chamfer.right_range() : chamfer.left_range()) {}
 
   ffblend_geom_ptr geometry() const {
     bool const inwards = (wall_.cosine_angle < 0.0) != chamfer_.convex();
@@ -78,7 +78,7 @@ class cylinder_rim {
     QELvector const turn = anticlockwise ? flat_.normal : -flat_.normal;
     QELinterval const whole(-QEL_PI, QEL_PI);
     auto const spring = [&](blend_side side) {
-      bool const wall = (side == left_side) == wall_on_left_;
+      bool const wall = (side == left_side) == (wall_side_ == left_side);
       return point_cur(
           ellipse(wall ? wall_centre : flat_centre, side == left_side ? -turn : turn, wall ? wall_axis : flat_axis),
           whole);
@@ -100,7 +100,7 @@ class cylinder_rim {
     QELvector const axis = upwards ? wall_.base.normal : -wall_.base.normal;
     QELvector const wall_normal = cross(axis, tangent);
     QELunit_vector const into_flat =
-        normalise(wall_on_left_ ? cross(tangent, flat_.normal) : cross(flat_.normal, tangent));
+        normalise(wall_side_ == left_side ? cross(tangent, flat_.normal) : cross(flat_.normal, tangent));
     if (wall_normal.is_zero() || into_flat.is_zero()) return std::nullopt;
 
     QELunit_vector const into_wall = normalise(cross(wall_normal, tangent));
@@ -138,7 +138,8 @@ class cylinder_rim {
     if (!start || !end) return nullptr;
 
     intcurve const on_flat = flat_spring(*start, *end), on_wall = wall_spring(*start, *end);
-    spline const ruled(new ruled_spl_sur(wall_on_left_ ? on_flat : on_wall, wall_on_left_ ? on_wall : on_flat, OPEN));
+    spline const ruled(new ruled_spl_sur(wall_side_ == left_side ? on_flat : on_wall,
+                                         wall_side_ == left_side ? on_wall : on_flat, OPEN));
     std::unique_ptr<curve> const left = ruled.u_param_line(1.0), right = ruled.u_param_line(0.0);
     if (!left || !right) return nullptr;
     QELinterval const unit(0.0, 1.0);
@@ -148,7 +149,7 @@ class cylinder_rim {
 
   ATTRIB_CONST_CHAMFER& chamfer_;
   EDGE const* edge_;
-  bool wall_on_left_;
+  blend_side wall_side_;
   cone wall_;
   plane flat_;
   double wall_range_;

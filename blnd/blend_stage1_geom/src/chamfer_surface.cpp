@@ -46,20 +46,20 @@ std::unique_ptr<surface> cone_between(ATTRIB_CONST_CHAMFER const& chamfer, ffble
   ellipse base = right ? *right : *left;
   QELunit_vector const radial = normalise(base.major_axis);
 
-  QELposition centres[2], ends[2];
+  left_and_right<QELposition> centres, ends;
   QELvector outward;
   for (blend_side const side : {right_side, left_side}) {
     ellipse const* circle = side == left_side ? left : right;
-    centres[side == left_side] = circle ? circle->centre : geom.spring(side).pos();
-    ends[side == left_side] = centres[side == left_side] + (circle ? circle->major_axis_length() : 0.0) * radial;
-    outward += chamfer_support_surface(chamfer, side)->point_normal(ends[side == left_side]);
+    centres[side] = circle ? circle->centre : geom.spring(side).pos();
+    ends[side] = centres[side] + (circle ? circle->major_axis_length() : 0.0) * radial;
+    outward += chamfer_support_surface(chamfer, side)->point_normal(ends[side]);
   }
   if (left && right) {
-    QELposition const centre = interpolate(0.5, centres[0], centres[1]);
-    QELvector const axis = dot(centres[1] - centres[0], base.normal) < 0.0 ? -base.normal : base.normal;
-    base = ellipse(centre, axis, interpolate(0.5, ends[0], ends[1]) - centre);
+    QELposition const centre = interpolate(0.5, centres.right, centres.left);
+    QELvector const axis = dot(centres.left - centres.right, base.normal) < 0.0 ? -base.normal : base.normal;
+    base = ellipse(centre, axis, interpolate(0.5, ends.right, ends.left) - centre);
   }
-  return revolved_chamfer(base, ends[1] - ends[0], outward);
+  return revolved_chamfer(base, ends.left - ends.right, outward);
 }
 
 }  // namespace

@@ -103,9 +103,9 @@ class round_marcher {
         signed_radius_(concave_ ? -round.radius() : round.radius()) {
     EDGE* const owner = round.blended_edge();
     for (int const side : both_supports) {
-      FACE* const face = faces_[side] = round.side_face(side == left_support ? left_side : right_side);
+      FACE* const face = faces_[side] = round.side_face(side_at(side));
       supports_[side] = outward_surface(face);
-      coedges_[side] = owner ? side_coedge(owner, side == left_support ? left_side : right_side) : nullptr;
+      coedges_[side] = owner ? side_coedge(owner, side_at(side)) : nullptr;
     }
     if (beside(left_support) && beside(right_support)) edge_ = owner;
     guide_ = working_curve();

@@ -38,7 +38,7 @@ std::unique_ptr<curve> adopt_spine(ATTRIB_CONST_ROUND* round, ffblend_geom& give
       segend* const section = which_end == at_start ? start : end;
       if (section) section->set_incpt(*support, section->side_intercept(side), section->side_pos(side, which_end));
     }
-    normals[side == left_side ? left_support_index : right_support_index] = support->point_normal(middle);
+    normals[index_of(side)] = support->point_normal(middle);
   }
   if ((triple_product(normals[0], normals[1], tangent[0]) > 0.0) != round->convex()) {
     for (point_cur* const line : {&given.spine, &given.left_spring, &given.right_spring}) turn_round(*line);

@@ -129,12 +129,11 @@ void set_values(off_sfsf_pos& point, segend const& section, blend_end end, bool 
   } else {
     point.pos = section.spine_point();
     point.off_dir = section.spine_direction();
-    for (int const side : both_supports)
-      point.sd[side].foot = section.side_intercept(side == left_support ? left_side : right_side).pos;
+    for (int const side : both_supports) point.sd[side].foot = section.side_intercept(side_at(side)).pos;
   }
 
   for (int const side : both_supports) {
-    blend_side const which_side = side == left_support ? left_side : right_side;
+    blend_side const which_side = side_at(side);
     VERTEX const* const vertex = !across                                          ? nullptr
                                  : (which_side == left_side) == (end == at_start) ? across->start()
                                                                                   : across->end();

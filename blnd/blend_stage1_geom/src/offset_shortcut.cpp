@@ -54,7 +54,7 @@ surf_surf_list simple_offset_int(surface const& first, double first_offset, surf
   return simple_offset_int(second, second_offset, first, first_offset, false);
 }
 
-ffblend_geom_ptr check_terminator_along_edge(ATTRIB_CONST_ROUND const& round, curve const& core, bool core_on_left) {
+ffblend_geom_ptr check_terminator_along_edge(ATTRIB_CONST_ROUND const& round, curve const& core, blend_side core_side) {
   if (!round.blended_edge()) return nullptr;
   double const angle = QELresabs / round.radius();
   for (COEDGE const* coedge : {round.blended_edge()->coedge(), round.blended_edge()->coedge()->partner()}) {
@@ -64,7 +64,7 @@ ffblend_geom_ptr check_terminator_along_edge(ATTRIB_CONST_ROUND const& round, cu
     core.point_perp(tip, centre);
     ffblend_geom_ptr const geom = make_handle<ffblend_geom>();
     geom->spine = point_cur(centre, 0.0);
-    geom->spring(core_on_left ? right_side : left_side) = point_cur(tip, 0.0);
+    geom->spring(opposite(core_side)) = point_cur(tip, 0.0);
     return geom;
   }
   return nullptr;

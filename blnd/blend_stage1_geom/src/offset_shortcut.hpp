@@ -12,6 +12,6 @@ surf_surf_list simple_offset_int(surface const& first, double first_offset, surf
 
 // The round as a single point, at an end of its edge where the faces are tangent; null if they are at neither. `core`
 // is the curve to which the offset of one support collapses.
-ffblend_geom_ptr check_terminator_along_edge(ATTRIB_CONST_ROUND const& round, curve const& core, bool core_on_left);
+ffblend_geom_ptr check_terminator_along_edge(ATTRIB_CONST_ROUND const& round, curve const& core, blend_side core_side);
 
 }  // namespace qel

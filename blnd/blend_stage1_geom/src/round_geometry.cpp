@@ -120,8 +120,8 @@ void limit_sphere_springs(ffblend_geom& geom, ENTITY const* owner) {
   right->unlimit();
   curve_surf_list const hits = int_cur_sur(*left, plane(right->centre, right->normal));
   if (records_of(hits).size() != 2) return;
-  for (bool const side : {true, false})
-    limit_spring(geom.spring(side ? left_side : right_side), hits->int_point, hits->next->int_point, reference);
+  for (blend_side const side : {left_side, right_side})
+    limit_spring(geom.spring(side), hits->int_point, hits->next->int_point, reference);
 }
 
 // One request for the geometry of a round that is not zero.

@@ -57,43 +57,39 @@ class offset_supports {
   explicit offset_supports(ATTRIB_CONST_ROUND& round)
       : round_(round), section_(round.def_plane()), lift_(round.convex() ? -round.radius() : round.radius()) {
     for (blend_side const side : {left_side, right_side}) {
-      supports_[side == left_side] = consistent_support(round, side);
-      offsets_[side == left_side] = offset_surface(*supports_[side == left_side], lift_);
+      supports_[side] = consistent_support(round, side);
+      offsets_[side] = offset_surface(*supports_[side], lift_);
     }
   }
 
-  bool any_point() const { return offsets_[0].is_point() || offsets_[1].is_point(); }
+  bool any_point() const { return offsets_.left.is_point() || offsets_.right.is_point(); }
 
   // A tube that the ball fills, beside a free-form face. It gives a terminator, or else that face needs its offset.
   ffblend_geom_ptr tube_against_spline(bool without_sections, QELbox const& region) {
     for (blend_side const side : {left_side, right_side}) {
-      if (!offsets_[side == left_side].is_curve() || offsets_[side == right_side].kind() != pcs_unset ||
-          !supports_[side == right_side]->parametric())
+      if (!offsets_[side].is_curve() || offsets_[opposite(side)].kind() != pcs_unset ||
+          !supports_[opposite(side)]->parametric())
         continue;
-      if (ffblend_geom_ptr tip =
-              check_terminator_along_edge(round_, *offsets_[side == left_side].cur(), side == left_side))
-        return tip;
+      if (ffblend_geom_ptr tip = check_terminator_along_edge(round_, *offsets_[side].cur(), side)) return tip;
       std::unique_ptr<surface> const general =
-          without_sections ? offset_surface(supports_[side == right_side].get(), region, lift_) : nullptr;
-      if (general) offsets_[side == right_side] = point_cur_surf(*general);
+          without_sections ? offset_surface(supports_[opposite(side)].get(), region, lift_) : nullptr;
+      if (general) offsets_[opposite(side)] = point_cur_surf(*general);
     }
     return nullptr;
   }
 
   std::optional<point_cur> spine(QELbox const& box, segend const* start, segend const* end) const {
     for (blend_side const side : {left_side, right_side}) {
-      if (!offsets_[side == left_side].is_point()) continue;
-      return holds(offsets_[side == right_side], offsets_[side == left_side].pos())
-                 ? std::optional(offsets_[side == left_side].pc())
-                 : std::nullopt;
+      if (!offsets_[side].is_point()) continue;
+      return holds(offsets_[opposite(side)], offsets_[side].pos()) ? std::optional(offsets_[side].pc()) : std::nullopt;
     }
-    if (offsets_[0].is_curve() && offsets_[1].is_curve())
-      return between_cores(*offsets_[true].cur(), *offsets_[false].cur(), box);
+    if (offsets_.left.is_curve() && offsets_.right.is_curve())
+      return between_cores(*offsets_.left.cur(), *offsets_.right.cur(), box);
     for (blend_side const side : {left_side, right_side}) {
-      if (!offsets_[side == left_side].is_curve()) continue;
+      if (!offsets_[side].is_curve()) continue;
       if (start || end) return point_cur(pos_from_segend(start ? start : end), 0.0);
-      return offsets_[side == right_side].is_surface()
-                 ? core_through(*offsets_[side == left_side].cur(), *offsets_[side == right_side].surf(), box)
+      return offsets_[opposite(side)].is_surface()
+                 ? core_through(*offsets_[side].cur(), *offsets_[opposite(side)].surf(), box)
                  : point_cur();
     }
     surf_surf_list const branches = meeting_curves(box);
@@ -128,19 +124,18 @@ class offset_supports {
   }
 
   surf_surf_list meeting_curves(QELbox const& box) const {
-    surf_surf_list lines = simple_offset_int(*supports_[true], lift_, *supports_[false], lift_);
+    surf_surf_list lines = simple_offset_int(*supports_.left, lift_, *supports_.right, lift_);
     QEL_TRACE(blending_module_header, 30, "\n   simple_offset_int %s.", lines ? "succeeded" : "failed");
     for (surf_surf_int const& line : records_of(lines)) QEL_TRACE_ITEMS(blending_module_header, 40, line);
-    if (lines || !offsets_[0].is_surface() || !offsets_[1].is_surface()) return lines;
-    return int_surf_surf(*offsets_[true].surf(), *offsets_[false].surf(), box);
+    if (lines || !offsets_.left.is_surface() || !offsets_.right.is_surface()) return lines;
+    return int_surf_surf(*offsets_.left.surf(), *offsets_.right.surf(), box);
   }
 
   ATTRIB_CONST_ROUND& round_;
   plane section_;
   double lift_;
-  // Indexed by `left`.
-  std::unique_ptr<surface> supports_[2];
-  point_cur_surf offsets_[2];
+  left_and_right<std::unique_ptr<surface>> supports_;
+  left_and_right<point_cur_surf> offsets_;
 };
 
 void follow_local_operation(ATTRIB_CONST_ROUND& round) {

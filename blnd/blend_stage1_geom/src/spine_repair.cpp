@@ -16,8 +16,8 @@ void blend_repair_spine_self_int::repair(QELinterval const& before_extension) {
   do_one_pass(true, kept);
   do_one_pass(false, kept);
   QELinterval const held = blend_.v_range();
-  if (kept.start_pt() > held.start_pt() + QELresnor) blend_.update_legal_range(kept.start_pt(), range_low_end);
-  if (kept.end_pt() < held.end_pt() - QELresnor) blend_.update_legal_range(kept.end_pt(), range_high_end);
+  if (kept.start_pt() > held.start_pt() + QELresnor) blend_.update_legal_range(kept.start_pt(), at_start);
+  if (kept.end_pt() < held.end_pt() - QELresnor) blend_.update_legal_range(kept.end_pt(), at_end);
   if (kept != held) blend_.set_v_range(kept.start_pt(), kept.end_pt());
 }
 

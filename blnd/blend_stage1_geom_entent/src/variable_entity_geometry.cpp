@@ -65,7 +65,7 @@ void set_spring_curve(support_entity* support, blend_side which_side, surface co
   std::unique_ptr<pcurve> on_blend = spring->pcur(1);
   support->point_curve = std::make_unique<bl_point_curve>(std::move(on_blend), std::move(spring), &shape, QELresabs);
   support->reversed = which_side == left_side;
-  blend_support const& side = swept.support(which_side == left_side ? blend_left : blend_right);
+  blend_support const& side = swept.support(index_of(which_side));
   if (side.get_bs2_curve() && side.get_surface())
     support->pp_pcur = std::make_unique<bl_pp_pcur>(bs2_curve_copy(side.get_bs2_curve()), side.get_surface());
 }

@@ -43,7 +43,7 @@ class end_probe {
         length_(std::fabs(other_.v - end_.v)) {}
 
   std::optional<v_bl_contacts> find() const {
-    bool const closed_off = att_.contacts().closing_slice(which_end_ == at_start) ||
+    bool const closed_off = att_.contacts().closing_slice(which_end_) ||
                             !swept_.legal_v_param(end_.v + 0.5 * outwards_ * shortest_probe * length_) ||
                             (version_at_least(11, 0, 5) && end_.radius[blend_left] < QELresabs);
     if (closed_off) return std::nullopt;
@@ -169,7 +169,7 @@ class end_settler {
     } else if (!terminator(end)) {
       if (v_bl_contacts const slice = legal_bound(end); slice.made()) chain.push_back(slice);
     }
-    if (chain.empty() && !att_.contacts().closing_slice(end == at_start) && !terminator(end)) return false;
+    if (chain.empty() && !att_.contacts().closing_slice(end) && !terminator(end)) return false;
     for (v_bl_contacts const& slice : chain) att_.contacts().add(slice);
     return true;
   }
@@ -212,10 +212,10 @@ class end_settler {
     kept.first = *att_.contacts().first();
     kept.last = *att_.contacts().end();
     for (blend_end const end : {at_start, at_end}) {
-      v_bl_contacts const* const closing = att_.contacts().closing_slice(end == at_start);
+      v_bl_contacts const* const closing = att_.contacts().closing_slice(end);
       if (!closing) continue;
       std::optional<v_bl_contacts> const at_patch = att_.get_vert_blend_slice(end == at_start);
-      kept.closing[end == at_start] = at_patch ? *at_patch : *closing;
+      kept.closing[end] = at_patch ? *at_patch : *closing;
     }
   }
 
@@ -238,8 +238,8 @@ class end_settler {
         v_bl_contacts const slice = made_again(end == at_start ? kept.first : kept.last, before, end);
         if (slice.made()) att_.contacts().add(slice);
       }
-      if (!kept.closing[end == at_start]) continue;
-      v_bl_contacts const closing = made_again(*kept.closing[end == at_start], before, end);
+      if (!kept.closing[end]) continue;
+      v_bl_contacts const closing = made_again(*kept.closing[end], before, end);
       if (closing.made()) end == at_start ? att_.contacts().set_first(closing) : att_.contacts().set_last(closing);
     }
   }
@@ -302,8 +302,7 @@ double adjust_for_natural_extension(var_blend_spl_sur const* swept, QELinterval 
   std::optional<blend_surface_side> const side = edge_side(end);
   if (version_at_least(14, 0, 0) && side && swept->radius_law().has_radius_function() &&
       swept->cross_section()->continuity() == section_slope_continuous) {
-    std::optional<double> const v =
-        section_on_edge(*swept, slice, end->side_intercept(*side == blend_left ? left_side : right_side), *side);
+    std::optional<double> const v = section_on_edge(*swept, slice, end->side_intercept(side_at(*side)), *side);
     if (v) return *v;
   }
   QELinterval const anywhere(interval_infinite);

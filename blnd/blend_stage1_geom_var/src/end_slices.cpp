@@ -82,13 +82,12 @@ class end_search {
  private:
   // Nothing goes on beyond the slice.
   slice_chain last(v_bl_contacts const& slice) const {
-    swept_.update_legal_range(slice.v, end_ == at_start ? range_low_end : range_high_end);
+    swept_.update_legal_range(slice.v, end_);
     return {slice};
   }
 
   slice_chain from_section() const {
-    v_bl_contacts const* const previous =
-        version_at_least(14, 0, 0) ? att_.contacts().closing_slice(end_ == at_start) : nullptr;
+    v_bl_contacts const* const previous = version_at_least(14, 0, 0) ? att_.contacts().closing_slice(end_) : nullptr;
     std::optional<v_bl_contacts> slice = vbl_slice_from_segend(section_, level_, end_ == at_start, &att_, v_, previous);
     if (!slice) return {};
     if (end_of_legal_range(*slice)) return last(*slice);
@@ -96,8 +95,7 @@ class end_search {
     if (att_.radius_form() != fixed_distance) return found;
     // A chamfer by ranges is not probed beyond its ends, and must reach both corners of a slanted section.
     for (blend_surface_side const side : both_blend_sides) {
-      v_bl_contacts const corner =
-          slice_through(section_->side_pos(side == blend_left ? left_side : right_side, end_), side, *slice);
+      v_bl_contacts const corner = slice_through(section_->side_pos(side_at(side), end_), side, *slice);
       if (corner.made()) found.push_back(corner);
     }
     return found;
@@ -118,7 +116,7 @@ class end_search {
   // A blend that goes right round ends with the slice that it starts with.
   slice_chain round_the_ring() const {
     if (swept_.v_closure() != PERIODIC) return {};
-    v_bl_contacts const* const other = att_.contacts().closing_slice(end_ == at_end);
+    v_bl_contacts const* const other = att_.contacts().closing_slice(opposite(end_));
     v_bl_contacts slice = other ? *other : swept_.eval_springs(v_, level_);
     if (!slice.made()) return {};
     if (other) slice.v += (end_ == at_start ? -1.0 : 1.0) * swept_.v_range().length();
@@ -145,7 +143,7 @@ class end_search {
   // The support's evaluator at the vertex.
   SVEC at_vertex(blend_surface_side side, VERTEX const* vertex) const {
     SVEC point = swept_.support(side).svec();
-    for (COEDGE const* const coedge : coedges_of(att_.side_face(side == blend_left ? left_side : right_side))) {
+    for (COEDGE const* const coedge : coedges_of(att_.side_face(side_at(side)))) {
       if (coedge->start() != vertex || !coedge->geometry()) continue;
       point.overwrite(coedge->geometry()->equation().eval_position(coedge->start_param()));
       break;
@@ -192,8 +190,8 @@ class end_search {
     slice_chain found;
     for (blend_side const side : {left_side, right_side}) {
       walk_start const start = start_on(side);
-      intercept_search const search{start.coedge, (side == left_side) != (end_ == at_start), start.own,
-                                    side == left_side ? blend_left : blend_right, end_};
+      intercept_search const search{start.coedge, (side == left_side) != (end_ == at_start), start.own, index_of(side),
+                                    end_};
       std::optional<v_bl_contacts> const slice = vbl_find_intercept(across, search, swept_);
       if (slice && incpt_slice_ok(*slice, att_, end_)) found.push_back(*slice);
     }
@@ -212,7 +210,7 @@ class end_search {
 // Puts the slices of one end within a turn of the other end's.
 void choose_turn(slice_chain& chain, ATTRIB_VAR_BLEND& att, blend_end end) {
   double const turn = att.blend_splsur()->def_curve().param_period();
-  v_bl_contacts const* const other = att.contacts().closing_slice(end == at_end);
+  v_bl_contacts const* const other = att.contacts().closing_slice(opposite(end));
   if (!version_at_least(14, 0, 0) || turn == 0.0 || !other) return;
   QELinterval const reach =
       end == at_start ? QELinterval(other->v - turn, other->v) : QELinterval(other->v, other->v + turn);
@@ -252,10 +250,10 @@ v_bl_contacts pinched_slice(var_blend_spl_sur const& swept, double v, SVEC const
 }
 
 std::vector<v_bl_contacts> ATTRIB_VAR_BLEND::get_extreme_slice(blend_end end, segend* section) {
-  v_bl_contacts const* const stored = vtx_blnd_simple.on() ? nullptr : contacts().closing_slice(end == at_start);
+  v_bl_contacts const* const stored = vtx_blnd_simple.on() ? nullptr : contacts().closing_slice(end);
   if (stored) {
     if (end_of_legal_range(*stored)) {
-      blend_splsur()->update_legal_range(stored->v, end == at_start ? range_low_end : range_high_end);
+      blend_splsur()->update_legal_range(stored->v, end);
     }
     return {};
   }

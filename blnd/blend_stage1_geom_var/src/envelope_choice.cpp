@@ -21,15 +21,15 @@ class joined_blend {
  public:
   joined_blend(ATTRIB_VAR_BLEND& blend, blend_end_sections const& sections) : blend_(blend) {
     for (blend_end const end : {at_start, at_end}) {
-      neighbours_[end == at_start] =
+      neighbours_[end] =
           entity_cast<ATTRIB_VAR_BLEND>(blend.find_next_smooth_blend(end == at_start, nullptr, sections.at(end)));
     }
   }
 
-  ATTRIB_VAR_BLEND* neighbour(blend_end end) const { return neighbours_[end == at_start]; }
-  bool alone() const { return !neighbours_[true] && !neighbours_[false]; }
+  ATTRIB_VAR_BLEND* neighbour(blend_end end) const { return neighbours_[end]; }
+  bool alone() const { return !neighbours_.start && !neighbours_.end; }
   bool slopes_into_neighbour(blend_end end) const {
-    return neighbours_[end == at_start] && !blend_.zero_end_rad_slope(end == at_start, QELresabs);
+    return neighbours_[end] && !blend_.zero_end_rad_slope(end == at_start, QELresabs);
   }
 
   // The end at which a radius given as a function is larger; none if the function does not cover the edge.
@@ -38,20 +38,20 @@ class joined_blend {
     bs2_curve_def const* const law = blend_.radius_bs2();
     if (blend_.radius_form() != functional || !edge || !law) return std::nullopt;
     curve const& defining = blend_.def_curve()->equation();
-    double radii[2];
+    start_and_end<double> radii;
     for (blend_end const end : {at_start, at_end}) {
       QELposition const vertex = end == at_start ? edge->start_pos() : edge->end_pos();
       QELposition foot;
       double const t = defining.point_perp(vertex, foot), v = blend_.reversed() ? -t : t;
       if (!same_point(vertex, foot) || !(blend_.rad_param_range() >> v)) return std::nullopt;
-      radii[end == at_start] = law->position(v).u;
+      radii[end] = law->position(v).u;
     }
-    return radii[true] > radii[false];
+    return radii.start > radii.end;
   }
 
  private:
   ATTRIB_VAR_BLEND& blend_;
-  ATTRIB_VAR_BLEND* neighbours_[2];  // Indexed by whether it is at the start.
+  start_and_end<ATTRIB_VAR_BLEND*> neighbours_;
 };
 
 // All the blends of a sequence must agree, up to the first that has a constant radius.

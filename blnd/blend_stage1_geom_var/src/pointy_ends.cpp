@@ -84,7 +84,7 @@ class terminator_search {
   };
 
   SVEC support_at(blend_side side, QELposition const& foot, double t) const {
-    SVEC point = swept_.support(side == left_side ? blend_left : blend_right).svec();
+    SVEC point = swept_.support(index_of(side)).svec();
     COEDGE const* const coedge = side_coedge(edge_, side);
     if (coedge->geometry()) point.overwrite(coedge->geometry()->equation().eval_position(side == left_side ? t : -t));
     point.relax(foot);
@@ -114,7 +114,7 @@ class terminator_search {
     if (!v) return std::nullopt;
     *v = reduce_to_range(defining.param_range(), defining.param_period(), *v);
     if (!(defining.param_range() >> *v)) return std::nullopt;
-    swept_.update_legal_range(*v, low_end ? range_low_end : range_high_end);
+    swept_.update_legal_range(*v, end_from_flag(low_end));
     return pinched_slice(swept_, *v, touch.svec(0), touch.svec(1));
   }
 

@@ -251,24 +251,24 @@ bool ATTRIB_VAR_BLEND::find_radius_range(segend* start, segend* end) {
   QELinterval const along_edge = base_v_range();
   blend_splsur_->calibrate_radius(along_edge.start_pt(), along_edge.end_pt());
 
-  double params[2] = {rad_range_.end_pt(), rad_range_.start_pt()};
-  end_param_finder::answer answers[2];
+  start_and_end<double> params{rad_range_.start_pt(), rad_range_.end_pt()};
+  start_and_end<end_param_finder::answer> answers;
   for (blend_end const which_end : {at_start, at_end}) {
-    answers[which_end == at_start] =
-        end_param_finder(*this, which_end, params[which_end == at_start]).look(which_end == at_start ? start : end);
+    answers[which_end] =
+        end_param_finder(*this, which_end, params[which_end]).look(which_end == at_start ? start : end);
   }
   // Set first, so that a neighbour which needs this blend in turn does not come back here.
   calibrated_ = true;
   for (blend_end const which_end : {at_start, at_end}) {
-    end_param_finder::answer const& answer = answers[which_end == at_start];
+    end_param_finder::answer const& answer = answers[which_end];
     if (answer.param) {
-      params[which_end == at_start] = *answer.param;
+      params[which_end] = *answer.param;
     } else if (answer.from) {
       if (answer.from == this || !answer.from->calibrate_radius(nullptr, nullptr)) return calibrated_ = false;
-      params[which_end == at_start] = end_param_finder::end_param_of(*answer.from, *this, which_end);
+      params[which_end] = end_param_finder::end_param_of(*answer.from, *this, which_end);
     }
   }
-  rad_range_ = QELinterval(params[true], params[false]);
+  rad_range_ = QELinterval(params.start, params.end);
   return true;
 }
 
@@ -311,12 +311,12 @@ bool ATTRIB_VAR_BLEND::extend_rad() {
 
   QELinterval const own_radii = rad_range_;
   QELinterval const whole = path.param_range();
-  curve_neighbour const beyond[2] = {neighbour_beyond(*this, at_end), neighbour_beyond(*this, at_start)};
-  QELinterval const kept = kept_range(*this, path, static_cast<bool>(beyond[true]), static_cast<bool>(beyond[false]));
+  start_and_end<curve_neighbour> const beyond{neighbour_beyond(*this, at_start), neighbour_beyond(*this, at_end)};
+  QELinterval const kept = kept_range(*this, path, static_cast<bool>(beyond.start), static_cast<bool>(beyond.end));
   std::unique_ptr<var_radius> law = blend_splsur_->radius_law().copy();
   bool changed = false;
   for (blend_end const end : {at_start, at_end}) {
-    curve_neighbour const& neighbour = beyond[end == at_start];
+    curve_neighbour const& neighbour = beyond[end];
     if (!neighbour.blend) continue;
     std::unique_ptr<var_radius> other;
     QELinterval radii = neighbour ? neighbour.v_range() : QELinterval();

@@ -74,7 +74,7 @@ bool VBL_SPRING_RELAX::initialize(segend const& section, bool at_start, v_bl_con
   v_bl_contacts near = swept_->eval_springs(v, 0, previous);
   if (!near.made()) return false;
   for (blend_surface_side const side : both_blend_sides) {
-    blend_side const which_side = side == blend_left ? left_side : right_side;
+    blend_side const which_side = side_at(side);
     if (!seek_contact(near.svec[side], section, which_side, end_from_flag(at_start), *att_)) return false;
     targets_[side] = section.side_pos(which_side, end_from_flag(at_start));
   }
@@ -139,7 +139,7 @@ std::optional<v_bl_contacts> vbl_slice_from_segend(segend const* section, int le
   if (version_at_least(14, 0, 0)) {
     VBL_SPRING_RELAX search(att, level);
     if (search.initialize(*section, at_start, previous, guess) && search.relax()) {
-      COEDGE* const matched = section->side_intercept(search.side() == blend_left ? left_side : right_side).coedge();
+      COEDGE* const matched = section->side_intercept(side_at(search.side())).coedge();
       if (matched) coedge.set(matched);
       return search.slice();
     }
@@ -207,8 +207,7 @@ class boundary_walk {
     ATTRIB_FFBLEND* const met = neighbour(coedge);
     blend_->calibrate_radius(nullptr, nullptr);
     if (auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(met)) variable->calibrate_radius(nullptr, nullptr);
-    return blend_->int_spring_crvs(search_.end, search_.side == blend_left ? left_side : right_side, met,
-                                   met_at_start(coedge) ? at_start : at_end,
+    return blend_->int_spring_crvs(search_.end, side_at(search_.side), met, met_at_start(coedge) ? at_start : at_end,
                                    coedge->sense() == FORWARD ? left_side : right_side);
   }
 

@@ -124,8 +124,9 @@ class radius_joiner {
 
   void add(marked_group const& group) {
     if (group.law->type() == VAR_RAD_TWO_ENDS) {
-      if (stretch_.params.empty()) add_point(group.range.start_pt(), group.law->end_radius(!group.reversed));
-      add_point(group.range.end_pt(), group.law->end_radius(group.reversed));
+      if (stretch_.params.empty())
+        add_point(group.range.start_pt(), group.law->end_radius(group.reversed ? at_end : at_start));
+      add_point(group.range.end_pt(), group.law->end_radius(group.reversed ? at_start : at_end));
     } else if (bs2_curve_ptr piece = group.law->make_bs2()) {
       if (group.reversed) bs2_curve_reverse(piece.get());
       piece->reparam(group.range.start_pt(), group.range.end_pt());

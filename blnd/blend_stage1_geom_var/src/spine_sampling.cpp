@@ -201,7 +201,7 @@ class spine_sampler {
     QELposition const on_edge = edge_param_pos(edge_, t);
     support_foot feet[2];
     for (int const side : {0, 1}) {
-      COEDGE const* const coedge = side_coedge(edge_, side == 0 ? left_side : right_side);
+      COEDGE const* const coedge = side_coedge(edge_, side_at(side));
       std::optional<QELpar_pos> guess;
       if (coedge && coedge->face() == faces_[side]) {
         guess = coedge_param_uv(coedge, coedge->sense() == REVERSED ? -t : t);
@@ -253,7 +253,7 @@ class spine_sampler {
     }
     if (!version_at_least(13, 0, 0)) return false;
     for (int const side : {0, 1}) {
-      COEDGE const* const coedge = side_coedge(edge_, side == 0 ? left_side : right_side);
+      COEDGE const* const coedge = side_coedge(edge_, side_at(side));
       if (coedge && coedge->face() == faces_[side] &&
           bl_on_surface_seam(faces_[side]->geometry()->equation(), feet[side].uv)) {
         return true;

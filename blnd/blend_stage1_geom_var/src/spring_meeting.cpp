@@ -27,10 +27,7 @@ double end_of(QELinterval const& range, blend_end end) { return end == at_start 
 class sliding_spring {
  public:
   sliding_spring(ATTRIB_VAR_BLEND& blend, blend_end end, blend_side side)
-      : blend_(blend),
-        which_end_(end),
-        side_(side == left_side ? blend_left : blend_right),
-        end_(end_of(blend.base_v_range(), end)) {}
+      : blend_(blend), which_end_(end), side_(index_of(side)), end_(end_of(blend.base_v_range(), end)) {}
 
   bool has_surface() const {
     blend_.make_blend_surf();
@@ -105,9 +102,9 @@ std::optional<v_bl_contacts> meet_variable(sliding_spring own, sliding_spring ot
 // other face too.
 class round_residual {
  public:
-  round_residual(ATTRIB_FFBLEND& round, bool round_left, bool round_at_start, blend_surface_side side)
-      : own_(outward_surface(round.side_face(round_left ? left_side : right_side))),
-        other_(outward_surface(round.side_face(round_left ? right_side : left_side))),
+  round_residual(ATTRIB_FFBLEND& round, blend_side round_side, bool round_at_start, blend_surface_side side)
+      : own_(outward_surface(round.side_face(round_side))),
+        other_(outward_surface(round.side_face(opposite(round_side)))),
         radius_(round.blend_size(round_at_start)),
         height_(round.convex() ? -radius_ : radius_),
         side_(side) {}
@@ -182,9 +179,7 @@ std::optional<v_bl_contacts> ATTRIB_VAR_BLEND::int_spring_crvs(blend_end end, bl
     return meet_variable({*this, end, side}, {*variable, other_end, other_side}, other_slice);
   }
   if (!is_ATTRIB_CONST_ROUND(other)) return std::nullopt;
-  return meet_constant(*this, end,
-                       round_residual(*other, other_side == left_side, other_end == at_start,
-                                      side == left_side ? blend_left : blend_right));
+  return meet_constant(*this, end, round_residual(*other, other_side, other_end == at_start, index_of(side)));
 }
 
 }  // namespace qel

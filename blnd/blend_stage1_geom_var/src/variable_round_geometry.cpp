@@ -127,7 +127,7 @@ class variable_round {
         double const u =
             beneath->find_foot(defining->eval_position(t), guess ? opt_ref<QELpar_pos const>(*guess) : NULL_REF).uv.u;
         if (std::fabs(u) > QELresnor && std::fabs(u - 1.0) > QELresnor) continue;
-        swept().update_legal_range(t, end == at_start ? range_low_end : range_high_end);
+        swept().update_legal_range(t, end);
       }
     }
   }
@@ -200,9 +200,8 @@ class variable_round {
       slices.add(slice);
     }
     for (blend_end const which_end : {at_start, at_end}) {
-      if (!kept_.closing[which_end == at_start]) continue;
-      v_bl_contacts const slice =
-          swept().eval_springs(kept_.closing[which_end == at_start]->v, 1, &*kept_.closing[which_end == at_start]);
+      if (!kept_.closing[which_end]) continue;
+      v_bl_contacts const slice = swept().eval_springs(kept_.closing[which_end]->v, 1, &*kept_.closing[which_end]);
       which_end == at_start ? slices.set_first(slice) : slices.set_last(slice);
     }
     if (slices.count() < 2) return false;

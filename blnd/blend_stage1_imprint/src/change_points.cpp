@@ -61,7 +61,7 @@ bool CHANGE_POINT_FUNCTION::find_normal(QELposition const& contact, QELvector co
   if (point.param_derivs({motion, 1}, rate) < 1) {
     // At a pole or an apex only the edge's own parameter curve tells from where the contact comes.
     if (!edge_on_face_) return false;
-    double const t = blend_.support(side_ == right_side ? blend_right : blend_left).get_curve()->param(contact);
+    double const t = blend_.support(index_of(side_)).get_curve()->param(contact);
     point.overwrite(edge_on_face_->eval_position(t));
   }
   if (point.get_normals(1) < 0) return false;
@@ -73,7 +73,7 @@ CHANGE_POINT_FVAL const& CHANGE_POINT_FUNCTION::curve_fval(CVEC const& point) {
   double const t = point.t();
   if (value_.t == t) return value_;
   v_bl_contacts const slice = blend_.eval_section(t, 2);
-  pt_derivs const& contact = slice.contact[side_ == right_side ? blend_right : blend_left];
+  pt_derivs const& contact = slice.contact[index_of(side_)];
   QELvector const& along = slice.spine.deriv(1);
 
   face_normal normal;

@@ -83,8 +83,8 @@ bool blend_int_face::at_seam() const {
 }
 
 bool blend_int_face::at_scar() const {
-  COEDGE const* leaving = capping_coed(true);
-  return leaving && leaving->partner() && leaving->partner() == capping_coed(false);
+  COEDGE const* leaving = capping_coed(leaving_side);
+  return leaving && leaving->partner() && leaving->partner() == capping_coed(entering_side);
 }
 
 ENTITY* blend_int_face::tolerant() const {

@@ -93,7 +93,7 @@ void ATT_BL_SEG::set_stop_face(FACE* face) {
 
 COEDGE* ATT_BL_SEG::seq_coed(blend_end end, blend_seq const* seq, opt_ref<blend_edge*> edge,
                              opt_ref<blend_edge*> neighbour) const {
-  COEDGE* recorded = seq_coed_[end == at_end];
+  COEDGE* recorded = seq_coed_[end];
   blend_edge* found = recorded && seq ? seq->find_edge(recorded->edge()) : nullptr;
   edge.set(found);
   neighbour.set(found ? found->neighbour((recorded->sense() == found->sense) != (end == at_end) ? at_end : at_start)
@@ -113,7 +113,7 @@ bool ATT_BL_SEG::was_split_at_end(ENTITY const* piece) const {
 void ATT_BL_SEG::end_at(blend_end end, blend_int* contact) {
   backup();
   (end == at_end ? end_ : start_) = contact;
-  seq_coed_[end == at_end] = nullptr;
+  seq_coed_[end] = nullptr;
 }
 
 void ATT_BL_SEG::split_owner(ENTITY* piece) {
@@ -162,7 +162,7 @@ void ATT_BL_SEG::copy_common(ATT_BL_SEG const& source, entity_map const& copies)
   stop_angle_ = source.stop_angle_;
   stop_surface_ = source.stop_surface_;
   stop_face_ = source.stop_face_;
-  std::ranges::copy(source.seq_coed_, seq_coed_);
+  seq_coed_ = source.seq_coed_;
   edges_possible_ = source.edges_possible_;
   delay_capping_ = source.delay_capping_;
 }

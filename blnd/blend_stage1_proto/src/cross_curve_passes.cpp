@@ -85,7 +85,7 @@ class cross_curve_pass : cap_rf {
       if (!pair[1]) continue;
       corner_pair const corners = corners_in(proto_shell(body_), pair);
       if (!corners[0].in && !corners[1].in) continue;
-      for (bool const side : {false, true}) {
+      for (bool const side : {entering_side, leaving_side}) {
         bool const at_scar = blend_int_at_scar(pair[side]);
         if (!at_scar && !oriented_passage(pair[side]->before(), pair[side]->after(), backward).is_change_point())
           continue;
@@ -117,7 +117,7 @@ class cross_curve_pass : cap_rf {
       return try_incomplete_joint(corners);
     }
 
-    for (bool const side : {false, true}) {
+    for (bool const side : {entering_side, leaving_side}) {
       if (corners[side].out && is_end_cap(find_seg_attrib(corners[side].ahead(side)))) progress_.found[side] = true;
     }
     if (corners[0].in->face() != corners[1].in->face()) {
@@ -141,7 +141,7 @@ class cross_curve_pass : cap_rf {
   // end then serves as the cross curve.
   bool roll_on_equivalent_face(corner_pair const& corners) {
     bool const lead = passing(true).turns_tangential();
-    contact_pair const next{contact_ahead(pair_[0], false), contact_ahead(pair_[1], true)};
+    contact_pair const next{contact_ahead(pair_[0], entering_side), contact_ahead(pair_[1], leaving_side)};
     if (passing(false).turns_tangential() == lead || !next[0] || !next[1] ||
         !local_passage(next[lead], lead).stays(bl_cont_on) || !local_passage(next[!lead], !lead).turns_tangential()) {
       return false;
@@ -217,7 +217,7 @@ class cross_curve_pass : cap_rf {
 
   void try_incomplete_joint(corner_pair const& corners) const {
     QEL_TRACE(nblend_module_header, 30, "\nNeither blend_int found");
-    blend_rail const rail{{blend_incidence(corners[0], false), blend_incidence(corners[1], true)},
+    blend_rail const rail{{blend_incidence(corners[0], entering_side), blend_incidence(corners[1], leaving_side)},
                           surface_,
                           point_curve,
                           request_.blend_type,
@@ -254,8 +254,8 @@ void do_one_cross_curve_pass(BODY* proto_body, contact_pair& pair, cap_rf const&
 }
 
 bool blend_int_at_scar(blend_int const* contact) {
-  COEDGE const* entering = contact->boundary() ? contact->capping_coed(false) : nullptr;
-  return entering && entering->partner() && entering->partner() == contact->capping_coed(true);
+  COEDGE const* entering = contact->boundary() ? contact->capping_coed(entering_side) : nullptr;
+  return entering && entering->partner() && entering->partner() == contact->capping_coed(leaving_side);
 }
 
 void show_transition(corner_pair const& corners, surface const& blend_surface, RenderingObject* drawing,

@@ -46,7 +46,7 @@ class endcap_pass_rf : cap_rf {
   }
 
   void note_passing() {
-    for (bool const side : {false, true}) {
+    for (bool const side : {entering_side, leaving_side}) {
       blend_int*& awaited = progress_.must_pass[side];
       if (!awaited || !pair_[side] || *pair_[side] != *awaited) continue;
       progress_.last_passed = pair_[0];
@@ -141,7 +141,7 @@ class endcap_pass_rf : cap_rf {
     QEL_TRACE_ITEMS(nblend_module_header, 30, "\nDiscovered endcap from\n", shown(bl_debug_blend_int, ends_[1], 1),
                     "    to\n", shown(bl_debug_blend_int, ends_[0], 1));
     FACE const* face = (corners[0].in ? corners[0].in : corners[1].in)->face();
-    for (bool const side : {false, true}) {
+    for (bool const side : {entering_side, leaving_side}) {
       if (ends_[side] != corners[side].contact) corners[side] = corner_in(face, ends_[side]);
     }
     if (corners[0].in == corners[1].in) {
@@ -186,7 +186,7 @@ bool stops_at_end_cap(corner_pair const& corners, bool side, pass_progress& prog
 }
 
 contact_pair pair_ahead(contact_pair const& pair) {
-  return {contact_ahead(pair[0], false), contact_ahead(pair[1], true)};
+  return {contact_ahead(pair[0], entering_side), contact_ahead(pair[1], leaving_side)};
 }
 
 // Also when both lists have run out.
@@ -212,8 +212,8 @@ bool advance(contact_pair& pair, pass_progress& progress, bl_point_curve const* 
              bool stop_at_cross) {
   if (!pair[0] || !pair[1]) return false;
   corner_pair const corners = corners_in(shell, pair);
-  if (stops_at_cross(corners, stop_at_cross) || stops_at_end_cap(corners, false, progress, spine) ||
-      stops_at_end_cap(corners, true, progress, spine)) {
+  if (stops_at_cross(corners, stop_at_cross) || stops_at_end_cap(corners, entering_side, progress, spine) ||
+      stops_at_end_cap(corners, leaving_side, progress, spine)) {
     return false;
   }
 
@@ -226,7 +226,7 @@ bool advance(contact_pair& pair, pass_progress& progress, bl_point_curve const* 
   bool const periodic = periodic_blend(pair[0]->support());
   if (!next[0]) {
     if (!periodic) return false;
-    next = {beyond_seam(pair[0], false), beyond_seam(pair[1], true)};
+    next = {beyond_seam(pair[0], entering_side), beyond_seam(pair[1], leaving_side)};
   }
 
   pair = next;

@@ -150,7 +150,8 @@ COEDGE* blend_joint::cut_across(corner_pair const& corners) const {
 }
 
 bool bl_instructed(blend_int const* contact, bool obey_insts) {
-  for (bl_ent_list const* option = obey_insts ? contact->transitions(false) : nullptr; option; option = option->next) {
+  for (bl_ent_list const* option = obey_insts ? contact->transitions(entering_side) : nullptr; option;
+       option = option->next) {
     if (option->preferred) return true;
   }
   return false;

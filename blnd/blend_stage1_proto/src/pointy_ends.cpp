@@ -59,6 +59,11 @@ void bridge_over(COEDGE const* coedge, VERTEX* vertex) {
   after->set_previous(before);
 }
 
+// The cross edge closes a blend face that tapers to a point. It shrinks to one vertex, at which the springs then meet:
+//
+//     spring --- start                      spring ---.
+//                  | cross edge    becomes             vertex
+//     spring ---- end                       spring ---'
 void collapse_into(COEDGE* cross_coedge, VERTEX* vertex) {
   EDGE* edge = cross_coedge->edge();
   VERTEX* start = cross_coedge->start();

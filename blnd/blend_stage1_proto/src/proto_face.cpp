@@ -81,7 +81,7 @@ bool ends_spring_edge(blend_int const* from, blend_int const* contact, bool back
   if (!in_or_on(before) || !in_or_on(after) || (before == bl_cont_in && after == bl_cont_in)) return true;
   bool const along_boundary = (backward ? from->global_before() : from->global_after()) == bl_cont_on &&
                               (backward ? after : before) == bl_cont_on;
-  COEDGE const* coedge = along_boundary && version_at_least(14, 0, 0) ? contact->sequence_coed(false) : nullptr;
+  COEDGE const* coedge = along_boundary && version_at_least(14, 0, 0) ? contact->sequence_coed(entering_side) : nullptr;
   return coedge && coedge->start() == coedge->end();
 }
 

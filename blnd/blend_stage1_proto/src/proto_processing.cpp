@@ -94,7 +94,7 @@ class proto_blend_face_rf : cap_rf {
     }
     if (passes >= 3) {
       contact_pair const again = do_one_endcap_pass(body_, pair, *this, ends.start);
-      for (bool const side : {false, true}) {
+      for (bool const side : {entering_side, leaving_side}) {
         if (again[side]) ends.end[side] = again[side];
       }
     }
@@ -158,14 +158,14 @@ class proto_blend_face_rf : cap_rf {
   void estimate_remote_regions(face_ends& ends) const {
     auto& [start, end] = ends;
     if (!face_->loop() || !face_->loop()->next() || (start[0] && end[0]) || (start[1] && end[1])) return;
-    for (bool const side : {false, true}) {
+    for (bool const side : {entering_side, leaving_side}) {
       if (supports_[side]->point_curve->cur()) estimate_remote_region(supports_[side], start[side], end[side]);
     }
   }
 
   void mark_remote_regions(face_ends const& ends) const {
     auto const& [start, end] = ends;
-    for (bool const side : {false, true}) {
+    for (bool const side : {entering_side, leaving_side}) {
       if (!start[side] || !end[side]) continue;
       if (!start[!side]) mark_remote_coedges(start[side], end[side], face_, !side);
       if (!end[!side]) mark_remote_coedges(end[side], start[side], face_, side);
@@ -201,7 +201,7 @@ bool estimate_remote_region(support_entity const* support, blend_int*& from, ble
   blend_int* const first = support ? support->first_int(support->reversed) : nullptr;
   if (!first) return false;
   bool const backward = support->reversed;
-  auto const beyond = [](blend_int const* contact) { return global_passage(contact, true).ahead; };
+  auto const beyond = [](blend_int const* contact) { return global_passage(contact, leaving_side).ahead; };
 
   // A stretch that runs through the seam starts before it.
   blend_int* origin = first;

@@ -131,8 +131,8 @@ std::unique_ptr<segside> make_segside(support_entity const* support, FACE* face,
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
     if (runs_across(segment)) break;
     if (!is_side_cap(segment)) continue;
-    if (remote && bl_intercept_univex(segment->start(), convex, true) &&
-        bl_intercept_univex(segment->end(), convex, false)) {
+    if (remote && bl_intercept_univex(segment->start(), convex, leaving_side) &&
+        bl_intercept_univex(segment->end(), convex, entering_side)) {
       continue;
     }
     if (std::exchange(first_stretch, false)) side.cur_null = segment->start()->boundary();

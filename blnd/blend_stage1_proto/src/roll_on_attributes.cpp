@@ -248,7 +248,7 @@ class open_cross_curve {
     QEL_TRACE(nblend_module_header, 30, "\nmake_new_attribute case 3");
     COEDGE* neighbour = coedge_of_neighbouring_blend(coedge_);
     if (ATT_BL_SEG const* joint = find_seg_attrib(neighbour ? neighbour : coedge_); runs_across(joint)) {
-      postpone_blends_behind(joint->end()->sequence_coed(true), joint->start()->sequence_coed(false));
+      postpone_blends_behind(joint->end()->sequence_coed(leaving_side), joint->start()->sequence_coed(entering_side));
     }
     neighbour ? unstitch_and_remove(coedge_->face(), neighbour) : remove_with_back_faces(coedge_->face());
   }
@@ -403,7 +403,7 @@ double var_extremum_radius(ATTRIB_VAR_BLEND* att, blend_side which_side, bool ma
   if (att->reversed()) range.negate();
   if (range.empty()) range = att->base_v_range();
   if (!att->calibrated()) swept->calibrate_radius(range.start_pt(), range.end_pt());
-  blend_surface_side const side = which_side == left_side ? blend_left : blend_right;
+  blend_surface_side const side = index_of(which_side);
   double const radius =
       maximum ? swept->maximum_radius(att->base_v_range(), side) : swept->minimum_radius(att->base_v_range(), side);
   if (!att->calibrated()) swept->uncalibrate_radius();

@@ -207,12 +207,13 @@ class segment_method {
 
   // Moves on whichever interval ends first; false when there is nothing more to pair.
   bool advance_intervals() {
-    bool const due[] = {ends_first(right_.interval, left_.interval), ends_first(left_.interval, right_.interval)};
+    left_and_right<bool> const due{ends_first(left_.interval, right_.interval),
+                                   ends_first(right_.interval, left_.interval)};
     bool advanced = false;
     for (spring_side* side : sides()) {
       ci_type const other = (side->which == left_side ? right_ : left_).interval.kind();
       bool const first_time = side->interval.kind() == ci_empty;
-      if (!first_time && !due[side->which == left_side] && other != ci_universal) continue;
+      if (!first_time && !due[side->which] && other != ci_universal) continue;
       if (!side->advance()) return false;
       advanced = true;
     }

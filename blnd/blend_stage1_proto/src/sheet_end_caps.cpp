@@ -46,7 +46,8 @@ blend_int const* first_contact_on(COEDGE const* coedge, double low, double high,
   blend_int const* first = nullptr;
   for (blend_int const* contact = except->support()->first_int(); contact; contact = contact->next()) {
     double t = 0.0;
-    if (contact != except && contact->boundary() && contact->sequence_coed(false, t) == coedge && low < t && t < high) {
+    if (contact != except && contact->boundary() && contact->sequence_coed(entering_side, t) == coedge && low < t &&
+        t < high) {
       first = contact;
       high = t;
     }

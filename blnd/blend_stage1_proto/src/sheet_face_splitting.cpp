@@ -199,6 +199,11 @@ bool settle_in_back_face(back_corner& at) {
   return at.in_one_loop();
 }
 
+// The face behind, whose loop runs the other way, is cut along the same edge, in which four faces then meet:
+//
+//      kept       |  to go            the blend face
+//     ------------o------------
+//      back_kept  |  back_opposite    the face behind, without a surface
 void cut_back_faces(cut_coedges& cut, back_corner const& first, back_corner const& second, bool convex) {
   EDGE* edge = cut.kept->edge();
   cut.back_opposite = new_coedge(edge, FORWARD, first.arriving, second.leaving, first.arriving->loop());

@@ -264,7 +264,8 @@ bool attach_endcap_atts(ATT_BL_SEG const* cap, EDGE* blended_edge, ffsegment* se
 }
 
 void attach_sidecap_atts(ATT_BL_SEG const* cap, bool remote, bool convex) {
-  if (remote && bl_intercept_univex(cap->start(), convex, true) && bl_intercept_univex(cap->end(), convex, false)) {
+  if (remote && bl_intercept_univex(cap->start(), convex, leaving_side) &&
+      bl_intercept_univex(cap->end(), convex, entering_side)) {
     return;
   }
   side_cap_end start = describe_side_cap_end(cap, at_start), end = describe_side_cap_end(cap, at_end);
@@ -319,7 +320,7 @@ void attach_pointy_atts(VERTEX* vertex, ATT_BL_SEG const* first, ATT_BL_SEG cons
   }
   double t = 0.0;
   ATT_BL_SEG const* at_vertex = find_seg_attrib(vertex);
-  if (COEDGE const* crossed = at_vertex ? at_vertex->start()->capping_coed(true, t) : nullptr) {
+  if (COEDGE const* crossed = at_vertex ? at_vertex->start()->capping_coed(leaving_side, t) : nullptr) {
     add_adjedge_att(vertex, crossed->edge(), t, nullptr, nullptr);
   }
 }

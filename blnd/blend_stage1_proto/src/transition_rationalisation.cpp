@@ -30,7 +30,7 @@ struct pair_member : contact_corner {
   pair_member(contact_corner const& corner, bool side)
       : contact_corner(corner),
         real(local_passage(contact, side).is_change_point()),
-        remains(in_or_on(global_passage(contact, true).behind)),
+        remains(in_or_on(global_passage(contact, leaving_side).behind)),
         options(real ? contact->transitions(side) : nullptr),
         segment_ahead(find_seg_attrib(ahead(side))),
         segment_behind(find_seg_attrib(behind(side))) {}
@@ -66,7 +66,7 @@ cross_transition taking(bl_ent_list* option, bool side) {
 }
 
 bool at_smooth_edge(blend_int const* contact) {
-  return contact->boundary() && std::ranges::any_of(std::array{true, false}, [&](bool side) {
+  return contact->boundary() && std::ranges::any_of(std::array{leaving_side, entering_side}, [&](bool side) {
            double t = 0.0;
            COEDGE const* coedge = contact->capping_coed(side, t);
            return coedge && bl_edge_param_smooth(coedge->edge(), t);
@@ -78,7 +78,7 @@ class transition_table : cap_rf {
   transition_table(corner_pair const& corners, cap_rf const& context, surface const& blend_surface, BODY const* sheet,
                    bl_end_condition end, blend_how how)
       : cap_rf(context),
-        b_{{{corners[0], false}, {corners[1], true}}},
+        b_{{{corners[0], entering_side}, {corners[1], leaving_side}}},
         surface_(blend_surface),
         sheet_(sheet),
         end_(end),
@@ -96,11 +96,11 @@ class transition_table : cap_rf {
     if (decision const rolling = roll_on_by_choice()) return rolling;
     if (decision const rolling = roll_on_in_place_of_cap()) return rolling;
 
-    for (bool const side : {false, true}) {
+    for (bool const side : {entering_side, leaving_side}) {
       if (b_[side].caps() && !b_[!side].real) return cap_beside_dummy(side);
     }
     if (b_[0].caps() && b_[1].caps()) return both_cap();
-    for (bool const side : {false, true}) {
+    for (bool const side : {entering_side, leaving_side}) {
       pair_member const& other = b_[!side];
       if (b_[side].rolls_on() && ((!other.real && !other.remains) || !other.in)) return roll_on_beside_nothing(side);
     }
@@ -160,7 +160,7 @@ class transition_table : cap_rf {
 
   // The coedges of the body that the two springs cross, if both have partners.
   std::optional<std::array<COEDGE*, 2>> crossed_coedges() const {
-    std::array const crossed{b_[0].contact->sequence_coed(false), b_[1].contact->sequence_coed(true)};
+    std::array const crossed{b_[0].contact->sequence_coed(entering_side), b_[1].contact->sequence_coed(leaving_side)};
     if (!crossed[0] || !crossed[1] || !crossed[0]->partner() || !crossed[1]->partner()) return std::nullopt;
     return crossed;
   }
@@ -171,7 +171,7 @@ class transition_table : cap_rf {
     if (!crossed || (*crossed)[0]->partner()->loop() != (*crossed)[1]->partner()->loop()) return nullptr;
     FACE* face = (*crossed)[0]->partner()->face();
     if (!has_blend_radius(face)) return nullptr;
-    for (bool const side : {true, false}) {
+    for (bool const side : {leaving_side, entering_side}) {
       COEDGE const* sharp = (*crossed)[side];
       COEDGE const* tangent = (*crossed)[!side];
       if (b_[side].real && smooth(tangent) && !smooth(sharp) && univex(sharp) &&
@@ -200,7 +200,7 @@ class transition_table : cap_rf {
   }
 
   decision roll_on_by_choice() const {
-    for (bool const side : {false, true}) {
+    for (bool const side : {entering_side, leaving_side}) {
       if (b_[side].rolls_on() && b_[!side].carries_on() && b_[!side].in) {
         return cross_curve("[case 1] one side rolls on", taking(b_[side].options, side));
       }
@@ -213,12 +213,12 @@ class transition_table : cap_rf {
   }
 
   decision roll_on_in_place_of_cap() const {
-    for (bool const side : {false, true}) {
+    for (bool const side : {entering_side, leaving_side}) {
       if (must_roll_on_to_close(side)) {
         return cross_curve("[case 2.5] the other side rolls on ahead", taking(b_[side].options->next, side));
       }
     }
-    for (bool const side : {false, true}) {
+    for (bool const side : {entering_side, leaving_side}) {
       if (b_[!side].carries_on() && (!version_at_least(11, 0, 0) || b_[!side].on_face()) && asked_to_roll(side) &&
           can_roll_along_edges(side)) {
         return cross_curve(side ? "[case 2.9a] rolls along edges" : "[case 2.8a] rolls along edges",
@@ -326,7 +326,7 @@ class transition_table : cap_rf {
   }
 
   void trace_options() const {
-    for (bool const side : {false, true}) {
+    for (bool const side : {entering_side, leaving_side}) {
       pair_member const& b = b_[side];
       QEL_TRACE(nblend_module_header, 30, "\nb%d %s", side, b.real ? "options:\n" : b.remains ? "remains" : "leaves");
       if (b.real && nblend_module_header.at_least(30)) bl_debug_bl_ent_lists(b.options, trace_detail() - 1);

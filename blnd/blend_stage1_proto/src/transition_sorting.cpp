@@ -144,8 +144,8 @@ bool edges_bridge_gap(ATT_BL_SEG const* first, ATT_BL_SEG const* last, blend_seq
 
   double from_t = 0.0;
   double to_t = 0.0;
-  COEDGE const* from = first->start()->sequence_coed(true, from_t);
-  COEDGE const* to = last->end()->sequence_coed(false, to_t);
+  COEDGE const* from = first->start()->sequence_coed(leaving_side, from_t);
+  COEDGE const* to = last->end()->sequence_coed(entering_side, to_t);
   if (!from || !to || from->loop() != to->loop() ||
       dot(coedge_end_dir(before->coedge()), coedge_param_dir(from, from_t)) < min_run_cosine ||
       dot(coedge_start_dir(after->coedge()), coedge_param_dir(to, to_t)) < min_run_cosine) {

@@ -231,9 +231,11 @@ bool ATTRIB_CONC_BLEND::set_mate_for_last_face(FACE* face, BODY const* sheet) {
 }
 
 bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
-  COEDGE* const crossed[] = {coedge_crossed(open->next(), at_start), coedge_crossed(open->previous(), at_end)};
-  if (!crossed[0] && !crossed[1]) sys_error(BL_INTERNAL_ERR);
-  COEDGE* const beyond[] = {crossed[0] ? crossed[0]->partner() : nullptr, crossed[1] ? crossed[1]->partner() : nullptr};
+  start_and_end<COEDGE*> beyond{coedge_crossed(open->previous(), at_end), coedge_crossed(open->next(), at_start)};
+  if (!beyond.start && !beyond.end) sys_error(BL_INTERNAL_ERR);
+  for (blend_end const end : {at_start, at_end}) {
+    if (beyond[end]) beyond[end] = beyond[end]->partner();
+  }
   QELbox box(open->start_pos(), open->end_pos());
   box |= region;
   constexpr double margin = 0.01;
@@ -242,9 +244,9 @@ bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
 
   cap_open_faces open_faces(open, false);
   for (blend_end const end : {at_start, at_end}) {
-    COEDGE* const from = beyond[end == at_start];
+    COEDGE* const from = beyond[end];
     if (!from || !from->face()) continue;
-    COEDGE const* const other = beyond[end == at_end];
+    COEDGE const* const other = beyond[opposite(end)];
     BODY* const blank = from->face()->shell()->lump()->body();
     cap_info_ptr const info(
         new cap_info(blank, &open_faces, nullptr, end == at_start, convex, box, other ? other->face() : nullptr));

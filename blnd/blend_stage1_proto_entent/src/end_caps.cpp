@@ -187,9 +187,9 @@ end_found look_at_contact(ATT_BL_ENT_ENT* att, blend_int* contact, blend_int* ot
 // ---- What is left open
 
 COEDGE* free_sequence_coedge(ATT_BL_SEG const* segment) {
-  COEDGE* const at_start = segment->start()->sequence_coed(false);
+  COEDGE* const at_start = segment->start()->sequence_coed(entering_side);
   if (at_start && !at_start->partner()) return at_start;
-  COEDGE* const at_end = segment->end() ? segment->end()->sequence_coed(true) : nullptr;
+  COEDGE* const at_end = segment->end() ? segment->end()->sequence_coed(leaving_side) : nullptr;
   return at_end && !at_end->partner() ? at_end : nullptr;
 }
 

@@ -111,6 +111,10 @@ COEDGE* bl_trim_marker::trim(stop_place const& place, ENTITY_LIST& lost) {
                                         segment->convexity() == bl_convex);
 }
 
+// The face beyond the cross edge has gone, but the back of the sheet still runs round where it was. It is closed along
+// the cross edge instead:
+//
+//     after --> (stray coedges) --> before     becomes     after --> back --> before
 bool bl_trim_marker::reconnect(COEDGE* cross) {
   COEDGE* const before = cross->previous()->partner();
   COEDGE* const after = cross->next()->partner();

@@ -164,8 +164,8 @@ bool cap_two_blend_faces(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*
   second.make(apex, opening->start(), convex);
   FACE* const cap = add_cap_face(sheet, base, {opening, closing}, {&first, &second});
 
-  first.record_from_corner(true, closing->end()->position());
-  second.record_from_corner(false, opening->start()->position());
+  first.record_from_corner(at_start, closing->end()->position());
+  second.record_from_corner(at_end, opening->start()->position());
   near_rim->record_intersection(cap, convex);
   far_rim->record_intersection(cap, convex);
   find_intercept_att(open->edge())->lose();

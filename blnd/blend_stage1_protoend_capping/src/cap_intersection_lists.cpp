@@ -108,7 +108,8 @@ edge_face_int const* source_of(face_face_int const& crossing) {
   return (crossing.entering_efint ? crossing.entering_efint : crossing.leaving_efint).get();
 }
 
-// Where the face passes a vertex several times, a corner with an edge that has no curve says least about it.
+// A face may pass one vertex several times, with a crossing in each of its corners there. Of more than two, those
+// beside an edge that has no curve yet are dropped: they cannot tell on which side of the boundary the curve runs.
 void thin_crowded_vertices(face_face_list& list) {
   erase_records_if(list, [&](face_face_int const& crossing) {
     VERTEX const* vertex = source_of(crossing) ? source_of(crossing)->vertex : nullptr;
@@ -122,8 +123,8 @@ void thin_crowded_vertices(face_face_list& list) {
   });
 }
 
-// A corner names its very neighbours, even one that is a mere point; and nobody can say whether a curve that runs along
-// the boundary goes on along an edge that has no curve yet.
+// Makes a crossing in a corner name the two coedges that meet there, even where one of them is a mere point. Where the
+// curve runs along one of them and the other has no curve yet, it is unknown whether it goes on along that one.
 void settle_degenerate_corner(face_face_int& crossing) {
   if (!crossing.at_vertex()) return;
   if (crossing.entering->next() != crossing.leaving && source_of(crossing)) {
@@ -204,7 +205,7 @@ void cap_fix_closed_curve_imprints(surf_surf_int* line, face_face_int* crossings
   curve const* path = line ? line->cur.get() : nullptr;
   if (!crossings || !path || !path->closed() || path->periodic()) return;
   QELposition const seam = path->eval_position(path->param_range().start_pt());
-  // In a corner one edge cannot tell, and both have been asked already.
+  // A crossing in a corner has been judged by both of its edges already; one of them alone could not do better.
   for (face_face_int& crossing : records_of(crossings)) {
     if (crossing.inside_edge() && same_point(crossing.int_point, seam)) classify_by_direction(crossing, *path);
   }

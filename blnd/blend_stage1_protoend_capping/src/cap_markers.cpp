@@ -52,7 +52,7 @@ void ATT_COPY_MARKER::split_owner(ENTITY* piece) { new ATT_COPY_MARKER(piece); }
 
 void ATT_COPY_MARKER::copy_common(ATT_COPY_MARKER const& source, entity_map const& copies) {
   ATTRIB_SYS::copy_common(source, copies);
-  // Being told of its copies is what a marker is for.
+  // The copy enters itself in its original's list, in which capping looks for copies.
   make_copy_of(const_cast<ATT_COPY_MARKER*>(&source));
 }
 

@@ -87,7 +87,8 @@ VERTEX const* far_vertex(COEDGE const* coedge, blend_end end) {
   return end == at_start ? coedge->end() : coedge->start();
 }
 
-// An end cap that comes back to the support that it left is second best, and only where it cannot well do otherwise.
+// An end cap should lead from one support to the other. One that comes back to the support that it left will do only
+// where the other spring is a mere point, or where it ends on a cross curve.
 double score_returning_endcap(COEDGE const* open, lateral const& arrival, blend_end end) {
   ATT_BL_SEG const* reached = find_seg_attrib(arrival.coedge);
   bool const on_cross_curve = reached && !reached->spring() && !reached->cap();

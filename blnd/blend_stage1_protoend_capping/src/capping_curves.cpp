@@ -180,7 +180,7 @@ cap_curve_side bl_trim_cap_curve_with_blend_face(COEDGE const* coedge, opt_ref<d
   QELinterval const range = cap_curve->param_range();
   bool const at_corner = closed_with_corner(*cap_curve) && (std::fabs(cap_param - range.start_pt()) < QELresmch ||
                                                             std::fabs(cap_param - range.end_pt()) < QELresmch);
-  // Where it sets out along the coedge, the way that it arrived may still tell.
+  // By the curve's direction just after the point or, if that is along the coedge, by the one just before it.
   for (int const side : {1, -1}) {
     double const at = !at_corner ? cap_param : side > 0 ? range.start_pt() : range.end_pt();
     double const slope = inward % cap_curve->eval_direction(at, side);

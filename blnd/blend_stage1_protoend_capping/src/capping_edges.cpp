@@ -179,6 +179,11 @@ VERTEX* vertex_for(cap_edge_end const& end) {
   return end.tolerance > QELresabs ? new TVERTEX(point, end.tolerance) : new VERTEX(point);
 }
 
+// Puts the new edge between the coedges that a crossing names as entering and leaving. With both crossings it reaches
+// from boundary to boundary, and with one it is a spur, along which the loop runs out and back:
+//
+//     entering --> leaving     becomes     entering --> coedge ==> ... ==> partner --> leaving
+//
 // The crossings are those at the coedge's own start and end.
 void splice(COEDGE* coedge, face_face_int const* start, face_face_int const* end, bool closed) {
   // Another edge has been put in at the same corner since the crossing was found, so it no longer names a gap.

@@ -67,8 +67,8 @@ class corner_capper {
     second->make(corner, open_->end(), convex_);
     FACE* const cap = add_cap_face(sheet, base(), {open_->partner()}, {&*first, &*second}, extrapolation.get());
 
-    first->record_from_corner(true, start_.stop.pos);
-    second->record_from_corner(false, end_.stop.pos);
+    first->record_from_corner(at_start, start_.stop.pos);
+    second->record_from_corner(at_end, end_.stop.pos);
     first->record_intersection(cap, convex_, !extrapolation);
     second->record_intersection(cap, convex_, !extrapolation);
     propagate_vertex_blend();

@@ -139,16 +139,16 @@ face_face_list rim_edge::crossing_at_end(blend_end end, containment beyond) cons
   return crossing;
 }
 
-void rim_edge::record_from_corner(bool corner_at_start, QELposition const& point) const {
+void rim_edge::record_from_corner(blend_end corner_end, QELposition const& point) const {
   double const t = closest_point_on_edge(along_->edge(), point).param;
   // Beyond the end of the base's edge there is no coedge to run along.
   auto stop = std::make_unique<face_face_int>(by_sense_of(along_, t), nullptr, on_line_ ? nullptr : along_->partner(),
                                               cont_on, tang_against);
   stop->int_point = point;
   stop->entering_param = stop->leaving_param = t;
-  (corner_at_start ? stop->after : stop->before) = cont_unknown;
-  face_face_list corner = crossing_at_end(corner_at_start ? at_start : at_end, cont_unknown);
-  corner_at_start ? record(std::move(corner), std::move(stop)) : record(std::move(stop), std::move(corner));
+  (corner_end == at_start ? stop->after : stop->before) = cont_unknown;
+  face_face_list corner = crossing_at_end(corner_end, cont_unknown);
+  corner_end == at_start ? record(std::move(corner), std::move(stop)) : record(std::move(stop), std::move(corner));
 }
 
 void rim_edge::record_corner(blend_end end, COEDGE* leaving, containment beyond, tangency direction) const {
@@ -195,6 +195,10 @@ void rim_edge::match_tolerance(COEDGE const* like) {
   }
 }
 
+// The outer sides of the rim take the place of the open coedges, which go over to the loop of the cap:
+//
+//     before --> taken --> after     becomes     before --> outer sides of the rim --> after
+//                                                taken --> inner sides of the rim --> taken      (the cap)
 FACE* add_cap_face(BODY* sheet, FACE* base, std::vector<COEDGE*> const& taken, std::vector<rim_edge const*> const& rim,
                    surface const* extrapolation) {
   LOOP* const outer_loop = taken.front()->loop();

@@ -64,7 +64,7 @@ class rim_edge {
   // face.
   void record(face_face_list start, face_face_list end) const;
   // The outer coedge runs from the start of the base's coedge to a point on it, or from such a point to its end.
-  void record_from_corner(bool corner_at_start, QELposition const& point) const;
+  void record_from_corner(blend_end corner_end, QELposition const& point) const;
   // The outer coedge leaves, at one of its ends, the corner of the other face from which `leaving` starts.
   void record_corner(blend_end end, COEDGE* leaving, containment beyond, tangency direction) const;
   // It runs the whole length of the base's coedge, and on into the other face at one end.

@@ -110,6 +110,12 @@ void close_into_face(COEDGE* inner, LOOP* old_loop, FACE const* capped) {
   add_face(old_loop->face()->shell(), new FACE(new LOOP(inner), nullptr, capped->geometry(), capped->sense()));
 }
 
+// The copies are strung together in a scratch face. While their chain is open, its loop runs out along the copies and
+// back along their partners. Once it closes, that loop falls into two, and the inner one bounds a face of its own:
+//
+//     o======o                   o======o
+//            |          ->       | face |
+//            o======o            o======o
 void splice_between(COEDGE* copy, COEDGE* before, COEDGE* after) {
   COEDGE* const back = copy->partner();
   if (after) {

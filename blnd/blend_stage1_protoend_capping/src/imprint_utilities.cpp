@@ -117,6 +117,7 @@ bool cap_delete_coedges(ENTITY_LIST const& coedges, bool fix_vfints, ENTITY_LIST
   return true;
 }
 
+//     before --> going --> after     becomes     before --> after, and likewise on the other side
 void cap_coedge_point(COEDGE*& coedge, COEDGE*& other) {
   COEDGE* const going = coedge;
   COEDGE* const partner = going->partner();

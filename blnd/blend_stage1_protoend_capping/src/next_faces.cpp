@@ -70,7 +70,8 @@ bool may_follow(int_state const* state, FACE const* first, FACE const* second) {
   return !info.active_faces.lookup(first);
 }
 
-// The same two faces may go on past the end of the first only where it is the curve that has given out.
+// Whether the boundary of the cap may go on between the same two faces. It may unless the curve leaves the first of
+// them; and where the curve itself ends on that face's boundary, it only seems to.
 bool may_repeat(face_face_int const* first_end, cap_direction direction, curve const& path) {
   if (!cap_cont_is(first_end, cap_ahead, direction, cont_out)) return true;
   QELinterval const range = path.param_range();

@@ -304,10 +304,12 @@ class mixed_end_walk {
     tip_ = aded(from, to, make_curve(path));
   }
 
-  // A spline that is too small is extended, in the blank as well.
+  // The line in which the cap face meets the blend. A spline surface that is too small to reach it is extended, in the
+  // blank as well.
   std::unique_ptr<curve> closing_curve(std::unique_ptr<surface>& shape, QELposition const& from,
                                        QELposition const& to) {
-    // The chord of a half turn is as near to the wrong half; the blend is the one towards its edge.
+    // The line nearest to the middle of the chord is taken. Both halves of a full turn would be equally near, so the
+    // middle leans towards the blended edge, where the blend lies.
     constexpr double lean = 0.001;
     QELposition middle = interpolate(0.5, from, to);
     if (section_.blend_vertex) middle = interpolate(lean, middle, section_.blend_vertex->position());

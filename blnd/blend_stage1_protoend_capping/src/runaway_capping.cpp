@@ -59,7 +59,7 @@ bool runs_into_another_blend(COEDGE const* open, blend_end end) {
 // The edge on which one spring stops, and which end of the open coedge is the other, the runaway.
 struct anchor {
   EDGE* edge;
-  bool runaway_at_start;
+  blend_end runaway_end;
 };
 
 std::optional<anchor> find_anchor(COEDGE const* open, VERTEX const* vertex, EDGE* blended) {
@@ -74,7 +74,7 @@ std::optional<anchor> find_anchor(COEDGE const* open, VERTEX const* vertex, EDGE
   EDGE* const at_start = wing_under(open->start());
   EDGE* const at_end = wing_under(open->end());
   if (!at_start == !at_end) return std::nullopt;
-  return anchor{at_start ? at_start : at_end, !at_start};
+  return anchor{at_start ? at_start : at_end, end_from_flag(!at_start)};
 }
 
 std::optional<QELposition> crossing_nearest(EDGE const* spring, FACE const* face, QELposition const& target) {
@@ -96,7 +96,7 @@ bool cap_runaway_spring(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*&
   VERTEX const* vertex = vertex_nearer_to(open, blended);
   std::optional<anchor> const held = vertex ? find_anchor(open, vertex, blended) : std::nullopt;
   if (!held) return false;
-  blend_end const end = held->runaway_at_start ? at_start : at_end;
+  blend_end const end = held->runaway_end;
   if (version_at_least(16, 0, 0) && runs_into_another_blend(open, end)) return false;
   COEDGE* const wing = coedge_facing_away(held->edge, blended);
   if (!wing || !blended->coedge()->partner()) return false;
@@ -125,7 +125,7 @@ bool cap_runaway_spring(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*&
   FACE* const cap = add_cap_face(sheet, base, {open->partner()}, {&first, &second});
 
   across.record_corner(end, leaving_on_far_support(wing, end == at_start), cont_out, tang_cross);
-  along.record_from_corner(end == at_end, anchored->position());
+  along.record_from_corner(opposite(end), anchored->position());
   across.record_intersection(cap, false);
   along.record_intersection(cap, false);
   find_intercept_att(open->edge())->lose();

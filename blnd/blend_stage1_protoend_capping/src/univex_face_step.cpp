@@ -195,6 +195,9 @@ void make_sheet_edges(COEDGE* open, int_descriptor* start, int_descriptor* end) 
   }
 }
 
+//     corner ------- open -------->     becomes     corner -- piece --> middle -- open -->
+//
+// or, with `at_end`, the same from the other end.
 void split_open_coedge(COEDGE* open, surf_surf_int const* line, face_face_int const& from, face_face_int const& to,
                        bool at_end) {
   EDGE* const rest = open->edge();

@@ -100,7 +100,7 @@ class lateral_edge_end {
   QELposition& nearer_corner() const { return further().cap_pos; }
   QELposition const& further_corner() const { return nearer().cap_pos; }
   // Whether the further face's loop runs from its corner to the cross curve.
-  bool capping_leaves_corner() const { return nearer().corner_at_start; }
+  bool capping_leaves_corner() const { return nearer().corner_end == at_start; }
 
   // ---- The two springs on the lateral edge
 
@@ -154,7 +154,7 @@ class lateral_edge_end {
   }
 
   bool end_at_common_corner() {
-    side_.pos = nearer().corner_at_start ? nearer().spring->start_pos() : nearer().spring->end_pos();
+    side_.pos = nearer().corner_end == at_start ? nearer().spring->start_pos() : nearer().spring->end_pos();
     QEL_TRACE_ITEMS(blend1_module_header, 30, "\nposition is ", side_.pos);
     QELposition foot;
     lateral_curve().point_perp(side_.pos, foot);
@@ -174,8 +174,7 @@ class lateral_edge_end {
     if (version_at_least(13, 0, 2) && is_TEDGE(lateral_->edge())) univex_ = false;
 
     COEDGE const* spring = nearer().spring;
-    coedge_stretch const wanted =
-        univex_ ? coedge_stretch::on_coedge : stretch_beyond(spring, nearer().corner_at_start ? at_start : at_end);
+    coedge_stretch const wanted = univex_ ? coedge_stretch::on_coedge : stretch_beyond(spring, nearer().corner_end);
     crossing_ = int_from_coedge_sur(spring, &further_surface(), wanted, nearer_corner());
     if (!crossing_) return false;
     side_.pos = crossing_->int_point;
@@ -332,7 +331,7 @@ class lateral_edge_end {
     QEL_TRACE(blend1_module_header, 30, "\nMoving segend sheet corner for same convexity blend.");
     if (distance(nearer().corner()->position(), side_.pos) <= QELresabs) return;
     corner_move const moved =
-        move_sheet_corner(site_.blends[side_.nearer].section, nearer().corner_at_start,
+        move_sheet_corner(site_.blends[side_.nearer].section, nearer().corner_end == at_start,
                           site_.section_left(side_.nearer, side_) ? left_side : right_side, side_.pos);
     if (moved == corner_edge_removed) nearer().spring = nullptr;
   }
@@ -342,9 +341,10 @@ class lateral_edge_end {
     mitre_flank& flank = nearer();
     std::unique_ptr<curve> path = flank.spring->oriented_curve();
     path->unlimit();
-    double const at_corner = flank.corner_at_start ? flank.spring->start_param() : flank.spring->end_param();
+    double const at_corner = flank.corner_end == at_start ? flank.spring->start_param() : flank.spring->end_param();
     double const at_mitre = path->param(side_.pos, at_corner);
-    flank.corner_at_start ? limit_between(*path, at_mitre, at_corner) : limit_between(*path, at_corner, at_mitre);
+    flank.corner_end == at_start ? limit_between(*path, at_mitre, at_corner)
+                                 : limit_between(*path, at_corner, at_mitre);
     flank.tsi = std::make_unique<tolerant_surf_surf_int>(std::make_unique<surf_surf_int>(std::move(path)), nullptr,
                                                          nullptr, QELresabs, false);
     flank.pcurve = flank.spring->geometry();

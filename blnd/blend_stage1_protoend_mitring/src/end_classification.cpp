@@ -33,7 +33,7 @@ void read_blend(mitre_site& site, mitre_role role, segend* section) {
   for (mitre_side* side : {&site.left, &site.right}) {
     mitre_flank& flank = side->flanks[role];
     flank.edge_coedge = side_coedge(edge, site.section_left(role, *side) ? left_side : right_side);
-    flank.corner_at_start = arrives(role, *side);
+    flank.corner_end = arrives(role, *side) ? at_start : at_end;
     if (!flank.edge_coedge) bl_sys_error(BL_MITRE_TOO_CMPLX, edge, site.vertex);
   }
 }
@@ -92,7 +92,7 @@ COEDGE const* coedge_on_support(mitre_site const& site, mitre_role role, mitre_f
   FACE const* support = find_support_face(flank.spring, site.blended_edge(role));
   COEDGE const* coedge = flank.edge_coedge;
   for (auto steps = coedges_leaving(site.vertex).size(); support && coedge && coedge->face() != support; --steps) {
-    coedge = neighbour_at_vertex(coedge, flank.corner_at_start)->partner();
+    coedge = neighbour_at_vertex(coedge, flank.corner_end == at_start)->partner();
     if (coedge == flank.edge_coedge || steps == 0) return flank.edge_coedge;
   }
   return coedge;

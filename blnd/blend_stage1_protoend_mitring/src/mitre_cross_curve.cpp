@@ -29,7 +29,7 @@ QELunit_vector direction_at_lateral_edge(mitre_side const& side) {
 
 std::unique_ptr<curve> spring_curve_of(mitre_flank const& flank) {
   if (!flank.spring) return nullptr;
-  if (flank.use_support) return find_support_spring(flank.spring, flank.corner_at_start);
+  if (flank.use_support) return find_support_spring(flank.spring, flank.corner_end == at_start);
   CURVE const* own = flank.spring->edge()->geometry();
   return own ? own->equation().make_copy() : nullptr;
 }
@@ -110,7 +110,7 @@ void move_corners_on_shared_face(mitre_site& site, mitre_side& side) {
     mitre_flank& flank = side.flanks[role];
     flank.cap_pos = side.pos;
     if (flank.use_support) continue;
-    move_sheet_corner(site.blends[role].section, flank.corner_at_start,
+    move_sheet_corner(site.blends[role].section, flank.corner_end == at_start,
                       site.section_left(role, side) ? left_side : right_side, side.pos, site.shrunk_face,
                       site.unhandled);
   }

@@ -42,7 +42,7 @@ ATT_BL_SEG* next_open_cross(ATT_BL_SEG const* cross) {
 mitre_open_end::mitre_open_end(bl_bi_supports const& blends, int index) : index_(index), blends_(blends) {
   if (node() && node()->kind == bl_node_mitre) update_cross();
   for (blend_side side : {left_side, right_side})
-    sides_[side == left_side].segment = find_cap_att(side == left_side, sides_[side == left_side].at_start);
+    sides_[side].segment = find_cap_att(side == left_side, sides_[side].at_start);
 }
 
 blend_seq* mitre_open_end::seq() const { return blends_.defined() ? blends_.seq(index_) : nullptr; }
@@ -63,8 +63,8 @@ support_entity* mitre_open_end::sup(bool left, int i) const {
 }
 
 ATT_BL_SEG* mitre_open_end::cap_att(bool left, opt_ref<bool> at_start) const {
-  at_start.set(sides_[left].at_start);
-  return sides_[left].segment;
+  at_start.set(sides_[side_from_flag(left)].at_start);
+  return sides_[side_from_flag(left)].segment;
 }
 
 COEDGE* mitre_open_end::find_open_coedge(bool left, opt_ref<bool> at_start) const {
@@ -73,7 +73,7 @@ COEDGE* mitre_open_end::find_open_coedge(bool left, opt_ref<bool> at_start) cons
 }
 
 bool mitre_open_end::make_incpt(bool left, intercept& primary, opt_ref<intercept> secondary) const {
-  side_cap const& side = sides_[left];
+  side_cap const& side = sides_[side_from_flag(left)];
   if (!side.segment) return false;
   blend_int* const contact = side.segment->contact(end_from_flag(side.at_start));
   contact->make_intercept(primary, end_from_flag(side.at_start), {.capping = true, .use_shadow = true});
@@ -85,7 +85,8 @@ bool mitre_open_end::make_incpt(bool left, intercept& primary, opt_ref<intercept
 
 void mitre_open_end::update() {
   if (!defined()) return;
-  for (side_cap& side : sides_) {
+  for (blend_side which : {left_side, right_side}) {
+    side_cap& side = sides_[which];
     if (ATT_BL_SEG* const shadowed = find_shadowed_segment(side)) {
       side.segment = shadowed;
       side.wanted = true;

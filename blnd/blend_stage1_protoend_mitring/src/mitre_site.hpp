@@ -31,13 +31,13 @@ struct mitred_blend {
 struct mitre_flank {
   COEDGE* edge_coedge = nullptr;                // Of the blended edge.
   COEDGE* spring = nullptr;                     // Of the blend face; null once a move of the corner has removed it.
-  bool corner_at_start = false;                 // Of the spring coedge.
+  blend_end corner_end = at_end;                // Of the spring coedge.
   bool use_support = false;                     // The spring coedge has no curve to go by.
   QELposition cap_pos;                          // The corner of the other sheet.
   std::unique_ptr<tolerant_surf_surf_int> tsi;  // From the corner to the cross curve, running with the face's loop.
   PCURVE* pcurve = nullptr;                     // Of that, when it continues the spring.
 
-  VERTEX* corner() const { return corner_at_start ? spring->start() : spring->end(); }
+  VERTEX* corner() const { return corner_end == at_start ? spring->start() : spring->end(); }
 };
 
 struct mitre_side {

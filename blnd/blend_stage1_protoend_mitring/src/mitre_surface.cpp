@@ -48,7 +48,7 @@ struct medial_chord {
   }
 };
 
-// That which puts the conic's shoulder at equal offsets from the two circles.
+// The rho of the conic whose shoulder lies at equal offsets from the two circles.
 std::optional<double> rho_between_circles(medial_chord const& chord, ellipse const& first, ellipse const& second) {
   QELposition const middle = interpolate(0.5, chord.a.pos, chord.b.pos);
   QELvector const rise = chord.apex() - middle, from1 = middle - first.centre, from2 = middle - second.centre;

@@ -67,7 +67,8 @@ bool bl_do_new_mitring(blend_graph* graph, BODY* sheet, ENTITY_LIST& del_list) {
 }
 
 bool bl_do_post_mitre_processing(BODY* sheet) {
-  // Each cap removes the coedges that it replaces; one that comes back would come back for ever.
+  // A cap replaces the coedge for which it is made. If one is found a second time, capping it again would change
+  // nothing.
   ENTITY_LIST capped;
   while (COEDGE* coedge = find_delayed_cap_coedge(sheet)) {
     if (capped.contains(coedge) || !make_delayed_cap(coedge)) return false;

@@ -55,9 +55,8 @@ bool order_springs(old_mitre_site const& site, mitre_side& side) {
 
 void cross_further_blend(old_mitre_site const& site, mitre_side& side) {
   mitre_flank const& nearer = side.flanks[side.nearer];
-  coedge_stretch const wanted = side.same_cvxty
-                                    ? coedge_stretch::on_coedge
-                                    : stretch_beyond(nearer.spring, nearer.corner_at_start ? at_start : at_end);
+  coedge_stretch const wanted =
+      side.same_cvxty ? coedge_stretch::on_coedge : stretch_beyond(nearer.spring, nearer.corner_end);
   double t = 0.0;
   if (!pos_from_coedge_sur(nearer.spring, &site.face_surface(opposite(side.nearer)), wanted, site.vertex->position(), t,
                            side.pos)) {
@@ -74,7 +73,7 @@ void cap_on_other_support(old_mitre_site& site, mitre_side& side) {
     other_lateral_face(side)->set_geometry(make_surface(*extended));
     other_lateral_face(side)->set_sense(FORWARD);
   }
-  site.capping[side.which == left_side] = !side.same_cvxty;
+  site.capping[side.which] = !side.same_cvxty;
   side.flanks[this_blend].cap_pos = side.flanks[other_blend].corner()->position();
 }
 

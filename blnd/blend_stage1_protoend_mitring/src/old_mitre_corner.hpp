@@ -10,7 +10,7 @@ namespace qel {
 struct old_mitre_site : mitre_site {
   bool other_evald = false;      // The other sheet has been cut already.
   bool other_was_split = false;  // Along a cross curve in two parts.
-  bool capping[2] = {};          // By `left`: a face is needed to fill the gap between the sheets.
+  left_and_right<bool> capping;  // A face is needed to fill the gap between the sheets.
 
   COEDGE* cross_coedge(mitre_role role) const { return blends[role].section->cross_sh_coed; }
   surface const& face_surface(mitre_role role) const { return blends[role].face->geometry()->equation(); }

@@ -51,7 +51,7 @@ mitre_face_side face_side(old_mitre_site const& site, mitre_side const& side) {
           .pcurve = own.pcurve,
           .edge_coedge = own.edge_coedge,
           .close_coedge = side.flanks[other_blend].spring,
-          .make_face = site.capping[side.which == left_side],
+          .make_face = site.capping[side.which],
           .same_cvxty = side.same_cvxty};
 }
 
@@ -59,7 +59,7 @@ void record_lateral_edge(old_mitre_site const& site, mitre_side const& side, COE
   if (!side.flanks[this_blend].tsi) return;
   FACE *const face = site.blends[this_blend].face, *const support = old_mitre_steps::other_lateral_face(side);
   if (vertex_univex(site.vertex)) {
-    attach_faceint(face, support, coedge, site.capping[side.which == left_side] != site.convex, false);
+    attach_faceint(face, support, coedge, site.capping[side.which] != site.convex, false);
   } else {
     attach_faceint_done(face, support);
   }

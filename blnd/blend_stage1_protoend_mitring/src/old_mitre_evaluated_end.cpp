@@ -57,7 +57,7 @@ void reach_across_support(old_mitre_site& site, mitre_side& side) {
   bool const mixed_gap = dot(corner - side.pos, into_other) > 0.0;
   QEL_TRACE_ITEMS(blend1_module_header, 40, "\nmxd_", side.which == left_side ? "left" : "right", "_gap_exists ",
                   mixed_gap);
-  site.capping[side.which == left_side] = !side.same_cvxty && (!site.four_edge_mixed || mixed_gap);
+  site.capping[side.which] = !side.same_cvxty && (!site.four_edge_mixed || mixed_gap);
   side.flanks[this_blend].cap_pos = side.which == left_side ? other_spring->start_pos() : other_spring->end_pos();
 }
 

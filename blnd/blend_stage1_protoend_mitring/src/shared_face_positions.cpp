@@ -25,7 +25,7 @@ class spring_stretch {
  public:
   spring_stretch(mitre_flank const& flank, COEDGE* coedge) : flank_(flank), coedge_(coedge) {
     if (flank.use_support && coedge == flank.spring)
-      support_spring_ = find_support_spring(coedge, flank.corner_at_start);
+      support_spring_ = find_support_spring(coedge, flank.corner_end == at_start);
   }
 
   bool on_support() const { return flank_.use_support; }

@@ -118,8 +118,8 @@ class tolerant_joint {
 
     COEDGE* const joint = before->next();
     if (is_TCOEDGE(joint)) refit_pcurve(joint);
-    // Sections are taken for tangent joints, but flat faces keep the kink of the body, and only a tolerant edge hides
-    // it.
+    // An edge across a blend is taken to be smooth. This one is to be measured instead where the faces have kept a
+    // crease of the body, or where it has no tolerance to cover a slight one.
     if (own_.is_creased() || other_.is_creased() || !is_TCOEDGE(joint)) joint->edge()->set_convexity(edge_cvty_unknown);
     own_section_->cross_sh_coed = joint->partner();
     other_section_->cross_sh_coed = joint;

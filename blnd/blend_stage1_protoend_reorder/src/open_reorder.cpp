@@ -42,7 +42,7 @@ class open_reorder_builder {
  private:
   bool survey() {
     for (blend_side which_side : {left_side, right_side}) {
-      open_reorder::side& side = blend_.sides[which_side == left_side];
+      open_reorder::side& side = blend_.sides[which_side];
       side.face = att_->side_face((which_side == left_side) != edge_->sense ? left_side : right_side);
       side.radius = reorder_radius(side.face);
       if (side.radius == 0.0) return give_up("Zero blend radii");
@@ -79,18 +79,15 @@ class open_reorder_builder {
     QEL_TRACE_ITEMS(nblend_module_header, 30, "Segends found are:", *sections.first, *sections.second, "\n");
     ffblend_geom_ptr const geom = build_one_reordered_geom(radius, sections.first.get(), sections.second.get());
     if (!geom) return give_up("Geometry no good");
-    pieces_[side == left_side] =
-        create_face(att_, geom.get(), sections.first.get(), sections.second.get(), at_first, at_second);
-    return pieces_[side == left_side] || give_up("No face returned");
+    pieces_[side] = create_face(att_, geom.get(), sections.first.get(), sections.second.get(), at_first, at_second);
+    return pieces_[side] || give_up("No face returned");
   }
 
   // The spring of a piece on the side of the neighbour.
-  COEDGE*& near_spring(blend_side side) {
-    return blend_.end == at_end ? pieces_[side == left_side].first : pieces_[side == left_side].second;
-  }
+  COEDGE*& near_spring(blend_side side) { return blend_.end == at_end ? pieces_[side].first : pieces_[side].second; }
 
   void move_into_sheet(blend_side side) const {
-    move_faces_to_shell(pieces_[side == left_side].face()->shell(), blend_.existing->shell());
+    move_faces_to_shell(pieces_[side].face()->shell(), blend_.existing->shell());
   }
 
   bool roll_along_third_face() {
@@ -107,64 +104,63 @@ class open_reorder_builder {
   // The smaller ball rolls between the neighbour and the larger round. Unless that takes it just to the vertex, a
   // second face is needed on the side of the smaller round.
   bool roll_over_big_round() {
-    bool const small_left = std::fabs(blend_.on(left_side).radius) <= std::fabs(blend_.on(right_side).radius);
-    open_reorder::side const& small = blend_.on(small_left ? left_side : right_side);
+    blend_side const small_side =
+        std::fabs(blend_.on(left_side).radius) <= std::fabs(blend_.on(right_side).radius) ? left_side : right_side;
+    open_reorder::side const& small = blend_.on(small_side);
     double t = 0.0;
-    COEDGE const* const boundary = small.contact->sequence_coed(small_left == (blend_.end == at_end), t);
+    COEDGE const* const boundary = small.contact->sequence_coed((small_side == left_side) == (blend_.end == at_end), t);
     QELunit_vector const along = coedge_param_dir(boundary, t);
     QELvector const lead = ball_centre(small.face, small.contact->point(), small.radius) -
                            ball_centre(small.face, blend_.third->start()->position(), small.radius);
     bool const far = lead.len() > QELresabs;
-    bool const ahead = !far || dot(lead, small_left == (blend_.end == at_end) ? -along : along) > 0.0;
+    bool const ahead = !far || dot(lead, (small_side == left_side) == (blend_.end == at_end) ? -along : along) > 0.0;
 
-    if (!make_pieces(small_left, far, ahead)) return false;
+    if (!make_pieces(small_side, far, ahead)) return false;
     if (far) stitch_pieces();
-    move_into_sheet(small_left ? right_side : left_side);
-    return join_to_neighbour(small_left, far && ahead);
+    move_into_sheet(opposite(small_side));
+    return join_to_neighbour(small_side, far && ahead);
   }
 
-  bool make_pieces(bool small_left, bool far, bool ahead) {
-    open_reorder::side const& small = blend_.on(small_left ? left_side : right_side);
-    open_reorder::side const& big = blend_.on(small_left ? right_side : left_side);
-    COEDGE* const big_along_third = third_beside(small_left ? right_side : left_side)->partner();
+  bool make_pieces(blend_side small_side, bool far, bool ahead) {
+    open_reorder::side const& small = blend_.on(small_side);
+    open_reorder::side const& big = blend_.on(opposite(small_side));
+    COEDGE* const big_along_third = third_beside(opposite(small_side))->partner();
     COEDGE* const big_from_vertex =
-        third_beside(small_left ? right_side : left_side) == blend_.third ? big_along_third->next() : big_along_third;
+        third_beside(opposite(small_side)) == blend_.third ? big_along_third->next() : big_along_third;
     // From the small side to the big one.
     auto const make = [&](blend_side side, section_pair sections, section_boundaries near, section_boundaries beyond) {
-      if (!small_left) std::swap(near, beyond);
+      if (small_side == right_side) std::swap(near, beyond);
       return make_piece(side, small.radius, sections, near, beyond);
     };
 
     std::unique_ptr<segend> junction;
     if (far) {
-      section_pair sections = make_non_term_segends(blend_, small_left, ahead);
-      junction = section_on_faces((small_left ? sections.second : sections.first).get(),
+      section_pair sections = make_non_term_segends(blend_, small_side, ahead);
+      junction = section_on_faces((small_side == left_side ? sections.second : sections.first).get(),
                                   blend_.end == at_end ? blend_.existing : big.face,
                                   blend_.end == at_end ? big.face : blend_.existing);
-      bool const made =
-          ahead ? make(small_left ? left_side : right_side, std::move(sections),
-                       {third_beside(small_left ? left_side : right_side)},
-                       {third_beside(small_left ? right_side : left_side)})
-                : make(small_left ? left_side : right_side, std::move(sections), {small.boundary, big_from_vertex}, {});
+      bool const made = ahead ? make(small_side, std::move(sections), {third_beside(small_side)},
+                                     {third_beside(opposite(small_side))})
+                              : make(small_side, std::move(sections), {small.boundary, big_from_vertex}, {});
       if (!made) return false;
     } else {
-      junction = section_at(small_left ? left_side : right_side, small.radius, big.face);
+      junction = section_at(small_side, small.radius, big.face);
     }
 
-    section_pair sections{std::move(junction), section_at(small_left ? right_side : left_side, small.radius, big.face)};
-    if (!small_left) std::swap(sections.first, sections.second);
+    section_pair sections{std::move(junction), section_at(opposite(small_side), small.radius, big.face)};
+    if (small_side == right_side) std::swap(sections.first, sections.second);
     COEDGE* const at_junction = !far ? big_from_vertex : ahead ? big_along_third : nullptr;
-    return make(small_left ? right_side : left_side, std::move(sections), {at_junction}, {big.boundary->partner()});
+    return make(opposite(small_side), std::move(sections), {at_junction}, {big.boundary->partner()});
   }
 
   void stitch_pieces() const {
-    move_faces_to_shell(pieces_[false].face()->shell(), pieces_[true].face()->shell());
-    stitch_bl_coedges(pieces_[false].first->next(), pieces_[true].first->previous());
+    move_faces_to_shell(pieces_.right.face()->shell(), pieces_.left.face()->shell());
+    stitch_bl_coedges(pieces_.right.first->next(), pieces_.left.first->previous());
   }
 
-  bool join_to_neighbour(bool small_left, bool both_touch) {
+  bool join_to_neighbour(blend_side small_side, bool both_touch) {
     // The cut starts on the left when the neighbour follows the edge.
-    bool const first = both_touch ? blend_.end == at_end : !small_left;
+    bool const first = both_touch ? blend_.end == at_end : small_side == right_side;
     bool const last = both_touch ? !first : first;
     COEDGE* cut = cut_back(blend_.neighbour, near_spring(first ? left_side : right_side)->end()->position(),
                            near_spring(last ? left_side : right_side)->start()->position());
@@ -182,11 +178,9 @@ class open_reorder_builder {
 
   bool munge_attributes() const {
     BODY const* const blank = get_owning_body(blend_.on(left_side).face);
-    for (reordered_piece const& piece : pieces_) clean_non_blank_atts(piece.first, blank);
+    for (blend_side const side : {right_side, left_side}) clean_non_blank_atts(pieces_[side].first, blank);
 
-    auto const outermost = [&](blend_side side) {
-      return pieces_[pieces_[side == left_side] ? side == left_side : side == right_side];
-    };
+    auto const outermost = [&](blend_side side) { return pieces_[pieces_[side] ? side : opposite(side)]; };
     support_face* const supports = push_bare_supports(att_, blend_.on(left_side).face, blend_.on(right_side).face);
     // A piece that comes to a point on the right takes its spring there last.
     blend_side const first_side =
@@ -200,14 +194,14 @@ class open_reorder_builder {
         return false;
       }
     }
-    adopt_reordered_faces(att_, edge_, {pieces_[false].face(), pieces_[true].face()});
+    adopt_reordered_faces(att_, edge_, {pieces_.right.face(), pieces_.left.face()});
     return true;
   }
 
   blend_edge const* edge_;
   ATTRIB_FFBLEND* att_;
   open_reorder blend_;
-  reordered_piece pieces_[2];  // The right one and the left; a lone one between equal rounds counts as the left.
+  left_and_right<reordered_piece> pieces_;  // A lone one between equal rounds counts as the left.
 };
 
 }  // namespace

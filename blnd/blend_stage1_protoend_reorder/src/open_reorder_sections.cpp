@@ -24,16 +24,16 @@ struct small_side_plan {
 };
 
 // The ball follows the third face's boundary with the larger round until it touches the neighbour.
-small_side_plan beside_third_face(open_reorder const& blend, bool small_left) {
-  open_reorder::side const& small = blend.on(small_left ? left_side : right_side);
+small_side_plan beside_third_face(open_reorder const& blend, blend_side small_side) {
+  open_reorder::side const& small = blend.on(small_side);
   surface const& existing = blend.existing->geometry()->equation();
   QELpar_pos const near_small = place_on_blend(small.contact, existing);
-  QELpar_pos near_big = place_on_blend(blend.on(small_left ? right_side : left_side).contact, existing);
+  QELpar_pos near_big = place_on_blend(blend.on(opposite(small_side)).contact, existing);
   for (int direction : {u_direction, v_direction}) {
     near_big[direction] = nearest_periodic(near_big[direction], existing.period(direction), near_small[direction]);
   }
 
-  bool const along_previous = small_left == (blend.end == at_end);
+  bool const along_previous = (small_side == left_side) == (blend.end == at_end);
   ball_track const track((along_previous ? blend.third->previous() : blend.third)->partner(),
                          along_previous ? at_start : at_end);
   return {blend.existing, blend.third->face(), ball_centre(small.contact, small.radius),
@@ -41,13 +41,13 @@ small_side_plan beside_third_face(open_reorder const& blend, bool small_left) {
 }
 
 // The ball follows the neighbour's spring until it touches the larger round.
-small_side_plan beside_big_face(open_reorder const& blend, bool small_left) {
-  open_reorder::side const& small = blend.on(small_left ? left_side : right_side);
-  FACE* const big = blend.on(small_left ? right_side : left_side).face;
+small_side_plan beside_big_face(open_reorder const& blend, blend_side small_side) {
+  open_reorder::side const& small = blend.on(small_side);
+  FACE* const big = blend.on(opposite(small_side)).face;
   std::unique_ptr<surface> const target = outward_surface(big);
   QELposition const corner = blend.third->start()->position();
 
-  bool const follows = small_left != (blend.end == at_end);
+  bool const follows = (small_side == left_side) != (blend.end == at_end);
   COEDGE const* const cross = blend.neighbour->coedge();
   ball_track const track(small.contact->support(), follows ? cross->next() : cross->previous(),
                          follows ? at_start : at_end);
@@ -61,12 +61,12 @@ std::unique_ptr<segend> make_segend(blend_int const* contact, double radius, FAC
   return section_between(ball_centre(contact, radius), first, second, in_order);
 }
 
-section_pair make_non_term_segends(open_reorder const& blend, bool small_left, bool ahead) {
-  small_side_plan const plan = ahead ? beside_third_face(blend, small_left) : beside_big_face(blend, small_left);
+section_pair make_non_term_segends(open_reorder const& blend, blend_side small_side, bool ahead) {
+  small_side_plan const plan = ahead ? beside_third_face(blend, small_side) : beside_big_face(blend, small_side);
   if (!plan.junction) return {};
   section_pair sections{section_between(plan.outer, plan.first, plan.second, blend.end == at_end),
                         section_between(*plan.junction, plan.first, plan.second, blend.end == at_end)};
-  if (!small_left) std::swap(sections.first, sections.second);
+  if (small_side == right_side) std::swap(sections.first, sections.second);
   return sections;
 }
 

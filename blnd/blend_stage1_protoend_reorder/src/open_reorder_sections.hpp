@@ -18,9 +18,9 @@ struct open_reorder {
     blend_int* contact = nullptr;  // Where the neighbour's spring reaches it,
     COEDGE* boundary = nullptr;    // and the coedge of that spring's support there.
   };
-  side sides[2];
+  left_and_right<side> sides;
 
-  side const& on(blend_side side) const { return sides[side == left_side]; }
+  side const& on(blend_side side) const { return sides[side]; }
 };
 
 // At a contact of the neighbour. With `in_order` the first face is the section's left one, else its right.
@@ -29,6 +29,6 @@ std::unique_ptr<segend> make_segend(blend_int const* contact, double radius, FAC
 // For unequal rounds: the two sections, from left to right, of the face on the side of the smaller; null on failure.
 // With `ahead` that face lies between the neighbour and the third face, else between the smaller round's other support
 // and the larger round.
-section_pair make_non_term_segends(open_reorder const& blend, bool small_left, bool ahead);
+section_pair make_non_term_segends(open_reorder const& blend, blend_side small_side, bool ahead);
 
 }  // namespace qel

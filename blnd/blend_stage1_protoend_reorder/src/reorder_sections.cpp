@@ -121,7 +121,7 @@ section_pair compute_l_or_r_segends(ATT_BL_SEG const* start_seg, ATT_BL_SEG cons
   }
 
   double t = 0.0;
-  COEDGE const* const along_round = (side == right_side ? after : before).contact()->sequence_coed(false, t);
+  COEDGE const* const along_round = (side == right_side ? after : before).contact()->sequence_coed(entering_side, t);
   if (!along_round) return {};
   bool const ahead = dot(centre_before - centre_after, coedge_param_dir(along_round, t)) > 0.0;
   std::optional<QELposition> const inner =

@@ -39,8 +39,9 @@ class cached_end : public leaving_blend {
   QELposition end(bool own) const { return corner(*section(), own); }
   curve const& spring_curve(bool own) const { return *spring(*geom_, own).cur(); }
 
-  // With one end slid along its spring, the way that the edge leaves the vertex. The springs may have crossed behind
-  // the vertex, so the distance from it would not tell that way. The coedge's own spring runs towards the vertex.
+  // The section with one end slid along its spring, in the direction in which the edge leaves the vertex: against the
+  // coedge's own spring, and with the other. The distance from the vertex would not tell that direction, since the
+  // springs may have crossed behind the vertex.
   std::unique_ptr<segend> slid(bool own, double chord, ENTITY_LIST const& atts) const {
     bool const forward = !own;
     QELposition const moved = get_new_slide_point(end(own), std::min(chord, room(own, atts)),
@@ -62,8 +63,8 @@ class cached_end : public leaving_blend {
   ffblend_geom_ptr geom_;
 };
 
-// The patch's boundary comes to the section along the coedge's own spring, and goes on from it along the other one. In
-// both places that is against the spring, and the section must not simply carry on that way.
+// Slides one end of a section until there is a clear angle between the section and the spring on which it ends. The
+// boundary of the patch turns from the one into the other there, and must not run straight on.
 void slide_from_corner(cached_end const& blend, bool own, double chord, ENTITY_LIST const& atts) {
   for (int slide = 1; slide <= slides_to_try; ++slide, chord *= slide_growth) {
     std::unique_ptr<segend> candidate = blend.slid(own, chord, atts);
@@ -87,7 +88,8 @@ void cut_off_corner(COEDGE* coedge, ENTITY_LIST const& atts) {
   slide_from_corner(before, false, chord, atts);
 }
 
-// A cut takes its corner out of the running, so once round is enough.
+// Cutting off one corner may flatten the next, so this goes on from corner to corner. One that has been cut off stays
+// so, and once round is enough.
 void cut_off_flat_corners(COEDGE* first, ENTITY_LIST const& atts) {
   constexpr int most_corners = 1000;
   COEDGE* coedge = first;

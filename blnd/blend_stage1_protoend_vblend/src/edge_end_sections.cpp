@@ -85,7 +85,7 @@ std::unique_ptr<segend> bl_vertedge_geom_new(ATTRIB_VBLEND* att, ENTITY_LIST con
   }
   if (std::unique_ptr<segend> section = retrieve_cache_segend(blend, vertex)) return section;
 
-  // Every refusal is remembered as a rolling ball, which is the usual reason.
+  // A vertex blend that has to find its sections by itself is marked as a rolling ball, which is the usual reason.
   if (!att->rolling_ball_tested()) att->set_rolling_ball(needs_own_sections(vertex, coedge, atts));
   if (att->rolling_ball()) return nullptr;
 

@@ -134,7 +134,7 @@ class vertex_face_builder {
     end.cusp_face = (reflex(leaving->previous(), leaving, true) ? leaving : leaving->partner())->face();
   }
 
-  // It lives on only if a coedge takes it.
+  // Lost again at the end, unless a coedge has taken it.
   PCURVE* lend(std::unique_ptr<pcurve> const& path) {
     return path ? lent_.emplace_back(new PCURVE(*path)).get() : nullptr;
   }

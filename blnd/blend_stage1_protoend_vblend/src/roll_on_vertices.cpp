@@ -99,7 +99,8 @@ sphere const* sphere_beyond(segend const& mate) {
   return geometry && SUR_is_sphere(geometry->equation()) ? as<sphere>(&geometry->equation()) : nullptr;
 }
 
-// A mate that is merely near-tangent to the section is taken without a test.
+// Puts the mate in the place of the section. One that is nearly tangent to it is taken untested, unless all are to be
+// tested.
 void adopt_mate(std::unique_ptr<segend>& mate, std::unique_ptr<segend>& place, ffsegment* segment, bool always_test) {
   if (!mate) return;
   bool const test = always_test || !segends_near_tangent(mate.get(), place.get(), nullptr, segment);
@@ -121,7 +122,7 @@ class two_blend_vertex {
         last_fwd_(last.coedge->sense() == FORWARD) {}
   two_blend_vertex(two_blend_vertex const&) = delete;
   two_blend_vertex& operator=(two_blend_vertex const&) = delete;
-  // What the sheet has taken over has left its body, which is lost.
+  // A body whose faces have gone over to the sheet is lost already.
   ~two_blend_vertex() {
     clean_up_model([this] {
       for (BODY* body : proto_bodies_.array<BODY>()) {

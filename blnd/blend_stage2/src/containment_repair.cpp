@@ -67,7 +67,7 @@ double param_opposite(COEDGE const* spring, COEDGE const* blank, COEDGE const* b
     support_entity* const support = segment->support();
     blend_int const* const contact = support->request_int(spring->param_range().mid_pt(), support->reversed);
     double t = 0.0;
-    COEDGE const* const found = contact ? contact->sequence_coed(false, t) : nullptr;
+    COEDGE const* const found = contact ? contact->sequence_coed(entering_side, t) : nullptr;
     if (found == blank) return t;
     if (found == blank_partner) return -t;
   }

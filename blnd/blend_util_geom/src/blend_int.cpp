@@ -34,7 +34,7 @@ blend_int const* find_beyond(blend_int const* from, bool backward, Test passes) 
 
 blend_int::blend_int(blend_int const& other)
     : support_(other.support_), shadow_(other.shadow_), marker_(other.marker_), section_(other.section_) {
-  for (bool const side : {false, true}) {
+  for (bool const side : {entering_side, leaving_side}) {
     options_made_[side] = other.options_made_[side];
     convexity_[side] = other.convexity_[side];
     bl_ent_list** link = &options_[side];
@@ -85,7 +85,7 @@ bool blend_int::out() const { return !in_or_on(global_before()) && !in_or_on(glo
 
 ENTITY* blend_int::tolerant() const {
   double t = 0.0;
-  COEDGE const* coedge = sequence_coed(true, t);
+  COEDGE const* coedge = sequence_coed(leaving_side, t);
   if (!coedge) return nullptr;
   if (t == coedge->start_param()) return entity_cast<TVERTEX>(coedge->start());
   if (t == coedge->end_param()) return entity_cast<TVERTEX>(coedge->end());

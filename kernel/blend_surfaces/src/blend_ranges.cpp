@@ -129,9 +129,9 @@ void blend_spl_sur::move_seam(double v) {
   if (v_closure() == PERIODIC) settle_range({v, v + period(v_direction)});
 }
 
-void blend_spl_sur::update_legal_range(double v, range_end end) {
-  legal_range_ = end == range_low_end ? QELinterval(interval_finite, v, legal_range_.end_pt())
-                                      : QELinterval(interval_finite, legal_range_.start_pt(), v);
+void blend_spl_sur::update_legal_range(double v, blend_end end) {
+  legal_range_ = end == at_start ? QELinterval(interval_finite, v, legal_range_.end_pt())
+                                 : QELinterval(interval_finite, legal_range_.start_pt(), v);
 }
 
 bool blend_spl_sur::find_stationary_pt(double v, bool upwards) {
@@ -169,7 +169,7 @@ bool blend_spl_sur::find_stationary_pt(double v, bool upwards) {
       break;
     }
   }
-  if (found) update_legal_range(nearest, upwards ? range_high_end : range_low_end);
+  if (found) update_legal_range(nearest, upwards ? at_end : at_start);
   return found;
 }
 

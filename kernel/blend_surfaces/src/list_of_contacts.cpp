@@ -14,7 +14,7 @@ list_of_contacts& list_of_contacts::operator=(list_of_contacts const& other) {
   remove_all();
   for (v_bl_contacts const& slice : other.slices_) {
     slices_.push_back(slice);
-    for (int const end : {0, 1}) {
+    for (blend_end const end : {at_start, at_end}) {
       if (other.closing_[end] == &slice) closing_[end] = &slices_.back();
     }
   }
@@ -43,20 +43,20 @@ v_bl_contacts* list_of_contacts::add(v_bl_contacts slice) {
   return &*slices_.insert(next, std::move(slice));
 }
 
-v_bl_contacts* list_of_contacts::set_closing(v_bl_contacts slice, int end) {
+v_bl_contacts* list_of_contacts::set_closing(v_bl_contacts slice, blend_end end) {
   return closing_[end] = add(std::move(slice));
 }
 
 void list_of_contacts::remove(v_bl_contacts const* slice) {
-  for (v_bl_contacts*& closing : closing_) {
-    if (closing == slice) closing = nullptr;
+  for (blend_end const end : {at_start, at_end}) {
+    if (closing_[end] == slice) closing_[end] = nullptr;
   }
   slices_.remove_if([slice](v_bl_contacts const& each) { return &each == slice; });
 }
 
 void list_of_contacts::remove_all() {
   slices_.clear();
-  closing_[0] = closing_[1] = nullptr;
+  closing_ = {};
 }
 
 void list_of_contacts::adjust_for_periodicity(QELinterval const& range) {

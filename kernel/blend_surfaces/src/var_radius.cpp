@@ -67,7 +67,7 @@ var_radius::halves var_radius::split(double v) const {
 
 bs2_curve_ptr var_radius::make_bs2() const {
   if (!has_radius_function()) return nullptr;
-  return bs2_curve_make_line({end_radius(true), 1.0}, {end_radius(false), 2.0}, range_);
+  return bs2_curve_make_line({end_radius(at_start), 1.0}, {end_radius(at_end), 2.0}, range_);
 }
 
 bool var_radius::same(var_radius const& other, double tol) const {
@@ -85,8 +85,8 @@ void var_radius::save() const {
 void var_radius::debug(char const* title, FILE* file) const {
   static constexpr char const* names[] = {"two ends",       "functional", "fixed width", "holdline",
                                           "fixed distance", "elliptical", "constant"};
-  orvo_fprintf(file, "%s%s radius, %g to %g over [%g, %g]\n", title, names[type()], end_radius(true), end_radius(false),
-               range_.start_pt(), range_.end_pt());
+  orvo_fprintf(file, "%s%s radius, %g to %g over [%g, %g]\n", title, names[type()], end_radius(at_start),
+               end_radius(at_end), range_.start_pt(), range_.end_pt());
 }
 
 void save_radius(var_radius const* saved) {
@@ -205,7 +205,7 @@ radius_derivs var_rad_functional::eval(double v, int side) const {
     if (inner == side || side == 0) return value_of(function_, inside, inner);
   }
   radius_derivs const end = value_of(function_, inside, 0);
-  double const slope = constant_extension(inside == param_range().start_pt()) ? 0.0 : end.d[0];
+  double const slope = constant_extension(inside == param_range().start_pt() ? at_start : at_end) ? 0.0 : end.d[0];
   return {end.r + slope * (v - inside), {slope}};
 }
 
@@ -236,7 +236,7 @@ void var_rad_functional::set_param_range(double start, double end) {
 void var_rad_functional::reverse() {
   function_.reverse();
   function_.reparam(param_range().start_pt(), param_range().end_pt());
-  std::swap(constant_[0], constant_[1]);
+  std::swap(constant_.start, constant_.end);
 }
 
 var_radius::halves var_rad_functional::split(double v) const {
@@ -245,8 +245,8 @@ var_radius::halves var_rad_functional::split(double v) const {
   if (!below || !above) return {};
   auto first = std::make_unique<var_rad_functional>(std::move(below));
   auto second = std::make_unique<var_rad_functional>(std::move(above));
-  first->constant_[0] = constant_[0];
-  second->constant_[1] = constant_[1];
+  first->constant_.start = constant_.start;
+  second->constant_.end = constant_.end;
   return {std::move(first), std::move(second)};
 }
 
@@ -261,13 +261,14 @@ bs2_curve_ptr var_rad_functional::make_bs2() const { return bs2_curve_copy(&func
 std::size_t var_rad_functional::size() const { return sizeof(*this) + bs2_curve_size(&function_); }
 
 void var_rad_functional::save_data() const {
-  for (bool const flag : constant_) write_int(flag);
+  for (blend_end const end : {at_start, at_end}) write_int(constant_[end]);
   bs2_curve_save(&function_);
 }
 
 bool var_rad_functional::same_law(var_radius const& other, double tol) const {
   auto const& law = static_cast<var_rad_functional const&>(other);
-  return constant_[0] == law.constant_[0] && constant_[1] == law.constant_[1] && function_.same(law.function_, tol);
+  return constant_.start == law.constant_.start && constant_.end == law.constant_.end &&
+         function_.same(law.function_, tol);
 }
 
 // ---- var_rad_fixed_width

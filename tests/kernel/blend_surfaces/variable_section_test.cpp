@@ -243,7 +243,7 @@ TEST(VariableSection, HoldsTheBallToAWidthOrALine) {
     EXPECT_NEAR(slice.radius_slope(blend_left), 0.1, 1e-9);
   });
   expect_sound(follow.get(), true);
-  EXPECT_NEAR(follow->end_radius(false), 2.0, 1e-9);
+  EXPECT_NEAR(follow->end_radius(/*at_start=*/false), 2.0, 1e-9);
 }
 
 // A step lower than the ball: it rests on the step's top edge and on the floor, or on two edges.

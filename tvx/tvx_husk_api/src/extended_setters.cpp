@@ -46,10 +46,10 @@ bool closes_up(var_radius const& law, curve const& path) {
   laid_out->uncalibrate();
   laid_out->set_param_range(range.start_pt(), range.end_pt());
   laid_out->calibrate(range);
-  if (!close_to(laid_out->end_radius(true), laid_out->end_radius(false))) return false;
+  if (!close_to(laid_out->end_radius(at_start), laid_out->end_radius(at_end))) return false;
   double const speed = path.eval_deriv(range.start_pt()).len();
   double const scale = std::max(std::min(speed, 1.0), static_cast<double>(QELresabs));
-  return std::fabs(laid_out->end_slope(true) - laid_out->end_slope(false)) / scale <= QELresabs;
+  return std::fabs(laid_out->end_slope(at_start) - laid_out->end_slope(at_end)) / scale <= QELresabs;
 }
 
 bool closes_up(blend_laws const& laws, EDGE const* start_edge, EDGE const* end_edge) {

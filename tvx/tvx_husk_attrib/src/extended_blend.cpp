@@ -125,7 +125,7 @@ void ATTRIB_VOR_VAR_BLEND::uncalibrate_radius() {
 }
 
 double ATTRIB_VOR_VAR_BLEND::eval_end_radius(bool at_start) const {
-  return laws_[blend_left] ? laws_[blend_left]->end_radius(at_start) : -1.0;
+  return laws_[blend_left] ? laws_[blend_left]->end_radius(end_from_flag(at_start)) : -1.0;
 }
 
 bool ATTRIB_VOR_VAR_BLEND::is_zero() const {
@@ -138,7 +138,8 @@ double ATTRIB_VOR_VAR_BLEND::blend_size(bool at_start) const {
   EDGE const* const chain_end = at_start != reversed() ? edge_seq_start() : edge_seq_end();
   QELinterval const range = v_param_range();
   auto const size = [&](var_radius const& law) {
-    return owner() == chain_end ? law.end_radius(at_start) : law.radius(at_start ? range.start_pt() : range.end_pt());
+    return owner() == chain_end ? law.end_radius(end_from_flag(at_start))
+                                : law.radius(at_start ? range.start_pt() : range.end_pt());
   };
   return std::max({0.0, size(*laws_[blend_left]), size(*laws_[blend_right])});
 }
