@@ -1,9 +1,12 @@
 // Following a coedge through its surface's parameter space.
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <cstdint>
 #include <optional>
 
 #include "kernel/blend_surfaces/vbl_surf.hpp"
+#include "kernel/geometry/evaluation_memory.hpp"
 #include "kernel/numerics/false_position.hpp"
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
@@ -84,7 +87,7 @@ boundary_point on_patch_side(surface_chart const& chart, edge_path const& path, 
 
 // All that is known of such a piece is known at its ends.
 bool is_line_on_plane(surface_chart const& chart, boundary_piece const& piece) {
-  return chart.planar() && piece.coedge && CUR_is_straight(piece.coedge->edge()->geometry()->equation());
+  return chart.planar() && piece.coedge && edge_path(piece.coedge).straight();
 }
 
 bool is_patch_side(surface_chart const& chart, boundary_piece const& piece) {
@@ -103,6 +106,7 @@ class coedge_tracer {
 
   void trace() {
     if (!path_.has_curve() || path_.range().length() <= 0.0) return;
+    if (chart_.planar() && path_.straight()) return follow_line();
     int const spans = path_.first_span_count();
     uv_guide const guide(coedge_, chart_.geometry());
     if (SUR_is_vertex_blend(chart_.geometry()) && follow_patch_side(guide)) return;
@@ -125,6 +129,15 @@ class coedge_tracer {
   }
 
  private:
+  void follow_line() {
+    boundary_point const from = locate(chart_, path_, path_.range().start_pt(), nullptr);
+    boundary_point to = from;
+    to.t = path_.range().end_pt();
+    to.position = path_.position(to.t);
+    to.uv = from.uv + (to.t - from.t) * from.rate;
+    pieces_.push_back({coedge_, from, to});
+  }
+
   // False if the coedge is not such a side.
   bool follow_patch_side(uv_guide const& guide) {
     constexpr int spans = 4;
@@ -275,12 +288,64 @@ class coedge_tracer {
   int tiny_pieces_ = 0;
 };
 
+// The pieces depend on these alone. Stamps are never used again, so they stand for the geometry as it is now.
+struct trace_key {
+  bool operator==(trace_key const&) const = default;
+
+  std::uint64_t surface, curve, pcurve;
+  double from, to, tolerance;
+  bool same_sense;
+  relative_sense sense;
+};
+
+// One operation makes the domains of a face, and of some of its loops, again and again as the links around them change.
+// As with all that is remembered of evaluations, each operation starts with none.
+struct remembered_trace {
+  trace_key key{};
+  unsigned long forgettings = 0;
+  std::vector<boundary_piece> pieces;
+};
+
+remembered_trace& place_for(trace_key const& key) {
+  constexpr std::size_t places = 256;
+  static std::vector<remembered_trace> memory(places);
+  std::uint64_t const mixed = (key.curve * 31 + key.surface) * 2 + (key.sense == FORWARD ? 0 : 1);
+  return memory[(mixed + std::bit_cast<std::uint64_t>(key.from) % 251) % places];
+}
+
+std::optional<trace_key> key_of(surface_chart const& chart, COEDGE const* coedge) {
+  EDGE const* const edge = coedge->edge();
+  if (!edge->geometry() || surface_or_null(coedge->face()) != &chart.geometry()) return std::nullopt;
+  QELinterval const range = edge->param_range();
+  return trace_key{coedge->face()->geometry()->change_stamp(),
+                   edge->geometry()->change_stamp(),
+                   coedge->geometry() ? coedge->geometry()->change_stamp() : 0,
+                   range.start_pt(),
+                   range.end_pt(),
+                   edge->get_tolerance(),
+                   edge->sense() == coedge->sense(),
+                   coedge->sense()};
+}
+
 }  // namespace
 
 double boundary_piece::length() const { return in_space(to.uv - from.uv, 0.5 * (from.metric + to.metric)).len(); }
 
 void trace_coedge(surface_chart const& chart, COEDGE const* coedge, std::vector<boundary_piece>& pieces) {
-  coedge_tracer(chart, coedge, pieces).trace();
+  bool const quick = chart.planar() && edge_path(coedge).straight();
+  std::optional<trace_key> const key = quick ? std::nullopt : key_of(chart, coedge);
+  if (!key) return coedge_tracer(chart, coedge, pieces).trace();
+  remembered_trace& known = place_for(*key);
+  if (known.key != *key || known.forgettings != count_of_forgettings()) {
+    known.forgettings = 0;
+    known.pieces.clear();
+    coedge_tracer(chart, coedge, known.pieces).trace();
+    known.key = *key;
+    known.forgettings = count_of_forgettings();
+  }
+  std::size_t const first = pieces.size();
+  pieces.insert(pieces.end(), known.pieces.begin(), known.pieces.end());
+  for (std::size_t i = first; i < pieces.size(); ++i) pieces[i].coedge = coedge;
 }
 
 boundary_point point_of_piece(surface_chart const& chart, boundary_piece const& piece, double t) {

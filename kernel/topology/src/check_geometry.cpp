@@ -16,6 +16,7 @@
 #include "kernel/topology/src/fault_log.hpp"
 #include "kernel/topology/src/gaps.hpp"
 #include "kernel/topology/src/linking.hpp"
+#include "kernel/topology/src/plain_faces.hpp"
 
 namespace qel {
 
@@ -82,13 +83,23 @@ void check_on_face(COEDGE const* coedge, fault_log& log) {
   if (shape.parametric() && edge->geometry()) check_pcurve(coedge, shape, log);
 }
 
+// A line on an analytic surface is a generator, and has one normal. So the faces meet at one angle all along it.
+bool has_constant_bend(EDGE const* edge) {
+  return CUR_is_straight(edge->geometry()->equation()) &&
+         std::ranges::all_of(coedges_of(edge), [](COEDGE const* coedge) {
+           surface const* const shape = surface_or_null(coedge->face());
+           return !shape || !shape->parametric();
+         });
+}
+
 void check_tangency(EDGE const* edge, fault_log& log) {
   COEDGE const *coedge = edge->coedge(), *partner = coedge->partner();
   if (!is_tangent_cvty(edge->get_convexity()) || !partner || !coedge->face() || !partner->face()) return;
   double const allowed =
       is_a<TEDGE>(edge) ? std::max(res_near_tangent.value(), tangent_mark_angle) : tangent_mark_angle;
-  for (int i = 0; i < samples_per_edge; ++i) {
-    double const t = coedge->param_range().interpolate((i + 0.5) / samples_per_edge);
+  int const samples = has_constant_bend(edge) ? 1 : samples_per_edge;
+  for (int i = 0; i < samples; ++i) {
+    double const t = coedge->param_range().interpolate((i + 0.5) / samples);
     bool const opposed = partner->sense() != coedge->sense();
     QELunit_vector const across = coedge_param_norm(partner, opposed ? -t : t);
     double const angle = angle_between(coedge_param_norm(coedge, t), opposed ? across : -across);
@@ -112,7 +123,7 @@ void check_no_fold_over(EDGE const* edge, fault_log& log) {
   constexpr double clear_of_knife = QEL_PI - 1e-3;
   COEDGE const* const coedge = edge->coedge();
   if (!is_manifold(coedge) || !coedge->face() || coedge->partner()->sense() == coedge->sense()) return;
-  if (is_tangent_cvty(edge->get_convexity())) return;
+  if (is_tangent_cvty(edge->get_convexity()) || has_constant_bend(edge)) return;
   double last = 0.0;
   for (double const fraction : {0.01, 0.1, 0.23, 0.36, 0.5, 0.64, 0.77, 0.9, 0.99}) {
     double const t = coedge->param_range().interpolate(fraction), bend = bend_at(coedge, t);
@@ -264,6 +275,7 @@ void check_geometry(std::span<EDGE* const> edges, fault_log& log) {
 }
 
 void check_loops(FACE const* face, fault_log& log, ENTITY_LIST const* suspects) {
+  if (is_plainly_sound(face)) return;
   bool const in_part = suspects && many_loops_of(face);
   std::vector<LOOP const*> loops;
   if (in_part) {

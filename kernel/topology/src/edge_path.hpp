@@ -32,6 +32,7 @@ class edge_path {
 
   bool has_curve() const { return curve_ != nullptr; }
   bool analytic() const { return !is_intcurve(curve_); }
+  bool straight() const { return curve_ && CUR_is_straight(*curve_); }
   QELinterval const& range() const { return range_; }
   // Where the range is divided into equal parts, counted from its start. Both coedges of an edge are divided in just
   // the same places, to the last digit, so that what is evaluated for one serves for the other.

@@ -1,6 +1,7 @@
 #include "kernel/topology/face_domain.hpp"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstdint>
 #include <ranges>
@@ -418,22 +419,26 @@ point_face_containment face_domain::classify(QELposition const& position, QELpar
 
 namespace {
 
-// Changes whenever anything that a domain was made from does.
+// Changes whenever anything that a domain was made from does. That a face or an edge was relinked, or given an
+// attribute, changes nothing.
 std::uint64_t signature_of(FACE const* face) {
-  std::uint64_t hash = 0;
-  auto const mix = [&hash](ENTITY const* entity) {
-    hash = (hash ^ (entity ? entity->change_stamp() : 0)) * 0x9e3779b97f4a7c15u + 1;
-  };
-  mix(face);
-  mix(face->geometry());
+  std::uint64_t hash = face->sense() == FORWARD ? 0 : 1;
+  auto const mix = [&hash](std::uint64_t value) { hash = (hash ^ value) * 0x9e3779b97f4a7c15u + (hash >> 32) + 1; };
+  auto const mix_geometry = [&mix](ENTITY const* entity) { mix(entity ? entity->change_stamp() : 0); };
+  mix_geometry(face->geometry());
   for (LOOP const* loop : loops_of(face)) {
+    mix(1);
     for (COEDGE const* coedge : coedges_of(loop)) {
-      mix(coedge);
-      EDGE const* edge = coedge->edge();
+      EDGE const* const edge = coedge->edge();
+      mix(reinterpret_cast<std::uintptr_t>(coedge));
+      mix(reinterpret_cast<std::uintptr_t>(edge));
       if (!edge) continue;
-      mix(edge);
-      mix(edge->geometry());
-      for (VERTEX const* vertex : {edge->start(), edge->end()}) mix(vertex ? vertex->geometry() : nullptr);
+      mix((coedge->sense() == FORWARD ? 2 : 0) + (edge->sense() == FORWARD ? 1 : 0));
+      mix_geometry(coedge->geometry());
+      mix_geometry(edge->geometry());
+      for (VERTEX const* vertex : {edge->start(), edge->end()}) mix_geometry(vertex ? vertex->geometry() : nullptr);
+      for (double const value : {edge->start_param(), edge->end_param(), edge->get_tolerance()})
+        mix(std::bit_cast<std::uint64_t>(value));
     }
   }
   return hash;
