@@ -10,17 +10,22 @@ class cap_region {
  public:
   cap_region() = default;
   // Along the axes.
-  cap_region(QELbox const& box) : extent_(box) {}
+  cap_region(QELbox const& box) : extent_(box), aligned_(box) {}
 
   // The first section that is added gives the directions.
   void turn_to(QELunit_vector const& along, QELunit_vector const& across);
-  void add(QELposition const& point) { extent_ |= inner(point); }
+  void add(QELposition const& point) {
+    extent_ |= inner(point);
+    aligned_ |= point;
+  }
   void add(QELbox const& box);
   void add(cap_region const& other);
 
   bool contains(QELposition const& point, double tolerance) const { return extent_.contains(inner(point), tolerance); }
   // Round all of it, along the axes.
   QELbox box() const;
+  // Round just what was added. It is often smaller.
+  QELbox const& aligned() const { return aligned_; }
 
  private:
   QELposition inner(QELposition const& point) const;
@@ -28,6 +33,7 @@ class cap_region {
 
   QELvector axes_[3] = {{1.0, 0.0, 0.0}, {0.0, 1.0, 0.0}, {0.0, 0.0, 1.0}};
   QELbox extent_;  // Along those.
+  QELbox aligned_;
   bool turned_ = false;
 };
 

@@ -103,6 +103,9 @@ class whole_edges {
     for (ENTITY* entity : members_->list()) {
       auto* left_over = entity_cast<EDGE>(entity);
       if (!left_over || !left_over->geometry() || bl_edge_mid_smooth(left_over)) continue;
+      // Blends far too large for their edges can do away with each other, and with the middles.
+      if (ATTRIB_FFBLEND const* const blend = find<ATTRIB_FFBLEND>(left_over); blend && !blend->is_zero())
+        bl_sys_error(BL_UNFIN_SHEET, left_over, nullptr, edge_mid_pos(left_over));
       for (QELposition const& middle : middles_) {
         if (closest_point_on_edge(left_over, middle).distance < QELresabs)
           bl_sys_error(BL_UNFIN_SHEET, left_over, nullptr, middle);

@@ -130,11 +130,12 @@ bool tvx_new_process_cap(ATT_BL_ENT* att, COEDGE* open, bool at_start, ENTITY_LI
     cap_info_ptr const info = make_handle<cap_info>(blank, &open_faces, nullptr, at_start, convex, reach, target);
     return cap_open_coedge(from, beyond[at_start], nullptr, info.get(), judge, caps);
   };
-  // The box is measured by the blend's width, and a slot may be deeper than that.
-  if (!cap_within(region)) {
-    region.add(get_face_box(beyond[at_start]->face()));
-    if (!cap_within(region)) return false;
-  }
+  // The region is measured by the blend's width, and a slot may be deeper than that. On a small ring, a smaller one may
+  // keep the search from setting out the long way round.
+  cap_region const aligned(region.aligned());
+  if (!cap_within(region) && !cap_within(aligned) &&
+      !cap_within(aligned.box() | get_face_box(beyond[at_start]->face())))
+    return false;
   made_elsewhere = version_at_least(14, 0, 0) && from != open;
   return true;
 }

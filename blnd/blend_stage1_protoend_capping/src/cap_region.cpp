@@ -22,7 +22,8 @@ void cap_region::add(cap_region const& other) {
     *this = other;
     return;
   }
-  for (int i = 0; i < QELbox::corner_count; ++i) add(other.corner(i));
+  for (int i = 0; i < QELbox::corner_count; ++i) extent_ |= inner(other.corner(i));
+  aligned_ |= other.aligned_;
 }
 
 QELbox cap_region::box() const {
