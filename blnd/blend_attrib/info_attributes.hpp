@@ -12,6 +12,7 @@
 namespace qel {
 
 class ATTRIB_BLEND;
+class BODY;
 class FACE;
 class VERTEX;
 class ffblend_geom;
@@ -31,8 +32,24 @@ class ATTRIB_BLINFO : public ATTRIB_SYS {
 };
 QEL_ENTITY_NAMES(ATTRIB_BLINFO);
 
+// The blend that a marker names. An index leads back from it, as a large sheet takes long to walk through.
+class blend_naming {
+ protected:
+  explicit blend_naming(ATTRIB_BLEND* blend = nullptr);
+  blend_naming(blend_naming const& other) : blend_naming(other.blend_) {}
+  blend_naming& operator=(blend_naming const&) = delete;
+  ~blend_naming() { name(nullptr); }
+
+  ATTRIB_BLEND* named() const { return blend_; }
+  void name(ATTRIB_BLEND* blend);
+  static std::vector<blend_naming const*> all_that_name(ATTRIB_BLEND const* blend);
+
+ private:
+  ATTRIB_BLEND* blend_ = nullptr;
+};
+
 // On each face of the sheet: the blend that made it, or else the end of mixed convexity that it closes.
-class ATTRIB_EXPBLEND : public ATTRIB_BLINFO {
+class ATTRIB_EXPBLEND : public ATTRIB_BLINFO, blend_naming {
   QEL_ENTITY_CLASS(ATTRIB_EXPBLEND, ATTRIB_BLINFO, "expblend");
 
  public:
@@ -42,7 +59,7 @@ class ATTRIB_EXPBLEND : public ATTRIB_BLINFO {
   ~ATTRIB_EXPBLEND() override;
 
   // Setting the blend clears the end, and the other way round.
-  ATTRIB_BLEND* imp_blend() const { return imp_blend_; }
+  ATTRIB_BLEND* imp_blend() const { return named(); }
   bool mixed_cvxty_end() const { return mixed_cvxty_end_; }
   VERTEX* end_vert() const { return end_vert_; }
   FACE* end_face() const { return end_face_; }
@@ -71,6 +88,9 @@ class ATTRIB_EXPBLEND : public ATTRIB_BLINFO {
   void remove_prev_face(FACE const* face) { remove_face(prev_faces_, face); }
   void remove_next_face(FACE const* face) { remove_face(next_faces_, face); }
 
+  // The faces of a sheet that are marked as made for a blend, in the sheet's order.
+  static std::vector<FACE*> faces_made_for(ATTRIB_BLEND const* blend, BODY const* sheet);
+
   void split_owner(ENTITY* piece) override;
   // Closes the gap between the neighbours.
   void lose() override;
@@ -85,7 +105,6 @@ class ATTRIB_EXPBLEND : public ATTRIB_BLINFO {
   void remove_face(face_list& faces, FACE const* face);
   void bypass(face_list ATTRIB_EXPBLEND::*neighbours, face_list ATTRIB_EXPBLEND::*way_back);
 
-  ATTRIB_BLEND* imp_blend_ = nullptr;
   bl_ed_convexity cvxty_;
   bool mixed_cvxty_end_ = false;
   VERTEX* end_vert_ = nullptr;

@@ -26,6 +26,9 @@ class repeated_face_search {
  public:
   repeated_face_search();
   FACE* first_where(ENTITY const* holder, std::function<bool(FACE const*)> const& test) const;
+  // All that pass, but for those whose stored boxes keep clear of the region.
+  std::vector<FACE*> all_near(ENTITY const* holder, QELbox const& region,
+                              std::function<bool(FACE const*)> const& test) const;
 
  private:
   std::uint64_t number_;

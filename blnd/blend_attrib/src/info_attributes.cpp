@@ -1,10 +1,14 @@
 #include "blnd/blend_attrib/info_attributes.hpp"
 
 #include <algorithm>
+#include <set>
+#include <utility>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "kernel/base/debug.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -18,10 +22,33 @@ bool lists(std::vector<FACE*> const& faces, FACE const* face) { return std::rang
 
 std::vector<FACE*> just(FACE* face) { return face ? std::vector{face} : std::vector<FACE*>{}; }
 
+// Never destroyed, so that static destructors may still lose markers.
+std::set<std::pair<ATTRIB_BLEND const*, blend_naming const*>>& all_namings() {
+  static auto* const lasting = new std::set<std::pair<ATTRIB_BLEND const*, blend_naming const*>>;
+  return *lasting;
+}
+
 }  // namespace
 
+blend_naming::blend_naming(ATTRIB_BLEND* blend) { name(blend); }
+
+void blend_naming::name(ATTRIB_BLEND* blend) {
+  if (blend == blend_) return;
+  if (blend) all_namings().emplace(blend, this);
+  if (blend_) all_namings().erase({blend_, this});
+  blend_ = blend;
+}
+
+std::vector<blend_naming const*> blend_naming::all_that_name(ATTRIB_BLEND const* blend) {
+  std::vector<blend_naming const*> found;
+  auto const& all = all_namings();
+  for (auto entry = all.lower_bound({blend, nullptr}); entry != all.end() && entry->first == blend; ++entry)
+    found.push_back(entry->second);
+  return found;
+}
+
 ATTRIB_EXPBLEND::ATTRIB_EXPBLEND(FACE* owner, ATTRIB_BLEND* imp_blend, bl_ed_convexity convexity)
-    : ATTRIB_BLINFO(owner), imp_blend_(imp_blend), cvxty_(convexity) {}
+    : ATTRIB_BLINFO(owner), blend_naming(imp_blend), cvxty_(convexity) {}
 
 ATTRIB_EXPBLEND::ATTRIB_EXPBLEND(FACE* owner, VERTEX* end_vert, FACE* end_face, bl_ed_convexity convexity)
     : ATTRIB_BLINFO(owner), cvxty_(convexity), mixed_cvxty_end_(true), end_vert_(end_vert), end_face_(end_face) {}
@@ -32,7 +59,7 @@ ATTRIB_EXPBLEND::~ATTRIB_EXPBLEND() = default;
 
 void ATTRIB_EXPBLEND::set_imp_blend(ATTRIB_BLEND* blend) {
   backup();
-  imp_blend_ = blend;
+  name(blend);
   mixed_cvxty_end_ = false;
   end_vert_ = nullptr;
   end_face_ = nullptr;
@@ -40,7 +67,7 @@ void ATTRIB_EXPBLEND::set_imp_blend(ATTRIB_BLEND* blend) {
 
 void ATTRIB_EXPBLEND::set_end_vert(VERTEX* vertex) {
   backup();
-  imp_blend_ = nullptr;
+  name(nullptr);
   mixed_cvxty_end_ = true;
   end_vert_ = vertex;
 }
@@ -69,6 +96,21 @@ void ATTRIB_EXPBLEND::remove_face(face_list& faces, FACE const* face) {
   if (!lists(faces, face)) return;
   backup();
   std::erase(faces, face);
+}
+
+std::vector<FACE*> ATTRIB_EXPBLEND::faces_made_for(ATTRIB_BLEND const* blend, BODY const* sheet) {
+  std::vector<FACE*> faces;
+  for (blend_naming const* naming : all_that_name(blend)) {
+    auto const* const marker = static_cast<ATTRIB_EXPBLEND const*>(naming);
+    if (marker->is_lost()) continue;
+    FACE* const face = entity_cast<FACE>(marker->owner());
+    // Those kept for roll-back are on no list.
+    if (face && find_expblend_attrib(face) == marker && get_owning_body(face) == sheet) faces.push_back(face);
+  }
+  if (faces.size() < 2) return faces;
+  std::vector<FACE*> in_order = faces_of(sheet);
+  std::erase_if(in_order, [&](FACE const* face) { return !lists(faces, face); });
+  return in_order;
 }
 
 void ATTRIB_EXPBLEND::split_owner(ENTITY* piece) {
@@ -107,7 +149,7 @@ void ATTRIB_EXPBLEND::lose() {
 
 void ATTRIB_EXPBLEND::debug_ent(FILE* file) const {
   ATTRIB_BLINFO::debug_ent(file);
-  if (imp_blend_) debug_old_pointer("Implicit blend", imp_blend_, file);
+  if (named()) debug_old_pointer("Implicit blend", named(), file);
   if (mixed_cvxty_end_) debug_string("Mixed convexity end", "TRUE", file);
   if (end_vert_) debug_old_pointer("End vertex", end_vert_, file);
   if (end_face_) debug_old_pointer("End face", end_face_, file);

@@ -137,9 +137,9 @@ bl_end_condition end_condition(bool open, bool mitred) {
 // Capping may have divided or replaced the face, so its pieces are known by their geometry.
 ENTITY_LIST finish_faces(ffsegment* segment, BODY* sheet, bool has_rel_coedge) {
   ENTITY_LIST faces;
-  for (FACE* face : faces_of(sheet)) {
-    ATTRIB_EXPBLEND const* marker = face->is_lost() ? nullptr : find_expblend_attrib(face);
-    if (!marker || marker->ffbl_geom() != segment->ffbl_geom.get()) continue;
+  for (FACE* face : ATTRIB_EXPBLEND::faces_made_for(segment->ffbl_attrib, sheet)) {
+    ATTRIB_EXPBLEND const* const marker = find_expblend_attrib(face);
+    if (marker->ffbl_geom() != segment->ffbl_geom.get()) continue;
     FACE const* previous = marker->prev_faces().empty() ? nullptr : marker->prev_faces().front();
     if (!previous || previous == face) reset_segend_coedges(segment, face);
     maybe_make_new_attributes(face, segment->ffbl_attrib, has_rel_coedge);

@@ -12,6 +12,7 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/model/search.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -214,12 +215,10 @@ QELbox reach_of_hunt(FACE const* face) {
 }  // namespace
 
 void hunt_for_mates(BODY* new_faces, BODY* sheet, ATTRIB_BLEND* blend, FACE* face) {
-  std::vector<FACE*> const sheet_faces = faces_of(sheet);
-  constexpr std::size_t few_faces = 32;
-  QELbox const reach = face && sheet_faces.size() > few_faces ? reach_of_hunt(face) : QELbox::everywhere();
+  static repeated_face_search const unmarked_faces;
+  QELbox const reach = face ? reach_of_hunt(face) : QELbox::everywhere();
   ENTITY_LIST back_faces;
-  for (FACE* candidate : sheet_faces) {
-    if (find_expblend_attrib(candidate)) continue;
+  for (FACE* candidate : unmarked_faces.all_near(sheet, reach, std::not_fn(find_expblend_attrib))) {
     if (!reach.finite() || candidate->geometry() || (get_face_box(candidate) && reach)) back_faces.add(candidate);
   }
   if (face) return face_hunt_for_mates(face, back_faces, blend);

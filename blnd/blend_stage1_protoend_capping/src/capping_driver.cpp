@@ -286,9 +286,8 @@ bool properly_bounded(FACE const* face) {
 // A cap may close round the wrong side of a blend that runs all the way round: where a plane leans as its cone does,
 // their curve leaves the one spring only to pass behind the other. The part that is kept then lacks that spring.
 COEDGE const* find_cut_off_spring(ATTRIB_FFBLEND const* blend, BODY const* sheet) {
-  for (FACE const* face : faces_of(sheet)) {
-    ATTRIB_EXPBLEND const* const made = find_expblend_attrib(face);
-    if (!made || made->imp_blend() != blend || !face->geometry() || !face->loop() || !face->loop()->next()) continue;
+  for (FACE const* face : ATTRIB_EXPBLEND::faces_made_for(blend, sheet)) {
+    if (!face->geometry() || !face->loop() || !face->loop()->next()) continue;
     std::vector<COEDGE*> const coedges = coedges_of(face);
     if (!std::ranges::all_of(coedges, [](COEDGE const* coedge) { return coedge->edge()->geometry(); })) continue;
     if (COEDGE const* const misplaced = face_domain(face).misplaced_coedge()) return misplaced;
@@ -329,9 +328,7 @@ FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet) {
 
 COEDGE* find_open_coedge(ATTRIB_BLEND const* blend, BODY* sheet, bool failed_too) {
   COEDGE* first = nullptr;
-  for (FACE const* face : faces_of(sheet)) {
-    ATTRIB_EXPBLEND const* made = find_expblend_attrib(face);
-    if (!made || made->imp_blend() != blend) continue;
+  for (FACE const* face : ATTRIB_EXPBLEND::faces_made_for(blend, sheet)) {
     for (COEDGE* coedge : coedges_of(face)) {
       ATTRIB_INTERCEPT const* attrib = find_intercept_att(coedge->edge());
       if (!attrib) continue;

@@ -4,6 +4,7 @@
 
 #include "kernel/base/debug.hpp"
 #include "kernel/model/entity_list.hpp"
+#include "kernel/model/src/face_summaries.hpp"
 #include "kernel/model/src/history.hpp"
 #include "kernel/model/src/split_origins.hpp"
 
@@ -77,6 +78,7 @@ void ATTRIB::relink(ENTITY* new_owner) {
   if (new_owner) new_owner->backup();
 
   if (listed) *link = next_;
+  if (owner_) face_summaries::forget(*owner_);
   owner_ = new_owner;
   next_ = new_owner ? std::exchange(new_owner->attrib_, this) : nullptr;
 }

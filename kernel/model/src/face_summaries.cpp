@@ -13,10 +13,13 @@ constexpr int faces_asked_directly = 32;
 constexpr int faces_in_block = 64;
 constexpr int fewest_in_block = 16;
 
+// Of a face, or of a lump or shell on the way to it.
 struct summary {
-  FACE* face = nullptr;
-  FACE* next = nullptr;
-  int next_summary = none;  // may be out of date, or of another face
+  ENTITY* of = nullptr;
+  ENTITY* next = nullptr;
+  ENTITY* below = nullptr;  // the first shell of a lump, or the first face of a shell
+  int next_summary = none;  // This and the other may be out of date, or of another entity.
+  int summary_below = none;
   int block = none;
   bool current = false;
   bool has_attribs = false;
@@ -24,12 +27,16 @@ struct summary {
   QELbox box;
 
   summary() = default;
-  explicit summary(FACE* of)
-      : face(of),
-        next(of->next()),
+  explicit summary(LUMP* lump) : of(lump), next(lump->next()), below(lump->shell()), current(true) {}
+  explicit summary(SHELL* shell) : of(shell), next(shell->next()), below(shell->face()), current(true) {}
+  explicit summary(FACE* face)
+      : of(face),
+        next(face->next()),
         current(true),
-        has_attribs(of->attrib()),
-        box(of->bound() ? *of->bound() : QELbox::everywhere()) {}
+        has_attribs(face->attrib()),
+        box(face->bound() ? *face->bound() : QELbox::everywhere()) {}
+
+  FACE* face() const { return static_cast<FACE*>(of); }
 };
 
 // Faces that follow each other in a list, and have not changed since they were joined.
@@ -54,8 +61,8 @@ struct summary_store {
   int free_block = none;
   std::size_t current = 0;
 
-  bool holds(int index, FACE const* face) const {
-    return index >= 0 && index < std::ssize(all) && all[index].face == face;
+  bool holds(int index, ENTITY const* entity) const {
+    return index >= 0 && index < std::ssize(all) && all[index].of == entity;
   }
 
   bool starts_block(int index) const { return blocks[all[index].block].first == index; }
@@ -116,38 +123,62 @@ summary_store& store() {
   return *lasting;
 }
 
+// For the beginning of a walk, which relies on the places of summaries.
+summary_store& tidy_store() {
+  summary_store& kept = store();
+  if (kept.all.size() > 2 * kept.current + faces_asked_directly) kept = {};
+  return kept;
+}
+
 }  // namespace
 
 void face_summaries::drop(ENTITY const& entity) noexcept {
   summary_store& kept = store();
   int const index = std::exchange(entity.summary_, none);
-  if (index >= std::ssize(kept.all) || kept.all[index].face != &entity || !kept.all[index].current) return;
+  if (index >= std::ssize(kept.all) || kept.all[index].of != &entity || !kept.all[index].current) return;
   if (int const block = kept.all[index].block; block != none) kept.break_up(block);
   kept.all[index].current = false;
   --kept.current;
 }
 
 // `spare` is where its summary used to be, perhaps.
-int face_summaries::current_summary(FACE* face, int spare) {
+template <class Entity>
+int face_summaries::current_summary(Entity* entity, int spare) {
   summary_store& kept = store();
-  if (kept.holds(spare, face) && kept.all[spare].current) return spare;
-  if (kept.holds(face->summary_, face) && kept.all[face->summary_].current) return face->summary_;
-  if (!kept.holds(spare, face)) {
+  if (kept.holds(spare, entity) && kept.all[spare].current) return spare;
+  if (kept.holds(entity->summary_, entity) && kept.all[entity->summary_].current) return entity->summary_;
+  if (!kept.holds(spare, entity)) {
     kept.all.emplace_back();
     spare = static_cast<int>(kept.all.size()) - 1;
   }
-  kept.all[spare] = summary(face);
+  kept.all[spare] = summary(entity);
   ++kept.current;
-  return face->summary_ = spare;
+  return entity->summary_ = spare;
+}
+
+// Following a link notes the place that it leads to, so that the next walk reads nothing but summaries.
+template <class Entity>
+int face_summaries::next_summary(int from) {
+  summary const& here = store().all[from];
+  if (!here.next) return none;
+  int const found = current_summary(static_cast<Entity*>(here.next), here.next_summary);
+  return store().all[from].next_summary = found;
+}
+
+template <class Entity>
+int face_summaries::summary_below(int from) {
+  summary const& here = store().all[from];
+  if (!here.below) return none;
+  int const found = current_summary(static_cast<Entity*>(here.below), here.summary_below);
+  return store().all[from].summary_below = found;
 }
 
 // Visits the faces that grant a wish, in the order of their list, until `visit` returns true. False if the list runs
 // into itself.
 template <class Visit>
-bool face_summaries::walk(FACE* first, wish const& wanted, Visit const& visit) {
+bool face_summaries::walk(int first, wish const& wanted, Visit const& visit) {
   summary_store& kept = store();
-  if (kept.all.size() > 2 * kept.current + faces_asked_directly) kept = {};
-  int here = current_summary(first, none);
+  int here = first;
   int loose = none, loose_length = 0;  // The faces just passed that are in no block.
   for (std::size_t steps = 0; steps < kept.current; ++steps) {
     if (kept.all[here].block == none) {
@@ -161,13 +192,11 @@ bool face_summaries::walk(FACE* first, wish const& wanted, Visit const& visit) {
         here = whole.last;
       }
     }
-    if (grants(kept.all[here], wanted) && visit(kept.all[here].face)) return true;
+    if (grants(kept.all[here], wanted) && visit(kept.all[here].face())) return true;
     if (loose_length == faces_in_block) kept.join(loose, std::exchange(loose_length, 0));
 
-    FACE* const next = kept.all[here].next;
-    if (!next) return true;
-    int const following = current_summary(next, kept.all[here].next_summary);
-    kept.all[std::exchange(here, following)].next_summary = following;
+    here = next_summary<FACE>(here);
+    if (here == none) return true;
   }
   return false;
 }
@@ -182,7 +211,9 @@ void face_summaries::select(FACE* first, wish const& wanted, std::vector<FACE*>&
     found.push_back(each);
     return false;
   };
-  if (!face || walk(face, wanted, add)) return;
+  if (!face) return;
+  tidy_store();
+  if (walk(current_summary(face, none), wanted, add)) return;
 
   // The list runs into itself.
   found.resize(found_before);
@@ -191,13 +222,34 @@ void face_summaries::select(FACE* first, wish const& wanted, std::vector<FACE*>&
   }
 }
 
+bool face_summaries::select(LUMP* first, wish const& wanted, std::vector<FACE*>& found) {
+  std::size_t const found_before = found.size();
+  auto const add = [&](FACE* each) {
+    found.push_back(each);
+    return false;
+  };
+  summary_store const& kept = tidy_store();
+  std::size_t steps = 0;
+  bool sound = true;
+  for (int lump = current_summary(first, none); sound && lump != none; lump = next_summary<LUMP>(lump)) {
+    sound = ++steps <= kept.current;
+    for (int shell = summary_below<SHELL>(lump); sound && shell != none; shell = next_summary<SHELL>(shell)) {
+      int const face = summary_below<FACE>(shell);
+      sound = ++steps <= kept.current && (face == none || walk(face, wanted, add));
+    }
+  }
+  if (!sound) found.resize(found_before);
+  return sound;
+}
+
 FACE* face_summaries::first_not_passed(FACE* first, std::uint64_t search) {
   FACE* found = nullptr;
   auto const stop = [&](FACE* face) {
     found = face;
     return true;
   };
-  if (first) walk(first, {nullptr, false, search}, stop);
+  tidy_store();
+  if (first) walk(current_summary(first, none), {nullptr, false, search}, stop);
   return found;
 }
 

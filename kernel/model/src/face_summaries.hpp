@@ -2,7 +2,7 @@
 //
 // The faces of a large body lie far apart, so that walking them once costs as much as a small blend, and a request may
 // make thousands of those. A summary stands in for its face until that is backed up, rolled back, freed or loses its
-// box. Faces that stay as they are get summed up in blocks, which a search passes over whole.
+// box or an attribute. Faces that stay as they are get summed up in blocks, which a search passes over whole.
 #pragma once
 
 #include <cstdint>
@@ -22,6 +22,8 @@ class face_summaries {
 
   // Adds those of a list of faces, in its order.
   static void select(FACE* first, wish const& wanted, std::vector<FACE*>& found);
+  // The same for a list of lumps, which pays where they are many. False, with nothing added, if it runs into itself.
+  static bool select(LUMP* first, wish const& wanted, std::vector<FACE*>& found);
 
   // The first of a list that a search has not passed over since it last changed, or null.
   static FACE* first_not_passed(FACE* first, std::uint64_t search);
@@ -33,9 +35,14 @@ class face_summaries {
 
  private:
   static void drop(ENTITY const& entity) noexcept;
-  static int current_summary(FACE* face, int spare);
+  template <class Entity>
+  static int current_summary(Entity* entity, int spare);
+  template <class Entity>
+  static int next_summary(int from);
+  template <class Entity>
+  static int summary_below(int from);
   template <class Visit>
-  static bool walk(FACE* first, wish const& wanted, Visit const& visit);
+  static bool walk(int first, wish const& wanted, Visit const& visit);
 };
 
 }  // namespace qel

@@ -35,8 +35,17 @@ COEDGE* search(ENTITY const* holder, Test const& test) {
   return found;
 }
 
+bool has_many_lumps(BODY const* body) {
+  constexpr int few_lumps = 8;
+  LUMP const* lump = body->lump();
+  for (int i = 0; lump && i < few_lumps; ++i) lump = lump->next();
+  return lump;
+}
+
 std::vector<FACE*> select_faces(ENTITY const* holder, face_summaries::wish const& wanted) {
   std::vector<FACE*> found;
+  BODY const* const body = entity_cast<BODY>(holder);
+  if (body && has_many_lumps(body) && face_summaries::select(body->lump(), wanted, found)) return found;
   for (SHELL const* shell : shells_of(holder)) face_summaries::select(shell->face(), wanted, found);
   return found;
 }
@@ -57,6 +66,17 @@ FACE* repeated_face_search::first_where(ENTITY const* holder, std::function<bool
     }
   }
   return nullptr;
+}
+
+std::vector<FACE*> repeated_face_search::all_near(ENTITY const* holder, QELbox const& region,
+                                                  std::function<bool(FACE const*)> const& test) const {
+  std::vector<FACE*> found = select_faces(holder, {region.finite() ? &region : nullptr, false, number_});
+  std::erase_if(found, [&](FACE* face) {
+    if (test(face)) return false;
+    face_summaries::pass(face, number_);
+    return true;
+  });
+  return found;
 }
 
 COEDGE* first_coedge_where(ENTITY const* holder, std::function<bool(COEDGE const*)> const& test) {
