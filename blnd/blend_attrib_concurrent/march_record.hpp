@@ -88,6 +88,10 @@ struct march_record : concurrent_march {
   // Fitted through the slices of any other, unless that failed.
   bool no_fitted_curves = false;
   marched_curves fitted;
+  // Continues the fitted curves over a stretch that has been marched from one slice to another, whichever way that was.
+  // When they cannot be joined they stay as they are, and the march is taken back to where the stretch begins. Raises
+  // BL_INTERNAL_ERR when the stretch cannot be followed closely enough.
+  bool attach_span_at_the_end(blend_slice* from, blend_slice* to);
 
   // Whether the ball stays where it is while one of its contacts goes round it, and the other stands still. The surface
   // is then a sphere or, for a chamfer, a cone up to its apex.
@@ -115,6 +119,8 @@ struct march_record : concurrent_march {
   void record_intercepts(blend_slice const& slice, boundary_hit const (&hits)[2], bool const (&inside)[2]);
 
  private:
+  void drop_slices_beyond(blend_slice* kept);
+
   friend class edge_ordering;
   friend class intercept_walk;
 

@@ -40,8 +40,6 @@ std::optional<marched_curves> fit_marched_curves(blend_slice* start, blend_slice
 // A coarser spine, through the slices as they are. It will do for a round, whose true spine follows from its supports.
 // Null when there are not two.
 bs3_curve_ptr spine_through_slices(blend_slice const* first);
-// Continues the curves, which may be null, with those of a further stretch. On failure they are left as they are.
-bool attach_span_at_the_end(marched_curves& curves, blend_slice* start, blend_slice* end);
 
 // A blend surface with its normal out of the body, and the spine. Each support is given its spring, running with the
 // blend, on the surface.

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 #include "blnd/blend_attrib_concurrent/blend_slice.hpp"
+#include "blnd/blend_attrib_concurrent/march_record.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/tolerances.hpp"
 #include "kernel/splines/bs3_curve.hpp"
@@ -37,6 +39,33 @@ bs3_curve_ptr curve_of_rows(bspline const& rows, int index) {
   }
   return std::make_unique<bs3_curve_def>(bspline(rows.degree(), 3, rows.knots(), std::move(coefficients)),
                                          CLOSURE_UNSET);
+}
+
+// Nothing for a span without length. Raises when the curves cannot be followed closely enough.
+std::optional<marched_curves> fit_span(blend_slice* start, blend_slice* end) {
+  if (!start || !end || !(end->v - start->v > bs3_curve_knottol())) return std::nullopt;
+  QELConcurrentBlendCurveGeom const sections(start, end);
+  bspline_fit_request request;
+  request.width = row_width;
+  request.quintic = true;
+  request.sample = [&](double v, int side, double* rows) { sections.eval(v, side, rows); };
+  request.distance = [](double const* exact, double const* fitted) { return widest_gap(exact, fitted); };
+  request.seeds = {start->v, end->v};
+  request.tolerance = fit_tolerance();
+  for (blend_slice const* slice = start->next; slice && slice != end; slice = slice->next) {
+    if (slice->discontinuity) request.breaks.push_back(slice->v);
+  }
+  double achieved = 0.0;
+  bspline const rows = fit_bspline(request, &achieved);
+  if (achieved > request.tolerance) sys_error(BL_INTERNAL_ERR);
+  marched_curves curves{curve_of_rows(rows, 0), {}};
+  for (int const side : {0, 1}) curves.spring[side] = curve_of_rows(rows, 1 + side);
+  return curves;
+}
+
+bs3_curve_ptr joined(bs3_curve_ptr const& stored, bs3_curve_ptr& added) {
+  bs3_curve_ptr first = bs3_curve_copy(stored.get());
+  return bs3_curve_connect(first, added);
 }
 
 }  // namespace
@@ -75,26 +104,8 @@ void QELConcurrentBlendCurveGeom::eval(double v, int side, double* rows) const {
 }
 
 std::optional<marched_curves> fit_marched_curves(blend_slice* start, blend_slice* end) {
-  if (!start || !end || !(end->v - start->v > bs3_curve_knottol())) return std::nullopt;
-  QELConcurrentBlendCurveGeom const sections(start, end);
-  bspline_fit_request request;
-  request.width = row_width;
-  request.quintic = true;
-  request.sample = [&](double v, int side, double* rows) { sections.eval(v, side, rows); };
-  request.distance = [](double const* exact, double const* fitted) { return widest_gap(exact, fitted); };
-  request.seeds = {start->v, end->v};
-  request.tolerance = fit_tolerance();
-  for (blend_slice const* slice = start->next; slice && slice != end; slice = slice->next) {
-    if (slice->discontinuity) request.breaks.push_back(slice->v);
-  }
   std::optional<marched_curves> curves;
-  outcome const result = trap_errors([&] {
-    double achieved = 0.0;
-    bspline const fitted = fit_bspline(request, &achieved);
-    if (achieved > request.tolerance) return;
-    curves.emplace(curve_of_rows(fitted, 0));
-    for (int const side : {0, 1}) curves->spring[side] = curve_of_rows(fitted, 1 + side);
-  });
+  outcome const result = trap_errors([&] { curves = fit_span(start, end); });
   return result.ok() ? std::move(curves) : std::nullopt;
 }
 
@@ -121,23 +132,28 @@ bs3_curve_ptr spine_through_slices(blend_slice const* first) {
   return spine;
 }
 
-bool attach_span_at_the_end(marched_curves& curves, blend_slice* start, blend_slice* end) {
-  std::optional<marched_curves> further = fit_marched_curves(start, end);
-  if (!further) return false;
-  if (!curves.spine) {
-    curves = std::move(*further);
-    return true;
+bool march_record::attach_span_at_the_end(blend_slice* from, blend_slice* to) {
+  if (!from || !to) return false;
+  if (no_fitted_curves || analytic_kind != marched_blend) return true;
+  std::optional<marched_curves> span = forwards() ? fit_span(from, to) : fit_span(to, from);
+  if (span && fitted.spine) {
+    span = marched_curves{joined(fitted.spine, span->spine),
+                          {joined(fitted.spring[0], span->spring[0]), joined(fitted.spring[1], span->spring[1])}};
   }
-  marched_curves joined;
-  auto const join = [](bs3_curve_ptr const& stored, bs3_curve_ptr& added) {
-    bs3_curve_ptr first = bs3_curve_copy(stored.get());
-    return bs3_curve_connect(first, added);
-  };
-  joined.spine = join(curves.spine, further->spine);
-  for (int const side : {0, 1}) joined.spring[side] = join(curves.spring[side], further->spring[side]);
-  if (!joined.spine || !joined.spring[0] || !joined.spring[1]) return false;
-  curves = std::move(joined);
+  if (!span || !span->spine || !span->spring[0] || !span->spring[1]) {
+    drop_slices_beyond(from);
+    return false;
+  }
+  fitted = std::move(*span);
   return true;
+}
+
+void march_record::drop_slices_beyond(blend_slice* kept) {
+  blend_slice* dropped = forwards() ? std::exchange(kept->next, nullptr) : std::exchange(first_slice, kept);
+  while (dropped && dropped != kept) {
+    n_disc_slices -= dropped->discontinuity;
+    delete std::exchange(dropped, dropped->next);
+  }
 }
 
 }  // namespace qel

@@ -114,6 +114,14 @@ class intercept_walk {
     return met;
   }
 
+  // As met next.
+  void number(crossing_pair const& met) {
+    for (spring_intercept* each : met) {
+      if (each) each->order = static_cast<int>(sense_) * next_order_;
+    }
+    ++next_order_;
+  }
+
   std::unique_ptr<blend_slice> slice_at(spring_intercept const& met, int side) {
     return march_.make_int_slice(met, side);
   }
@@ -127,6 +135,7 @@ class intercept_walk {
   int n_done_ = 0;
 
  private:
+  int next_order_ = 1;
   static double shorter_step(double left, double right) {
     double least = std::numeric_limits<double>::max();
     for (double const step : {left, right}) {
@@ -182,10 +191,7 @@ class intercept_walk {
       met[1 - side] = nullptr;
     }
     if (!at[side]) return nullptr;
-    for (spring_intercept* each : met) {
-      if (each) each->order = static_cast<int>(sense_) * next_order_;
-    }
-    ++next_order_;
+    number(met);
     note_numbered(together ? 2 : 1);
     at[side]->v = from.v + sense_;
     at[side]->eval_derivs(2);
@@ -193,7 +199,6 @@ class intercept_walk {
   }
 
   QELbox boxes_[2];
-  int next_order_ = 1;
   int n_predictions_ = 0;
 };
 
@@ -338,6 +343,7 @@ class searching_walk final : public intercept_walk {
     crossing_pair both = {};
     both[side] = &own;
     both[1 - side] = search_for_int(slice, 1 - side, nullptr, at);
+    number({both[1 - side], nullptr});
     if (both[1 - side] && at && endcap(both, *at)) {
       n_done_ += 2;
       return;
@@ -353,6 +359,7 @@ class searching_walk final : public intercept_walk {
     std::unique_ptr<blend_slice> at;
     spring_intercept* const second = search_for_int(slice, side, &first, at);
     if (!second || !at) return false;
+    number({second, nullptr});
     first.edge_class = spring_intercept::first_of_two;
     second->edge_class = spring_intercept::second_of_two;
     first.processed = second->processed = true;

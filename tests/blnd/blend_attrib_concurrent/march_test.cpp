@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <memory>
 #include <utility>
 
@@ -10,6 +11,7 @@
 #include "kernel/base/options.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/splines/bs3_curve.hpp"
 #include "kernel/topology/mass_properties.hpp"
 #include "tests/support/shapes.hpp"
 #include "tests/support/spline_prism.hpp"
@@ -130,6 +132,52 @@ TEST(ConcurrentSlices, LieOnTheMultipleKnotsOfASupport) {
   EXPECT_TRUE(api_terminate_blending().ok());
 }
 
+// Halfway along, the wall has a knot at which its curvature jumps.
+TEST(ConcurrentCurves, GrowAsTheMarchGoesOn) {
+  ASSERT_TRUE(api_initialize_blending().ok());
+  {
+    option_scope const on(*find_option("blend_concurrent"), 1);
+    for (march_states const way : {march_forwards, march_backwards}) {
+      owned_body const body = wall_with_multiple_knots();
+      EDGE* const rim = sharp_edge_at(body.get(), {20, 0, 10});
+      ASSERT_TRUE(api_set_const_rounds({rim}, 1).ok());
+      convert_to_conc_blends({rim});
+      auto* const blend = find<ATTRIB_CONC_BLEND>(rim);
+      ASSERT_TRUE(blend && blend->find_start_point());
+      blend->march_both_ways();
+      march_record& march = *blend->march();
+      std::vector<blend_slice*> passed;
+      for (blend_slice* slice = march.first_slice; slice; slice = slice->next) passed.push_back(slice);
+      if (way == march_backwards) std::ranges::reverse(passed);
+      march.march_state = way;
+      std::size_t const third = passed.size() / 3;
+      ASSERT_GT(third, 1u);
+
+      for (std::size_t const from : {std::size_t(0), third}) {
+        ASSERT_TRUE(march.attach_span_at_the_end(passed[from], passed[from + third]));
+      }
+      for (std::size_t i = 0; i <= 2 * third; ++i) {
+        auto const at = [&](bs3_curve_ptr const& path) { return bs3_curve_position(passed[i]->v, path.get()); };
+        EXPECT_LT(distance(at(march.fitted.spine), passed[i]->spine_pos), 1e-8);
+        for (int const side : {0, 1}) {
+          EXPECT_LT(distance(at(march.fitted.spring[side]), passed[i]->get_spring_pos(side)), 1e-8);
+        }
+      }
+
+      // A stretch that begins elsewhere is given up, with what was marched since.
+      blend_slice* const kept = passed[2 * third + 1];
+      QELinterval const fitted = bs3_curve_range(march.fitted.spine.get());
+      EXPECT_FALSE(march.attach_span_at_the_end(kept, passed.back()));
+      EXPECT_EQ(bs3_curve_range(march.fitted.spine.get()), fitted);
+      blend_slice* last = march.first_slice;
+      while (last->next) last = last->next;
+      EXPECT_EQ(way == march_forwards ? last : march.first_slice, kept);
+      EXPECT_EQ(way == march_forwards ? march.first_slice : last, passed.front());
+    }
+  }
+  EXPECT_TRUE(api_terminate_blending().ok());
+}
+
 // The older march, which looks for no caps, will do for a blend that closes on itself.
 TEST(ConcurrentFaces, AreTheSameByEitherMarch) {
   ASSERT_TRUE(api_initialize_blending().ok());
@@ -202,6 +250,7 @@ TEST(ConcurrentOrderings, FollowTheEdge) {
   ordering_case const given[] = {{block, {15, 0, 10}, 2, &march_record::order_spring_intercepts},
                                  {block, {15, 0, 10}, 2, &march_record::order_spring_intercepts_2},
                                  {slanted, {15, 0, 10}, 2, &march_record::order_spring_intercepts},
+                                 {slanted, {15, 0, 10}, 2, &march_record::order_spring_intercepts_2},
                                  {low_step, {30, 10, 15}, 5, &march_record::order_spring_intercepts_2}};
   for (ordering_case const& each : given) {
     owned_body body = shape_from(each.shape);
