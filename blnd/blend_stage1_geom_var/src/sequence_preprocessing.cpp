@@ -168,10 +168,13 @@ class radius_joiner {
   bool failed_ = false;
 };
 
+bool has_radius_function(ATTRIB_VAR_BLEND const& blend) {
+  return blend.radius_form() == two_ends || blend.radius_form() == functional;
+}
+
 bool keeps_its_radii(variable_run const& run) {
   ATTRIB_VAR_BLEND const* const first = variable_on(run.edges.front());
-  radius_forms const form = first->radius_form();
-  if ((form != two_ends && form != functional) || first->two_radii()) return true;
+  if (!has_radius_function(*first) || first->two_radii()) return true;
   return run.edges.size() == 1 && !run.slopes.start && !run.slopes.end;
 }
 
@@ -201,14 +204,67 @@ std::vector<marked_group> gather_groups(variable_run const& run, CURVE* def_curv
   return groups;
 }
 
-void update_var_atts(variable_run const& run, CURVE* def_curve) {
-  if (run.edges.empty() || !def_curve) return;
+// Where the run lies on the defining curve that its blends have now.
+QELinterval range_on_curve(variable_run const& run) {
+  QELinterval whole;
+  for (blend_edge const* edge : run.edges) whole |= range_on_curve(variable_on(edge));
+  return whole;
+}
+
+// The part of a law that lies within the range; null if that is all of it.
+std::unique_ptr<var_radius> part_of(std::unique_ptr<var_radius> law, QELinterval const& range) {
+  bool cut = false;
+  for (bool const at_start : {true, false}) {
+    double const end = at_start ? range.start_pt() : range.end_pt();
+    if (!law || !law->param_range().contains(end, -QELresfit)) continue;
+    var_radius::halves parts = law->split(end);
+    law = at_start ? std::move(parts.second) : std::move(parts.first);
+    cut = true;
+  }
+  return cut ? std::move(law) : nullptr;
+}
+
+// Moves the run to a curve of its own. Where it was part of a longer chain, it takes its share of the radii along.
+void take_share_of_chain(variable_run const& run, CURVE* def_curve) {
   EDGE* const first = run.edges.front()->edge;
   EDGE* const last = run.edges.back()->edge;
-  if (keeps_its_radii(run)) {
-    for (blend_edge const* edge : run.edges) variable_on(edge)->set_new_sequence(first, last, def_curve);
-    return;
+  ATTRIB_VAR_BLEND* const leader = variable_on(run.edges.front());
+  auto const holds = [&](EDGE const* edge) {
+    return std::ranges::find(run.edges, edge, &blend_edge::edge) != run.edges.end();
+  };
+  bool const whole_chain = holds(leader->edge_seq_start()) && holds(leader->edge_seq_end());
+  bool const has_law = !whole_chain && leader->def_curve() && has_radius_function(*leader);
+  QELinterval const share = has_law ? range_on_curve(run) : QELinterval();
+  struct own_laws {
+    ATTRIB_VAR_BLEND* blend;
+    std::unique_ptr<var_radius> sides[2];
+  };
+  std::vector<own_laws> all;
+  for (blend_edge const* edge : run.edges) {
+    ATTRIB_VAR_BLEND* const blend = variable_on(edge);
+    QELinterval const own = blend->reversed() ? -share : share;
+    all.push_back({blend, {}});
+    for (blend_surface_side const side : both_blend_sides) {
+      bool const given = has_law && (side == blend_left || blend->two_radii());
+      if (given) all.back().sides[side] = part_of(blend->make_radius_object(side), own);
+    }
   }
+  for (own_laws const& each : all) each.blend->set_new_sequence(first, last, def_curve);
+  QELinterval const whole = range_on_curve(run);
+  for (own_laws const& each : all) {
+    if (!each.sides[blend_left] || (each.blend->two_radii() && !each.sides[blend_right])) continue;
+    for (std::unique_ptr<var_radius> const& law : each.sides) {
+      if (law) law->calibrate(each.blend->reversed() ? -whole : whole);
+    }
+    each.blend->set_radius(each.sides[blend_left].get(), each.sides[blend_right].get());
+  }
+}
+
+void update_var_atts(variable_run const& run, CURVE* def_curve) {
+  if (run.edges.empty() || !def_curve) return;
+  if (keeps_its_radii(run)) return take_share_of_chain(run, def_curve);
+  EDGE* const first = run.edges.front()->edge;
+  EDGE* const last = run.edges.back()->edge;
 
   radius_joiner joiner(run.slopes);
   for (marked_group const& group : gather_groups(run, def_curve)) joiner.add(group);
