@@ -1,5 +1,6 @@
 // Where a face-face blend starts and ends, and what it meets there.
 #include "blnd/blend_attrib/biblend_info.hpp"
+#include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1/end_mates.hpp"
 #include "blnd/blend_stage1/open_ends.hpp"
@@ -48,8 +49,7 @@ void add_inner_vertex_blends(ENTITY_LIST& chain) {
 
 bool open_or_mated(ENTITY const* blend, blend_end end, ENTITY_LIST const& all) {
   EDGE* edge = entity_cast<EDGE>(blend->owner());
-  return edge && (open_extrem(edge, end, all) ||
-                  find_edge_mate(side_coedge(edge, end == at_start ? left_side : right_side), all, true));
+  return edge && (open_extrem(edge, end, all) || find_edge_mate(coedge_leaving(edge, end), all, true));
 }
 
 }  // namespace

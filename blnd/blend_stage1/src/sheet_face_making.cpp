@@ -1,4 +1,5 @@
 // Building, recording and mitring the faces of a face-face blend; and what happens when it has none.
+#include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "blnd/blend_attrib/support_chain.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1/open_ends.hpp"
@@ -134,8 +135,7 @@ void face_face_run::make_faces() {
   for (chain_end* end : ends()) finish_end(*end);
   record_faces(std::move(faces));
   if (edge_ && uses_proto_faces()) {
-    for (blend_end const which_end : {at_start, at_end})
-      unsuspend_bl_atts(side_coedge(edge_, which_end == at_start ? left_side : right_side), all_);
+    for (blend_end const which_end : {at_start, at_end}) unsuspend_bl_atts(coedge_leaving(edge_, which_end), all_);
   }
   // When the graph is followed, its mitres are all made afterwards.
   if (edge_ && !blnd_process_graphs.on()) mitre_ends();

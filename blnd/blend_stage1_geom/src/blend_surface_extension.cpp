@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1_geom/src/blend_surface_extension.hpp"
 
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "blnd/blend_stage1_geom/spine_repair.hpp"
 #include "blnd/blend_stage1_geom/src/offset_help_points.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
@@ -73,7 +74,7 @@ bool already_past_end_plane(blend_spl_sur const* blend, EDGE const* edge, blend_
     surface const* const support = blend->support(side).get_surface();
     if (!support || !SUR_is_var_blend(*support)) return false;
   }
-  COEDGE const* const leaving = side_coedge(edge, end == at_start ? left_side : right_side);
+  COEDGE const* const leaving = coedge_leaving(edge, end);
   if (!leaving || edges_around(leaving->start()).size() != 3) return false;
   COEDGE const* const across = leaving->previous()->partner();
   if (!across || !across->face() || !is_PLANE(across->face()->geometry())) return false;

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <optional>
 
+#include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
@@ -44,7 +45,7 @@ COEDGE* coedge_leading_to(COEDGE const* blended, EDGE const* neighbour) {
 bool meets_neighbour(support_entity const* first, blend_edge const& blended, blend_end edge_end) {
   blend_edge const* const neighbour =
       blended.neighbour((edge_end == at_start) == (blended.sense == REVERSED) ? at_end : at_start);
-  COEDGE const* const leaving = side_coedge(blended.edge, edge_end == at_start ? left_side : right_side);
+  COEDGE const* const leaving = coedge_leaving(blended.edge, edge_end);
   if (!neighbour || neighbour == &blended || !leaving) return false;
   ATTRIB_FFBLEND* const round = find_ffblend_attrib(neighbour->edge);
   COEDGE* const leading = round ? coedge_leading_to(leaving, neighbour->edge) : nullptr;

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "blnd/blend_attrib/radius_functions.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
@@ -28,10 +29,6 @@ namespace {
 bool defining_curves_are_new() { return bl_new_def.count() > 0; }
 
 double end_pt(QELinterval const& range, blend_end end) { return end == at_start ? range.start_pt() : range.end_pt(); }
-
-COEDGE* coedge_leaving(EDGE const* edge, blend_end end) {
-  return side_coedge(edge, end == at_start ? left_side : right_side);
-}
 
 // The speed of the defining curve at an end, so that slopes by its parameter become slopes by length.
 double end_speed(ATTRIB_VAR_BLEND& blend, blend_end end) {

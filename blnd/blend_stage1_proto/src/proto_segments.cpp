@@ -1,4 +1,5 @@
 #include "blnd/blend_stage1_proto/proto_segments.hpp"
+#include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
@@ -171,12 +172,11 @@ class proto_segmenter {
 
   void locate_section(proto_end& end) {
     if (!end.section) return;
-    QELposition const first = end.section->side_pos(end.which == at_start ? left_side : right_side, end.which);
-    QELposition const second = end.section->side_pos(end.which == at_start ? right_side : left_side, end.which);
+    QELposition const first = end.section->side_pos(first_side(end.which), end.which);
+    QELposition const second = end.section->side_pos(second_side(end.which), end.which);
     auto const search = [&](bool match_second) {
-      return find_blend_int_pair(first, support(end.which == at_start ? left_side : right_side), second,
-                                 support(end.which == at_start ? right_side : left_side), spine_.get(), end.contacts[0],
-                                 end.contacts[1], match_second, false);
+      return find_blend_int_pair(first, support(first_side(end.which)), second, support(second_side(end.which)),
+                                 spine_.get(), end.contacts[0], end.contacts[1], match_second, false);
     };
     // The section of a vertex blend may be oblique.
     end.found_apart = end.condition == bl_end_vertex_blend;
@@ -196,8 +196,7 @@ class proto_segmenter {
       make_cross_curve(cut, opposite, surface_, spine_.get(), blend_type_);
     }
     if (end.found_apart) {
-      end.contacts[1] = find_matching_blend_int(end.contacts[0],
-                                                support(end.which == at_start ? right_side : left_side), spine_.get());
+      end.contacts[1] = find_matching_blend_int(end.contacts[0], support(second_side(end.which)), spine_.get());
     }
   }
 
@@ -205,8 +204,8 @@ class proto_segmenter {
     ffblend_end const& stop = att_->end_data(end.which);
     if (end.condition != bl_end_open || stop.stop_angle <= 0.0) return;
     make_stopped_endcap(edge_, end.which, stop.setback, stop.setback_diff_set ? stop.setback_diff : 0.0,
-                        stop.stop_angle, face_, support(end.which == at_start ? left_side : right_side),
-                        support(end.which == at_start ? right_side : left_side), spine_.get(), convex_, surface_);
+                        stop.stop_angle, face_, support(first_side(end.which)), support(second_side(end.which)),
+                        spine_.get(), convex_, surface_);
   }
 
   bool collapsed(bool open) {

@@ -4,6 +4,7 @@
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
@@ -188,8 +189,7 @@ class open_cross_curve {
     if (condition_ != bl_end_mitred || (!edge_before_ && !edge_after_)) return false;
     if (!version_at_least(15, 0, 0) && !rolls_onto<EDGE>()) return false;
 
-    for (COEDGE const* leaving :
-         fan_from(side_coedge(edge_->edge, end_ == at_start ? left_side : right_side), false).coedges) {
+    for (COEDGE const* leaving : fan_from(coedge_leaving(edge_->edge, end_), false).coedges) {
       auto* other = entity_cast<ATTRIB_FFBLEND>(blended_in_list(leaving->edge(), *graph_->all_imp_atts()));
       if (!other || other == att_) continue;
       bool const leaves = leaving->edge()->start() == leaving->start();

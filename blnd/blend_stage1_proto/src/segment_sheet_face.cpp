@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/sheet_markers.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
@@ -169,7 +170,7 @@ class segment_face {
 
   void make_end_entries(blend_end end) {
     segend const& own = section(end);
-    sheet_face_side &across = cross_side(end), &beyond = corner(end, end == at_start ? right_side : left_side);
+    sheet_face_side &across = cross_side(end), &beyond = corner(end, second_side(end));
     for (blend_side side : {left_side, right_side}) corner(end, side).corner = own.side_intercept(side).pos;
 
     if (ffsegment* other = neighbour(end)) {
@@ -230,7 +231,7 @@ class segment_face {
     VERTEX* corner = end == at_start ? edge_->start() : edge_->end();
     set_blvertvert(vertex, corner);
     ENTITY_LIST const* atts = current_blend_graph() ? current_blend_graph()->all_imp_atts() : nullptr;
-    for (COEDGE const* coedge : edge_ends_at(side_coedge(edge_, end == at_start ? right_side : left_side))) {
+    for (COEDGE const* coedge : edge_ends_at(coedge_leaving(edge_, opposite(end)))) {
       EDGE* edge = coedge->edge();
       if (edge == edge_ || blended_in_list(edge, opt_ref<ENTITY_LIST const>::from_pointer(atts))) continue;
       QEL_TRACE_ITEMS(blend1_module_header, 30, "\n4adjedge attrib on ", vertex, "\nrel ent is ", edge);
@@ -240,11 +241,10 @@ class segment_face {
 
   void mark_cross_edge(EDGE* cross, blend_end end) const {
     COEDGE* related = end_of(end).related;
-    if (!related && edge_) related = side_coedge(edge_, end == at_start ? left_side : right_side);
+    if (!related && edge_) related = coedge_leaving(edge_, end);
     if (!related) return;
     if (!find_xedge_attrib(cross, related)) {
-      (new ATTRIB_XEDGE(cross, related))
-          ->set_rem_xcur(spring_curve(end == at_start ? right_side : left_side) && section(end).rem_cross_cur);
+      (new ATTRIB_XEDGE(cross, related))->set_rem_xcur(spring_curve(second_side(end)) && section(end).rem_cross_cur);
     }
     if (!bl_check_vertices_consistent(cross)) bl_sys_error(BL_INCONS_SHEET, att_->owner());
   }
@@ -361,10 +361,9 @@ class segment_face {
   // In the direction of the cross coedge: the end much the nearer to the blended edge, or else the one further in.
   cap_preferred_end preferred_end(intercept const& from, intercept const& to, blend_end end) const {
     if (edge_ && from.coedge() && to.coedge()) {
-      double const from_distance = loop_distance(
-          from.pos, from.coedge(), side_coedge(edge_, end == at_start ? left_side : right_side), end == at_start);
-      double const to_distance = loop_distance(
-          to.pos, to.coedge(), side_coedge(edge_, end == at_start ? right_side : left_side), end == at_end);
+      double const from_distance = loop_distance(from.pos, from.coedge(), coedge_leaving(edge_, end), end == at_start);
+      double const to_distance =
+          loop_distance(to.pos, to.coedge(), coedge_leaving(edge_, opposite(end)), end == at_end);
       if (to_distance > much_further * from_distance) return cap_prefer_start;
       if (from_distance > much_further * to_distance) return cap_prefer_end;
     }
@@ -378,8 +377,7 @@ class segment_face {
   void mark_open_end(blend_end end) {
     segend const& own = section(end);
     if (COEDGE const* cross = cross_side(end).side_coedge) {
-      intercept const *from = &own.side_intercept(end == at_start ? left_side : right_side),
-                      *to = &own.side_intercept(end == at_start ? right_side : left_side);
+      intercept const *from = &own.side_intercept(first_side(end)), *to = &own.side_intercept(second_side(end));
       cap_preferred_end preferred = preferred_end(*from, *to, end);
       if (cross->sense() == REVERSED) {
         std::swap(from, to);
@@ -402,8 +400,7 @@ class segment_face {
     // Capping may have replaced the spring that follows a cross edge.
     for (blend_end end : {at_start, at_end}) {
       segend& own = section(end);
-      if (own.cross_sh_coed)
-        own.side_intercept(end == at_start ? right_side : left_side).sheet_coed = own.cross_sh_coed->next();
+      if (own.cross_sh_coed) own.side_intercept(second_side(end)).sheet_coed = own.cross_sh_coed->next();
     }
     return capped ? capped : face;
   }

@@ -1,5 +1,6 @@
 #include "blnd/blend_stage1_proto/sheet_face_building.hpp"
 
+#include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
@@ -216,8 +217,8 @@ void reset_segend_coedges(ffsegment* segment, FACE* face) {
     blend_end const end = starts_on_left(own) ? at_start : at_end;
     segend& section = *segment->section(end);
     if (own->cross()) {
-      section.cross_sh_coed = section.side_intercept(end == at_start ? left_side : right_side).sheet_coed = coedge;
-      section.side_intercept(end == at_start ? right_side : left_side).sheet_coed = coedge->next();
+      section.cross_sh_coed = section.side_intercept(first_side(end)).sheet_coed = coedge;
+      section.side_intercept(second_side(end)).sheet_coed = coedge->next();
     } else if (is_pointy_corner(own, find_seg_attrib(coedge->next()))) {
       section.left_intercept.sheet_coed = section.right_intercept.sheet_coed = coedge->next();
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/sheet_markers.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
@@ -82,7 +83,7 @@ cap_preferred_end end_preferred_by_corner(EDGE const* blended, COEDGE const* fro
 // The end that is much the nearer to the blended edge, going along the boundaries of the supports.
 cap_preferred_end end_preferred_by_loops(EDGE const* blended, intercept const& from, intercept const& to,
                                          blend_end end) {
-  COEDGE const* beside = side_coedge(blended, end == at_start ? left_side : right_side);
+  COEDGE const* beside = coedge_leaving(blended, end);
   if (!beside || !from.coedge() || !to.coedge()) return cap_prefer_neither;
   double const from_distance = loop_distance(from.pos, from.coedge(), beside, end == at_start);
   double const to_distance = loop_distance(to.pos, to.coedge(), beside->partner(), end == at_end);
@@ -224,7 +225,7 @@ void attach_cross_atts(ATT_BL_SEG const* cross, EDGE* blended_edge, ffsegment* s
   if (cross->lose_flag || (segment && (end == at_start ? segment->prev : segment->next))) return;
 
   COEDGE* related = end == at_start ? start_rel_coedge : end_rel_coedge;
-  if (!related && blended_edge) related = side_coedge(blended_edge, end == at_start ? left_side : right_side);
+  if (!related && blended_edge) related = coedge_leaving(blended_edge, end);
   EDGE* edge = cross->coedge()->edge();
   if (!related || find_xedge_attrib(edge, related)) return;
 
@@ -305,12 +306,12 @@ bool attach_vertex_atts(VERTEX* vertex, ATTRIB_BLEND const* att, COEDGE* key_coe
 
 void attach_pointy_atts(VERTEX* vertex, ATT_BL_SEG const* first, ATT_BL_SEG const*, EDGE* blended_edge) {
   if (blended_edge) {
-    bool const at_start = on_left(first->end());
-    VERTEX* corner = at_start ? blended_edge->start() : blended_edge->end();
+    blend_end const end = on_left(first->end()) ? at_start : at_end;
+    VERTEX* corner = end == at_start ? blended_edge->start() : blended_edge->end();
     set_blvertvert(vertex, corner);
     double const tolerance = std::max({vertex->get_tolerance(), corner->get_tolerance(), QELresabs});
     if (same_point(vertex->position(), corner->position(), tolerance)) {
-      for (COEDGE const* coedge : edge_ends_at(side_coedge(blended_edge, at_start ? right_side : left_side))) {
+      for (COEDGE const* coedge : edge_ends_at(coedge_leaving(blended_edge, opposite(end)))) {
         bool const arrives = coedge->end() == corner;
         add_adjedge_att(vertex, coedge->edge(), arrives ? edge_param_at_end(coedge) : edge_param_at_start(coedge),
                         nullptr, nullptr);

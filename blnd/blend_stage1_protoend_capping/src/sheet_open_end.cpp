@@ -1,5 +1,6 @@
 #include "blnd/blend_stage1_protoend_capping/src/sheet_open_end.hpp"
 
+#include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_geom/curves_on_surfaces.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
@@ -39,8 +40,8 @@ bool do_sheet_open_end(segend const* section, blend_end end, ATTRIB_FFBLEND cons
             end == at_start ? "start" : "end");
   if (a != b) return false;
   surface const& shape = a->face()->geometry()->equation();
-  intercept const& first = section->side_intercept(end == at_start ? left_side : right_side);
-  intercept const& second = section->side_intercept(end == at_start ? right_side : left_side);
+  intercept const& first = section->side_intercept(first_side(end));
+  intercept const& second = section->side_intercept(second_side(end));
   bool const smooth = att && std::max(att->continuity(left_side), att->continuity(right_side)) >= slope_continuous;
 
   curve_on_surface const made =

@@ -1,5 +1,6 @@
 #include "blnd/blend_stage1_protoend_capping/src/univex_capping.hpp"
 
+#include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/sheet_open_end.hpp"
@@ -156,10 +157,8 @@ void process_univex_open_end(COEDGE* open, FACE* first_lateral, FACE* second_lat
   segend const& section = *segment->section(end);
   EDGE *first_edge = nullptr, *second_edge = nullptr;
   double first_param = 0.0, second_param = 0.0;
-  find_spring_edge(section.side_intercept(end == at_start ? left_side : right_side), true, section.blend_vertex,
-                   first_edge, first_param);
-  find_spring_edge(section.side_intercept(end == at_start ? right_side : left_side), false, section.blend_vertex,
-                   second_edge, second_param);
+  find_spring_edge(section.side_intercept(first_side(end)), true, section.blend_vertex, first_edge, first_param);
+  find_spring_edge(section.side_intercept(second_side(end)), false, section.blend_vertex, second_edge, second_param);
   carry_blend_across(open, section.blend_vertex, first_edge, second_edge);
 
   walker from_start(record_spring_end(open, at_start, first_edge, first_param, first_lateral), first_lateral);
@@ -170,8 +169,8 @@ void process_univex_open_end(COEDGE* open, FACE* first_lateral, FACE* second_lat
 
     QEL_TRACE(blend1_module_header, 30, "close with a sheet edge\n");
     segend gap;
-    gap.side_intercept(end == at_start ? left_side : right_side) = from_start.as_intercept();
-    gap.side_intercept(end == at_start ? right_side : left_side) = from_end.as_intercept();
+    gap.side_intercept(first_side(end)) = from_start.as_intercept();
+    gap.side_intercept(second_side(end)) = from_end.as_intercept();
     do_sheet_open_end(&gap, end, segment->ffbl_attrib, open, open);
     return;
   }

@@ -4,6 +4,7 @@
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_proto/intercept_finders.hpp"
@@ -74,9 +75,9 @@ class piece_cutter {
     support_entity* const near = end == at_start ? left_ : left_->next();
     blend_int* from = nullptr;
     blend_int* to = nullptr;
-    if (!find_blend_int_pair(section->side_intercept(end == at_start ? left_side : right_side).pos, near,
-                             section->side_intercept(end == at_start ? right_side : left_side).pos, near->neighbour(),
-                             spine_.get(), from, to, true, false)) {
+    if (!find_blend_int_pair(section->side_intercept(first_side(end)).pos, near,
+                             section->side_intercept(second_side(end)).pos, near->neighbour(), spine_.get(), from, to,
+                             true, false)) {
       return nullptr;
     }
     COEDGE* const cross = find_split_and_discard(face, from, to, att_->convex());
