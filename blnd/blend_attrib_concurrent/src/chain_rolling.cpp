@@ -39,16 +39,31 @@ EDGE* nearest_common_edge(FACE const* const (&faces)[2], QELposition const& cent
 
 // What carries the blend between two supports: the edge between two faces, else their body. One that rests on an edge
 // is carried by nothing.
-ENTITY* owner_between(ENTITY* const (&pair)[2], QELposition const& centre) {
+ENTITY* owner_between(ENTITY* const (&pair)[2], QELposition const& centre, ATTRIB_CONC_BLEND const* from) {
   FACE const* const faces[] = {entity_cast<FACE>(pair[0]), entity_cast<FACE>(pair[1])};
   if (!faces[0] || !faces[1]) return nullptr;
   EDGE* const edge = nearest_common_edge(faces, centre);
   if (!edge) return faces[0]->shell()->lump()->body();
-  if (auto* const there = find<ATTRIB_CONC_BLEND>(edge)) {
+  if (auto* const there = find<ATTRIB_CONC_BLEND>(edge); there && there != from) {
     there->suspend();
     there->set_covered(true);
   }
   return edge;
+}
+
+// On the seam of a closed surface a contact has two places, and the ball goes on from one of them.
+QELpar_pos param_going_on(surface const& shape, QELposition const& contact, QELvector const& onwards) {
+  QELpar_pos at = shape.param(contact);
+  for (int const direction : {u_direction, v_direction}) {
+    if (!shape.closed(direction) || shape.periodic(direction)) continue;
+    QELinterval const range = shape.range(direction);
+    double const value = at[direction];
+    if (value - range.start_pt() > QELresfit && range.end_pt() - value > QELresfit) continue;
+    surface_derivs const rates = shape.eval_derivs(at, 1);
+    bool const rising = onwards % (direction == u_direction ? rates.Su() : rates.Sv()) > 0.0;
+    at[direction] = rising ? range.start_pt() : range.end_pt();
+  }
+  return at;
 }
 
 // Where on the boundary of its new support a spring comes in, as it left the old one.
@@ -107,7 +122,7 @@ ATTRIB_CONC_BLEND* ATTRIB_CONC_BLEND::roll_onto_new_supports(blend_slice& slice,
   }
   if (found_blend_face_there(slice, {pair[0], pair[1]})) return nullptr;
 
-  auto* const next = new ATTRIB_CONC_BLEND(owner_between(pair, slice.spine_pos), definition_);
+  auto* const next = new ATTRIB_CONC_BLEND(owner_between(pair, slice.spine_pos, this), definition_);
   next->set_primary(false);
   next->set_bl_how(how_);
   march_record& on = next->begin_march();
@@ -122,7 +137,8 @@ ATTRIB_CONC_BLEND* ATTRIB_CONC_BLEND::roll_onto_new_supports(blend_slice& slice,
   for (int const side : {0, 1}) {
     QELposition const& contact = slice.get_spring_pos(side);
     if (auto* const face = entity_cast<FACE>(pair[side])) {
-      rest_on_face(next, on, side, face, face->geometry()->equation().param(contact));
+      QELvector const onwards = march.direction() * slice.get_spine_dir();
+      rest_on_face(next, on, side, face, param_going_on(face->geometry()->equation(), contact, onwards));
     } else {
       rest_on_edge(next, on, side, static_cast<EDGE*>(pair[side]), contact);
     }

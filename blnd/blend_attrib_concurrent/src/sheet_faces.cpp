@@ -227,6 +227,15 @@ class march_pass {
   QELbox near_start_;
 };
 
+// Whether both ends have come to the same section, on the two sides of a face's seam.
+bool meets_itself(march_record const& march) {
+  blend_slice const* last = march.first_slice;
+  while (last->next) last = last->next;
+  return std::ranges::all_of(std::array{0, 1}, [&](int side) {
+    return same_point(march.first_slice->get_spring_pos(side), last->get_spring_pos(side));
+  });
+}
+
 }  // namespace
 
 ATTRIB_CONC_BLEND::chain_neighbours ATTRIB_CONC_BLEND::march_both_ways(bool seeks_caps) {
@@ -244,6 +253,12 @@ ATTRIB_CONC_BLEND::chain_neighbours ATTRIB_CONC_BLEND::march_both_ways(bool seek
   if (begun_as != march_carries_on_forwards && !march.closed_loop) {
     march.march_state = march_backwards;
     next.backward = march_pass(*this, steps, begun_as == march_carries_on_backwards, seeks_caps).run();
+  }
+  if (next.forward && next.backward && meets_itself(march)) {
+    next.forward->lose();
+    next.backward->lose();
+    next = {};
+    definition_->state = blend_definition::chain_has_closed;
   }
   return next;
 }

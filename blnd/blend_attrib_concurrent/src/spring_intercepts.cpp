@@ -167,16 +167,13 @@ void march_record::find_crossings_beside_edge(int side) {
 }
 
 void march_record::order_spring_intercepts_3() {
-  int seams = 0;
   for (spring_intercept_list& list : spring_ints) {
     for (spring_intercept& found : list) {
       if (!found.coedge || !edge_is_smooth(found.coedge->edge())) continue;
       bool const at_seam = across_own_seam(found.coedge);
       found.edge_class = at_seam ? spring_intercept::at_smooth_seam : spring_intercept::at_smooth_edge;
-      seams += at_seam ? 1 : 0;
     }
   }
-  if (seams == 2) closed_loop = true;
 }
 
 void march_record::suppress_intercepts_at_first_slice() {

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
+#include <numbers>
 #include <utility>
 
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
@@ -13,6 +15,7 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 #include "kernel/topology/mass_properties.hpp"
+#include "tests/support/expectations.hpp"
 #include "tests/support/shapes.hpp"
 #include "tests/support/spline_prism.hpp"
 
@@ -173,6 +176,44 @@ TEST(ConcurrentCurves, GrowAsTheMarchGoesOn) {
       while (last->next) last = last->next;
       EXPECT_EQ(way == march_forwards ? last : march.first_slice, kept);
       EXPECT_EQ(way == march_forwards ? march.first_slice : last, passed.front());
+    }
+  }
+  EXPECT_TRUE(api_terminate_blending().ok());
+}
+
+owned_body seamed_cylinder() {
+  double const w = std::sqrt(0.5);
+  return seamed_prism(
+      2, {{8, 0, 0}, {8, 8, 0}, {0, 8, 0}, {-8, 8, 0}, {-8, 0, 0}, {-8, -8, 0}, {0, -8, 0}, {8, -8, 0}, {8, 0, 0}},
+      {1, w, 1, w, 1, w, 1, w, 1}, {0, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 4});
+}
+
+// The ball comes back to where it crossed the seam, from the other side.
+TEST(ConcurrentFaces, CloseAtTheSeamOfTheirSupport) {
+  ASSERT_TRUE(api_initialize_blending().ok());
+  {
+    option_scope const on(*find_option("blend_concurrent"), 1);
+    owned_body const body = seamed_cylinder();
+    ENTITY_LIST const rims{sharp_edge_at(body.get(), {-8, 0, 0}), sharp_edge_at(body.get(), {-8, 0, 10})};
+    ASSERT_TRUE(api_set_const_rounds(rims, 1).ok());
+    convert_to_conc_blends(rims);
+    outcome const done = api_fix_blends(rims);
+    ASSERT_TRUE(done.ok()) << done.message();
+    // By the area outside each round, and its moment about the wall.
+    double const pi = std::numbers::pi;
+    expect_solid(body.get(), 640 * pi - 4 * pi * (8 * (1 - pi / 4) - (5.0 / 6 - pi / 4)), 1e-6);
+
+    // With a slot opposite, the blend of either half of the rim crosses the seam, one way or the other.
+    for (double const y : {-8.0, 8.0}) {
+      owned_body const slotted = seamed_cylinder();
+      ASSERT_TRUE(api_subtract(shape_from("block -9 -1 -1 0 1 11").release(), slotted.get()).ok());
+      double const whole = body_volume(slotted.get());
+      ENTITY_LIST const half{sharp_edge_at(slotted.get(), {0, y, 10})};
+      ASSERT_TRUE(api_set_const_rounds(half, 1).ok());
+      convert_to_conc_blends(half);
+      outcome const rounded = api_fix_blends(half);
+      ASSERT_TRUE(rounded.ok()) << rounded.message();
+      expect_solid(slotted.get(), whole - 10.055481694, 1e-6);
     }
   }
   EXPECT_TRUE(api_terminate_blending().ok());
