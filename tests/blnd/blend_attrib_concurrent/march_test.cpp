@@ -8,6 +8,7 @@
 
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
+#include "blnd/blend_attrib_concurrent/src/marched_end_caps.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/options.hpp"
@@ -271,6 +272,30 @@ TEST(ConcurrentFaces, FindTheirNeighboursAndPredecessors) {
     EXPECT_TRUE(again->found_existing_intercepts({second, first}));
     EXPECT_EQ(again->march()->spring_ints[0].size(), known);
     EXPECT_FALSE(again->found_existing_intercepts({second, first}));
+  }
+  EXPECT_TRUE(api_terminate_blending().ok());
+}
+
+// The faces ahead are those that the springs run into.
+TEST(ConcurrentOrderings, KnowHowFarTheEndIs) {
+  ASSERT_TRUE(api_initialize_blending().ok());
+  {
+    option_scope const on(*find_option("blend_concurrent"), 1);
+    owned_body const body = shape_from("block 0 0 0 30 10 10");
+    EDGE* const edge = sharp_edge_at(body.get(), {15, 0, 10});
+    ASSERT_TRUE(api_set_const_rounds({edge}, 2).ok());
+    convert_to_conc_blends({edge});
+    auto* const blend = find<ATTRIB_CONC_BLEND>(edge);
+    ASSERT_TRUE(blend && blend->find_start_point());
+    blend->march_both_ways();
+    march_record& march = *blend->march();
+    blend_slice& first = *march.first_slice;
+    for (bool const forwards : {true, false}) {
+      // The march may have gone past the end.
+      double const x = first.spine_pos.x();
+      double const room = std::max(0.0, (first.get_spine_dir().x() > 0) == forwards ? 30 - x : x);
+      EXPECT_NEAR(predict_endcap_extent(march, first, forwards, nullptr, nullptr), 1.1 * room, 1e-6);
+    }
   }
   EXPECT_TRUE(api_terminate_blending().ok());
 }

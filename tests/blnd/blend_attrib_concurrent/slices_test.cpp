@@ -12,6 +12,7 @@
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "kernel/base/debug_break.hpp"
 #include "kernel/base/errors.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/intcurve.hpp"
@@ -357,6 +358,23 @@ TEST(ConcurrentSlices, FindWhereTheBallLeavesAFaceBesideAnEdge) {
               1e-9);
     EXPECT_LT(distance(ready.march.support_curve[1]->cu().eval_position(found->other_param), {10, 20, 5}), 1e-9);
   }
+}
+
+// The search starts on the axis of the rim that the ball is to rest on, where it has no nearest point.
+TEST(ConcurrentSlices, FindACrossingFromTheMiddleOfARim) {
+  owned_body const plate = shape_from("block -20 0 0 20 20 2");
+  surface const& floor =
+      static_cast<FACE*>(scenarios::chosen_entity(plate.get(), face_at(0, 10, 2).entity))->geometry()->equation();
+  std::unique_ptr<BOUNDED_SURFACE> const bounded(
+      BSF_make_bounded_surface(&floor, floor.param_range(QELbox({-30, -30, 0}, {30, 30, 4}))));
+  ellipse const rim({0, 0, 5}, QELunit_vector(0, 0, 1), QELvector(10, 0, 0), 1.0);
+  COEDGE const* const front = sharp_edge_at(plate.get(), {0, 0, 2})->coedge();
+  std::optional<coedge_intercept> const found =
+      iterate_to_coed_intercept(front, front->param_range().mid_pt(), bounded.get(), rim, 5.0, 5.0);
+  ASSERT_TRUE(found && found->on_coedge);
+  QELposition const contact = floor.eval_position(found->uv);
+  EXPECT_NEAR(contact.y(), 0.0, 1e-9);
+  EXPECT_NEAR(std::abs(std::abs(contact.x()) - 10.0), ball_on_step, 1e-9);
 }
 
 TEST(ConcurrentSlices, FollowASpringThatIsPushedOrSought) {
