@@ -82,7 +82,7 @@ bs2_curve_ptr rad_function(std::vector<sample> samples) {
   points.push_back({samples.back().radius, 3.0});
   knots.insert(knots.end(), 2, samples.back().param);
   if (std::cmp_less_equal(points.size(), cubic)) return nullptr;
-  return bs2_curve_from_ctrlpts(cubic, false, false, points, {}, knots);
+  return bs2_curve_from_ctrlpts(cubic, /*closed=*/false, /*periodic=*/false, points, {}, knots);
 }
 
 bs2_curve_ptr traced(bs2_curve_ptr function) {
@@ -236,7 +236,7 @@ bs2_curve_ptr bs2_rad_from_hermite(double start_radius, double end_radius, radiu
   QELpar_pos const points[] = {{start_radius, 0.0}, {first, 1.0}, {second, 2.0}, {end_radius, 3.0}};
   std::vector<double> knots(cubic + 1, start.param);
   knots.insert(knots.end(), cubic + 1, end.param);
-  return bs2_curve_from_ctrlpts(cubic, false, false, points, {}, knots);
+  return bs2_curve_from_ctrlpts(cubic, /*closed=*/false, /*periodic=*/false, points, {}, knots);
 }
 
 bs2_curve_ptr rad_fcn_from_params(radius_samples samples, radius_end_slopes const& slopes) {
@@ -304,7 +304,8 @@ bs2_curve_ptr rad_fcn_from_bs3_curve(bs3_curve_def const& points, CURVE const* c
   for (QELposition const& point : source.control_points()) {
     values.push_back({point.y(), static_cast<double>(values.size())});
   }
-  bs2_curve_ptr function = bs2_curve_from_ctrlpts(source.degree(), false, false, values, source.weights(), knots);
+  bs2_curve_ptr function =
+      bs2_curve_from_ctrlpts(source.degree(), /*closed=*/false, /*periodic=*/false, values, source.weights(), knots);
   if (function && periodic) bs2_curve_set_periodic(function.get());
   return function;
 }
@@ -320,7 +321,8 @@ bs2_curve_ptr bs2_radius_scale(bs2_curve_def const* function, double factor) {
   if (!function) return nullptr;
   std::vector<QELpar_pos> points = function->control_points();
   for (QELpar_pos& point : points) point.u *= factor;
-  return bs2_curve_from_ctrlpts(function->degree(), false, false, points, function->weights(), function->knots());
+  return bs2_curve_from_ctrlpts(function->degree(), /*closed=*/false, /*periodic=*/false, points, function->weights(),
+                                function->knots());
 }
 
 }  // namespace qel

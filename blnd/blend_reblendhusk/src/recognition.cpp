@@ -61,7 +61,7 @@ class spline_extension {
     plane const middle(interpolate(0.5, coedge_mid_pos(left), coedge_mid_pos(right)),
                        coedge_mid_dir(right) - coedge_mid_dir(left));
     set_exp_const_round(joint->face(), round.left_face(), round.right_face(), round.radius(), round.convex(), middle,
-                        true, true);
+                        /*open_at_start=*/true, /*open_at_end=*/true);
   }
 
   static bool is_simple(FACE const* face) {

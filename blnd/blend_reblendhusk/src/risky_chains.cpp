@@ -21,7 +21,6 @@ class risk_test {
   risk_test(FACE const* face, ENTITY_LIST const& rejected, double tol)
       : face_(face), att_(get_blend_attrib(face)), rejected_(rejected), tol_(tol) {}
 
-  // is_risky_blend_face
   bool risky() {
     REBLEND_TRACE(30, "\n\tis_risky_blend_face called for blend face ", face_);
     bool const unstable_checks = new_unstable_vertex_checks.on();

@@ -122,7 +122,7 @@ class support_image {
                             last - (ends_.end.heading - heading[false]) * third, last};
     double const t0 = range_.start_pt(), t1 = range_.end_pt();
     std::array const knots{t0, t0, t0, t1, t1, t1};
-    bs2_curve_ptr const difference = bs2_curve_from_ctrlpts(3, false, false, points, {}, knots);
+    bs2_curve_ptr const difference = bs2_curve_from_ctrlpts(3, /*closed=*/false, /*periodic=*/false, points, {}, knots);
     bs2_curve_compat(difference.get(), image_.get());
 
     std::vector<QELpar_pos> moved = bs2_curve_control_points(image_.get());

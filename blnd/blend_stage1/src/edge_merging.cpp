@@ -48,9 +48,10 @@ std::optional<surf_surf_list> intersect_faces(COEDGE* before, COEDGE* after, boo
   auto const own = bounded_surface(before->face(), box);
   auto const other = bounded_surface(before->partner()->face(), box);
   SSI ssi((convex ? own : other).get(), (convex ? other : own).get(), box, fit, tolerance);
-  bool const bounded = add_help_point(before, /*at_start=*/true, false, convex, ssi, angle_tol) &&
-                       add_help_point(after, /*at_start=*/false, false, convex, ssi, angle_tol);
-  HELP_POINT const* seed = bounded ? add_help_point(before, /*at_start=*/false, true, convex, ssi, angle_tol) : nullptr;
+  bool const bounded = add_help_point(before, /*at_start=*/true, /*as_help_point=*/false, convex, ssi, angle_tol) &&
+                       add_help_point(after, /*at_start=*/false, /*as_help_point=*/false, convex, ssi, angle_tol);
+  HELP_POINT const* seed =
+      bounded ? add_help_point(before, /*at_start=*/false, /*as_help_point=*/true, convex, ssi, angle_tol) : nullptr;
   if (!seed) return {};
   ssi.explore_help_point(seed, explore_both_ways);
   return ssi.make_curves();

@@ -57,7 +57,7 @@ bool ends_on_side_edge(segend const& section, VERTEX const* vertex, QELposition 
   }
   std::array const ends{section.left_pos(/*at_start=*/true), section.right_pos(/*at_start=*/true)};
   return std::ranges::any_of(ends, [&](QELposition const& end) {
-    return is_within_edges(end, side_edges, true, true) &&
+    return is_within_edges(end, side_edges, /*within_bounds=*/true, /*exclude_ends=*/true) &&
            distance_sq(near, end) < reach_in_squared_widths * distance_sq(ends[0], ends[1]);
   });
 }

@@ -398,7 +398,9 @@ bool bl_same_surfs(surface const& first, surface const& second) {
   if (SUR_is_torus(first) && SUR_is_torus(second)) {
     return same_torus(as<torus>(first), as<torus>(second));
   }
-  if (same_surfaces(first, false, second, false) || same_surfaces(first, true, second, false)) return true;
+  if (same_surfaces(first, /*first_reversed=*/false, second, /*second_reversed=*/false) ||
+      same_surfaces(first, /*first_reversed=*/true, second, /*second_reversed=*/false))
+    return true;
   return SUR_is_cone(first) && SUR_is_cone(second) && same_cone(as<cone>(first), as<cone>(second));
 }
 

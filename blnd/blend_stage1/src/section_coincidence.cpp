@@ -31,7 +31,7 @@ COEDGE const* cross_coedge_on(FACE const* proto_face, segend const& section) {
   if (!proto_face || !bl_find_blend_supports(proto_face, left, right)) return nullptr;
   blend_int *on_left = nullptr, *on_right = nullptr;
   find_blend_int_pair(section.left_intercept.pos, left, section.right_intercept.pos, right, nullptr, on_left, on_right,
-                      false, true);
+                      /*match_second=*/false, /*force=*/true);
   if (!on_left || !on_right) return nullptr;
   COEDGE *into_left = nullptr, *from_left = nullptr, *into_right = nullptr, *from_right = nullptr;
   find_blend_ints_in_face(on_left, on_right, proto_face->shell(), into_left, from_left, into_right, from_right);

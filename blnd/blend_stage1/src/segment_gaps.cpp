@@ -119,7 +119,8 @@ class gap_filler {
   }
 
   gap_result bridge(ffsegment* before, segend& start, segend& end, int depth) {
-    ffblend_geom_ptr const geom = make_ffblend_geometry(att_, false, false, &start, &end);
+    ffblend_geom_ptr const geom =
+        make_ffblend_geometry(att_, /*open_at_start=*/false, /*open_at_end=*/false, &start, &end);
     if (!geom) return gap_remains;
     if (geom->impossible()) {
       QEL_TRACE(blndtop_module_header, 20, "\nGeometry declared impossible in fill_gap_in_chain.");

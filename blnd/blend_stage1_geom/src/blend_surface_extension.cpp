@@ -176,7 +176,7 @@ class widening_limits {
   widening_limits(widening_limits const&) = delete;
   widening_limits& operator=(widening_limits const&) = delete;
   ~widening_limits() {
-    if (support_) spl_sur_of<blend_spl_sur>(*support_)->set_may_extend(true, true);
+    if (support_) spl_sur_of<blend_spl_sur>(*support_)->set_may_extend(/*low_u=*/true, /*high_u=*/true);
   }
 
  private:

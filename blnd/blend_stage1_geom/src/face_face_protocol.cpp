@@ -100,7 +100,7 @@ surface const* ATTRIB_FFBLEND::left_tw_surf() const { return working_surface(*th
 surface const* ATTRIB_FFBLEND::right_tw_surf() const { return working_surface(*this, right_face()); }
 
 ffblend_geom_ptr ATTRIB_FFBLEND::find_whole_geometry() {
-  return find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF, NULL_REF);
+  return find_ffblend_geometry(/*open_at_start=*/false, /*open_at_end=*/false, nullptr, nullptr, NULL_REF, NULL_REF);
 }
 
 ffblend_geom_ptr ATTRIB_FFBLEND::find_ffblend_geometry(bool open_at_start, bool open_at_end, segend* start, segend* end,

@@ -160,7 +160,8 @@ vertex_fit rolling_ball_fits(ATTRIB_VBLEND* att, vblend_geom* geom, COEDGE* rbvb
   rest_on_blend(*start, sheet_coed->next(), true);
   rest_on_blend(*end, sheet_coed->previous(), false);
 
-  ffblend_geom_ptr const rolled = ball->find_ffblend_geometry(false, false, start.get(), end.get(), NULL_REF, NULL_REF);
+  ffblend_geom_ptr const rolled = ball->find_ffblend_geometry(/*open_at_start=*/false, /*open_at_end=*/false,
+                                                              start.get(), end.get(), NULL_REF, NULL_REF);
   if (!rolled || !rolled->blend_surf || !spine_joins(*rolled, from.centre, to.centre)) {
     QEL_TRACE(blend1_module_header, 40, "\n\tfailed to find rb_vb geom (rb_possible T)");
     return vertex_fit::not_made;

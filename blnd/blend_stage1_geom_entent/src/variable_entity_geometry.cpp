@@ -156,8 +156,11 @@ bool ATT_BL_VR::make_blend_surf() {
 // A ball that is held to a line is walked along the faces on both sides.
 bool ATT_BL_VR::march_held(v_bl_contacts const& start) {
   held_blend const held{blend_surface_.get(), {face_at(left_support()->entity), face_at(right_support()->entity)}};
-  holdline_result const forward = holdline_march(held, start, contacts_, true, false);
-  if (!forward.marched || !(forward.closed || holdline_march(held, start, contacts_, false, false).marched))
+  holdline_result const forward =
+      holdline_march(held, start, contacts_, /*forward=*/true, /*find_discontinuities=*/false);
+  if (!forward.marched ||
+      !(forward.closed ||
+        holdline_march(held, start, contacts_, /*forward=*/false, /*find_discontinuities=*/false).marched))
     return false;
 
   QELinterval const marched(contacts_.first()->v, contacts_.end()->v);

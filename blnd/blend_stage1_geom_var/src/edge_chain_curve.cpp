@@ -143,8 +143,8 @@ void make_c2(bs3_curve_ptr& joined) {
     i += copies;
   }
   if (!changed) return;
-  bs3_curve_ptr smooth =
-      bs3_curve_from_ctrlpts(joined->degree(), true, true, joined->control_points(), joined->weights(), knots);
+  bs3_curve_ptr smooth = bs3_curve_from_ctrlpts(joined->degree(), /*closed=*/true, /*periodic=*/true,
+                                                joined->control_points(), joined->weights(), knots);
   if (smooth) joined = std::move(smooth);
 }
 
@@ -175,7 +175,8 @@ void c2_if_closed__1(bs3_curve_ptr& closed) {
   double const first_span = spans[1] - spans[0];
   double const fraction = last_span / (last_span + first_span);
   points.front() = points.back() = points[n - 2] + fraction * (points[1] - points[n - 2]);
-  bs3_curve_ptr repaired = bs3_curve_from_ctrlpts(closed->degree(), true, true, points, closed->weights(), knots);
+  bs3_curve_ptr repaired =
+      bs3_curve_from_ctrlpts(closed->degree(), /*closed=*/true, /*periodic=*/true, points, closed->weights(), knots);
   if (repaired) closed = std::move(repaired);
 }
 
@@ -354,7 +355,7 @@ void c2_if_closed__2(bs3_curve_ptr& closed) {
   knots.insert(knots.end(), K.begin() + cubic + 1, K.begin() + static_cast<std::ptrdiff_t>(n));
   knots.push_back(0.5 * (K[n - 1] + end));
   knots.insert(knots.end(), cubic + 1, end);
-  if (bs3_curve_ptr repaired = bs3_curve_from_ctrlpts(cubic, true, true, points, {}, knots)) {
+  if (bs3_curve_ptr repaired = bs3_curve_from_ctrlpts(cubic, /*closed=*/true, /*periodic=*/true, points, {}, knots)) {
     closed = std::move(repaired);
   }
 }

@@ -98,7 +98,8 @@ bool neg_rad_in_span(ATTRIB_VAR_BLEND* att, v_bl_contacts const* a, v_bl_contact
 bool far_slice_ok(v_bl_contacts const& slice, v_bl_contacts const* other, ATTRIB_VAR_BLEND* att) {
   double const largest = std::max(slice.radius[blend_left], slice.radius[blend_right]);
   if (slice.level < 0 || std::min(slice.radius[blend_left], slice.radius[blend_right]) < -QELresnor) return false;
-  // The defining curve is then the path of a ball's centre, which that of an ellipse, say, only keeps near to.
+  // Such a defining curve is the path of a ball's centre. The centre of another section, such as an elliptic one, only
+  // keeps near to it.
   constexpr double other_sections = 3.0;
   double const farthest = att->is_circular() ? largest : other_sections * largest;
   if (bl_new_def.count() >= 2 && CUR_is_intcurve(att->def_curve()->equation()) &&

@@ -164,8 +164,11 @@ class variable_round {
     v_bl_contacts const* const middle = slices.add(swept().eval_springs(swept().v_range().mid_pt(), 1));
     if (!middle) return false;
     v_bl_contacts const start = *middle;
-    holdline_result const forward = holdline_march(held_as(), start, slices, true, true);
-    return forward.marched && (forward.closed || holdline_march(held_as(), start, slices, false, true).marched);
+    holdline_result const forward =
+        holdline_march(held_as(), start, slices, /*forward=*/true, /*find_discontinuities=*/true);
+    return forward.marched &&
+           (forward.closed ||
+            holdline_march(held_as(), start, slices, /*forward=*/false, /*find_discontinuities=*/true).marched);
   }
 
   // The first fault decides, unless the bad slices are to be dropped.

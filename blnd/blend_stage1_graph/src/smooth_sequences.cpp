@@ -137,12 +137,12 @@ bool add_eds_at_smooth_bl_v(VERTEX* vertex, bool same_blend, ENTITY_LIST& list) 
 void find_smooth_edge_seq(EDGE* edge, ENTITY_LIST& list) {
   bl_edge_clear_cvxty_attribs();
   if (!new_blngraph.on()) {
-    find_blend_seq_from_ent(edge, true, false, list);
+    find_blend_seq_from_ent(edge, /*smooth_only=*/true, /*blends_set=*/false, list);
   } else {
     list.clear();
     if (std::optional<bool> const convex = has_two_sides(edge) ? sharp_convexity(edge) : std::nullopt) {
-      find_smooth_edge_seq_internal(edge, *convex, /*at_end=*/true, list, false);
-      find_smooth_edge_seq_internal(edge, *convex, /*at_end=*/false, list, false);
+      find_smooth_edge_seq_internal(edge, *convex, /*at_end=*/true, list, /*single=*/false);
+      find_smooth_edge_seq_internal(edge, *convex, /*at_end=*/false, list, /*single=*/false);
     }
   }
   bl_edge_clear_cvxty_attribs();

@@ -144,7 +144,8 @@ blend_transition blend_int_face::stay_on_support(blend_transition transition, op
 blend_transition blend_int_face::intercepted(double size, opt_ref<ENTITY*> entity, opt_ref<bl_par_info> where) {
   if (is_dummy(this)) return stay_on_support(blend_rollon, entity, where);
 
-  // The ball must not notice the edge. Without its size, any two faces that turn by less than a right angle would do.
+  // The ball rolls on only if, with its size, it would not notice the edge. Without a size, any two faces that turn by
+  // less than a right angle would pass for smooth.
   constexpr double exactly_smooth = -1.0;
   ENTITY* next_face = nullptr;
   if (smooth(true, exactly_smooth, size, NULL_REF, next_face)) {

@@ -123,7 +123,7 @@ COEDGE* make_point_coedge(VERTEX* vertex, COEDGE* partner, bool blend_side) {
   ATT_BL_SEG const* at_vertex = find_seg_attrib(vertex);
   if (!blend_side) {
     FACE* lateral = at_vertex && !at_vertex->outside() ? at_vertex->support()->lateral_face() : nullptr;
-    new ATT_CAP_INFO(coedge, lateral, false, true);
+    new ATT_CAP_INFO(coedge, lateral, /*univex=*/false, /*external=*/true);
   } else if (at_vertex) {
     support_entity* support = at_vertex->support();
     blend_int* end = support->request_int(at_vertex->start()->param() + support->point_curve->param_period());

@@ -155,7 +155,8 @@ class boundary_builder {
     auto const* segment = new ATT_BL_SEG(last_, from, to, convexity_);
     bool const name_end = start == end && version_at_least(13, 0, 0) && !from->change();
     new ATT_BL_SEG(start, name_end ? to : from, nullptr, convexity_);
-    new ATT_CAP_INFO(last_->partner(), segment->outside() ? nullptr : support->lateral_face(), false, true);
+    new ATT_CAP_INFO(last_->partner(), segment->outside() ? nullptr : support->lateral_face(), /*univex=*/false,
+                     /*external=*/true);
     if (parametric_ && support->point_curve->cur()) add_spring_pcurve(support);
   }
 
@@ -177,7 +178,7 @@ class boundary_builder {
     if (!version_at_least(13, 0, 0) || !find_seg_attrib(start, from->support())) {
       new ATT_BL_SEG(start, from, nullptr, convexity_);
     }
-    new ATT_CAP_INFO(last_->partner(), nullptr, false, true);
+    new ATT_CAP_INFO(last_->partner(), nullptr, /*univex=*/false, /*external=*/true);
   }
 
   void mark_pointy_corner(blend_int* contact) {
@@ -232,7 +233,7 @@ FACE* make_proto_blend_face(support_entity* supports, surface const& blend_surfa
     if (!closed_with_seam(support) || !closed_with_seam(support->next())) continue;
     double t = 0.0;
     add_prop_to_face(body, support, support->next(), blend_surface, spine, blend_type, convexity == bl_convex,
-                     /*at_start=*/true, t, false);
+                     /*at_start=*/true, t, /*with_curve=*/false);
   }
 
   face->set_geometry(make_surface(blend_surface));

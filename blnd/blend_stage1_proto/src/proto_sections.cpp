@@ -44,10 +44,10 @@ ffsegment_chain make_ffsegment_from_body(ATTRIB_FFBLEND* att, ffblend_geom* geom
 
   ffsegment_chain chain;
   for (FACE* face : faces) {
-    auto segment = std::make_unique<ffsegment>(nullptr, att, entity_cast<FACE>(left->entity),
-                                               entity_cast<FACE>(right->entity), ffblend_geom_ptr(geom),
-                                               make_one_segend(face, /*at_start=*/true, left, right, nullptr, false),
-                                               make_one_segend(face, /*at_start=*/false, left, right, nullptr, false));
+    auto segment = std::make_unique<ffsegment>(
+        nullptr, att, entity_cast<FACE>(left->entity), entity_cast<FACE>(right->entity), ffblend_geom_ptr(geom),
+        make_one_segend(face, /*at_start=*/true, left, right, nullptr, /*use_partners=*/false),
+        make_one_segend(face, /*at_start=*/false, left, right, nullptr, /*use_partners=*/false));
     segment->left_segside = make_segside(left, face, att->convex(), remote);
     segment->right_segside = make_segside(right, face, att->convex(), remote);
     if (keep_face) segment->sheet_face = face;

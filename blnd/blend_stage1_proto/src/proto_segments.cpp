@@ -258,7 +258,7 @@ class proto_segmenter {
     if (was_ring) merge_shared_endcaps(body_.get());
     double t = 0.0;
     prop_result const prop = add_prop_to_face(body_.get(), left_, right_, surface_, spine_.get(), blend_type_, convex_,
-                                              /*at_start=*/true, t, true);
+                                              /*at_start=*/true, t, /*with_curve=*/true);
     if (prop == prop_failed) QEL_TRACE(nblend_module_header, 20, "\nProblem adding prop");
     if (prop == prop_added) QEL_TRACE(nblend_module_header, 40, "\nProp added at %g", t);
     trace_imprints(30, "\nImprints finally are:");

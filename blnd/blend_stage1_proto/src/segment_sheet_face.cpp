@@ -353,7 +353,8 @@ class segment_face {
       ATTRIB_SPRING const* spring = find_spring_attrib(coedge->edge());
       FACE* lateral = spring ? spring->lateral_face() : nullptr;
       lose_attribs<ATT_CAP_INFO>(behind);
-      if (spring || marked_for_deletion(behind->face())) new ATT_CAP_INFO(behind, lateral, false, true);
+      if (spring || marked_for_deletion(behind->face()))
+        new ATT_CAP_INFO(behind, lateral, /*univex=*/false, /*external=*/true);
       if (lateral && !find_cap_ext(lateral)) new ATT_CAP_EXT(lateral);
     }
   }

@@ -58,7 +58,7 @@ COEDGE* new_coedge(EDGE* edge, relative_sense sense, COEDGE* previous, COEDGE* n
   return coedge;
 }
 
-void mark_external(COEDGE* coedge) { new ATT_CAP_INFO(coedge, nullptr, false, true); }
+void mark_external(COEDGE* coedge) { new ATT_CAP_INFO(coedge, nullptr, /*univex=*/false, /*external=*/true); }
 
 bool has_spring_curve(COEDGE const* coedge) {
   CURVE const* geometry = coedge->edge()->geometry();

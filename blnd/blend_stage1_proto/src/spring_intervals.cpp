@@ -237,7 +237,7 @@ std::unique_ptr<segside> make_segside(curve_interval const& common_interval, boo
   std::unique_ptr<segside> side;
   for (face_face_int const* crossing : between) {
     if (!crossing->entering || (crossing->before == cont_out) == (crossing->after == cont_out)) continue;
-    intercept const met(crossing, true, false);
+    intercept const met(crossing, /*entering=*/true, /*use_partner=*/false);
     if (met.si_rel != si_on_edge && met.si_rel != si_along_edge) continue;
     bl_ed_convexity convexity = bl_ed_undefined;
     smooth_int(crossing, convexity);

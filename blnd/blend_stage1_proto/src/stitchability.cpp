@@ -82,8 +82,9 @@ bool stitchable_ends(blend_int const* p, bool p_side, blend_int const* q, bool q
 }
 
 bool stitchable_coedges(ATT_BL_SEG const* a, ATT_BL_SEG const* b) {
-  return is_cross_edge(a) && is_cross_edge(b) && stitchable_ends(a->start(), true, b->end(), false) &&
-         stitchable_ends(a->end(), false, b->start(), true);
+  return is_cross_edge(a) && is_cross_edge(b) &&
+         stitchable_ends(a->start(), /*p_side=*/true, b->end(), /*q_side=*/false) &&
+         stitchable_ends(a->end(), /*p_side=*/false, b->start(), /*q_side=*/true);
 }
 
 bool face_rollon_pt(blend_int const* contact, bool side, FACE const* face) {

@@ -114,7 +114,7 @@ bool ATT_BL_ENT_ENT::process_proto_face(FACE* proto) {
 
   blend_int *on_first = nullptr, *on_second = nullptr;
   find_blend_int_pair(earmark()->first.position, first, earmark()->second.position, second, spine, on_first, on_second,
-                      true, false);
+                      /*match_second=*/true, /*force=*/false);
   if (!on_first || !on_second) return false;
   bool const runs_on = geom_sense() == 1;
   QEL_TRACE(nblend_module_header, 30, "\nGeometry sense w.r.t. earmark: %s\n", runs_on ? "FORWARD" : "REVERSED");
@@ -163,7 +163,7 @@ bool ATT_BL_ENT_ENT::make_segments() {
   if (split_periodic_splines.on() && blend_surface.parametric()) {
     double t = 0.0;
     prop_result const prop = add_prop_to_face(body.get(), first, second, blend_surface, spine, type_of(this), convex(),
-                                              /*at_start=*/false, t, true);
+                                              /*at_start=*/false, t, /*with_curve=*/true);
     if (prop == prop_failed) QEL_TRACE(nblend_module_header, 20, "\nProblem adding prop\n");
     if (prop == prop_added) QEL_TRACE(nblend_module_header, 40, "\nProp added at %g", t);
   }

@@ -93,7 +93,8 @@ class ring_builder {
     auto* const segment = new ATT_BL_SEG(coedge_, piece->start, piece->end, convexity_);
     if (path) describe(piece, segment, *path, negate);
     if (bl_new_capping.on()) {
-      new ATT_CAP_INFO(coedge_->partner(), piece->spring() ? piece->support->lateral_face() : nullptr, false, true);
+      new ATT_CAP_INFO(coedge_->partner(), piece->spring() ? piece->support->lateral_face() : nullptr, /*univex=*/false,
+                       /*external=*/true);
     }
   }
 

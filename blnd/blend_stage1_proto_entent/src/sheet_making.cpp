@@ -29,7 +29,7 @@ namespace qel {
 
 namespace {
 
-// The sheet has changed since where this blend was to start.
+// Whether the sheet has changed, since this blend was put off, in the place where it is to start.
 bool parent_has_moved(COEDGE const* parent) {
   if (!parent) return false;
   COEDGE const* partner = parent->partner();

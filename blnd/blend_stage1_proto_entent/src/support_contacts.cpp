@@ -182,7 +182,9 @@ void update_support_surface_ranges(support_entity* first, support_entity* second
       if (!support->geometry()->equation().parametric()) continue;
       std::unique_ptr<curve> const path = coedge->oriented_curve();
       std::unique_ptr<pcurve> const on_support = path->has_pcur(2) ? path->pcur(2) : nullptr;
-      if (!on_support || !same_surfaces(on_support->surf(), false, support->geometry()->equation(), false)) continue;
+      if (!on_support || !same_surfaces(on_support->surf(), /*first_reversed=*/false, support->geometry()->equation(),
+                                        /*second_reversed=*/false))
+        continue;
       QELpar_box const range = support->geometry()->equation().param_range();
       QELpar_box wanted = range;
       for (double const fraction : {0.5, 0.0, 1.0}) {

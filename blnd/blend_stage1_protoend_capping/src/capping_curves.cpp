@@ -108,8 +108,8 @@ double by_curve_sense(COEDGE const* coedge, double t) { return coedge->sense() !
 curve_curve_int const* crossing_onto(COEDGE const* coedge, curve_curve_int* crossings, curve const& path, double from,
                                      bool forward, double tol) {
   double const least_step = tol / std::max(1.0, path.eval_deriv_len(from));
-  curve_curve_int const* found =
-      bl_find_closest_cci(crossings, path, true, forward, from, QELposition(), least_step, true);
+  curve_curve_int const* found = bl_find_closest_cci(crossings, path, /*use_first=*/true, forward, from, QELposition(),
+                                                     least_step, /*positive=*/true);
   if (!found) return nullptr;
   cap_curve_side const side = bl_trim_cap_curve_with_blend_face(coedge, by_curve_sense(coedge, found->param2), &path,
                                                                 found->param1, found->int_point);

@@ -127,7 +127,8 @@ void rim_edge::make(VERTEX* from, VERTEX* to, bool convex) {
 }
 
 void rim_edge::record(face_face_list start, face_face_list end) const {
-  new ATT_CAP_INFO(outer(), other_, false, true, nullptr, 0, std::move(start), std::move(end), true);
+  new ATT_CAP_INFO(outer(), other_, /*univex=*/false, /*external=*/true, nullptr, 0, std::move(start), std::move(end),
+                   /*sense=*/true);
 }
 
 face_face_list rim_edge::crossing_at_end(blend_end end, containment beyond) const {

@@ -50,7 +50,9 @@ bool add_cap_face(external_cap_state* state) {
     return true;
   }
   bool deleted = false;
-  if (cap_imprint(piece, sheet, nullptr, true, at_start, true, deleted, state->info()->face_ints)) return deleted;
+  if (cap_imprint(piece, sheet, nullptr, /*concave=*/true, at_start, /*may_delete=*/true, deleted,
+                  state->info()->face_ints))
+    return deleted;
   cap_delete_body(piece);
   return false;
 }

@@ -330,7 +330,8 @@ std::unique_ptr<ff_header> cap_compute_extra_imprints(FACE* face, BODY* body, FA
     scratch_body const work;
     for (COEDGE* coedge : selected) {
       if (latest_copy_of(coedge)) continue;
-      copied_chain const chain = explore_coedge(coedge, face, work.holder(), true, true, chooser);
+      copied_chain const chain =
+          explore_coedge(coedge, face, work.holder(), /*forward=*/true, /*backward=*/true, chooser);
       if (is_open(chain.first) && chain.last) close_chain(chain, face);
     }
 

@@ -49,7 +49,8 @@ std::optional<QELpar_pos> uv_on_line(surf_surf_int const& line, bool first, FACE
     surface const* const under = index == 1 ? path.surf1() : path.surf2();
     surface const& own = face->geometry()->equation();
     if (!under || !path.has_pcur(index)) continue;
-    if (*under == own || same_surfaces(*under, true, own, false)) return path.pcur(index)->eval_position(t);
+    if (*under == own || same_surfaces(*under, /*first_reversed=*/true, own, /*second_reversed=*/false))
+      return path.pcur(index)->eval_position(t);
   }
   return std::nullopt;
 }

@@ -81,8 +81,9 @@ class closing_edge {
     new BODY(new LUMP(new SHELL(new FACE(new LOOP(on_blend)))));
     bool const fit_image = surface_.parametric() && !image_;
     if (fit_image) image_ = std::make_unique<pcurve>(*curve_, edge->param_range(), surface_);
-    new ATT_CAP_INFO(on_blend, face_, true, false, std::move(image_), 0, corner_after(previous_, edge->start_param()),
-                     corner_after(next_->previous(), edge->end_param()), true);
+    new ATT_CAP_INFO(on_blend, face_, /*univex=*/true, /*external=*/false, std::move(image_), 0,
+                     corner_after(previous_, edge->start_param()), corner_after(next_->previous(), edge->end_param()),
+                     /*sense=*/true);
     new ATT_CAP_INFO(beyond);
     return beyond;
   }

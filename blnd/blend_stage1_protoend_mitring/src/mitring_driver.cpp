@@ -19,8 +19,8 @@ namespace qel {
 namespace {
 
 bool cap_and_intersect(COEDGE* blended, ENTITY_LIST& del_list) {
-  return attempt_cap_mitre(find_ffblend_attrib(blended->edge()), blended, blended->partner(), true, false, del_list,
-                           nullptr);
+  return attempt_cap_mitre(find_ffblend_attrib(blended->edge()), blended, blended->partner(), /*mitre_first=*/true,
+                           /*mitre_second=*/false, del_list, nullptr);
 }
 
 // Tries each of the two blends in turn as the one to be capped. False when they are not both there.

@@ -77,7 +77,7 @@ class piece_cutter {
     blend_int* to = nullptr;
     if (!find_blend_int_pair(section->side_intercept(first_side(end)).pos, near,
                              section->side_intercept(second_side(end)).pos, near->neighbour(), spine_.get(), from, to,
-                             true, false)) {
+                             /*match_second=*/true, /*force=*/false)) {
       return nullptr;
     }
     COEDGE* const cross = find_split_and_discard(face, from, to, att_->convex());
@@ -149,9 +149,10 @@ ffblend_geom_ptr build_one_reordered_geom(double radius, segend* first, segend* 
       plane(interpolate(0.5, first->spine_pos, second->spine_pos), second->spine_pos - first->spine_pos));
   // The supports are unfinished sheet faces, whose boxes may miss the spine where it bows out between the sections.
   QELbox const chord(first->spine_pos, second->spine_pos);
-  QELbox const region = round->find_ffblend_region(false, false, first, second) |
+  QELbox const region = round->find_ffblend_region(/*open_at_start=*/false, /*open_at_end=*/false, first, second) |
                         enlarge_box(chord, (second->spine_pos - first->spine_pos).len());
-  ffblend_geom_ptr geom = round->find_ffblend_geometry(false, false, first, second, region, NULL_REF);
+  ffblend_geom_ptr geom =
+      round->find_ffblend_geometry(/*open_at_start=*/false, /*open_at_end=*/false, first, second, region, NULL_REF);
   round->lose();
   return geom && geom->blend_surf && !geom->impossible() ? geom : nullptr;
 }
@@ -216,7 +217,7 @@ COEDGE* cut_back(ATT_BL_SEG const* open_end, QELposition const& from, QELpositio
   blend_int* first = nullptr;
   blend_int* second = nullptr;
   if (!find_blend_int_pair(from, open_end->start()->support(), to, open_end->end()->support(), nullptr, first, second,
-                           false, false)) {
+                           /*match_second=*/false, /*force=*/false)) {
     return nullptr;
   }
   return find_split_and_discard(open_end->coedge()->face(), first, second, false);

@@ -74,8 +74,8 @@ face_face_list boundary_point(QELposition const& point, double edge_param, COEDG
 // Tells capping and stage two that a free side of the triangle runs along a coedge of the support.
 void mark_along(COEDGE* side, COEDGE* along, face_face_list start, face_face_list end) {
   add_generic_named_attribute(along->edge(), "Intersecting Blend Edge");
-  new ATT_CAP_INFO(side, along->face(), false, true, nullptr, 0, std::move(start), std::move(end),
-                   !runs_against_curve(along));
+  new ATT_CAP_INFO(side, along->face(), /*univex=*/false, /*external=*/true, nullptr, 0, std::move(start),
+                   std::move(end), !runs_against_curve(along));
 }
 
 }  // namespace

@@ -261,7 +261,8 @@ class two_blend_vertex {
     blend->set_def_plane(plane(coedge_start_pos(first_.coedge), -coedge_start_dir(first_.coedge)));
     if (auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(blend)) recalibrate(variable);
 
-    ffblend_geom_ptr const geom = make_ffblend_geometry(blend, false, false, start_mate_.get(), end_mate_.get());
+    ffblend_geom_ptr const geom = make_ffblend_geometry(blend, /*open_at_start=*/false, /*open_at_end=*/false,
+                                                        start_mate_.get(), end_mate_.get());
     if (!geom || geom->impossible()) return;
     segend* const end = start_mate_ ? nullptr : end_mate_.get();
     chain_ = edge_ffblend_segments(geom.get(), blend, start_mate_.get(), end, {}, seq, false);
@@ -357,8 +358,9 @@ class two_blend_vertex {
     bl_ed_convexity const convexity = first_.blend->cvxty();
     ENTITY_LIST faces;
     for (ffsegment* segment : segments) {
-      ENTITY_LIST const made = build_sheet_face_from_ffsegment(segment, sheet, first_.coedge, last_.coedge, convexity,
-                                                               false, false, false, false, del_list_);
+      ENTITY_LIST const made = build_sheet_face_from_ffsegment(
+          segment, sheet, first_.coedge, last_.coedge, convexity,
+          /*open_at_start=*/false, /*open_at_end=*/false, /*mitre_at_start=*/false, /*mitre_at_end=*/false, del_list_);
       for (FACE* face : made.array<FACE>()) {
         new ATTRIB_EXPBLEND(face, att_, convexity);
         if (annotations.on()) annotate(face, segment->ffbl_attrib);

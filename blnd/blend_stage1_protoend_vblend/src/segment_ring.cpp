@@ -76,8 +76,8 @@ std::unique_ptr<pcurve> pcurve_on_neighbour(segend const& section, curve const* 
   intcurve const& traced = as<intcurve>(*across);
   for (int const index : {2, 1}) {
     surface const* const carrier = index == 1 ? traced.surf1() : traced.surf2();
-    if (carrier &&
-        (same_surfaces(*carrier, false, *neighbour, false) || same_surfaces(*carrier, true, *neighbour, false))) {
+    if (carrier && (same_surfaces(*carrier, /*first_reversed=*/false, *neighbour, /*second_reversed=*/false) ||
+                    same_surfaces(*carrier, /*first_reversed=*/true, *neighbour, /*second_reversed=*/false))) {
       return traced.pcur(index, true);
     }
   }

@@ -153,7 +153,7 @@ void record_loop(LOOP const* loop, ATTRIB_BLEND const* blend, ENTITY_LIST& later
 
     std::array const convexities = convexities_at(coedge, lateral, find_expblend_attrib(face)->cvxty());
     set_faceint(lateral, face, coedge, tan_x, !info, slope, convexities[0], info);
-    if (other) set_faceint(other, face, coedge, true, false, slope, convexities[1], info);
+    if (other) set_faceint(other, face, coedge, /*tan_x=*/true, /*at_vertex=*/false, slope, convexities[1], info);
     after_spring = spring != nullptr;
   }
 }

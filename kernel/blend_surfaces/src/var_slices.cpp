@@ -241,7 +241,8 @@ bs3_curve_ptr var_blend_spl_sur::make_cross_curve(v_bl_contacts const& slice) co
     int const degree = piece.size() - 1;
     std::vector<double> knots(degree, 0.0);
     knots.insert(knots.end(), degree, 1.0);
-    bs3_curve_ptr next = bs3_curve_from_ctrlpts(degree, false, false, piece.points, piece.weights, knots);
+    bs3_curve_ptr next =
+        bs3_curve_from_ctrlpts(degree, /*closed=*/false, /*periodic=*/false, piece.points, piece.weights, knots);
     next->elevate_degree(common_degree);
     next->make_rational();
     if (whole) {

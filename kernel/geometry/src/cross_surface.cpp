@@ -111,7 +111,7 @@ bool stripc::same_shape(surface const& other, double tol) const {
   if (other.type() != stripc_type) return false;
   auto const& that = static_cast<stripc const&>(other);
   return reversed_ == that.reversed_ && *curve_ == *that.curve_ &&
-         same_surfaces(*support_, false, *that.support_, false, tol);
+         same_surfaces(*support_, /*first_reversed=*/false, *that.support_, /*second_reversed=*/false, tol);
 }
 
 QELposition stripc::evaluate(QELpar_pos const& uv, int order, QELvector* derivatives, int u_side, int) const {

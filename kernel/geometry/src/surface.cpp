@@ -117,7 +117,9 @@ QELvector surf_princurv::foot_velocity(QELvector const& velocity, double height)
   return sum;
 }
 
-bool surface::operator==(surface const& other) const { return same_surfaces(*this, false, other, false); }
+bool surface::operator==(surface const& other) const {
+  return same_surfaces(*this, /*first_reversed=*/false, other, /*second_reversed=*/false);
+}
 
 bool same_surfaces(surface const& first, bool first_reversed, surface const& second, bool second_reversed, double tol) {
   if (first.type() != second.type()) return false;

@@ -526,7 +526,9 @@ void branch_tracer::trace_crossing(pair_place seed, bool backwards, bool forward
   trace(seed, false, backwards, forwards);
 }
 
-void branch_tracer::trace_tangent(pair_place const& seed) { trace(seed, true, true, true); }
+void branch_tracer::trace_tangent(pair_place const& seed) {
+  trace(seed, /*tangent=*/true, /*backwards=*/true, /*forwards=*/true);
+}
 
 void branch_tracer::trace(pair_place const& seed, bool tangent, bool backwards, bool forwards) {
   march ahead(*this, seed, tangent, march_forwards, &seed);

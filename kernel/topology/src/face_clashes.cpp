@@ -117,7 +117,8 @@ bool stays_on_one_side(QELbox const& box, surface const& shape, double tolerance
 }
 
 bool on_one_surface(surface const& first, surface const& second) {
-  return &first == &second || same_surfaces(first, false, second, false) || same_surfaces(first, false, second, true);
+  return &first == &second || same_surfaces(first, /*first_reversed=*/false, second, /*second_reversed=*/false) ||
+         same_surfaces(first, /*first_reversed=*/false, second, /*second_reversed=*/true);
 }
 
 // Newton's method on the walker's surface, for the height above the target's.

@@ -65,8 +65,10 @@ TEST_F(declared_blends, follow_their_supports_and_survive_saving) {
     FACE* const left = support(lefts());
     FACE* const right = support(rights());
     ENTITY_LIST found;
-    ASSERT_OK(setter == 0   ? api_set_exp_const_round(face, left, right, 2, true, middle, false, false)
-              : setter == 1 ? api_set_exp_const_round(face, left, nullptr, 2, true, middle, false, false)
+    ASSERT_OK(setter == 0   ? api_set_exp_const_round(face, left, right, 2, /*convex=*/true, middle,
+                                                      /*open_at_start=*/false, /*open_at_end=*/false)
+              : setter == 1 ? api_set_exp_const_round(face, left, nullptr, 2, /*convex=*/true, middle,
+                                                      /*open_at_start=*/false, /*open_at_end=*/false)
               : setter == 2 ? api_set_exp_const_chamfer(face, left, right, 2, 2, true, middle)
               : setter == 3 ? api_set_exp_co_ro_fbl_att(starts(), ends(), lefts(), true, 2, 1e-6, found)
                             : api_set_exp_co_ro_ffbl_att(starts(), ends(), lefts(), rights(), 2, 1e-6, found));
@@ -87,13 +89,16 @@ TEST_F(declared_blends, one_support_is_enough_to_find_the_surface_again) {
   for (bool const on_left : {true, false}) {
     ENTITY_LIST found;
     ASSERT_OK(api_set_exp_co_ro_fbl_att(starts(), ends(), on_left ? lefts() : rights(), on_left, 2, 1e-6, found));
-    ffblend_geom_ptr const geom =
-        find<ATTRIB_CO_RO_FBLEND>(face)->find_ffblend_geometry(false, false, nullptr, nullptr, NULL_REF);
+    ffblend_geom_ptr const geom = find<ATTRIB_CO_RO_FBLEND>(face)->find_ffblend_geometry(
+        /*open_at_start=*/false, /*open_at_end=*/false, nullptr, nullptr, NULL_REF);
     ASSERT_TRUE(geom);
     EXPECT_TRUE(same_surfaces(*geom->blend_surf, false, face->geometry()->equation(), face->sense() == REVERSED));
     EXPECT_GT(geom->spine.cur()->eval_direction(0).x(), 0.99);
   }
-  EXPECT_EQ(api_set_exp_const_round(face, nullptr, nullptr, 2, true, middle, false, false).error_number(), API_FAILED);
+  EXPECT_EQ(api_set_exp_const_round(face, nullptr, nullptr, 2, /*convex=*/true, middle, /*open_at_start=*/false,
+                                    /*open_at_end=*/false)
+                .error_number(),
+            API_FAILED);
 }
 
 TEST_F(declared_blends, the_face_is_cut_wherever_a_support_changes) {

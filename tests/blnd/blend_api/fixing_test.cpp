@@ -209,7 +209,7 @@ TEST_F(fixing, a_failure_names_the_edge_and_every_retry_is_undone) {
     std::string const marked = save_to_string(body.get());
     double const resolution = QELresabs;
     int stage = 0;
-    EXPECT_THROW(fix_blends(edges, stage, false, true), orvo_exception);
+    EXPECT_THROW(fix_blends(edges, stage, /*no_retry=*/false, /*pre_process=*/true), orvo_exception);
     EXPECT_EQ(save_to_string(body.get()), marked);
     EXPECT_EQ(QELresabs, resolution);
     EXPECT_EQ(bl_tol_hot.count(), tolerant);

@@ -157,17 +157,21 @@ TEST_F(marking, the_journal_records_each_call) {
   auto const folder = std::filesystem::path(testing::TempDir()) / ("journal-" + std::to_string(getpid()));
   OrvoOptions options;
   options.start_journal((folder / "calls.scm").c_str());
-  EXPECT_TRUE(api_set_const_rounds({along_x}, 2, 0, 0, 0, 0, true, true, 0, 0, bl_how_default, &options).ok())
+  EXPECT_TRUE(api_set_const_rounds({along_x}, 2, 0, 0, 0, 0, /*start_sb_diff_set=*/true, /*end_sb_diff_set=*/true, 0, 0,
+                                   bl_how_default, &options)
+                  .ok())
       << "a journal that cannot be opened does not stop the call";
 
   std::filesystem::create_directories(folder);
   ENTITY_LIST found;
-  api_set_const_rounds({along_x}, 2, 0, 0, 0, 0, true, true, 0, 0, bl_how_default, &options);
+  api_set_const_rounds({along_x}, 2, 0, 0, 0, 0, /*start_sb_diff_set=*/true, /*end_sb_diff_set=*/true, 0, 0,
+                       bl_how_default, &options);
   api_set_vblend(corner, -1, 0, slope_continuous, bl_v_unset, &options);
   api_set_vblend_auto(corner, 0.5, slope_continuous, bl_v_unset, &options);
   api_blend_seq(along_x, found, &options);
   api_delete_blends({along_x, corner}, &options);
-  api_set_const_chamfers({along_x}, 1, 2, 0, 0, 0, 0, true, true, 0, 0, &options);
+  api_set_const_chamfers({along_x}, 1, 2, 0, 0, 0, 0, /*start_sb_diff_set=*/true, /*end_sb_diff_set=*/true, 0, 0,
+                         &options);
   api_blend_graph(along_x, found, &options);
   api_smooth_edge_seq(along_x, found, &options);
   api_fix_blends({along_x}, &options);

@@ -64,7 +64,7 @@ TEST_F(patterns, a_copy_keeps_its_own_stops) {
   ASSERT_OK(api_set_pattern(ENTITY_LIST(stud), std::array{translate_transf({20, 0, 0})}));
   EDGE *const seed = sharp_edge_at(body.get(), {10, 5, 14}), *const copy = sharp_edge_at(body.get(), {30, 5, 14});
   ASSERT_OK(api_set_const_rounds({seed}, 1));
-  ASSERT_OK(api_set_const_rounds({copy}, 1, 2, 2, 0, 0, true, true, 90, 90));
+  ASSERT_OK(api_set_const_rounds({copy}, 1, 2, 2, 0, 0, /*start_sb_diff_set=*/true, /*end_sb_diff_set=*/true, 90, 90));
   ASSERT_OK(api_fix_blends({seed, copy}));
   double const section = 1 - QEL_PI / 4;
   expect_solid(body, 8000 + 2 * 400 - (10 + 6) * section);

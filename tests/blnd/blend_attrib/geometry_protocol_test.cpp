@@ -64,10 +64,10 @@ TEST_F(GeometryProtocol, TheRegionHugsAClosedBlendAndRunsOutPastAnOpenEnd) {
   ATTRIB_FFBLEND* const round = find_ffblend_attrib(block.edge);
   EXPECT_NEAR(round->lateral_size(block.edge->coedge()), 1.0, 1e-12);
 
-  QELbox const closed = round->find_ffblend_region(false, false, nullptr, nullptr);
+  QELbox const closed = round->find_ffblend_region(/*open_at_start=*/false, /*open_at_end=*/false, nullptr, nullptr);
   EXPECT_TRUE(same_point(closed.low(), {-1.1, -2, 8}, 1e-4));
   EXPECT_TRUE(same_point(closed.high(), {11.1, 2, 12}, 1e-4));
-  QELbox const open = round->find_ffblend_region(true, true, nullptr, nullptr);
+  QELbox const open = round->find_ffblend_region(/*open_at_start=*/true, /*open_at_end=*/true, nullptr, nullptr);
   EXPECT_TRUE(same_point(open.low(), {-3.1, -2, -1.1}, 1e-4));
   EXPECT_TRUE(same_point(open.high(), {13.1, 11.1, 12}, 1e-4));
 }

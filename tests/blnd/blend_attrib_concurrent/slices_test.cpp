@@ -401,7 +401,7 @@ TEST(ConcurrentSlices, HaveTwoCurvaturesWhereASupportHas) {
   double const knots[] = {0, 0, 0, 0, 1, 1, 2, 2, 2, 2};
   auto const rail = [&](double z) {
     QELposition const points[] = {{0, 0, z}, {0, 2, z}, {0, 4, z}, {0, 8, z}, {1, 10, z}, {3, 12, z}};
-    return intcurve(bs3_curve_from_ctrlpts(3, false, false, points, {}, knots));
+    return intcurve(bs3_curve_from_ctrlpts(3, /*closed=*/false, /*periodic=*/false, points, {}, knots));
   };
   spline const wall(use_handle<spl_sur>(new ruled_spl_sur(rail(-5), rail(5))));
   plane const floor(QELposition(), QELunit_vector(0, 0, 1));
@@ -418,7 +418,7 @@ TEST(ConcurrentSlices, HaveTwoCurvaturesWhereASupportHas) {
   start->svec[1].emplace(march.support_surface[1].get(), wall.param({0, 5, 1}));
   ASSERT_TRUE(start->iterate_slice() && start->eval_derivs(2));
   std::unique_ptr<blend_slice> made;
-  blend_slice* const bend = start->iterate_slice_to_surf_param(1, true, 0.5, true, made);
+  blend_slice* const bend = start->iterate_slice_to_surf_param(1, /*u_param=*/true, 0.5, /*mark_disc=*/true, made);
   ASSERT_TRUE(bend);
   EXPECT_LT(distance(bend->spine_pos, {1, 6, 1}), 1e-8);
   // The wall turns towards the ball with a radius of 6, and the spine has one less.

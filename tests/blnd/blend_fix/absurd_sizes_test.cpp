@@ -69,8 +69,10 @@ TEST(AbsurdSizes, OnAnEdge) {
   for (QELposition const& middle : {QELposition(0, 0, 10), QELposition(8, 0, 10)}) {
     ENTITY_LIST const edge{sharp_edge_at(body.get(), middle)};
     auto const stopped = [&](double setback, double difference, double angle) {
-      return mark_and_fix(
-          edge, [&] { return api_set_const_rounds(edge, 1, setback, 2, difference, 0, true, true, angle, 0); });
+      return mark_and_fix(edge, [&] {
+        return api_set_const_rounds(edge, 1, setback, 2, difference, 0, /*start_sb_diff_set=*/true,
+                                    /*end_sb_diff_set=*/true, angle, 0);
+      });
     };
     expect_refusal_or_valid_body(
         body.get(),

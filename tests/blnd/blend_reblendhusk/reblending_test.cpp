@@ -231,8 +231,8 @@ TEST_F(reblending, settings_reports_and_progress) {
 TEST_F(reblending, a_declared_round_takes_its_new_radius) {
   owned_body const body = blended(block_edge);
   FACE* const face = face_at(body, {5, 0.6, 9.4});
-  ASSERT_OK(api_set_exp_const_round(face, face_at(body, {5, 7, 10}), face_at(body, {5, 0, 3}), 3, true,
-                                    plane({5, 0, 10}, {1, 0, 0}), true, true));
+  ASSERT_OK(api_set_exp_const_round(face, face_at(body, {5, 7, 10}), face_at(body, {5, 0, 3}), 3, /*convex=*/true,
+                                    plane({5, 0, 10}, {1, 0, 0}), /*open_at_start=*/true, /*open_at_end=*/true));
   ASSERT_OK(api_rq_remake_blend_proc_geom(body.get(), 0.05));
   expect_solid(body, 1000 - 10 * 9 * square_corner);
   EXPECT_EQ(scenarios::count_surfaces(body.get(), "cylinder"), 1);
@@ -241,8 +241,9 @@ TEST_F(reblending, a_declared_round_takes_its_new_radius) {
 // On one support it keeps its spring there, and cuts the other face wherever it meets it.
 TEST_F(reblending, a_round_declared_on_one_support_turns_about_its_spring) {
   owned_body const body = blended(block_edge);
-  ASSERT_OK(api_set_exp_const_round(face_at(body, {5, 0.6, 9.4}), face_at(body, {5, 7, 10}), nullptr, 3, true,
-                                    plane({5, 0, 10}, {1, 0, 0}), true, true));
+  ASSERT_OK(api_set_exp_const_round(face_at(body, {5, 0.6, 9.4}), face_at(body, {5, 7, 10}), nullptr, 3,
+                                    /*convex=*/true, plane({5, 0, 10}, {1, 0, 0}), /*open_at_start=*/true,
+                                    /*open_at_end=*/true));
   ASSERT_OK(api_rq_remake_blend_proc_geom(body.get(), 0.05));
   // The arc of radius 3 from the spring, 2 behind the front, down to the front.
   double const angle = std::asin(2.0 / 3.0), drop = 3 - std::sqrt(5.0);
@@ -307,8 +308,9 @@ class raised_top : public BLEND_EDIT {
 TEST_F(reblending, a_local_operation_is_given_the_round_that_will_fit) {
   owned_body const body = blended(block_edge);
   FACE *const face = face_at(body, {5, 0.6, 9.4}), *const top = face_at(body, {5, 7, 10});
-  ASSERT_OK(api_set_exp_const_round(face, top, face_at(body, {5, 0, 3}), 2, true, plane({5, 0.6, 9.4}, {1, 0, 0}), true,
-                                    true));
+  ASSERT_OK(api_set_exp_const_round(face, top, face_at(body, {5, 0, 3}), 2, /*convex=*/true,
+                                    plane({5, 0.6, 9.4}, {1, 0, 0}), /*open_at_start=*/true,
+                                    /*open_at_end=*/true));
   std::string const before = without_marks(body);
   raised_top edit(top);
   FACE* const faces[] = {face, top};
@@ -329,8 +331,8 @@ TEST_F(reblending, a_local_operation_is_given_a_marched_round_too) {
       blended("slab 0 0 20 20 10 10.5 11 10 10 11 12 11 10 11 12 11 10 10.5 11 10; round 2 at 10 0 10.5");
   QELposition const on_round(10, 0.6, 10);
   FACE *const face = face_at(body, on_round), *const top = face_at(body, {10, 10, 11});
-  ASSERT_OK(
-      api_set_exp_const_round(face, top, face_at(body, {10, 0, 3}), 2, true, plane(on_round, {1, 0, 0}), true, true));
+  ASSERT_OK(api_set_exp_const_round(face, top, face_at(body, {10, 0, 3}), 2, /*convex=*/true,
+                                    plane(on_round, {1, 0, 0}), /*open_at_start=*/true, /*open_at_end=*/true));
   raised_top edit(top);
   FACE* const faces[] = {face};
   auto const found = recompute_all_blends(faces, &edit);

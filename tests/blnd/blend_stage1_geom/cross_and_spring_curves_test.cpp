@@ -35,7 +35,8 @@ TEST_F(bounding_curves, a_marched_spine_projects_to_springs_one_radius_away) {
     ASSERT_TRUE(marched && marched->spine.is_curve());
     ffblend_geom_ptr geom = make_handle<ffblend_geom>();
     geom->spine = marched->spine;
-    geom = round->find_ffblend_spring_curves(geom.get(), false, false, nullptr, nullptr, NULL_REF);
+    geom = round->find_ffblend_spring_curves(geom.get(), /*open_at_start=*/false, /*open_at_end=*/false, nullptr,
+                                             nullptr, NULL_REF);
     ASSERT_TRUE(geom);
 
     double const t = geom->spine.cur()->foot_param(point);

@@ -121,8 +121,8 @@ TEST_F(RollingBallGeometry, SectionsBoundTheRoundUnlessTheSpineMissesThem) {
   EXPECT_EQ(part->right_spring.cur()->eval_position(part->spine.range().end_pt()), end->right_intercept.pos);
 
   end->spine_pos += QELvector(0, 0, 0.01);
-  offset_spine const found = get_offset_int(marked.round, nullptr, false, false, start.get(), end.get(),
-                                            enlarge_box(QELbox(on_junction), 20.0));
+  offset_spine const found = get_offset_int(marked.round, nullptr, /*open_at_start=*/false, /*open_at_end=*/false,
+                                            start.get(), end.get(), enlarge_box(QELbox(on_junction), 20.0));
   EXPECT_FALSE(found.start_rejected);
   EXPECT_TRUE(found.end_rejected);
 }

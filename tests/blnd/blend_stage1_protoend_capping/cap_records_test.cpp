@@ -69,7 +69,7 @@ TEST(capping_records, are_made_with_every_face_round_a_crossing) {
     crossing.leaving = crossing.entering->next();
     crossing.entering_param = crossing.entering->edge()->end_param();
     VERTEX const* const corner = crossing.entering->end();
-    cap_add_efints(edge, true, &crossing, true);
+    cap_add_efints(edge, /*at_start=*/true, &crossing, /*convex=*/true);
     for (FACE const* face : faces_of(blank.get())) {
       bool const meets = std::ranges::any_of(vertices_of(face), [&](VERTEX const* each) { return each == corner; });
       EXPECT_EQ(find_efint(edge, face) != nullptr, meets);

@@ -60,7 +60,7 @@ TEST(RadiusLaw, GoesOnAlongItsEndTangent) {
   std::unique_ptr<var_rad_functional> const law = hump();
   EXPECT_NEAR(law->radius(-2), 1 - 2 * 0.5, 1e-12);
   EXPECT_NEAR(law->radius(6), 2 - 2, 1e-12);
-  law->set_const_extensions(true, false);
+  law->set_const_extensions(/*start=*/true, /*end=*/false);
   EXPECT_EQ(law->radius(-2), 1);
   EXPECT_NEAR(law->slope(6), -1, 1e-12);
 }

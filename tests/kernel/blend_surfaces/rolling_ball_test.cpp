@@ -82,7 +82,7 @@ TEST(RollingBall, ExtendsWithoutReparametrising) {
   spline const original(round);
   QELpar_box const held = original.param_range();
   QELpar_box const wanted(QELinterval(-0.3, 1.3), enlarge_interval(held.v_range(), 2.0));
-  round->set_may_extend(false, true);
+  round->set_may_extend(/*low_u=*/false, /*high_u=*/true);
 
   spline longer = original;
   EXPECT_EQ(extend_surface(longer, wanted), QELpar_box(QELinterval(0, 1.3), wanted.v_range()));

@@ -41,8 +41,8 @@ edge_between wavy_edge() {
   std::vector<double> const knots = {0, 0, 0, 1, 1, 1};
   std::vector<QELposition> const along = {{0, 0, 0}, {0, 3, 0.8}, {0, 7, -0.6}, {0, 10, 0.3}};
   std::vector<QELposition> const across = {{0, 0, 0}, {-3, 0, 0.6}, {-6, 0, 0.2}, {-9, 0, 1.0}};
-  bs3_curve_ptr ridge = bs3_curve_from_ctrlpts(3, false, false, along, {}, knots);
-  bs3_curve_ptr const profile = bs3_curve_from_ctrlpts(3, false, false, across, {}, knots);
+  bs3_curve_ptr ridge = bs3_curve_from_ctrlpts(3, /*closed=*/false, /*periodic=*/false, along, {}, knots);
+  bs3_curve_ptr const profile = bs3_curve_from_ctrlpts(3, /*closed=*/false, /*periodic=*/false, across, {}, knots);
   auto const top = std::make_shared<spline>(bs3_surface_sum_curves(profile.get(), ridge.get()));
   if (top->eval_normal({0.5, 0.5}).z() < 0.0) top->negate();
   return {top,

@@ -64,7 +64,8 @@ TEST(Surfaces, ChangesKeepTheParametrisation) {
     SCOPED_TRACE(name);
     auto const changed = copy_of(*shape);
     changed->negate();
-    EXPECT_TRUE(!(*changed == *shape) && same_surfaces(*changed, true, *shape, false));
+    EXPECT_TRUE(!(*changed == *shape) &&
+                same_surfaces(*changed, /*first_reversed=*/true, *shape, /*second_reversed=*/false));
     *changed *= far_mirror();
     auto const restored = through_text(*changed);
     EXPECT_TRUE(*restored == *changed && restored->param_range() == shape->param_range());

@@ -24,7 +24,8 @@ bs3_curve_ptr wavy(bool rational) {
   QELposition const points[] = {{0, 0, 0}, {1, 2, 0}, {3, 2, 1}, {4, 0, 1}, {6, -1, 2}, {8, 1, 0}, {9, 3, 0}};
   double const weights[] = {1, 0.8, 1.3, 1, 0.7, 1.1, 1};
   double const knots[] = {0, 0, 0, 1, 2.5, 2.5, 4, 4, 4};
-  return bs3_curve_from_ctrlpts(3, false, false, points, std::span(weights, rational ? 7 : 0), knots);
+  return bs3_curve_from_ctrlpts(3, /*closed=*/false, /*periodic=*/false, points, std::span(weights, rational ? 7 : 0),
+                                knots);
 }
 
 template <class A, class B>

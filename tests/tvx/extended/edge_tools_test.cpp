@@ -62,7 +62,9 @@ TEST_F(edge_tools, a_tube_draws_holdlines) {
   EXPECT_TRUE(check_body_validity(body.get()).ok()) << check_body_validity(body.get());
   EXPECT_EQ(faces_of(body.get()).size(), 10U);
   std::vector<EDGE*> const edges = edges_of(body.get());
-  EXPECT_TRUE(api_blend_holdline({edge}, {*std::ranges::find_if_not(edges, is_sharp)}, true, true).ok());
+  EXPECT_TRUE(api_blend_holdline({edge}, {*std::ranges::find_if_not(edges, is_sharp)}, /*find_smooth_bl=*/true,
+                                 /*find_smooth_hl=*/true)
+                  .ok());
   EXPECT_NEAR(body_volume(body.get()), 1000 - (4 - pi) * 10, 1e-4);
 }
 
@@ -174,7 +176,7 @@ TEST_F(edge_tools, an_edge_is_drawn_at_a_distance_from_another) {
         EXPECT_NEAR(each.distance(edge_param_pos(beside, beside->param_range().interpolate(share))), 2, QELresfit);
       }
       if (&each != std::end(drawings) - 1) continue;
-      EXPECT_TRUE(api_blend_holdline({edge}, {beside}, true, true).ok());
+      EXPECT_TRUE(api_blend_holdline({edge}, {beside}, /*find_smooth_bl=*/true, /*find_smooth_hl=*/true).ok());
       EXPECT_NEAR(body_volume(body.get()), 1000 - (4 - pi) * 10, 1e-4);
     }
   }

@@ -32,7 +32,8 @@ struct journaled_block {
     EDGE* const end = along ? edge() : nullptr;
     std::ignore =
         api_set_tvk_blends({edge()}, std::make_unique<var_rad_const>(1), nullptr, std::move(section), along, end, end,
-                           first_side, second_side, true, false, 0, 0, loft, 0, 0, true, true, 0, 0, options);
+                           first_side, second_side, /*first_tangent=*/true, /*second_tangent=*/false, 0, 0, loft, 0, 0,
+                           /*start_setback_diff_set=*/true, /*end_setback_diff_set=*/true, 0, 0, options);
   }
 };
 

@@ -74,8 +74,12 @@ TEST_F(rounded_edge, is_the_same_on_a_body_with_a_transform) {
         std::array ends{QELposition(0, 0, 20), QELposition(20, 0, 20)};
         return api_blend_edges_pos_rad({edge}, ends, std::array{1.0, 2.0});
       },
-      [](EDGE* edge, EDGE* holdline) { return api_blend_holdline({edge}, {holdline}, true, true); },
-      [](EDGE* edge, EDGE* holdline) { return api_blend_holdline({edge}, {holdline->geometry()}, true, true); },
+      [](EDGE* edge, EDGE* holdline) {
+        return api_blend_holdline({edge}, {holdline}, /*find_smooth_bl=*/true, /*find_smooth_hl=*/true);
+      },
+      [](EDGE* edge, EDGE* holdline) {
+        return api_blend_holdline({edge}, {holdline->geometry()}, /*find_smooth_bl=*/true, /*find_smooth_hl=*/true);
+      },
       [](EDGE* edge, EDGE* holdline) {
         std::vector<FACE*> const faces = faces_of(edge);
         return api_blend_holdline_face_face(faces[0], faces[1], {holdline}, true, QELposition(10, 1, 19), bl_convex);

@@ -136,7 +136,8 @@ void mark_held(ENTITY_LIST const& chain, holdline_path const& held) {
   if (std::optional<QELinterval> const part = held.part_covered()) held.along->equation_for_update().limit(*part);
   for (ENTITY* edge : chain) {
     check_outcome(api_set_tvk_blends({edge}, std::make_unique<var_rad_holdline>(path.get()), nullptr, nullptr,
-                                     held.along, nullptr, nullptr, nullptr, nullptr, false, false));
+                                     held.along, nullptr, nullptr, nullptr, nullptr, /*first_tangent=*/false,
+                                     /*second_tangent=*/false));
   }
 }
 

@@ -282,7 +282,7 @@ class position_rounds {
     if (std::cmp_not_equal(marked.count(), chain_.edges.size())) bl_sys_error(BL_INTERNAL_ERR, chain_.first);
     show_radius_functions(radii_break, marked);
     int stage = 0;
-    blame_request(marked, [&] { fix_blends(marked, stage, true, false); });
+    blame_request(marked, [&] { fix_blends(marked, stage, /*no_retry=*/true, /*pre_process=*/false); });
   }
 
   // Within a stretch of constant radius.

@@ -222,9 +222,10 @@ outcome tvk_set_const_chamfers(ENTITY_LIST const& edges, double left_range, doub
     // The setter takes the right side's law first.
     check_outcome(api_set_tvk_blends(edges, std::make_unique<var_rad_fixed_distance>(right_range),
                                      std::make_unique<var_rad_fixed_distance>(left_range), chamfer_section(0.0, 0.0),
-                                     path.along(), path.first(), path.last(), nullptr, nullptr, true, true,
-                                     start_setback, end_setback, nullptr, start_setback_diff, end_setback_diff,
-                                     start_setback_diff_set, end_setback_diff_set, start_stop_angle, end_stop_angle));
+                                     path.along(), path.first(), path.last(), nullptr, nullptr, /*first_tangent=*/true,
+                                     /*second_tangent=*/true, start_setback, end_setback, nullptr, start_setback_diff,
+                                     end_setback_diff, start_setback_diff_set, end_setback_diff_set, start_stop_angle,
+                                     end_stop_angle));
   });
 }
 

@@ -29,7 +29,7 @@ void check_radii(double radius1, double radius2) {
 bs3_curve_ptr eased_radius(double from, double to) {
   QELposition const points[] = {{0, from, 0}, {1, from, 0}, {2, to, 0}, {3, to, 0}};
   double const knots[] = {0, 0, 0, 0, 1, 1, 1, 1};
-  return bs3_curve_from_ctrlpts(3, false, false, points, {}, knots);
+  return bs3_curve_from_ctrlpts(3, /*closed=*/false, /*periodic=*/false, points, {}, knots);
 }
 
 void ease_round(EDGE* edge, double from, double to) {
