@@ -136,6 +136,8 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   // At either end that is set back, a point of the edge.
   ffblend_geom_ptr make_zero_radius_ffblend_geom() const;
   void make_or_put_off_vertex_blend(ENTITY_LIST& del_list, BODY* sheet);
+  // Behind all other blends.
+  void put_off();
   bool found_blend_face_there(blend_slice const& slice, ENTITY const* const (&pair)[2]);
   // Joins the face to that of the blend that it meets at an end, once both are there.
   void miter_coedge(int end, COEDGE* coedge, ENTITY_LIST& del_list);

@@ -32,6 +32,10 @@ struct mitre_partner {
 // that is blended itself has no mitre.
 mitre_partner find_blend_to_mitre_against(ATTRIB_CONC_BLEND const& blend, int end);
 
+// Whether the chain of a blend that is still to be made may come to an end of this one, along an edge that was not set.
+// The two are mitred there only if that chain has been made first.
+bool waits_for_chain(ATTRIB_CONC_BLEND const& blend);
+
 // How much further the march must go beyond a slice before the blend reaches through its mitre at an end. The springs
 // have crossed these edges there, by side; null for none. Raises BL_INTERNAL_ERR.
 double predict_mitre_extent(ATTRIB_CONC_BLEND const& blend, int end, blend_slice const& slice,

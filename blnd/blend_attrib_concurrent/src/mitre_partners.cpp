@@ -7,6 +7,7 @@
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
+#include "blnd/blend_attrib_concurrent/src/support_boundaries.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
@@ -35,6 +36,24 @@ bool may_end_at(ATTRIB_CONC_BLEND const& blend, VERTEX const* vertex) {
   if (blend.n_sheet_faces() == 0) return blend.primary();
   march_record const* const march = blend.march();
   return march && (march->end_vertex[0] == vertex || march->end_vertex[1] == vertex);
+}
+
+// Along one of the further edges at the vertex.
+bool chain_may_reach(ATTRIB_CONC_BLEND const& blend, EDGE const& own, VERTEX const* vertex) {
+  constexpr int longest_chain = 1000;
+  std::vector<EDGE*> const edges = edges_around(vertex);
+  if (edges.size() < 3) return false;
+  for (EDGE const* first : edges) {
+    EDGE const* edge = first;
+    VERTEX const* ahead = vertex;
+    for (int i = 0; i < longest_chain && edge && edge != &own && !find<ATTRIB_CONC_BLEND>(edge); ++i) {
+      ahead = edge->start() == ahead ? edge->end() : edge->start();
+      edge = edge_straight_on(edge, ahead);
+    }
+    auto const* const there = edge && edge != first && edge != &own ? find<ATTRIB_CONC_BLEND>(edge) : nullptr;
+    if (there && there != &blend && !there->is_zero() && there->n_sheet_faces() == 0 && is_made_too(there)) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -73,6 +92,11 @@ mitre_partner find_blend_to_mitre_against(ATTRIB_CONC_BLEND const& blend, int en
     if (there && !there->is_zero() && is_made_too(there) && may_end_at(*there, vertex)) return {there, vertex};
   }
   return {};
+}
+
+bool waits_for_chain(ATTRIB_CONC_BLEND const& blend) {
+  auto* const own = entity_cast<EDGE>(blend.owner());
+  return own && (chain_may_reach(blend, *own, own->start()) || chain_may_reach(blend, *own, own->end()));
 }
 
 double predict_mitre_extent(ATTRIB_CONC_BLEND const& blend, int end, blend_slice const& slice,

@@ -271,7 +271,11 @@ void ATTRIB_CONC_BLEND::make_or_put_off_vertex_blend(ENTITY_LIST& del_list, BODY
     march.march_state = march_done;
     return;
   }
-  march.march_state = march_put_off;
+  put_off();
+}
+
+void ATTRIB_CONC_BLEND::put_off() {
+  begin_march().march_state = march_put_off;
   blend_graph const* const graph = current_blend_graph();
   if (graph && !graph->imp_atts()->too_many_repeats(this, 0)) {
     move_bl_attrib_to_list_end(this, *graph->imp_atts(), nullptr);
@@ -285,6 +289,10 @@ bool ATTRIB_CONC_BLEND::ready_to_march(ENTITY_LIST& del_list, BODY* sheet) {
   }
   // A blend that rolled onto these supports has begun the march.
   if (march_ && march_->march_state > march_not_begun) return true;
+  if (!march_ && waits_for_chain(*this)) {
+    put_off();
+    return false;
+  }
   double const least = std::min(definition_->radius(0.0, 0), definition_->radius(0.0, 1));
   if (is_zero()) {
     set_cached_geom(make_zero_radius_ffblend_geom().get());
