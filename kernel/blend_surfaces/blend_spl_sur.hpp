@@ -10,6 +10,7 @@
 #pragma once
 
 #include <array>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -113,6 +114,8 @@ class blend_spl_sur : public spl_sur {
   // The v of one of the last few, at about the guess, whose plane holds the point.
   std::optional<double> recent_slice_through(QELposition const& point, double guess) const;
   void forget_slices() { slices_.renew(); }
+  // Whether slices were made on both sides of v.
+  bool among_slices(double v) const { return reach().made.contains(v, 0.0); }
   // For a copy that is not changed.
   void share_slices_with(blend_spl_sur const& other) { slices_ = other.slices_; }
 
@@ -158,6 +161,8 @@ class blend_spl_sur : public spl_sur {
   section_curve const* section_of(remembered_slice& entry, int side) const;
   remembered_slice& remembered_at(double v, int level, int side) const;
 
+  // Whether a place outside the range has a slice that can be reached from there.
+  bool reaches(double v, int order, int side) const;
   std::unique_ptr<bs3_surf_def> fit_within(double share_of_radius, double& achieved) const;
   QELposition continue_along_tangents(QELpar_pos const& end, double distance, int order, QELvector* derivatives) const;
 
@@ -192,6 +197,16 @@ class blend_spl_sur : public spl_sur {
   mutable section_memory sections_;
   mutable rough_fit rough_;
   mutable std::size_t oldest_section_ = 0;
+  struct known_reach {
+    std::uint64_t of = 0;  // As `slices_` was.
+    unsigned long since = 0;
+    QELinterval made;  // Between the outermost slices that were made.
+    // The nearest places outside the range without a slice.
+    double gap_below = -std::numeric_limits<double>::infinity();
+    double gap_above = std::numeric_limits<double>::infinity();
+  };
+  known_reach& reach() const;
+  mutable known_reach reach_;
   // The last few that were asked for, the newest first.
   mutable std::array<evaluation_key, 4> recent_ = {};
 };

@@ -152,6 +152,7 @@ blend_spl_sur::remembered_slice* blend_spl_sur::find_remembered(double v, int le
     std::optional<v_bl_contacts> const neighbour = found ? found->slice : nearest_recent(v);
     make_slice(fresh.slice, side, neighbour ? &*neighbour : nullptr);
     if (!fresh.slice.made()) return nullptr;
+    reach().made |= v;
     found = &memory_.add(key, std::move(fresh));
   }
   if (recent_.front() != key) {
@@ -160,6 +161,15 @@ blend_spl_sur::remembered_slice* blend_spl_sur::find_remembered(double v, int le
     recent_.front() = key;
   }
   return found;
+}
+
+blend_spl_sur::known_reach& blend_spl_sur::reach() const {
+  if (reach_.of != slices_.value() || reach_.since != count_of_forgettings()) {
+    reach_ = {};
+    reach_.of = slices_.value();
+    reach_.since = count_of_forgettings();
+  }
+  return reach_;
 }
 
 std::optional<v_bl_contacts> blend_spl_sur::nearest_recent(double v) const {
@@ -193,7 +203,7 @@ v_bl_contacts blend_spl_sur::eval_section(double v, int level, int side) const {
 QELposition blend_spl_sur::evaluate_exact(QELpar_pos const& uv, int order, QELvector* derivatives, int,
                                           int v_side) const {
   double const covered = v_range().empty() ? uv.v : v_range().clamp(uv.v);
-  if (covered != uv.v && !find_slice(uv.v, order, v_side)) {
+  if (covered != uv.v && !reaches(uv.v, order, v_side)) {
     return continue_along_tangents({uv.u, covered}, uv.v - covered, order, derivatives);
   }
   if (order == 0 && (uv.u == 0.0 || uv.u == 1.0)) {
@@ -203,6 +213,15 @@ QELposition blend_spl_sur::evaluate_exact(QELpar_pos const& uv, int order, QELve
   QELvector const all[] = {at.Su, at.Sv, at.Suu, at.Suv, at.Svv};
   std::copy_n(all, derivatives_up_to(order), derivatives);
   return at.P;
+}
+
+// Beyond the first place where no ball fits there is none. One that was found there would have jumped, and a search
+// that has left the surface would look for it at every step.
+bool blend_spl_sur::reaches(double v, int order, int side) const {
+  if (v <= reach().gap_below || v >= reach().gap_above) return false;
+  if (find_slice(v, order, side)) return true;
+  (v < v_range().start_pt() ? reach().gap_below : reach().gap_above) = v;
+  return false;
 }
 
 // For a place beyond an end of the range where no ball fits.

@@ -20,7 +20,42 @@ constexpr double settled = 1e-12;  // a length, and its rounding at a distance f
 constexpr double accepted = 1e-8;  // where rounding keeps the iteration from settling
 constexpr int growing_steps = 8;   // of the radius, from nothing
 
+// Each step on a support that is a blend itself takes searches for that blend's slices, and so on downwards. This many
+// steps in all are five times as many as any slice that was of use has taken.
+constexpr int most_steps = 10000;
+
+class slice_search {
+ public:
+  struct hopeless {};
+
+  slice_search() {
+    if (depth_++ == 0) steps_ = 0;
+  }
+  ~slice_search() { --depth_; }
+  slice_search(slice_search const&) = delete;
+  slice_search& operator=(slice_search const&) = delete;
+
+  bool outermost() const { return depth_ == 1; }
+  // Ends all the searches together, so that no surface takes this for a place without a slice.
+  static void count_step() {
+    if (++steps_ > most_steps) throw hopeless();
+  }
+
+ private:
+  static int depth_;
+  static int steps_;
+};
+
+int slice_search::depth_ = 0;
+int slice_search::steps_ = 0;
+
 constexpr double least_volume = 1e-13;  // of three unit vectors
+constexpr double farthest_share = 2.0;  // of the centre's distance from the edge, for that between tangent planes
+
+// For a ball of this size, or a little more, between planes whose normals have this cosine.
+double farthest_from_edge(double size, double cosine) {
+  return farthest_share * size / std::sqrt(std::max(0.5 * (1.0 + cosine), QELresnor));
+}
 
 // Given by their normals.
 class three_planes {
@@ -124,6 +159,7 @@ class slice_solver {
   bool iterate(unknowns& x);
   bool faces_the_edge() const;
   bool is_plausible() const;
+  bool goes_on_from(v_bl_contacts const& neighbour, unknowns const& expected) const;
   unknowns start_at_edge();
   void place_feet_at_edge(v_bl_contacts const& neighbour);
   bool is_near(v_bl_contacts const& neighbour) const;
@@ -494,6 +530,7 @@ bool slice_solver::iterate(unknowns& x) {
   double least = std::numeric_limits<double>::infinity();
   int fruitless = 0;
   for (int iteration = 0; iteration < max_iterations; ++iteration) {
+    slice_search::count_step();
     double const off = jacobian_at(x);
     if (!std::isfinite(off)) return false;
     if (off < least) {
@@ -613,19 +650,29 @@ bool slice_solver::grow_from_edge() {
 // Whether the centre is about as far from the edge as between tangent planes. A ball that does not fit may still touch
 // both supports somewhere else.
 bool slice_solver::is_plausible() const {
-  constexpr double share = 2.0;
   if (kind_ != kind::given_radius) return true;
   double const size = std::max(std::abs(frame_.radius[0].c[0]), std::abs(frame_.radius[1].c[0]));
-  double const half_cosine = std::sqrt(std::max(0.5 * (1.0 + dot(normals_[0], normals_[1])), QELresnor));
-  double const away = (QELvector(x_[0], x_[1], x_[2]) - frame_.edge.c[0]).len();
-  if (away <= share * size / half_cosine + QELresabs) return true;
+  double const away = (QELvector(x_[0], x_[1], x_[2]) - frame_.edge.c[0]).len(), cosine = dot(normals_[0], normals_[1]);
+  if (away <= farthest_from_edge(size, cosine) + QELresabs) return true;
 
   // A fitted defining curve may stray from the edge by more than the size of a small ball.
   double astray = 0.0;
   for (contact_follower foot : feet_) {
     astray = std::max(astray, std::abs(foot.drop(QELposition(frame_.edge.c[0])).height.c[0]));
   }
-  return astray > share * size && away <= share * astray / half_cosine;
+  return astray > farthest_share * size && away <= farthest_from_edge(astray, cosine);
+}
+
+// Only growing leads to a ball that is farther from the edge. Between two of them it would lead here too.
+bool slice_solver::goes_on_from(v_bl_contacts const& neighbour, unknowns const& expected) const {
+  constexpr double share = 0.1;  // of the way from there
+  if (!definition_.among_others) return false;
+  double const size = std::max(std::abs(neighbour.radius[0]), std::abs(neighbour.radius[1]));
+  double const cosine = dot(neighbour.towards[0][0], neighbour.towards[1][0]);
+  double const away = distance(neighbour.centre(), neighbour.reference);
+  if (away <= farthest_from_edge(size, cosine) + QELresabs) return false;
+  QELvector const there(expected[0], expected[1], expected[2]), here(x_[0], x_[1], x_[2]);
+  return (here - there).len() <= share * (there - neighbour.centre().from_origin()).len() + QELresabs;
 }
 
 // A ball that rests on the defining curve itself has no first direction to go.
@@ -662,7 +709,10 @@ bool slice_solver::solve(v_bl_contacts const* neighbour) {
     if (neighbour) feet_[side].start_at(*neighbour, side);
   }
   bool const near = neighbour && is_near(*neighbour);
-  if (near && start_from(start_near(*neighbour))) return true;
+  if (near) {
+    unknowns const expected = x_ = start_near(*neighbour);
+    if (iterate(x_) && faces_the_edge() && (is_plausible() || goes_on_from(*neighbour, expected))) return true;
+  }
   if (neighbour && !near) place_feet_at_edge(*neighbour);
   if (start_from(start_at_edge())) return true;
   if (neighbour) {
@@ -750,11 +800,17 @@ void slice_solver::write(v_bl_contacts& slice, int order) {
 
 bool solve_slice(slice_definition const& definition, v_bl_contacts& slice, int side, v_bl_contacts const* neighbour,
                  int ahead) {
-  int const order = std::clamp(slice.level + ahead, 0, max_slice_order);
-  slice_solver solver(definition, slice.v, side, order, ahead);
-  if (!solver.solve(neighbour)) return false;
-  solver.write(slice, order);
-  return true;
+  slice_search const search;
+  try {
+    int const order = std::clamp(slice.level + ahead, 0, max_slice_order);
+    slice_solver solver(definition, slice.v, side, order, ahead);
+    if (!solver.solve(neighbour)) return false;
+    solver.write(slice, order);
+    return true;
+  } catch (slice_search::hopeless) {
+    if (search.outermost()) return false;
+    throw;
+  }
 }
 
 }  // namespace qel

@@ -14,6 +14,7 @@ struct slice_definition {
   curve const* loft;  // Null if the defining curve holds the centres itself.
   bool convex;
   bool mirrored;
+  bool among_others;  // Whether there are slices on both sides of this one.
 };
 
 // Fills a slice whose v and level are set, and `ahead` more derivatives of its centre and radii than the level says.
