@@ -3,11 +3,13 @@
 // The next section is looked for across a plane ahead, at the distance that the curvature of the spine gives; or, with
 // a section further on, across the point of the spine that is interpolated between the two.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 
 #include "blnd/blend_attrib_concurrent/blend_slice.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/base/quadrature.hpp"
 #include "kernel/base/tolerances.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/splines/bs3_curve.hpp"
@@ -42,22 +44,54 @@ march_step step_along_curvature(double curvature, double step) {
 }
 
 // The quintic between two sections, over the given length of parameters. Each gives the derivatives on its inner side.
-bs3_curve_ptr spine_between(blend_slice const& first, blend_slice const& second, double span) {
-  bool const in_order = first.v < second.v;
-  blend_slice const& start = in_order ? first : second;
-  blend_slice const& end = in_order ? second : first;
-  QELposition const points[] = {start.spine_pos, end.spine_pos};
-  QELvector const tangents[] = {start.get_spine_dir(cb_above), end.get_spine_dir(cb_below)};
-  QELvector const curvatures[] = {start.get_spine_Pvv(cb_above), end.get_spine_Pvv(cb_below)};
-  double const params[] = {0.0, span};
-  return bs3_curve_hermite_interp(points, tangents, curvatures, params);
-}
+class spine_between {
+ public:
+  // The cubic, where only the directions are known.
+  spine_between(QELposition const& start, QELvector const& start_dir, QELposition const& end, QELvector const& end_dir,
+                double span)
+      : span_(span), start_(start) {
+    QELvector const apart = end - start - span * start_dir, turned = span * (end_dir - start_dir);
+    rows_ = {span * start_dir, 3.0 * apart - turned, turned - 2.0 * apart, QELvector(), QELvector()};
+  }
+  spine_between(blend_slice const& first, blend_slice const& second, double span) : span_(span) {
+    bool const in_order = first.v < second.v;
+    blend_slice const& start = in_order ? first : second;
+    blend_slice const& end = in_order ? second : first;
+    start_ = start.spine_pos;
+    QELvector const tangent = span * start.get_spine_dir(cb_above);
+    QELvector const curvature = span * span * start.get_spine_Pvv(cb_above);
+    QELvector const apart = end.spine_pos - start_ - tangent - 0.5 * curvature;
+    QELvector const turned = span * end.get_spine_dir(cb_below) - tangent - curvature;
+    QELvector const bent = span * span * end.get_spine_Pvv(cb_below) - curvature;
+    rows_ = {tangent, 0.5 * curvature, 10.0 * apart - 4.0 * turned + 0.5 * bent, -15.0 * apart + 7.0 * turned - bent,
+             6.0 * apart - 3.0 * turned + 0.5 * bent};
+  }
+
+  QELposition position(double t) const {
+    double const s = t / span_;
+    return start_ + s * (rows_[0] + s * (rows_[1] + s * (rows_[2] + s * (rows_[3] + s * rows_[4]))));
+  }
+
+  double length() const {
+    constexpr double accuracy = 1e-12;
+    constexpr int halvings = 14;
+    auto const speed = [&](double s) {
+      return (rows_[0] + s * (2.0 * rows_[1] + s * (3.0 * rows_[2] + s * (4.0 * rows_[3] + s * (5.0 * rows_[4])))))
+          .len();
+    };
+    return adaptive_integral(speed, 0.0, 1.0, accuracy, halvings);
+  }
+
+ private:
+  double span_;
+  QELposition start_;
+  std::array<QELvector, 5> rows_;  // By rising powers of the share of the span.
+};
 
 march_step step_between(blend_slice const& from, blend_slice const& other, double step, QELvector const& tangent) {
   double const span = other.v - from.v;
-  bs3_curve_ptr const spine = spine_between(from, other, std::abs(span));
   double const at = span > 0.0 ? std::abs(step) : std::abs(span) - std::abs(step);
-  QELposition const target = bs3_curve_position(at, spine.get());
+  QELposition const target = spine_between(from, other, std::abs(span)).position(at);
   return {std::copysign((target - from.spine_pos) % tangent, step), std::abs(step), target};
 }
 
@@ -69,14 +103,8 @@ double length_by_tangents(blend_slice const& from, blend_slice const& to, QELvec
   }
   if (chord <= QELresnor) return chord;
   bool const forwards = (to.spine_pos - from.spine_pos) % tangent > 0.0;
-  QELposition points[] = {from.spine_pos, to.spine_pos};
-  QELvector tangents[] = {tangent, to.get_spine_dir()};
-  if (!forwards) {
-    std::swap(points[0], points[1]);
-    std::swap(tangents[0], tangents[1]);
-  }
-  double const params[] = {0.0, chord};
-  return bs3_curve_length(bs3_curve_hermite_interp(points, tangents, params).get());
+  return forwards ? spine_between(from.spine_pos, tangent, to.spine_pos, to.get_spine_dir(), chord).length()
+                  : spine_between(to.spine_pos, to.get_spine_dir(), from.spine_pos, tangent, chord).length();
 }
 
 // The height of a point over the line between two others.
@@ -144,7 +172,7 @@ double spine_arc_length_btw_2_slices(blend_slice* first, blend_slice* second, do
   if (!first || !second || !first->eval_derivs(2) || !second->eval_derivs(2)) return 0.0;
   if (span < QELresmch) span = (second->spine_pos - first->spine_pos).len();
   if (span <= QELresnor) return 0.0;
-  return bs3_curve_length(spine_between(*first, *second, span).get());
+  return spine_between(*first, *second, span).length();
 }
 
 double blend_slice::curvature_step_size(double tol) {
