@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <optional>
+#include <tuple>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -280,37 +281,47 @@ class face_splitter {
     return loop;
   }
 
-  // Loops that stay where they were are not touched, so that a small cut in a large face is a small change.
+  // In the order that they had, with the new ones at the end. Loops that stay where they were are not touched, so that
+  // a small cut in a large face is a small change.
   void give_loops(FACE* piece, region const& bounds) {
-    std::vector<LOOP*> const loops = loops_within(bounds);
-    for (std::size_t i = 0; i < loops.size(); ++i) {
-      LOOP* const next = i + 1 < loops.size() ? loops[i + 1] : nullptr;
-      if (loops[i]->face() != piece) loops[i]->set_face(piece);
-      if (loops[i]->next() != next) loops[i]->set_next(next);
-    }
-    piece->set_loop(loops.front());
-  }
-
-  // In the order that they had, with the new ones at the end.
-  std::vector<LOOP*> loops_within(region const& bounds) {
-    std::vector<LOOP*> loops;
+    LOOP *first = nullptr, *last = nullptr;
     bool const holds_far = std::ranges::find(bounds, far_ring_) != bounds.end();
     if (holds_far) {
-      ENTITY_LIST near_here;
-      for (int const index : bounds) near_here.add(rings_[index].intact_loop);
-      std::vector<boxed_loop> const& all = many_loops_->all();
-      loops.reserve(all.size() + bounds.size());
-      auto near = near_.begin();
-      for (int i = 0; i < std::ssize(all); ++i) {
-        bool const is_far = near == near_.end() || *near != i;
-        if (is_far || near_here.contains(all[i].loop)) loops.push_back(all[i].loop);
-        if (!is_far) ++near;
-      }
+      ENTITY_LIST staying;
+      for (int const index : bounds) staying.add(rings_[index].intact_loop);
+      std::tie(first, last) = close_gaps(staying);
+      for (LOOP* loop = first; loop && piece != face_; loop = loop->next()) loop->set_face(piece);
     }
     for (int const index : bounds) {
-      if (!holds_far || !rings_[index].intact_loop) loops.push_back(loop_for(rings_[index]));
+      if (holds_far && rings_[index].intact_loop) continue;
+      LOOP* const loop = loop_for(rings_[index]);
+      if (loop->face() != piece) loop->set_face(piece);
+      if (last && last->next() != loop) last->set_next(loop);
+      if (!first) first = loop;
+      last = loop;
     }
-    return loops;
+    if (last->next()) last->set_next(nullptr);
+    piece->set_loop(first);
+  }
+
+  // Links past those of many loops that have changed or go to another piece. Answers the ends of the list that is left.
+  std::pair<LOOP*, LOOP*> close_gaps(ENTITY_LIST const& staying) const {
+    std::vector<boxed_loop> const& all = many_loops_->all();
+    auto const loop_at = [&](int i) { return i >= 0 && i < std::ssize(all) ? all[i].loop : nullptr; };
+    LOOP *first = all.front().loop, *last = all.back().loop;
+    for (auto near = near_.begin(); near != near_.end(); ++near) {
+      if (staying.contains(loop_at(*near))) continue;
+      LOOP* const before = loop_at(*near - 1);
+      auto const goes_too = [&] {
+        return near + 1 != near_.end() && near[1] == *near + 1 && !staying.contains(loop_at(near[1]));
+      };
+      while (goes_too()) ++near;
+      LOOP* const after = loop_at(*near + 1);
+      if (before) before->set_next(after);
+      if (!before) first = after;
+      if (!after) last = before;
+    }
+    return {first, last};
   }
 
   FACE* face_;

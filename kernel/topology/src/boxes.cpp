@@ -30,24 +30,29 @@ bool is_plane_with_many_loops(FACE const* face) {
   return loop && face->geometry() && SUR_is_plane(face->geometry()->equation());
 }
 
-// Most boxes are still known from before the last change, and in the same order.
+// Most boxes are still known from before the last change, and in the same order. A loop that has not changed since
+// still leads to the one that followed it, so it need not be looked at, which in a large body would cost the most.
 void bound_loop_by_loop(FACE const* face) {
   constexpr std::size_t most_skipped = 4;
-  std::vector<LOOP*> const loops = loops_of(face);
+  static std::vector<boxed_loop> const none;
   std::shared_ptr<boxed_loops const> const former = face->former_loop_bounds();
-  std::size_t const known = former ? former->all().size() : 0;
+  std::vector<boxed_loop> const& known = former ? former->all() : none;
   auto const bounds = std::make_shared<boxed_loops>();
-  bounds->reserve(loops.size());
+  bounds->reserve(known.size() + most_skipped);
   std::size_t expected = 0;
-  for (LOOP* loop : loops) {
+  long steps_left = live_entity_count();
+  for (LOOP* loop = face->loop(); loop; --steps_left) {
+    if (steps_left <= 0) return;
     std::size_t found = expected;
-    std::size_t const last = std::min(known, expected + most_skipped);
-    while (found < last && former->all()[found].loop != loop) ++found;
+    std::size_t const last = std::min(known.size(), expected + most_skipped);
+    while (found < last && known[found].loop != loop) ++found;
     if (found < last && !face->has_dropped_bound_of(loop)) {
       bounds->take(*former, found);
       expected = found + 1;
+      loop = expected < known.size() ? known[expected].loop : nullptr;
     } else {
       bounds->add({loop, get_loop_box(loop)});
+      loop = loop->next();
     }
   }
   QELbox const box = bounds->box();

@@ -65,7 +65,38 @@ void absorb_lump(LUMP* kept, LUMP* going) {
   remove_lump(going);
 }
 
+// Whether one walk goes on long after the other has ended. Each takes a step, or answers false.
+template <class Long, class Short>
+bool outlasts(Long go_on, Short other) {
+  constexpr int long_after = 32;
+  for (long steps_left = live_entity_count(); other(); --steps_left) {
+    if (steps_left <= 0 || !go_on()) return false;
+  }
+  for (int i = 0; i < long_after; ++i) {
+    if (!go_on()) return false;
+  }
+  return true;
+}
+
+auto along_ring(COEDGE const* start) {
+  return [start, at = start]() mutable {
+    at = at ? at->next() : nullptr;
+    return at && at != start;
+  };
+}
+
+auto along_faces(SHELL const* shell) {
+  return [at = shell->face()]() mutable {
+    at = at ? at->next() : nullptr;
+    return at != nullptr;
+  };
+}
+
+bool bare(SHELL const* shell) { return !shell->attrib() && !(shell->lump() && shell->lump()->attrib()); }
+
+// A shell that is far smaller goes into the other even so: a sheet may grow by thousands of faces, one at a time.
 void absorb_shell(SHELL* kept, SHELL* going) {
+  if (bare(kept) && bare(going) && outlasts(along_faces(going), along_faces(kept))) std::swap(kept, going);
   for (FACE* face : faces_of(going)) add_face(kept, face);
   for (WIRE* wire : wires_of(going)) {
     wire->set_shell(kept);
@@ -78,32 +109,98 @@ void absorb_shell(SHELL* kept, SHELL* going) {
   remove_shell(going);
 }
 
-// Loses a loop whose coedges have gone to another, and its face if that is another too.
-void absorb_loop(LOOP* kept, LOOP* going) {
-  FACE* face = going->face();
-  remove_loop(going);
-  if (!face || !kept->face() || face == kept->face()) return;
-  move_loops(face, kept->face());
-  SHELL *shell = face->shell(), *kept_shell = kept->face()->shell();
-  remove_face(face);
+void absorb_face(FACE* kept, FACE* going) {
+  if (!going || !kept || going == kept) return;
+  move_loops(going, kept);
+  SHELL *shell = going->shell(), *kept_shell = kept->shell();
+  remove_face(going);
   if (shell && kept_shell && shell != kept_shell) absorb_shell(kept_shell, shell);
 }
 
+// Loses a loop whose coedges have gone to another, and its face if that is another too.
+void absorb_loop(LOOP* kept, LOOP* going) {
+  FACE* const face = going->face();
+  remove_loop(going);
+  absorb_face(kept->face(), face);
+}
+
+// Puts a loop without a face where another was, which is left without one.
+void replace_loop(LOOP* old, LOOP* fresh) {
+  FACE* const face = old->face();
+  for (LOOP* loop : loops_of(face)) {
+    if (loop->next() == old) loop->set_next(fresh);
+  }
+  if (face && face->loop() == old) face->set_loop(fresh);
+  fresh->set_next(old->next());
+  fresh->set_face(face);
+  old->set_next(nullptr);
+  old->set_face(nullptr);
+}
+
+// For a loop that has lost some coedges, or been given all of a ring: it starts where it did if it can.
+void keep_start(LOOP* loop, COEDGE* start, COEDGE* otherwise) {
+  loop->set_start(start && start->owner() == loop ? start : otherwise);
+  if (loop->face()) loop->face()->drop_bound_of(loop);
+}
+
+// Of two rings the far longer one keeps the old loop, so that only the other's coedges change.
 void split_off_face(LOOP* loop, COEDGE* leaving, COEDGE* staying, SURFACE* surface) {
-  auto* face = new FACE(new LOOP(leaving), nullptr, surface);
-  claim_ring(loop, staying);
-  if (FACE const* old_face = loop->face()) {
+  FACE const* const old_face = loop->face();
+  COEDGE* const old_start = loop->start();
+  LOOP* gone = nullptr;
+  if (!loop->attrib() && outlasts(along_ring(leaving), along_ring(staying))) {
+    auto* const rest = new LOOP(staying);
+    replace_loop(loop, rest);
+    keep_start(rest, old_start, staying);
+    loop->set_start(leaving);
+    gone = loop;
+  } else {
+    gone = new LOOP(leaving);
+    if (outlasts(along_ring(staying), along_ring(leaving))) {
+      keep_start(loop, old_start, staying);
+    } else {
+      claim_ring(loop, staying);
+    }
+  }
+  auto* face = new FACE(gone, nullptr, surface);
+  if (old_face) {
     face->set_sides(old_face->sides());
     face->set_cont(old_face->cont());
     if (old_face->shell()) add_face(old_face->shell(), face);
   }
 }
 
+// The coedges of two loops are in one ring, where those of the first lead up to `joined` and those of the second follow
+// it. Again the far longer part keeps its loop, but the first loop's face and start stay.
+void join_loops(LOOP* first, LOOP* second, COEDGE* joined) {
+  auto const along = [joined](LOOP const* loop, COEDGE* (COEDGE::*step)() const) {
+    return [loop, step, at = joined]() mutable {
+      at = at ? (at->*step)() : nullptr;
+      return at && at->owner() == loop;
+    };
+  };
+  auto const along_first = along(first, &COEDGE::previous), along_second = along(second, &COEDGE::next);
+  COEDGE* const start = first->start();
+  if (outlasts(along_first, along_second)) {
+    for (COEDGE* at = joined->next(); at && at->owner() == second; at = at->next()) at->set_loop(first);
+    keep_start(first, start, joined);
+  } else if (!first->attrib() && !second->attrib() && outlasts(along_second, along_first)) {
+    for (COEDGE* at = joined; at && at->owner() == first; at = at->previous()) at->set_loop(second);
+    FACE* const going = second->face();
+    extract_loop(second);
+    replace_loop(first, second);
+    keep_start(second, start, joined);
+    first->lose();
+    return absorb_face(second->face(), going);
+  } else {
+    claim_ring(first, joined);
+  }
+  absorb_loop(first, second);
+}
+
 // `joined` and `rest` are on the rings that a new link from the first loop to the second has left.
 void regroup_loops(LOOP* first, LOOP* second, COEDGE* joined, COEDGE* rest, SURFACE* surface) {
-  if (first == second) return split_off_face(first, joined, rest, surface);
-  claim_ring(first, joined);
-  absorb_loop(first, second);
+  first == second ? split_off_face(first, joined, rest, surface) : join_loops(first, second, joined);
 }
 
 COEDGE* bridge(COEDGE* from, COEDGE* to, SURFACE* surface) {
