@@ -9,15 +9,17 @@
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
 #include "blnd/blend_attrib_concurrent/src/marched_end_caps.hpp"
+#include "blnd/blend_stage1_proto/sheet_stitching.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/options.hpp"
 #include "kernel/boolean/boolean_api.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 #include "kernel/topology/mass_properties.hpp"
+#include "tests/blnd/blend_attrib_concurrent/concurrent_edge.hpp"
 #include "tests/support/expectations.hpp"
-#include "tests/support/shapes.hpp"
 #include "tests/support/spline_prism.hpp"
 
 namespace qel {
@@ -42,25 +44,14 @@ march_case const cases[] = {
     {"LowBoss", "block -20 -20 0 20 20 5; cylinder 0 0 2 0 0 8 8; unite", {8, 0, 5}, 5, 79.0586547330215, true},
 };
 
-class ConcurrentMarch : public testing::TestWithParam<march_case> {
- protected:
-  void SetUp() override { ASSERT_TRUE(api_initialize_blending().ok()); }
-  void TearDown() override {
-    body_.reset();
-    EXPECT_TRUE(api_terminate_blending().ok());
-  }
-  owned_body body_ = shape_from(GetParam().shape);
-};
+using ConcurrentMarch = concurrent_edge<march_case>;
 
 // Every ball touches both supports, and the march ends where the supports do or where it began.
 TEST_P(ConcurrentMarch, CoversTheWholeEdge) {
   march_case const& given = GetParam();
-  EDGE* const edge = sharp_edge_at(body_.get(), given.edge);
-  ASSERT_TRUE(api_set_const_rounds({edge}, given.radius).ok());
-  option_scope const on(*find_option("blend_concurrent"), 1);
-  convert_to_conc_blends({edge});
-  auto* const blend = find<ATTRIB_CONC_BLEND>(edge);
-  ASSERT_TRUE(blend && blend->find_start_point());
+  ASSERT_TRUE(api_set_const_rounds({edge()}, given.radius).ok());
+  ATTRIB_CONC_BLEND* const blend = started();
+  ASSERT_TRUE(blend);
   blend->march_both_ways();
 
   march_record const& march = *blend->march();
@@ -244,8 +235,7 @@ TEST(ConcurrentFaces, AreTheSameByEitherMarch) {
   EXPECT_TRUE(api_terminate_blending().ok());
 }
 
-// The ball rolls from a flat side onto a rounded one. Each face goes into a sheet of its own, so they are not joined
-// yet.
+// The ball rolls from a flat side onto a rounded one. Each face goes into a sheet of its own, and they are joined last.
 TEST(ConcurrentFaces, FindTheirNeighboursAndPredecessors) {
   ASSERT_TRUE(api_initialize_blending().ok());
   {
@@ -272,6 +262,11 @@ TEST(ConcurrentFaces, FindTheirNeighboursAndPredecessors) {
     EXPECT_TRUE(again->found_existing_intercepts({second, first}));
     EXPECT_EQ(again->march()->spring_ints[0].size(), known);
     EXPECT_FALSE(again->found_existing_intercepts({second, first}));
+
+    // Two of the eight edges become one, and so do the backs.
+    EXPECT_TRUE(stitch_blend_body_to_sheet(sheets[0].release(), sheets[1].get()));
+    EXPECT_EQ(faces_of(sheets[1].get()).size(), 3u);
+    EXPECT_EQ(edges_of(sheets[1].get()).size(), 7u);
   }
   EXPECT_TRUE(api_terminate_blending().ok());
 }

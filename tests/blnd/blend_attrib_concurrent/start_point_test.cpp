@@ -2,14 +2,10 @@
 
 #include <cmath>
 
-#include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
-#include "blnd/blending.hpp"
-#include "kernel/base/options.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
-#include "kernel/model/topology.hpp"
-#include "tests/support/shapes.hpp"
+#include "tests/blnd/blend_attrib_concurrent/concurrent_edge.hpp"
 
 namespace qel {
 
@@ -76,27 +72,16 @@ start_case const cases[] = {
      marched_blend},
 };
 
-class ConcurrentStart : public testing::TestWithParam<start_case> {
- protected:
-  void SetUp() override { ASSERT_TRUE(api_initialize_blending().ok()); }
-  void TearDown() override {
-    body_.reset();
-    EXPECT_TRUE(api_terminate_blending().ok());
-  }
-  owned_body body_ = shape_from(GetParam().shape);
-};
+using ConcurrentStart = concurrent_edge<start_case>;
 
 // The ball touches both supports, and the surface and curves known beforehand pass through its section.
 TEST_P(ConcurrentStart, RestsTheBallOnBothSupports) {
   start_case const& given = GetParam();
-  EDGE* const edge = sharp_edge_at(body_.get(), given.edge);
-  ASSERT_TRUE((given.chamfer ? api_set_const_chamfers({edge}, given.left, given.right)
-                             : api_set_const_rounds({edge}, given.left))
+  ASSERT_TRUE((given.chamfer ? api_set_const_chamfers({edge()}, given.left, given.right)
+                             : api_set_const_rounds({edge()}, given.left))
                   .ok());
-  option_scope const on(*find_option("blend_concurrent"), 1);
-  convert_to_conc_blends({edge});
-  auto* const blend = find<ATTRIB_CONC_BLEND>(edge);
-  ASSERT_TRUE(blend && blend->find_start_point());
+  ATTRIB_CONC_BLEND const* const blend = started();
+  ASSERT_TRUE(blend);
 
   march_record const& march = *blend->march();
   blend_slice const& slice = *march.first_slice;
