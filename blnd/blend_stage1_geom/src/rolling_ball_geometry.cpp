@@ -204,7 +204,10 @@ class round_maker {
     std::optional<QELposition> const middle = middle_of_owner();
     if (!middle || blend_->v_closure() != PERIODIC || !CUR_is_intcurve(blend_->spine())) return;
     double const opposite = blend_->spine().foot_param(*middle) + 0.5 * blend_->period(v_direction);
-    blend_->move_seam(map_param_into_interval(blend_->v_range(), opposite));
+    QELinterval const range = blend_->v_range();
+    double const seam = map_param_into_interval(range, opposite);
+    // The end of the range is its start, a turn later.
+    blend_->move_seam(seam > range.end_pt() - QELresabs ? range.start_pt() : seam);
   }
 
   bool takes_given_spring(blend_side side) const {

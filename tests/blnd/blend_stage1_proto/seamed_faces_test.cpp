@@ -22,15 +22,17 @@ class seamed_faces : public testing::Test {
 };
 
 TEST_F(seamed_faces, a_round_goes_all_the_way_round_a_face_with_a_seam) {
-  double const w = std::sqrt(0.5);
-  owned_body const body = seamed_prism(
-      2, {{5, 0, 0}, {5, 5, 0}, {0, 5, 0}, {-5, 5, 0}, {-5, 0, 0}, {-5, -5, 0}, {0, -5, 0}, {5, -5, 0}, {5, 0, 0}},
-      {1, w, 1, w, 1, w, 1, w, 1}, {0, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 4});
-  expect_solid(body.get(), 250 * std::numbers::pi, 1e-4);
-  outcome const result = api_blend_edges({sharp_edge_at(body.get(), {-5, 0, 10})}, 1.0);
-  ASSERT_TRUE(result.ok()) << result.message();
-  expect_solid(body.get(), 250 * std::numbers::pi - 2 * std::numbers::pi * (4 * (1 - std::numbers::pi / 4) + 1.0 / 6),
-               1e-4);
+  double const w = std::sqrt(0.5), pi = std::numbers::pi;
+  for (double const r : {5.0, 8.0}) {
+    SCOPED_TRACE(r);
+    owned_body const body = seamed_prism(
+        2, {{r, 0, 0}, {r, r, 0}, {0, r, 0}, {-r, r, 0}, {-r, 0, 0}, {-r, -r, 0}, {0, -r, 0}, {r, -r, 0}, {r, 0, 0}},
+        {1, w, 1, w, 1, w, 1, w, 1}, {0, 0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 4});
+    expect_solid(body.get(), 10 * pi * r * r, 1e-4);
+    outcome const result = api_blend_edges({sharp_edge_at(body.get(), {-r, 0, 10})}, 1.0);
+    ASSERT_TRUE(result.ok()) << result.message();
+    expect_solid(body.get(), 10 * pi * r * r - 2 * pi * ((r - 1) * (1 - pi / 4) + 1.0 / 6), 1e-4);
+  }
 }
 
 TEST_F(seamed_faces, both_rims_of_a_hole_with_a_seam_are_rounded) {
