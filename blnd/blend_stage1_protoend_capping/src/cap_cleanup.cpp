@@ -177,7 +177,8 @@ COEDGE* cap_prune_dangling_end(COEDGE* coedge, blend_end end) {
   survivor->loop()->set_start(survivor);
   base->replace_edge(coedge->edge(), survivor->edge());
   lose_attribs<ATTRIB_EFINT>(base);
-  if (tip->count_edges() == 1) {
+  // A closed edge dangles from the vertex that is its tip too.
+  if (tip != base && tip->count_edges() == 1) {
     tip->lose();
   } else {
     tip->delete_edge(coedge->edge());

@@ -117,10 +117,40 @@ double bend_at(COEDGE const* coedge, double t) {
   return std::atan2(triple_product(own, other, coedge_param_dir(coedge, t)), dot(own, other));
 }
 
+constexpr double clear_of_knife = QEL_PI - 1e-3;
+
+// Whether a face nowhere rises from its neighbour, as where a round of vast radius has left no more than a film.
+bool lies_in(FACE const* face, FACE const* neighbour) {
+  constexpr int attempts = 8;
+  std::shared_ptr<face_domain const> const domain = domain_of(face);
+  bool found_any = false;
+  for (int attempt = 0; attempt < attempts; ++attempt) {
+    auto const uv = domain->interior_point(attempt);
+    if (!uv) continue;
+    QELposition const point = domain->chart().evaluate(*uv).position;
+    QELposition foot;
+    neighbour->geometry()->equation().point_perp(point, foot);
+    if (!same_point(point, foot)) return false;
+    found_any = true;
+  }
+  return found_any;
+}
+
+// Faces may meet in a knife edge, but there has to be something between them.
+void check_no_film(EDGE const* edge, fault_log& log) {
+  COEDGE const* const coedge = edge->coedge();
+  if (!is_manifold(coedge) || !coedge->face() || coedge->partner()->sense() == coedge->sense()) return;
+  if (is_tangent_cvty(edge->get_convexity())) return;
+  FACE const *const face = coedge->face(), *const neighbour = coedge->partner()->face();
+  if (!(std::fabs(bend_at(coedge, coedge->param_range().mid_pt())) > clear_of_knife) || face == neighbour) return;
+  if (lies_in(face, neighbour) || lies_in(neighbour, face)) {
+    log.add(fault_kind::faces_intersect, face, "lies in its neighbour", neighbour, edge->mid_pos());
+  }
+}
+
 // An edge may change from convex to concave by way of being smooth. By way of a knife edge, its faces have passed
 // through each other, in a wedge that may be too thin for any probe to hit.
 void check_no_fold_over(EDGE const* edge, fault_log& log) {
-  constexpr double clear_of_knife = QEL_PI - 1e-3;
   COEDGE const* const coedge = edge->coedge();
   if (!is_manifold(coedge) || !coedge->face() || coedge->partner()->sense() == coedge->sense()) return;
   if (is_tangent_cvty(edge->get_convexity()) || has_constant_bend(edge)) return;
@@ -271,6 +301,7 @@ void check_geometry(std::span<EDGE* const> edges, fault_log& log) {
     if (!edge->geometry()) continue;
     check_tangency(edge, log);
     check_no_fold_over(edge, log);
+    check_no_film(edge, log);
   }
 }
 
