@@ -81,8 +81,9 @@ class blend_support {
   CVEC cvec() const { return CVEC(curve_.get()); }
 
   // Fills one side of a slice, given its v, level, spine and radius: the contact is the foot of the centre. A
-  // neighbouring slice, which may be null, helps to find it.
-  void touch(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const* neighbour) const;
+  // neighbouring slice, and the parameters of the foot if they are known already, help to find it; both may be null.
+  void touch(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const* neighbour,
+             QELpar_pos const* known_foot = nullptr) const;
 
   void transform(QELtransf const& transf);
   std::size_t size() const;
@@ -91,7 +92,8 @@ class blend_support {
   void debug(char const* leader, FILE* file) const;
 
  private:
-  void touch_surface(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const* neighbour) const;
+  void touch_surface(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const* neighbour,
+                     QELpar_pos const* known_foot) const;
   void touch_curve(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const* neighbour) const;
 
   std::shared_ptr<BOUNDED_SURFACE const> surface_;

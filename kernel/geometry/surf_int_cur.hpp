@@ -43,6 +43,8 @@ class surf_int_cur : public int_cur {
   std::span<tangent_end const> tangent_ends() const { return tangent_ends_; }
   // The point at t, with its exact feet on the two surfaces.
   intersection_sample sample(double t) const;
+  // The feet on its splines of a point that was evaluated lately, or null.
+  QELpar_pos const* known_feet(double t, int side = 0) const;
 
   char const* type_name() const override { return "intersection_curve"; }
   std::size_t size() const override { return sizeof(*this) + common_size(); }
@@ -62,7 +64,7 @@ class surf_int_cur : public int_cur {
 
  private:
   QELposition evaluate_exact(double t, std::span<QELvector> derivatives, int side) const override;
-  QELposition relax_onto(double t, std::span<QELvector> derivatives, int side) const;
+  QELposition relax_onto(double t, std::span<QELvector> derivatives, int side, QELpar_pos (&feet)[side_count]) const;
   void extend_end(double target, int direction);
   void find_tangent_ends();
 

@@ -18,17 +18,31 @@ namespace qel {
 
 namespace {
 
-// Adds the edges of the fan in which the coedge lies, at its start or at its end.
-void accumulate_edges(COEDGE* coedge, bool starts, ENTITY_LIST& edges, ENTITY_LIST& visited) {
+// Adds the edges of the fan in which the coedge lies, at its start or at its end. Stops at the one that is sought.
+bool accumulate_edges(COEDGE* coedge, bool starts, ENTITY_LIST& edges, ENTITY_LIST& visited,
+                      EDGE const* sought = nullptr) {
   while (coedge && !visited.contains(coedge)) {
+    if (sought && coedge->edge() == sought) return true;
     visited.add(coedge);
     edges.add(coedge->edge());
-    if (COEDGE* partner = coedge->partner())
-      accumulate_edges(partner, starts == (partner->sense() == coedge->sense()), edges, visited);
-    accumulate_edges(starts ? coedge->previous() : coedge->next(), !starts, edges, visited);
-    if (coedge->start() != coedge->end()) return;
+    if (COEDGE* partner = coedge->partner();
+        partner && accumulate_edges(partner, starts == (partner->sense() == coedge->sense()), edges, visited, sought)) {
+      return true;
+    }
+    if (accumulate_edges(starts ? coedge->previous() : coedge->next(), !starts, edges, visited, sought)) return true;
+    if (coedge->start() != coedge->end()) return false;
     coedge = starts ? coedge->next() : coedge->previous();
   }
+  return false;
+}
+
+bool accumulate_edges(VERTEX const* vertex, ENTITY_LIST& edges, EDGE const* sought = nullptr) {
+  ENTITY_LIST visited;
+  for (int i = 0; i < vertex->count_edges(); ++i) {
+    COEDGE* const first = vertex->edge(i) ? vertex->edge(i)->coedge() : nullptr;
+    if (first && accumulate_edges(first, first->start() == vertex, edges, visited, sought)) return true;
+  }
+  return false;
 }
 
 // Where the point lies on the coedge's edge, within the edge's range.
@@ -80,18 +94,11 @@ COEDGE* cap_partner(COEDGE const* coedge, bool forward) {
   return nullptr;
 }
 
-void cap_all_edges(VERTEX const* vertex, ENTITY_LIST& edges) {
-  ENTITY_LIST visited;
-  for (int i = 0; i < vertex->count_edges(); ++i) {
-    COEDGE* const first = vertex->edge(i) ? vertex->edge(i)->coedge() : nullptr;
-    if (first) accumulate_edges(first, first->start() == vertex, edges, visited);
-  }
-}
+void cap_all_edges(VERTEX const* vertex, ENTITY_LIST& edges) { accumulate_edges(vertex, edges); }
 
 bool cap_edge_reachable(VERTEX const* vertex, EDGE const* edge) {
   ENTITY_LIST edges;
-  cap_all_edges(vertex, edges);
-  return edges.contains(edge);
+  return edge && accumulate_edges(vertex, edges, edge);
 }
 
 void cap_make_reachable(VERTEX* vertex, EDGE* edge) {

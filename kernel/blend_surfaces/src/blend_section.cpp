@@ -73,6 +73,17 @@ std::optional<QELpar_pos> guess_on_spline(bs2_curve_def const* spring, double v,
   return spring->position(covered);
 }
 
+// A known foot that is not where the guess is must be another: the ball may touch the surface twice.
+QELpar_pos sharpened(QELpar_pos const& guess, QELpar_pos const& known, surface const& geometry) {
+  constexpr double near_by = 1e-3;  // of the range
+  QELpar_pos sharp = known;
+  for (int const d : {u_direction, v_direction}) {
+    sharp[d] = nearest_periodic(known[d], geometry.natural_period(d), guess[d]);
+    if (!(std::abs(sharp[d] - guess[d]) < near_by * geometry.natural_range(d).length())) return guess;
+  }
+  return sharp;
+}
+
 // The apex is the foot of a whole region beyond it, so the contact stands still while the centre moves there.
 bool rests_on_apex(surface const& geometry, surface_foot const& foot, QELposition const& centre) {
   return SUR_is_cone(geometry) && geometry.singular(u_direction, foot.uv.u) &&
@@ -89,18 +100,21 @@ blend_support::blend_support(curve const& geometry)
 
 void blend_support::set_bs2_curve(std::unique_ptr<bs2_curve_def> spring) { spring_ = std::move(spring); }
 
-void blend_support::touch(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const* neighbour) const {
+void blend_support::touch(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const* neighbour,
+                          QELpar_pos const* known_foot) const {
   slice.contact[side] = {point_, {}};
-  if (surface_) touch_surface(slice, side, neighbour);
+  if (surface_) touch_surface(slice, side, neighbour, known_foot);
   if (curve_) touch_curve(slice, side, neighbour);
 }
 
-void blend_support::touch_surface(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const* neighbour) const {
+void blend_support::touch_surface(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const* neighbour,
+                                  QELpar_pos const* known_foot) const {
   surface const& geometry = surface_->sf();
   pt_derivs const& centre = slice.spine;
   pt_derivs& contact = slice.contact[side];
-  std::optional<QELpar_pos> const guess =
+  std::optional<QELpar_pos> guess =
       geometry.parametric() ? guess_on_spline(spring_.get(), slice.v, side, neighbour) : std::nullopt;
+  if (guess && known_foot) guess = sharpened(*guess, *known_foot, geometry);
   surface_foot const foot =
       geometry.find_foot(centre.P, guess ? opt_ref<QELpar_pos const>(*guess) : NULL_REF, {.beyond_edges = true});
   contact.P = foot.point;

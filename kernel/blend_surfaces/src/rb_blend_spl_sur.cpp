@@ -4,6 +4,7 @@
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/transf.hpp"
+#include "kernel/geometry/surf_int_cur.hpp"
 
 namespace qel {
 
@@ -42,13 +43,30 @@ use_handle<spl_sur> rb_blend_spl_sur::copy() const {
   return copied;
 }
 
+// A spine that was found as the intersection of the offset supports knows the feet of its points.
+QELpar_pos const* rb_blend_spl_sur::foot_of_spine(blend_surface_side which, double v, int side) const {
+  surface const* const geometry = support(which).get_surface();
+  if (!geometry || !SUR_is_spline(*geometry) || !CUR_is_intcurve(def_curve())) return nullptr;
+  auto const& spine = as<intcurve>(def_curve());
+  auto const* const crossing = spine.definition_as<surf_int_cur>();
+  if (!crossing || spine.reversed()) return nullptr;
+  auto const is_on = [&](int i) {
+    surface const& own = *crossing->surf(i);
+    return SUR_is_spline(own) && spl_sur_of<spl_sur>(own) == spl_sur_of<spl_sur>(*geometry);
+  };
+  // Where a wall meets itself at a seam, it cannot be told which foot is whose.
+  if (is_on(0) == is_on(1)) return nullptr;
+  QELpar_pos const* const feet = crossing->known_feet(v, side);
+  return feet ? feet + (is_on(0) ? 0 : 1) : nullptr;
+}
+
 void rb_blend_spl_sur::make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const {
   slice.spine = {};
   slice.reference = slice.spine.P = def_curve().evaluate(slice.v, std::span(slice.spine.d, slice.level), side);
   slice.normal = normalise(slice.spine.d[0]);
   for (blend_surface_side const which : both_blend_sides) {
     slice.radius[which] = radius();
-    support(which).touch(slice, which, neighbour);
+    support(which).touch(slice, which, neighbour, foot_of_spine(which, slice.v, side));
   }
 }
 

@@ -415,19 +415,31 @@ intersection_sample surf_int_cur::sample(double t) const {
   return found;
 }
 
+namespace {
+
+struct remembered_point {
+  std::size_t order = 0;
+  QELposition point;
+  QELvector derivatives[2];
+  QELpar_pos feet[2];
+};
+evaluation_memory<remembered_point, 2048> memory;
+
+}  // namespace
+
+QELpar_pos const* surf_int_cur::known_feet(double t, int side) const {
+  double const own = form() == PERIODIC ? wrap_into(range(), t, side) : t;
+  remembered_point const* const known = memory.find({stamp().value(), own, side});
+  return known ? known->feet : nullptr;
+}
+
 QELposition surf_int_cur::evaluate_exact(double t, std::span<QELvector> derivatives, int side) const {
-  struct remembered_point {
-    std::size_t order = 0;
-    QELposition point;
-    QELvector derivatives[2];
-  };
-  static evaluation_memory<remembered_point, 2048> memory;
   evaluation_key const key{stamp().value(), t, side};
   remembered_point const* known = memory.find(key);
   if (!known || known->order < derivatives.size()) {
     remembered_point fresh;
     fresh.order = derivatives.size();
-    fresh.point = relax_onto(t, std::span(fresh.derivatives, fresh.order), side);
+    fresh.point = relax_onto(t, std::span(fresh.derivatives, fresh.order), side, fresh.feet);
     known = &memory.add(key, std::move(fresh));
   }
   std::copy_n(known->derivatives, derivatives.size(), derivatives.begin());
@@ -435,7 +447,8 @@ QELposition surf_int_cur::evaluate_exact(double t, std::span<QELvector> derivati
 }
 
 // The point P satisfies (P - G) . G' = 0 for the guide G, and keeps its distance from each surface.
-QELposition surf_int_cur::relax_onto(double t, std::span<QELvector> derivatives, int side) const {
+QELposition surf_int_cur::relax_onto(double t, std::span<QELvector> derivatives, int side,
+                                     QELpar_pos (&feet)[side_count]) const {
   ++points_solved;
   std::size_t const order = derivatives.size();
   QELvector g[3];
@@ -447,6 +460,7 @@ QELposition surf_int_cur::relax_onto(double t, std::span<QELvector> derivatives,
   surface_pair const pair = pair_of(*this);
   QELunit_vector const heading = normalise(g[0]);
   pair_point const at = pair.relax(near, heading, guesses, static_cast<detail>(order));
+  for (int const s : {0, 1}) feet[s] = at.feet[s].uv;
   QELvector const off_guide = at.point - near;
   // A point farther from the guide than the whole curve is long belongs to another: a surface has folded over.
   if (range() >> t && !off_guide.is_zero(QELresfit) && !off_guide.is_zero(range().length() * g[0].len()))

@@ -24,6 +24,8 @@ double rounding_noise(QELposition const& point) { return 4e-15 * (1.0 + point.fr
 constexpr double solved_foot_factor = 25.0;
 // A step in a relaxation after which the next would be lost in rounding.
 constexpr double last_step = 1e-7;
+// Over a surface each step squares the error, so one that is a little longer will do.
+constexpr double last_slide = 1e-6;
 double no_step() { return 0.1 * QELresmch; }
 
 bool has_no_apex(surface const& shape) { return !SUR_is_cone(shape) || is_cylinder(&shape); }
@@ -153,8 +155,9 @@ std::optional<pair_point> surface_pair::slide_over(int side, QELposition const& 
                            determinant;
     at.error = std::fabs(gap);
     double const length = step.len();
-    if (length <= (wanted == detail::point ? last_step : no_step())) {
+    if (length <= (wanted == detail::point ? last_slide : no_step())) {
       at.point += step;
+      at.feet[side].uv += on_own.params_of(step);
       return at;
     }
     if (!(length < least_progress * last) && length > last_step) return std::nullopt;

@@ -8,6 +8,7 @@
 #include "kernel/model/search.hpp"
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
+#include "kernel/topology/src/plain_faces.hpp"
 
 namespace qel {
 
@@ -76,6 +77,7 @@ QELbox bulge_of_sphere(face_domain const& domain, sphere const& ball) {
 QELbox bulge_of(FACE const* face, surface const& shape) {
   if (!face->loop()) return shape.bound();
   if (SUR_is_plane(shape) || is_cylinder(&shape)) return {};
+  if (std::optional<QELpar_box> const extent = plain_extent(face)) return shape.bound(*extent);
   std::shared_ptr<face_domain const> const domain = domain_of(face);
   if (SUR_is_sphere(shape)) return bulge_of_sphere(*domain, as<sphere>(shape));
   if (!SUR_is_cone(shape)) return shape.bound(domain->extent());

@@ -322,6 +322,7 @@ void check_loops(FACE const* face, fault_log& log, ENTITY_LIST const* suspects) 
   if (crossing)
     return log.add(fault_kind::loops_cross, face, "has a boundary that crosses itself on", crossing->edge,
                    crossing->where);
+  if (runs_once_round(face)) return;
   std::shared_ptr<face_domain const> const domain = in_part ? domain_within(face, loops) : domain_of(face);
   if (COEDGE const* coedge = domain->misplaced_coedge()) {
     log.add(fault_kind::loop_orientation, face, "is not on the left of", coedge->edge(), coedge_mid_pos(coedge));

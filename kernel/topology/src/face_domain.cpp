@@ -355,21 +355,36 @@ std::vector<QELinterval> face_domain::inside_spans(int running_direction, double
   QELpar_box line = QELpar_box::everywhere();
   line.range(fixed) = QELinterval(value);
 
+  struct boundary_crossing {
+    double u;
+    int step;  // of the winding number
+  };
+  std::vector<boundary_crossing> crossings;
   std::vector<double> breaks{whole.start_pt(), whole.end_pt()};
   for (int const index : piece_tree_.overlapping(as_box(line.u_range(), line.v_range()))) {
     boundary_piece const& piece = pieces_[index];
-    if ((piece.from.uv[fixed] <= value) == (piece.to.uv[fixed] <= value)) continue;
+    bool const starts_below = piece.from.uv[fixed] <= value;
+    if (starts_below == (piece.to.uv[fixed] <= value)) continue;
     double const crossing = rough_crossing_of_piece(chart_, piece, fixed, value).other;
+    crossings.push_back({crossing, starts_below ? -orientation_ : orientation_});
     breaks.push_back(whole.clamp(reduce_to_range(whole, chart_.period(running_direction), crossing)));
   }
   std::ranges::sort(breaks);
+  // Along a line of constant v the crossings themselves tell; see winding().
+  auto const is_inside = [&](QELpar_pos const& probe) {
+    if (running_direction != 0) return contains(probe);
+    double const u = within_period(probe.u, window_.u, chart_.period(0));
+    int count = winding_at_low_u(value);
+    for (boundary_crossing const& each : crossings) count += each.u <= u ? each.step : 0;
+    return count > 0;
+  };
 
   std::vector<QELinterval> spans;
   for (std::size_t i = 1; i < breaks.size(); ++i) {
     QELinterval const span(breaks[i - 1], breaks[i]);
     QELpar_pos probe(value, value);
     probe[running_direction] = span.mid_pt();
-    if (span.length() > QELresnor && contains(probe)) spans.push_back(span);
+    if (span.length() > QELresnor && is_inside(probe)) spans.push_back(span);
   }
   return spans;
 }

@@ -1,7 +1,11 @@
 #include "kernel/topology/src/gaps.hpp"
 
+#include <algorithm>
+#include <array>
+
 #include "kernel/geometry/procedural_curves.hpp"
 #include "kernel/geometry/spline.hpp"
+#include "kernel/geometry/surf_int_cur.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 #include "kernel/topology/surface_chart.hpp"
 
@@ -13,11 +17,27 @@ constexpr int samples_per_span = 4;
 constexpr int fewest_samples = 8;
 constexpr int refinements = 8;
 
+bool is_same_spline(surface const& a, surface const& b) {
+  return SUR_is_spline(a) && SUR_is_spline(b) && spl_sur_of<spl_sur>(a) == spl_sur_of<spl_sur>(b);
+}
+
 // A curve that is drawn in the parameters of a surface cannot leave it.
 bool is_drawn_on(surface const& shape, curve const& path) {
   if (!SUR_is_spline(shape) || !CUR_is_intcurve(path)) return false;
   auto const* const drawn = as<intcurve>(path).definition_as<par_int_cur>();
-  return drawn && spl_sur_of<spl_sur>(drawn->defining_surface()) == spl_sur_of<spl_sur>(shape);
+  return drawn && is_same_spline(drawn->defining_surface(), shape);
+}
+
+// Each point of an intersection is solved for on both of its surfaces, so only a few need be looked at.
+bool is_solved_on(surface const& shape, curve const& path) {
+  if (!CUR_is_intcurve(path)) return false;
+  auto const* const crossing = as<intcurve>(path).definition_as<surf_int_cur>();
+  auto const is_tangent = [](tangent_end const& end) { return end.reach > 0.0; };
+  if (!crossing || std::ranges::any_of(crossing->tangent_ends(), is_tangent)) return false;
+  return std::ranges::any_of(std::array{0, 1}, [&](int side) {
+    surface const& own = *crossing->surf(side);
+    return crossing->offset(side) == 0.0 && (is_same_spline(own, shape) || same_surfaces(own, false, shape, false));
+  });
 }
 
 }  // namespace
@@ -48,7 +68,9 @@ gap widest_gap_to_face(COEDGE const* coedge) {
   };
 
   bool const linear = chart.planar() && CUR_is_straight(coedge->edge()->geometry()->equation());
-  int const samples = linear ? 1 : std::max(fewest_samples, samples_per_span * path.span_count()) + 1;
+  bool const solved = !linear && is_solved_on(*shape, coedge->edge()->geometry()->equation());
+  int const wanted = solved ? fewest_samples : std::max(fewest_samples, samples_per_span * path.first_span_count());
+  int const samples = linear ? 1 : wanted + 1;
   for (int i = 0; i <= samples; ++i) measure(path.division(i, samples));
   if (linear || widest.width < 0.1 * QELresabs) return widest;
 
