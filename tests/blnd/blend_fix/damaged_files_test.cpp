@@ -39,7 +39,12 @@ TEST_F(DamagedFiles, AreRefusedOrSafeToBlend) {
       "extended; block 0 0 0 10 10 10; tvk_chamfer 1 2 2 1 0 0 from 0 0 10 at 5 0 10; "
       "set_tvk width 1 from 0 10 10 at 5 10 10",
       "block 0 0 0 10 10 10; set_ee_round 2 convex face 5 5 10 face 5 0 5 near 5 2 8",
+      "block 0 0 0 10 10 10; set_ee_blend ends 1 2 convex face 5 5 10 face 5 0 5 along 0 0 10 10 0 10 near 5 2 8",
+      "extended; block 0 0 0 10 10 10; set_tvk ellipse 2 3 1 2 10 20 left from 0 0 10 at 5 0 10",
+      "extended; prism 0 10 0 0 10 0 10 10 5 12 0 10; set_tvk holdline at 0 10 5 from 0 0 0 at 0 0 5",
+      "cylinder 0 0 0 0 0 10 5; set_round 1 at 5 0 10; fix_concurrent; set_round 1 at 5 0 0",
   };
+  constexpr char const* figures[] = {"-1", "0", "1", "2147483647", "1e308", "-1e-320", "1e6"};
   for (char const* shape : shapes) {
     SCOPED_TRACE(shape);
     std::vector<std::string> const words = words_of(shape);
@@ -47,10 +52,14 @@ TEST_F(DamagedFiles, AreRefusedOrSafeToBlend) {
     for (std::size_t i = 0; i < words.size(); ++i) {
       if (words[i].starts_with('$')) links.push_back(i);
     }
-    for (int trial = 0; trial < 600; ++trial) {
+    for (int trial = 0; trial < 250; ++trial) {
       std::vector<std::string> damaged = words;
       for (int left = 1 + static_cast<int>(dice() % 2); left > 0; --left)
         damaged[links[dice() % links.size()]] = words[links[dice() % links.size()]];
+      if (trial % 2 == 0) {
+        std::string& word = damaged[dice() % damaged.size()];
+        if (!word.starts_with('$')) word = figures[dice() % std::size(figures)];
+      }
       std::string text;
       for (std::string const& word : damaged) (text += word) += ' ';
       bulletin_board undone;

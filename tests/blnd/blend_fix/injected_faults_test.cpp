@@ -39,9 +39,15 @@ constexpr victim victims[] = {
     {"concurrent_chain", "block 0 0 0 30 20 10; round 4 at 0 0 5; set_round 1.5 at 15 0 10; fix_concurrent"},
     {"concurrent_corner", "block 0 0 0 10 10 10; set_round 2 at 5 0 10 at 0 5 10 at 0 0 5; fix_concurrent"},
     {"variable_round", "block 0 0 0 10 10 10; set_var_round 1 2 from 0 0 10 at 5 0 10; fix"},
+    {"variable_corner",
+     "block 0 0 0 10 10 10; set_var_round 1 2 from 0 0 10 at 5 0 10; set_var_round 2 1 from 10 0 10 at 10 5 10; fix"},
     {"between_faces", "block 0 0 0 10 10 10; set_ee_round 2 convex face 5 5 10 face 5 0 5 near 5 2 8; fix"},
     {"tapered_chamfer", "block 0 0 0 10 10 10; tvk_chamfer 1 2 2 1 0 0 from 0 0 10 at 5 0 10"},
     {"fixed_width", "block 0 0 0 10 10 10; set_tvk width 2 from 0 0 10 at 5 0 10; fix"},
+    {"varying_between_faces",
+     "block 0 0 0 10 10 10; set_ee_blend ends 1 2 convex face 5 5 10 face 5 0 5 along 0 0 10 10 0 10 near 5 2 8; fix"},
+    {"ellipse", "block 0 0 0 10 10 10; set_tvk ellipse 2 3 1 2 10 20 left from 0 0 10 at 5 0 10; fix"},
+    {"held_by_an_edge", "prism 0 10 0 0 10 0 10 10 5 12 0 10; set_tvk holdline at 0 10 5 from 0 0 0 at 0 0 5; fix"},
     {"ball_corner", "block 0 0 0 10 10 10; round 2 at 5 0 10 at 0 5 10 at 0 0 5"},
 };
 
