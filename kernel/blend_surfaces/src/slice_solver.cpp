@@ -5,6 +5,7 @@
 
 #include "kernel/base/maths.hpp"
 #include "kernel/blend_surfaces/src/contact_follower.hpp"
+#include "kernel/geometry/counted_search.hpp"
 #include "kernel/numerics/linear_solve.hpp"
 
 namespace qel {
@@ -20,34 +21,8 @@ constexpr double settled = 1e-12;  // a length, and its rounding at a distance f
 constexpr double accepted = 1e-8;  // where rounding keeps the iteration from settling
 constexpr int growing_steps = 8;   // of the radius, from nothing
 
-// Each step on a support that is a blend itself takes searches for that blend's slices, and so on downwards. This many
-// steps in all are five times as many as any slice that was of use has taken.
+// For one slice, with those of the blends that support it. Slices that were of use have taken up to 2000.
 constexpr int most_steps = 10000;
-
-class slice_search {
- public:
-  struct hopeless {};
-
-  slice_search() {
-    if (depth_++ == 0) steps_ = 0;
-  }
-  ~slice_search() { --depth_; }
-  slice_search(slice_search const&) = delete;
-  slice_search& operator=(slice_search const&) = delete;
-
-  bool outermost() const { return depth_ == 1; }
-  // Ends all the searches together, so that no surface takes this for a place without a slice.
-  static void count_step() {
-    if (++steps_ > most_steps) throw hopeless();
-  }
-
- private:
-  static int depth_;
-  static int steps_;
-};
-
-int slice_search::depth_ = 0;
-int slice_search::steps_ = 0;
 
 constexpr double least_volume = 1e-13;  // of three unit vectors
 constexpr double farthest_share = 2.0;  // of the centre's distance from the edge, for that between tangent planes
@@ -106,6 +81,11 @@ real_series<N> series_of(radius_derivs const& law) {
   for (int i = 1; i <= N; ++i) result.c[i] = law.d[i - 1] / factorials[i];
   return result;
 }
+
+using slice_search = counted_search<class slice_solver, most_steps>;
+
+// Ends all the searches together, so that no support takes this for a place where it has no slice.
+struct hopeless_search {};
 
 // A ball that touches both supports: its centre, and its radius where no law gives it. A chamfer by ranges, and an
 // ellipse: both contacts.
@@ -530,7 +510,7 @@ bool slice_solver::iterate(unknowns& x) {
   double least = std::numeric_limits<double>::infinity();
   int fruitless = 0;
   for (int iteration = 0; iteration < max_iterations; ++iteration) {
-    slice_search::count_step();
+    if (!slice_search::count_step()) throw hopeless_search();
     double const off = jacobian_at(x);
     if (!std::isfinite(off)) return false;
     if (off < least) {
@@ -807,7 +787,7 @@ bool solve_slice(slice_definition const& definition, v_bl_contacts& slice, int s
     if (!solver.solve(neighbour)) return false;
     solver.write(slice, order);
     return true;
-  } catch (slice_search::hopeless) {
+  } catch (hopeless_search) {
     if (search.outermost()) return false;
     throw;
   }

@@ -33,7 +33,7 @@ constexpr double same_place = 10.0;   // In tolerances, between two settled poin
 constexpr double indistinct = 100.0;  // In tolerances, from a terminator.
 constexpr double shallow_sine = 0.01;
 constexpr double least_tangent_step = 1e-5;  // Of the local scale.
-constexpr int max_steps = 50000;
+constexpr int max_steps = 5000;              // A hundred times what a usual branch takes.
 
 // The cubic between two samples, whichever way their tangents point.
 QELposition on_span(pair_place const& a, pair_place const& b, double s) {
