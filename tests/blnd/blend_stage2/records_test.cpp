@@ -2,10 +2,13 @@
 // say the same.
 #include <gtest/gtest.h>
 
+#include "blnd/blend_stage2/src/containment_repair.hpp"
 #include "blnd/blending.hpp"
+#include "kernel/boolean/boolean_stages.hpp"
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/boolean/intersection_graph.hpp"
 #include "kernel/geometry/surface.hpp"
+#include "kernel/model/api_frame.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/containment.hpp"
@@ -91,6 +94,21 @@ INSTANTIATE_TEST_SUITE_P(
                                  {{10, 5, 5}, {15, 10, 5}, {10, 5, 12}}},
                     staged_blend{"hull 0 0 0 20 0 0 0 20 0 3 4 15", {{10, 0, 0}}},
                     staged_blend{"cylinder -20 0 0 20 0 0 8; cylinder 0 0 0 0 0 20 4; unite", {{4, 0, 6.93}}}));
+
+// No blend leads up to where two plain blocks meet.
+TEST(ContainmentRepair, DropsWiresWithoutSprings) {
+  owned_body const tool = shape_from("block 5 5 5 15 15 15"), blank = shape_from("block 0 0 0 10 10 10");
+  outcome const done = api_frame("graph", nullptr, [&] {
+    BODY* const graph = bool_stage_one(tool.get(), blank.get());
+    std::vector<EDGE*> const edges = edges_of(graph);
+    EXPECT_EQ(edges.size(), 6u);
+    fix_blend_containments(graph);
+    EXPECT_FALSE(graph->wire());
+    for (EDGE const* edge : edges) EXPECT_TRUE(edge->is_lost());
+    graph->lose();
+  });
+  EXPECT_TRUE(done.ok()) << done.message();
+}
 
 }  // namespace
 
