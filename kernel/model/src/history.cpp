@@ -1,6 +1,7 @@
 #include "kernel/model/src/history.hpp"
 
 #include <algorithm>
+#include <memory>
 
 #include "kernel/model/attrib.hpp"
 #include "kernel/model/bulletin_board.hpp"
@@ -20,6 +21,34 @@ struct bulletin {
   bool cache_only;  // nothing but derived values were stored
 };
 
+// Grows in blocks. A request may need millions of bulletins, and copying them would take as long as making them, and
+// half as much memory again.
+class bulletin_list {
+ public:
+  std::size_t size() const { return size_; }
+  bulletin& operator[](std::size_t index) const { return blocks_[index / block_length][index % block_length]; }
+
+  void make_room() {
+    if (size_ == blocks_.size() * block_length)
+      blocks_.push_back(std::make_unique_for_overwrite<bulletin[]>(block_length));
+  }
+  void push_back(bulletin const& next) {
+    make_room();
+    (*this)[size_++] = next;
+  }
+  void shorten(std::size_t size) { size_ = size; }
+
+  template <class Visit>
+  void for_each(Visit const& visit) const {
+    for (std::size_t i = 0; i < size_; ++i) visit((*this)[i]);
+  }
+
+ private:
+  static constexpr std::size_t block_length = 256;
+  std::vector<std::unique_ptr<bulletin[]>> blocks_;
+  std::size_t size_ = 0;
+};
+
 struct board_mark {
   int first_bulletin;
   bool spoilt = false;
@@ -35,9 +64,9 @@ union lasting {
   T value;
 };
 
-constinit lasting<std::vector<bulletin>> lasting_bulletins;
+constinit lasting<bulletin_list> lasting_bulletins;
 constinit lasting<std::vector<board_mark>> lasting_boards;
-constinit std::vector<bulletin>& bulletins = lasting_bulletins.value;
+constinit bulletin_list& bulletins = lasting_bulletins.value;
 constinit std::vector<board_mark>& boards = lasting_boards.value;
 
 activity current_activity = activity::modelling;
@@ -61,11 +90,6 @@ class activity_scope {
 
 int bulletin_count() { return static_cast<int>(bulletins.size()); }
 
-void make_room_for_bulletin() {
-  constexpr std::size_t first_capacity = 256;
-  if (bulletins.size() == bulletins.capacity()) bulletins.reserve(std::max(first_capacity, 2 * bulletins.size()));
-}
-
 }  // namespace
 
 bool history::makes_twin_of(ENTITY const& source) { return &source == twin_source; }
@@ -80,7 +104,7 @@ int history::bulletin_in_board(ENTITY const& entity) {
 
 void history::record_creation(ENTITY& entity) {
   if (!boards.empty() && !frozen()) {
-    make_room_for_bulletin();
+    bulletins.make_room();
     entity.bulletin_ = bulletin_count();
     bulletins.push_back({&entity, nullptr, no_bulletin, false});
   }
@@ -94,7 +118,7 @@ void history::record_change(ENTITY const& entity, bool cache_only) {
   if (int const index = bulletin_in_board(entity); index != no_bulletin) {
     bulletins[index].cache_only &= cache_only;
   } else if (!boards.empty()) {
-    make_room_for_bulletin();
+    bulletins.make_room();
     activity_scope const copying(activity::backing_up);
     twin_source = &entity;
     bulletins.push_back({const_cast<ENTITY*>(&entity), entity.make_copy(), entity.bulletin_, cache_only});
@@ -107,7 +131,7 @@ void history::record_loss(ENTITY& entity) {
   record_change(entity, false);
   if (boards.empty()) {
     // Final, but the caller may still be looking at it: it goes when the next board closes.
-    make_room_for_bulletin();
+    bulletins.make_room();
     entity.bulletin_ = bulletin_count();
     bulletins.push_back({&entity, nullptr, no_bulletin, false});
   }
@@ -183,27 +207,27 @@ void history::fold_into_outer_board() {
     }
     delete entry.backup;
   }
-  bulletins.resize(kept);
+  bulletins.shorten(kept);
 }
 
 // Backups and attributes go first, since their destructors may look at what they were attached to.
 void history::free_lost_entities() {
   activity_scope const freeing(activity::freeing);
-  for (bulletin& entry : bulletins) {
+  bulletins.for_each([](bulletin& entry) {
     delete std::exchange(entry.backup, nullptr);
-    if (!entry.entity) continue;
+    if (!entry.entity) return;
     bool const repeated = entry.entity->bulletin_ == no_bulletin;
     entry.entity->bulletin_ = no_bulletin;
     if (repeated || !entry.entity->lost_) entry.entity = nullptr;
-  }
-  for (bulletin& entry : bulletins) {
+  });
+  bulletins.for_each([](bulletin& entry) {
     if (is_a<ATTRIB>(entry.entity)) delete std::exchange(entry.entity, nullptr);
-  }
-  for (bulletin const& entry : bulletins) {
+  });
+  bulletins.for_each([](bulletin const& entry) {
     if (entry.entity && entity_freed_hook) entity_freed_hook(entry.entity);
     delete entry.entity;
-  }
-  bulletins.clear();
+  });
+  bulletins.shorten(0);
   ++operation_counter;
 }
 

@@ -103,6 +103,7 @@ QELunit_vector outward_normal(FACE const* face, plane const& shape) {
 
 bool is_plain_on_plane(FACE const* face, plane const& shape) {
   constexpr std::size_t most_loops = 6;
+  if (many_loops_of(face)) return false;
   QELunit_vector const up = outward_normal(face, shape);
   std::vector<LOOP*> const loops = loops_of(face);
   if (loops.empty() || loops.size() > most_loops) return false;
