@@ -16,7 +16,8 @@ namespace qel {
 namespace {
 
 constexpr int max_refinement_depth = 44;  // enough to land on a pole in the middle of a very long edge
-constexpr int max_pieces_per_coedge = 4000;
+// Of a coedge. The hardest that could be traced took about a hundred; where feet jump about, no number is enough.
+constexpr int most_pieces_at_least = 200, most_pieces_per_span = 20;
 constexpr int max_stray_depth = 5;
 constexpr double far_off_surface = 100.0;    // in tolerances
 constexpr double shortest_piece = 0.05;      // in QELresabs; what is unresolved at that length is noise
@@ -102,12 +103,13 @@ class coedge_tracer {
         coedge_(coedge),
         path_(coedge),
         pieces_(pieces),
-        most_pieces_(pieces.size() + max_pieces_per_coedge) {}
+        most_pieces_(pieces.size() + most_pieces_at_least) {}
 
   void trace() {
     if (!path_.has_curve() || path_.range().length() <= 0.0) return;
     if (chart_.planar() && path_.straight()) return follow_line();
     int const spans = path_.first_span_count();
+    most_pieces_ += most_pieces_per_span * spans;
     uv_guide const guide(coedge_, chart_.geometry());
     if (SUR_is_vertex_blend(chart_.geometry()) && follow_patch_side(guide)) return;
     std::optional<QELpar_pos> const first_guess = guide.at(path_.range().start_pt());
