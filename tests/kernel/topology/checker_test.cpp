@@ -159,4 +159,22 @@ TEST_F(Checker, AllowsEachEntityItsOwnTolerance) {
 
 }  // namespace
 
+TEST_F(Checker, noticesAnyPlainFaceThatIsInsideOut) {
+  for (char const* statements : {"block 0 0 0 10 10 10; cylinder 5 5 -1 5 5 11 2; subtract",
+                                 "prism 0 5 0 0 20 0 20 10 via 10 15 0 10", "prism 0 5 0 0 9 0 9 3 3 3 3 9 0 9",
+                                 "revolve 360 0 0 8 0 via 9.414213562373095 0.585786437626905 10 2 10 10 6 14 0 14",
+                                 "revolve 90 0 0 8 0 via 9.414213562373095 0.585786437626905 10 2 10 10 6 14 0 14"}) {
+    SCOPED_TRACE(statements);
+    owned_body const body = shape_from(statements);
+    EXPECT_TRUE(check_body_validity(body.get()).ok());
+    for (FACE* face : faces_of(body.get())) {
+      SCOPED_TRACE(face->geometry()->equation().type_name());
+      if (SUR_is_torus(face->geometry()->equation())) continue;  // The rest of a torus is as good a face.
+      face->set_sense(!face->sense());
+      EXPECT_TRUE(check_body_validity(body.get(), check_level::geometry).has(fault_kind::loop_orientation));
+      face->set_sense(!face->sense());
+    }
+  }
+}
+
 }  // namespace qel
