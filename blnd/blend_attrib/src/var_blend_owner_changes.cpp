@@ -54,7 +54,7 @@ std::optional<ATTRIB_VAR_BLEND::edge_joint> ATTRIB_VAR_BLEND::joint_of(EDGE cons
 }
 
 void ATTRIB_VAR_BLEND::move(ENTITY* new_owner) {
-  if (def_crv_ && (owner() == seq_start_ || owner() == seq_end_)) share_sequence_ends(new_owner);
+  if (owner() == seq_start_ || owner() == seq_end_) share_sequence_ends(new_owner);
   ATTRIB_FFBLEND::move(new_owner);
 }
 
@@ -62,7 +62,7 @@ void ATTRIB_VAR_BLEND::move(ENTITY* new_owner) {
 void ATTRIB_VAR_BLEND::share_sequence_ends(ENTITY* new_owner) {
   bool const was_start = owner() == seq_start_;
   bool const was_end = owner() == seq_end_;
-  for (ENTITY* user : std::vector<ENTITY*>(def_crv_->owners())) {
+  for (ENTITY* user : def_crv_ ? std::vector<ENTITY*>(def_crv_->owners()) : std::vector<ENTITY*>{this}) {
     auto* const blend = entity_cast<ATTRIB_VAR_BLEND>(user);
     if (!blend) continue;
     if (was_start) blend->set_edge_seq_start(entity_cast<EDGE>(new_owner));

@@ -1,4 +1,5 @@
 // Saving, copying, comparing and printing a variable-radius blend.
+#include <algorithm>
 #include <cmath>
 
 #include "blnd/blend_attrib/src/attribute_debug.hpp"
@@ -153,9 +154,40 @@ void ATTRIB_VAR_BLEND::copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const {
   if (reason != SCAN_DELETE) list.add(def_crv_);
 }
 
+namespace {
+
+double place_on_curve(ATTRIB_VAR_BLEND const& blend) {
+  double const middle = blend.v_param_range().mid_pt();
+  return blend.reversed() ? -middle : middle;
+}
+
+// Where an edge at the end of a chain goes, the next one is the end. Another blend may have cut it off.
+void hand_on_sequence_ends(ATTRIB_VAR_BLEND const& going, CURVE const& shared) {
+  EDGE const* const edge = going.blended_edge();
+  if (!edge || (edge != going.edge_seq_start() && edge != going.edge_seq_end())) return;
+  std::vector<ATTRIB_VAR_BLEND*> rest;
+  for (ENTITY* user : shared.owners()) {
+    auto* const blend = entity_cast<ATTRIB_VAR_BLEND>(user);
+    if (blend && blend != &going && blend->blended_edge()) rest.push_back(blend);
+  }
+  if (rest.empty()) return;
+  double const place = place_on_curve(going);
+  auto const distance = [&](ATTRIB_VAR_BLEND const* blend) { return std::abs(place_on_curve(*blend) - place); };
+  EDGE* const next = (*std::ranges::min_element(rest, {}, distance))->blended_edge();
+  for (ATTRIB_VAR_BLEND* blend : rest) {
+    if (blend->edge_seq_start() == edge) blend->set_edge_seq_start(next);
+    if (blend->edge_seq_end() == edge) blend->set_edge_seq_end(next);
+  }
+}
+
+}  // namespace
+
 // A lost attribute still shows what it had.
 void ATTRIB_VAR_BLEND::lose() {
-  if (def_crv_) def_crv_->remove_owner(this);
+  if (def_crv_) {
+    hand_on_sequence_ends(*this, *def_crv_);
+    def_crv_->remove_owner(this);
+  }
   ATTRIB_FFBLEND::lose();
 }
 

@@ -204,10 +204,12 @@ std::vector<marked_group> gather_groups(variable_run const& run, CURVE* def_curv
   return groups;
 }
 
-// Where the run lies on the defining curve that its blends have now.
-QELinterval range_on_curve(variable_run const& run) {
+using chain_blends = std::vector<ATTRIB_VAR_BLEND*>;
+
+// Where they lie on the defining curve that they have now.
+QELinterval range_on_curve(chain_blends const& blends) {
   QELinterval whole;
-  for (blend_edge const* edge : run.edges) whole |= range_on_curve(variable_on(edge));
+  for (ATTRIB_VAR_BLEND const* blend : blends) whole |= range_on_curve(blend);
   return whole;
 }
 
@@ -224,45 +226,69 @@ std::unique_ptr<var_radius> part_of(std::unique_ptr<var_radius> law, QELinterval
   return cut ? std::move(law) : nullptr;
 }
 
-// Moves the run to a curve of its own. Where it was part of a longer chain, it takes its share of the radii along.
-void take_share_of_chain(variable_run const& run, CURVE* def_curve) {
+// Gives part of a chain a curve of its own, with its share of the radii.
+void move_part(chain_blends const& part, EDGE* first, EDGE* last, CURVE* def_curve) {
+  QELinterval const share = range_on_curve(part);
+  struct own_laws {
+    std::unique_ptr<var_radius> sides[2];
+  };
+  std::vector<own_laws> laws(part.size());
+  for (std::size_t i = 0; i < part.size(); ++i) {
+    if (!has_radius_function(*part[i])) continue;
+    for (blend_surface_side const side : both_blend_sides) {
+      if (side == blend_right && !part[i]->two_radii()) continue;
+      laws[i].sides[side] = part_of(part[i]->make_radius_object(side), part[i]->reversed() ? -share : share);
+    }
+  }
+  for (ATTRIB_VAR_BLEND* blend : part) blend->set_new_sequence(first, last, def_curve);
+  QELinterval const whole = range_on_curve(part);
+  for (std::size_t i = 0; i < part.size(); ++i) {
+    if (!laws[i].sides[blend_left] || (part[i]->two_radii() && !laws[i].sides[blend_right])) continue;
+    for (std::unique_ptr<var_radius> const& law : laws[i].sides) {
+      if (law) law->calibrate(part[i]->reversed() ? -whole : whole);
+    }
+    part[i]->set_radius(laws[i].sides[blend_left].get(), laws[i].sides[blend_right].get());
+  }
+}
+
+// The rest of the chain is made later, when the edges of this part are gone.
+void release_rest(chain_blends const& part, CURVE const* shared) {
+  double const middle = range_on_curve(part).mid_pt();
+  chain_blends rest[2];
+  for (ENTITY* user : shared->owners()) {
+    auto* const blend = entity_cast<ATTRIB_VAR_BLEND>(user);
+    if (!blend || !blend->blended_edge() || std::ranges::count(part, blend) > 0) continue;
+    rest[range_on_curve(blend).mid_pt() > middle].push_back(blend);
+  }
+  for (chain_blends const& piece : rest) {
+    ENTITY_LIST edges;
+    for (ATTRIB_VAR_BLEND* blend : piece) edges.add(blend->blended_edge());
+    edge_chain_curve const chain = smooth_edges_to_curve(edges);
+    geometry_use<CURVE> const holding(chain.geometry);
+    if (chain.geometry && chain.all_chained) move_part(piece, chain.first, chain.last, chain.geometry);
+  }
+}
+
+void move_run(variable_run const& run, CURVE* def_curve) {
   EDGE* const first = run.edges.front()->edge;
   EDGE* const last = run.edges.back()->edge;
   ATTRIB_VAR_BLEND* const leader = variable_on(run.edges.front());
+  chain_blends part;
+  for (blend_edge const* edge : run.edges) part.push_back(variable_on(edge));
   auto const holds = [&](EDGE const* edge) {
     return std::ranges::find(run.edges, edge, &blend_edge::edge) != run.edges.end();
   };
-  bool const whole_chain = holds(leader->edge_seq_start()) && holds(leader->edge_seq_end());
-  bool const has_law = !whole_chain && leader->def_curve() && has_radius_function(*leader);
-  QELinterval const share = has_law ? range_on_curve(run) : QELinterval();
-  struct own_laws {
-    ATTRIB_VAR_BLEND* blend;
-    std::unique_ptr<var_radius> sides[2];
-  };
-  std::vector<own_laws> all;
-  for (blend_edge const* edge : run.edges) {
-    ATTRIB_VAR_BLEND* const blend = variable_on(edge);
-    QELinterval const own = blend->reversed() ? -share : share;
-    all.push_back({blend, {}});
-    for (blend_surface_side const side : both_blend_sides) {
-      bool const given = has_law && (side == blend_left || blend->two_radii());
-      if (given) all.back().sides[side] = part_of(blend->make_radius_object(side), own);
-    }
+  if (!leader->def_curve() || (holds(leader->edge_seq_start()) && holds(leader->edge_seq_end()))) {
+    for (ATTRIB_VAR_BLEND* blend : part) blend->set_new_sequence(first, last, def_curve);
+    return;
   }
-  for (own_laws const& each : all) each.blend->set_new_sequence(first, last, def_curve);
-  QELinterval const whole = range_on_curve(run);
-  for (own_laws const& each : all) {
-    if (!each.sides[blend_left] || (each.blend->two_radii() && !each.sides[blend_right])) continue;
-    for (std::unique_ptr<var_radius> const& law : each.sides) {
-      if (law) law->calibrate(each.blend->reversed() ? -whole : whole);
-    }
-    each.blend->set_radius(each.sides[blend_left].get(), each.sides[blend_right].get());
-  }
+  release_rest(part, leader->def_curve());
+  move_part(part, first, last, def_curve);
 }
 
 void update_var_atts(variable_run const& run, CURVE* def_curve) {
   if (run.edges.empty() || !def_curve) return;
-  if (keeps_its_radii(run)) return take_share_of_chain(run, def_curve);
+  if (keeps_its_radii(run)) return move_run(run, def_curve);
   EDGE* const first = run.edges.front()->edge;
   EDGE* const last = run.edges.back()->edge;
 
