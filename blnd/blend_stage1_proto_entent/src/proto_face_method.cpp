@@ -151,7 +151,8 @@ bool ATT_BL_ENT_ENT::make_segments() {
     if (coedge->partner()) add_del_att(coedge->partner()->face(), delete_list());
   }
   tidy_endcaps(body.get(), convex());
-  if (!process_proto_face(proto)) return false;
+  // A ball hardly larger than the tolerances may leave nothing between its ends.
+  if (proto->is_lost() || !process_proto_face(proto)) return false;
 
   FACE* const made = first_blend_face(body.get());
   if (!made) {
