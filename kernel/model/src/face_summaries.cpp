@@ -118,15 +118,19 @@ struct summary_store {
 };
 
 // Never destroyed, so that static destructors may still lose entities.
-summary_store& store() {
-  static auto* const lasting = new summary_store;
-  return *lasting;
-}
+union lasting_store {
+  constexpr lasting_store() : value() {}
+  ~lasting_store() {}
+  summary_store value;
+};
+constinit lasting_store lasting;
+
+summary_store& store() { return lasting.value; }
 
 // For the beginning of a walk, which relies on the places of summaries.
 summary_store& tidy_store() {
   summary_store& kept = store();
-  if (kept.all.size() > 2 * kept.current + faces_asked_directly) kept = {};
+  if (kept.all.size() > kept.current + kept.current / 2 + faces_asked_directly) kept = {};
   return kept;
 }
 
