@@ -3,6 +3,7 @@
 #include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_proto/src/proto_processing.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -65,6 +66,30 @@ TEST_F(contacts, a_requested_contact_takes_after_its_neighbours) {
   along->lookup(4.0)->make_intercept(end, at_end, {});
   EXPECT_EQ(end.si_rel, si_on_edge);
   EXPECT_TRUE(same_point(edge_param_pos(end.coedge()->edge(), end.edge_par), {0, 4, 10}));
+}
+
+TEST_F(contacts, a_ring_that_leaves_its_face_once_has_one_remote_stretch) {
+  struct {
+    QELposition centre;
+    double radius;
+    std::optional<std::pair<QELposition, QELposition>> stretch;
+  } const cases[] = {
+      {{0, 5, 10}, 2, std::pair(QELposition(0, 7, 10), QELposition(0, 3, 10))},
+      {{5, 0, 10}, 2, std::pair(QELposition(3, 0, 10), QELposition(7, 0, 10))},
+      {{5, 5, 10}, 2, std::nullopt},    // stays inside
+      {{5, 5, 10}, 5.5, std::nullopt},  // leaves it three times
+  };
+  for (auto const& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    auto const ring = imprinted(top, ellipse(each.centre, {0, 0, 1}, {each.radius, 0, 0}));
+    ring->set_next(imprinted(top, ellipse(top, {0, 0, 1}, {2, 0, 0})));
+    blend_int *from = nullptr, *to = nullptr;
+    ASSERT_EQ(estimate_remote_region(ring.get(), from, to), each.stretch.has_value()) << outline(*ring);
+    if (!each.stretch) continue;
+    EXPECT_TRUE(same_point(from->point(), each.stretch->first)) << outline(*ring);
+    ASSERT_TRUE(to);
+    EXPECT_TRUE(same_point(to->point(), each.stretch->second));
+  }
 }
 
 TEST_F(contacts, walks_go_once_round_a_periodic_blend) {
