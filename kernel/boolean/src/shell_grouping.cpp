@@ -1,6 +1,7 @@
 #include "kernel/boolean/src/shell_grouping.hpp"
 
 #include <algorithm>
+#include <numeric>
 #include <unordered_set>
 
 #include "kernel/base/messages/boolean.hpp"

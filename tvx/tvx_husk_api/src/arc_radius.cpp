@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 
 #include "blnd/blend_attrib/radius_functions.hpp"
 #include "kernel/base/maths.hpp"
