@@ -52,6 +52,7 @@ class foot_tracker {
  private:
   void walk(double t, double end) {
     constexpr double shortest_share = 1.0 / 512.0, longest_share = 1.0 / 4.0;
+    constexpr std::size_t most_stops = 200;  // Some 30 are usual. Feet that jump all along have no path.
     double share = 0.5 * longest_share;
     while (t != end) {
       double const step = share * range_.length();
@@ -68,6 +69,7 @@ class foot_tracker {
         continue;
       }
       known_[t = next] = found;
+      if (known_.size() > most_stops) sys_error(INTERSECT_NO_CONVERGENCE);
       if (miss < 0.15 * stride) share = std::min(2.0 * share, longest_share);
     }
   }
