@@ -94,7 +94,17 @@ class ring_sorter {
     return points_[ring];
   }
 
-  bool holds(face_domain const& domain, int ring) { return domain.classify(point_of(ring)) == point_inside_face; }
+  // Rings may touch, so a point that they share does not tell.
+  bool holds(face_domain const& domain, int ring) {
+    point_face_containment place = domain.classify(point_of(ring));
+    if (place != point_boundary_face) return place == point_inside_face;
+    for (COEDGE const* coedge : coedges(ring)) {
+      if (!coedge->edge()->geometry()) continue;
+      place = domain.classify(coedge_param_pos(coedge, coedge->param_range().interpolate(sample_fraction)));
+      if (place != point_boundary_face) break;
+    }
+    return place == point_inside_face;
+  }
 
   bool is_in_box(int ring, QELbox const& box) {
     LOOP const* const intact = rings_[ring].intact_loop;
