@@ -69,7 +69,7 @@ gap widest_gap_to_face(COEDGE const* coedge) {
 
   bool const linear = chart.planar() && CUR_is_straight(coedge->edge()->geometry()->equation());
   bool const solved = !linear && is_solved_on(*shape, coedge->edge()->geometry()->equation());
-  int const wanted = solved ? fewest_samples : std::max(fewest_samples, samples_per_span * path.first_span_count());
+  int const wanted = solved ? fewest_samples : std::max(fewest_samples, samples_per_span * path.span_count());
   int const samples = linear ? 1 : wanted + 1;
   for (int i = 0; i <= samples; ++i) measure(path.division(i, samples));
   if (linear || widest.width < 0.1 * QELresabs) return widest;
