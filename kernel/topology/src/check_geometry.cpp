@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -249,6 +250,21 @@ std::optional<QELposition> find_fold(face_domain const& domain) {
   return std::nullopt;
 }
 
+// Where a blend of one radius has been extended beyond the path of its ball, so that this no longer touches both
+// supports.
+std::optional<QELposition> find_lost_ball(face_domain const& domain) {
+  constexpr int stations = 7;
+  auto const* const blend = spl_sur_of<rb_blend_spl_sur const>(domain.chart().geometry());
+  for (int i = 0; blend && i < stations; ++i) {
+    v_bl_contacts const slice =
+        blend->eval_section(domain.extent().v_range().interpolate((i + 0.5) / stations), /*level=*/1);
+    for (QELposition const& contact : {slice.left_pt(), slice.right_pt()}) {
+      if (!(std::fabs(distance(contact, slice.centre()) - blend->radius()) <= QELresabs)) return slice.centre();
+    }
+  }
+  return std::nullopt;
+}
+
 // A variable blend seeks each ball from one beside it. Where that may end at another ball, the face has no one shape,
 // and a restored body would differ.
 std::optional<QELposition> find_ambiguity(face_domain const& domain) {
@@ -334,6 +350,8 @@ void check_loops(FACE const* face, fault_log& log, ENTITY_LIST const* suspects) 
     log.add(fault_kind::loop_orientation, face, "is in several pieces");
   } else if (std::optional<QELposition> const fold = find_fold(*domain)) {
     log.add(fault_kind::folded_face, face, "folds over", nullptr, fold);
+  } else if (std::optional<QELposition> const lost = find_lost_ball(*domain)) {
+    log.add(fault_kind::folded_face, face, "goes on where its ball has left the supports", nullptr, lost);
   } else if (std::optional<QELposition> const place = find_ambiguity(*domain)) {
     log.add(fault_kind::ambiguous_surface, face, "depends on where its evaluation starts", nullptr, place);
   }
