@@ -21,7 +21,11 @@ class cap_region {
   void add(QELbox const& box);
   void add(cap_region const& other);
 
-  bool contains(QELposition const& point, double tolerance) const { return extent_.contains(inner(point), tolerance); }
+  // The ball round a turned region. The boundary of a single face of the cap may run there: it goes round more than the
+  // cap needs, and where it is cut short decides which cap is found.
+  cap_region surroundings() const;
+
+  bool contains(QELposition const& point, double tolerance) const;
   // Round all of it, along the axes.
   QELbox box() const;
   // Round just what was added. It is often smaller.
@@ -29,12 +33,14 @@ class cap_region {
 
  private:
   QELposition inner(QELposition const& point) const;
-  QELposition corner(int index) const;
+  QELposition outer(QELposition const& local) const;
+  QELposition corner(int index) const { return outer(extent_.corner(index)); }
 
   QELvector axes_[3] = {{1.0, 0.0, 0.0}, {0.0, 1.0, 0.0}, {0.0, 0.0, 1.0}};
   QELbox extent_;  // Along those.
   QELbox aligned_;
   bool turned_ = false;
+  bool ball_ = false;  // The one through the corners of the extent.
 };
 
 }  // namespace qel

@@ -44,8 +44,8 @@ class external_cap_state : public cap_state {
 class int_cap_info : public cap_info {
  public:
   int_cap_info(BODY* blank_body, cap_open_faces* open, FACE* first_face, bool from_start, bool convex_blend,
-               QELbox const& region, BODY* cap, BODY* first_int_sheet, ENTITY_LIST* face_int_list)
-      : cap_info(blank_body, open, first_face, from_start, convex_blend, region, nullptr),
+               cap_region const& where, BODY* cap, BODY* first_int_sheet, ENTITY_LIST* face_int_list)
+      : cap_info(blank_body, open, first_face, from_start, convex_blend, where, nullptr),
         cap_sheet(cap),
         int_sheets(first_int_sheet) {
     face_ints = face_int_list;

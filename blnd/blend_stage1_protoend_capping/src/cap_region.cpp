@@ -26,8 +26,20 @@ void cap_region::add(cap_region const& other) {
   aligned_ |= other.aligned_;
 }
 
+cap_region cap_region::surroundings() const {
+  cap_region around = *this;
+  around.ball_ = turned_ && !extent_.empty();
+  return around;
+}
+
+bool cap_region::contains(QELposition const& point, double tolerance) const {
+  if (ball_) return distance(inner(point), extent_.mid()) <= 0.5 * extent_.diagonal() + tolerance;
+  return extent_.contains(inner(point), tolerance);
+}
+
 QELbox cap_region::box() const {
   if (!turned_ || extent_.empty()) return extent_;
+  if (ball_) return enlarge_box(QELbox(outer(extent_.mid())), 0.5 * extent_.diagonal());
   QELbox box;
   for (int i = 0; i < QELbox::corner_count; ++i) box |= corner(i);
   return box;
@@ -39,8 +51,7 @@ QELposition cap_region::inner(QELposition const& point) const {
   return {dot(from_origin, axes_[0]), dot(from_origin, axes_[1]), dot(from_origin, axes_[2])};
 }
 
-QELposition cap_region::corner(int index) const {
-  QELposition const local = extent_.corner(index);
+QELposition cap_region::outer(QELposition const& local) const {
   if (!turned_) return local;
   return QELposition(local.x() * axes_[0] + local.y() * axes_[1] + local.z() * axes_[2]);
 }

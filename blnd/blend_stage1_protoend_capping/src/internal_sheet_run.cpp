@@ -27,7 +27,7 @@ class internal_search {
   internal_search(external_cap_state const* outer, FACE* capped, blend_end end, bool convex, BODY* cap)
       : outer_(outer),
         info_(make_handle<int_cap_info>(outer->info()->blank, outer->info()->open_faces, capped, end == at_start,
-                                        convex, outer->info()->box, cap, make_empty_int_sheet(),
+                                        convex, outer->info()->region.surroundings(), cap, make_empty_int_sheet(),
                                         outer->info()->face_ints)) {}
   internal_search(internal_search const&) = delete;
   internal_search& operator=(internal_search const&) = delete;
