@@ -107,6 +107,7 @@ COEDGE* bl_trim_marker::trim(stop_place const& place, ENTITY_LIST& lost) {
   if (place.stop->partner() || !segment || !reconnect(place.stop)) return nullptr;
   COEDGE *first_in = nullptr, *first_out = nullptr, *second_in = nullptr, *second_out = nullptr;
   find_blend_ints_in_face(place.first, place.second, face->shell(), first_in, first_out, second_in, second_out);
+  if (!first_in || !second_in) return nullptr;
   return split_at_blend_ints_and_delete(place.first, first_in, first_out, place.second, second_in, second_out,
                                         segment->convexity() == bl_convex);
 }
