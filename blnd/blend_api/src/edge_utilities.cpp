@@ -46,7 +46,7 @@ bool has_mixed_blends(VERTEX const* vertex, ENTITY_LIST const& listed) {
   return chamfers < edges.size() || !any_valence || !find<ATTRIB_BLEND>(vertex);
 }
 
-// In the order in which they are met for the second time.
+// The vertices at which two of the edges meet, in the order in which the second edge turns up.
 std::vector<VERTEX*> shared_vertices(ENTITY_LIST const& ents) {
   ENTITY_LIST seen, shared;
   for (ENTITY const* entity : ents) {
@@ -164,7 +164,7 @@ radius_pair radii_of(edge_chain::link const& link) {
   return radii;
 }
 
-// The larger wins, and so any radius wins over none. True when they differed.
+// Sets both to the larger, so that a radius takes the place of none. Answers whether they differed.
 bool agree(double& a, double& b) {
   if (a == b) return false;
   a = b = std::max(a, b);

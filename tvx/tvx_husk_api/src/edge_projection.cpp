@@ -37,7 +37,8 @@ COEDGE const* coedge_beside(EDGE const* edge, blend_side side) {
   return coedge && coedge->face() ? coedge : nullptr;
 }
 
-// Not so where the face would be met at a glancing angle.
+// Whether lines along the direction hit the coedge's face squarely enough to draw on it. At a glancing angle they do
+// not.
 bool crosses_face(QELvector const& along, COEDGE const* coedge, QELtransf const& placement) {
   constexpr double least_steepness = 0.1;
   return std::ranges::all_of(std::array{coedge_start_norm(coedge, placement), coedge_end_norm(coedge, placement)},

@@ -52,7 +52,7 @@ outcome follow_positions(CURVE const* calibration, std::span<QELposition const> 
 
 // ---- Holdlines
 
-// With a use to give up.
+// The caller gives up the use of the curve that comes with it.
 holdline_path path_of_holdline(ENTITY* holdline) {
   if (!holdline) bl_sys_error(BL_NULL_BL_EDGE_OR_HOLDLINE);
   if (CURVE* const given = entity_cast<CURVE>(holdline)) return {given};

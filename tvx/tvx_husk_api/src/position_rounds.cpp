@@ -81,7 +81,8 @@ class chain_merger {
            std::ranges::all_of(around, [&](ENTITY const* edge) { return edges_.contains(edge); });
   }
 
-  // Whether the chain keeps a fix at each vertex that stays. A rim between a plane and a cone keeps its only one.
+  // Whether the vertices that merely split an edge can be merged away: each of the others must have a radius given. A
+  // rim between a plane and a cone needs its only vertex.
   bool fixes_bound_rest(ENTITY_LIST const& vertices) const {
     int mergeable = 0;
     bool plane_and_cone = false;

@@ -170,7 +170,7 @@ outcome api_tvk_chamfer_edges(ENTITY_LIST const& edges, double left_range, doubl
                               right_round_radius, options);
     }
     if (edges.empty()) return GEOMHUSK_NO_EDGES;
-    // A negative size stands for another, but these are no sizes.
+    // A negative size means "like the other one". Infinite and undefined sizes mean nothing.
     for (double const size :
          {left_range, right_range, left_range_end, right_range_end, left_round_radius, right_round_radius}) {
       if (!std::isfinite(size)) return API_NEGATIVE_VALUE;

@@ -42,7 +42,8 @@ void ATTRIB_VOR_VAR_BLEND::merge_owner(ENTITY* other, bool delete_owner) {
   ATTRIB_FFBLEND::merge_owner(other, false);
 }
 
-// Unless the curve goes on there by itself.
+// When the blend's edge swallows a neighbour, its defining curve must cover that too. A curve that goes on along the
+// neighbour by itself needs no piece added.
 void ATTRIB_VOR_VAR_BLEND::extend_def_curve_over(EDGE const* going, blend_end end) {
   CURVE* const old = def_curve();
   if (!old || !CUR_is_intcurve(old->equation())) return;

@@ -11,7 +11,7 @@ namespace qel {
 
 namespace {
 
-// With its normal out of the material.
+// A copy of the face's surface whose normal points out of the material.
 std::unique_ptr<surface> facing_outwards(surface const* shape, FACE const* face) {
   std::unique_ptr<surface> support = shape->copy_surf();
   if (face->sense() == REVERSED) support->negate();
@@ -35,7 +35,7 @@ std::unique_ptr<curve> ATTRIB_VOR_VAR_BLEND::defining_path() const {
   return path;
 }
 
-// Running with the defining curve.
+// The curve of the loft edge and its smooth neighbours, running the same way as the defining curve.
 std::unique_ptr<curve> ATTRIB_VOR_VAR_BLEND::loft_path(curve const& defining, double v) const {
   if (!loft_edge_) return nullptr;
   std::unique_ptr<curve> path;
