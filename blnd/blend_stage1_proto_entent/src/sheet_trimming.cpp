@@ -1,5 +1,7 @@
 #include "blnd/blend_stage1_proto_entent/sheet_trimming.hpp"
 
+#include <vector>
+
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib_entent/earmark.hpp"
@@ -9,6 +11,7 @@
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
 #include "blnd/blend_stage1_proto/sheet_information.hpp"
 #include "blnd/blend_stage1_proto_entent/cap_processing.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_driver.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/model/entity_list.hpp"
@@ -120,16 +123,17 @@ bool bl_trim_marker::reconnect(COEDGE* cross) {
   COEDGE* const before = cross->previous()->partner();
   COEDGE* const after = cross->next()->partner();
   if (!before || !after || !before->previous() || !after->next()) return false;
-  COEDGE* stray = after->next();
-  before->previous()->set_next(nullptr);
-  after->set_next(nullptr);
+  std::vector<COEDGE*> stray;
+  for (COEDGE* coedge = after->next(); coedge && coedge != before && std::ssize(stray) < max_faces_passed;
+       coedge = coedge->next())
+    stray.push_back(coedge);
   auto* const back = new COEDGE(cross->edge(), cross->sense() == FORWARD ? REVERSED : FORWARD, after, before);
   back->set_loop(before->loop());
-  for (int steps = 0; stray && stray != back && steps < max_faces_passed; ++steps) {
-    COEDGE* const next = stray->next();
-    stray->lose();
-    stray = next;
-  }
+  if (stray.empty()) return true;
+
+  // Their edges go with them, unless the body's own faces still use those.
+  cap_link(stray.back(), stray.front());
+  delete_loop(new LOOP(stray.front()));
   return true;
 }
 
