@@ -129,9 +129,10 @@ bool bl_trim_marker::reconnect(COEDGE* cross) {
     stray.push_back(coedge);
   auto* const back = new COEDGE(cross->edge(), cross->sense() == FORWARD ? REVERSED : FORWARD, after, before);
   back->set_loop(before->loop());
+  back->loop()->set_start(back);
   if (stray.empty()) return true;
 
-  // Their edges go with them, unless the body's own faces still use those.
+  // Their edges go with them, unless other faces still use those.
   cap_link(stray.back(), stray.front());
   delete_loop(new LOOP(stray.front()));
   return true;
