@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 #include <vector>
 
 #include "blnd/blend_attrib/var_blend.hpp"
@@ -216,18 +215,6 @@ std::unique_ptr<intcurve> make_def_crv(blend_seq const& seq, std::vector<blend_e
 
 // ---- The radius functions
 
-// Good enough to say where a search is to start. The exact length of a curve of blends on blends takes seconds.
-double rough_length(curve const& path, double from, double to) {
-  constexpr int chords = 24;
-  double sum = 0.0;
-  QELposition last = path.eval_position(from);
-  for (int i = 1; i <= chords; ++i) {
-    QELposition const next = path.eval_position(std::lerp(from, to, static_cast<double>(i) / chords));
-    sum += distance(std::exchange(last, next), next);
-  }
-  return sum;
-}
-
 // Where the new curve crosses the plane square to the old one.
 class knot_mapper {
  public:
@@ -235,7 +222,7 @@ class knot_mapper {
       : old_(old_curve),
         old_range_(old_curve.param_range()),
         new_(&new_curve, new_curve.param_range()),
-        old_length_(rough_length(old_curve, old_range_.start_pt(), old_range_.end_pt())) {}
+        old_length_(old_curve.length(old_range_.start_pt(), old_range_.end_pt())) {}
 
   std::vector<double> map(std::vector<double> const& knots) const {
     std::vector<double> mapped;
@@ -249,7 +236,7 @@ class knot_mapper {
         mapped.push_back(mapped.back());
         continue;
       }
-      double const share = rough_length(old_, knots[i - 1], knots[i]) / old_length_;
+      double const share = old_.length(knots[i - 1], knots[i]) / old_length_;
       double next = crossing(knots[i], mapped.back() + std::fabs(share) * new_.range().length());
       if (rise > QELresmch && next - mapped.back() < QELresmch) next = crossing(knots[i], proportional(knots[i]));
       mapped.push_back(std::max(next, mapped.back()));
