@@ -98,13 +98,27 @@ class march_pass {
     return capped_[0] && capped_[1] && slice.endcapped(true);
   }
 
+  // The face that cuts off one side may end before the edge does, and the blend then goes on beside it.
+  bool cut_off(blend_slice const& slice) const {
+    if (!slice.endcapped(true)) return false;
+    bool const one_side_goes_on = (inside_[0] && !capped_[0]) || (inside_[1] && !capped_[1]);
+    return !one_side_goes_on || !beside_edge(slice);
+  }
+
+  bool beside_edge(blend_slice const& slice) const {
+    auto const* const edge = entity_cast<EDGE>(blend_.owner());
+    if (!edge || !edge->geometry()) return false;
+    QELposition const foot = closest_point_on_edge(edge, slice.spine_pos).position;
+    return !same_point(foot, edge->start_pos()) && !same_point(foot, edge->end_pos());
+  }
+
   // Answers whether the march goes on.
   bool advance(blend_slice& from, blend_slice* slice) {
     if (march_.turns_on_the_spot()) return false;  // It has turned right round.
     take_capping(from, *slice);
     if (!mitring_ && beyond_both_boundaries(*slice)) return false;
     if (mitring_) left_to_mitre_ -= std::fabs(slice->v - from.v);
-    if (mitring_ ? left_to_mitre_ < 0.0 : seeks_caps_ && slice->endcapped(true)) {
+    if (mitring_ ? left_to_mitre_ < 0.0 : seeks_caps_ && cut_off(*slice)) {
       for (int const side : {0, 1}) slice->containment[side] = inside_[side] ? point_inside_face : point_outside_face;
       march_.record_intercepts(*slice, {}, inside_);
       return false;

@@ -186,6 +186,17 @@ COEDGE* coedge_crossed(COEDGE const* neighbour, blend_end end) {
   return contact ? contact->capping_coed(end == at_end) : nullptr;
 }
 
+// The end of an open coedge at which its blend goes less far. The search for caps sets out there, since the faces
+// beyond the other end may lie behind the blend here.
+blend_end nearer_end(COEDGE const* open) {
+  ATT_BL_SEG const* const arriving = find_seg_attrib(open->previous());
+  ATT_BL_SEG const* const leaving = find_seg_attrib(open->next());
+  if (!arriving || !leaving) sys_error(BL_INTERNAL_ERR);
+  double const onwards = leaving->end()->param() - leaving->start()->param();
+  double const ahead = leaving->start()->param() - arriving->end()->param();
+  return onwards * ahead > 0.0 ? at_end : at_start;
+}
+
 // Marks the edges that caps have left across the ends, which is how the intersection of two capped sheets knows them.
 void mark_cross_edges(FACE const* face, ENTITY_LIST& marks) {
   for (EDGE* edge : edges_of(face)) {
@@ -243,7 +254,8 @@ bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
   box = QELbox(box.low() - slack, box.high() + slack);
 
   cap_open_faces open_faces(open, false);
-  for (blend_end const end : {at_start, at_end}) {
+  blend_end const nearer = nearer_end(open);
+  for (blend_end const end : {nearer, opposite(nearer)}) {
     COEDGE* const from = beyond[end];
     if (!from || !from->face()) continue;
     COEDGE const* const other = beyond[opposite(end)];
