@@ -215,16 +215,30 @@ std::unique_ptr<intcurve> make_def_crv(blend_seq const& seq, std::vector<blend_e
 
 // ---- The radius functions
 
+// By chords, as far as a search needs it to start near. The exact length of a curve of blends on blends takes seconds.
+// Negative from a later point to an earlier one.
+double rough_length(curve const& path, double from, double to) {
+  if (from == to) return 0.0;
+  constexpr int chords = 24;
+  QELposition points[chords + 1];
+  for (int i = 0; i <= chords; ++i) points[i] = path.eval_position(std::lerp(from, to, i / double{chords}));
+  double fine = 0.0;
+  double coarse = 0.0;
+  for (int i = 0; i < chords; i += 2) {
+    fine += distance(points[i], points[i + 1]) + distance(points[i + 1], points[i + 2]);
+    coarse += distance(points[i], points[i + 2]);
+  }
+  return std::copysign(fine + (fine - coarse) / 3.0, to - from);
+}
+
 // Where the new curve crosses the plane square to the old one.
 class knot_mapper {
  public:
   knot_mapper(curve const& old_curve, curve const& new_curve)
-      : old_(old_curve),
-        old_range_(old_curve.param_range()),
-        new_(&new_curve, new_curve.param_range()),
-        old_length_(old_curve.length(old_range_.start_pt(), old_range_.end_pt())) {}
+      : old_(old_curve), old_range_(old_curve.param_range()), new_(&new_curve, new_curve.param_range()) {}
 
   std::vector<double> map(std::vector<double> const& knots) const {
+    std::vector<double> const shares = shares_of_spans(knots);
     std::vector<double> mapped;
     for (std::size_t i = 0; i < knots.size(); ++i) {
       if (i == 0) {
@@ -236,8 +250,7 @@ class knot_mapper {
         mapped.push_back(mapped.back());
         continue;
       }
-      double const share = old_.length(knots[i - 1], knots[i]) / old_length_;
-      double next = crossing(knots[i], mapped.back() + std::fabs(share) * new_.range().length());
+      double next = crossing(knots[i], mapped.back() + shares[i] * new_.range().length());
       if (rise > QELresmch && next - mapped.back() < QELresmch) next = crossing(knots[i], proportional(knots[i]));
       mapped.push_back(std::max(next, mapped.back()));
     }
@@ -245,6 +258,20 @@ class knot_mapper {
   }
 
  private:
+  // How much of the old curve lies between each knot and the one before. The whole is the sum of the same pieces, or
+  // the shares would not add up to one.
+  std::vector<double> shares_of_spans(std::vector<double> const& knots) const {
+    std::vector<double> shares{0.0};
+    double whole = rough_length(old_, old_range_.start_pt(), knots.front()) +
+                   rough_length(old_, knots.back(), old_range_.end_pt());
+    for (std::size_t i = 1; i < knots.size(); ++i) {
+      shares.push_back(rough_length(old_, knots[i - 1], knots[i]));
+      whole += shares.back();
+    }
+    for (double& share : shares) share /= whole;
+    return shares;
+  }
+
   double proportional(double t) const {
     return new_.range().interpolate((t - old_range_.start_pt()) / old_range_.length());
   }
@@ -257,7 +284,6 @@ class knot_mapper {
   curve const& old_;
   QELinterval old_range_;
   BOUNDED_CURVE new_;
-  double old_length_;
 };
 
 // The same radii, at the same places along the sequence.
