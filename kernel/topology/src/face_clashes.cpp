@@ -20,6 +20,7 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
+#include "kernel/topology/src/gaps.hpp"
 
 namespace qel {
 
@@ -114,11 +115,6 @@ bool stays_on_one_side(QELbox const& box, surface const& shape, double tolerance
   QELinterval heights;
   for (int i = 0; i < QELbox::corner_count; ++i) heights |= as<plane>(shape).signed_distance(box.corner(i));
   return heights.start_pt() > -tolerance || heights.end_pt() < tolerance;
-}
-
-bool on_one_surface(surface const& first, surface const& second) {
-  return &first == &second || same_surfaces(first, /*first_reversed=*/false, second, /*second_reversed=*/false) ||
-         same_surfaces(first, /*first_reversed=*/false, second, /*second_reversed=*/true);
 }
 
 // Newton's method on the walker's surface, for the height above the target's.

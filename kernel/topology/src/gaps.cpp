@@ -29,27 +29,28 @@ bool is_drawn_on(surface const& shape, curve const& path) {
   return drawn && is_same_spline(drawn->defining_surface(), shape);
 }
 
-bool is_same_surface(surface const& a, surface const& b) {
-  return is_same_spline(a, b) || same_surfaces(a, false, b, false);
-}
-
 // Each point of an intersection is solved for on both of its surfaces, and each point of a spring as the contact of a
 // ball with its support. So only a few need be looked at.
 bool is_solved_on(surface const& shape, curve const& path) {
   if (!CUR_is_intcurve(path)) return false;
   if (auto const* const spring = as<intcurve>(path).definition_as<spring_int_cur>()) {
     surface const* const support = spring->surf(1);
-    return support && is_same_surface(*support, shape);
+    return support && on_one_surface(*support, shape);
   }
   auto const* const crossing = as<intcurve>(path).definition_as<surf_int_cur>();
   auto const is_tangent = [](tangent_end const& end) { return end.reach > 0.0; };
   if (!crossing || std::ranges::any_of(crossing->tangent_ends(), is_tangent)) return false;
   return std::ranges::any_of(std::array{0, 1}, [&](int side) {
-    return crossing->offset(side) == 0.0 && is_same_surface(*crossing->surf(side), shape);
+    return crossing->offset(side) == 0.0 && on_one_surface(*crossing->surf(side), shape);
   });
 }
 
 }  // namespace
+
+bool on_one_surface(surface const& a, surface const& b) {
+  return is_same_spline(a, b) || same_surfaces(a, /*first_reversed=*/false, b, /*second_reversed=*/false) ||
+         same_surfaces(a, /*first_reversed=*/false, b, /*second_reversed=*/true);
+}
 
 gap widest_gap_to_face(COEDGE const* coedge) {
   surface const* shape = surface_or_null(coedge->face());

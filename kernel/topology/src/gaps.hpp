@@ -8,6 +8,7 @@ namespace qel {
 class COEDGE;
 class EDGE;
 class VERTEX;
+class surface;
 
 struct gap {
   double width = 0.0;
@@ -19,5 +20,8 @@ gap widest_gap_to_face(COEDGE const* coedge);
 // Between the vertex and the curve, at the end or ends of the edge that the vertex is at.
 double gap_to_edge_end(VERTEX const* vertex, EDGE const* edge);
 double gap_from_start_to_face(COEDGE const* coedge);
+
+// Whichever way each of them faces.
+bool on_one_surface(surface const& a, surface const& b);
 
 }  // namespace qel
