@@ -107,7 +107,7 @@ std::vector<QELposition> collect_points(std::vector<blend_edge*> edges) {
 }
 
 QELvector scaled(QELvector const& v) {
-  double const size = std::fabs(v.x()) + std::fabs(v.y()) + std::fabs(v.z());
+  double const size = v.len();
   return size > QELresnor ? v / size : QELvector();
 }
 

@@ -207,6 +207,7 @@ class spine_sampler {
         guess = coedge_param_uv(coedge, coedge->sense() == REVERSED ? -t : t);
       }
       feet[side] = foot_on(side, on_edge, guess);
+      if (at_apex(side, feet[side].uv) && !near_ends(edge_->param_range(), t, QELresnor)) return std::nullopt;
     }
 
     ball_offsets const radii = offsets;
@@ -244,6 +245,12 @@ class spine_sampler {
     surface_foot const found = faces_[side]->geometry()->equation().find_foot(
         point, guess ? opt_ref<QELpar_pos const>(*guess) : NULL_REF, {.beyond_edges = true});
     return {found.point, faces_[side]->sense() == REVERSED ? -found.normal : found.normal, found.uv};
+  }
+
+  // An edge may have been merged across an apex, which has no normal of its own.
+  bool at_apex(int side, QELpar_pos const& uv) const {
+    surface const& shape = faces_[side]->geometry()->equation();
+    return shape.singular_u(uv.u) || shape.singular_v(uv.v);
   }
 
   bool takes_seam_path(support_foot const (&feet)[2]) const {

@@ -9,8 +9,10 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/geometry_holders.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/mass_properties.hpp"
 #include "tests/runner/blend_calls.hpp"
 #include "tests/support/shapes.hpp"
 
@@ -76,6 +78,29 @@ TEST(DrivingCurves, GiveABlendWithNewFacesItsOwnStretch) {
     curve const& path = blend->def_curve()->equation();
     EXPECT_TRUE(path.eval_position(blend->reversed() ? -found.mid_pt() : found.mid_pt()) == edge_mid_pos(rim));
   }
+}
+
+// Rounds on both straight edges of half a cone become one, whose ball turns at the tip.
+TEST(DrivingCurves, LeadOverATipAlikeInEveryAttitude) {
+  scenarios::started_library const library;
+  std::vector<double> volumes;
+  for (char const* attitude : {"", "; rotate -0.356 -0.81 -0.467 62"}) {
+    owned_body const body =
+        shape_from(std::string("cone 0 0 -1.6 0 0 0 0.8 0; block 0 -2 -2 2 2 2; subtract") + attitude);
+    ENTITY_LIST marked;
+    for (EDGE* edge : edges_of(body.get())) {
+      bool const from_tip = edge->start_pos() == QELposition();
+      if (!from_tip && edge->end_pos() != QELposition()) continue;
+      outcome const set = marked.count() ? api_set_const_rounds({edge}, 0.03)
+                                         : api_set_var_blends({edge}, from_tip ? 0.03 : 0.02, from_tip ? 0.02 : 0.03);
+      ASSERT_TRUE(set.ok()) << set.message();
+      marked.add(edge);
+    }
+    outcome const made = api_fix_blends(marked);
+    ASSERT_TRUE(made.ok()) << made.message();
+    volumes.push_back(body_volume(body.get()));
+  }
+  EXPECT_NEAR(volumes[0], volumes[1], 1e-6 * volumes[0]);
 }
 
 }  // namespace
