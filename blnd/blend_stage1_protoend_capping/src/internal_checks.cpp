@@ -36,7 +36,8 @@ double coedge_param_of(COEDGE const* coedge, double edge_param) { return coedge-
 std::optional<face_section> section_at(COEDGE const* coedge, double edge_param) {
   double const t = coedge_param_of(coedge, edge_param);
   double curvature = coedge_param_cross(coedge, t);
-  if (!std::isfinite(curvature)) curvature = coedge_param_cross_degen(coedge, t);
+  // A bend within the resolution is that of an apex.
+  if (!(std::fabs(curvature) * QELresabs < 1.0)) curvature = coedge_param_cross_degen(coedge, t);
   if (!std::isfinite(curvature)) return std::nullopt;
   return face_section{coedge_param_norm(coedge, t), curvature};
 }

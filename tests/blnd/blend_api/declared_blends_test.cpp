@@ -101,6 +101,23 @@ TEST_F(declared_blends, one_support_is_enough_to_find_the_surface_again) {
             API_FAILED);
 }
 
+// Such a support is named by coedges of its own.
+TEST_F(declared_blends, may_have_a_support_that_they_do_not_touch) {
+  auto const beyond = [](ENTITY_LIST const& side) { return ENTITY_LIST{side.array<COEDGE>().front()->partner()}; };
+  for (bool const on_left : {true, false}) {
+    SCOPED_TRACE(on_left);
+    ENTITY_LIST found;
+    ASSERT_OK(api_set_exp_co_ro_ffbl_att(starts(), ends(), on_left ? beyond(lefts()) : lefts(),
+                                         on_left ? rights() : beyond(rights()), 2, 1e-6, found));
+    ATTRIB_CONST_ROUND const* const round = find<ATTRIB_CONST_ROUND>(face);
+    ASSERT_TRUE(round);
+    EXPECT_TRUE(round->convex());
+    EXPECT_EQ(round->left_face(), support(lefts()));
+    EXPECT_EQ(round->right_face(), support(rights()));
+    EXPECT_GT(round->def_plane().normal.x(), 0.99);
+  }
+}
+
 TEST_F(declared_blends, the_face_is_cut_wherever_a_support_changes) {
   double const volume = body_volume(body.get());
   cut_across(support(lefts()), 0.3);

@@ -4,7 +4,10 @@
 #include "blnd/blending.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/base/version.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/geometry_kinds.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/tolerant.hpp"
 #include "tests/runner/blend_calls.hpp"
 #include "tests/support/expectations.hpp"
@@ -36,6 +39,26 @@ TEST(tolerant_edges, leave_the_round_as_it_is) {
         expect_solid(body, each.volume);
       }
     }
+  }
+}
+
+// The face that the round runs into lies a little beside its own edges, and the cap goes on to a second face.
+TEST(tolerant_edges, bridge_small_gaps_in_a_cap_of_two_faces) {
+  scenarios::started_library const library;
+  char const* const shape = "prism 0 10 3 0 10 0 10 10 0 10 0 0.5";
+  owned_body const exact = shape_from(shape);
+  ASSERT_OK(api_blend_edges({sharp_edge_at(exact.get(), {5, 0, 10})}, 1));
+  for (double const gap : {1e-4, 1e-5, -1e-5, -1e-4}) {
+    SCOPED_TRACE(gap);
+    owned_body const body = shape_from(shape);
+    for (FACE* face : faces_of_kind(body, plane_type)) {
+      auto const& flat = as<plane>(face->geometry()->equation());
+      if (std::fabs(flat.normal.x()) < 0.1 || std::fabs(flat.normal.y()) < 0.1) continue;
+      face->set_geometry(new PLANE(plane(flat.root_point + gap * flat.normal, flat.normal)));
+      for (EDGE* edge : edges_of(face)) replace_edge_with_tedge(edge);
+    }
+    ASSERT_OK(api_blend_edges({sharp_edge_at(body.get(), {5, 0, 10})}, 1));
+    expect_solid(body, body_volume(exact.get()), 40 * std::fabs(gap));
   }
 }
 

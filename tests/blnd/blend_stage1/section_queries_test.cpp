@@ -6,6 +6,7 @@
 #include "blnd/blend_stage1/src/vertex_edge_geometry.hpp"
 #include "blnd/blend_util_geom/section_queries.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "tests/support/shapes.hpp"
@@ -37,6 +38,12 @@ TEST(section_queries, tell_smooth_edges_from_creases) {
   EXPECT_EQ(size_of_blend(crease->coedge(), at_start), 0.0);
   new ATTRIB_CONST_ROUND(crease, 1.5);
   EXPECT_EQ(size_of_blend(crease->coedge(), at_start), 1.5);
+}
+
+TEST(section_queries, follow_left_springs_backwards) {
+  straight const spring({1, 0, 0}, {1, 0, 0});
+  EXPECT_TRUE(same_point(find_lateral_point(/*left=*/false, spring, 2), {3, 0, 0}));
+  EXPECT_TRUE(same_point(find_lateral_point(/*left=*/true, spring, 2), {-1, 0, 0}));
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // The curve that a chain of edges drives, by each of the ways to fit one, and the range of a blend along it.
 #include <gtest/gtest.h>
 
+#include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -77,6 +78,33 @@ TEST(DrivingCurves, GiveABlendWithNewFacesItsOwnStretch) {
     EXPECT_NEAR(found.length(), own.length(), 1e-9);
     curve const& path = blend->def_curve()->equation();
     EXPECT_TRUE(path.eval_position(blend->reversed() ? -found.mid_pt() : found.mid_pt()) == edge_mid_pos(rim));
+  }
+}
+
+// The rims start on the seams of their cylinders. Only there does a sample tell which way the spine runs.
+TEST(SpineSamples, GoOnAcrossSeams) {
+  struct {
+    char const* shape;
+    double rim_height;
+    double centre_height;
+  } const cases[] = {
+      {"block -9 -9 0 9 9 10; cylinder 0 0 -1 0 0 11 5; subtract", 10, 9},
+      {"block -9 -9 0 9 9 9; cylinder 0 0 0 0 0 20 5; unite", 9, 10},
+  };
+  for (auto const& each : cases) {
+    SCOPED_TRACE(each.shape);
+    owned_body const body = shape_from(each.shape);
+    auto* const round = new ATTRIB_CONST_ROUND(sharp_edge_at(body.get(), {5, 0, each.rim_height}), 1.0);
+    QELunit_vector start, end;
+    std::vector<QELposition> const centres = round->sample_spine(9, {}, start, end);
+    ASSERT_EQ(centres.size(), 9u);
+    for (QELposition const& centre : centres) {
+      EXPECT_NEAR(std::hypot(centre.x(), centre.y()), 6, QELresabs);
+      EXPECT_NEAR(centre.z(), each.centre_height, QELresabs);
+    }
+    EXPECT_TRUE(same_point(centres.front(), centres.back()));
+    EXPECT_GT(dot(start, centres[1] - centres[0]), 0);
+    EXPECT_GT(dot(end, centres[8] - centres[7]), 0);
   }
 }
 

@@ -5,6 +5,7 @@
 
 #include "blnd/blend_stage1_proto/sheet_joining.hpp"
 #include "blnd/blend_stage1_proto/sheet_primitives.hpp"
+#include "blnd/blend_util_geom/sections.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/api_frame.hpp"
@@ -133,6 +134,28 @@ TEST(join_sheet_faces, zips_up_the_neighbours_that_coincide_too) {
     EXPECT_TRUE(join_sheet_faces_w_coeds(kept, right[4].side_coedge->partner(), sheet.scaffolding));
     EXPECT_EQ(kept->face(), right_face);
     sheet.expect(2, 8, 7, 1);
+  });
+}
+
+// The squares meet where a ball has only turned on the spot. Its face, so far joined to the right one, goes.
+TEST(join_sheet_faces, drops_the_face_of_a_ball_that_did_not_roll) {
+  on_new_sheet([](sheet_under_test& sheet) {
+    auto left = sheet.square_at(0), right = sheet.square_at(1), between = sheet.polygon({{1, 1, 0}, {1, 0, 0}});
+    sheet.build(left);
+    FACE const* right_face = sheet.build(right);
+    ellipse const turn({1, 0.5, 0}, {0, 0, 1}, {0, 0.5, 0});
+    between[0].cur = &turn;
+    between[1] = {.side_coedge = right[3].side_coedge->partner()};
+    between[0].vertex_coedge = between[1].side_coedge->next();
+    sheet.build(between);
+    EXPECT_EQ(right[3].side_coedge->partner()->face(), between[0].side_coedge->face());
+
+    segend start, end;
+    start.cross_sh_coed = left[1].side_coedge->partner();
+    end.cross_sh_coed = between[0].side_coedge->partner();
+    EXPECT_TRUE(join_sheet_faces_on_sphere(&start, &end, sheet.scaffolding));
+    EXPECT_EQ(left[1].side_coedge->partner()->face(), right_face);
+    sheet.expect(2, 7, 6, 1);
   });
 }
 

@@ -4,13 +4,17 @@
 #include "blnd/blend_stage1_protoend_capping/cap_edge_face_records.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_curves.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/internal_checks.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/split_edge_records.hpp"
 #include "kernel/base/box.hpp"
+#include "kernel/boolean/face_crossings.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/split_merge.hpp"
 #include "tests/support/shapes.hpp"
 
 namespace qel {
@@ -93,6 +97,43 @@ TEST(capping_crossings, are_given_up_when_the_curve_comes_from_outside) {
     EXPECT_FALSE(slots[0] || slots[1]);
     EXPECT_EQ(point.x() < 3, forward);
     EXPECT_NEAR(point.x(), 3, 20 * QELresabs);
+  }
+}
+
+TEST(capping_records, beyond_the_end_of_a_shortened_edge_are_dropped) {
+  owned_body const body = shape_from("block 0 0 0 10 10 10"), tool = shape_from("block 20 0 0 30 10 10");
+  EDGE* const edge = sharp_edge_at(body.get(), {5, 0, 10});
+  std::vector<FACE*> const crossers = faces_of(tool.get());
+  for (int i : {0, 1}) int_edges_surf(edge->coedge()->face(), plane({i ? 7.0 : 3.0, 0, 0}, {1, 0, 0}), crossers[i]);
+  sg_split_edge_at_vertex(edge, new VERTEX(new APOINT(QELposition(5, 0, 10))));
+  cap_fix_up_efints(edge);
+  for (int i : {0, 1}) {
+    bool const reached = edge_mid_pos(edge).x() < 5 ? i == 0 : i == 1;
+    EXPECT_EQ(find_efint(edge, crossers[i])->intersect() != nullptr, reached);
+  }
+}
+
+// The face bends without bound round its tip.
+TEST(capping_checks, judge_the_tip_of_a_cone_like_the_edge_below_it) {
+  owned_body const body = shape_from("cone 0 0 0 0 0 10 5 0; block -9 0 -1 9 9 11; subtract");
+  owned_body const caps = shape_from("block 0 0 0 1 1 1; rotate 1 2 3 40");
+  surf_surf_int const line(std::make_unique<straight>(QELposition(0, 0, 10), QELvector(0, 1, 0)));
+  EDGE const* const side = sharp_edge_at(body.get(), {2.5, 0, 5});
+  double const tip = side->start_pos().z() > 5 ? side->start_param() : side->end_param();
+  for (COEDGE* coedge : coedges_of(side)) {
+    face_face_int crossing(0, nullptr, coedge, cont_on, tang_cross);
+    crossing.entering = coedge;
+    auto const violated = [&](FACE* cap, bool convex, double t) {
+      crossing.entering_param = crossing.leaving_param = t;
+      crossing.int_point = edge_param_pos(side, t);
+      return cap_check_cvxty_violation(&crossing, /*start_record=*/true, cap, &line, cap_forward,
+                                       /*cap_face_first=*/true, at_start, convex);
+    };
+    for (FACE* cap : faces_of(caps.get())) {
+      for (bool const convex : {false, true}) {
+        EXPECT_EQ(violated(cap, convex, tip), violated(cap, convex, side->param_range().mid_pt()));
+      }
+    }
   }
 }
 
