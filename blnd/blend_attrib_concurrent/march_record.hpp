@@ -44,6 +44,8 @@ struct boundary_hit {
   QELposition point;
   // Of a spring that runs along an edge: at an end of it, or where the ball comes to touch a face beside it.
   cb_edge_support_relation relation = esr_invalid;
+  // Where the spring has to end without leaving its face: what it is capped at.
+  COEDGE* capped_at = nullptr;
 };
 
 struct march_step {
@@ -135,6 +137,8 @@ struct march_record : concurrent_march {
   void add_end_of_edge(int side, std::unique_ptr<blend_slice> near_end, blend_end end);
   // Where the supports become tangent, the section shrinks to a point. Each list then has an intercept there.
   void find_pointy_end_intercepts();
+  void find_missed_end_faces();
+  void add_passing_of(COEDGE* coedge, int side, VERTEX const* vertex);
   void order_spring_intercepts_3();
   void suppress_intercepts_at_first_slice();
   bool intercept_is_between_slices(blend_slice const& first, blend_slice const& second, spring_intercept const& found,

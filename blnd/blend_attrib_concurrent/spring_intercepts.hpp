@@ -22,7 +22,8 @@ struct spring_intercept {
     cap_without_extent = 5,
     at_smooth_edge = 6,
     at_smooth_seam = 7,
-    at_pointy_end = 8
+    at_pointy_end = 8,
+    beyond_edge = 9  // The spring passes the continuation of the edge, and the blend ends at the face beyond.
   };
 
   crossing_kind kind = not_found;

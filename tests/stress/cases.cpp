@@ -462,10 +462,29 @@ case_kind choose_variable_kind(plan& blends, double wild_share, dice& roll) {
                                                                                   : case_kind::variable_chain;
 }
 
+// At the end of its edge, an oversize ball may turn round onto another edge of the same two faces. Only a concurrent
+// blend then goes on along that edge's whole chain unasked.
+void add_edges_in_reach(plan& blends) {
+  std::vector<QELposition>& points = blends.operations.back().points;
+  if (points.size() != blends.edges.size()) return;  // The corners of a loop and its rim take one operation each.
+  ENTITY_LIST reached(blends.edges);
+  for (EDGE const* edge : blends.edges) {
+    COEDGE const* const coedge = edge->coedge();
+    for (EDGE* other : sharp_edges_of(coedge->face())) {
+      if (other->coedge(coedge->partner()->face())) reached.add(other);
+    }
+  }
+  edge_array all = with_tangent_chains(reached.array<EDGE>());
+  for (std::size_t i = points.size(); i < all.size(); ++i) points.push_back(edge_mid_pos(all[i]));
+  blends.edges = std::move(all);
+  blends.has_corners = meet_at_corners(blends.edges);
+}
+
 blend_request request_for(plan blends, BODY const* body, case_settings const& asked, dice& roll) {
   blend_request made;
   made.kind = asked.variable ? choose_variable_kind(blends, asked.wild_share, roll)
                              : choose_kind(body, blends, asked.wild_share, roll);
+  if (asked.whole_chains && made.kind == case_kind::wild && !blends.mixed) add_edges_in_reach(blends);
   made.choice = blends.choice;
   made.has_corners = blends.has_corners;
   made.has_patches = surround_a_corner(blends.edges);

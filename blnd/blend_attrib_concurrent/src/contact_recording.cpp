@@ -76,14 +76,21 @@ void march_record::record_intercepts(blend_slice const& slice, boundary_hit cons
   bool const rising = march_state == march_forwards || march_state == march_carries_on_backwards;
   for (int const side : {0, 1}) {
     support_entity* const on = support(side);
+    blend_int const* const latest = on->last_int(!forwards());
+    if (latest && latest->shadow_capping_coed()) continue;  // The spring has ended there.
     bool const ends_after = rising != inside[side];
     if (is_EDGE(on->entity)) {
       on->add_int(contact_on_edge(static_cast<support_edge*>(on), slice, side, hits[side], ends_after));
       continue;
     }
     std::unique_ptr<blend_int> contact = contact_on_face(on, slice, side, hits[side], ends_after);
-    face_face_int const crossing = as_face_contact(contact.get())->ffi();
-    if (blend_int_face* const earlier = as_face_contact(on->add_int(std::move(contact)))) earlier->ffi() = crossing;
+    blend_int* kept = contact.get();
+    face_face_int const crossing = as_face_contact(kept)->ffi();
+    if (blend_int_face* const earlier = as_face_contact(on->add_int(std::move(contact)))) {
+      earlier->ffi() = crossing;
+      kept = earlier;
+    }
+    if (COEDGE* const cap = hits[side].capped_at) kept->set_shadow_capping_coed(cap, !forwards(), hits[side].param);
   }
 }
 

@@ -156,10 +156,9 @@ class march_pass {
     if (beyond && !mitring_) return false;
     boundary_hit hits[2];
     for (int const side : {0, 1}) {
-      if (step.crossed[side]) inside_[side] = !inside_[side];
-      slice.containment[side] = step.crossed[side] ? point_boundary_face
-                                : inside_[side]    ? point_inside_face
-                                                   : point_outside_face;
+      bool const leaves = step.crossed[side] && step.crossed[side]->edge_class != spring_intercept::beyond_edge;
+      if (leaves) inside_[side] = !inside_[side];
+      slice.containment[side] = leaves ? point_boundary_face : inside_[side] ? point_inside_face : point_outside_face;
       if (step.crossed[side]) hits[side] = meet_boundary(slice, *step.crossed[side], side);
     }
     if (!beyond) march_.record_intercepts(slice, hits, inside_);
@@ -182,6 +181,10 @@ class march_pass {
   boundary_hit meet_boundary(blend_slice& slice, spring_intercept const& crossed, int side) const {
     if (crossed.kind == spring_intercept::on_edge) return {nullptr, crossed.this_s, crossed.pos, crossed.relation};
     COEDGE* const coedge = crossed.coedge;
+    if (crossed.edge_class == spring_intercept::beyond_edge) {
+      slice.set_capping_surface(side, &coedge->partner()->face()->geometry()->equation());
+      return {.param = crossed.coedge_par, .point = crossed.pos, .capped_at = coedge};
+    }
     double const t = coedge->sense() == FORWARD ? crossed.coedge_par : -crossed.coedge_par;
     if (mitring_ || !seeks_caps_) {
       // The other blend cuts this one off, and no face.

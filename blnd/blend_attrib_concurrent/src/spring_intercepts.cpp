@@ -169,7 +169,8 @@ void march_record::find_crossings_beside_edge(int side) {
 void march_record::order_spring_intercepts_3() {
   for (spring_intercept_list& list : spring_ints) {
     for (spring_intercept& found : list) {
-      if (!found.coedge || !edge_is_smooth(found.coedge->edge())) continue;
+      if (!found.coedge || found.edge_class == spring_intercept::beyond_edge || !edge_is_smooth(found.coedge->edge()))
+        continue;
       bool const at_seam = across_own_seam(found.coedge);
       found.edge_class = at_seam ? spring_intercept::at_smooth_seam : spring_intercept::at_smooth_edge;
     }
@@ -188,6 +189,7 @@ void march_record::find_marching_intercepts() {
   int const first = is_FACE(support(0)->entity) ? 0 : 1;
   for (int const side : {first, 1 - first}) find_spring_intercepts(side);
   find_pointy_end_intercepts();
+  find_missed_end_faces();
   order_spring_intercepts_3();
   if (march_state == march_carries_on_forwards || march_state == march_carries_on_backwards) {
     suppress_intercepts_at_first_slice();

@@ -180,11 +180,22 @@ void attach_corner_records(ATTRIB_CONC_BLEND& blend, VERTEX* corner, ATT_BL_SEG 
   attach_pointy_atts(corner, reversed ? next : segment, reversed ? segment : next, edge);
 }
 
-COEDGE* coedge_crossed(COEDGE const* neighbour, blend_end end) {
-  ATT_BL_SEG const* const segment = find_seg_attrib(neighbour);
-  blend_int const* const contact = segment ? segment->contact(end) : nullptr;
-  return contact ? contact->capping_coed(end == at_end) : nullptr;
-}
+// Where a spring stops, and which face beyond the coedge is to close the blend there.
+struct spring_stop {
+  COEDGE* coedge = nullptr;
+  bool beside_it = false;  // on its continuation
+
+  spring_stop(COEDGE const* neighbour, blend_end end) {
+    ATT_BL_SEG const* const segment = find_seg_attrib(neighbour);
+    blend_int const* const contact = segment ? segment->contact(end) : nullptr;
+    if (!contact) return;
+    coedge = contact->capping_coed(end == at_end);
+    if (coedge) return;
+    coedge = contact->shadow_capping_coed();
+    beside_it = coedge && !point_on_edge(coedge->edge(), contact->point());
+  }
+  COEDGE* beyond() const { return coedge ? coedge->partner() : nullptr; }
+};
 
 // The end of an open coedge at which its blend goes less far. The search for caps sets out there, since the faces
 // beyond the other end may lie behind the blend here.
@@ -242,11 +253,8 @@ bool ATTRIB_CONC_BLEND::set_mate_for_last_face(FACE* face, BODY const* sheet) {
 }
 
 bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
-  start_and_end<COEDGE*> beyond{coedge_crossed(open->previous(), at_end), coedge_crossed(open->next(), at_start)};
-  if (!beyond.start && !beyond.end) sys_error(BL_INTERNAL_ERR);
-  for (blend_end const end : {at_start, at_end}) {
-    if (beyond[end]) beyond[end] = beyond[end]->partner();
-  }
+  start_and_end<spring_stop> const stops{spring_stop(open->previous(), at_end), spring_stop(open->next(), at_start)};
+  if (!stops.start.coedge && !stops.end.coedge) sys_error(BL_INTERNAL_ERR);
   QELbox box(open->start_pos(), open->end_pos());
   box |= region;
   constexpr double margin = 0.01;
@@ -256,18 +264,21 @@ bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
   cap_open_faces open_faces(open, false);
   blend_end const nearer = nearer_end(open);
   for (blend_end const end : {nearer, opposite(nearer)}) {
-    COEDGE* const from = beyond[end];
+    COEDGE* const from = stops[end].beyond();
     if (!from || !from->face()) continue;
-    COEDGE const* const other = beyond[opposite(end)];
+    COEDGE const* const other = stops[end].beside_it ? from : stops[opposite(end)].beyond();
     BODY* const blank = from->face()->shell()->lump()->body();
     cap_info_ptr const info(
         new cap_info(blank, &open_faces, nullptr, end == at_start, convex, box, other ? other->face() : nullptr));
     cap_scorer any_cap;
     ENTITY_LIST bounding;
     bool made = false;
+    FACE* const start_face = stops[end].beside_it ? from->face() : nullptr;
+    FACE* const support = stops[end].beside_it ? stops[end].coedge->face() : nullptr;
     // Half a cap must not stay in the way of the next attempt.
-    outcome const tried =
-        bulletin_block([&] { made = cap_open_coedge(open, from, nullptr, info.get(), &any_cap, bounding); });
+    outcome const tried = bulletin_block([&] {
+      made = cap_open_coedge(open, from, nullptr, info.get(), &any_cap, bounding, NULL_REF, start_face, support);
+    });
     if (tried.ok() && made) return true;
   }
   return false;
@@ -284,6 +295,10 @@ bool cap_and_intersect(ATTRIB_CONC_BLEND const& own, COEDGE* open, ATTRIB_CONC_B
   }
   FACE* const own_face = own.sheet_face(0);
   FACE* const other_face = other.sheet_face(0);
+  // The caps may have cut off all of a blend.
+  for (FACE const* face : {own_face, other_face}) {
+    if (!face || face->is_lost() || !face->loop()) return false;
+  }
   ENTITY_LIST marks;
   for (FACE const* face : {own_face, other_face}) mark_cross_edges(face, marks);
   if (!handle_mitre_intersection(other_face, own_face, starts_here, del_list)) return false;
