@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace qel {
@@ -38,6 +39,11 @@ struct edge_chain_request {
 
 // The edges may be in any order. The chain is the one that the first of them belongs to; the rest are left out.
 edge_chain_curve smooth_edges_to_curve(ENTITY_LIST const& edges, edge_chain_request const& request = {});
+
+// The curve of one edge, which then goes on for about the given length along the edges that continue it smoothly. New
+// and without uses.
+CURVE* edge_curve_with_tails(EDGE* edge, std::optional<chain_edge> const& before,
+                             std::optional<chain_edge> const& after, double length);
 
 // Makes a cubic curvature continuous at its seam, if its ends meet there.
 void c2_if_closed__2(std::unique_ptr<bs3_curve_def>& closed);

@@ -106,15 +106,36 @@ QELinterval oriented_range(chain_edge const& link) {
   return link.reversed ? -link.edge->param_range() : link.edge->param_range();
 }
 
-std::unique_ptr<curve> composite_curve(std::vector<chain_edge> const& chain) {
-  std::vector<std::unique_ptr<curve>> curves;
-  std::vector<curve const*> pieces;
-  std::vector<QELinterval> ranges;
-  for (chain_edge const& link : chain) {
-    pieces.push_back(curves.emplace_back(oriented_curve(link)).get());
-    ranges.push_back(oriented_range(link));
+class curve_pieces {
+ public:
+  void add(chain_edge const& link) { add(oriented_curve(link), oriented_range(link)); }
+  // No more of it than about a length from one of its ends.
+  void add_tail(chain_edge const& link, blend_end from, double length) {
+    std::unique_ptr<curve> path = oriented_curve(link);
+    QELinterval const whole = oriented_range(link);
+    double const speed = path->eval_deriv_len(from == at_start ? whole.start_pt() : whole.end_pt());
+    double const share = length < speed * whole.length() ? length / (speed * whole.length()) : 1.0;
+    add(std::move(path), from == at_start ? QELinterval(whole.start_pt(), whole.interpolate(share))
+                                          : QELinterval(whole.interpolate(1.0 - share), whole.end_pt()));
   }
-  return sg_composite_curve(pieces, ranges);
+  // Null if they do not connect.
+  std::unique_ptr<curve> join() const { return sg_composite_curve(pieces_, ranges_); }
+
+ private:
+  void add(std::unique_ptr<curve> path, QELinterval const& range) {
+    pieces_.push_back(curves_.emplace_back(std::move(path)).get());
+    ranges_.push_back(range);
+  }
+
+  std::vector<std::unique_ptr<curve>> curves_;
+  std::vector<curve const*> pieces_;
+  std::vector<QELinterval> ranges_;
+};
+
+std::unique_ptr<curve> composite_curve(std::vector<chain_edge> const& chain) {
+  curve_pieces pieces;
+  for (chain_edge const& link : chain) pieces.add(link);
+  return pieces.join();
 }
 
 // ---- A fitted curve
@@ -376,6 +397,20 @@ edge_chain_curve smooth_edges_to_curve(ENTITY_LIST const& edges, edge_chain_requ
     chain.params = params_of(chain.edges, chain.vertices, *along);
   }
   return chain;
+}
+
+CURVE* edge_curve_with_tails(EDGE* edge, std::optional<chain_edge> const& before,
+                             std::optional<chain_edge> const& after, double length) {
+  chain_edge const own{edge, /*reversed=*/false};
+  std::unique_ptr<curve> along;
+  if (before || after) {
+    curve_pieces pieces;
+    if (before) pieces.add_tail(*before, at_end, length);
+    pieces.add(own);
+    if (after) pieces.add_tail(*after, at_start, length);
+    along = pieces.join();
+  }
+  return make_curve(along ? *along : *curve_along({own}));
 }
 
 }  // namespace qel

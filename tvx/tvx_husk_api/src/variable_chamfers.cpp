@@ -9,6 +9,8 @@
 #include "blnd/blend_attrib/chamfer_setters.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_stage1_geom_var/edge_chain_curve.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_pattern/patterned_blending.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
@@ -70,6 +72,21 @@ class chain_path {
   EDGE* first_ = nullptr;
   EDGE* last_ = nullptr;
 };
+
+// Where two faces do not meet square to the edge, a spring runs on past the end of its edge. The slices there must be
+// those of the next chamfer.
+CURVE* path_between_neighbours(EDGE* edge, double reach) {
+  blend_graph const* const graph = current_blend_graph();
+  blend_edge const* const own = graph ? graph->find_edge(edge) : nullptr;
+  auto const beyond = [&](blend_end end) -> std::optional<chain_edge> {
+    if (!own) return std::nullopt;
+    blend_end const along = own->sense == REVERSED ? opposite(end) : end;
+    blend_edge const* const next = own->neighbour(along);
+    if (!next || next == own || own->corner(along)) return std::nullopt;
+    return chain_edge{next->edge, next->sense != own->sense};
+  };
+  return edge_curve_with_tails(edge, beyond(at_start), beyond(at_end), reach);
+}
 
 std::unique_ptr<var_cross_section> chamfer_section(double left_corner, double right_corner) {
   return std::make_unique<var_cross_section>(shape_rounded_chamfer, left_corner, right_corner);
@@ -219,13 +236,15 @@ outcome tvk_set_const_chamfers(ENTITY_LIST const& edges, double left_range, doub
     if (edges.empty()) return;
     chain_path const path(edges);
     if (!path.along()) return;
+    geometry_use<CURVE> const defining(
+        edges.count() == 1 ? path_between_neighbours(path.first(), left_range + right_range) : path.along());
     // The setter takes the right side's law first.
-    check_outcome(api_set_tvk_blends(edges, std::make_unique<var_rad_fixed_distance>(right_range),
-                                     std::make_unique<var_rad_fixed_distance>(left_range), chamfer_section(0.0, 0.0),
-                                     path.along(), path.first(), path.last(), nullptr, nullptr, /*first_tangent=*/true,
-                                     /*second_tangent=*/true, start_setback, end_setback, nullptr, start_setback_diff,
-                                     end_setback_diff, start_setback_diff_set, end_setback_diff_set, start_stop_angle,
-                                     end_stop_angle));
+    check_outcome(api_set_tvk_blends(
+        edges, std::make_unique<var_rad_fixed_distance>(right_range),
+        std::make_unique<var_rad_fixed_distance>(left_range), chamfer_section(0.0, 0.0), defining.get(), path.first(),
+        path.last(), nullptr, nullptr, /*first_tangent=*/true,
+        /*second_tangent=*/true, start_setback, end_setback, nullptr, start_setback_diff, end_setback_diff,
+        start_setback_diff_set, end_setback_diff_set, start_stop_angle, end_stop_angle));
   });
 }
 
