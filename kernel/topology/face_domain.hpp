@@ -104,6 +104,8 @@ class face_domain {
   bool reaches_pole(int direction, int end) const;
   // Whether the boundary, with the poles and periods of the surface, shuts the face in.
   bool bounded() const;
+  // Where the boundary leaps across the surface: on one that overlaps itself, a place may be two points.
+  std::optional<QELposition> leap() const;
   // A coedge that does not have the face just once on its left, if there is one.
   COEDGE const* misplaced_coedge() const;
 

@@ -340,12 +340,14 @@ case_kind choose_kind(BODY const* body, plan& blends, double wild_share, dice& r
   return case_kind::wild;
 }
 
-// A wide chamfer is a chord that can pass through a curved support, and take more on that side than it gives.
+// A wide chamfer is a chord that can pass through a curved support, and take more on that side than it gives. So can
+// the patches at the corners of a round of radius 0.
 bool may_undercut(plan const& blends) {
   auto const on_curved_face = [](EDGE const* edge) {
     return !is_PLANE(edge->coedge()->face()->geometry()) || !is_PLANE(edge->coedge()->partner()->face()->geometry());
   };
-  return std::ranges::any_of(blends.operations, &operation::chamfer) &&
+  auto const leaves_the_surfaces = [](operation const& call) { return call.chamfer || call.size == 0; };
+  return std::ranges::any_of(blends.operations, leaves_the_surfaces) &&
          std::ranges::any_of(blends.edges, on_curved_face);
 }
 

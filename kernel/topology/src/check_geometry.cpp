@@ -346,6 +346,8 @@ void check_loops(FACE const* face, fault_log& log, ENTITY_LIST const* suspects) 
     std::optional<QELposition> where;
     if (face->loop()) where = coedge_mid_pos(face->loop()->start());
     log.add(fault_kind::loop_orientation, face, "is not enclosed by its loops", nullptr, where);
+  } else if (std::optional<QELposition> const leap = domain->leap()) {
+    log.add(fault_kind::loop_orientation, face, "has a loop that is not closed on its surface", nullptr, leap);
   } else if (!is_one_region(domain->chart().geometry(), loops)) {
     log.add(fault_kind::loop_orientation, face, "is in several pieces");
   } else if (std::optional<QELposition> const fold = find_fold(*domain)) {

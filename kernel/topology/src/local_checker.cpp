@@ -5,6 +5,7 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/checker.hpp"
 #include "kernel/topology/face_clashes.hpp"
+#include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/src/fault_log.hpp"
 
 namespace qel {
@@ -72,6 +73,20 @@ void check_stranded_shells(BODY const* body, body_part const& part, fault_log& l
   if (std::ranges::any_of(near.array<SHELL>(), is_within)) check_shell_nesting(body, log);
 }
 
+// Where whole faces have gone, what is left may be what should have been cut away, seen from outside.
+void check_turned_shells(body_part const& part, fault_log& log) {
+  constexpr double rough_accuracy = 1e-4;
+  if (std::ranges::none_of(entities_lost_in_board(), [](ENTITY const* entity) { return is_FACE(entity); })) return;
+  ENTITY_LIST shells;
+  for (FACE const* face : part.faces.array<FACE>()) {
+    if (face->sides() == single_sided && !face->shell()->lump()->shell()->next()) shells.add(face->shell());
+  }
+  for (SHELL const* shell : shells.array<SHELL>()) {
+    if (!(shell_volume(shell, rough_accuracy) > 0.0))
+      log.add(fault_kind::shell_orientation, shell->lump(), "is inside out");
+  }
+}
+
 check_report check_part(body_part const& part, BODY const* body) {
   fault_log log(body);
   check_geometry(part.edges.array<EDGE>(), log);
@@ -93,6 +108,7 @@ check_report check_changes(BODY const* body) {
     return log.report();
   }
   check_stranded_shells(body, part, log);
+  check_turned_shells(part, log);
   return log.report();
 }
 
