@@ -309,7 +309,7 @@ ATT_BL_ENT_ENT* find_best_starting_EE_pair(ENTITY_LIST const& ents) {
     starting_candidate const candidate{source, converted, supports_of(converted)};
     bool const narrow = is_narrow(source);
     if (!candidate.suits(best != nullptr, entity == entities.back()) ||
-        (!narrow && candidate.edge()->length() <= best_length)) {
+        (!narrow && !(candidate.edge()->length() > best_length + QELresabs))) {
       converted->lose();
       continue;
     }
