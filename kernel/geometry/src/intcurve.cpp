@@ -3,6 +3,7 @@
 #include <typeinfo>
 
 #include "kernel/geometry/curve_interp.hpp"
+#include "kernel/geometry/moving_together.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/procedural_curves.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
@@ -172,7 +173,7 @@ std::unique_ptr<curve> intcurve::deep_copy() const {
 }
 
 intcurve& intcurve::operator*=(QELtransf const& transf) {
-  if (definition_ && !transf.identity()) own_int_cur().transform(transf);
+  if (definition_ && !transf.identity()) moving_together::move(definition_, transf);
   return *this;
 }
 

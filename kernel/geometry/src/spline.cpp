@@ -3,6 +3,7 @@
 #include <typeinfo>
 
 #include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/moving_together.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 #include "kernel/splines/surface_foot.hpp"
@@ -82,7 +83,7 @@ spline& spline::negate() {
 
 spline& spline::operator*=(QELtransf const& transf) {
   if (!definition_ || transf.identity()) return *this;
-  own_spl_sur().transform(transf);
+  moving_together::move(definition_, transf);
   reversed_ = reversed_ != transf.reflect();
   return *this;
 }

@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/moving_together.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/api_frame.hpp"
@@ -134,6 +135,7 @@ void transform_entity(ENTITY* entity, QELtransf const& transform) {
 
   ENTITY_LIST moved;
   move_scope const moving(moved);
+  moving_together const sharing;
   for (ENTITY* member : contents) member->apply_transform(transform, moved);
   if (transform.reflect()) reverse_loops(contents);
   for (ENTITY* member : contents) {

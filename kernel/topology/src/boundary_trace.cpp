@@ -53,11 +53,19 @@ QELpar_vec rate_of_foot(surface_chart const& chart, boundary_point const& point,
   return {(g * along.du - f * along.dv) / determinant, (e * along.dv - f * along.du) / determinant};
 }
 
+QELpar_pos foot_of(surface_chart const& chart, edge_path const& path, boundary_point const& point,
+                   QELpar_pos const* guess) {
+  std::optional<QELpar_pos> const known = path.known_foot(point.t, chart.geometry());
+  if (!known || !(chart.geometry().param_range() >> *known))
+    return chart.project(point.position, guess, path.reach()).uv;
+  return guess ? chart.near(*known, *guess) : *known;
+}
+
 boundary_point locate(surface_chart const& chart, edge_path const& path, double t, QELpar_pos const* guess) {
   boundary_point point;
   point.t = t;
   point.position = path.evaluate(t, point.velocity);
-  point.uv = chart.project(point.position, guess, path.reach()).uv;
+  point.uv = foot_of(chart, path, point, guess);
 
   surface_chart::frame frame = chart.evaluate(point.uv);
   point.pole_direction = chart.pole_direction(frame);

@@ -2,7 +2,10 @@
 
 #include <cmath>
 
-#include "kernel/geometry/intcurve.hpp"
+#include "kernel/geometry/procedural_curves.hpp"
+#include "kernel/geometry/spline.hpp"
+#include "kernel/geometry/surf_int_cur.hpp"
+#include "kernel/splines/bs2_curve.hpp"
 
 namespace qel {
 
@@ -29,6 +32,27 @@ QELposition edge_path::evaluate(double t, QELvector& velocity) const {
   QELposition const point = curve_->evaluate(curve_param(t), {&velocity, 1}, curve_side(t));
   velocity *= sign_;
   return point;
+}
+
+std::optional<QELpar_pos> edge_path::known_foot(double t, surface const& on) const {
+  if (analytic() || !on.parametric()) return std::nullopt;
+  auto const& shape = as<intcurve>(*curve_);
+  spl_sur const* const wanted = spl_sur_of<spl_sur>(on);
+  auto const is_on = [&](surface const* made_on) {
+    return made_on && SUR_is_spline(*made_on) && spl_sur_of<spl_sur>(*made_on) == wanted;
+  };
+  // Where a wall meets itself at a seam, it cannot be told which foot is meant.
+  if (is_on(shape.surf1()) == is_on(shape.surf2())) return std::nullopt;
+  int const which = is_on(shape.surf1()) ? 0 : 1;
+  double const own = shape.reversed() ? -curve_param(t) : curve_param(t);
+  if (auto const* const crossing = shape.definition_as<surf_int_cur>()) {
+    QELpar_pos const* const feet = crossing->known_feet(own, shape.reversed() ? -curve_side(t) : curve_side(t));
+    return feet ? std::optional(feet[which]) : std::nullopt;
+  }
+  auto const* const line = shape.definition_as<par_int_cur>();
+  if (!line || &line->defining_surface() != line->surf(which)) return std::nullopt;
+  bs2_curve_def const& path = *line->pcur(which);
+  return path.position(reduce_to_range(path.range(), line->period(), own));
 }
 
 QELunit_vector edge_path::direction(double t) const {

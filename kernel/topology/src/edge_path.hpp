@@ -53,6 +53,9 @@ class edge_path {
   QELposition rough_position(double t) const;
   double roughness() const;
 
+  // The foot on a spline of a point that was just evaluated, if the curve was made on that spline and so knows it.
+  std::optional<QELpar_pos> known_foot(double t, surface const& on) const;
+
   // Into how many equal parts to cut the range so that each is a simple arc.
   int span_count() const;
   // Fewer will do for a caller that goes on to halve the parts as it finds the need.

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <span>
 
 #include "kernel/base/messages/topology.hpp"
@@ -126,10 +127,12 @@ at_rule_points<moments> along_chord(rule nodes, stretch const& part, QELposition
   return resampled(nodes, places, per_advance);
 }
 
-// Halves the worst stretch until the errors are small enough. The budget stops the chase after noise.
+// Halves the worst stretch until the errors are small enough for the accuracy and the size, or for that of which this
+// is a part. The budget stops the chase after noise.
 template <class Sampler>
-moments integrate(std::vector<stretch>& parts, Sampler const& values_on, double accuracy, double lever, int budget) {
-  double error = 0.0, size = 0.0;
+moments integrate(std::vector<stretch>& parts, Sampler const& values_on, double accuracy, double lever, int budget,
+                  double whole = 0.0) {
+  double error = 0.0, size = whole;
   for (stretch& part : parts) {
     estimate(rule_for(accuracy), part, values_on(part), lever);
     error += part.error;
@@ -191,12 +194,13 @@ class face_integrator {
     }
   }
 
-  moments total() const {
+  // The accuracy is that of an area, to which this face adds.
+  moments total(double added_to = 0.0) const {
     int const splits_per_part = radial_ ? 2 : 8, spare_splits = radial_ ? 30 : 300;
     std::vector<stretch> parts = boundary_parts();
     int const budget = splits_per_part * static_cast<int>(parts.size()) + spare_splits;
     auto const integrand = [this](stretch const& part) { return along_boundary(part); };
-    return integrate(parts, integrand, accuracy_, lever_, budget);
+    return integrate(parts, integrand, accuracy_, lever_, budget, added_to);
   }
 
  private:
@@ -358,9 +362,14 @@ QELposition middle_of(ENTITY const* entity) {
 
 mass_properties properties_of(SHELL const* shell, double accuracy) {
   QELposition const origin = middle_of(shell);
+  std::vector<std::pair<double, FACE const*>> faces;
+  for (FACE const* face : faces_of(shell)) faces.emplace_back(get_face_box(face).diagonal(), face);
+  // A sliver's own accuracy would be lost in the noise of its edges, and the larger faces have made it needless.
+  std::ranges::stable_sort(faces, std::greater(), [](auto const& each) { return each.first; });
   mass_properties sum;
-  for (FACE const* face : faces_of(shell)) {
-    moments const part = face_integrator(face, origin, accuracy).total();
+  for (auto const& [size, face] : faces) {
+    double const fair_share = sum.area / static_cast<double>(faces.size());
+    moments const part = face_integrator(face, origin, accuracy).total(fair_share);
     sum.area += part.area;
     if (face->sides() == single_sided) sum.volume += part.flux / 3.0;
   }

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "kernel/base/messages/model.hpp"
+#include "kernel/geometry/moving_together.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/copy.hpp"
@@ -132,6 +133,7 @@ instance add_copy(ENTITY_LIST const& seed, ENTITY_LIST const& rims, ENTITY_LIST 
   ENTITY_LIST copies;
   copy_entities(originals, copies, SCAN_CONTENTS);
   ENTITY_LIST moved;
+  moving_together const sharing;
   for (ENTITY* copy : copies) copy->apply_transform(motion, moved);
   for (ENTITY* copy : copies) trans_attrib(copy, motion);
 

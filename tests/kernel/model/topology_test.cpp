@@ -1,11 +1,13 @@
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/maths.hpp"
+#include "kernel/geometry/spline.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/geometry_kinds.hpp"
 #include "kernel/model/method_table.hpp"
 #include "kernel/model/named_attrib.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/save_restore.hpp"
+#include "kernel/splines/bs3_surface.hpp"
 #include "kernel/topology/primitives.hpp"
 #include "tests/kernel/model/fixtures.hpp"
 
@@ -116,6 +118,20 @@ TEST_F(Topology, BodiesThatShareThingsMoveAndGoSeparately) {
   delete_body(sheet);
   EXPECT_EQ(save_to_string(body), before);
   delete_body(body);
+}
+
+TEST_F(Topology, WhatAMovedBodySharesStaysShared) {
+  bulletin_board undone;
+  QELposition const points[] = {{0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {1, 1, 1}};
+  double const knots[] = {0, 0, 1, 1};
+  spline const twisted(bs3_surface_from_ctrlpts(1, OPEN, 2, 1, OPEN, 2, points, {}, knots, knots));
+  auto* const second = new FACE(nullptr, nullptr, new SPLINE(twisted));
+  auto* const first = new FACE(nullptr, second, new SPLINE(twisted));
+  transform_entity(new BODY(new LUMP(new SHELL(first))), translate_transf({1, 2, 3}));
+  auto const shape = [](FACE* face) { return spl_sur_of<spl_sur>(face->geometry()->equation()); };
+  EXPECT_EQ(shape(first), shape(second));
+  EXPECT_EQ(first->geometry()->equation().eval_position({1, 1}), QELposition(2, 3, 4));
+  EXPECT_EQ(twisted.eval_position({1, 1}), QELposition(1, 1, 1));
 }
 
 TEST_F(Topology, FoldingInTheTransformLeavesEveryCoedgeWhereItWas) {
