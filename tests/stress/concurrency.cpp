@@ -37,8 +37,9 @@ bool make_concurrent(stress_case& made) {
   std::size_t const name_end = before.find('\n');
   made.placed = before + line + "  fix_concurrent\n" + after;
   made.unmoved = before.substr(0, name_end) + "-ordinary" + before.substr(name_end) + line + "  fix\n" + after;
-  // A chamfer is measured in another way, and a vertex patch need not be the same one.
-  bool const comparable = !contains(request, "chamfer") && !made.has_patches;
+  // A chamfer is measured in another way, and a vertex patch need not be the same one. A concurrent blend rolls onto
+  // fewer edges.
+  bool const comparable = !contains(request, "chamfer") && !contains(request, "set_rolling_round") && !made.has_patches;
   made.volume_tolerance = comparable ? 1e-6 : std::numeric_limits<double>::infinity();
   return true;
 }

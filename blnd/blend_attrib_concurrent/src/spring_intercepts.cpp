@@ -82,6 +82,11 @@ bool same_params(QELpar_pos const& a, QELpar_pos const& b) {
 std::vector<double> starts_along(COEDGE const* coedge, double radius) {
   QELinterval const range = coedge->param_range();
   std::vector<double> starts;
+  if (coedge->edge()->periodic()) {
+    constexpr int round_ring = 8;  // A spring may cross it several times.
+    for (int i = 0; i < round_ring; ++i) starts.push_back(range.interpolate((i + 0.5) / round_ring));
+    return starts;
+  }
   for (double const share : {0.0, 0.2, 0.5, 0.8, 1.0}) starts.push_back(range.interpolate(share));
   if (is_linear_edge(coedge->edge())) return starts;
   double const share = radius / coedge->edge()->length();

@@ -252,6 +252,12 @@ bool ATTRIB_CONC_BLEND::set_mate_for_last_face(FACE* face, BODY const* sheet) {
   return false;
 }
 
+// Where a spring runs outside its face between two crossings, the blend is cut off by the faces beyond.
+bool awaits_side_cap(COEDGE const* coedge) {
+  ATTRIB_INTERCEPT const* const expected = coedge->edge()->geometry() ? find_intercept_att(coedge->edge()) : nullptr;
+  return expected && !expected->start_attempted() && !expected->end_attempted() && !expected->endcap_expected();
+}
+
 bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
   start_and_end<spring_stop> const stops{spring_stop(open->previous(), at_end), spring_stop(open->next(), at_start)};
   if (!stops.start.coedge && !stops.end.coedge) sys_error(BL_INTERNAL_ERR);
@@ -369,7 +375,7 @@ FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
     } else if (segment->spring() && segment->cap()) {
       attach_sidecap_atts(segment, false, convex());
     }
-    if (segment->spring()) {
+    if (segment->spring() && !segment->cap()) {
       new ATTRIB_SPRING(continuity(left_side), coedge->edge(), segment->support()->lateral_face());
       attach_spring_ints(coedge);
     }
@@ -394,6 +400,11 @@ FACE* ATTRIB_CONC_BLEND::cap_open_ends(FACE* face, BODY* sheet, ENTITY_LIST& del
   for (bool capped = true; capped;) {
     capped = false;
     for (COEDGE* coedge : coedges_of(face)) {
+      if (awaits_side_cap(coedge)) {
+        capped = cap_coedge(coedge, convex(), region);
+        if (capped) break;
+        find_intercept_att(coedge->edge())->set_start_attempted(true);
+      }
       if (coedge->edge()->geometry() || at_vertex_blend(*this, coedge)) continue;
       if (int const end = end_of(*this, coedge); end >= 0 && march_->end_kind[end] == end_mitred) {
         if (mitred[end]) continue;
