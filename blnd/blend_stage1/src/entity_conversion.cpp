@@ -26,6 +26,7 @@
 #include "kernel/blend_surfaces/var_radius.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -422,17 +423,20 @@ ATT_BL_ENT_ENT* make_entity_blend(ATTRIB_FFBLEND* att, BODY* body, QELposition c
   return round ? new ATT_BL_CR(body, map_cvxty(att->cvxty()), centre, round->radius()) : nullptr;
 }
 
+// Beside such a ball all faces of the body are of negligible width, and it would roll on over each of them.
+bool dwarfs(double radius, BODY const* body) { return negligible_width * radius > get_body_box(body).diagonal(); }
+
 }  // namespace
 
 ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) {
-  if (!ent_ent_blend_implemented()) return nullptr;
+  BODY* const body = body_of(owner());
+  if (!ent_ent_blend_implemented() || !body || dwarfs(blend_size(/*left=*/true), body)) return nullptr;
   ENTITY* first = nullptr;
   ENTITY* second = nullptr;
   QELposition centre;
   param ? find_ee_ents(*param, first, second, centre) : find_ee_ents(first, second, centre);
   if (first == second) return nullptr;
-  BODY* const body = body_of(owner());
-  ATT_BL_ENT_ENT* const blend = body ? make_entity_blend(this, body, centre) : nullptr;
+  ATT_BL_ENT_ENT* const blend = make_entity_blend(this, body, centre);
   if (!blend) return nullptr;
 
   blend->trans_blend({.with_base = true});
