@@ -24,6 +24,14 @@ class cap_region {
   // The ball round a turned region. The boundary of a single face of the cap may run there: it goes round more than the
   // cap needs, and where it is cut short decides which cap is found.
   cap_region surroundings() const;
+  // While one of these lives, it keeps to the region itself. That may give another cap.
+  class [[nodiscard]] confinement {
+   public:
+    confinement() { ++confinements_; }
+    confinement(confinement const&) = delete;
+    confinement& operator=(confinement const&) = delete;
+    ~confinement() { --confinements_; }
+  };
 
   bool contains(QELposition const& point, double tolerance) const;
   // Round all of it, along the axes.
@@ -35,6 +43,8 @@ class cap_region {
   QELposition inner(QELposition const& point) const;
   QELposition outer(QELposition const& local) const;
   QELposition corner(int index) const { return outer(extent_.corner(index)); }
+
+  static int confinements_;
 
   QELvector axes_[3] = {{1.0, 0.0, 0.0}, {0.0, 1.0, 0.0}, {0.0, 0.0, 1.0}};
   QELbox extent_;  // Along those.

@@ -9,9 +9,11 @@
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/retry_allowance.hpp"
 #include "blnd/blend_util_pattern/patterned_blending.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/kernel_options.hpp"
@@ -125,6 +127,26 @@ class whole_edges {
   std::vector<QELposition> middles_;
 };
 
+// Where caps are sought in less room, another may be the first, and let the blend go on to the end of its edge.
+void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities) {
+  bool cut_short = false;
+  auto const attempt = [&] {
+    cut_short = false;
+    whole_edges const asked(entities);
+    fix_marked(body, entities);
+    cut_short = true;
+    asked.reject_blends_cut_short();
+    cut_short = false;
+  };
+  retry_allowance const allowance;
+  outcome const first = bulletin_block(attempt);
+  if (cut_short && allowance.left()) {
+    cap_region::confinement const close_by;
+    if (bulletin_block(attempt).ok()) return;
+  }
+  check_outcome(first);
+}
+
 std::vector<ENTITY_LIST> split_by_body(ENTITY_LIST const& entities) {
   ENTITY_LIST bodies;
   std::vector<ENTITY_LIST> parts;
@@ -149,9 +171,7 @@ void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
   }
   if (journal_wanted(options)) J_api_fix_blends(work, options);
 
-  whole_edges const asked(work);
-  fix_marked(body, work);
-  asked.reject_blends_cut_short();
+  fix_to_the_ends(body, work);
   if (patterned) check_outcome(post_blend_pattern(body, aside.patterns, aside.seeds));
 }
 

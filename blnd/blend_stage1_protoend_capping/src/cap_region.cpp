@@ -2,6 +2,8 @@
 
 namespace qel {
 
+int cap_region::confinements_ = 0;
+
 void cap_region::turn_to(QELunit_vector const& along, QELunit_vector const& across) {
   QELunit_vector const up = normalise(cross(along, across));
   if (turned_ || up.is_zero()) return;
@@ -28,7 +30,7 @@ void cap_region::add(cap_region const& other) {
 
 cap_region cap_region::surroundings() const {
   cap_region around = *this;
-  around.ball_ = turned_ && !extent_.empty();
+  around.ball_ = turned_ && !extent_.empty() && confinements_ == 0;
   return around;
 }
 
