@@ -6,6 +6,7 @@
 
 #include "kernel/boolean/src/boundary_side.hpp"
 #include "kernel/boolean/src/contact.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/intersect/curve_curve.hpp"
 #include "kernel/model/ranges.hpp"
@@ -170,8 +171,15 @@ void add_crossings_with(COEDGE* coedge, clipped_line const& line, face_face_list
   }
 }
 
+// Most edges of a large face are nowhere near, which the spheres round their boxes tell at once.
+bool passes_by(straight const& line, QELbox const& box) {
+  double const reach = 0.5 * box.diagonal() + QELresfit;
+  return perpendicular_part(box.mid() - line.root_point, line.direction).len_sq() > reach * reach;
+}
+
 bool may_meet(clipped_line const& line, QELbox const& line_box, QELbox const& edge_box) {
   if (!CUR_is_straight(line.path)) return line_box && edge_box;
+  if (passes_by(as<straight>(line.path), edge_box)) return false;
   return line.path.param_range(enlarge_box(edge_box, QELresabs)).overlaps(line.range, QELresabs);
 }
 

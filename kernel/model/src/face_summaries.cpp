@@ -1,6 +1,9 @@
 #include "kernel/model/src/face_summaries.hpp"
 
+#include <array>
+#include <span>
 #include <utility>
+
 #include "kernel/model/src/links.hpp"
 
 namespace qel {
@@ -12,6 +15,7 @@ constexpr int none = -1;
 constexpr int faces_asked_directly = 32;
 constexpr int faces_in_block = 64;
 constexpr int fewest_in_block = 16;
+constexpr int faces_in_small_lump = 16;
 
 // Of a face, or of a lump or shell on the way to it.
 struct summary {
@@ -20,8 +24,11 @@ struct summary {
   ENTITY* below = nullptr;  // the first shell of a lump, or the first face of a shell
   int next_summary = none;  // This and the other may be out of date, or of another entity.
   int summary_below = none;
+  int lump = none;  // whose summary tells of this one too
   int block = none;
   bool current = false;
+  bool knows_faces = false;  // Of a lump: the rest tells of all its faces but those that the search passed over.
+  bool has_faces = false;
   bool has_attribs = false;
   std::uint64_t passed_by = 0;
   QELbox box;
@@ -92,6 +99,30 @@ struct summary_store {
     blocks[index] = made;
   }
 
+  // For as long as no member changes.
+  void sum_up(int lump, std::span<int const> members, std::uint64_t search) {
+    summary& whole = all[lump];
+    whole.box = {};
+    whole.has_faces = whole.has_attribs = false;
+    whole.knows_faces = true;
+    whole.passed_by = search;
+    for (int const index : members) {
+      summary& member = all[index];
+      member.lump = lump;
+      if (search != 0 && member.passed_by == search) continue;
+      whole.has_faces = true;
+      whole.has_attribs = whole.has_attribs || member.has_attribs;
+      whole.box |= member.box;
+    }
+  }
+
+  bool refuses(int lump, face_summaries::wish const& wanted) const {
+    summary const& whole = all[lump];
+    if (!whole.knows_faces || whole.passed_by != wanted.search) return false;
+    return !whole.has_faces || (wanted.attribs && !whole.has_attribs) ||
+           (wanted.region && !whole.box.overlaps(*wanted.region, 0.0));
+  }
+
   void break_up(int index) noexcept {
     block& broken = blocks[index];
     for_members(broken.first, broken.length, [](summary& member) { member.block = none; });
@@ -141,6 +172,7 @@ void face_summaries::drop(ENTITY const& entity) noexcept {
   int const index = std::exchange(entity.summary_, none);
   if (index >= std::ssize(kept.all) || kept.all[index].of != &entity || !kept.all[index].current) return;
   if (int const block = kept.all[index].block; block != none) kept.break_up(block);
+  if (int const lump = kept.all[index].lump; lump != none) kept.all[lump].knows_faces = false;
   kept.all[index].current = false;
   --kept.current;
 }
@@ -205,6 +237,20 @@ bool face_summaries::walk(int first, wish const& wanted, Visit const& visit) {
   return false;
 }
 
+// A sheet that is being built has many lumps of a few faces each.
+void face_summaries::sum_up_small_lump(int lump, std::uint64_t search) {
+  int const shell = summary_below<SHELL>(lump);
+  if (shell == none || store().all[shell].next) return;
+  std::array<int, faces_in_small_lump> faces;
+  std::size_t count = 0;
+  for (int face = summary_below<FACE>(shell); face != none; face = next_summary<FACE>(face)) {
+    if (count == faces.size()) return;
+    faces[count++] = face;
+  }
+  store().all[shell].lump = lump;
+  store().sum_up(lump, std::span(faces).first(count), search);
+}
+
 void face_summaries::select(FACE* first, wish const& wanted, std::vector<FACE*>& found) {
   std::size_t const found_before = found.size();
   FACE* face = first;
@@ -237,6 +283,9 @@ bool face_summaries::select(LUMP* first, wish const& wanted, std::vector<FACE*>&
   bool sound = true;
   for (int lump = current_summary(first, none); sound && lump != none; lump = next_summary<LUMP>(lump)) {
     sound = ++steps <= kept.current;
+    if (kept.refuses(lump, wanted)) continue;
+    sum_up_small_lump(lump, wanted.search);
+    if (kept.refuses(lump, wanted)) continue;
     for (int shell = summary_below<SHELL>(lump); sound && shell != none; shell = next_summary<SHELL>(shell)) {
       int const face = summary_below<FACE>(shell);
       sound = ++steps <= kept.current && (face == none || walk(face, wanted, add));

@@ -41,6 +41,7 @@ class face_summaries {
   static int next_summary(int from);
   template <class Entity>
   static int summary_below(int from);
+  static void sum_up_small_lump(int lump, std::uint64_t search);
   template <class Visit>
   static bool walk(int first, wish const& wanted, Visit const& visit);
 };

@@ -55,6 +55,23 @@ class face_record {
     return near;
   }
 
+  // In the order of the boundary, with some that are farther away where there are few.
+  std::vector<COEDGE*> coedges_near(QELbox const& region) const {
+    constexpr std::size_t few = 32;
+    if (many_loops_of(face))
+      return qel::coedges_near(face, [&](QELbox const& box) { return box.overlaps(region, QELresabs); });
+    if (coedges_.empty()) coedges_ = coedges_of(face);
+    if (coedges_.size() <= few) return coedges_;
+    if (!coedge_tree_) {
+      std::vector<QELbox> boxes;
+      for (COEDGE const* coedge : coedges_) boxes.push_back(get_edge_box(coedge->edge()));
+      coedge_tree_.emplace(boxes);
+    }
+    std::vector<COEDGE*> near;
+    for (int const index : coedge_tree_->overlapping(region, QELresabs)) near.push_back(coedges_[index]);
+    return near;
+  }
+
   surface const& shape() const { return face->geometry()->equation(); }
   face_domain const& domain() const { return *(domain_ ? domain_ : domain_ = domain_of(face)); }
   surface_chart const& chart() const { return domain().chart(); }
@@ -106,6 +123,8 @@ class face_record {
   }
 
   mutable std::optional<boxed_edges> boundary_;
+  mutable std::vector<COEDGE*> coedges_;
+  mutable std::optional<box_tree> coedge_tree_;
   mutable std::shared_ptr<face_domain const> domain_;
   mutable std::vector<seed> seeds_;
 };
@@ -367,10 +386,9 @@ bool starts_on(COEDGE const* coedge, FACE const* face) {
 
 // Splines are left out, being costly to intersect: a spring is always close to the face beyond the other spring.
 found_point where_loose_edge_pierces(face_record const& source, face_record const& target) {
-  auto const near_target = [&](QELbox const& box) { return box.overlaps(target.box, QELresabs); };
-  for (COEDGE const* coedge : coedges_near(source.face, near_target)) {
+  for (COEDGE const* coedge : source.coedges_near(target.box)) {
     EDGE const* const edge = coedge->edge();
-    if (!edge->geometry() || !near_target(get_edge_box(edge))) continue;
+    if (!edge->geometry() || !get_edge_box(edge).overlaps(target.box, QELresabs)) continue;
     if (starts_on(coedge, target.face) || starts_on(coedge->next(), target.face)) continue;
     if (CUR_is_intcurve(edge->geometry()->equation())) continue;
     if (found_point const point = where_edge_pierces(edge, target)) return point;
