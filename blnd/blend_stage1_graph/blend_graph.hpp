@@ -84,6 +84,8 @@ class blend_edge {
   ENTITY* endcap_ent(blend_end end) const { return end == at_end ? end_endcap_ent : start_endcap_ent; }
   void set_endcap(blend_end end, bl_endcap_code code, ENTITY* entity);
   VERTEX* vertex(blend_end end) const;
+  // What goes on smoothly past that end of the EDGE, or null.
+  blend_edge const* continuation(blend_end edge_end) const;
 
   // Whether `other` is this edge or is reached from it in the given direction.
   bool follows(blend_edge const* other, bool forward) const;

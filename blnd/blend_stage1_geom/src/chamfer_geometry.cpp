@@ -1,10 +1,16 @@
 // Chooses how a chamfer's geometry is made, and makes it directly between a plane and a cylinder.
 
+#include <algorithm>
+#include <array>
+#include <cmath>
+
 #include "blnd/blend_stage1_geom/src/chamfer_supported_surfaces.hpp"
 #include "blnd/blend_stage1_geom/src/chamfer_surface.hpp"
 #include "blnd/blend_stage1_geom/src/parametric_chamfer.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/blend_geometry.hpp"
+#include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/extension_hooks.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/base/version.hpp"
@@ -14,6 +20,7 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_curve.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -156,6 +163,49 @@ class cylinder_rim {
   double flat_range_;
 };
 
+// ---- Where one chamfer goes smoothly into the next
+
+// Whether the edge beside the joint leaves the plane square to the blended edge, within the chamfer's reach.
+bool ends_aslant(COEDGE const* beside, bool arrives, plane const& across, double reach) {
+  QELinterval const range = arrives ? -beside->param_range() : beside->param_range();
+  auto const point = [&](double share) {
+    double const t = range.interpolate(share);
+    return coedge_param_pos(beside, arrives ? -t : t);
+  };
+  double const length = 2.0 * distance(point(0.0), point(0.5));
+  double const height = across.signed_distance(point(reach < length ? reach / length : 1.0));
+  return std::fabs(height) > QELresabs;
+}
+
+// Whether a spring runs on past the joint, since the faces there do not end square to the edge. Only slices that follow
+// the next edge lead to the next chamfer.
+bool runs_past_joint(ATTRIB_CONST_CHAMFER const& chamfer, blend_edge const& own, blend_end end) {
+  blend_edge const* const next = own.continuation(end);
+  if (!next || (is_STRAIGHT(own.edge->geometry()) && is_STRAIGHT(next->edge->geometry()))) return false;
+  plane const across = end == at_start ? plane(edge_start_pos(own.edge), edge_start_dir(own.edge))
+                                       : plane(edge_end_pos(own.edge), edge_end_dir(own.edge));
+  return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+    COEDGE const* const coedge = side_coedge(own.edge, side);
+    bool const arrives = (side == left_side) == (end == at_start);
+    COEDGE const* const beside = !coedge ? nullptr : arrives ? coedge->previous() : coedge->next();
+    double const reach = side == left_side ? chamfer.left_range() : chamfer.right_range();
+    return beside && beside->edge() != next->edge && beside->edge()->geometry() &&
+           ends_aslant(beside, arrives, across, reach);
+  });
+}
+
+bool runs_past_joint(ATTRIB_CONST_CHAMFER const& chamfer) {
+  blend_graph const* const graph = current_blend_graph();
+  blend_edge const* const own = graph ? graph->find_edge(chamfer.blended_edge()) : nullptr;
+  // Standard chamfers are made to meet each other.
+  auto const is_parametric = [](blend_edge const* each) {
+    auto* const other = find<ATTRIB_CONST_CHAMFER>(each->edge);
+    return other && !other->is_supported_chamfer();
+  };
+  return own && std::ranges::any_of(own->seq->edges(), is_parametric) &&
+         (runs_past_joint(chamfer, *own, at_start) || runs_past_joint(chamfer, *own, at_end));
+}
+
 }  // namespace
 
 ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_geometry(bool open_at_start, bool open_at_end, segend* start,
@@ -174,10 +224,11 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_geometry(bool open_at_start,
   if (left != left_face()) set_left_face(left);
   if (right != right_face()) set_right_face(right);
 
-  ffblend_geom_ptr geom = cylinder_rim::geometry_of(*this);
+  bool const follows_next = tvk_set_const_chamfer_callback && runs_past_joint(*this);
+  ffblend_geom_ptr geom = follows_next ? nullptr : cylinder_rim::geometry_of(*this);
   if (geom) {
     set_cached_geom(geom.get());
-  } else if (!tvk_set_const_chamfer_callback || is_supported_chamfer()) {
+  } else if (!follows_next && (!tvk_set_const_chamfer_callback || is_supported_chamfer())) {
     geom = ATTRIB_FFBLEND::find_ffblend_geometry(open_at_start, open_at_end, start, end, region, NULL_REF);
   } else {
     geom = find_parametric_chamfer_geometry(this, open_at_start, open_at_end, start, end, region);

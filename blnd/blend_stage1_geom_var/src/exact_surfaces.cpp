@@ -181,7 +181,20 @@ ffblend_geom_ptr chamfer_round_axis(ATTRIB_VAR_BLEND& att, cone const& stem) {
       create_pc(circle_through(first.centre(), axis, middle).get(), nullptr, first.centre(), last.centre()), &shape);
 }
 
-ffblend_geom_ptr exact_chamfer(ATTRIB_VAR_BLEND& att, surface const& left, surface const& right) {
+// The contacts of a chamfer by ranges leave its plane or cone where the defining curve goes on along another edge.
+bool runs_along_springs(ATTRIB_VAR_BLEND& att, ffblend_geom const& geom) {
+  constexpr double samples[] = {0.125, 0.5, 0.875};
+  QELinterval const range(att.contacts().first()->v, att.contacts().end()->v);
+  return std::ranges::all_of(samples, [&](double share) {
+    v_bl_contacts const slice = att.eval_springs(range.interpolate(share), 0);
+    return slice.made() && std::ranges::all_of(both_blend_sides, [&](blend_surface_side side) {
+             curve const* const spring = geom.spring(side_at(side)).cur();
+             return !spring || spring->test_point_tol(slice.contact[side].P, QELresabs);
+           });
+  });
+}
+
+ffblend_geom_ptr exact_chamfer_if_even(ATTRIB_VAR_BLEND& att, surface const& left, surface const& right) {
   if (!is_constant_radius_blend(&att, att.contacts().first(), att.contacts().end())) return nullptr;
   if (SUR_is_plane(left) && SUR_is_plane(right)) return chamfer_between_planes(att);
   surface const& flat = SUR_is_plane(left) ? left : right;
@@ -190,6 +203,11 @@ ffblend_geom_ptr exact_chamfer(ATTRIB_VAR_BLEND& att, surface const& left, surfa
   auto const& stem = as<cone>(round);
   bool const square = biparallel(stem.base.normal, as<plane>(flat).normal, QELresnor);
   return stem.circular() && square ? chamfer_round_axis(att, stem) : nullptr;
+}
+
+ffblend_geom_ptr exact_chamfer(ATTRIB_VAR_BLEND& att, surface const& left, surface const& right) {
+  ffblend_geom_ptr const geom = exact_chamfer_if_even(att, left, right);
+  return geom && (att.radius_form() != fixed_distance || runs_along_springs(att, *geom)) ? geom : nullptr;
 }
 
 }  // namespace

@@ -76,6 +76,12 @@ void blend_edge::set_endcap(blend_end end, bl_endcap_code code, ENTITY* entity) 
 
 VERTEX* blend_edge::vertex(blend_end end) const { return (end == at_end) == sense ? edge->start() : edge->end(); }
 
+blend_edge const* blend_edge::continuation(blend_end edge_end) const {
+  blend_end const end = sense == REVERSED ? opposite(edge_end) : edge_end;
+  blend_edge const* const next = neighbour(end);
+  return next == this || corner(end) ? nullptr : next;
+}
+
 bool blend_edge::follows(blend_edge const* other, bool forward) const {
   if (!other || other->seq != seq) return false;
   blend_edge const* current = this;

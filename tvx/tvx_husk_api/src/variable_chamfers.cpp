@@ -78,12 +78,9 @@ class chain_path {
 CURVE* path_between_neighbours(EDGE* edge, double reach) {
   blend_graph const* const graph = current_blend_graph();
   blend_edge const* const own = graph ? graph->find_edge(edge) : nullptr;
-  auto const beyond = [&](blend_end end) -> std::optional<chain_edge> {
-    if (!own) return std::nullopt;
-    blend_end const along = own->sense == REVERSED ? opposite(end) : end;
-    blend_edge const* const next = own->neighbour(along);
-    if (!next || next == own || own->corner(along)) return std::nullopt;
-    return chain_edge{next->edge, next->sense != own->sense};
+  auto const beyond = [&](blend_end end) {
+    blend_edge const* const next = own ? own->continuation(end) : nullptr;
+    return next ? std::optional(chain_edge{next->edge, next->sense != own->sense}) : std::nullopt;
   };
   return edge_curve_with_tails(edge, beyond(at_start), beyond(at_end), reach);
 }
