@@ -255,8 +255,10 @@ class face_integrator {
     boundary_piece const& piece = domain_->pieces()[part.function];
     at_rule_points<boundary_point> points;
     at_rule_points<moments> values;
+    bool const straight = is_all_but_a_point(piece);
     for (int i = 0; i < std::ssize(nodes()); ++i) {
       points[i] = point_of_piece(chart_, piece, part.param(nodes()[i]));
+      if (straight) points[i].rate = (piece.to.uv - piece.from.uv) / (piece.to.t - piece.from.t);
       values[i] = at_boundary(piece, points[i]);
     }
     if (!piece.coedge || piece.touches_pole() || skirts_pole(piece)) return values;
@@ -264,6 +266,14 @@ class face_integrator {
     if (path.analytic()) return values;
     return along_chord(nodes(), part, part.from == piece.from.t ? piece.from.position : path.position(part.from),
                        part.to == piece.to.t ? piece.to.position : path.position(part.to), points, values);
+  }
+
+  // Where a blend all but folds at its spring, a parameter races along within the resolution, and a piece's rates there
+  // do not add up to the way between its ends.
+  bool is_all_but_a_point(boundary_piece const& piece) const {
+    constexpr double tiny = 1e-5;  // of the size of the face
+    return piece.coedge && chart_.geometry().parametric() && !piece.touches_pole() &&
+           distance(piece.from.position, piece.to.position) < tiny * lever_;
   }
 
   moments at_boundary(boundary_piece const& piece, boundary_point const& point) const {
