@@ -199,7 +199,9 @@ class end_settler {
 
   void probe_beyond_ends() {
     list_of_contacts& slices = att_.contacts();
-    if (swept_.v_closure() == PERIODIC || att_.radius_form() == fixed_distance || slices.count() < 2) return;
+    // Chamfers by ranges need it too. Their slices may lie askew to a mitre or a cap, which then cuts past the last
+    // one.
+    if (swept_.v_closure() == PERIODIC || slices.count() < 2) return;
     std::optional<v_bl_contacts> const before = end_probe(att_, at_start).find();
     if (before) slices.add(*before);
     std::optional<v_bl_contacts> const beyond = end_probe(att_, at_end).find();
