@@ -103,14 +103,17 @@ void contact_follower::start_at(v_bl_contacts const& slice, blend_surface_side s
   }
 }
 
-void contact_follower::place(QELposition const& point, int order) {
+void contact_follower::place(QELposition const& point, int order, bool height_alone_to_the_last) {
   if (shape_ == shape::wire) return wire_.place(point, order);
   if (shape_ != shape::general) return;
   constexpr double same_place = 1e-10;
   if (!has_guess_ || distance_sq(point, last_dropped_) > same_place * same_place) drop(point);
   near_.emplace();
-  near_->point = surface_->eval_derivs(uv_, std::max(order, 1) + 1);
-  if (evaluate_normal_derivs(near_->point, near_->normal, order) < order) {
+  // Each more takes a support that is a blend itself several of its own slices.
+  near_->order = std::max(height_alone_to_the_last ? order - 1 : order, 1);
+  near_->point = surface_->eval_derivs(uv_, near_->order + 1);
+  int const needed = std::min(order, near_->order);
+  if (evaluate_normal_derivs(near_->point, near_->normal, needed) < needed) {
     near_->normal = {surface_->eval_normal(uv_), {}};
   } else if (surface_->left_handed_uv()) {
     near_->normal.negate();
@@ -206,7 +209,8 @@ moving_foot<N> contact_follower::follow_general(vector_series<N> const& point) c
   along_u.c[0] += u0 * here.Suu() + v0 * here.Suv();
   along_v.c[0] += u0 * here.Suv() + v0 * here.Svv();
   if constexpr (N > 0) normal.c[0] += u0 * normals.Nu() + v0 * normals.Nv();
-  for (int k = 1; k <= N; ++k) {
+  int const last = std::min(N, near_->order);
+  for (int k = 1; k <= last; ++k) {
     foot.c[k] = path_term(k, du, dv, derivative);
     along_u.c[k] = path_term(k, du, dv, [&](int i, int j) { return derivative(i + 1, j); });
     along_v.c[k] = path_term(k, du, dv, [&](int i, int j) { return derivative(i, j + 1); });
@@ -223,7 +227,13 @@ moving_foot<N> contact_follower::follow_general(vector_series<N> const& point) c
     along_v.c[k] += u * here.Suv() + v * here.Svv();
     normal.c[k] = path_term(k, du, dv, [&](int i, int j) { return normals.d[derivative_index(i, j)]; });
   }
-  return {foot, normal, dot(point - foot, normal)};
+  real_series<N> height = dot(point - foot, normal);
+  // The height grows as the point moves along the normal.
+  if (last < N) {
+    height.c[N] = 0.0;
+    for (int k = 1; k <= N; ++k) height.c[N] += k * dot(point.c[k], normal.c[N - k]) / N;
+  }
+  return {foot, normal, height};
 }
 
 void contact_follower::store(v_bl_contacts& slice, blend_surface_side side, QELposition const& contact) const {

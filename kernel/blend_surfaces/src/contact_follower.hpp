@@ -55,7 +55,8 @@ class contact_follower {
     has_guess_ = false;
     wire_.start_at(QELnull);
   }
-  void place(QELposition const& point, int order);
+  // The height alone may be wanted to one order more than the foot and the normal, whose last terms then stay zero.
+  void place(QELposition const& point, int order, bool height_alone_to_the_last = false);
   template <int N>
   moving_foot<N> follow(vector_series<N> const& point) const;
   // The foot of a point that stands still, which need not have been placed.
@@ -81,6 +82,7 @@ class contact_follower {
   struct surroundings {
     surface_derivs point;
     normal_derivs normal;
+    int order;  // Of the normal's derivatives.
   };
   std::optional<surroundings> near_;
   curve_follower wire_;

@@ -323,7 +323,8 @@ void slice_solver::residuals(path<N> const& x, slice_frame<N> const& frame, real
 void slice_solver::place(unknowns const& x, int order) {
   for (blend_surface_side const which : both_blend_sides) {
     int const first = has_two_points() ? 3 * which : 0;
-    feet_[which].place(QELposition(x[first], x[first + 1], x[first + 2]), order);
+    feet_[which].place(QELposition(x[first], x[first + 1], x[first + 2]), order,
+                       ahead_ > 0 && kind_ == kind::given_radius);
   }
   if (kind_ != kind::holdline) return;
   path<1> at;

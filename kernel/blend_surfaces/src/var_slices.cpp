@@ -61,8 +61,8 @@ void take_rates_from_beside(slice_definition const& definition, v_bl_contacts& s
   for (double const shift : {-step, step}) {
     v_bl_contacts beside;
     beside.v = slice.v + shift;
-    beside.level = slice.level;
-    if (!solve_slice(definition, beside, 0, &slice, ahead) || is_pinched(beside)) continue;
+    beside.level = slice.level + ahead;  // For the contacts' own derivatives.
+    if (!solve_slice(definition, beside, 0, &slice, 0) || is_pinched(beside)) continue;
     std::ranges::copy(beside.spine.d, slice.spine.d);
     if (slice.level + ahead > 1) slice.spine.d[0] -= shift * beside.spine.d[1];
     slice.normal = normalise(slice.spine.d[0]);
