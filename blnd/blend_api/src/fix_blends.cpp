@@ -17,6 +17,7 @@
 #include "blnd/blend_util_pattern/patterned_blending.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/base/messages/topology.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/collection.hpp"
 #include "kernel/model/queries.hpp"
@@ -73,10 +74,24 @@ void fix_in_turn(BODY const* body, std::vector<int> const& numbers, bool split_a
   }
 }
 
+// A body from a file may have faces whose loops do not close. No blend can end on them.
+void reject_open_loops(ENTITY const* blended) {
+  for (VERTEX const* vertex : vertices_of(blended)) {
+    for (EDGE const* edge : edges_around(vertex)) {
+      for (COEDGE const* coedge : coedges_of(edge)) {
+        if (coedge->loop() && (!coedge->next() || !coedge->previous())) sys_error(TOPO_UNBOUNDED_FACE);
+      }
+    }
+  }
+}
+
 void fix_marked(BODY const* body, ENTITY_LIST const& entities) {
   ENTITY_LIST blended;
   for (ENTITY* entity : entities) {
     if (find<ATTRIB_BLEND>(entity)) blended.add(entity);
+  }
+  for (ENTITY const* entity : blended) {
+    if (!is_BODY(entity)) reject_open_loops(entity);
   }
 
   std::vector<int> sequences;

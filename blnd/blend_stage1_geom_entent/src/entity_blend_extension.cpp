@@ -1,5 +1,6 @@
 // Making the geometry of a blend between two supports, and lengthening it so that it reaches as far as the supports do.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 
@@ -19,6 +20,8 @@
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/numerics/bounded_geometry.hpp"
+#include "kernel/numerics/svec.hpp"
 
 namespace qel {
 
@@ -55,10 +58,26 @@ bool meets_neighbour(support_entity const* first, blend_edge const& blended, ble
                      passes_through(*first->next()->point_curve, section->right_pos(edge_end == at_start)));
 }
 
+// Whether the spring runs from one boundary of the support's surface to another.
+bool crosses_whole_surface(support_entity* support) {
+  auto* const on_face = dynamic_cast<support_face*>(support);
+  curve const* const spring = support->point_curve->cur();
+  if (!on_face || !spring || spring->closed() || !support->pp_pcur || !is_spline(on_face->sf())) return false;
+  BOUNDED_SURFACE const whole(on_face->sf(), on_face->sf()->param_range());
+  QELinterval const range = spring->param_range();
+  return std::ranges::all_of(std::array{range.start_pt(), range.end_pt()}, [&](double t) {
+    QELpar_pos const uv = support->pp_pcur->eval_position(t);
+    return whole.on_boundary(SVEC(&whole, uv.u, uv.v), QELresabs) == bounds_on_boundary;
+  });
+}
+
 wanted_ends ends_to_extend(ATT_BL_ENT_ENT* att) {
   bl_parent_seq_info const* const parent = att->parent_seq();
   if (!version_at_least(13, 0, 0) || !parent || parent->from_retry || !parent->seq_edge) return {};
   blend_edge const& blended = *parent->seq_edge;
+  if (blended.prev && blended.next &&
+      (crosses_whole_surface(att->support_chain()) || crosses_whole_surface(att->support_chain()->next())))
+    return {.low = false, .high = false};
   bool const with_edge = (att->seq_sense() == 1) != (blended.sense == REVERSED);
   wanted_ends wanted;
   for (blend_end const edge_end : {at_start, at_end}) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/boolean/face_splitting.hpp"
@@ -31,10 +32,16 @@ void pass_on(ATTRIB_INTCOED const* record, COEDGE* coedge) {
   new ATTRIB_INTCOED(coedge, record->face(), coedge, record->face_rel(), record->face_conf());
 }
 
+// How far an arc that is laid on an edge may draw clear of it, in units of QELresabs.
+constexpr double grazing_reach = 10.0;
+
 // An edge of a body that lies along a graph edge.
 struct mate {
   EDGE* edge;
   bool reversed;
+
+  VERTEX* start() const { return reversed ? edge->end() : edge->start(); }
+  VERTEX* end() const { return reversed ? edge->start() : edge->end(); }
 };
 
 // Imprints the graph on one of the bodies.
@@ -45,6 +52,7 @@ class imprinter {
   // The mates of each graph edge.
   std::vector<std::vector<mate>> imprint(BOOL_TYPE type) {
     std::vector<std::vector<mate>> mates(graph_edges_.size());
+    note_grazed_ends();
     for (EDGE const* graph_edge : graph_edges_) note_cuts(graph_edge);
     for (int i = 0; i < cut_edges_.count(); ++i) split_edge(static_cast<EDGE*>(cut_edges_[i]), cuts_[i]);
     for (std::size_t i = 0; i < graph_edges_.size(); ++i) {
@@ -79,8 +87,37 @@ class imprinter {
     return side_ == blank_side ? record->body_entity() : record->tool_entity();
   }
 
-  void note_cut(EDGE* edge, VERTEX const* graph_vertex) {
+  // The end of an arc that is laid on an edge belongs to the edge's end if it lies beside that.
+  void note_grazed_ends() {
+    std::unordered_set<ENTITY const*> taken;
+    for (EDGE const* graph_edge : graph_edges_) {
+      for (VERTEX const* graph_vertex : {graph_edge->start(), graph_edge->end()})
+        taken.insert(entity_under(graph_vertex));
+    }
+    for (EDGE const* graph_edge : graph_edges_) {
+      for (ATTRIB_INTCOED const* record : records_of_side(graph_edge, side_)) {
+        if (!record->coedge()) continue;
+        for (VERTEX const* graph_vertex : {graph_edge->start(), graph_edge->end()}) {
+          VERTEX* const end = grazed_end(record->coedge()->edge(), graph_vertex->position());
+          if (end && !vertices_.contains(graph_vertex) && taken.insert(end).second) vertices_[graph_vertex] = end;
+        }
+      }
+    }
+  }
+
+  static VERTEX* grazed_end(EDGE const* edge, QELposition const& point) {
     for (VERTEX* end : {edge->start(), edge->end()}) {
+      if (!same_point(end->position(), point, grazing_reach * QELresabs)) continue;
+      edge_foot const foot = closest_point_on_edge(edge, point);
+      if (foot.distance > QELresabs || same_point(end->position(), edge_param_pos(edge, foot.param))) return end;
+    }
+    return nullptr;
+  }
+
+  void note_cut(EDGE* edge, VERTEX const* graph_vertex) {
+    auto const known = vertices_.find(graph_vertex);
+    for (VERTEX* end : {edge->start(), edge->end()}) {
+      if (known != vertices_.end() && known->second == end) return;
       if (end != entity_under(graph_vertex) &&
           !same_point(end->position(), graph_vertex->position(), std::max(reach_of(end), reach_of(graph_vertex))))
         continue;
@@ -174,12 +211,20 @@ class imprinter {
   std::vector<std::vector<EDGE*>> drawn_;
 };
 
-// An arc that grazes an edge is laid on it, although its end may just have drawn clear. Answers by how much, or 0.
+// The gap, if an arc that grazes an edge has been laid on it although its end had just drawn clear.
+double grazing_gap(double distance) {
+  return distance > QELresabs && distance < grazing_reach * QELresabs ? distance : 0.0;
+}
+
+// Between the edge's ends and its vertices.
 double grazing_gap(EDGE const* edge) {
-  constexpr double grazing_reach = 10.0;  // In units of QELresabs.
-  double const gap = std::max(distance(edge->start_pos(), edge_param_pos(edge, edge->start_param())),
-                              distance(edge->end_pos(), edge_param_pos(edge, edge->end_param())));
-  return gap > QELresabs && gap < grazing_reach * QELresabs ? gap : 0.0;
+  return grazing_gap(std::max(distance(edge->start_pos(), edge_param_pos(edge, edge->start_param())),
+                              distance(edge->end_pos(), edge_param_pos(edge, edge->end_param()))));
+}
+
+double grazing_gap(mate const& blank, mate const& tool) {
+  return grazing_gap(std::max(distance(blank.start()->position(), tool.start()->position()),
+                              distance(blank.end()->position(), tool.end()->position())));
 }
 
 // Edges that are to be sewn must be of one kind.
@@ -190,9 +235,9 @@ void match_tolerance(std::vector<mate>& blank, std::vector<mate>& tool) {
       if (is_TEDGE(each.edge)) tolerance = std::max(tolerance, each.edge->get_tolerance());
     }
   }
-  for (mate const& each : blank) {
-    if (double const gap = grazing_gap(each.edge); gap > 0.0) tolerance = std::max(tolerance, gap + QELresabs);
-  }
+  double gap = grazing_gap(blank.front(), tool.front());
+  for (mate const& each : blank) gap = std::max(gap, grazing_gap(each.edge));
+  if (gap > 0.0) tolerance = std::max(tolerance, gap + QELresabs);
   if (tolerance < 0.0) return;
   for (std::vector<mate>* mates : {&blank, &tool}) {
     for (mate& each : *mates) each.edge = replace_edge_with_tedge(each.edge, tolerance);

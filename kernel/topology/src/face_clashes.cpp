@@ -373,15 +373,20 @@ found_point where_faces_clash(face_record const& first, face_record const& secon
   return is_better_walker(first, second) ? where_interiors_cross(first, second) : where_interiors_cross(second, first);
 }
 
+// The next coedge round the start of this one; null where the loop or the sheet is open.
+COEDGE const* next_round_start(COEDGE const* coedge) {
+  return coedge->previous() ? coedge->previous()->partner() : nullptr;
+}
+
 // Looks only at the coedge's own fan, and not far round that. To overlook the face costs nothing but time.
 bool starts_on(COEDGE const* coedge, FACE const* face) {
   constexpr int most_faces = 16;
   COEDGE const* around = coedge;
-  for (int i = 0; i < most_faces && around->face() != face; ++i) {
-    around = around->previous()->partner();
-    if (!around || around == coedge) return false;
+  for (int i = 0; i < most_faces && around && around->face() != face; ++i) {
+    around = next_round_start(around);
+    if (around == coedge) return false;
   }
-  return around->face() == face;
+  return around && around->face() == face;
 }
 
 // Splines are left out, being costly to intersect: a spring is always close to the face beyond the other spring.
@@ -410,7 +415,7 @@ bool is_pinched_patch(face_record const& record) {
   for (COEDGE const* coedge : coedges_of(record.face)) {
     if (!coedge->partner()) continue;
     FACE* const face = coedge->partner()->face();
-    COEDGE const* const before = coedge->previous()->partner();
+    COEDGE const* const before = next_round_start(coedge);
     if (before && before->face() == face) continue;
     if (beyond.contains(face)) return true;
     beyond.add(face);
