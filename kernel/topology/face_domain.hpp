@@ -76,7 +76,7 @@ class face_domain {
   int orientation() const { return orientation_; }
 
   // 1 inside and 0 outside, if the loops are sound.
-  int winding(QELpar_pos const& uv) const;
+  int winding(QELpar_pos const& uv) const { return winding(uv, {}); }
   bool contains(QELpar_pos const& uv) const { return winding(uv) > 0; }
   // The winding number just to the left of a piece, a fraction of the way along it.
   int winding_left_of(boundary_piece const& piece, double fraction) const;
@@ -122,12 +122,18 @@ class face_domain {
     double v;
     int step;
   };
+  // Whether a piece crosses the line of constant v through a point at a higher u, where that is known.
+  struct known_crossing {
+    boundary_piece const* piece = nullptr;
+    bool beyond = false;
+  };
 
   void close_ring(std::vector<boundary_piece> const& ring_pieces);
   void arrange();
   void add_within_window(boundary_piece piece);
   void join_ends(std::size_t first);
   void fix_constant();
+  int winding(QELpar_pos const& uv, known_crossing const& known) const;
   QELinterval find_extent(int direction) const;
   int winding_at_low_u(double v) const;
 

@@ -128,14 +128,20 @@ QELposition stripc::evaluate(QELpar_pos const& uv, int order, QELvector* derivat
 
 surface_foot stripc::find_foot(QELposition const& point, opt_ref<QELpar_pos const> guess, foot_request request) const {
   constexpr double overhang = 0.1;  // Of the curve's range.
-  // Close to the curve the normal's second derivative hardly counts, and it is costly.
-  auto const evaluate_cheaply = [this](QELpar_pos const& uv, QELvector* d) {
+  // The normal's second derivative is costly, and hardly counts close to the curve. Far away it does, but the change
+  // since the last step will do.
+  std::optional<double> last_u;
+  QELvector last_turn, bend;
+  auto const evaluate_cheaply = [&](QELpar_pos const& uv, QELvector* d) {
     QELvector along[2], normal[2];
     QELposition const base = curve_->evaluate(uv.u, along);
     normal_along(*this, uv.u, 0, 1, normal);
+    if (last_u && std::fabs(uv.u - *last_u) > QELresfit) bend = (normal[1] - last_turn) / (uv.u - *last_u);
+    last_u = uv.u;
+    last_turn = normal[1];
     d[0] = along[0] + uv.v * v_scale_ * normal[1];
     d[1] = v_scale_ * normal[0];
-    d[2] = along[1];
+    d[2] = along[1] + uv.v * v_scale_ * bend;
     d[3] = v_scale_ * normal[1];
     d[4] = QELvector();
     return base + uv.v * v_scale_ * normal[0];

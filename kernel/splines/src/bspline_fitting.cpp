@@ -1,6 +1,7 @@
 // Interpolation and adaptive fitting.
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <queue>
 #include <utility>
 #include <vector>
@@ -168,8 +169,8 @@ class adaptive_fit {
         continue;
       }
       double const middle = 0.5 * (worst.from + worst.to);
-      add_span(worst.from, middle, worst.start, worst.middle, worst.quarter[0]);
-      add_span(middle, worst.to, worst.middle, worst.end, worst.quarter[1]);
+      add_span(worst.from, middle, worst.start, worst.middle, worst.quarter[0], worst.error);
+      add_span(middle, worst.to, worst.middle, worst.end, worst.quarter[1], worst.error);
     }
     return assemble(done, achieved);
   }
@@ -220,8 +221,16 @@ class adaptive_fit {
     }
   }
 
-  void add_span(double from, double to, int start, int end, int middle) {
+  // A half has a sixteenth of the error of the whole, or less, and nearly all of it in the middle. If that was sampled
+  // already, and bears it out, there is no need to sample more.
+  void add_span(double from, double to, int start, int end, int middle,
+                double error_of_whole = std::numeric_limits<double>::infinity()) {
+    constexpr double within_reach = 8.0, clearly = 0.5;  // in tolerances
     fit_span span{from, to, start, end, middle, {0, 0}, 0.0};
+    if (error_of_whole <= within_reach * request_.tolerance) {
+      span.error = error_at(span, 0.5, middle);
+      if (span.error <= clearly * request_.tolerance) return open_.push(span);
+    }
     span.quarter[0] = sample(0.75 * from + 0.25 * to, 0);
     span.quarter[1] = sample(0.25 * from + 0.75 * to, 0);
     span.error = std::max(

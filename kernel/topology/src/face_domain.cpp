@@ -25,6 +25,7 @@ constexpr std::size_t usual_pieces_per_ring = 12;
 constexpr int constant_probes = 3;
 constexpr double shortest_probed = 10.0;  // in tolerances
 constexpr double probe_distance = 0.25;   // in tolerances: inside the thinnest face
+constexpr double least_slope = 0.1;       // of a piece beside a probe, the sine
 
 QELbox as_box(QELinterval const& u, QELinterval const& v) { return {u, v, QELinterval(0.0)}; }
 
@@ -216,7 +217,11 @@ int face_domain::winding_left_of(boundary_piece const& piece, double fraction) c
   double const step = probe_distance * QELresabs * orientation_;
   // Windings take a piece to stay within the box of its ends, which one that ripples along a parameter line does not.
   QELpar_pos const on_piece = QELpar_box(piece.range(0), piece.range(1)).clamp(point.uv);
-  return winding(on_piece + step * QELpar_vec(left.du / point.metric.du, left.dv / point.metric.dv));
+  QELpar_pos const probe = on_piece + step * QELpar_vec(left.du / point.metric.du, left.dv / point.metric.dv);
+  // So close by, the piece itself is a straight line. Were it level, that would not tell where it crosses.
+  bool const clamped = on_piece.u != point.uv.u || on_piece.v != point.uv.v;
+  if (clamped || point.at_pole() || std::fabs(left.du) < least_slope) return winding(probe);
+  return winding(probe, {&piece, (step > 0.0) == (point.rate.dv > 0.0)});
 }
 
 int face_domain::winding_at_low_u(double v) const {
@@ -227,7 +232,7 @@ int face_domain::winding_at_low_u(double v) const {
   return count;
 }
 
-int face_domain::winding(QELpar_pos const& uv) const {
+int face_domain::winding(QELpar_pos const& uv, known_crossing const& known) const {
   double const u = within_period(uv.u, window_.u, chart_.period(0));
   double const v = within_period(uv.v, window_.v, chart_.period(1));
   int count = winding_at_low_u(v);
@@ -235,7 +240,11 @@ int face_domain::winding(QELpar_pos const& uv) const {
     boundary_piece const& piece = pieces_[index];
     bool const starts_below = piece.from.uv.v <= v;
     if (starts_below == (piece.to.uv.v <= v)) continue;
-    if (u <= piece.range(0).end_pt() && crosses_beyond(chart_, piece, u, v)) continue;
+    if (&piece == known.piece && u == uv.u && v == uv.v) {
+      if (known.beyond) continue;
+    } else if (u <= piece.range(0).end_pt() && crosses_beyond(chart_, piece, u, v)) {
+      continue;
+    }
     count += starts_below ? -orientation_ : orientation_;
   }
   return count;
