@@ -171,7 +171,8 @@ class round_maker {
       if (to <= from + QELresnor) to += turn;
     }
     if (!from_section) std::swap(from, to);
-    return blend_->extend_approx_sf_v(from, to, region);
+    bool const settled = from_section && to_section;
+    return blend_->extend_approx_sf_v(from, to, settled ? NULL_REF : opt_ref<QELbox const>(region));
   }
 
   // Half way along the blend, if it has ends: a face that is a round already says where that is.
