@@ -82,7 +82,8 @@ class round_marcher {
   // The normal of the new surface points at the spine, so the first support must be on the left of a concave blend and
   // on the right of a convex one.
   void make_surface() {
-    for (;;) {
+    constexpr int ways_to_run = 2;
+    for (int tried = 0; tried < ways_to_run; ++tried) {
       blend_.reset(new rb_blend_spl_sur(on_surface(problem_.supports[0], springs_[0].get()),
                                         on_surface(problem_.supports[1], springs_[1].get()), *spine_, QELinterval(),
                                         offset_from(0), offset_from(1)));
@@ -96,6 +97,8 @@ class round_marcher {
         if (spring) spring->reverse();
       }
     }
+    // Neither way has the contacts apart: the ball is wedged, or touches both supports in one point.
+    problem_.fail_geometry();
   }
 
   double offset_from(int i) const { return problem_.supports[i].face ? problem_.height : problem_.radius; }
