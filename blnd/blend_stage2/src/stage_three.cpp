@@ -155,6 +155,15 @@ ENTITY_LIST cap_faces_of(BODY const* sheet) {
   return caps;
 }
 
+ENTITY_LIST supports_of(opt_ref<ENTITY_LIST> attributes) {
+  ENTITY_LIST supports;
+  if (!attributes) return supports;
+  for (ATTRIB_BLEND const* blend : attributes->array<ATTRIB_BLEND>()) {
+    for (ENTITY* support : blend->supports()) supports.add(support);
+  }
+  return supports;
+}
+
 }  // namespace
 
 bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIST> attributes) {
@@ -162,6 +171,7 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
   if (!graph || !graph->wire() || !graph->wire()->coedge()) sys_error(BL_EMPTY_INT_GRAPH);
   // Tidying the sheet loses the attributes.
   bool const spans_entities = attributes && std::ranges::any_of(*attributes, is_a<ATT_BL_ENT_ENT>);
+  ENTITY_LIST const supports = supports_of(attributes);
   ENTITY_LIST const cap_faces = cap_faces_of(sheet);
   cleanup_blend_sheet(sheet, false, attributes);
   if (tvx_husk_cleanup_function) tvx_husk_cleanup_function(blank);
@@ -179,6 +189,9 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
   QEL_TRACE(blend3_module_header, 10, "Stage 3\ntestbed/graph_att %s found\n", shells ? "" : "not");
   bool_stage_three(sheet, blank, new_edges, shells ? shells->sl_list() : nullptr, UNION,
                    [&](swallowed_faces const& going) {
+                     // A blend may touch its support in a single point, and use it up.
+                     if (std::ranges::all_of(going.swallowed, [&](ENTITY* face) { return supports.contains(face); }))
+                       return;
                      // What lies between two given entities is meant to go, however large.
                      if (!spans_entities) reject_severed_part(blank, going);
                      sys_warning(BL_FEATURE_REMOVED);
