@@ -23,6 +23,9 @@ double descend_to_foot(Shape const& shape, QELposition const& point, double t, Q
                        double settled) {
   constexpr int max_iterations = 50, max_halvings = 12, most_stalls = 2;
   constexpr double relative_noise = 1e-14;  // Far from the origin, rounding outweighs what the last steps gain.
+  // Of a straight curve. The spine of a ball that dwarfs its supports nearly keeps its distance from a contact, and a
+  // greater one than it has there would end the descent far from the foot.
+  constexpr double least_stiffness = 1e-4;
   double const longest_step = 0.25 * shape.range().length();
   t = bounds.clamp(t);
   QELvector d[2];
@@ -32,7 +35,7 @@ double descend_to_foot(Shape const& shape, QELposition const& point, double t, Q
   for (int iteration = 0; iteration < max_iterations; ++iteration) {
     double const speed_sq = d[0].len_sq();
     if (!(speed_sq > 0.0)) break;
-    double const stiffness = std::max(speed_sq + dot(gap, d[1]), 1e-3 * speed_sq);
+    double const stiffness = std::max(speed_sq + dot(gap, d[1]), least_stiffness * speed_sq);
     double next = bounds.clamp(t + std::clamp(-dot(gap, d[0]) / stiffness, -longest_step, longest_step));
     double const stride = std::fabs(next - t) * std::sqrt(speed_sq);
     if (stride < settled) return next;
@@ -40,7 +43,7 @@ double descend_to_foot(Shape const& shape, QELposition const& point, double t, Q
     bool const is_short = stride < QELresfit && std::fabs(next - t) < 0.01 * longest_step;
     if (is_short && stride > 0.9 * last_stride && ++stalls > most_stalls) break;
     last_stride = stride;
-    double const allowed = gap.len() + QELresmch + relative_noise * point.from_origin().len();
+    double const allowed = gap.len() + QELresmch + relative_noise * (point.from_origin().len() + gap.len());
     for (int halvings = 0; !((gap = shape.evaluate(next, d) - point).len() <= allowed); next = 0.5 * (t + next)) {
       // Halved far enough, a step uphill would pass for rounding.
       if (++halvings > max_halvings || std::fabs(next - t) * std::sqrt(speed_sq) < settled) return t;

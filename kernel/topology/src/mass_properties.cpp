@@ -189,6 +189,7 @@ class face_integrator {
     radial_ = lines_.empty() && SUR_is_vertex_blend(chart_.geometry());
     if (radial_) accuracy_ = std::max(accuracy_, patch_accuracy);
     start_u_ = domain_->pieces().empty() ? lines_.front().u : nearest_side();
+    for (boundary_piece const& piece : domain_->pieces()) pace_ = std::max(pace_, piece.from.metric.dv);
     for (int direction : {u_direction, v_direction}) {
       breaks_[direction] = {chart_.geometry().discontinuities(direction, smooth_order), chart_.period(direction)};
     }
@@ -261,7 +262,7 @@ class face_integrator {
       if (straight) points[i].rate = (piece.to.uv - piece.from.uv) / (piece.to.t - piece.from.t);
       values[i] = at_boundary(piece, points[i]);
     }
-    if (!piece.coedge || piece.touches_pole() || skirts_pole(piece)) return values;
+    if (!piece.coedge || piece.touches_pole() || skirts_pole(piece) || skirts_fold(piece)) return values;
     edge_path const path(piece.coedge);
     if (path.analytic()) return values;
     return along_chord(nodes(), part, part.from == piece.from.t ? piece.from.position : path.position(part.from),
@@ -278,13 +279,16 @@ class face_integrator {
 
   moments at_boundary(boundary_piece const& piece, boundary_point const& point) const {
     bool const level = piece.coedge && std::fabs(point.rate.dv) * point.metric.dv <= QELresmch * point.velocity.len();
+    bool const folding = skirts_fold(piece);
     moments sum;
-    if (radial_) {
+    if (folding) {
+      sum = domain_->orientation() * along_fold(piece, point);
+    } else if (radial_) {
       sum = domain_->orientation() * cross(point.uv - QELpar_pos(), point.rate) * from_centre(point.uv);
     } else if (!level) {
       sum = domain_->orientation() * point.rate.dv * across(point.uv.u, point.uv.v);
     }
-    if (piece.coedge && !radial_) sum += round_pole(piece, point);
+    if (piece.coedge && !radial_ && !folding) sum += round_pole(piece, point);
     // The strip from the surface to a tolerant edge closes the body, without which it would have no one volume.
     if (piece.coedge) sum.flux += triple_product(point.lift, point.velocity, point.position - origin_);
     return sum;
@@ -313,6 +317,21 @@ class face_integrator {
            !chart_.geometry().parametric() && !edge_path(piece.coedge).analytic();
   }
 
+  // Where a blend all but stands still at a spring, v is as unsure as beside a pole.
+  bool skirts_fold(boundary_piece const& piece) const {
+    constexpr double nearly_still = 0.05;  // of the pace elsewhere
+    return piece.coedge && !radial_ && chart_.geometry().parametric() &&
+           std::min(piece.from.metric.dv, piece.to.metric.dv) < nearly_still * pace_;
+  }
+
+  // Only the way between the ends of the piece is certain. So it is taken along one line of constant u, and what lies
+  // between that and the piece is added: hardly anything, and with it hardly any of the noise.
+  moments along_fold(boundary_piece const& piece, boundary_point const& point) const {
+    double const slope = (piece.to.uv.v - piece.from.uv.v) / (piece.to.t - piece.from.t), u = piece.from.uv.u;
+    return slope * across(u, piece.from.uv.v + slope * (point.t - piece.from.t)) +=
+           point.rate.dv * between(u, point.uv.u, point.uv.v);
+  }
+
   bool outruns_its_rates(boundary_piece const& piece) const {
     constexpr double plainly = 1.2, short_piece = 1e-3;  // of the size of the face
     double const speed = std::max(piece.from.velocity.len(), piece.to.velocity.len());
@@ -333,9 +352,11 @@ class face_integrator {
     return inner_integral([&](double share) { return share * density(share * uv.u, share * uv.v); }, budget);
   }
 
-  moments across(double u, double v) const {
+  moments across(double u, double v) const { return between(start_u_, u, v); }
+
+  moments between(double from, double to, double v) const {
     constexpr int budget = 24;
-    double const width = u - start_u_, middle = 0.5 * (u + start_u_);
+    double const width = to - from, middle = 0.5 * (from + to);
     if (std::fabs(width) <= QELresmch) return {};
     if (chart_.planar()) return width * density(middle, v);
     if (SUR_is_cone(chart_.geometry())) {
@@ -344,7 +365,7 @@ class face_integrator {
       return 0.5 * width * (density(middle - offset, v) += density(middle + offset, v));
     }
     scratch_.clear();
-    breaks_[u_direction].cut(0, start_u_, u, scratch_);
+    breaks_[u_direction].cut(0, from, to, scratch_);
     return inner_integral([&](double at) { return density(at, v); }, budget);
   }
 
@@ -358,6 +379,7 @@ class face_integrator {
   surface_chart const& chart_;
   QELposition origin_;
   double accuracy_, lever_, start_u_;
+  double pace_ = 0.0;  // The greatest length of Sv on the boundary.
   bool radial_;
   std::vector<face_domain::closing_line> lines_;
   breaks breaks_[2];
