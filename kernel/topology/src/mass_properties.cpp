@@ -68,6 +68,16 @@ struct stretch {
   double from, to;
   moments value{};
   double error = 0.0;
+  // How often it was halved, and the share of the error that this has left.
+  int depth = 0;
+  double left_over = 1.0;
+
+  // Halving leaves half the error at a jump, far less where the function is smooth, and nearly all of it in noise.
+  bool is_noise(double size) const {
+    constexpr int generations = 4;
+    constexpr double most_gained = 0.25, faint = 2e-8;
+    return depth >= generations && left_over > most_gained && error < faint * size;
+  }
 
   double param(rule_point const& point) const { return 0.5 * (from + to) + 0.5 * (to - from) * point.x; }
 };
@@ -139,20 +149,28 @@ moments integrate(std::vector<stretch>& parts, Sampler const& values_on, double 
     size += std::fabs(part.value.area);
   }
   std::ranges::make_heap(parts, {}, &stretch::error);
-  for (; budget > 0 && error > accuracy * size; --budget) {
+  moments sum;
+  for (; budget > 0 && error > accuracy * size && !parts.empty(); --budget) {
     std::ranges::pop_heap(parts, {}, &stretch::error);
     stretch const worst = parts.back();
     parts.pop_back();
     error -= worst.error;
+    if (worst.is_noise(size)) {
+      sum += worst.value;
+      continue;
+    }
     double const middle = 0.5 * (worst.from + worst.to);
-    for (stretch half : {stretch{worst.function, worst.from, middle}, stretch{worst.function, middle, worst.to}}) {
-      estimate(rule_for(accuracy), half, values_on(half), lever);
-      error += half.error;
+    stretch halves[] = {{worst.function, worst.from, middle}, {worst.function, middle, worst.to}};
+    for (stretch& half : halves) estimate(rule_for(accuracy), half, values_on(half), lever);
+    double const left = halves[0].error + halves[1].error;
+    error += left;
+    for (stretch& half : halves) {
+      half.depth = worst.depth + 1;
+      half.left_over = worst.left_over * left / worst.error;
       parts.push_back(half);
       std::ranges::push_heap(parts, {}, &stretch::error);
     }
   }
-  moments sum;
   for (stretch const& part : parts) sum += part.value;
   return sum;
 }
