@@ -98,6 +98,14 @@ class march_pass {
     return capped_[0] && capped_[1] && slice.endcapped(true);
   }
 
+  // The box round the start is too small for this step where a boundary was met right behind it.
+  bool passes_start(blend_slice const& from, blend_slice const& to) const {
+    QELvector const before = reference_->spine_pos - from.spine_pos, beyond = to.spine_pos - reference_->spine_pos;
+    QELvector const onwards = march_.direction() * reference_->get_spine_dir();
+    return before % onwards > 0.0 && beyond % onwards > 0.0 &&
+           std::max(before.len(), beyond.len()) <= distance(from.spine_pos, to.spine_pos);
+  }
+
   // The face that cuts off one side may end before the edge does, and the blend then goes on beside it.
   bool cut_off(blend_slice const& slice) const {
     if (!slice.endcapped(true)) return false;
@@ -128,7 +136,7 @@ class march_pass {
       update_overlap_box(from, *slice, near_start_);
       return true;
     }
-    if (!completed_loop(*slice, near_start_, *reference_, forwards())) return true;
+    if (!completed_loop(*slice, near_start_, *reference_, forwards()) && !passes_start(from, *slice)) return true;
     blend_slice* const closing = march_.snap_to_first_slice(*reference_, &from, slice);
     closing->face_slice = true;
     if (forwards()) march_.record_intercepts(*reference_, {}, inside_);

@@ -152,7 +152,9 @@ class start_search {
       ball.centre = centre;
       update_direction(ball);
       if (settled) {
-        ball.valid = touches(ball, 0) && touches(ball, 1);
+        // A march that starts beyond both faces would never come to their boundaries.
+        bool const beyond_both = ball.contact[0].off_face && ball.contact[1].off_face;
+        ball.valid = !beyond_both && touches(ball, 0) && touches(ball, 1);
         return;
       }
 

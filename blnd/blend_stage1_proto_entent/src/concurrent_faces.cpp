@@ -119,7 +119,8 @@ void find_adjacent_faces(ATTRIB_CONC_BLEND const& blend, FACE* face, BODY const*
 // The patch of a concurrent vertex blend will end the blend there, where its springs leave over edges of the vertex.
 bool at_vertex_blend(ATTRIB_CONC_BLEND const& blend, COEDGE const* coedge) {
   auto const* const edge = entity_cast<EDGE>(blend.owner());
-  if (!edge || end_of(blend, coedge) < 0) return false;
+  int const end = end_of(blend, coedge);
+  if (!edge || end < 0) return false;
   auto const leaves_at = [&](VERTEX const* vertex) {
     if (!is_made_too(find<ATTRIB_CONC_BLEND>(vertex))) return false;
     std::vector<EDGE*> const around = edges_around(vertex);
@@ -128,6 +129,8 @@ bool at_vertex_blend(ATTRIB_CONC_BLEND const& blend, COEDGE const* coedge) {
                                  [&](EDGE const* other) { return other != edge && point_on_edge(other, corner); });
     });
   };
+  // Another edge may run from the one vertex to the other.
+  if (VERTEX const* const ahead = vertex_ahead(blend, end)) return leaves_at(ahead);
   return leaves_at(edge->start()) || leaves_at(edge->end());
 }
 
@@ -395,15 +398,19 @@ FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
 }
 
 FACE* ATTRIB_CONC_BLEND::cap_open_ends(FACE* face, BODY* sheet, ENTITY_LIST& del_list) {
+  constexpr int most_caps = 1000;
   QELbox const region = capping_region(*march_);
   bool mitred[2] = {};
-  for (bool capped = true; capped;) {
+  int caps = 0;
+  for (bool capped = true; capped; ++caps) {
+    if (caps == most_caps) bl_sys_error(BL_UNFIN_SHEET, owner());
     capped = false;
     for (COEDGE* coedge : coedges_of(face)) {
       if (awaits_side_cap(coedge)) {
+        // Once is enough, even if the cap leaves a piece of it.
+        find_intercept_att(coedge->edge())->set_start_attempted(true);
         capped = cap_coedge(coedge, convex(), region);
         if (capped) break;
-        find_intercept_att(coedge->edge())->set_start_attempted(true);
       }
       if (coedge->edge()->geometry() || at_vertex_blend(*this, coedge)) continue;
       if (int const end = end_of(*this, coedge); end >= 0 && march_->end_kind[end] == end_mitred) {
