@@ -93,7 +93,7 @@ class end_search {
     if (end_of_legal_range(*slice)) return last(*slice);
     slice_chain found{*slice};
     if (att_.radius_form() != fixed_distance) return found;
-    // A chamfer by ranges is not probed beyond its ends, and must reach both corners of a slanted section.
+    // A chamfer by ranges must reach both corners of a slanted section.
     for (blend_surface_side const side : both_blend_sides) {
       v_bl_contacts const corner = slice_through(section_->side_pos(side_at(side), end_), side, *slice);
       if (corner.made()) found.push_back(corner);

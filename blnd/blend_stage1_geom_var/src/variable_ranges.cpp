@@ -108,9 +108,25 @@ edge_ends ends_of(EDGE const* edge, bool extended) {
   return {{edge_start_pos(edge), edge_start_dir(edge)}, {edge_end_pos(edge), edge_end_dir(edge)}};
 }
 
+// A chain that comes back to its first corner has both its ends there, as near to the corner as each other. The edge
+// runs along only one of them.
+double param_beside(BOUNDED_CURVE const& path, edge_end const& end) {
+  constexpr double least_cosine = 0.7, farthest = 2.0;
+  auto const runs_along = [&](double t) {
+    return std::fabs(dot(path.cu().eval_direction(t), end.direction)) > least_cosine;
+  };
+  auto const away = [&](double t) { return distance(path.cu().eval_position(t), end.position); };
+  double const foot = path.cu().foot_param(end.position);
+  if (path.cu().periodic() || !path.range().finite() || runs_along(foot)) return foot;
+  for (double const t : {path.range().start_pt(), path.range().end_pt()}) {
+    if (runs_along(t) && away(t) <= farthest * away(foot)) return t;
+  }
+  return foot;
+}
+
 // Where the curve crosses the plane square to the edge.
 double crossing_param(BOUNDED_CURVE const& path, edge_end const& end) {
-  CVEC point(&path, path.cu().foot_param(end.position));
+  CVEC point(&path, param_beside(path, end));
   point.relax_to_plane(end.position, end.direction);
   return point.t();
 }
