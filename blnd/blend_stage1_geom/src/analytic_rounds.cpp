@@ -183,6 +183,9 @@ class analytic_round {
         ball_in_meridian(base.centre + base.major_axis, about_base ? base : *edge_curve<ellipse>());
     // A ball whose centre reaches the axis does not fit inside the cone.
     if (!ball || ball->radius_of(ball->centre) <= QELresabs) return nullptr;
+    // The cosine hardly changes with the angle, by which a wide ring may still be off.
+    double const tilt = cross(base.normal, flat.normal).len();
+    if (tilt * (ball->radius_of(ball->centre) + radius_) > QELresabs) return nullptr;
     return torus_round(*ball, version_at_least(13, 0, 6));
   }
 

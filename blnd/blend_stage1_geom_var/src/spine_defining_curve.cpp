@@ -77,16 +77,55 @@ std::vector<double> sample_params(EDGE const* edge, bool alone) {
   return winds(edge) ? determine_num_spine_pts(edge, largest_turn_of_winding) : std::vector<double>();
 }
 
+// The first or the last step between samples, in space.
+double end_step(EDGE const* edge, std::vector<double> const& params, blend_end end) {
+  std::size_t const i = end == at_start ? 1 : params.size() - 1;
+  return distance(edge_param_pos(edge, params[i - 1]), edge_param_pos(edge, params[i]));
+}
+
+// A spline through points far apart swings out where they suddenly come close together, by more than the radius of a
+// small ball. So the steps grow gradually from those of a neighbour whose samples are much closer.
+void lead_in(EDGE const* edge, blend_end end, double neighbour_step, std::vector<double>& params) {
+  constexpr double sudden = 8.0, growth = 2.0;
+  double const step = end_step(edge, params, end);
+  if (!(neighbour_step > QELresabs) || !(step > sudden * neighbour_step)) return;
+  double const from = end == at_start ? params.front() : params.back();
+  double const span = (end == at_start ? params[1] : params[params.size() - 2]) - from;
+  for (double away = growth * neighbour_step; growth * away < step; away = growth * (away + neighbour_step))
+    params.push_back(from + away / step * span);
+  std::ranges::sort(params);
+}
+
+std::vector<std::vector<double>> sample_params_along(std::vector<blend_edge*> const& edges) {
+  std::vector<std::vector<double>> params;
+  for (blend_edge const* edge : edges) {
+    params.push_back(sample_params(edge->edge, edges.size() == 1));
+    if (!params.back().empty()) continue;
+    for (int i = 0; i < usual_samples; ++i)
+      params.back().push_back(edge->edge->param_range().interpolate(i / (usual_samples - 1.0)));
+  }
+  std::vector<std::vector<double>> const plain = params;
+  for (std::size_t next = 1; next < edges.size(); ++next) {
+    std::size_t const last = next - 1;
+    blend_end const leaving = edges[last]->sense == FORWARD ? at_end : at_start;
+    blend_end const arriving = edges[next]->sense == FORWARD ? at_start : at_end;
+    lead_in(edges[last]->edge, leaving, end_step(edges[next]->edge, plain[next], arriving), params[last]);
+    lead_in(edges[next]->edge, arriving, end_step(edges[last]->edge, plain[last], leaving), params[next]);
+  }
+  return params;
+}
+
 void sample_spines(std::vector<blend_edge*> const& edges) {
-  for (blend_edge* edge : edges) {
+  std::vector<std::vector<double>> const params = sample_params_along(edges);
+  for (std::size_t i = 0; i < edges.size(); ++i) {
+    blend_edge* const edge = edges[i];
     edge->spine_data = {};
     ATTRIB_FFBLEND* const blend = find_ffblend_attrib(edge->edge);
     if (!blend) continue;
-    std::vector<double> const params = sample_params(edge->edge, edges.size() == 1);
-    int const count = params.empty() ? usual_samples : static_cast<int>(params.size());
     QELunit_vector start;
     QELunit_vector end;
-    std::vector<QELposition> const points = blend->sample_spine(count, params, start, end);
+    std::vector<QELposition> const points =
+        blend->sample_spine(static_cast<int>(params[i].size()), params[i], start, end);
     edge->spine_data.set_sample_data(points, start, end);
   }
 }
