@@ -118,13 +118,18 @@ void history::record_change(ENTITY const& entity, bool cache_only) {
   if (int const index = bulletin_in_board(entity); index != no_bulletin) {
     bulletins[index].cache_only &= cache_only;
   } else if (!boards.empty()) {
-    bulletins.make_room();
-    activity_scope const copying(activity::backing_up);
-    twin_source = &entity;
-    bulletins.push_back({const_cast<ENTITY*>(&entity), entity.make_copy(), entity.bulletin_, cache_only});
-    entity.bulletin_ = bulletin_count() - 1;
+    record_first_change(entity, cache_only);
   }
   if (!cache_only) entity.stamp_ = ++stamp_counter;
+}
+
+// Apart, because nearly all changes are to entities that the board has already.
+[[gnu::noinline]] void history::record_first_change(ENTITY const& entity, bool cache_only) {
+  bulletins.make_room();
+  activity_scope const copying(activity::backing_up);
+  twin_source = &entity;
+  bulletins.push_back({const_cast<ENTITY*>(&entity), entity.make_copy(), entity.bulletin_, cache_only});
+  entity.bulletin_ = bulletin_count() - 1;
 }
 
 void history::record_loss(ENTITY& entity) {
@@ -186,6 +191,13 @@ void history::undo(int index) {
   entry.entity = nullptr;
 }
 
+// An outer board that had no bulletins of its own yet can have them as they are.
+void history::keep_board() {
+  auto const outer = boards.rbegin() + 1;
+  if (outer != boards.rend() && outer->first_bulletin == boards.back().first_bulletin) return boards.pop_back();
+  fold_into_outer_board();
+}
+
 // Hands the bulletins of the innermost board to the next one out, which needs none for an entity that it has already.
 void history::fold_into_outer_board() {
   int const first = boards.back().first_bulletin;
@@ -240,7 +252,7 @@ void bulletin_board::keep() {
     throw std::bad_alloc();
   }
   open_ = false;
-  history::fold_into_outer_board();
+  history::keep_board();
 }
 
 bulletin_board::~bulletin_board() { roll_back(); }

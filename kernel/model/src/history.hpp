@@ -28,9 +28,11 @@ class history {
   static std::uint64_t operation_number();
 
   static void undo(int index);
+  static void keep_board();
   static void fold_into_outer_board();
 
  private:
+  static void record_first_change(ENTITY const& entity, bool cache_only);
   static int bulletin_in_board(ENTITY const& entity);
   static void free_lost_entities();
 };

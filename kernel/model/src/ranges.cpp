@@ -165,8 +165,8 @@ class vertex_walk {
     bool paired = true;
     for (COEDGE* coedge = first; visit(coedge);) {
       COEDGE* const before = coedge->previous();
-      add_edge_of(before);
       coedge = arrives(before) ? before->partner() : nullptr;
+      if (!coedge) add_edge_of(before);  // Otherwise the two have it in common.
       paired = paired && coedge && coedge->partner() == before;
       if (coedge == first && paired) return true;
     }

@@ -89,6 +89,10 @@ std::vector<double> convexity_changes(EDGE const* edge) {
   return changes;
 }
 
+bool joins_planes(COEDGE const* coedge) {
+  return is_plane(surface_or_null(coedge->face())) && is_plane(surface_or_null(coedge->partner()->face()));
+}
+
 }  // namespace
 
 cvty pt_cvty_info::instantiate(double tolerance) const {
@@ -109,7 +113,7 @@ pt_cvty_info compute_pt_cvty_info(EDGE const* edge, double edge_param, bool use_
   bool const folded = dot(left_normal, right_normal) < 0.0;
   cvty kind = folded ? cvty_knife : cvty_tangent;
   double bending = 0.0;
-  if (use_curvatures || edge->get_tolerance() > QELresabs) {
+  if ((use_curvatures || edge->get_tolerance() > QELresabs) && !(edge->geometry() && joins_planes(left))) {
     double const left_cross = coedge_param_cross(left, left_t), right_cross = coedge_param_cross(right, right_t);
     double const bulge = left_cross + right_cross;
     bending = std::fabs(left_cross) + std::fabs(right_cross);
@@ -129,7 +133,7 @@ pt_cvty_info compute_cache_mid_pt_cvty_info(EDGE const* edge) {
   constexpr std::size_t most_remembered = 1 << 15;
   COEDGE const* left = left_coedge(edge);
   // Between planes the answer is cheaper than remembering it.
-  if (!left || (is_plane(surface_or_null(left->face())) && is_plane(surface_or_null(left->partner()->face())))) {
+  if (!left || joins_planes(left)) {
     return compute_mid_pt_cvty_info(edge);
   }
   if (auto const found = remembered().find(edge);

@@ -1,5 +1,9 @@
 #include "kernel/topology/pcurves.hpp"
 
+#include <optional>
+
+#include "kernel/geometry/intcurve.hpp"
+#include "kernel/geometry/spline.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
@@ -41,6 +45,28 @@ QELpar_pos start_on(surface const& shape, COEDGE const* coedge) {
   return chart.project(path.position(path.range().start_pt()), &inner, path.reach()).uv;
 }
 
+// The image in a surface that the curve itself was made with.
+std::optional<pcurve> image_of_curve(curve const& path, QELinterval const& range, surface const& shape) {
+  if (!CUR_is_intcurve(path) || !SUR_is_spline(shape) || path.param_range() != range) return std::nullopt;
+  auto const is_on = [&](surface const* made_on) {
+    return made_on && SUR_is_spline(*made_on) && spl_sur_of<spl_sur>(*made_on) == spl_sur_of<spl_sur>(shape);
+  };
+  auto const& own = as<intcurve>(path);
+  // Where a wall meets itself at a seam, it cannot be told which image is meant.
+  if (is_on(own.surf1()) == is_on(own.surf2())) return std::nullopt;
+  std::unique_ptr<pcurve> const image = own.pcur(is_on(own.surf1()) ? 1 : 2);
+  return image ? std::optional(*image) : std::nullopt;
+}
+
+// That of a partner on the same surface, as the two sides of a new cut are: it is the same line, run backwards.
+std::optional<pcurve> image_from_partner(COEDGE const* coedge, surface const& shape) {
+  COEDGE const* const partner = coedge->partner();
+  if (!partner || !partner->geometry() || partner->sense() == coedge->sense() ||
+      surface_or_null(partner->face()) != &shape)
+    return std::nullopt;
+  return -partner->geometry()->equation();
+}
+
 }  // namespace
 
 void sg_add_pcurve_to_coedge(COEDGE* coedge) {
@@ -48,9 +74,20 @@ void sg_add_pcurve_to_coedge(COEDGE* coedge) {
   if (!shape || !(shape->parametric() || is_a<TCOEDGE>(coedge))) return;
   edge_path const path(coedge);
   if (!path.has_curve() || path.range().length() <= 0.0) return;
-  pcurve const image(*coedge->oriented_curve(), coedge->param_range(), *shape, fit_tolerance(coedge),
-                     start_on(*shape, coedge));
-  coedge->set_geometry(new PCURVE(image));
+  std::unique_ptr<curve> const along = coedge->oriented_curve();
+  QELinterval const range = coedge->param_range();
+  QELpar_pos const start = start_on(*shape, coedge);
+  auto const serves = [&](std::optional<pcurve> const& known) {
+    return known && !known->undefined() && known->param_range() == range &&
+           same_par_pos(known->eval_position(range.start_pt()), start, QELresabs);
+  };
+  std::optional<pcurve> image;
+  if (!is_a<TCOEDGE>(coedge)) {
+    image = image_from_partner(coedge, *shape);
+    if (!serves(image)) image = image_of_curve(*along, range, *shape);
+  }
+  if (!serves(image)) image.emplace(*along, range, *shape, fit_tolerance(coedge), start);
+  coedge->set_geometry(new PCURVE(*image));
 }
 
 void sg_add_pcurves_to_entity(ENTITY* entity) {
