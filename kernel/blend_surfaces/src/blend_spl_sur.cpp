@@ -215,11 +215,11 @@ QELposition blend_spl_sur::evaluate_exact(QELpar_pos const& uv, int order, QELve
   return at.P;
 }
 
-// Beyond the first place where no ball fits there is none. One that was found there would have jumped, and a search
-// that has left the surface would look for it at every step.
+// Beyond the first place where no ball fits, or its section has no room, there is none. One that was found there would
+// have jumped, and a search that has left the surface would look for it at every step.
 bool blend_spl_sur::reaches(double v, int order, int side) const {
   if (v <= reach().gap_below || v >= reach().gap_above) return false;
-  if (find_slice(v, order, side)) return true;
+  if (remembered_slice* const found = find_remembered(v, order, side); found && section_of(*found, side)) return true;
   (v < v_range().start_pt() ? reach().gap_below : reach().gap_above) = v;
   return false;
 }
