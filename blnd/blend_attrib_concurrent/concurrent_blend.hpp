@@ -143,6 +143,9 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   void miter_coedge(int end, COEDGE* coedge, ENTITY_LIST& del_list);
   // Answers the face, which capping may replace.
   FACE* cap_open_ends(FACE* face, BODY* sheet, ENTITY_LIST& del_list);
+  // Caps the faces of the chain that had to wait for each other: one side has ended where the blend goes from the one
+  // to the next.
+  void cap_chain(ENTITY_LIST& del_list, BODY* sheet);
 
   std::shared_ptr<blend_definition> definition_;
   blend_how how_ = bl_how_default;

@@ -146,6 +146,7 @@ ATTRIB_CONC_BLEND* ATTRIB_CONC_BLEND::roll_onto_new_supports(blend_slice& slice,
     first.support_change[side] = slice.support_change[side];
   }
   first.data_set = true;
+  first.transfer_capping_info(slice);
   bool const moves = first.eval_derivs(2);
   next->check_if_analaytic_surface();
   if (!moves && !on.turns_on_the_spot()) sys_error(BL_INTERNAL_ERR);

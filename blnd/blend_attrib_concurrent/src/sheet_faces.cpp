@@ -36,6 +36,7 @@ class march_pass {
     for (int const side : {0, 1}) {
       point_face_containment const where = march.first_slice->containment[side];
       inside_[side] = where == point_inside_face || (carries_on && where == point_boundary_face);
+      capped_[side] = carries_on && !inside_[side];
     }
     march.estimate_step_size(march.first_slice, true);
   }
@@ -215,8 +216,13 @@ class march_pass {
       return false;
     }
     for (int const side : {0, 1}) {
-      // This side ends where the other one could go on.
-      if (slice.containment[side] != point_inside_face && !onto[side]) return false;
+      // This side ends just where the other one could go on.
+      if (slice.containment[side] == point_boundary_face && !onto[side]) return false;
+      // On the face that cuts off the other side, nothing of the section is left.
+      auto const* const face = entity_cast<FACE>(onto[side]);
+      if (face && slice.containment[1 - side] == point_outside_face &&
+          slice.capping.capping_surface[1 - side] == &face->geometry()->equation())
+        return false;
     }
     next_ = blend_.roll_onto_new_supports(slice, onto, hits);
     slice.trunc_slice_list(forwards() ? nullptr : march_.first_slice);
@@ -361,6 +367,7 @@ sheet_faces_result ATTRIB_CONC_BLEND::make_sheet_faces(blend1_data& data, BODY* 
     backward = nullptr;
   }
   for (; backward; backward = next.backward) backward->make_blend_face_2(data.del_list, sheet, next);
+  cap_chain(data.del_list, sheet);
   note_attempt();
   return sheet_faces_handled;
 }

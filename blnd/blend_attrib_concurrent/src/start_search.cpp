@@ -26,6 +26,8 @@ namespace {
 
 constexpr std::array sample_shares{0.5, 0.4, 0.6, 0.35, 0.65, 0.3, 0.7, 0.1, 0.9};
 constexpr std::size_t n_inner_samples = 7;
+// Where the ball may still fit on both faces when it does so at none of those.
+constexpr std::array further_shares{0.25, 0.75, 0.2, 0.8, 0.15, 0.85, 0.45, 0.55};
 constexpr int n_passes = 15;
 constexpr int n_growing_passes = 10;  // The ball starts with a tenth of its radius.
 
@@ -78,6 +80,11 @@ class start_search {
     std::array<resting_ball, sample_shares.size()> balls;
     std::ranges::transform(sample_shares, balls.begin(), [&](double share) { return prepare(share); });
     for (resting_ball& ball : balls) {
+      if (ball.valid) settle(ball);
+      if (ball.valid && clean(ball, 0) && clean(ball, 1)) return ball;
+    }
+    for (double const share : further_shares) {
+      resting_ball ball = prepare(share);
       if (ball.valid) settle(ball);
       if (ball.valid && clean(ball, 0) && clean(ball, 1)) return ball;
     }

@@ -61,6 +61,16 @@ void close_chain_ends(march_record const& march, FACE* face, surface const& shap
   }
 }
 
+// Whether one side has ended where the next attribute of the chain takes over.
+bool goes_on_half(march_record const& march) {
+  blend_slice const* ends[] = {march.first_slice, march.first_slice};
+  while (ends[1] && ends[1]->next) ends[1] = ends[1]->next;
+  return std::ranges::any_of(std::array{0, 1}, [&](int end) {
+    return march.end_kind[end] == end_continued && ends[end] &&
+           (ends[end]->containment[0] == point_outside_face || ends[end]->containment[1] == point_outside_face);
+  });
+}
+
 // Where the ball has turned right round, the contact that stood still is an inner point of the face.
 void remove_standing_contact(FACE* face) {
   for (COEDGE* coedge : coedges_of(face)) {
@@ -367,8 +377,8 @@ FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
   BODY* const body = face->shell()->lump()->body();
   if (!face->loop()) sys_error(BL_INTERNAL_ERR);
   if (march.closed_loop && march.turns_on_the_spot()) remove_standing_contact(face);
-  tidy_endcaps(body, convex());
   close_chain_ends(march, face, *shape, spine, is_chamfer());
+  tidy_endcaps(body, convex());
 
   for (COEDGE* coedge : coedges_of(face)) {
     ATT_BL_SEG* const segment = find_seg_attrib(coedge);
@@ -394,7 +404,15 @@ FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
   hunt_for_mates(body, sheet, this, face);
   stitch_blend_face_to_sheet(face, sheet);
   if (!body->lump()) delete_body(body);
-  return cap_open_ends(face, sheet, del_list);
+  return goes_on_half(march) ? face : cap_open_ends(face, sheet, del_list);
+}
+
+void ATTRIB_CONC_BLEND::cap_chain(ENTITY_LIST& del_list, BODY* sheet) {
+  for (ATTRIB_CONC_BLEND* member : definition_->owners()) {
+    if (member->n_sheet_faces() == 1 && goes_on_half(*member->march())) {
+      member->cap_open_ends(member->sheet_face(0), sheet, del_list);
+    }
+  }
 }
 
 FACE* ATTRIB_CONC_BLEND::cap_open_ends(FACE* face, BODY* sheet, ENTITY_LIST& del_list) {
