@@ -62,6 +62,8 @@ class march_pass {
       bool const goes_on = step.crossed[0] || step.crossed[1] ? cross(*current, step) : advance(*current, step.slice);
       if (!goes_on) return;
       march_.estimate_step_size(step.slice, false);
+      // Only what is left of the section has yet to pass the cap, and beyond a narrow groove the supports go on.
+      if (capped_[0] && capped_[1]) march_.step = std::min(march_.step, march_.radius(0.0, 0));
       current = step.slice;
     }
   }
