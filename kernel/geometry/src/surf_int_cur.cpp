@@ -78,20 +78,23 @@ class guide_builder {
   }
 
   // A smooth stretch takes a few nodes, and one with a kink about as many as the greatest depth. Where the feet jump
-  // about, no number is enough.
+  // about, no number is enough, and jumps are left at that depth all along the stretch.
   void add(guide_node const& next, int depth = 0) {
-    constexpr int max_depth = 9, most_added = 100;
-    if (depth == 0) added_ = 0;
+    constexpr int max_depth = 9, most_added = 60, most_jumps = 5;
+    if (depth == 0) added_ = jumps_ = 0;
     if (!nodes_.empty()) {
       guide_node const last = nodes_.back();
       double error = 0.0;
-      std::optional<guide_node> const middle = true_middle(last, next, error);
+      std::optional<guide_node> const middle = lost_ ? std::nullopt : true_middle(last, next, error);
       double const chord = distance(last.point, next.point);
       double const allowed = std::max(0.1 * QELresabs, std::min(tol_, 2e-3 * chord));
-      if (middle && error > allowed && depth < max_depth && chord > QELresabs && added_ < most_added) {
-        lost_ = ++added_ == most_added;
-        add(*middle, depth + 1);
-        return add(next, depth + 1);
+      if (middle && error > allowed && chord > QELresabs && !lost_) {
+        if (depth < max_depth) {
+          lost_ = ++added_ == most_added;
+          add(*middle, depth + 1);
+          return add(next, depth + 1);
+        }
+        lost_ = ++jumps_ > most_jumps;
       }
       worst_ = std::max(worst_, error);
     }
@@ -148,7 +151,7 @@ class guide_builder {
   surface_pair pair_;
   double tol_;
   double worst_ = 0.0;
-  int added_ = 0;  // within the present stretch
+  int added_ = 0, jumps_ = 0;  // within the present stretch
   bool lost_ = false;
   std::vector<guide_node> nodes_;
 };
@@ -372,7 +375,10 @@ surf_int_cur::surf_int_cur(std::span<intersection_sample const> samples, surface
     params.push_back(params.back() + arc_length(chord, directions[i - 1], directions[i]));
   }
   guide_builder builder(pair, 0.5 * std::min(QELresfit, 1e-3 * params.back()));
-  for (std::size_t i = 0; i < points.size(); ++i) builder.add(builder.node_at(params[i], points[i], directions[i]));
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    builder.add(builder.node_at(params[i], points[i], directions[i]));
+    if (builder.lost()) sys_error(INTERSECT_NO_CONVERGENCE);
+  }
 
   bool const smooth = parallel(directions.front(), directions.back(), 1e-4);
   set_range({0.0, params.back()}, !closed ? OPEN : smooth ? PERIODIC : CLOSED);
