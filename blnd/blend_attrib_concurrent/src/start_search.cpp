@@ -26,8 +26,8 @@ namespace {
 
 constexpr std::array sample_shares{0.5, 0.4, 0.6, 0.35, 0.65, 0.3, 0.7, 0.1, 0.9};
 constexpr std::size_t n_inner_samples = 7;
-// Where the ball may still fit on both faces when it does so at none of those.
-constexpr std::array further_shares{0.25, 0.75, 0.2, 0.8, 0.15, 0.85, 0.45, 0.55};
+// Where the ball may still fit on both faces although something interrupts one of them at all of those.
+constexpr std::array further_shares{0.25, 0.75, 0.2, 0.8, 0.15, 0.85, 0.45, 0.55, 0.02, 0.98};
 constexpr int n_passes = 15;
 constexpr int n_growing_passes = 10;  // The ball starts with a tenth of its radius.
 
@@ -83,17 +83,23 @@ class start_search {
       if (ball.valid) settle(ball);
       if (ball.valid && clean(ball, 0) && clean(ball, 1)) return ball;
     }
-    for (double const share : further_shares) {
-      resting_ball ball = prepare(share);
-      if (ball.valid) settle(ball);
-      if (ball.valid && clean(ball, 0) && clean(ball, 1)) return ball;
-    }
     resting_ball const* chosen = &balls[0];
     for (std::size_t i = 1; i < balls.size(); ++i) {
       resting_ball const& other = balls[i];
       if (!other.valid) continue;
       bool const later = i < n_inner_samples && other.first_exit > chosen->first_exit;
       if (!chosen->valid || later || better(other, *chosen)) chosen = &other;
+    }
+    for (int const side : {0, 1}) {
+      EDGE const* const rest = chosen->contact[side].edge;
+      COEDGE const* const beside = rest ? rest->coedge(own_face(side)) : nullptr;
+      if (!beside) continue;
+      bool const other_loop = beside->loop() != coedges_[side]->loop();
+      double const from = sample_shares[chosen - balls.data()];
+      for (double const share : further_shares) {
+        resting_ball const ball = settled_at(share);
+        if (clean(ball) && (other_loop || leaves_elsewhere(share, from, side, rest))) return ball;
+      }
     }
     return *chosen;
   }
@@ -104,6 +110,29 @@ class start_search {
 
   bool clean(resting_ball const& ball, int side) const {
     return ball.contact[side].on_face() && ball.contact[side].face == own_face(side);
+  }
+
+  bool clean(resting_ball const& ball) const { return ball.valid && clean(ball, 0) && clean(ball, 1); }
+
+  resting_ball settled_at(double share) const {
+    resting_ball ball = prepare(share);
+    if (ball.valid) settle(ball);
+    return ball;
+  }
+
+  // A face that tapers lets the ball roll from the one place onto the edge on which it rests at the other. Where it is
+  // interrupted, the contact leaves it over another edge.
+  bool leaves_elsewhere(double on_face, double on_edge, int side, EDGE const* rest) const {
+    constexpr int halvings = 30;
+    QELposition last = settled_at(on_face).contact[side].point;
+    for (int i = 0; i < halvings; ++i) {
+      double const middle = 0.5 * (on_face + on_edge);
+      resting_ball const ball = settled_at(middle);
+      (clean(ball) ? on_face : on_edge) = middle;
+      if (clean(ball)) last = ball.contact[side].point;
+    }
+    edge_hit const hit = find_hit_edge(own_face(side), last, 100.0 * QELresabs);
+    return hit.edge && hit.edge != rest;
   }
 
   bool better(resting_ball const& ball, resting_ball const& than) const {

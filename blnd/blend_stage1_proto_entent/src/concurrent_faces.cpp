@@ -27,6 +27,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/open_coedge_capping.hpp"
+#include "blnd/blend_stage1_protoend_capping/src/corner_capping.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/sheet_edge_capping.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/capped_sheet_intersection.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/sheet_end_mitre.hpp"
@@ -417,7 +418,13 @@ void ATTRIB_CONC_BLEND::cap_chain(ENTITY_LIST& del_list, BODY* sheet) {
 
 FACE* ATTRIB_CONC_BLEND::cap_open_ends(FACE* face, BODY* sheet, ENTITY_LIST& del_list) {
   constexpr int most_caps = 1000;
-  QELbox const region = capping_region(*march_);
+  QELbox region = capping_region(*march_);
+  if (goes_on_half(*march_)) {
+    // One cap may cut off all of them.
+    for (ATTRIB_CONC_BLEND const* member : definition_->owners()) {
+      if (member->march() && member->march()->first_slice) region |= capping_region(*member->march());
+    }
+  }
   bool mitred[2] = {};
   int caps = 0;
   for (bool capped = true; capped; ++caps) {
@@ -439,7 +446,7 @@ FACE* ATTRIB_CONC_BLEND::cap_open_ends(FACE* face, BODY* sheet, ENTITY_LIST& del
         break;
       }
       FACE* capped_face = face;
-      if (!cap_coedge(coedge, convex(), region) &&
+      if (!cap_coedge(coedge, convex(), region) && !cap_at_plain_corner(coedge, convex(), sheet, capped_face) &&
           !(find_intercept_att(coedge->edge()) &&
             sheet_cap_coedge(coedge, continuity(left_side), convex(), sheet, capped_face))) {
         bl_sys_error(BL_UNFIN_SHEET, owner());

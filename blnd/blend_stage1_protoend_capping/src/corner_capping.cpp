@@ -170,12 +170,16 @@ class corner_capper {
 }  // namespace
 
 bool cap_special_case(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& capped_face) {
+  return cap_at_plain_corner(open, blend->convex(), sheet, capped_face);
+}
+
+bool cap_at_plain_corner(COEDGE* open, bool convex, BODY* sheet, FACE*& capped_face) {
   ATT_BL_SEG const* segment = find_seg_attrib(open);
   bool const stops_at_angle = segment && segment->stop_kind() == bl_stop_at_angle && segment->stop_angle() > 0.0;
   if (!cap_spcl_case.on() || stops_at_angle || !find_intercept_att(open->edge())) return false;
 
   FACE* const face = open->face();
-  corner_capper capper(open, blend->convex());
+  corner_capper capper(open, convex);
   if (!capper.fits() || !capper.build(sheet)) return false;
   capped_face = face;
   return true;

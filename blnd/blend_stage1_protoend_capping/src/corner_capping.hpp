@@ -11,5 +11,7 @@ class FACE;
 // Like all the direct cappers: on success the cap is the first face of the sheet, and `capped_face` is the face of
 // `open`. False, with the sheet unchanged, when the end is of another kind.
 bool cap_special_case(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& capped_face);
+// The same for any kind of blend.
+bool cap_at_plain_corner(COEDGE* open, bool convex, BODY* sheet, FACE*& capped_face);
 
 }  // namespace qel
