@@ -102,6 +102,8 @@ class blend_spl_sur : public spl_sur {
   // Fills a slice whose v and level are set, or makes the level negative. The neighbour is the nearest one made lately,
   // or null.
   virtual void make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const = 0;
+  // The same, but a search that has failed is not made again.
+  void seek_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const;
   // The section of such a slice, or null if it has none. Not called where all are arcs about the centres.
   virtual std::unique_ptr<section_curve const> make_section(v_bl_contacts const&) const { return nullptr; }
   virtual bool has_plain_arcs() const { return false; }
@@ -152,8 +154,13 @@ class blend_spl_sur : public spl_sur {
     int level = 0;
     std::unique_ptr<section_curve const> shape;
   };
+  struct failed_search {
+    double from = 0.0;  // The neighbour's v.
+    bool among_slices = false;
+  };
   // Of all surfaces together.
   static evaluation_memory<remembered_slice, 1024> memory_;
+  static evaluation_memory<failed_search, 64> failures_;
 
   // Null where there is no slice; the second raises instead.
   remembered_slice* find_remembered(double v, int level, int side) const;

@@ -71,7 +71,9 @@ class round_copy {
       if (all_round) {
         range = {range.start_pt(), range.start_pt() + period};
       } else {
-        range = enlarge_interval(range, reach * range.length());
+        // The ends of what is nearly a ring must not pass each other.
+        double const gap = period > 0.0 ? period - range.length() : d3_large_value;
+        range = enlarge_interval(range, std::min(reach * range.length(), 0.25 * gap));
       }
     }
     // The parameters of the analytic tubes are angles.

@@ -69,6 +69,7 @@ std::vector<double> cubic_bezier_knots(QELinterval const& range, int spans) {
 }  // namespace
 
 evaluation_memory<blend_spl_sur::remembered_slice, 1024> blend_spl_sur::memory_;
+evaluation_memory<blend_spl_sur::failed_search, 64> blend_spl_sur::failures_;
 
 blend_spl_sur::blend_spl_sur(blend_support left, blend_support right, curve const& defining, QELinterval const& v_range,
                              closed_forms v_closure)
@@ -150,7 +151,7 @@ blend_spl_sur::remembered_slice* blend_spl_sur::find_remembered(double v, int le
     fresh.slice.v = v;
     fresh.slice.level = level;
     std::optional<v_bl_contacts> const neighbour = found ? found->slice : nearest_recent(v);
-    make_slice(fresh.slice, side, neighbour ? &*neighbour : nullptr);
+    seek_slice(fresh.slice, side, neighbour ? &*neighbour : nullptr);
     if (!fresh.slice.made()) return nullptr;
     reach().made |= v;
     found = &memory_.add(key, std::move(fresh));
@@ -163,6 +164,19 @@ blend_spl_sur::remembered_slice* blend_spl_sur::find_remembered(double v, int le
   return found;
 }
 
+// Where no ball fits, the search tries everything, and callers that look for an end come back to the same place.
+void blend_spl_sur::seek_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const {
+  evaluation_key const key{slices_.value(), slice.v, side};
+  failed_search const search{neighbour ? neighbour->v : QELnull, among_slices(slice.v)};
+  failed_search const* const known = failures_.find(key);
+  if (known && known->from == search.from && known->among_slices == search.among_slices) {
+    slice.level = -1;
+    return;
+  }
+  make_slice(slice, side, neighbour);
+  if (!slice.made()) failures_.add(key, failed_search(search));
+}
+
 blend_spl_sur::known_reach& blend_spl_sur::reach() const {
   if (reach_.of != slices_.value() || reach_.since != count_of_forgettings()) {
     reach_ = {};
@@ -173,13 +187,14 @@ blend_spl_sur::known_reach& blend_spl_sur::reach() const {
 }
 
 std::optional<v_bl_contacts> blend_spl_sur::nearest_recent(double v) const {
-  evaluation_key const* nearest = nullptr;
+  remembered_slice const* nearest = nullptr;
   for (evaluation_key const& each : recent_) {
     if (each.definition != slices_.value()) continue;
-    if (!nearest || std::abs(each.parameter - v) < std::abs(nearest->parameter - v)) nearest = &each;
+    if (nearest && std::abs(each.parameter - v) >= std::abs(nearest->slice.v - v)) continue;
+    // Those of the supports may have driven it out.
+    if (remembered_slice const* const held = memory_.find(each)) nearest = held;
   }
-  remembered_slice const* const held = nearest ? memory_.find(*nearest) : nullptr;
-  return held ? std::optional(held->slice) : std::nullopt;
+  return nearest ? std::optional(nearest->slice) : std::nullopt;
 }
 
 std::optional<double> blend_spl_sur::recent_slice_through(QELposition const& point, double guess) const {

@@ -130,7 +130,7 @@ v_bl_contacts var_blend_spl_sur::eval_springs(double v, int level, v_bl_contacts
   slice.v = v;
   slice.level = std::clamp(level, 0, 2);
   if (guess) {
-    make_slice(slice, 0, guess);
+    seek_slice(slice, 0, guess);
     return slice;
   }
   if (v_bl_contacts const* const found = find_slice(v, slice.level)) return *found;
