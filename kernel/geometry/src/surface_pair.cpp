@@ -172,7 +172,7 @@ std::optional<pair_point> surface_pair::slide_over(int side, QELposition const& 
 pair_point surface_pair::relax(QELposition const& start, QELunit_vector const& plane_normal,
                                QELpar_pos const (&guesses)[2], detail wanted, bool with_params) const {
   constexpr int max_iterations = 16;
-  constexpr int most_places = 3000;  // On curves that lie on blends of blends. A few hundred are usual.
+  constexpr int most_places = 10000;  // On blends of blends. A few hundred are usual, and 4400 the most seen.
   counted_search<surface_pair, most_places> const search;
   if (!search.count_step()) sys_error(INTERSECT_NO_CONVERGENCE);
   bool const guided[] = {needs_guess(*surfaces[0]), needs_guess(*surfaces[1])};
