@@ -1,5 +1,6 @@
 #include "blnd/blend_stage1_protoend_mitring/src/tolerant_mitre.hpp"
 
+#include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/sheet_markers.hpp"
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
@@ -27,7 +28,6 @@ namespace qel {
 namespace {
 
 constexpr double radius_mismatch = 0.005;  // The fraction by which two blends may differ.
-constexpr int circular_section = 1;
 
 // The open end of one blend face.
 struct open_face_end {
@@ -48,7 +48,7 @@ struct open_face_end {
   COEDGE* cut(blend_int* from, blend_int* to) const {
     COEDGE* const across = find_split_and_discard(face, from, to, true);
     if (!across) bl_sys_error(BL_BLEND_TOO_BIG);
-    make_cross_curve(across, nullptr, surf(), spine.get(), circular_section);
+    make_cross_curve(across, nullptr, surf(), spine.get(), get_blend_type(marker->imp_blend()));
     return across;
   }
 
