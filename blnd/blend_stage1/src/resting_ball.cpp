@@ -148,7 +148,8 @@ class edge_face_search {
 
  private:
   std::vector<ball_candidate> candidates(QELposition const& wanted, QELunit_vector const& normal) const {
-    constexpr double quarter_turn = std::numbers::pi / 2;
+    // A ball at the very end of the half circle counts, however the body is turned.
+    double const quarter_turn = std::numbers::pi / 2 + QELresabs / circle_.major_axis_length();
     std::vector<ball_candidate> found;
     curve_surf_list const hits =
         int_ell_pla(circle_, plane(wanted, normal), curve_bounds(QELinterval(-quarter_turn, quarter_turn)));

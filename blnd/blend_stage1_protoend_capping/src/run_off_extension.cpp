@@ -7,13 +7,15 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
 
 namespace qel {
 
 namespace {
 
-// The estimate is only of first order.
+// The estimate is only of first order, so the curve may need a few goes to leave the face.
 constexpr double overshoot = 1.5;
+constexpr int max_goes = 6;
 
 bool meets_nothing_ahead(capping_curve const& chosen, ff_header const& crossings) {
   if (chosen.direction == cap_forward && chosen.start) return !chosen.start->next;
@@ -50,6 +52,21 @@ double param_to_leave(FACE const* face, curve const& path, double t, cap_directi
   return velocity.len() > QELresnor ? length / velocity.len() : length;
 }
 
+// False when it has not grown.
+bool extend_out_of_face(FACE const* face, intcurve& path, cap_direction direction) {
+  QELinterval const range = path.param_range();
+  for (int go = 0; go < max_goes; ++go) {
+    QELinterval const reached = path.param_range();
+    double const end = direction == cap_forward ? reached.end_pt() : reached.start_pt();
+    if (go > 0 && point_in_face(path.eval_position(end), face) != point_inside_face) break;
+    double const more = param_to_leave(face, path, end, direction);
+    if (more <= QELresnor) break;
+    extend_curve(path, reached | (end + static_cast<double>(direction) * more));
+    if (reached.contains(path.param_range(), QELresmch)) break;
+  }
+  return !range.contains(path.param_range(), QELresmch);
+}
+
 // Drops what the record held for the shorter curve; the new edge will take its parameter curves from the curve itself.
 void refresh_record(surf_surf_int& line, cap_direction direction) {
   (direction == cap_forward ? line.end_term : line.start_term) = nullptr;
@@ -83,13 +100,7 @@ void cap_extend_run_off_curve(capping_curve& chosen, cap_step_face& first, cap_s
   if (!carrier) return;
   bool const carrier_reversed = !(*carrier == blend.face->geometry()->equation());
 
-  QELinterval const range = path.param_range();
-  bool const forward = chosen.direction == cap_forward;
-  double const end = forward ? range.end_pt() : range.start_pt();
-  double const more = param_to_leave(first.face, path, end, chosen.direction);
-  if (more <= QELresnor) return;
-  extend_curve(path, range | (forward ? end + more : end - more));
-  if (range.contains(path.param_range(), QELresmch)) return;
+  if (!extend_out_of_face(first.face, path, chosen.direction)) return;
 
   refresh_record(*chosen.line, chosen.direction);
   std::unique_ptr<surface> const extended = copy_surf(blend_first ? path.surf1() : path.surf2());

@@ -114,7 +114,7 @@ TEST_F(marched_rounds, a_second_round_can_end_against_one) {
   }
 }
 
-// No body is known to leave the search with so short a curve, so one is found here in too small a box.
+// So short a curve is found here in too small a box.
 TEST_F(marched_rounds, a_capping_curve_that_gives_out_is_extended) {
   owned_body const body = shape_from(tee);
   ASSERT_TRUE(rounded_at(body, {{5, 0, 10}}, 4));

@@ -1,5 +1,7 @@
 // Radius objects and the calls that take radii or holdlines, where no statement of a scenario reaches.
 #include <functional>
+#include <numbers>
+#include <string>
 
 #include "kernel/base/transf.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
@@ -105,6 +107,23 @@ TEST_F(rounded_edge, is_the_same_on_a_body_with_a_transform) {
     EXPECT_LT(volumes[false], 7999);
     EXPECT_NEAR(volumes[true], volumes[false], 1e-5);
   }
+}
+
+// The cap follows a wall for longer than the round is, where its slope changes.
+TEST_F(rounded_edge, is_capped_alike_in_every_attitude) {
+  double volumes[2];
+  for (bool const turned : {false, true}) {
+    std::string const shape = "prism 0 20 25 2 12 15 -2 16 -20 7 -12 -6 -8 -28 16 -16";
+    body = shape_from(turned ? shape + "; rotate 1 2 -2 90" : shape);
+    std::array positions{QELposition(-2, 16, 0), QELposition(5, 15.5, 0), QELposition(12, 15, 0)};
+    if (turned) {
+      for (QELposition& position : positions) position = position * rotate_transf(std::numbers::pi / 2, {1, 2, -2});
+    }
+    expect_sound(
+        api_blend_edges_pos_rad({sharp_edge_at(body.get(), positions[1])}, positions, std::array{9.0, 6.0, 6.0}));
+    volumes[turned] = body_volume(body.get());
+  }
+  EXPECT_NEAR(volumes[true], volumes[false], 1e-3);
 }
 
 }  // namespace
