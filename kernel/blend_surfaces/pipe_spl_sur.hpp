@@ -28,6 +28,7 @@ class pipe_spl_sur final : public spl_sur {
   std::size_t size() const override;
   use_handle<spl_sur> copy() const override;
   std::vector<double> discontinuities(int direction, int order) const override;
+  QELpar_pos relax_to_foot(QELposition const& point, QELpar_pos const& guess, QELpar_box const& bounds) const override;
   QELpar_pos estimate_param(QELposition const& point, QELpar_box const& within) const override;
   void transform(QELtransf const& transf) override;
   void extend(QELpar_box const& wanted) override;

@@ -149,6 +149,14 @@ double pipe_spl_sur::u_towards(QELposition const& point, double v) const {
   return nearest_periodic(radius_ < 0.0 ? -angle : angle, QEL_TWO_PI, angle_per_u_ * u_range().mid_pt()) / angle_per_u_;
 }
 
+// The normals of a tube pass through its spine, so only a foot on the edge of a strip needs a search on the surface.
+QELpar_pos pipe_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos const& guess,
+                                       QELpar_box const& bounds) const {
+  double const v = spine_->param(point, guess.v);
+  QELpar_pos const foot(nearest_periodic(u_towards(point, v), QEL_TWO_PI / angle_per_u_, guess.u), v);
+  return bounds >> foot ? foot : spl_sur::relax_to_foot(point, bounds.clamp(foot), bounds);
+}
+
 QELpar_pos pipe_spl_sur::estimate_param(QELposition const& point, QELpar_box const& within) const {
   QELinterval const& along = within.v_range();
   double v = reduce_to_range(along, spine_->natural_period(), spine_->foot_param(point));

@@ -234,8 +234,7 @@ class general_intersector {
   // ---- Where the normals are parallel
 
   void examine(pair_place const& start, double reach) {
-    std::optional<pair_place> floor = pair_.valley_floor(start, start.point);
-    if (floor && !same_point(floor->point, start.point, reach)) floor.reset();
+    std::optional<pair_place> const floor = pair_.valley_floor(start, start.point, null_unitvec, reach);
     if (floor && pair_.touching(*floor) && follow_contact(*floor)) return;
 
     std::optional<pair_place> turn = pair_.turning_point(floor.value_or(start), reach);

@@ -246,7 +246,7 @@ std::optional<pair_place> offset_pair::turning_point(pair_place const& near, dou
 }
 
 std::optional<pair_place> offset_pair::valley_floor(pair_place const& near, QELposition const& estimate,
-                                                    QELunit_vector const& along) const {
+                                                    QELunit_vector const& along, double reach) const {
   constexpr int max_iterations = 20;
   pair_place at = near;
   at.point = estimate;
@@ -254,7 +254,7 @@ std::optional<pair_place> offset_pair::valley_floor(pair_place const& near, QELp
     project(0, at.foot[0], at.point);
     project(1, at.foot[1], at.foot[0].point);
     at.point = interpolate(0.5, at.foot[0].point, at.foot[1].point);
-    if (!has_normals(at)) break;
+    if (!has_normals(at) || !same_point(at.point, estimate, reach)) break;
     gap_form const bends = form(at);
     QELunit_vector const across = along.is_zero() ? bends.strong : normalise(cross(at.foot[0].normal, along));
     at.tangent = dot(bends.weak, along) < 0.0 ? -bends.weak : bends.weak;

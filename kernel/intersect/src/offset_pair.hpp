@@ -69,9 +69,11 @@ class offset_pair {
   std::optional<pair_place> nearest_crossing(pair_place const& near) const;
   // Where the normals are parallel, no farther away than the reach.
   std::optional<pair_place> turning_point(pair_place const& near, double reach) const;
-  // Where the gap is stationary across a direction; across its own weak direction if that is null.
+  // Where the gap is stationary across a direction; across its own weak direction if that is null. The search goes no
+  // farther from the estimate than the reach.
   std::optional<pair_place> valley_floor(pair_place const& near, QELposition const& estimate,
-                                         QELunit_vector const& along = null_unitvec) const;
+                                         QELunit_vector const& along = null_unitvec,
+                                         double reach = d3_large_value) const;
 
  private:
   void evaluate(int side, pair_foot& foot) const;
