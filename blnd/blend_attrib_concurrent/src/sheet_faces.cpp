@@ -97,9 +97,7 @@ class march_pass {
   }
 
   // The contacts are then known already.
-  bool beyond_both_boundaries(blend_slice const& slice) const {
-    return capped_[0] && capped_[1] && slice.endcapped(true);
-  }
+  bool beyond_both_boundaries(blend_slice const& slice) const { return capped_[0] && capped_[1] && cut_off(slice); }
 
   // The box round the start is too small for this step where a boundary was met right behind it.
   bool passes_start(blend_slice const& from, blend_slice const& to) const {
@@ -109,11 +107,12 @@ class march_pass {
            std::max(before.len(), beyond.len()) <= distance(from.spine_pos, to.spine_pos);
   }
 
-  // The face that cuts off one side may end before the edge does, and the blend then goes on beside it.
+  // The faces that cut off the section may end before the edge does, and the blend then goes on beside it.
   bool cut_off(blend_slice const& slice) const {
-    if (!slice.endcapped(true)) return false;
-    bool const one_side_goes_on = (inside_[0] && !capped_[0]) || (inside_[1] && !capped_[1]);
-    return !one_side_goes_on || !beside_edge(slice);
+    // Behind one of two caps nothing is left, wherever the surface of the other goes.
+    double const(&cuts)[2] = slice.capping.cap_param;
+    bool const behind_one = capped_[0] && capped_[1] && (cuts[0] < 0.0 || cuts[1] < 0.0);
+    return (behind_one || slice.endcapped(true)) && !beside_edge(slice);
   }
 
   bool beside_edge(blend_slice const& slice) const {
@@ -179,7 +178,7 @@ class march_pass {
       slice.update_capping_surface_if_at_vertex({at_boundary(0), at_boundary(1)});
       slice.intersect_with_capping_surfaces();
     }
-    bool const ends_here = seeks_caps_ && slice.endcapped(true);
+    bool const ends_here = seeks_caps_ && cut_off(slice);
     for (int const side : {0, 1}) {
       if (step.crossed[side]) capped_[side] = !capped_[side];
     }

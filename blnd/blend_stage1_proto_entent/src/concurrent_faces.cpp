@@ -414,6 +414,13 @@ void ATTRIB_CONC_BLEND::cap_chain(ENTITY_LIST& del_list, BODY* sheet) {
       member->cap_open_ends(member->sheet_face(0), sheet, del_list);
     }
   }
+  // A cap may leave nothing of a face, and with it goes what the march has added to make it.
+  std::vector<ATTRIB_CONC_BLEND*> const members = definition_->owners();
+  for (ATTRIB_CONC_BLEND* member : members) {
+    march_record const* const march = member->march();
+    bool const marched = march && (march->march_state == march_forwards || march->march_state == march_backwards);
+    if (marched && !member->primary() && member->n_sheet_faces() == 0) member->lose();
+  }
 }
 
 FACE* ATTRIB_CONC_BLEND::cap_open_ends(FACE* face, BODY* sheet, ENTITY_LIST& del_list) {
