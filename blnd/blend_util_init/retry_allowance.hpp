@@ -4,6 +4,7 @@
 // try, so a hopeless request on marched surfaces would keep its caller waiting several times over.
 #pragma once
 
+#include "kernel/blend_surfaces/solved_slices.hpp"
 #include "kernel/geometry/surf_int_cur.hpp"
 
 namespace qel {
@@ -11,11 +12,15 @@ namespace qel {
 class retry_allowance {
  public:
   // Whether so little has been done since this was made that more of it is worth a try.
-  bool left() const { return solved_curve_points() - start_ < most_points; }
+  bool left() const {
+    return solved_curve_points() - points_before_ < most_points && solved_slices() - slices_before_ < most_slices;
+  }
 
  private:
   static constexpr long most_points = 100000;
-  long start_ = solved_curve_points();
+  static constexpr long most_slices = 300000;
+  long points_before_ = solved_curve_points();
+  long slices_before_ = solved_slices();
 };
 
 }  // namespace qel

@@ -61,6 +61,18 @@ ENTITY_LIST edges_with_blends_of_size(ENTITY_LIST const& marked) {
 
 }  // namespace
 
+// What a body consists of, with its geometry.
+std::vector<ENTITY const*> parts_of(BODY const* body) {
+  std::vector<ENTITY const*> parts;
+  for (FACE const* face : faces_of(body)) {
+    parts.insert(parts.end(), {face, face->geometry()});
+    for (COEDGE const* coedge : coedges_of(face)) parts.insert(parts.end(), {coedge, coedge->edge()});
+  }
+  for (EDGE const* edge : edges_of(body)) parts.insert(parts.end(), {edge->geometry(), edge->start(), edge->end()});
+  for (VERTEX const* vertex : vertices_of(body)) parts.push_back(vertex->geometry());
+  return parts;
+}
+
 class scenario_run {
  public:
   // A run that is only there to be timed skips the checks and expectations.
@@ -209,9 +221,15 @@ class scenario_run {
     compare("faces rebuilt", counts->num_geoms_recomputed(), step.numbers[0], 0);
   }
 
+  // Rather than a change of the shape.
+  static bool only_marks(verb action) {
+    return !fixes(action) && !makes_at_once(action) && !cuts(action) && action != verb::reblend;
+  }
+
   void blend(statement const& step) {
     figures_.reset();
-    only_moved_ = false;
+    std::vector<ENTITY const*> parts;
+    if (checked_ && only_marks(step.action)) parts = parts_of(body());
     ENTITY_LIST operands = operands_of(step);
     std::vector<edge_middle> middles = edges_to_vanish(step, operands);
     if (fixes(step.action)) middles.insert(middles.end(), rolling_.begin(), rolling_.end());
@@ -245,7 +263,10 @@ class scenario_run {
     if (settings_snapshot() != settings) stand("a tolerance or an option was left changed");
     if (last_.ok()) {
       check_reblended(step, tolerant);
-      stand(check_body());
+      // Looking over a body with blends on blends takes longer than most blends do.
+      bool const same_shape = !parts.empty() && parts_of(body()) == parts;
+      stand(same_shape ? check_trappings() : check_body());
+      only_moved_ = only_moved_ && same_shape;
       stand(check_blends_made(body(), middles));
     } else {
       if (save_to_string(body()) != saved) stand("the body was changed by a failure, " + describe(last_));
@@ -310,8 +331,12 @@ class scenario_run {
   }
 
   std::string check_body() const {
-    std::string complaint = check_validity(body());
-    if (complaint.empty()) complaint = check_attributes(body(), !marked_.empty());
+    std::string const complaint = check_validity(body());
+    return complaint.empty() ? check_trappings() : complaint;
+  }
+
+  std::string check_trappings() const {
+    std::string complaint = check_attributes(body(), !marked_.empty());
     if (complaint.empty()) complaint = check_no_strays(shapes_, other_entities_);
     return complaint;
   }
@@ -442,7 +467,7 @@ class scenario_run {
   std::optional<mass_properties> figures_;
   outcome last_;
   bool failure_unjudged_ = false;
-  bool only_moved_ = false;  // since the last check
+  bool only_moved_ = false;  // since the last check, or marked
   bool inexact_ = false;     // until the next re-blending
   int line_ = 0;
   report report_;

@@ -127,6 +127,7 @@ class history {
     save_between(text, replayed);
     std::fputs(text.c_str(), log_);
     announce(step.kind, step.fits);
+    ++steps_;
 
     std::string const before = save_to_string(life_.body());
     double const start = processor_seconds();
@@ -189,6 +190,7 @@ class history {
     for (char& c : quoted) c = c == '\n' ? replay_mark : c;
     std::fprintf(log_, "%c%s\n", replay_mark, quoted.c_str());
     announce("unmoved", false);
+    allow(seconds_before_a_hang * steps_);
     report result = run(read_scenarios(text, name_).front(), {1, {}, accuracy});
     bool const whole = result.what == status::ok || (result.what == status::error && result.complaint.empty());
     if (whole) result.what = status::ok;
@@ -216,6 +218,7 @@ class history {
   live_scenario life_{accuracy};
   std::string replayed_;
   QELtransf motion_;  // Since the body was drawn.
+  int steps_ = 0;
   double volume_ = 0;
   double slack_ = slack;
   bool sound_ = true;

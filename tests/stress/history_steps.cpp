@@ -164,16 +164,26 @@ std::optional<history_step> between(BODY const* body, history_state const& state
 
 // ---- Rounds that were given inexactly
 
+// Whether two rounds differ so little that re-blending, where they run into each other, rightly takes them for one of
+// their mean radius. Each may be off it by a twentieth.
+bool has_similar_rounds(std::set<double> const& found) {
+  return std::ranges::adjacent_find(found, [](double less, double more) {
+           return more - less > 1e-6 * more && more - less < 0.05 * (less + more);
+         }) != found.end();
+}
+
 std::optional<history_step> reblending(BODY const* body, history_state const& state, double, dice& roll) {
   if (state.has_variable) return std::nullopt;  // A slight taper may rightly be taken for a constant round.
   std::vector<double> present;
+  std::set<double> tubes;
   for (FACE const* face : faces_of(body)) {
     double const found = scenarios::tube_radius(face->geometry()->equation()).value_or(0.0);
+    if (found > 0) tubes.insert(found);
     for (double const radius : state.radii) {
       if (found > 0 && std::abs(found - radius) < 5e-7) present.push_back(radius);
     }
   }
-  if (present.empty()) return std::nullopt;
+  if (present.empty() || has_similar_rounds(tubes)) return std::nullopt;
   double const radius = roll.one_of(present), volume = body_mass_properties(body, 1e-8).volume;
   auto const write = [=](script& out) {
     out.statement("degrade", {radius, 0, 0, 0}).statement("reblend");

@@ -44,7 +44,7 @@ std::optional<double> constant_v(pcurve const* across) {
 bool lies_along(v_bl_contacts const& slice, v_bl_contacts const* reference) {
   if (!reference) return true;
   QELvector const way = slice.reference - reference->reference;
-  return way.len() < QELresabs || std::fabs(dot(normalise(way), reference->normal)) > least_alignment;
+  return way.len() < QELresabs || std::fabs(dot(normalise(way), normalise(reference->along))) > least_alignment;
 }
 
 }  // namespace

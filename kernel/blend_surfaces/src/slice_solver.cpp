@@ -1,4 +1,5 @@
 #include "kernel/blend_surfaces/src/slice_solver.hpp"
+#include "kernel/blend_surfaces/solved_slices.hpp"
 
 #include <array>
 #include <optional>
@@ -83,6 +84,8 @@ real_series<N> series_of(radius_derivs const& law) {
 }
 
 using slice_search = counted_search<class slice_solver, most_steps>;
+
+long slices_solved = 0;
 
 // Ends all the searches together, so that no support takes this for a place where it has no slice.
 struct hopeless_search {};
@@ -779,8 +782,11 @@ void slice_solver::write(v_bl_contacts& slice, int order) {
 
 }  // namespace
 
+long solved_slices() { return slices_solved; }
+
 bool solve_slice(slice_definition const& definition, v_bl_contacts& slice, int side, v_bl_contacts const* neighbour,
                  int ahead) {
+  ++slices_solved;
   slice_search const search;
   try {
     int const order = std::clamp(slice.level + ahead, 0, max_slice_order);

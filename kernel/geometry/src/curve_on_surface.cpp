@@ -40,8 +40,13 @@ class foot_tracker {
   foot at(double t, int side) {
     auto near = known_.lower_bound(t);
     if (near != known_.end() && near->first == t && side == 0) return near->second;
-    if (near == known_.end() || (near != known_.begin() && t - std::prev(near)->first < near->first - t)) --near;
-    return known_[t] = find(t, side, near->second.uv + (t - near->first) * near->second.rate);
+    if (near == known_.begin() || near == known_.end()) {
+      if (near == known_.end()) --near;
+      return known_[t] = find(t, side, near->second.uv + (t - near->first) * near->second.rate);
+    }
+    auto next = std::prev(near);
+    if (t - next->first < near->first - t) std::swap(near, next);
+    return known_[t] = find(t, side, guess_between(t, *near, *next));
   }
 
   double separation(QELpar_pos const& a, QELpar_pos const& b) const {
@@ -50,6 +55,17 @@ class foot_tracker {
   }
 
  private:
+  using known_foot = std::pair<double const, foot>;
+
+  // Where the surface all but folds its parameters race, and the rate there leads far past the next foot.
+  static QELpar_pos guess_between(double t, known_foot const& near, known_foot const& next) {
+    QELpar_vec const ahead = (t - near.first) * near.second.rate, gap = next.second.uv - near.second.uv;
+    double const share = (t - near.first) / (next.first - near.first);
+    constexpr double most_stray = 4.0;
+    bool const races = ahead.len() > most_stray * gap.len();
+    return near.second.uv + (races ? share * gap : ahead);
+  }
+
   void walk(double t, double end) {
     constexpr double shortest_share = 1.0 / 512.0, longest_share = 1.0 / 4.0;
     constexpr std::size_t most_stops = 200;  // Some 30 are usual. Feet that jump all along have no path.

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <unordered_map>
 
 #include "kernel/base/errors.hpp"
 #include "kernel/base/maths.hpp"
@@ -100,6 +101,13 @@ class face_record {
     return a && b && *a * *b < 0.0 && std::min(std::fabs(*a), std::fabs(*b)) > by;
   }
 
+  // An edge comes up once with each of its faces.
+  template <class Search>
+  found_point remembered(EDGE const* edge, Search const& search) const {
+    auto const known = pierced_by_.find(edge);
+    return known != pierced_by_.end() ? known->second : pierced_by_[edge] = search();
+  }
+
   FACE const* face;
   QELbox box;
 
@@ -127,6 +135,7 @@ class face_record {
   mutable std::optional<box_tree> coedge_tree_;
   mutable std::shared_ptr<face_domain const> domain_;
   mutable std::vector<seed> seeds_;
+  mutable std::unordered_map<EDGE const*, found_point> pierced_by_;
 };
 
 bool stays_on_one_side(QELbox const& box, surface const& shape, double tolerance) {
@@ -288,7 +297,7 @@ std::unique_ptr<surface> patch_within_face(face_record const& target) {
   return patch;
 }
 
-found_point where_edge_pierces(EDGE const* edge, face_record const& target) {
+found_point seek_piercing(EDGE const* edge, face_record const& target) {
   if (stays_on_one_side(get_edge_box(edge), target.shape(), working_tolerance(edge))) return std::nullopt;
   for (COEDGE const* coedge : coedges_of(edge)) {
     if (surface const* own = surface_or_null(coedge->face()); own && on_one_surface(*own, target.shape()))
@@ -318,6 +327,10 @@ found_point where_edge_pierces(EDGE const* edge, face_record const& target) {
       return hit.int_point;
   }
   return std::nullopt;
+}
+
+found_point where_edge_pierces(EDGE const* edge, face_record const& target) {
+  return target.remembered(edge, [&] { return seek_piercing(edge, target); });
 }
 
 found_point where_edges_pierce(face_record const& source, face_record const& target) {

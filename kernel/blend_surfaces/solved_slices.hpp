@@ -1,0 +1,9 @@
+#pragma once
+
+namespace qel {
+
+// How many slices of variable-radius blends have been solved for since the program started: what
+// `solved_curve_points` is to marched ones.
+long solved_slices();
+
+}  // namespace qel
