@@ -46,7 +46,6 @@ class support_entity {
   support_entity* first_other() const;
   // Replaces the rest of the chain, links it back, and answers it.
   support_entity* set_next(std::unique_ptr<support_entity> rest);
-  std::unique_ptr<support_entity> release_next();
   // Copies of this support and those after it, without springs or contacts.
   std::unique_ptr<support_entity> copy_all() const;
   virtual std::unique_ptr<support_entity> copy() const = 0;

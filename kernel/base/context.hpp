@@ -1,8 +1,6 @@
 // Components, and the working state they keep between calls.
 #pragma once
 
-#include <string_view>
-
 namespace qel {
 
 // Base of a component's context object.
@@ -35,8 +33,6 @@ class qel_component_data {
   switch_function initialize_;
   switch_function terminate_;
 };
-
-qel_component_data const* find_component(std::string_view name);
 
 // The kernel's components need no setting up, so these only count. Stopping one that is not running answers false.
 bool initialize_kernel();

@@ -45,8 +45,6 @@ class debug_break {
   int const line;
 };
 
-std::vector<debug_break const*> const& all_debug_breaks();
-
 class breakpoint_callback {
  public:
   virtual ~breakpoint_callback() = default;

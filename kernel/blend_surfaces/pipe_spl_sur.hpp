@@ -22,7 +22,6 @@ class pipe_spl_sur final : public spl_sur {
 
   double radius() const { return radius_; }
   curve const& spine() const { return *spine_; }
-  double angle_per_u() const { return angle_per_u_; }
 
   char const* type_name() const override { return "pipesur"; }
   std::size_t size() const override;

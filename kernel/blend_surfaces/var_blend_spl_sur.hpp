@@ -38,9 +38,6 @@ class var_blend_spl_sur : public blend_spl_sur {
   // Notes the least and greatest radius met in marching.
   void set_radius_bounds(QELinterval const& bounds);
   var_cross_section const* cross_section() const override { return &section_; }
-  void set_cross_section(var_cross_section const& section);
-  // Null, or the curve that takes D's place in holding the centres.
-  curve const* loft_curve() const { return loft_.get(); }
 
   // ---- Radii
 
@@ -182,14 +179,23 @@ class srf_srf_v_bl_spl_sur final : public var_blend_spl_sur {
   srf_srf_v_bl_spl_sur() = default;
 };
 
-// The ball touches a sharp edge on one side, whose curve is given with a face beside it; the other curve is null. That
-// side's SVEC is on the face, without parameters until a caller asks for them.
-class crv_srf_v_bl_spl_sur final : public var_blend_spl_sur {
+// The ball touches a sharp edge on one side or both, whose curve is given with a face beside it; another curve is null.
+// That side's SVEC is on the face, without parameters until a caller asks for them.
+class edge_v_bl_spl_sur : public var_blend_spl_sur {
  public:
-  crv_srf_v_bl_spl_sur(surface const& left, curve const* left_edge, surface const& right, curve const* right_edge,
-                       bool convex, curve const& defining, QELinterval const& v_range,
-                       std::unique_ptr<var_radius> left_radius, std::unique_ptr<var_radius> right_radius = nullptr,
-                       var_cross_section const* section = nullptr, curve const* loft = nullptr);
+  edge_v_bl_spl_sur(surface const& left, curve const* left_edge, surface const& right, curve const* right_edge,
+                    bool convex, curve const& defining, QELinterval const& v_range,
+                    std::unique_ptr<var_radius> left_radius, std::unique_ptr<var_radius> right_radius = nullptr,
+                    var_cross_section const* section = nullptr, curve const* loft = nullptr);
+
+ protected:
+  edge_v_bl_spl_sur() = default;
+};
+
+// The ball touches a sharp edge on one side.
+class crv_srf_v_bl_spl_sur final : public edge_v_bl_spl_sur {
+ public:
+  using edge_v_bl_spl_sur::edge_v_bl_spl_sur;
 
   char const* type_name() const override { return "curve_surface_blend"; }
   use_handle<spl_sur> copy() const override;
@@ -200,12 +206,9 @@ class crv_srf_v_bl_spl_sur final : public var_blend_spl_sur {
 };
 
 // The ball touches a sharp edge on both sides.
-class crv_crv_v_bl_spl_sur final : public var_blend_spl_sur {
+class crv_crv_v_bl_spl_sur final : public edge_v_bl_spl_sur {
  public:
-  crv_crv_v_bl_spl_sur(surface const& left, curve const* left_edge, surface const& right, curve const* right_edge,
-                       bool convex, curve const& defining, QELinterval const& v_range,
-                       std::unique_ptr<var_radius> left_radius, std::unique_ptr<var_radius> right_radius = nullptr,
-                       var_cross_section const* section = nullptr, curve const* loft = nullptr);
+  using edge_v_bl_spl_sur::edge_v_bl_spl_sur;
 
   char const* type_name() const override { return "curve_curve_blend"; }
   use_handle<spl_sur> copy() const override;

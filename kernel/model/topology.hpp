@@ -543,7 +543,6 @@ class TEDGE : public EDGE {
 
   double get_tolerance() const override;
   void set_tolerance(double tolerance, bool update = false);
-  bool get_update() const { return update_; }
   void set_update(bool update) { set_field(update_, update); }
 
  protected:
@@ -566,7 +565,6 @@ class TVERTEX : public VERTEX {
 
   double get_tolerance() const override;
   void set_tolerance(double tolerance, bool update = false);
-  bool get_update() const { return update_; }
   void set_update(bool update) { set_field(update_, update); }
 
  protected:

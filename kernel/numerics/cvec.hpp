@@ -25,8 +25,6 @@ class CVEC {
   int side() const { return side_; }
   void overwrite(double t, int side = 0) { *this = CVEC(bounded_, t, side); }
 
-  // The number of derivatives held, -1 when not even the point is.
-  int data_level() const { return level_; }
   // Evaluates up to that many derivatives, and returns the level reached: -1 without a parameter.
   int get_data(int level) const;
 

@@ -45,8 +45,6 @@ class SVEC {
     overwrite(uv.u, uv.v, u_side, v_side);
   }
 
-  // The orders of derivative held, -1 when not even the point or the normal is.
-  int data_level() const { return level_; }
   // These evaluate up to an order and return the level reached: -1 without parameters. Where the parametrisation is
   // singular there is a normal but no derivative of it, and those read as zero.
   int get_data(int level) const;

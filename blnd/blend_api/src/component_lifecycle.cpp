@@ -52,11 +52,23 @@ void link_saved_classes() {
 
 }  // namespace
 
+bool start_kernel_components() {
+  bool started = true;
+  for (kernel_component const& component : kernel_components) started &= component.start();
+  return started;
+}
+
+bool stop_kernel_components() {
+  bool stopped = true;
+  for (kernel_component const& component : kernel_components) stopped &= component.stop();
+  return stopped;
+}
+
 qel_component_data const QELblend("blending", initialize_blending, terminate_blending);
 
 bool initialize_blending() {
   if (++init_count != 1) return init_ok;
-  for (kernel_component const& component : kernel_components) init_ok &= component.start();
+  init_ok &= start_kernel_components();
   blend_thread_ctx_ptr = new blend_thread_ctx;
   link_saved_classes();
   init_reblend_function_pointers();
@@ -68,8 +80,7 @@ bool terminate_blending() {
   if (--init_count != 0) return true;
   delete blend_thread_ctx_ptr;
   blend_thread_ctx_ptr = nullptr;
-  bool stopped = true;
-  for (kernel_component const& component : kernel_components) stopped &= component.stop();
+  bool const stopped = stop_kernel_components();
   term_reblend_function_pointers();
   return stopped;
 }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "blnd/blend_attrib/src/attribute_debug.hpp"
+#include "blnd/blend_attrib/attribute_debug.hpp"
 #include "blnd/blend_attrib/src/save_versions.hpp"
 #include "blnd/blend_attrib/support_chain.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "blnd/blend_attrib/attribute_debug.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_attrib/src/attribute_debug.hpp"
 #include "blnd/blend_attrib/support_chain.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "kernel/model/topology.hpp"

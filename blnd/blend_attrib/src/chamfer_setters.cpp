@@ -1,8 +1,8 @@
 #include "blnd/blend_attrib/chamfer_setters.hpp"
 
+#include "blnd/blend_attrib/attribute_debug.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/face_face_setting.hpp"
-#include "blnd/blend_attrib/src/attribute_debug.hpp"
 #include "blnd/blend_attrib/support_chain.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"

@@ -1,8 +1,8 @@
-#include "blnd/blend_attrib/src/face_adjacency.hpp"
+#include "blnd/blend_attrib/face_adjacency.hpp"
 
 #include <algorithm>
 
-#include "blnd/blend_attrib/src/attribute_debug.hpp"
+#include "blnd/blend_attrib/attribute_debug.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"

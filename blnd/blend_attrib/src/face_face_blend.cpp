@@ -1,6 +1,6 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 
-#include "blnd/blend_attrib/src/attribute_debug.hpp"
+#include "blnd/blend_attrib/attribute_debug.hpp"
 #include "blnd/blend_attrib/src/save_versions.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"

@@ -1,8 +1,8 @@
 // How a face-face blend follows its owner and its supports through transforms, splits and merges.
+#include "blnd/blend_attrib/attribute_debug.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_attrib/src/attribute_debug.hpp"
 #include "blnd/blend_attrib/support_chain.hpp"
 #include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"

@@ -1,6 +1,6 @@
 #include "blnd/blend_attrib/sheet_markers.hpp"
 
-#include "blnd/blend_attrib/src/attribute_debug.hpp"
+#include "blnd/blend_attrib/attribute_debug.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {

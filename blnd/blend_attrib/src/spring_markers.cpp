@@ -1,8 +1,8 @@
 #include "blnd/blend_attrib/spring_markers.hpp"
 
+#include "blnd/blend_attrib/attribute_debug.hpp"
 #include "blnd/blend_attrib/biblend_info.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_attrib/src/attribute_debug.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/pcurve.hpp"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "blnd/blend_attrib/src/attribute_debug.hpp"
-#include "blnd/blend_attrib/src/face_adjacency.hpp"
+#include "blnd/blend_attrib/attribute_debug.hpp"
+#include "blnd/blend_attrib/face_adjacency.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/queries.hpp"

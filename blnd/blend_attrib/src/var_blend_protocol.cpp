@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "blnd/blend_attrib/src/attribute_debug.hpp"
+#include "blnd/blend_attrib/attribute_debug.hpp"
 #include "blnd/blend_attrib/src/save_versions.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "kernel/base/enum_table.hpp"

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "blnd/blend_attrib/src/attribute_debug.hpp"
+#include "blnd/blend_attrib/attribute_debug.hpp"
 #include "blnd/blend_attrib/src/save_versions.hpp"
 #include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "blnd/blend_attrib/attribute_debug.hpp"
+#include "blnd/blend_attrib/face_adjacency.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/face_face_setting.hpp"
-#include "blnd/blend_attrib/src/attribute_debug.hpp"
-#include "blnd/blend_attrib/src/face_adjacency.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"

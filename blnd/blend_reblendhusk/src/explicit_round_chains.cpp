@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "blnd/blend_attrib/src/attribute_debug.hpp"
+#include "blnd/blend_attrib/attribute_debug.hpp"
 #include "blnd/blend_reblendhusk/explicit_rounds.hpp"
 #include "blnd/blend_reblendhusk/round_on_face.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

@@ -1,8 +1,8 @@
 #include "blnd/blend_reblendhusk/explicit_rounds.hpp"
 
+#include "blnd/blend_attrib/attribute_debug.hpp"
 #include "blnd/blend_attrib/blend_on_face.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
-#include "blnd/blend_attrib/src/attribute_debug.hpp"
 #include "blnd/blend_attrib/support_chain.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"

@@ -1,9 +1,9 @@
-#include "blnd/blend_attrib/src/face_adjacency.hpp"
+#include "blnd/blend_attrib/face_adjacency.hpp"
 
 #include <algorithm>
 
+#include "blnd/blend_attrib/attribute_debug.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_attrib/src/attribute_debug.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_geom/blend_info.hpp"
 #include "blnd/blend_util_geom/section_queries.hpp"

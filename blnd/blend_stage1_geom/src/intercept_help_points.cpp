@@ -1,10 +1,10 @@
-#include "blnd/blend_stage1_geom/src/intercept_help_points.hpp"
+#include "blnd/blend_stage1_geom/intercept_help_points.hpp"
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_geom/intercept_iteration.hpp"
+#include "blnd/blend_stage1_geom/offset_terminators.hpp"
 #include "blnd/blend_stage1_geom/src/offset_help_points.hpp"
-#include "blnd/blend_stage1_geom/src/offset_terminators.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"

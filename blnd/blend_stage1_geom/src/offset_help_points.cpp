@@ -1,7 +1,7 @@
 #include "blnd/blend_stage1_geom/src/offset_help_points.hpp"
 
 #include "blnd/blend_attrib/const_round.hpp"
-#include "blnd/blend_stage1_geom/src/offset_terminators.hpp"
+#include "blnd/blend_stage1_geom/offset_terminators.hpp"
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"

@@ -1,9 +1,9 @@
 #include "blnd/blend_stage1_geom/offset_intersection.hpp"
 
 #include "blnd/blend_attrib/const_round.hpp"
-#include "blnd/blend_stage1_geom/src/intercept_help_points.hpp"
+#include "blnd/blend_stage1_geom/intercept_help_points.hpp"
+#include "blnd/blend_stage1_geom/offset_terminators.hpp"
 #include "blnd/blend_stage1_geom/src/offset_help_points.hpp"
-#include "blnd/blend_stage1_geom/src/offset_terminators.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_geom/src/offset_terminators.hpp"
+#include "blnd/blend_stage1_geom/offset_terminators.hpp"
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1_geom/src/offset_help_points.hpp"

@@ -8,7 +8,6 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
-#include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1/evaluated_ends.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_proto_entent/end_caps.hpp"

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "blnd/blend_attrib/var_blend.hpp"
-#include "blnd/blend_stage1_geom/src/intercept_help_points.hpp"
+#include "blnd/blend_stage1_geom/intercept_help_points.hpp"
 #include "blnd/blend_stage1_geom_var/section_slices.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "blnd/blend_attrib/var_blend.hpp"
-#include "blnd/blend_stage1_geom/src/offset_terminators.hpp"
+#include "blnd/blend_stage1_geom/offset_terminators.hpp"
 #include "blnd/blend_stage1_geom_var/end_slices.hpp"
 #include "kernel/base/debug_break.hpp"
 #include "kernel/base/version.hpp"

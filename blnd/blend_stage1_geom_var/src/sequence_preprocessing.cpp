@@ -12,7 +12,7 @@
 #include "blnd/blend_stage1_geom_var/src/spine_defining_curve.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
-#include "blnd/blend_stage1_proto/src/roll_on_attributes.hpp"
+#include "blnd/blend_stage1_proto/roll_on_attributes.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"

@@ -1,7 +1,7 @@
 // Walking along a proto face, and cutting it across wherever the blend changes what it touches.
 #pragma once
 
-#include "blnd/blend_stage1_proto/src/proto_processing.hpp"
+#include "blnd/blend_stage1_proto/proto_processing.hpp"
 
 namespace qel {
 

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_proto/src/end_cap_tidying.hpp"
+#include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
 
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
@@ -9,7 +9,7 @@
 #include "kernel/base/version.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/euler.hpp"
-#include "kernel/topology/src/linking.hpp"
+#include "kernel/topology/linking.hpp"
 
 namespace qel {
 

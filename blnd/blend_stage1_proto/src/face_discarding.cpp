@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_proto/src/face_discarding.hpp"
+#include "blnd/blend_stage1_proto/face_discarding.hpp"
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_proto/src/roll_on_attributes.hpp"
+#include "blnd/blend_stage1_proto/roll_on_attributes.hpp"
 
 #include <algorithm>
 

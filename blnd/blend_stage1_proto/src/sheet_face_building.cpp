@@ -4,11 +4,11 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
+#include "blnd/blend_stage1_proto/roll_on_attributes.hpp"
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/sheet_information.hpp"
 #include "blnd/blend_stage1_proto/sheet_stitching.hpp"
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
-#include "blnd/blend_stage1_proto/src/roll_on_attributes.hpp"
 #include "blnd/blend_stage1_proto/stitchability.hpp"
 #include "blnd/blend_stage1_proto_entent/mate_hunting.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
@@ -21,7 +21,7 @@
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/euler.hpp"
-#include "kernel/topology/src/linking.hpp"
+#include "kernel/topology/linking.hpp"
 
 namespace qel {
 

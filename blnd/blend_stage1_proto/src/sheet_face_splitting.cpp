@@ -14,7 +14,7 @@
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/euler.hpp"
-#include "kernel/topology/src/linking.hpp"
+#include "kernel/topology/linking.hpp"
 
 namespace qel {
 

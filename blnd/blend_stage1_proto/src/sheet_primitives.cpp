@@ -20,8 +20,8 @@
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
+#include "kernel/topology/linking.hpp"
 #include "kernel/topology/pcurves.hpp"
-#include "kernel/topology/src/linking.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 namespace qel {

@@ -20,7 +20,7 @@
 #include "kernel/topology/checker.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
-#include "kernel/topology/src/linking.hpp"
+#include "kernel/topology/linking.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 namespace qel {

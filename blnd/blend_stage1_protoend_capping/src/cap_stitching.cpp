@@ -10,7 +10,7 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/euler.hpp"
-#include "kernel/topology/src/linking.hpp"
+#include "kernel/topology/linking.hpp"
 
 namespace qel {
 

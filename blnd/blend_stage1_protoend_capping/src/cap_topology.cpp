@@ -10,8 +10,8 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/euler.hpp"
+#include "kernel/topology/linking.hpp"
 #include "kernel/topology/pcurves.hpp"
-#include "kernel/topology/src/linking.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 namespace qel {

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_protoend_capping/src/capping_edges.hpp"
+#include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
 
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_protoend_capping/src/corner_capping.hpp"
+#include "blnd/blend_stage1_protoend_capping/corner_capping.hpp"
 
 #include <optional>
 

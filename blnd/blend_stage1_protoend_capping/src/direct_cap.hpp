@@ -7,7 +7,7 @@
 
 #include <vector>
 
-#include "blnd/blend_stage1_protoend_capping/src/capping_edges.hpp"
+#include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/boolean/face_face_int.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_protoend_capping/src/sheet_edge_capping.hpp"
+#include "blnd/blend_stage1_protoend_capping/sheet_edge_capping.hpp"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 
 #include <numbers>
 
-#include "blnd/blend_stage1_protoend_capping/src/capping_edges.hpp"
+#include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/boolean/face_crossings.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_protoend_mitring/src/capped_sheet_intersection.hpp"
+#include "blnd/blend_stage1_protoend_mitring/capped_sheet_intersection.hpp"
 
 #include <algorithm>
 #include <optional>

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_protoend_mitring/src/sheet_end_mitre.hpp"
+#include "blnd/blend_stage1_protoend_mitring/sheet_end_mitre.hpp"
 
 #include "blnd/blend_stage1_protoend_mitring/src/end_classification.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/end_positions.hpp"

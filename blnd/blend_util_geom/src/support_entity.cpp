@@ -45,11 +45,6 @@ support_entity* support_entity::set_next(std::unique_ptr<support_entity> rest) {
   return next();
 }
 
-std::unique_ptr<support_entity> support_entity::release_next() {
-  if (next_) next_->prev_ = nullptr;
-  return std::move(next_);
-}
-
 std::unique_ptr<support_entity> support_entity::copy_all() const {
   std::unique_ptr<support_entity> head = copy();
   if (next_) head->set_next(next_->copy_all());

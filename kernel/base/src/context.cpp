@@ -33,13 +33,6 @@ qel_component_data::qel_component_data(char const* name, switch_function initial
 
 qel_component_data::~qel_component_data() { std::erase(registry<qel_component_data>(), this); }
 
-qel_component_data const* find_component(std::string_view name) {
-  for (qel_component_data const* component : registry<qel_component_data>()) {
-    if (name == component->name()) return component;
-  }
-  return nullptr;
-}
-
 bool initialize_kernel() { return kernel.start(); }
 bool terminate_kernel() { return kernel.stop(); }
 bool initialize_spline() { return spline.start(); }

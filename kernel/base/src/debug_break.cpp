@@ -26,8 +26,6 @@ debug_break::debug_break(char const* name, char const* group, char const* file, 
 
 debug_break::~debug_break() { std::erase(registry<debug_break const>(), this); }
 
-std::vector<debug_break const*> const& all_debug_breaks() { return registry<debug_break const>(); }
-
 breakpoint_callback* get_breakpoint_callback() { return installed_callback; }
 
 void set_breakpoint_callback(breakpoint_callback* callback) { installed_callback = callback; }

@@ -51,11 +51,6 @@ void var_blend_spl_sur::set_envelope(bool envelope) {
   reset_approximations();
 }
 
-void var_blend_spl_sur::set_cross_section(var_cross_section const& section) {
-  section_ = section;
-  set_envelope(envelope_);
-}
-
 // ---- Radii
 
 // The support on which a curve lies.
@@ -297,11 +292,11 @@ use_handle<subtype_object> srf_srf_v_bl_spl_sur::restore() {
   return restored;
 }
 
-crv_srf_v_bl_spl_sur::crv_srf_v_bl_spl_sur(surface const& left, curve const* left_edge, surface const& right,
-                                           curve const* right_edge, bool convex, curve const& defining,
-                                           QELinterval const& v_range, std::unique_ptr<var_radius> left_radius,
-                                           std::unique_ptr<var_radius> right_radius, var_cross_section const* section,
-                                           curve const* loft)
+edge_v_bl_spl_sur::edge_v_bl_spl_sur(surface const& left, curve const* left_edge, surface const& right,
+                                     curve const* right_edge, bool convex, curve const& defining,
+                                     QELinterval const& v_range, std::unique_ptr<var_radius> left_radius,
+                                     std::unique_ptr<var_radius> right_radius, var_cross_section const* section,
+                                     curve const* loft)
     : var_blend_spl_sur(support_on(left, left_edge), support_on(right, right_edge), convex, defining, v_range,
                         std::move(left_radius), std::move(right_radius), section, loft) {
   if (left_edge) set_beside(blend_left, left);
@@ -314,17 +309,6 @@ use_handle<subtype_object> crv_srf_v_bl_spl_sur::restore() {
   use_handle<crv_srf_v_bl_spl_sur> const restored(new crv_srf_v_bl_spl_sur);
   restored->restore_var_blend();
   return restored;
-}
-
-crv_crv_v_bl_spl_sur::crv_crv_v_bl_spl_sur(surface const& left, curve const* left_edge, surface const& right,
-                                           curve const* right_edge, bool convex, curve const& defining,
-                                           QELinterval const& v_range, std::unique_ptr<var_radius> left_radius,
-                                           std::unique_ptr<var_radius> right_radius, var_cross_section const* section,
-                                           curve const* loft)
-    : var_blend_spl_sur(support_on(left, left_edge), support_on(right, right_edge), convex, defining, v_range,
-                        std::move(left_radius), std::move(right_radius), section, loft) {
-  if (left_edge) set_beside(blend_left, left);
-  if (right_edge) set_beside(blend_right, right);
 }
 
 use_handle<spl_sur> crv_crv_v_bl_spl_sur::copy() const { return new crv_crv_v_bl_spl_sur(*this); }

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "kernel/topology/euler.hpp"
+#include "kernel/topology/linking.hpp"
 #include "kernel/topology/pcurves.hpp"
-#include "kernel/topology/src/linking.hpp"
 
 namespace qel {
 

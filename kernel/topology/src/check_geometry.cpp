@@ -12,11 +12,11 @@
 #include "kernel/topology/edge_crossings.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_domain.hpp"
+#include "kernel/topology/linking.hpp"
 #include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 #include "kernel/topology/src/fault_log.hpp"
 #include "kernel/topology/src/gaps.hpp"
-#include "kernel/topology/src/linking.hpp"
 #include "kernel/topology/src/plain_faces.hpp"
 
 namespace qel {

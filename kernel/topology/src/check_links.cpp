@@ -1,9 +1,9 @@
 // The checker's first level: what can be told without looking at any geometry.
 #include <algorithm>
 
+#include "kernel/topology/linking.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 #include "kernel/topology/src/fault_log.hpp"
-#include "kernel/topology/src/linking.hpp"
 
 namespace qel {
 

@@ -5,8 +5,8 @@
 #include "kernel/base/messages/topology.hpp"
 #include "kernel/model/attrib.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/linking.hpp"
 #include "kernel/topology/src/edge_path.hpp"
-#include "kernel/topology/src/linking.hpp"
 
 namespace qel {
 

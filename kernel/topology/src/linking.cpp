@@ -1,4 +1,4 @@
-#include "kernel/topology/src/linking.hpp"
+#include "kernel/topology/linking.hpp"
 
 #include <algorithm>
 

@@ -8,9 +8,9 @@
 #include "kernel/model/attrib.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/linking.hpp"
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/src/edge_path.hpp"
-#include "kernel/topology/src/linking.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 namespace qel {

@@ -7,10 +7,10 @@
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
+#include "kernel/topology/linking.hpp"
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 #include "kernel/topology/src/gaps.hpp"
-#include "kernel/topology/src/linking.hpp"
 
 namespace qel {
 

@@ -13,20 +13,6 @@ namespace {
 int init_count = 0;
 bool init_ok = true;
 
-struct component {
-  bool (*start)();
-  bool (*stop)();
-};
-
-// Started and stopped in the same order.
-constexpr component components[] = {{initialize_blending, terminate_blending},
-                                    {initialize_booleans, terminate_booleans},
-                                    {initialize_euler_ops, terminate_euler_ops},
-                                    {initialize_constructors, terminate_constructors},
-                                    {initialize_intersectors, terminate_intersectors},
-                                    {initialize_kernel, terminate_kernel},
-                                    {initialize_spline, terminate_spline}};
-
 }  // namespace
 
 qel_component_data const QELtvx("vornic_blending", initialize_vornic_blending, terminate_vornic_blending);
@@ -34,7 +20,8 @@ tvx_feature const tvx_feature::panel{};
 
 bool initialize_vornic_blending() {
   if (++init_count != 1) return init_ok;
-  for (component const& each : components) init_ok &= each.start();
+  init_ok &= initialize_blending();
+  init_ok &= start_kernel_components();
   ATTRIB_VOR_VAR_BLEND_FORCE_LINK();
   api_tvk_chamfer_edges_callback = call_tvk_chamfer_edges;
   tvk_set_const_chamfer_callback = tvk_set_const_chamfers;
@@ -44,9 +31,8 @@ bool initialize_vornic_blending() {
 bool terminate_vornic_blending() {
   if (init_count == 0) return false;
   if (--init_count != 0) return true;
-  bool stopped = true;
-  for (component const& each : components) stopped &= each.stop();
-  return stopped;
+  bool const stopped = terminate_blending();
+  return stop_kernel_components() && stopped;
 }
 
 bool tvx_feature::detect_bl_retry_success(int) const { return false; }

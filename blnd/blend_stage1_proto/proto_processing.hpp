@@ -2,8 +2,8 @@
 // it changes what it touches, and the removal of what is left over.
 #pragma once
 
+#include "blnd/blend_stage1_proto/face_discarding.hpp"
 #include "blnd/blend_stage1_proto/proto_pass.hpp"
-#include "blnd/blend_stage1_proto/src/face_discarding.hpp"
 
 namespace qel {
 
