@@ -1,5 +1,8 @@
 #include "blnd/blend_stage1_proto/proto_pass.hpp"
 
+#include <array>
+#include <cstdint>
+
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_proto/intercept_finders.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
@@ -26,9 +29,24 @@ contact_corner corner_in(FACE const* face, blend_int* contact) {
   return corner;
 }
 
+// A pass looks at a pair and then asks for the same corners again to go on from there, mostly with nothing changed.
 corner_pair corners_in(SHELL const* shell, contact_pair const& pair) {
-  corner_pair corners{{{pair[0]}, {pair[1]}}};
+  struct question {
+    bool operator==(question const&) const = default;
+    std::uint64_t model = 0;
+    SHELL const* shell = nullptr;
+    contact_pair pair = {};
+    std::array<double, 2> params = {};
+  };
+  static question last;
+  static corner_pair corners;
+  auto const param_of = [](blend_int const* contact) { return contact ? contact->param() : 0.0; };
+  question const asked{ENTITY::latest_stamp(), shell, pair, {param_of(pair[0]), param_of(pair[1])}};
+  if (asked == last) return corners;
+  last = {};
+  corners = {{{pair[0]}, {pair[1]}}};
   find_blend_ints_in_face(pair[0], pair[1], shell, corners[0].in, corners[0].out, corners[1].in, corners[1].out);
+  last = asked;
   return corners;
 }
 

@@ -90,6 +90,7 @@ void* __wrap__Znwm(std::size_t size) {
   free_block* const block = list.first;
   if (!block) return __real__Znwm(size);
   list.first = block->next;
+  __builtin_prefetch(list.first, /*to write=*/1);  // It will be asked for soon, and has long been out of the cache.
   ++list.room;
   return block;
 }

@@ -19,7 +19,15 @@ struct bulletin {
   ENTITY* backup;   // null when there is nothing to go back to: the entity is new, or only waits to be freed
   int outer;        // the entity's bulletin in an outer board
   bool cache_only;  // nothing but derived values were stored
+  bool is_attrib;   // only known while lost entities are freed
 };
+
+// Entities are visited in the order in which they changed, which means nothing to the cache.
+void fetch_early(ENTITY const* entity) {
+#ifdef __GNUC__
+  __builtin_prefetch(entity, /*to write=*/1);
+#endif
+}
 
 // Grows in blocks. A request may need millions of bulletins, and copying them would take as long as making them, and
 // half as much memory again.
@@ -40,7 +48,11 @@ class bulletin_list {
 
   template <class Visit>
   void for_each(Visit const& visit) const {
-    for (std::size_t i = 0; i < size_; ++i) visit((*this)[i]);
+    constexpr std::size_t ahead = 4;
+    for (std::size_t i = 0; i < size_; ++i) {
+      if (i + ahead < size_) fetch_early((*this)[i + ahead].entity);
+      visit((*this)[i]);
+    }
   }
 
  private:
@@ -106,7 +118,7 @@ void history::record_creation(ENTITY& entity) {
   if (!boards.empty() && !frozen()) {
     bulletins.make_room();
     entity.bulletin_ = bulletin_count();
-    bulletins.push_back({&entity, nullptr, no_bulletin, false});
+    bulletins.push_back({&entity, nullptr, no_bulletin, false, false});
   }
   entity.stamp_ = ++stamp_counter;
   ++live_count;
@@ -128,7 +140,7 @@ void history::record_change(ENTITY const& entity, bool cache_only) {
   bulletins.make_room();
   activity_scope const copying(activity::backing_up);
   twin_source = &entity;
-  bulletins.push_back({const_cast<ENTITY*>(&entity), entity.make_copy(), entity.bulletin_, cache_only});
+  bulletins.push_back({const_cast<ENTITY*>(&entity), entity.make_copy(), entity.bulletin_, cache_only, false});
   entity.bulletin_ = bulletin_count() - 1;
 }
 
@@ -138,7 +150,7 @@ void history::record_loss(ENTITY& entity) {
     // Final, but the caller may still be looking at it: it goes when the next board closes.
     bulletins.make_room();
     entity.bulletin_ = bulletin_count();
-    bulletins.push_back({&entity, nullptr, no_bulletin, false});
+    bulletins.push_back({&entity, nullptr, no_bulletin, false, false});
   }
   entity.lost_ = true;
   --live_count;
@@ -222,7 +234,8 @@ void history::fold_into_outer_board() {
   bulletins.shorten(kept);
 }
 
-// Backups and attributes go first, since their destructors may look at what they were attached to.
+// Backups and attributes go first, since their destructors may look at what they were attached to. The entities of a
+// large operation are out of the cache again by the time that the next pass comes to them, so the first one sorts them.
 void history::free_lost_entities() {
   activity_scope const freeing(activity::freeing);
   bulletins.for_each([](bulletin& entry) {
@@ -231,9 +244,10 @@ void history::free_lost_entities() {
     bool const repeated = entry.entity->bulletin_ == no_bulletin;
     entry.entity->bulletin_ = no_bulletin;
     if (repeated || !entry.entity->lost_) entry.entity = nullptr;
+    entry.is_attrib = is_a<ATTRIB>(entry.entity);
   });
   bulletins.for_each([](bulletin& entry) {
-    if (is_a<ATTRIB>(entry.entity)) delete std::exchange(entry.entity, nullptr);
+    if (entry.is_attrib) delete std::exchange(entry.entity, nullptr);
   });
   bulletins.for_each([](bulletin const& entry) {
     if (entry.entity && entity_freed_hook) entity_freed_hook(entry.entity);

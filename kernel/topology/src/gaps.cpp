@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "kernel/blend_surfaces/spring_int_cur.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/procedural_curves.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/geometry/surf_int_cur.hpp"
@@ -17,6 +20,8 @@ namespace {
 constexpr int samples_per_span = 4;
 constexpr int fewest_samples = 8;
 constexpr int refinements = 8;
+
+double negligible_gap() { return 0.1 * QELresabs; }
 
 bool is_same_spline(surface const& a, surface const& b) {
   return SUR_is_spline(a) && SUR_is_spline(b) && spl_sur_of<spl_sur>(a) == spl_sur_of<spl_sur>(b);
@@ -45,6 +50,15 @@ bool is_solved_on(surface const& shape, curve const& path) {
   });
 }
 
+// How far an ellipse strays from a plane all round, or far more if the two are of other kinds.
+double most_off_plane(surface const& shape, curve const& path) {
+  if (!SUR_is_plane(shape) || !CUR_is_ellipse(path)) return d3_large_value;
+  auto const& flat = as<plane>(shape);
+  auto const& arc = as<ellipse>(path);
+  return std::fabs(flat.signed_distance(arc.centre)) +
+         std::hypot(dot(arc.major_axis, flat.normal), dot(arc.minor_axis(), flat.normal));
+}
+
 }  // namespace
 
 bool on_one_surface(surface const& a, surface const& b) {
@@ -56,6 +70,9 @@ gap widest_gap_to_face(COEDGE const* coedge) {
   surface const* shape = surface_or_null(coedge->face());
   edge_path const path(coedge);
   if (!shape || !path.has_curve() || is_drawn_on(*shape, coedge->edge()->geometry()->equation())) return {};
+  curve const& equation = coedge->edge()->geometry()->equation();
+  if (double const most = most_off_plane(*shape, equation); most < negligible_gap())
+    return {most, path.position(path.range().start_pt())};
   surface_chart const chart(*shape);
   uv_guide const guide(coedge, *shape);
 
@@ -77,12 +94,18 @@ gap widest_gap_to_face(COEDGE const* coedge) {
     }
   };
 
-  bool const linear = chart.planar() && CUR_is_straight(coedge->edge()->geometry()->equation());
-  bool const solved = !linear && is_solved_on(*shape, coedge->edge()->geometry()->equation());
+  bool const linear = chart.planar() && CUR_is_straight(equation);
+  // The distance from a cone or a sphere is convex along a line, so that three points bound it on both sides.
+  if (CUR_is_straight(equation) && (SUR_is_cone(*shape) || SUR_is_sphere(*shape))) {
+    constexpr double worst_between = 3.0;
+    for (double const share : {0.0, 0.5, 1.0}) measure(path.range().interpolate(share));
+    if (worst_between * widest.width < negligible_gap()) return widest;
+  }
+  bool const solved = !linear && is_solved_on(*shape, equation);
   int const wanted = solved ? fewest_samples : std::max(fewest_samples, samples_per_span * path.span_count());
   int const samples = linear ? 1 : wanted + 1;
   for (int i = 0; i <= samples; ++i) measure(path.division(i, samples));
-  if (linear || widest.width < 0.1 * QELresabs) return widest;
+  if (linear || widest.width < negligible_gap()) return widest;
 
   double step = path.range().length() / samples;
   for (int i = 0; i < refinements; ++i) {
