@@ -436,10 +436,23 @@ bool is_pinched_patch(face_record const& record) {
   return false;
 }
 
+// Nor does anything keep a blend to one side of a neighbour between two places where it meets that at an angle.
+bool meet_at_angles_apart(face_record const& first, face_record const& second) {
+  if (!first.shape().parametric() && !second.shape().parametric()) return false;
+  auto const meets = [&](COEDGE const* coedge) {
+    return coedge->partner() && coedge->partner()->face() == second.face &&
+           !is_tangent_cvty(coedge->edge()->get_convexity());
+  };
+  return std::ranges::count_if(coedges_of(first.face),
+                               [&](COEDGE const* coedge) { return meets(coedge) && !meets(coedge->next()); }) > 1;
+}
+
 found_point where_neighbours_clash(face_record const& first, face_record const& second) {
   auto const may_stray = [](face_record const& record) { return is_creased_patch(record) || is_pinched_patch(record); };
-  if (may_stray(first) || may_stray(second) || on_one_surface(first.shape(), second.shape()))
+  if (may_stray(first) || may_stray(second) || meet_at_angles_apart(first, second) ||
+      on_one_surface(first.shape(), second.shape())) {
     return where_faces_clash(first, second);
+  }
   found_point const point = where_loose_edge_pierces(first, second);
   return point ? point : where_loose_edge_pierces(second, first);
 }

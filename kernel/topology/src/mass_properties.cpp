@@ -9,7 +9,9 @@
 
 #include "kernel/base/messages/topology.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
@@ -197,10 +199,49 @@ constexpr int smooth_order = 3;
 // The higher derivatives of an n-sided patch jump, so that the estimates of error fall far more slowly than the errors.
 constexpr double patch_accuracy = 1e-7;
 
+// A boundary that skirts a pole turns about it within the resolution. A sphere can as well be measured from poles that
+// lie clear of its edges. Null where they do.
+std::unique_ptr<surface> with_clear_poles(FACE const* face) {
+  constexpr int points_per_edge = 8;
+  constexpr double clear = 0.02;  // of the radius, as the depth of a cap round the pole
+  if (!SUR_is_sphere(face->geometry()->equation())) return nullptr;
+  auto const& own = as<sphere>(face->geometry()->equation());
+  std::vector<QELunit_vector> directions;
+  for (EDGE const* edge : edges_of(face)) {
+    for (int i = 0; i <= points_per_edge; ++i) {
+      double const t = edge->param_range().interpolate(static_cast<double>(i) / points_per_edge);
+      directions.emplace_back(edge_param_pos(edge, t) - own.centre);
+    }
+  }
+  auto const clearance = [&](QELunit_vector const& pole) {
+    double nearest = 1.0;
+    for (QELunit_vector const& direction : directions)
+      nearest = std::min(nearest, 1.0 - std::fabs(dot(pole, direction)));
+    return nearest;
+  };
+  if (clearance(own.pole_dir) > clear) return nullptr;
+  QELunit_vector best = own.pole_dir;
+  for (int x : {0, 1}) {
+    for (int y : {-1, 0, 1}) {
+      for (int z : {-1, 0, 1}) {
+        if (QELvector const pole(x, y, z); !pole.is_zero() && clearance(normalise(pole)) > clearance(best))
+          best = normalise(pole);
+      }
+    }
+  }
+  auto turned = std::make_unique<sphere>(own.centre, own.radius, best, any_perpendicular(best));
+  turned->reverse_v = own.reverse_v;
+  return turned;
+}
+
 class face_integrator {
  public:
   face_integrator(FACE const* face, QELposition const& origin, double accuracy)
-      : domain_(domain_of(face)), chart_(domain_->chart()), origin_(origin), accuracy_(accuracy) {
+      : turned_(with_clear_poles(face)),
+        domain_(turned_ ? domain_on(*turned_, face) : domain_of(face)),
+        chart_(domain_->chart()),
+        origin_(origin),
+        accuracy_(accuracy) {
     if (!domain_->extent().finite()) sys_error(TOPO_UNBOUNDED_FACE);
     lever_ = std::max((get_face_box(face) | origin).diagonal(), QELresabs);
     lines_ = domain_->closing_lines();
@@ -223,6 +264,15 @@ class face_integrator {
   }
 
  private:
+  static std::shared_ptr<face_domain const> domain_on(surface const& shape, FACE const* face) {
+    std::vector<face_domain::ring> rings;
+    for (LOOP const* loop : loops_of(face)) {
+      std::vector<COEDGE*> const coedges = coedges_of(loop);
+      rings.emplace_back(coedges.begin(), coedges.end());
+    }
+    return std::make_shared<face_domain const>(shape, face->sense(), rings);
+  }
+
   rule nodes() const { return rule_for(accuracy_); }
   int piece_count() const { return static_cast<int>(domain_->pieces().size()); }
 
@@ -393,6 +443,7 @@ class face_integrator {
     return integrate(scratch_, values_on, accuracy_, lever_, budget);
   }
 
+  std::unique_ptr<surface> turned_;
   std::shared_ptr<face_domain const> domain_;
   surface_chart const& chart_;
   QELposition origin_;
