@@ -1,5 +1,7 @@
 #include "blnd/blend_stage1_geom/src/blend_surface_extension.hpp"
 
+#include <numbers>
+
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "blnd/blend_stage1_geom/spine_repair.hpp"

@@ -2,6 +2,7 @@
 #include "kernel/blend_surfaces/solved_slices.hpp"
 
 #include <array>
+#include <limits>
 #include <optional>
 
 #include "kernel/base/maths.hpp"
@@ -72,6 +73,7 @@ struct slice_frame {
 template <int N>
 struct solved_slice {
   vector_series<N> centre;
+  vector_series<N> other_centre;  // Of an ellipse, as its right contact has it.
   moving_foot<N> feet[2];
   real_series<N> radius[2];
 };
@@ -279,7 +281,11 @@ solved_slice<N> slice_solver::read(path<N> const& x, slice_frame<N> const& frame
   }
   slice.centre = point_in(x, 0);
   if (kind_ == kind::ranges) slice.centre = slice.centre + point_in(x, 1) - frame.edge;
-  if (kind_ == kind::ellipse) slice.centre = slice.centre - ellipse_offsets(slice.feet, frame).first;
+  if (kind_ == kind::ellipse) {
+    auto const [left, right] = ellipse_offsets(slice.feet, frame);
+    slice.centre = slice.centre - left;
+    slice.other_centre = point_in(x, 1) - right;
+  }
   return slice;
 }
 
@@ -298,8 +304,7 @@ void slice_solver::residuals(path<N> const& x, slice_frame<N> const& frame, real
     return;
   }
   if (kind_ == kind::ellipse) {
-    auto const [left, right] = ellipse_offsets(slice.feet, frame);
-    vector_series<N> const gap = point_in(x, 0) - left - point_in(x, 1) + right;
+    vector_series<N> const gap = slice.centre - slice.other_centre;
     for (int axis = 0; axis < 3; ++axis) {
       for (int i = 0; i <= N; ++i) f[axis].c[i] = gap.c[i][axis];
     }

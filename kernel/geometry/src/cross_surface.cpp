@@ -1,5 +1,7 @@
 #include "kernel/geometry/cross_surface.hpp"
 
+#include <optional>
+
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/pcurve.hpp"

@@ -1,5 +1,6 @@
 #include "kernel/geometry/subtype_object.hpp"
 
+#include <functional>
 #include <map>
 #include <string>
 

@@ -1,6 +1,7 @@
 #include "kernel/model/save_restore.hpp"
 
 #include <charconv>
+#include <functional>
 #include <map>
 
 #include "kernel/base/debug.hpp"
