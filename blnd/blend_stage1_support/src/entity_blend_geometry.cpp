@@ -10,6 +10,7 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
+#include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/extend.hpp"
@@ -21,13 +22,24 @@ namespace {
 
 constexpr double turn = 2.0 * std::numbers::pi;
 
+// A spring runs along its blend, which has grown already. To extend it would be to extend another copy of the blend.
+bool run_along(surface const& grown, curve& line) {
+  auto const* const spring = int_cur_of<spring_int_cur>(line);
+  if (!spring) return false;
+  auto& renewed = static_cast<intcurve&>(line);
+  bool const reversed = renewed.reversed();
+  renewed = intcurve(new spring_int_cur(grown, spring->side()), reversed);
+  return true;
+}
+
 // After the geometry has grown, the contact of one support has to cover it again.
-void follow_extension(support_entity& support, blend_support const& side, QELinterval const& range, bool periodic) {
+void follow_extension(support_entity& support, surface const& grown, blend_support const& side,
+                      QELinterval const& range, bool periodic) {
   bl_point_curve& spring = *support.point_curve;
   if (!spring.cur()) {
     support.point_curve = std::make_unique<bl_point_curve>(spring.point(), range, periodic, spring.tolerance());
   } else {
-    extend_curve(*spring.cur(), range);
+    if (!run_along(grown, *spring.cur())) extend_curve(*spring.cur(), range);
     spring.cur()->unlimit();
     spring.pp_pcur().pc = spring.cur()->pcur(1);
   }
@@ -105,8 +117,8 @@ void blend_geom_spl::extend(QELinterval const& wanted) {
   support_entity& first = *support();
   blend_surface_side const side = first_is_left_ ? blend_left : blend_right;
   blend_surface_side const other = first_is_left_ ? blend_right : blend_left;
-  follow_extension(first, blend_spline().support(side), range(), sf().periodic_v());
-  follow_extension(*first.next(), blend_spline().support(other), range(), sf().periodic_v());
+  follow_extension(first, sf(), blend_spline().support(side), range(), sf().periodic_v());
+  follow_extension(*first.next(), sf(), blend_spline().support(other), range(), sf().periodic_v());
 }
 
 // ---- On an analytic surface

@@ -22,6 +22,7 @@ constexpr double fold_slack = 1e-6;           // how fast a point may run backwa
 constexpr double widest_tube = 1.9 * QEL_PI;  // a widened section stays open
 constexpr double least_half_angle = 1e-3;     // of a section whose ends do not tell all
 constexpr int widening_halvings = 4;
+constexpr double astray_by_sizes = 4.0;
 constexpr double first_growth = 0.1;  // of the defining curve, at each end
 
 // How fast a point of a section advances, for the speed of the spine.
@@ -63,6 +64,12 @@ surface const* grown_with(curve const& spine, surface const& support) {
     }
   }
   return nullptr;
+}
+
+// The centre's distance from it, for the size of the section.
+double sizes_off_defining_curve(v_bl_contacts const& slice) {
+  double const size = std::max(std::abs(slice.radius[blend_left]), std::abs(slice.radius[blend_right]));
+  return distance(slice.reference, slice.centre()) / std::max(size, QELresabs);
 }
 
 // Infinite ends ask for nothing.
@@ -343,8 +350,20 @@ void blend_spl_sur::extend(QELpar_box const& wanted) {
     double const kept = 1.0 - overlap / (target.length() - held.length());
     double const highest = interpolate(kept, held.end_pt(), target.end_pt());
     double const lowest = interpolate(kept, held.start_pt(), target.start_pt());
-    settle_range(
-        {walk(held.start_pt(), lowest, NULL_REF, true).back(), walk(held.end_pt(), highest, NULL_REF, true).back()});
+    // Where the ball has left its defining curve, only the way that led there would lead to a slice again.
+    auto const reached = [&](double from, double to) {
+      std::vector<double> stations = walk(from, to, NULL_REF, true);
+      v_bl_contacts const* const start = find_slice(from, 0);
+      double const farthest = astray_by_sizes * (1.0 + (start ? sizes_off_defining_curve(*start) : 0.0));
+      auto const strays = [&](double v) {
+        v_bl_contacts const* const slice = find_slice(v, 0);
+        return !slice || sizes_off_defining_curve(*slice) > farthest;
+      };
+      while (stations.size() > 1 && strays(stations.back())) stations.pop_back();
+      return stations.back();
+    };
+    double const start = reached(held.start_pt(), lowest);
+    settle_range({start, reached(held.end_pt(), highest)});
   }
   extend_across(wanted.u_range());
 }
