@@ -15,7 +15,8 @@ namespace {
 constexpr int least_steps = 8;
 constexpr int max_steps = 4000;
 constexpr double shortest_step = 1e-5;  // of the walk
-constexpr double greatest_turn = 0.4;   // of a section in one step, as a chord of unit vectors
+constexpr double shortest_to_last_ball = 1e-2;
+constexpr double greatest_turn = 0.4;  // of a section in one step, as a chord of unit vectors
 constexpr double least_turn_share = 0.1;
 constexpr int fold_halvings = 12;
 constexpr double fold_slack = 1e-6;           // how fast a point may run backwards, for the speed of the spine
@@ -206,7 +207,9 @@ std::vector<double> blend_spl_sur::walk(double from, double to, opt_ref<QELbox c
     bool const torn = !next.made || next.torn_from(here);
     double const turn = torn ? 2.0 : here.turn_to(next);
     double const allowed = stop_at_folds ? here.allowed_turn_to(next) : greatest_turn;
-    if (turn > allowed && std::abs(step) > shortest_step * std::abs(to - from)) {
+    // Each search for a ball that does not fit is long, and an extension may as well fall a little short.
+    double const shortest = torn && approximated_ && stop_at_folds ? shortest_to_last_ball : shortest_step;
+    if (turn > allowed && std::abs(step) > shortest * std::abs(to - from)) {
       step *= 0.5;
       continue;
     }

@@ -24,7 +24,7 @@ constexpr double accepted = 1e-8;  // where rounding keeps the iteration from se
 constexpr int growing_steps = 8;   // of the radius, from nothing
 
 // For one slice, with those of the blends that support it. Slices that were of use have taken up to 2000.
-constexpr int most_steps = 10000;
+constexpr int most_steps = 4000;
 
 constexpr double least_volume = 1e-13;  // of three unit vectors
 constexpr double farthest_share = 2.0;  // of the centre's distance from the edge, for that between tangent planes
