@@ -84,13 +84,14 @@ void check_on_face(COEDGE const* coedge, fault_log& log) {
   if (shape.parametric() && edge->geometry()) check_pcurve(coedge, shape, log);
 }
 
-// A line on an analytic surface is a generator, and has one normal. So the faces meet at one angle all along it.
+// A line on an analytic surface is a generator, and has one normal. So the faces meet at one angle all along it, as
+// they do along a circle whose axis they share.
 bool has_constant_bend(EDGE const* edge) {
-  return CUR_is_straight(edge->geometry()->equation()) &&
-         std::ranges::all_of(coedges_of(edge), [](COEDGE const* coedge) {
-           surface const* const shape = surface_or_null(coedge->face());
-           return !shape || !shape->parametric();
-         });
+  curve const& path = edge->geometry()->equation();
+  return std::ranges::all_of(coedges_of(edge), [&](COEDGE const* coedge) {
+    surface const* const shape = surface_or_null(coedge->face());
+    return !shape || (CUR_is_straight(path) ? !shape->parametric() : is_circle_round(*shape, path));
+  });
 }
 
 void check_tangency(EDGE const* edge, fault_log& log) {
@@ -143,7 +144,9 @@ void check_no_film(EDGE const* edge, fault_log& log) {
   if (!is_manifold(coedge) || !coedge->face() || coedge->partner()->sense() == coedge->sense()) return;
   if (is_tangent_cvty(edge->get_convexity())) return;
   FACE const *const face = coedge->face(), *const neighbour = coedge->partner()->face();
-  if (!(std::fabs(bend_at(coedge, coedge->param_range().mid_pt())) > clear_of_knife) || face == neighbour) return;
+  double const middle = coedge->param_range().mid_pt();
+  if (dot(coedge_param_norm(coedge, middle), coedge_param_norm(coedge->partner(), -middle)) > 0.0) return;
+  if (!(std::fabs(bend_at(coedge, middle)) > clear_of_knife) || face == neighbour) return;
   if (lies_in(face, neighbour) || lies_in(neighbour, face)) {
     log.add(fault_kind::faces_intersect, face, "lies in its neighbour", neighbour, edge->mid_pos());
   }

@@ -66,6 +66,22 @@ bool on_one_surface(surface const& a, surface const& b) {
          same_surfaces(a, /*first_reversed=*/false, b, /*second_reversed=*/true);
 }
 
+bool is_circle_round(surface const& shape, curve const& path) {
+  if (!CUR_is_ellipse(path) || !as<ellipse>(path).circular()) return false;
+  auto const& circle = as<ellipse>(path);
+  auto const has_axis_through = [&](QELposition const& point) {
+    return perpendicular_part(point - circle.centre, circle.normal).is_zero(0.01 * QELresabs);
+  };
+  if (SUR_is_plane(shape)) return biparallel(as<plane>(shape).normal, circle.normal);
+  if (SUR_is_sphere(shape)) return has_axis_through(as<sphere>(shape).centre);
+  if (SUR_is_cone(shape)) {
+    ellipse const& base = as<cone>(shape).base;
+    return base.circular() && biparallel(base.normal, circle.normal) && has_axis_through(base.centre);
+  }
+  return SUR_is_torus(shape) && biparallel(as<torus>(shape).normal, circle.normal) &&
+         has_axis_through(as<torus>(shape).centre);
+}
+
 gap widest_gap_to_face(COEDGE const* coedge) {
   surface const* shape = surface_or_null(coedge->face());
   edge_path const path(coedge);
@@ -95,6 +111,10 @@ gap widest_gap_to_face(COEDGE const* coedge) {
   };
 
   bool const linear = chart.planar() && CUR_is_straight(equation);
+  if (is_circle_round(*shape, equation)) {
+    measure(path.range().start_pt());
+    if (2.0 * widest.width < negligible_gap()) return widest;
+  }
   // The distance from a cone or a sphere is convex along a line, so that three points bound it on both sides.
   if (CUR_is_straight(equation) && (SUR_is_cone(*shape) || SUR_is_sphere(*shape))) {
     constexpr double worst_between = 3.0;

@@ -8,6 +8,7 @@ namespace qel {
 class COEDGE;
 class EDGE;
 class VERTEX;
+class curve;
 class surface;
 
 struct gap {
@@ -23,5 +24,7 @@ double gap_from_start_to_face(COEDGE const* coedge);
 
 // Whichever way each of them faces.
 bool on_one_surface(surface const& a, surface const& b);
+// Whether the path is a circle about an axis of the surface, so that they lie in the same way to each other all along.
+bool is_circle_round(surface const& shape, curve const& path);
 
 }  // namespace qel
