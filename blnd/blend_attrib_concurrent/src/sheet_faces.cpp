@@ -14,6 +14,7 @@
 #include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
@@ -64,8 +65,19 @@ class march_pass {
       march_.estimate_step_size(step.slice, false);
       // Only what is left of the section has yet to pass the cap, and beyond a narrow groove the supports go on.
       if (capped_[0] && capped_[1]) march_.step = std::min(march_.step, march_.radius(0.0, 0));
+      if (capped_[0] || capped_[1]) stay_short_of_start();
       current = step.slice;
     }
+  }
+
+  // Behind its caps, a march most of the way round a circle must not overlap itself.
+  void stay_short_of_start() {
+    if (!is_ellipse(march_.analytic_spine.get())) return;
+    blend_slice const* last = march_.first_slice;
+    while (last->next) last = last->next;
+    auto const& circle = static_cast<ellipse const&>(*march_.analytic_spine);
+    double const left = circle.param_period() * circle.major_axis_length() - (last->v - march_.first_slice->v);
+    if (left > QELresabs) march_.step = std::min(march_.step, 0.5 * left);
   }
 
   bool forwards() const { return march_.march_state == march_forwards; }
@@ -217,8 +229,9 @@ class march_pass {
       return false;
     }
     for (int const side : {0, 1}) {
-      // This side ends just where the other one could go on.
-      if (slice.containment[side] == point_boundary_face && !onto[side]) return false;
+      // This side ends just where the other one could go on, or the march only reaches through a corner.
+      bool const ended = slice.containment[side] == point_boundary_face || mitring_;
+      if (slice.containment[side] != point_inside_face && ended && !onto[side]) return false;
       // On the face that cuts off the other side, nothing of the section is left.
       auto const* const face = entity_cast<FACE>(onto[side]);
       if (face && slice.containment[1 - side] == point_outside_face &&
