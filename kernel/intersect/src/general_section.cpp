@@ -22,6 +22,7 @@ constexpr std::size_t max_terminators = 10000;
 constexpr std::size_t max_suspect_cells = 5000;
 constexpr double least_sine = 1e-7;
 constexpr double contact_length = 0.2;  // Of the local scale: touching over this much is touching along a curve.
+constexpr double node_length = 4.0;     // Unless the surfaces part within this much.
 
 // Where unbounded surfaces are taken to meet when the caller does not say.
 QELbox default_region(surface const& first, surface const& second) {
@@ -254,14 +255,20 @@ class general_intersector {
     // Near where a crossing branch runs into such a curve, the gap is within tolerance over a wide patch.
     if (on_known_curve(at.point, std::cbrt(pair_.tolerance() * form.scale * form.scale) * 4.0)) return true;
     if (tracer_.holds(at, true)) return true;
+    // On tiny surfaces the valley beside a plain node stays within tolerance for a while, but it leans ever more.
+    bool const parts_nearby =
+        std::fabs(form.weak_bend) * node_length * node_length * form.scale * form.scale > 2.0 * pair_.tolerance();
+    auto const leans_as_by_node = [&](pair_place const& next) {
+      double const lean = std::fabs(form.weak_bend) * distance(next.point, at.point);
+      return parts_nearby && lean > 10.0 * least_sine && !(next.crossing() - at.crossing()).is_zero(0.5 * lean);
+    };
     auto const goes_on = [&](double sense) {
       pair_place from = at;
       for (int i = 0; i < 2; ++i) {
         QELposition const estimate = from.point + (0.5 * sense * contact_length * form.scale) * from.tangent;
         std::optional<pair_place> const next = pair_.valley_floor(from, estimate, from.tangent);
         if (!next || !pair_.touching(*next) || next->sine() > 100.0 * pair_.tolerance() / form.scale) return false;
-        // On tiny surfaces even the valley beside a plain node stays within tolerance for a while.
-        if (!is_tangency(*next)) return false;
+        if (!is_tangency(*next) || leans_as_by_node(*next)) return false;
         from = *next;
       }
       return true;
