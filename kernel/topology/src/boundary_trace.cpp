@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "kernel/blend_surfaces/vbl_surf.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/evaluation_memory.hpp"
 #include "kernel/numerics/false_position.hpp"
 #include "kernel/topology/face_domain.hpp"
@@ -94,9 +95,14 @@ boundary_point on_patch_side(surface_chart const& chart, edge_path const& path, 
   return point;
 }
 
+// Where a straight edge is a straight line in the parameters too.
+bool keeps_lines_straight(surface_chart const& chart) {
+  return chart.planar() || (SUR_is_cone(chart.geometry()) && as<cone>(chart.geometry()).cylinder());
+}
+
 // All that is known of such a piece is known at its ends.
-bool is_line_on_plane(surface_chart const& chart, boundary_piece const& piece) {
-  return chart.planar() && piece.coedge && edge_path(piece.coedge).straight();
+bool is_line_throughout(surface_chart const& chart, boundary_piece const& piece) {
+  return piece.coedge && keeps_lines_straight(chart) && edge_path(piece.coedge).straight();
 }
 
 bool is_patch_side(surface_chart const& chart, boundary_piece const& piece) {
@@ -115,7 +121,7 @@ class coedge_tracer {
 
   void trace() {
     if (!path_.has_curve() || path_.range().length() <= 0.0) return;
-    if (chart_.planar() && path_.straight()) return follow_line();
+    if (path_.straight() && keeps_lines_straight(chart_)) return follow_line();
     int const spans = path_.first_span_count();
     most_pieces_ += most_pieces_per_span * spans;
     uv_guide const guide(coedge_, chart_.geometry());
@@ -342,7 +348,7 @@ std::optional<trace_key> key_of(surface_chart const& chart, COEDGE const* coedge
 double boundary_piece::length() const { return in_space(to.uv - from.uv, 0.5 * (from.metric + to.metric)).len(); }
 
 void trace_coedge(surface_chart const& chart, COEDGE const* coedge, std::vector<boundary_piece>& pieces) {
-  bool const quick = chart.planar() && edge_path(coedge).straight();
+  bool const quick = keeps_lines_straight(chart) && edge_path(coedge).straight();
   std::optional<trace_key> const key = quick ? std::nullopt : key_of(chart, coedge);
   if (!key) return coedge_tracer(chart, coedge, pieces).trace();
   remembered_trace& known = place_for(*key);
@@ -361,7 +367,7 @@ void trace_coedge(surface_chart const& chart, COEDGE const* coedge, std::vector<
 boundary_point point_of_piece(surface_chart const& chart, boundary_piece const& piece, double t) {
   double const h = piece.to.t - piece.from.t;
   QELpar_pos const on_chord = interpolate(h > 0.0 ? (t - piece.from.t) / h : 0.0, piece.from.uv, piece.to.uv);
-  if (is_line_on_plane(chart, piece)) {
+  if (is_line_throughout(chart, piece)) {
     boundary_point point = piece.from;
     point.t = t;
     point.uv = on_chord;
@@ -391,7 +397,7 @@ rough_crossing rough_crossing_of_piece(surface_chart const& chart, boundary_piec
   constexpr double misfit = 10.0 * max_hermite_misfit;
   boundary_point const &from = piece.from, &to = piece.to;
   if (piece.touches_pole()) return {crossing_of_piece(chart, piece, direction, value).uv[1 - direction], 0.0};
-  bool const straight = !piece.coedge || is_line_on_plane(chart, piece);
+  bool const straight = !piece.coedge || is_line_throughout(chart, piece);
   double const h = to.t - from.t;
   auto const at = [&](int d, double s) {
     double const chord = to.uv[d] - from.uv[d];

@@ -33,6 +33,8 @@ double param_of(COEDGE const* coedge, double edge_param) {
   return coedge->sense() == REVERSED ? -edge_param : edge_param;
 }
 
+constexpr double plainly_sharp = 0.5;  // the sine, well above any tolerance
+
 // The sine up to which the faces count as tangent. Across a gap the normals differ by as much as the faces bend.
 double tangent_tolerance(EDGE const* edge, double bending) {
   if (cvty_tangent_option.value() >= 0.0) return cvty_tangent_option.value();
@@ -113,7 +115,9 @@ pt_cvty_info compute_pt_cvty_info(EDGE const* edge, double edge_param, bool use_
   bool const folded = dot(left_normal, right_normal) < 0.0;
   cvty kind = folded ? cvty_knife : cvty_tangent;
   double bending = 0.0;
-  if ((use_curvatures || edge->get_tolerance() > QELresabs) && !(edge->geometry() && joins_planes(left))) {
+  // They only matter where the faces might pass for tangent.
+  bool const sharp = std::fabs(sine) > plainly_sharp || (edge->geometry() && joins_planes(left));
+  if ((use_curvatures || edge->get_tolerance() > QELresabs) && !sharp) {
     double const left_cross = coedge_param_cross(left, left_t), right_cross = coedge_param_cross(right, right_t);
     double const bulge = left_cross + right_cross;
     bending = std::fabs(left_cross) + std::fabs(right_cross);

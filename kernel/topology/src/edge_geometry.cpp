@@ -44,6 +44,13 @@ surface_chart::foot foot_of_coedge(surface_chart const& chart, COEDGE const* coe
   return foot;
 }
 
+// Of these no point lacks a normal, and none needs parameters to find it.
+bool is_tube(surface const& shape) {
+  if (!SUR_is_cone(shape)) return false;
+  auto const& sides = as<cone>(shape);
+  return sides.cylinder() && sides.circular() && sides.base.major_axis_length() > QELresfit;
+}
+
 // Without a curve the parameter cannot tell the ends apart, so the position comes with it.
 QELunit_vector normal_at(COEDGE const* coedge, double t, QELposition (*end_position)(COEDGE const*, opt_transf),
                          opt_transf transf, FACE const* face) {
@@ -56,7 +63,8 @@ QELunit_vector normal_at(COEDGE const* coedge, double t, QELposition (*end_posit
   } else {
     edge_path const path(coedge);
     QELposition const position = end_position && !path.has_curve() ? end_position(coedge, NULL_REF) : path.position(t);
-    normal = foot_of_coedge(surface_chart(*shape), coedge, t, position).normal;
+    normal = is_tube(*shape) ? shape->find_foot(position, NULL_REF, {.params = false}).normal
+                             : foot_of_coedge(surface_chart(*shape), coedge, t, position).normal;
   }
   return moved(face->sense() == REVERSED ? -normal : normal, transf);
 }

@@ -50,13 +50,41 @@ bool is_solved_on(surface const& shape, curve const& path) {
   });
 }
 
-// How far an ellipse strays from a plane all round, or far more if the two are of other kinds.
-double most_off_plane(surface const& shape, curve const& path) {
-  if (!SUR_is_plane(shape) || !CUR_is_ellipse(path)) return d3_large_value;
-  auto const& flat = as<plane>(shape);
+// How far the length of centre + a cos t + b sin t strays from a radius, at most.
+double most_off_radius(QELvector const& centre, QELvector const& a, QELvector const& b, double radius) {
+  double const mean = centre.len_sq() + 0.5 * (a.len_sq() + b.len_sq()) - radius * radius;
+  double const once = 2.0 * std::hypot(dot(centre, a), dot(centre, b));
+  double const twice = std::hypot(0.5 * (a.len_sq() - b.len_sq()), dot(a, b));
+  return (std::fabs(mean) + once + twice) / radius;
+}
+
+// How far an ellipse, or a line within a range, strays from a plain surface at most. Of other kinds that is not so
+// easily told.
+double most_off_surface(surface const& shape, curve const& path, QELinterval const& range) {
+  bool const tube = SUR_is_cone(shape) && as<cone>(shape).cylinder() && as<cone>(shape).base.circular();
+  if (CUR_is_straight(path) && tube) {
+    ellipse const& base = as<cone>(shape).base;
+    QELvector const drift = perpendicular_part(path.eval_deriv(range.start_pt()), base.normal);
+    QELvector const start = perpendicular_part(path.eval_position(range.start_pt()) - base.centre, base.normal);
+    return std::fabs(start.len() - base.major_axis_length()) + range.length() * drift.len();
+  }
+  if (!CUR_is_ellipse(path)) return d3_large_value;
   auto const& arc = as<ellipse>(path);
-  return std::fabs(flat.signed_distance(arc.centre)) +
-         std::hypot(dot(arc.major_axis, flat.normal), dot(arc.minor_axis(), flat.normal));
+  QELvector const minor = arc.minor_axis();
+  if (SUR_is_plane(shape)) {
+    auto const& flat = as<plane>(shape);
+    return std::fabs(flat.signed_distance(arc.centre)) +
+           std::hypot(dot(arc.major_axis, flat.normal), dot(minor, flat.normal));
+  }
+  if (SUR_is_sphere(shape)) {
+    auto const& ball = as<sphere>(shape);
+    return most_off_radius(arc.centre - ball.centre, arc.major_axis, minor, std::fabs(ball.radius));
+  }
+  if (!tube) return d3_large_value;
+  ellipse const& base = as<cone>(shape).base;
+  auto const across = [&](QELvector const& v) { return perpendicular_part(v, base.normal); };
+  return most_off_radius(across(arc.centre - base.centre), across(arc.major_axis), across(minor),
+                         base.major_axis_length());
 }
 
 }  // namespace
@@ -87,7 +115,7 @@ gap widest_gap_to_face(COEDGE const* coedge) {
   edge_path const path(coedge);
   if (!shape || !path.has_curve() || is_drawn_on(*shape, coedge->edge()->geometry()->equation())) return {};
   curve const& equation = coedge->edge()->geometry()->equation();
-  if (double const most = most_off_plane(*shape, equation); most < negligible_gap())
+  if (double const most = most_off_surface(*shape, equation, coedge->edge()->curve_range()); most < negligible_gap())
     return {most, path.position(path.range().start_pt())};
   surface_chart const chart(*shape);
   uv_guide const guide(coedge, *shape);
