@@ -254,12 +254,15 @@ void exact_int_cur::extend(QELinterval const& wanted) {
   QELinterval const own = range();
   bs3_curve_ptr shape = bs3_curve_copy(held_approximation());
   if (shape->extend(wanted) == own) return;
+  // As fitted to the old stretch: the rest may lie where the surfaces have no feet.
+  bs2_curve_ptr paths[side_count];
+  for (int side = 0; side < side_count; ++side) paths[side] = bs2_curve_copy(pcur(side));
   set_range(shape->range(), OPEN);
   set_approximation(std::move(shape), 0.0);
   for (int side = 0; side < side_count; ++side) {
     if (!surf(side)) continue;
     auto const on = surf(side)->copy_surf();
-    if (bs2_curve_ptr path = bs2_curve_copy(pcur(side))) {
+    if (bs2_curve_ptr const& path = paths[side]) {
       path->extend(range());
       extend_surface_under(*on, *path, own);
     }

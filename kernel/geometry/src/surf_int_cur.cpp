@@ -262,23 +262,32 @@ class extension_march {
     return closing ? 0.9 * ahead.len() / speed_ : d3_large_value;
   }
 
+  // On blends of blends the search for a point beyond the end may come to nothing.
+  std::optional<pair_point> point_near(QELposition const& predicted, QELunit_vector const& heading,
+                                       QELpar_pos const (&guesses)[2]) const {
+    std::optional<pair_point> found;
+    trap_errors([&] { found = pair_.relax(predicted, heading, guesses, builder_.needed()); });
+    return found;
+  }
+
   bool advance(double t, double remaining) {
     guide_node const from = last();
     double const h = t - from.t;
     QELunit_vector const heading = normalise(from.velocity);
     QELposition const predicted = from.point + h * from.velocity;
     QELpar_pos const guesses[] = {from.uv[0] + h * from.uv_rate[0], from.uv[1] + h * from.uv_rate[1]};
-    auto const plausible = [&](pair_point const& at) {
-      return at.error <= QELresabs && distance(at.point, predicted) <= 0.5 * most_turn * std::fabs(h) * speed_ &&
-             stretch(at) > least_stretch_;
+    auto const plausible = [&](std::optional<pair_point> const& at) {
+      return at && at->error <= QELresabs &&
+             distance(at->point, predicted) <= 0.5 * most_turn * std::fabs(h) * speed_ && stretch(*at) > least_stretch_;
     };
-    pair_point at = pair_.relax(predicted, heading, guesses, builder_.needed());
-    if (!plausible(at)) return false;
-    if (!carried(at)) {
-      for (int const side : {0, 1}) grow_surface(side, from.uv[side], at.feet[side].uv, remaining / std::fabs(h));
-      at = pair_.relax(predicted, heading, guesses, builder_.needed());
-      if (!plausible(at) || !carried(at)) return false;
+    std::optional<pair_point> met = point_near(predicted, heading, guesses);
+    if (!plausible(met)) return false;
+    if (!carried(*met)) {
+      for (int const side : {0, 1}) grow_surface(side, from.uv[side], met->feet[side].uv, remaining / std::fabs(h));
+      met = point_near(predicted, heading, guesses);
+      if (!plausible(met) || !carried(*met)) return false;
     }
+    pair_point const& at = *met;
     QELunit_vector const tangent = pair_.direction(at, heading);
     double const turn = (tangent - heading).len();
     if (turn > most_turn || (sense_ != 0.0 && sense_ * dot(at.crossing(), tangent) < least_sine)) return false;
