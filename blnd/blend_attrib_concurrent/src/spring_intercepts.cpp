@@ -72,6 +72,14 @@ std::vector<QELpar_pos> guesses_at(surface const& shape, COEDGE* coedge, double 
   return around;
 }
 
+// In whatever period is nearest to another place.
+QELpar_pos nearest_params(surface const& shape, QELpar_pos uv, QELpar_pos const& to) {
+  for (int const direction : {u_direction, v_direction}) {
+    uv[direction] = nearest_periodic(uv[direction], shape.period(direction), to[direction]);
+  }
+  return uv;
+}
+
 bool same_params(QELpar_pos const& a, QELpar_pos const& b) {
   double const tolerance = 100.0 * QELresnor;
   return std::abs(a.u - b.u) < tolerance && std::abs(a.v - b.v) < tolerance;
@@ -131,8 +139,10 @@ void march_record::find_crossings_between_faces(int side) {
                                          uv, other_uv, t) == iter_success;
       };
       if (std::ranges::none_of(guesses_at(*opposite.sf(), coedge, start, offsets[other]), leads_there)) continue;
-      if (std::ranges::any_of(spring_ints[side], [&](auto const& found) { return same_params(found.this_uv, uv); }))
-        continue;
+      auto const known = [&](spring_intercept const& found) {
+        return same_params(found.this_uv, nearest_params(*own.sf(), uv, found.this_uv));
+      };
+      if (std::ranges::any_of(spring_ints[side], known)) continue;
       spring_intercept& found = spring_ints[side].emplace_back();
       found.kind = spring_intercept::on_face_beside_face;
       found.this_uv = uv;

@@ -274,7 +274,7 @@ bool awaits_side_cap(COEDGE const* coedge) {
 
 bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
   start_and_end<spring_stop> const stops{spring_stop(open->previous(), at_end), spring_stop(open->next(), at_start)};
-  if (!stops.start.coedge && !stops.end.coedge) sys_error(BL_INTERNAL_ERR);
+  if (!stops.start.coedge && !stops.end.coedge) return false;
   QELbox box(open->start_pos(), open->end_pos());
   box |= region;
   constexpr double margin = 0.01;
