@@ -18,6 +18,15 @@ std::size_t hash_of(ENTITY const* entry) {
   return (reinterpret_cast<std::uintptr_t>(entry) * golden_ratio) >> 32;
 }
 
+// For lists that are too short for a table.
+inline int find_among(std::vector<ENTITY*> const& slots, ENTITY const* entry) {
+  ENTITY* const* const first = slots.data();
+  for (int index = 0, limit = static_cast<int>(slots.size()); index < limit; ++index) {
+    if (first[index] == entry) return index;
+  }
+  return absent;
+}
+
 }  // namespace
 
 ENTITY_LIST::ENTITY_LIST() = default;
@@ -42,17 +51,11 @@ ENTITY_LIST& ENTITY_LIST::operator=(ENTITY_LIST&& source) noexcept {
 
 int ENTITY_LIST::lookup(ENTITY const* entry) const {
   if (!entry || entry == LIST_ENTRY_DELETED) return absent;
-  ENTITY* const* const slots = slots_.data();
-  if (table_.empty()) {
-    for (int index = 0, limit = count(); index < limit; ++index) {
-      if (slots[index] == entry) return index;
-    }
-    return absent;
-  }
+  if (table_.empty()) return find_among(slots_, entry);
   std::size_t const mask = table_.size() - 1;
   for (std::size_t place = hash_of(entry);; ++place) {
     int const index = table_[place & mask];
-    if (index == absent || slots[index] == entry) return index;
+    if (index == absent || slots_[index] == entry) return index;
   }
 }
 
@@ -70,7 +73,7 @@ void ENTITY_LIST::rebuild_table(std::size_t entries) {
 
 int ENTITY_LIST::add(ENTITY* entry) {
   if (!entry || entry == LIST_ENTRY_DELETED) return absent;
-  if (int const index = lookup(entry); index != absent) return index;
+  if (int const index = table_.empty() ? find_among(slots_, entry) : lookup(entry); index != absent) return index;
   // The table stays half empty at least, so that every probe ends.
   std::size_t const entries = slots_.size() + 1;
   if (entries > longest_searched && 2 * entries > table_.size()) rebuild_table(entries);

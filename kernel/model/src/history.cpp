@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <span>
 
 #include "kernel/model/attrib.hpp"
 #include "kernel/model/bulletin_board.hpp"
@@ -22,13 +23,6 @@ struct bulletin {
   bool is_attrib;   // only known while lost entities are freed
 };
 
-// Entities are visited in the order in which they changed, which means nothing to the cache.
-void fetch_early(ENTITY const* entity) {
-#ifdef __GNUC__
-  __builtin_prefetch(entity, /*to write=*/1);
-#endif
-}
-
 // Grows in blocks. A request may need millions of bulletins, and copying them would take as long as making them, and
 // half as much memory again.
 class bulletin_list {
@@ -47,11 +41,11 @@ class bulletin_list {
   void shorten(std::size_t size) { size_ = size; }
 
   template <class Visit>
-  void for_each(Visit const& visit) const {
-    constexpr std::size_t ahead = 4;
-    for (std::size_t i = 0; i < size_; ++i) {
-      if (i + ahead < size_) fetch_early((*this)[i + ahead].entity);
-      visit((*this)[i]);
+  void for_each(Visit const& visit, std::size_t first = 0) const {
+    for (std::size_t from = first; from < size_;) {
+      std::size_t const in_block = from % block_length, count = std::min(block_length - in_block, size_ - from);
+      for (bulletin& each : std::span(&blocks_[from / block_length][in_block], count)) visit(each);
+      from += count;
     }
   }
 
@@ -287,21 +281,21 @@ int open_board_count() { return static_cast<int>(boards.size()); }
 std::vector<ENTITY*> entities_changed_in_board() {
   std::vector<ENTITY*> changed;
   if (boards.empty()) return changed;
-  for (int index = boards.back().first_bulletin; index < bulletin_count(); ++index) {
-    bulletin const& entry = bulletins[index];
+  auto const add = [&](bulletin const& entry) {
     if (entry.entity && !entry.cache_only && !entry.entity->is_lost()) changed.push_back(entry.entity);
-  }
+  };
+  bulletins.for_each(add, boards.back().first_bulletin);
   return changed;
 }
 
 std::vector<ENTITY const*> entities_lost_in_board() {
   std::vector<ENTITY const*> lost;
   if (boards.empty()) return lost;
-  for (int index = boards.back().first_bulletin; index < bulletin_count(); ++index) {
-    bulletin const& entry = bulletins[index];
+  auto const add = [&](bulletin const& entry) {
     if (entry.entity && entry.backup && entry.entity->is_lost() && !entry.backup->is_lost())
       lost.push_back(entry.backup);
-  }
+  };
+  bulletins.for_each(add, boards.back().first_bulletin);
   return lost;
 }
 
