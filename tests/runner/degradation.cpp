@@ -151,6 +151,12 @@ class round_copy {
     request.sample = [this](double v, int, double* rows) { section_at(v, rows, rows + row_width()); };
     request.seeds = {along().start_pt(), along().end_pt()};
     request.tolerance = 0.1 * fit_tolerance;
+    double achieved = 0.0;
+    bspline const rows = fit_bspline(request, &achieved);
+    if (achieved <= fit_tolerance) return surface_of(rows);
+    // Beyond its own range a blend may be torn, where its ball no longer fits.
+    QELinterval const own = along() & shape_.range(1 - section_);
+    request.seeds = {own.start_pt(), own.end_pt()};
     return surface_of(fit_bspline(request));
   }
 
