@@ -180,12 +180,18 @@ roll ball_search::roll_over(blend_side side, placement& ball) {
   if (version_at_least(11, 0, 0) && special_case_ff_to_ee(att_, beyond, t_, ball.on.left, ball.on.right, ball.centre)) {
     return roll::settled;
   }
+  double const radius = own.circle->major_axis_length();
+  // Beyond a smooth edge such a face bends away from the ball, which then stays where it is.
+  if (ball.on[side] == own.edge() && bl_edge_mid_smooth(own.edge()) &&
+      !can_carry(att_, beyond, own.exit->int_point, radius)) {
+    return roll::not_tried;
+  }
   facing_supports const facing{on_other_edge ? nullptr : att_->side_face(opposite(side)), other.edge(),
                                other.circle.get()};
   bool on_edge = false;
   FACE* const next = beyond->face();
-  if (!roll_onto_next_face(att_, t_, beyond, own.exit->int_point, own.circle->major_axis_length(), side, facing,
-                           ball.centre, spine_dir_, on_edge)) {
+  if (!roll_onto_next_face(att_, t_, beyond, own.exit->int_point, radius, side, facing, ball.centre, spine_dir_,
+                           on_edge)) {
     own.excluded = own.edge();
     own.start = own.exit->int_point;
     return roll::failed;

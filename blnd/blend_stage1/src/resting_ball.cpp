@@ -190,16 +190,6 @@ class edge_face_search {
   QELunit_vector& direction_;
 };
 
-// A face that bends round the ball must have the greater radius.
-bool can_carry(ATTRIB_FFBLEND const* att, COEDGE* coedge, QELposition const& point, double radius) {
-  QELunit_vector const along = coedge_param_dir(coedge, by_sense(coedge, param_on(coedge->edge(), point)));
-  std::unique_ptr<surface> const next = outward_surface(coedge->face());
-  double const bend = next->point_cross(point, along);
-  double const towards_ball = att->convex() ? bend : -bend;
-  if (!is_convex_kind(att->cvxty()) && !is_concave_kind(att->cvxty())) return false;
-  return towards_ball < QELresmch || 1.0 / towards_ball > radius + QELresabs;
-}
-
 void set_side_face(ATTRIB_FFBLEND* att, blend_side side, FACE* face) {
   side == left_side ? att->set_left_face(face) : att->set_right_face(face);
 }
@@ -248,6 +238,15 @@ support_entity const* touched_support(ATTRIB_FFBLEND const* att, FACE const* fac
 }
 
 }  // namespace
+
+bool can_carry(ATTRIB_FFBLEND const* att, COEDGE* coedge, QELposition const& point, double radius) {
+  QELunit_vector const along = coedge_param_dir(coedge, by_sense(coedge, param_on(coedge->edge(), point)));
+  std::unique_ptr<surface> const next = outward_surface(coedge->face());
+  double const bend = next->point_cross(point, along);
+  double const towards_ball = att->convex() ? bend : -bend;
+  if (!is_convex_kind(att->cvxty()) && !is_concave_kind(att->cvxty())) return false;
+  return towards_ball < QELresmch || 1.0 / towards_ball > radius + QELresabs;
+}
 
 bool find_ff_spine(ATTRIB_FFBLEND* att, double t, QELposition& centre, point_face_containment& left,
                    point_face_containment& right) {

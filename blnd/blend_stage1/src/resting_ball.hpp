@@ -44,6 +44,10 @@ struct facing_supports {
   ellipse const* circle = nullptr;
 };
 
+// Whether the coedge's face lets the ball roll on over the edge at the point. One that bends round the ball must have
+// the greater radius.
+bool can_carry(ATTRIB_FFBLEND const* att, COEDGE* coedge, QELposition const& point, double radius);
+
 // Whether the ball can go on over the edge to the face of the coedge. `on_edge` tells that it then rests on the edge
 // opposite, not on the face.
 bool roll_onto_next_face(ATTRIB_FFBLEND* att, double t, COEDGE* coedge, QELposition const& point, double radius,
