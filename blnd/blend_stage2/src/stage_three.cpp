@@ -170,7 +170,10 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
   QEL_TRACE(blend3_module_header, 10, "blend_stage_three: \n");
   if (!graph || !graph->wire() || !graph->wire()->coedge()) sys_error(BL_EMPTY_INT_GRAPH);
   // Tidying the sheet loses the attributes.
-  bool const spans_entities = attributes && std::ranges::any_of(*attributes, is_a<ATT_BL_ENT_ENT>);
+  bool const spans_entities = attributes && std::ranges::any_of(*attributes, [](ENTITY const* att) {
+                                auto const* const blend = entity_cast<ATT_BL_ENT_ENT>(att);
+                                return blend && !blend->parent_seq();
+                              });
   ENTITY_LIST const supports = supports_of(attributes);
   ENTITY_LIST const cap_faces = cap_faces_of(sheet);
   cleanup_blend_sheet(sheet, false, attributes);
