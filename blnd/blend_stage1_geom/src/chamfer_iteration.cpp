@@ -71,7 +71,11 @@ class chamfer_pt_step_monitor {
       QELpar_pos const guess = by_pcurve ? coedge->geometry()->equation().eval_position(t) : step.last_uv;
       QELpar_pos const uv = surf.find_foot(coedge_param_pos(coedge, t), guess).uv;
       double const miss = dot(step.last_uv - uv, sideways);
-      if (std::abs(miss) < QELresnor) return dot(uv - step.last_uv, uv - step.uv) < 0.0;
+      if (std::abs(miss) < QELresnor) {
+        // A step that ends on the boundary has not gone over it.
+        return dot(uv - step.last_uv, uv - step.uv) < 0.0 &&
+               !same_point(surf.eval_position(uv), surf.eval_position(step.uv));
+      }
 
       QELpar_dir const tangent(surf.param_dir(coedge_param_dir(coedge, t), uv));
       double const rate = dot(tangent, sideways);
