@@ -74,6 +74,8 @@ class round_copy {
         // The ends of what is nearly a ring must not pass each other.
         double const gap = period > 0.0 ? period - range.length() : d3_large_value;
         range = enlarge_interval(range, std::min(reach * range.length(), 0.25 * gap));
+        // Past the end of a rolling ball's path there need be no section.
+        if (d != section_ && shape_.parametric()) range &= shape_.natural_range(d);
       }
     }
     // The parameters of the analytic tubes are angles.

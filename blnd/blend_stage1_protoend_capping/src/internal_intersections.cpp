@@ -18,7 +18,7 @@ using namespace cap_walks;
 
 namespace {
 
-// How much further from parallel two normals may be in the tolerant attempt.
+// How much further from parallel two normals may be in the tolerant attempt, and where a ball stands still.
 constexpr double tolerant_tangency_factor = 1000.0;
 // How far beyond a terminator a point may lie, in parameter, as a multiple of its tolerance.
 constexpr double terminator_slack = 10.0;
@@ -192,14 +192,33 @@ void fix_up_terminators(surf_surf_int* lines) {
   }
 }
 
+// A ball that rolls on an edge comes to stand still there as it touches a face of that edge. Within the resolution the
+// blend then turns through a notable angle, and only its very corner is tangent to the face.
+std::optional<surface_foot> corner_at(surface const& shape, QELposition const& position) {
+  if (!SUR_is_rb_blend(shape)) return std::nullopt;
+  QELpar_pos corner = shape.find_foot(position).uv;
+  for (int const direction : {u_direction, v_direction}) {
+    if (shape.natural_period(direction) > 0.0) return std::nullopt;
+    QELinterval const range = shape.natural_range(direction);
+    corner[direction] = corner[direction] < range.mid_pt() ? range.start_pt() : range.end_pt();
+  }
+  QELposition const point = shape.eval_position(corner);
+  if (!same_point(point, position, 2.0 * QELresabs)) return std::nullopt;
+  return surface_foot{corner, point, shape.eval_normal(corner), {}};
+}
+
 std::optional<help_point> cap_seed_terminators(int_state const* state, bool swapped, surface const& first,
                                                surface const& second) {
   if (!version_at_least(12, 0, 2) || (!SUR_is_rb_blend(first) && !SUR_is_rb_blend(second))) return std::nullopt;
-  surface_foot const on_first = first.find_foot(state->position());
-  surface_foot const on_second = second.find_foot(state->position());
-  double const tol = (bl_tol_hot.count() == 1 ? tolerant_tangency_factor : 1.0) * QELresnor;
+  QELposition const& position = state->position();
+  std::optional<surface_foot> const first_corner = corner_at(first, position),
+                                    second_corner = corner_at(second, position);
+  surface_foot const on_first = first_corner ? *first_corner : first.find_foot(position);
+  surface_foot const on_second = second_corner ? *second_corner : second.find_foot(position);
+  bool const loose = bl_tol_hot.count() == 1 || first_corner || second_corner;
+  double const tol = (loose ? tolerant_tangency_factor : 1.0) * QELresnor;
   if (cross(on_first.normal, on_second.normal).len() >= tol) return std::nullopt;
-  return help_point{state->position(), swapped ? on_second.uv : on_first.uv, swapped ? on_first.uv : on_second.uv,
+  return help_point{position, swapped ? on_second.uv : on_first.uv, swapped ? on_first.uv : on_second.uv,
                     help_terminator, on_range_boundary(first, on_first.uv) || on_range_boundary(second, on_second.uv)};
 }
 
