@@ -39,7 +39,6 @@ struct stress_case {
   double volume_before = 0;
   int growth = 0;                  // 1 when all the edges are concave, -1 when all are convex
   double volume_tolerance = 1e-7;  // between the two scenarios
-  bool may_differ = false;         // Another volume is worth a look, but both bodies may be right.
 };
 
 // As shape_from, but some of the statements may be blends.

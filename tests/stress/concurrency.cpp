@@ -40,8 +40,6 @@ bool make_concurrent(stress_case& made) {
   // A chamfer is measured in another way, and a vertex patch need not be the same one. A concurrent blend rolls onto
   // fewer edges.
   bool const comparable = !contains(request, "chamfer") && !contains(request, "set_rolling_round") && !made.has_patches;
-  // Where a face tapers until it is too narrow, an ordinary blend is capped, and a concurrent one rests on the edge.
-  made.may_differ = made.kind == case_kind::wild;
   made.volume_tolerance = comparable ? 1e-6 : std::numeric_limits<double>::infinity();
   return true;
 }

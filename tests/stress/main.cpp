@@ -101,8 +101,7 @@ finding judge(stress_case const& tried, report const& placed, report const& unmo
   if (auto const fault = fault_in(unmoved, true)) return *fault;
   if (placed.what == status::ok) {
     double const slack = tried.volume_tolerance * placed.volume;
-    if (unmoved.what == status::ok && std::abs(placed.volume - unmoved.volume) > slack)
-      return {volume_moves, !tried.may_differ};
+    if (unmoved.what == status::ok && std::abs(placed.volume - unmoved.volume) > slack) return {volume_moves, true};
     if (tried.growth * (placed.volume - tried.volume_before) < -slack) return {"volume goes the wrong way", true};
   }
   if (tried.kind == case_kind::wild) return {};
