@@ -143,21 +143,6 @@ void settle_degenerate_corner(face_face_int& crossing) {
   if (is_degenerate(crossing.entering) && by_leaving == cont_on) by_entering = cont_unknown;
 }
 
-// Where a face passes one vertex twice, the curve comes in by one corner and goes out by the other, whichever has the
-// lower parameter by a rounding error.
-void put_corners_in_order(face_face_list const& list) {
-  auto const leads_on = [](face_face_int const& crossing) {
-    return (crossing.before == cont_out) + (crossing.after != cont_out);
-  };
-  for (face_face_int* first = list.get(); first && first->next; first = first->next.get()) {
-    face_face_int& second = *first->next;
-    if (!first->at_vertex() || !second.at_vertex() || first->entering->end() != second.entering->end()) continue;
-    if (leads_on(*first) <= leads_on(second)) continue;
-    std::swap(*first, second);
-    std::swap(first->param, second.param);
-  }
-}
-
 // A loop that starts and ends at a tangency of its surfaces has a seam too, though it is not periodic.
 void repeat_at_seam(face_face_list& list, curve const& path) {
   if (!list || !path.closed()) return;
@@ -212,7 +197,6 @@ void cap_make_ff_int_list(FACE* face, ENTITY* other, surf_surf_int* curves, ff_h
     repeat_at_seam(headers->list, *curves->cur);
     classify_unsettled(headers->list, *curves->cur);
     for (face_face_int& crossing : records_of(headers->list)) settle_degenerate_corner(crossing);
-    put_corners_in_order(headers->list);
     cap_fix_closed_curve_imprints(curves, headers->list.get());
   }
 }
