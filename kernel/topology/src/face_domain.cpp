@@ -301,17 +301,23 @@ std::optional<QELposition> face_domain::leap() const {
 
 COEDGE const* face_domain::misplaced_coedge() const {
   for (auto first = pieces_.begin(); first != pieces_.end();) {
-    auto const last =
-        std::find_if(first, pieces_.end(), [&](auto const& piece) { return piece.coedge != first->coedge; });
+    COEDGE const* const coedge = first->coedge;
+    // Where the surface stands still, the path of an edge may be closed by lines that are no part of it.
+    auto const last = std::find_if(first, pieces_.end(), [&](boundary_piece const& piece) {
+      return piece.coedge != coedge && (!coedge || piece.coedge);
+    });
     std::span<boundary_piece const> const along(first, last);
     first = last;
+    if (!coedge) continue;
     // Within the tolerance of its ends an edge may well stray across its neighbours.
-    double const longest = std::ranges::max(along | std::views::transform(&boundary_piece::length));
-    COEDGE const* const coedge = along.front().coedge;
-    if (!coedge || longest < shortest_probed * working_tolerance(coedge->edge())) continue;
+    double longest = 0.0;
+    for (boundary_piece const& piece : along) {
+      if (piece.coedge) longest = std::max(longest, piece.length());
+    }
+    if (longest < shortest_probed * working_tolerance(coedge->edge())) continue;
     // Several pieces may be as good as equal, and only some of them keep clear of the tip of a thin face.
     auto const has_face_on_left = [&](boundary_piece const& piece) {
-      return piece.length() >= 0.5 * longest &&
+      return piece.coedge && piece.length() >= 0.5 * longest &&
              (winding_left_of(piece, odd_fraction) == 1 || winding_left_of(piece, 1.0 - 0.5 * odd_fraction) == 1);
     };
     if (std::ranges::none_of(along, has_face_on_left)) return coedge;
