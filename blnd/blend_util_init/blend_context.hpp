@@ -98,7 +98,8 @@ inline blend_graph* current_blend_graph() {
   return blend_thread_ctx_ptr ? blend_thread_ctx_ptr->blseq.graph.get() : nullptr;
 }
 
-// Whether blend surfaces may be given approximating curves, and whether any was. No roll-back restores these.
+// Whether blend surfaces may be given approximating curves, and whether that has made a difference: the surfaces are
+// exact with them or without, so a run that it has not decided would only repeat itself. No roll-back restores these.
 extern bool QELblnd_use_approx_curves;
 extern bool QELblnd_approx_curves_used;
 

@@ -17,7 +17,7 @@ class retry_allowance {
   }
 
  private:
-  static constexpr long most_points = 100000;
+  static constexpr long most_points = 1000000;
   static constexpr long most_slices = 300000;
   long points_before_ = solved_curve_points();
   long slices_before_ = solved_slices();

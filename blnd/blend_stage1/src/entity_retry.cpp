@@ -72,8 +72,10 @@ bool is_open_end(COEDGE const* coedge) {
 
 bool lies_in_face_of_blank(COEDGE const* coedge) {
   ATT_BL_SEG const* segment = find_seg_attrib(coedge);
-  return version_at_least(15, 0, 0) && is_ELLIPSE(coedge->edge()->geometry()) && QELblnd_use_approx_curves && segment &&
-         segment->coi_face();
+  if (!version_at_least(15, 0, 0) || !is_ELLIPSE(coedge->edge()->geometry()) || !segment || !segment->coi_face())
+    return false;
+  QELblnd_approx_curves_used |= QELblnd_use_approx_curves;
+  return QELblnd_use_approx_curves;
 }
 
 SHELL const* first_shell(BODY const* sheet) { return sheet && sheet->lump() ? sheet->lump()->shell() : nullptr; }

@@ -31,7 +31,6 @@ void approximate_curves_of(surface const* blend_surface) {
   auto* definition = spl_sur_of<blend_spl_sur>(*blend_surface);
   if (!definition || definition->has_approximating_curves()) return;
   definition->make_approximating_curves();
-  QELblnd_approx_curves_used = true;
 }
 
 }  // namespace

@@ -123,10 +123,8 @@ void ATT_BL_ENT_ENT::make_blend_geom() {
     extend_blend_geom(wanted.low, wanted.high);
   }
   auto* const rolled = spl_sur_of<rb_blend_spl_sur>(geometry()->sf());
-  if (version_at_least(12, 0, 0) && QELblnd_use_approx_curves && rolled) {
+  if (version_at_least(12, 0, 0) && QELblnd_use_approx_curves && rolled)
     const_cast<rb_blend_spl_sur*>(rolled)->make_approximating_curves();
-    QELblnd_approx_curves_used = true;
-  }
 }
 
 void ATT_BL_ENT_ENT::extend_blend_geom(bool at_low_end, bool at_high_end, bool least) {

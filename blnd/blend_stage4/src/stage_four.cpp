@@ -84,7 +84,6 @@ void make_approximating_curves(ENTITY_LIST const& blend_faces, double tol) {
     if (!definition->radius_law().has_radius_function() || has_singular_side(face->geometry()->equation())) continue;
     definition->set_fitol(fit_fraction * tol);
     definition->make_approximating_curves();
-    QELblnd_approx_curves_used = true;
   }
 }
 
