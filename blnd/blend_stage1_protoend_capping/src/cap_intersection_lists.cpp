@@ -143,6 +143,22 @@ void settle_degenerate_corner(face_face_int& crossing) {
   if (is_degenerate(crossing.entering) && by_leaving == cont_on) by_entering = cont_unknown;
 }
 
+// Where a face passes one vertex twice and the curve runs along the edge between the two corners, it goes on, or has
+// come, through the corner that lets it in. That one is the farther from the edge, whatever rounding says.
+void put_corners_in_order(face_face_list const& list) {
+  for (face_face_int* first = list.get(); first && first->next; first = first->next.get()) {
+    face_face_int& second = *first->next;
+    if (!first->at_vertex() || !second.at_vertex() || first->entering->end() != second.entering->end()) continue;
+    bool const goes_on =
+        first->before == cont_on && second.before == cont_on && first->after == cont_in && second.after == cont_out;
+    bool const has_come =
+        first->after == cont_on && second.after == cont_on && first->before == cont_out && second.before == cont_in;
+    if (!goes_on && !has_come) continue;
+    std::swap(*first, second);
+    std::swap(first->param, second.param);
+  }
+}
+
 // A loop that starts and ends at a tangency of its surfaces has a seam too, though it is not periodic.
 void repeat_at_seam(face_face_list& list, curve const& path) {
   if (!list || !path.closed()) return;
@@ -197,6 +213,7 @@ void cap_make_ff_int_list(FACE* face, ENTITY* other, surf_surf_int* curves, ff_h
     repeat_at_seam(headers->list, *curves->cur);
     classify_unsettled(headers->list, *curves->cur);
     for (face_face_int& crossing : records_of(headers->list)) settle_degenerate_corner(crossing);
+    put_corners_in_order(headers->list);
     cap_fix_closed_curve_imprints(curves, headers->list.get());
   }
 }
