@@ -53,10 +53,7 @@ double descend_to_foot(Shape const& shape, QELposition const& point, double t, Q
   return t;
 }
 
-// The points of a marched curve are solved for, on blends of blends at great cost, so the spline that guides it leads
-// most of the way.
 double relax_foot(int_cur const& shape, QELposition const& point, double t, QELinterval const& bounds) {
-  if (dynamic_cast<surf_int_cur const*>(&shape)) t = descend_to_foot(shape.approximation(), point, t, bounds, 1e-8);
   return descend_to_foot(shape, point, t, bounds, 1e-8);
 }
 
