@@ -436,6 +436,21 @@ bool is_pinched_patch(face_record const& record) {
   return false;
 }
 
+// Nor where one side of the patch is next to nothing, so that its corner there is hardly held.
+bool is_tapered_patch(face_record const& record) {
+  constexpr double next_to_nothing = 1e-3;  // of the patch
+  return SUR_is_vertex_blend(record.shape()) && std::ranges::any_of(edges_of(record.face), [&](EDGE const* edge) {
+           return get_edge_box(edge).diagonal() < next_to_nothing * record.box.diagonal();
+         });
+}
+
+// Faces that meet in a corner alone are held together by nothing else.
+bool share_an_edge(face_record const& first, face_record const& second) {
+  return std::ranges::any_of(coedges_of(first.face), [&](COEDGE const* coedge) {
+    return coedge->partner() && coedge->partner()->face() == second.face;
+  });
+}
+
 // Nor does anything keep a blend to one side of a neighbour between two places where it meets that at an angle.
 bool meet_at_angles_apart(face_record const& first, face_record const& second) {
   if (!first.shape().parametric() && !second.shape().parametric()) return false;
@@ -448,9 +463,12 @@ bool meet_at_angles_apart(face_record const& first, face_record const& second) {
 }
 
 found_point where_neighbours_clash(face_record const& first, face_record const& second) {
-  auto const may_stray = [](face_record const& record) { return is_creased_patch(record) || is_pinched_patch(record); };
+  auto const may_stray = [](face_record const& record) {
+    return is_creased_patch(record) || is_pinched_patch(record) || is_tapered_patch(record);
+  };
+  bool const has_spline = first.shape().parametric() || second.shape().parametric();
   if (may_stray(first) || may_stray(second) || meet_at_angles_apart(first, second) ||
-      on_one_surface(first.shape(), second.shape())) {
+      (has_spline && !share_an_edge(first, second)) || on_one_surface(first.shape(), second.shape())) {
     return where_faces_clash(first, second);
   }
   found_point const point = where_loose_edge_pierces(first, second);
