@@ -42,6 +42,15 @@ bool needs_making(ATTRIB_BLEND const* att) {
   return false;
 }
 
+// What is taken from the list is not cleaned up after the run. The user's own blends may stay marked; those that the
+// run itself had put in their place may not.
+void lose_failed_replacements(blend_graph const& graph) {
+  for (ENTITY* entity : graph.all_imp_atts()->array<ENTITY>()) {
+    auto* const blend = entity_cast<ATT_BL_ENT>(entity);
+    if (blend && !blend->is_lost() && !blend->primary() && blend->n_sheet_faces() == 0) blend->lose();
+  }
+}
+
 bool switch_to_entity_blend(blend_seq const* seq, blend1_data& data) {
   QEL_TRACE(blend1_module_header, 20, "\n\nAttempting to switch to entity-entity blend:  ");
   ATTRIB_BLEND* replacement = data.make_ent_ent_blend();
@@ -53,6 +62,7 @@ bool switch_to_entity_blend(blend_seq const* seq, blend1_data& data) {
 
   auto const* entity_blend = entity_cast<ATT_BL_ENT>(replacement);
   if (entity_blend && entity_blend->parent_seq()) entity_blend->parent_seq()->from_retry = true;
+  lose_failed_replacements(*current_blend_graph());
   current_blend_graph()->clear_all_atts();
   current_blend_graph()->imp_atts(seq)->add_imp_att(replacement);
   replacement->set_primary(false);
