@@ -25,7 +25,8 @@ namespace scenarios {
 
 namespace {
 
-constexpr double fit_tolerance = 1e-8;
+// Of plain copies. Beside a slight round a small error is a large angle.
+double fit_tolerance(double radius) { return std::min(1e-8, 1e-5 * radius); }
 // How far a copy reaches beyond its face.
 constexpr double reach = 0.05;
 constexpr double radius_tolerance = 1e-6;
@@ -75,7 +76,7 @@ class round_copy {
         double const gap = period > 0.0 ? period - range.length() : d3_large_value;
         range = enlarge_interval(range, std::min(reach * range.length(), 0.25 * gap));
         // Past the end of a rolling ball's path there need be no section.
-        if (d != section_ && shape_.parametric()) range &= shape_.natural_range(d);
+        if (d != section_ && shape_.parametric() && period == 0.0) range &= shape_.natural_range(d);
       }
     }
     // The parameters of the analytic tubes are angles.
@@ -92,6 +93,20 @@ class round_copy {
   }
 
  private:
+  // Of two rows, as the arcs that they stand for show it. A slight arc is all but lost in the rounding of its weight,
+  // but that hardly moves it.
+  double row_distance(double const* exact, double const* fitted) const {
+    double worst = 0.0;
+    for (int i = 0; i < section_points(); ++i, exact += 4, fitted += 4) {
+      auto const corner = [](double const* point) {
+        return QELposition(point[0] / point[3], point[1] / point[3], point[2] / point[3]);
+      };
+      double const turn = std::abs(exact[3] - fitted[3]) * new_radius_;
+      worst = std::max(worst, distance(corner(exact), corner(fitted)) + turn);
+    }
+    return worst;
+  }
+
   int section_points() const { return 2 * arcs_ + 1; }
   int row_width() const { return 4 * section_points(); }
   QELinterval along() const { return box_.range(1 - section_); }
@@ -151,11 +166,12 @@ class round_copy {
     bspline_fit_request request;
     request.width = row_width();
     request.sample = [this](double v, int, double* rows) { section_at(v, rows, rows + row_width()); };
+    request.distance = [this](double const* exact, double const* fitted) { return row_distance(exact, fitted); };
     request.seeds = {along().start_pt(), along().end_pt()};
-    request.tolerance = 0.1 * fit_tolerance;
+    request.tolerance = 0.1 * fit_tolerance(new_radius_);
     double achieved = 0.0;
     bspline const rows = fit_bspline(request, &achieved);
-    if (achieved <= fit_tolerance) return surface_of(rows);
+    if (achieved <= fit_tolerance(new_radius_)) return surface_of(rows);
     // Beyond its own range a blend may be torn, where its ball no longer fits.
     QELinterval const own = along() & shape_.range(1 - section_);
     request.seeds = {own.start_pt(), own.end_pt()};
@@ -213,23 +229,23 @@ void replace_surface(FACE* face, degradation const& wanted) {
 
 // ---- Edges
 
-bs3_curve_ptr plain_copy(curve const& path, QELinterval const& range) {
+bs3_curve_ptr plain_copy(curve const& path, QELinterval const& range, double tolerance) {
   if (ellipse const* conic = as<ellipse>(&path)) {
     bs3_curve_ptr copy =
         bs3_curve_make_arc(conic->centre, conic->major_axis, conic->minor_axis(), range + -conic->param_off);
     bs3_curve_reparam(range.start_pt(), range.end_pt(), copy.get());
     return copy;
   }
-  return bs3_curve_make_cur(path, range.start_pt(), range.end_pt(), fit_tolerance);
+  return bs3_curve_make_cur(path, range.start_pt(), range.end_pt(), tolerance);
 }
 
-void replace_curve(EDGE* edge, QELvector const& step) {
+void replace_curve(EDGE* edge, degradation const& wanted) {
   if (!edge->geometry()) return;
   curve const& path = edge->geometry()->equation();
   QELinterval const range = edge->curve_range();
-  intcurve copy(plain_copy(path, range));
+  intcurve copy(plain_copy(path, range, fit_tolerance(wanted.radius)));
   if (edge->periodic()) copy.set_periodic();
-  copy *= translate_transf(step);
+  copy *= translate_transf(wanted.step);
   edge->set_geometry(make_curve(copy));
 }
 
@@ -269,7 +285,7 @@ int degrade_rounds(BODY* body, degradation const& wanted) {
     vertices.add(vertices_of(face));
     replace_surface(face, wanted);
   }
-  for (EDGE* edge : edges.array<EDGE>()) replace_curve(edge, wanted.step);
+  for (EDGE* edge : edges.array<EDGE>()) replace_curve(edge, wanted);
   for (VERTEX* vertex : vertices.array<VERTEX>()) {
     vertex->set_geometry(new APOINT(vertex->position() + wanted.step));
   }

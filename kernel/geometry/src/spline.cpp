@@ -124,8 +124,16 @@ surface_foot spline::find_foot(QELposition const& point, opt_ref<QELpar_pos cons
   last_evaluation last;
   if (typeid(shape) == typeid(exact_spl_sur)) {
     bs3_surf_def const& exact = shape.approximation();
-    relax_to_foot([&](QELpar_pos const& at, QELvector* into) { return last.make(exact, at, into); }, point,
-                  foot_limits(bounds, shape.range()), uv, d);
+    auto const relax = [&](QELpar_box const& within, QELpar_pos& foot) {
+      return relax_to_foot([&](QELpar_pos const& at, QELvector* into) { return last.make(exact, at, into); }, point,
+                           foot_limits(within, shape.range()), foot, d);
+    };
+    if (!relax(bounds, uv) && guess) {
+      // Round a hair-thin tube the way from the guess may lead past the edges, and get lost there.
+      QELpar_pos other = shape.estimate_param(point, param_range());
+      relax(param_range(), other);
+      if (distance_sq(exact.position(other), point) < distance_sq(exact.position(uv), point)) uv = other;
+    }
   } else {
     uv = shape.relax_to_foot(point, bounds.clamp(uv), bounds);
   }

@@ -110,6 +110,14 @@ bool is_patch_side(surface_chart const& chart, boundary_piece const& piece) {
          SUR_is_vertex_blend(chart.geometry());
 }
 
+// Whether a parameter changes so little along the piece that the misfit of its cubic says nothing of where it has a
+// value.
+bool is_all_but_level(boundary_piece const& piece, int direction) {
+  constexpr double least_slope = 5.0 * max_hermite_misfit;
+  QELpar_vec const way = in_space(piece.to.uv - piece.from.uv, 0.5 * (piece.from.metric + piece.to.metric));
+  return std::fabs(way[direction]) < least_slope * std::fabs(way[1 - direction]);
+}
+
 class coedge_tracer {
  public:
   coedge_tracer(surface_chart const& chart, COEDGE const* coedge, std::vector<boundary_piece>& pieces)
@@ -396,8 +404,9 @@ rough_crossing rough_crossing_of_piece(surface_chart const& chart, boundary_piec
   // Beside a turning point a small error one way is a larger one the other way.
   constexpr double misfit = 10.0 * max_hermite_misfit;
   boundary_point const &from = piece.from, &to = piece.to;
-  if (piece.touches_pole()) return {crossing_of_piece(chart, piece, direction, value).uv[1 - direction], 0.0};
   bool const straight = !piece.coedge || is_line_throughout(chart, piece);
+  if (piece.touches_pole() || (!straight && is_all_but_level(piece, direction)))
+    return {crossing_of_piece(chart, piece, direction, value).uv[1 - direction], 0.0};
   double const h = to.t - from.t;
   auto const at = [&](int d, double s) {
     double const chord = to.uv[d] - from.uv[d];
