@@ -295,6 +295,13 @@ struct param_map {
   double to_edge(double s) const { return (s - offset) / scale; }
 };
 
+// The spring goes on beyond its edge, and how far depends on the working box, which follows the axes.
+QELinterval stretch_beside(EDGE const& edge, bl_point_curve const& spring) {
+  if (!spring.cur() || edge.start() == edge.end()) return spring.param_range();
+  double const from = spring.cur()->foot_param(edge.start_pos()), to = spring.cur()->foot_param(edge.end_pos());
+  return to - from > QELresnor ? QELinterval(from, to) : spring.param_range();
+}
+
 param_map map_to_springs(ATTRIB_FFBLEND const* att, support_entity const& support) {
   param_map map;
   EDGE const* edge = att->blended_edge();
@@ -305,7 +312,7 @@ param_map map_to_springs(ATTRIB_FFBLEND const* att, support_entity const& suppor
   if (!circular && !is_straight(&path)) {
     // Other curves share no parameters with their springs, but for the way they run.
     QELinterval const along_edge = edge->param_range();
-    QELinterval const along_spring = support.point_curve ? support.point_curve->param_range() : QELinterval();
+    QELinterval const along_spring = support.point_curve ? stretch_beside(*edge, *support.point_curve) : QELinterval();
     if (!along_spring.finite() || !(along_spring.length() > QELresnor) || !(along_edge.length() > QELresnor))
       return map;
     map.scale = along_spring.length() / along_edge.length();

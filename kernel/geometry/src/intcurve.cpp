@@ -25,7 +25,7 @@ double descend_to_foot(Shape const& shape, QELposition const& point, double t, Q
   constexpr double relative_noise = 1e-14;  // Far from the origin, rounding outweighs what the last steps gain.
   // Of a straight curve. The spine of a ball that dwarfs its supports nearly keeps its distance from a contact, and a
   // greater one than it has there would end the descent far from the foot.
-  constexpr double least_stiffness = 1e-4;
+  constexpr double least_stiffness = 1e-9;
   double const longest_step = 0.25 * shape.range().length();
   t = bounds.clamp(t);
   QELvector d[2];

@@ -317,7 +317,7 @@ struct trace_key {
   bool operator==(trace_key const&) const = default;
 
   std::uint64_t surface, curve, pcurve;
-  double from, to, tolerance;
+  double from, to, tolerance, resolution;
   bool same_sense;
   relative_sense sense;
 };
@@ -347,6 +347,7 @@ std::optional<trace_key> key_of(surface_chart const& chart, COEDGE const* coedge
                    range.start_pt(),
                    range.end_pt(),
                    edge->get_tolerance(),
+                   QELresabs,
                    edge->sense() == coedge->sense(),
                    coedge->sense()};
 }

@@ -2,7 +2,9 @@
 #include "kernel/numerics/false_position.hpp"
 
 #include <array>
+#include <bit>
 #include <cmath>
+#include <cstdint>
 #include <unordered_map>
 
 #include "kernel/base/kernel_options.hpp"
@@ -54,7 +56,8 @@ bl_ed_convexity as_kind(pt_cvty_info const& info) {
 }
 
 struct remembered_convexity {
-  using key = std::array<std::uint64_t, 8>;
+  // Of the entities that it was worked out from, and of the tolerances.
+  using key = std::array<std::uint64_t, 11>;
   key stamps{};
   pt_cvty_info info;
 };
@@ -66,10 +69,17 @@ std::unordered_map<EDGE const*, remembered_convexity>& remembered() {
 
 remembered_convexity::key stamps_of(COEDGE const* left) {
   COEDGE const* right = left->partner();
-  return {left->edge()->change_stamp(),  left->edge()->geometry()->change_stamp(),
-          left->change_stamp(),          right->change_stamp(),
-          left->face()->change_stamp(),  left->face()->geometry()->change_stamp(),
-          right->face()->change_stamp(), right->face()->geometry()->change_stamp()};
+  return {left->edge()->change_stamp(),
+          left->edge()->geometry()->change_stamp(),
+          left->change_stamp(),
+          right->change_stamp(),
+          left->face()->change_stamp(),
+          left->face()->geometry()->change_stamp(),
+          right->face()->change_stamp(),
+          right->face()->geometry()->change_stamp(),
+          std::bit_cast<std::uint64_t>(QELresabs),
+          std::bit_cast<std::uint64_t>(cvty_tangent_option.value()),
+          std::bit_cast<std::uint64_t>(res_near_tangent.value())};
 }
 
 // The parameters, in increasing order, at which a sharp edge turns from convex to concave or back.

@@ -489,6 +489,7 @@ struct remembered_domain {
   std::shared_ptr<face_domain const> domain;
   std::uint64_t signature = 0;
   std::uint64_t verified_at = 0;
+  double resolution = 0.0;  // One that was made at a coarser resolution must not outlast it.
   bool used_lately = false;
 };
 
@@ -530,12 +531,14 @@ domain_memory& remembered_domains() {
 
 std::shared_ptr<face_domain const> domain_of(FACE const* face) {
   remembered_domain& entry = remembered_domains().entry_for(face);
-  if (entry.domain && entry.verified_at == ENTITY::latest_stamp()) return entry.domain;
+  bool const usable = entry.domain && entry.resolution == QELresabs;
+  if (usable && entry.verified_at == ENTITY::latest_stamp()) return entry.domain;
 
   std::uint64_t const signature = signature_of(face);
-  if (!entry.domain || entry.signature != signature) {
+  if (!usable || entry.signature != signature) {
     entry.domain = std::make_shared<face_domain const>(face);
     entry.signature = signature;
+    entry.resolution = QELresabs;
   }
   entry.verified_at = ENTITY::latest_stamp();
   return entry.domain;
