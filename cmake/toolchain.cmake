@@ -13,7 +13,7 @@ set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR})
 set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
 
 # Programs are compiled like the libraries so that one precompiled header serves all.
-add_compile_options(-fPIC -fno-semantic-interposition -Wall -Wextra -Wno-unused-parameter)
+add_compile_options(-fPIC -fno-semantic-interposition -fno-plt -ffunction-sections -Wall -Wextra -Wno-unused-parameter)
 # GCC 12 can sink a destructor's store into one branch and drop it from the branch that goes on unwinding, so that a
 # scope guard does not put its value back when an error passes. lost_store.cpp shows whether a compiler still does.
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")

@@ -7,7 +7,7 @@
 namespace qel {
 
 // root_point + t * param_scale * direction
-class straight final : public curve {
+class straight final : public curve_kind<straight_type> {
  public:
   QELposition root_point;
   QELunit_vector direction;
@@ -19,8 +19,6 @@ class straight final : public curve {
 
   straight operator-() const;
 
-  static constexpr int type_code = straight_type;
-  int type() const override { return type_code; }
   std::string type_name() const override { return "straight"; }
   bool undefined() const override { return direction.len_sq() == 0.0; }
   std::size_t size() const override { return sizeof(*this); }
@@ -45,7 +43,7 @@ class straight final : public curve {
 
 // centre + major_axis cos a + radius_ratio (normal x major_axis) sin a, where a = t - param_off runs from -pi to pi.
 // A circle's ratio is exactly 1.0. The ratio may be above 1.
-class ellipse final : public curve {
+class ellipse final : public curve_kind<ellipse_type> {
  public:
   QELposition centre;
   QELunit_vector normal;
@@ -63,8 +61,6 @@ class ellipse final : public curve {
   double major_axis_length() const { return major_axis.len(); }
   QELvector minor_axis() const { return radius_ratio * cross(normal, major_axis); }
 
-  static constexpr int type_code = ellipse_type;
-  int type() const override { return type_code; }
   std::string type_name() const override { return "ellipse"; }
   bool undefined() const override { return normal.len_sq() == 0.0; }
   std::size_t size() const override { return sizeof(*this); }
@@ -87,14 +83,12 @@ class ellipse final : public curve {
 };
 
 // One position, at every parameter. Its range is the single value 0.
-class degenerate_curve final : public curve {
+class degenerate_curve final : public curve_kind<degenerate_curve_type> {
  public:
   QELposition root_point;
 
   explicit degenerate_curve(QELposition const& point) : root_point(point) {}
 
-  static constexpr int type_code = degenerate_curve_type;
-  int type() const override { return type_code; }
   std::string type_name() const override { return "degenerate_curve"; }
   bool undefined() const override { return false; }
   std::size_t size() const override { return sizeof(*this); }

@@ -11,7 +11,7 @@
 namespace qel {
 
 // root_point + u * u_axis() + v * v_axis(). As made, the axes are orthonormal and right-handed.
-class plane final : public surface {
+class plane final : public surface_kind<plane_type> {
  public:
   QELposition root_point;
   QELunit_vector normal;
@@ -27,8 +27,6 @@ class plane final : public surface {
   QELvector v_axis() const;
   double signed_distance(QELposition const& point) const { return dot(point - root_point, normal); }
 
-  static constexpr int type_code = plane_type;
-  int type() const override { return type_code; }
   std::string type_name() const override { return "plane"; }
   bool undefined() const override { return normal.len_sq() == 0.0; }
   std::size_t size() const override { return sizeof(*this); }
@@ -60,7 +58,7 @@ class plane final : public surface {
 // base plus h * sine / cosine. The normal is cosine * radial - sine * axis, so a negative cosine points it at the axis.
 // u is 0 on the base and rises along the axis (against it with reverse_u), one unit for u_param_scale along the
 // generator; v is the base's parameter. The surface ends at its apex.
-class cone final : public surface {
+class cone final : public surface_kind<cone_type> {
  public:
   ellipse base;
   double sine_angle = 0.0;
@@ -80,8 +78,6 @@ class cone final : public surface {
   QELposition get_apex() const;  // Raises for a cylinder.
   double apex_param() const;     // The u of the apex; likewise.
 
-  static constexpr int type_code = cone_type;
-  int type() const override { return type_code; }
   std::string type_name() const override { return "cone"; }
   bool undefined() const override { return base.undefined(); }
   std::size_t size() const override { return sizeof(*this); }
@@ -112,7 +108,7 @@ class cone final : public surface {
 };
 
 // u is the latitude towards pole_dir and v the longitude from uv_oridir. A negative radius makes the normal point in.
-class sphere final : public surface {
+class sphere final : public surface_kind<sphere_type> {
  public:
   QELposition centre;
   double radius = 0.0;
@@ -126,8 +122,6 @@ class sphere final : public surface {
 
   sphere operator-() const;
 
-  static constexpr int type_code = sphere_type;
-  int type() const override { return type_code; }
   std::string type_name() const override { return "sphere"; }
   bool undefined() const override { return radius == 0.0; }
   std::size_t size() const override { return sizeof(*this); }
@@ -158,7 +152,7 @@ class sphere final : public surface {
 // centre + (major_radius + |minor_radius| cos u) * radial(v) + |minor_radius| sin u * normal, with v measured from
 // origin_dir. A negative minor radius makes the surface's normal point into the tube. The major radius may be below the
 // minor, zero or negative: u then ends where the tube meets the axis, at two singular points.
-class torus final : public surface {
+class torus final : public surface_kind<torus_type> {
  public:
   QELposition centre;
   QELunit_vector normal;
@@ -176,8 +170,6 @@ class torus final : public surface {
   // Whether the tube reaches the axis.
   bool degenerate() const { return major_radius < std::fabs(minor_radius) + QELresabs; }
 
-  static constexpr int type_code = torus_type;
-  int type() const override { return type_code; }
   std::string type_name() const override { return "torus"; }
   bool undefined() const override { return minor_radius == 0.0; }
   std::size_t size() const override { return sizeof(*this); }

@@ -12,7 +12,7 @@
 namespace qel {
 
 // curve(u) + v * (the support's normal there). It is narrow in v, but inversion does not stop at its edges.
-class stripc final : public surface {
+class stripc final : public surface_kind<stripc_type> {
  public:
   stripc(curve const& along, surface const& support, opt_ref<pcurve const> on_support = NULL_REF);
 
@@ -20,7 +20,6 @@ class stripc final : public surface {
   surface const& support() const { return *support_; }
   pcurve const* base_pcurve() const { return pcurve_.get(); }
 
-  int type() const override { return stripc_type; }
   std::string type_name() const override { return "stripc"; }
   bool undefined() const override { return false; }
   std::size_t size() const override;

@@ -31,7 +31,7 @@ class curve {
  public:
   virtual ~curve() = default;
 
-  virtual int type() const = 0;
+  int type() const { return type_; }
   virtual std::string type_name() const = 0;  // "straight", "ellipse", "exactcur-intcurve", ...
   virtual bool undefined() const = 0;         // Made by a default constructor.
   virtual std::size_t size() const = 0;       // In bytes.
@@ -120,7 +120,7 @@ class curve {
   virtual void debug(char const* leader, FILE* file) const = 0;
 
  protected:
-  curve() = default;
+  explicit curve(curve_type_code type) : type_(type) {}
   curve(curve const&) = default;
   curve& operator=(curve const&) = default;
 
@@ -135,7 +135,18 @@ class curve {
  private:
   bool whole() const;
 
+  curve_type_code type_;
   QELinterval limits_{interval_infinite};
+};
+
+// The base of each class of curves.
+template <curve_type_code code>
+class curve_kind : public curve {
+ public:
+  static constexpr int type_code = code;
+
+ protected:
+  curve_kind() : curve(code) {}
 };
 
 // Null gives null.

@@ -12,7 +12,7 @@ namespace qel {
 
 class curve_interp;
 
-class intcurve final : public curve {
+class intcurve final : public curve_kind<intcurve_type> {
  public:
   intcurve() = default;
   // A new definition or a shared one: `intcurve(new par_int_cur(...))`.
@@ -51,8 +51,6 @@ class intcurve final : public curve {
   // Does nothing unless the ends meet.
   void set_periodic();
 
-  static constexpr int type_code = intcurve_type;
-  int type() const override { return type_code; }
   std::string type_name() const override;
   bool undefined() const override { return !definition_; }
   std::size_t size() const override;

@@ -10,7 +10,7 @@
 
 namespace qel {
 
-class spline final : public surface {
+class spline final : public surface_kind<spline_type> {
  public:
   spline() = default;
   // A new definition or a shared one: `spline(new ruled_spl_sur(...))`. It is not evaluated here.
@@ -31,8 +31,6 @@ class spline final : public surface {
   bool sur_present() const { return definition_ && definition_->sur_present(); }
   double fitol() const { return get_spl_sur().fitol(); }
 
-  static constexpr int type_code = spline_type;
-  int type() const override { return type_code; }
   std::string type_name() const override;
   bool undefined() const override { return !definition_; }
   std::size_t size() const override;

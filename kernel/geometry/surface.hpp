@@ -108,7 +108,7 @@ class surface {
  public:
   virtual ~surface() = default;
 
-  virtual int type() const = 0;
+  int type() const { return type_; }
   virtual std::string type_name() const = 0;  // "plane", "cone", "rulesur-spline", ...
   virtual bool undefined() const = 0;         // Made by a default constructor.
   virtual std::size_t size() const = 0;       // In bytes.
@@ -229,7 +229,7 @@ class surface {
   virtual void debug(char const* leader, FILE* file) const = 0;
 
  protected:
-  surface() = default;
+  explicit surface(surface_type_code type) : type_(type) {}
   surface(surface const&) = default;
   surface& operator=(surface const&) = default;
 
@@ -243,7 +243,18 @@ class surface {
  private:
   bool whole(int direction) const;
 
+  surface_type_code type_;
   QELpar_box limits_ = QELpar_box::everywhere();
+};
+
+// The base of each class of surfaces.
+template <surface_type_code code>
+class surface_kind : public surface {
+ public:
+  static constexpr int type_code = code;
+
+ protected:
+  surface_kind() : surface(code) {}
 };
 
 // Null gives null.

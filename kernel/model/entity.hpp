@@ -68,10 +68,19 @@ enum PAT_NEXT_TYPE { pattern_may_create = 0, pattern_creates_nothing = 1, patter
 
 // What is known of a class at compile time.
 struct entity_type {
+  static constexpr int most_levels = 10;
+
   char const* identifier;  // in save files
   entity_type const* parent;
   int level;  // ENTITY is 0, its direct subclasses 1
   int number;
+  int lineage[most_levels];  // the number of the class at each level down to its own, and -1 below
+
+  constexpr entity_type(char const* identifier, entity_type const* parent, int number)
+      : identifier(identifier), parent(parent), level(parent ? parent->level + 1 : 0), number(number), lineage() {
+    for (int i = 0; i < most_levels; ++i) lineage[i] = i < level ? parent->lineage[i] : -1;
+    lineage[level] = number;
+  }
 };
 
 // Type numbers are a hash of the class name, which makes them constants whatever the order of loading.
@@ -86,12 +95,12 @@ void add_entity_method(entity_type const& type, METHOD_ID const& id, method_func
 
 class ENTITY {
  public:
-  static constexpr entity_type class_type{"entity", nullptr, 0, entity_type_number("ENTITY")};
+  static constexpr entity_type class_type{"entity", nullptr, entity_type_number("ENTITY")};
 
   virtual ~ENTITY();
   ENTITY& operator=(ENTITY const&) = delete;
 
-  virtual entity_type const& type() const { return class_type; }
+  entity_type const& type() const { return *type_; }
   // The type number of the class at a level: 0 is the most derived, negative levels count up from it, and a level
   // deeper than the class gives -1.
   int identity(int level = 0) const;
@@ -185,28 +194,27 @@ class ENTITY {
   virtual ENTITY* make_blank() const { return nullptr; }
   virtual void copy_data(ENTITY const&, entity_map const&) {}
 
+  entity_type const* type_ = &class_type;  // each class's constructor says that it is at least of that class
   ATTRIB* attrib_ = nullptr;
   static inline std::uint64_t latest_serial_ = 0;
   std::uint64_t serial_ = ++latest_serial_;
   mutable std::uint64_t stamp_ = 0;
-  mutable int bulletin_ = -1;  // index of its latest bulletin
-  mutable int summary_ = -1;   // of a face, the index of its summary
+  mutable int bulletin_ = -1;     // index of its latest bulletin
+  mutable int summary_ = -1;      // of a face, the index of its summary
+  mutable bool changed_ = false;  // as its latest bulletin says; but that may say so without it
   bool lost_ = false;
   bool is_record_ = false;  // a backup copy, no part of the model
 };
 
 inline int ENTITY::identity(int level) const {
-  entity_type const* ancestor = &type();
-  int steps = level > 0 ? ancestor->level - level : -level;
-  if (steps < 0 || steps > ancestor->level) return -1;
-  for (; steps > 0; --steps) ancestor = ancestor->parent;
-  return ancestor->number;
+  int const counted_from_top = level > 0 ? level : type_->level + level;
+  return counted_from_top >= 0 && counted_from_top < entity_type::most_levels ? type_->lineage[counted_from_top] : -1;
 }
 
 // Null-safe type tests, true for subclasses too.
 template <class T>
 bool is_a(ENTITY const* entity) {
-  return entity && entity->identity(T::class_type.level) == T::class_type.number;
+  return entity && entity->type().lineage[T::class_type.level] == T::class_type.number;
 }
 template <>
 inline bool is_a<ENTITY>(ENTITY const* entity) {
@@ -309,24 +317,31 @@ struct entity_access {
   static void fix(ENTITY& entity) { entity.fix_common(); }
 
   static ENTITY tombstone;
+
+  // A member of each class, which takes no room. Constructors that copy leave the type as it was copied.
+  template <class T>
+  struct type_mark {
+    explicit type_mark(ENTITY& entity) {
+      if (entity.type_->level < T::class_type.level) entity.type_ = &T::class_type;
+    }
+  };
 };
 
 // First in the class body; leaves the access private.
-#define QEL_ENTITY_CLASS(Class, Parent, identifier)                                                      \
- public:                                                                                                 \
-  static constexpr entity_type class_type{identifier, &Parent::class_type, Parent::class_type.level + 1, \
-                                          entity_type_number(#Class)};                                   \
-  entity_type const& type() const override;                                                              \
-  std::size_t size() const override;                                                                     \
-  static void add_method(METHOD_ID const& id, method_function function) {                                \
-    add_entity_method(class_type, id, function);                                                         \
-  }                                                                                                      \
-                                                                                                         \
- private:                                                                                                \
-  ENTITY* make_copy() const override;                                                                    \
-  void restore_from(ENTITY& backup) noexcept override;                                                   \
-  ENTITY* make_blank() const override;                                                                   \
-  void copy_data(ENTITY const& source, entity_map const& copies) override;                               \
+#define QEL_ENTITY_CLASS(Class, Parent, identifier)                                                     \
+ public:                                                                                                \
+  static constexpr entity_type class_type{identifier, &Parent::class_type, entity_type_number(#Class)}; \
+  std::size_t size() const override;                                                                    \
+  static void add_method(METHOD_ID const& id, method_function function) {                               \
+    add_entity_method(class_type, id, function);                                                        \
+  }                                                                                                     \
+                                                                                                        \
+ private:                                                                                               \
+  ENTITY* make_copy() const override;                                                                   \
+  void restore_from(ENTITY& backup) noexcept override;                                                  \
+  ENTITY* make_blank() const override;                                                                  \
+  void copy_data(ENTITY const& source, entity_map const& copies) override;                              \
+  [[no_unique_address]] entity_access::type_mark<Class> type_mark_{*this};                              \
   friend struct entity_access
 
 // After the class, in its header.
@@ -337,7 +352,6 @@ struct entity_access {
 
 // In the class's source file.
 #define QEL_ENTITY_DEFINE(Class)                                                                                    \
-  entity_type const& Class::type() const { return class_type; }                                                     \
   std::size_t Class::size() const { return sizeof(Class); }                                                         \
   ENTITY* Class::make_copy() const { return entity_access::make_copy(*this); }                                      \
   void Class::restore_from(ENTITY& backup) noexcept { entity_access::restore(*this, static_cast<Class&>(backup)); } \

@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <initializer_list>
 #include <iterator>
+#include <memory>
 #include <vector>
 
 namespace qel {
@@ -45,7 +46,7 @@ class ENTITY_LIST {
     int index_ = 0;
   };
 
-  ENTITY_LIST();
+  ENTITY_LIST() = default;
   ENTITY_LIST(std::initializer_list<ENTITY*> entries);
   template <class U>
   explicit ENTITY_LIST(std::vector<U*> const& entries) : ENTITY_LIST() {
@@ -74,7 +75,7 @@ class ENTITY_LIST {
   // -1 when absent.
   int lookup(ENTITY const* entry) const;
   bool contains(ENTITY const* entry) const { return lookup(entry) >= 0; }
-  int count() const { return static_cast<int>(slots_.size()); }
+  int count() const { return count_; }
   int iteration_count() const { return count() - removed_; }
   bool empty() const { return iteration_count() == 0; }
   // The tombstone for a removed entry; null outside the list.
@@ -105,10 +106,20 @@ class ENTITY_LIST {
     while (removed_ > 0 && index < count() && slots_[index] == LIST_ENTRY_DELETED) ++index;
     return index;
   }
+  int append(ENTITY* entry);
+  int append_with_more_room(ENTITY* entry);
+  void make_room(int capacity);
+  int find_in_table(ENTITY const* entry) const;
   void enter_in_table(int index);
-  void rebuild_table(std::size_t entries);
+  void rebuild_table(int entries);
+  void take(ENTITY_LIST& source) noexcept;
 
-  std::vector<ENTITY*> slots_;
+  static constexpr int room_inside = 8;
+  ENTITY** slots_ = inside_;
+  int count_ = 0;
+  int capacity_ = room_inside;
+  ENTITY* inside_[room_inside];  // Most lists need no more.
+  std::unique_ptr<ENTITY*[]> outside_;
   std::vector<int> table_;  // indices by open addressing; empty while the list is short enough to search
   int removed_ = 0;
   mutable int cursor_ = 0;

@@ -94,7 +94,7 @@ class CURVE : public shared_geometry {
   QEL_ENTITY_CLASS(CURVE, ENTITY, "curve");
 
  public:
-  virtual curve const& equation() const = 0;
+  curve const& equation() const { return *equation_; }
   // Backs up first.
   curve& equation_for_update();
   // A copy, transformed and reversed as asked.
@@ -106,10 +106,14 @@ class CURVE : public shared_geometry {
   void restore_common() override;
   void copy_common(CURVE const& source, entity_map const& copies);
   void transform_geometry(QELtransf const& transform) override;
+  // Every constructor of a subclass calls it, those that copy or move included.
+  void show(curve const& equation) { equation_ = &equation; }
 
  private:
   // False when the curve is of another kind.
   virtual bool assign(curve const& equation) = 0;
+
+  curve const* equation_ = nullptr;
 };
 QEL_ENTITY_NAMES(CURVE);
 
@@ -118,7 +122,7 @@ class SURFACE : public shared_geometry {
   QEL_ENTITY_CLASS(SURFACE, ENTITY, "surface");
 
  public:
-  virtual surface const& equation() const = 0;
+  surface const& equation() const { return *equation_; }
   // Backs up first.
   surface& equation_for_update();
   // A copy, transformed and negated as asked. With a face's sense as the flag, its normal is the face's outward one.
@@ -130,9 +134,13 @@ class SURFACE : public shared_geometry {
   void restore_common() override;
   void copy_common(SURFACE const& source, entity_map const& copies);
   void transform_geometry(QELtransf const& transform) override;
+  // Every constructor of a subclass calls it, those that copy or move included.
+  void show(surface const& equation) { equation_ = &equation; }
 
  private:
   virtual bool assign(surface const& equation) = 0;
+
+  surface const* equation_ = nullptr;
 };
 QEL_ENTITY_NAMES(SURFACE);
 

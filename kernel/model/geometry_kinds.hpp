@@ -14,10 +14,17 @@ namespace qel {
 template <class Holder, class Base, class Equation>
 class equation_holder : public Holder {
  public:
-  Equation const& equation() const final { return equation_; }
+  Equation const& equation() const { return equation_; }
 
  protected:
-  explicit equation_holder(Equation const& equation) : equation_(equation) {}
+  explicit equation_holder(Equation const& equation) : equation_(equation) { this->show(equation_); }
+  equation_holder(equation_holder const& source) : Holder(source), equation_(source.equation_) {
+    this->show(equation_);
+  }
+  equation_holder(equation_holder&& source) noexcept
+      : Holder(std::move(source)), equation_(std::move(source.equation_)) {
+    this->show(equation_);
+  }
 
  private:
   bool assign(Base const& equation) final {
@@ -104,8 +111,12 @@ class GENERAL_SURFACE : public SURFACE {
   QEL_ENTITY_CLASS(GENERAL_SURFACE, SURFACE, "general");
 
  public:
-  explicit GENERAL_SURFACE(surface const& equation = plane()) : equation_(equation.copy_surf()) {}
-  surface const& equation() const override { return *equation_; }
+  explicit GENERAL_SURFACE(surface const& equation = plane()) : equation_(equation.copy_surf()) { show(*equation_); }
+  GENERAL_SURFACE(GENERAL_SURFACE const& source) : SURFACE(source), equation_(source.equation_) { show(*equation_); }
+  GENERAL_SURFACE(GENERAL_SURFACE&& source)
+  noexcept : SURFACE(std::move(source)), equation_(std::move(source.equation_)) {
+    show(*equation_);
+  }
 
  private:
   bool assign(surface const& equation) override;

@@ -427,7 +427,10 @@ class EDGE : public boxed_entity {
 
   // Unless it was set, derived from the vertices when first asked for and then the same to the bit. On a periodic curve
   // it runs forward from the start, for a whole period when the ends coincide. Without a curve it is 0 to 0.
-  QELinterval param_range() const;
+  QELinterval param_range() const {
+    if (given_range_.finite()) return given_range_;
+    return range_ ? *range_ : store_derived_range();
+  }
   double start_param() const { return param_range().start_pt(); }
   double end_param() const { return param_range().end_pt(); }
   // NULL_REF drops the range. An end without a bound is derived.
@@ -468,6 +471,7 @@ class EDGE : public boxed_entity {
 
  private:
   QELinterval derive_range() const;
+  QELinterval store_derived_range() const;
 
   VERTEX* start_;
   VERTEX* end_;

@@ -33,25 +33,21 @@ struct free_list {
   std::size_t room = 0;  // for how many more
 };
 
-struct free_lists {
-  free_lists() {
-    for (std::size_t size = sizeof(free_block); size <= largest_kept; ++size)
-      of_size[size].room = most_bytes_kept / size;
-  }
+using free_lists = std::array<free_list, largest_kept + 1>;  // by size
 
-  std::array<free_list, largest_kept + 1> of_size;
-};
+// Stands in before a thread's first request, and while it reuses nothing. It has room for nothing.
+constinit free_lists no_lists{};
 
-// Null before the thread's first request, and while it reuses nothing. A plain pointer is the quickest thing to reach.
-constinit thread_local free_lists* lists [[gnu::tls_model("initial-exec")]] = nullptr;
+// A plain pointer is the quickest thing to reach.
+constinit thread_local free_lists* lists [[gnu::tls_model("initial-exec")]] = &no_lists;
 constinit thread_local bool is_off = false;
 
 void give_back() {
-  free_lists* const kept = std::exchange(lists, nullptr);
-  if (!kept) return;
+  free_lists* const kept = std::exchange(lists, &no_lists);
+  if (kept == &no_lists) return;
   for (std::size_t size = 0; size <= largest_kept; ++size) {
-    while (free_block* const block = kept->of_size[size].first) {
-      kept->of_size[size].first = block->next;
+    while (free_block* const block = (*kept)[size].first) {
+      (*kept)[size].first = block->next;
       __real__ZdlPvm(block, size);
     }
   }
@@ -63,10 +59,15 @@ struct thread_end {
   ~thread_end() { reuse_freed_memory(false); }
 };
 
-void start_lists() {
-  if (is_off) return;
-  static thread_local thread_end const at_end;
-  lists = new (__real__Znwm(sizeof(free_lists))) free_lists;
+// Apart, so that the usual road of a request stays short.
+[[gnu::noinline]] void* new_block(std::size_t size) {
+  if (lists == &no_lists && !is_off) {
+    static thread_local thread_end const at_end;
+    lists = new (__real__Znwm(sizeof(free_lists))) free_lists{};
+    for (std::size_t kept = sizeof(free_block); kept <= largest_kept; ++kept)
+      (*lists)[kept].room = most_bytes_kept / kept;
+  }
+  return __real__Znwm(size);
 }
 
 }  // namespace
@@ -82,13 +83,9 @@ using namespace qel;
 
 void* __wrap__Znwm(std::size_t size) {
   if (size > largest_kept) return __real__Znwm(size);
-  if (!lists) {
-    start_lists();
-    return __real__Znwm(size);
-  }
-  free_list& list = lists->of_size[size];
+  free_list& list = (*lists)[size];
   free_block* const block = list.first;
-  if (!block) return __real__Znwm(size);
+  if (!block) return new_block(size);
   list.first = block->next;
   __builtin_prefetch(list.first, /*to write=*/1);  // It will be asked for soon, and has long been out of the cache.
   ++list.room;
@@ -96,8 +93,8 @@ void* __wrap__Znwm(std::size_t size) {
 }
 
 void __wrap__ZdlPvm(void* memory, std::size_t size) noexcept {
-  if (size > largest_kept || !lists || !memory || lists->of_size[size].room == 0) return __real__ZdlPvm(memory, size);
-  free_list& list = lists->of_size[size];
+  if (size > largest_kept || !memory || (*lists)[size].room == 0) return __real__ZdlPvm(memory, size);
+  free_list& list = (*lists)[size];
   list.first = new (memory) free_block{list.first};
   --list.room;
 }

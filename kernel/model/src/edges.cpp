@@ -246,14 +246,11 @@ void EDGE::drop_boxes() const {
   walk_links<&COEDGE::partner>(coedge_, drop_face_box);
 }
 
-QELinterval EDGE::param_range() const {
-  if (given_range_.finite()) return given_range_;
-  if (!range_) {
-    QELinterval const derived = derive_range();
-    backup_for_cache();
-    range_ = derived;
-  }
-  return *range_;
+QELinterval EDGE::store_derived_range() const {
+  QELinterval const derived = derive_range();
+  backup_for_cache();
+  range_ = derived;
+  return derived;
 }
 
 QELinterval EDGE::derive_range() const {

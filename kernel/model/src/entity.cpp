@@ -14,7 +14,7 @@ constinit ENTITY* const LIST_ENTRY_DELETED = &entity_access::tombstone;
 
 ENTITY::ENTITY() { history::record_creation(*this); }
 
-ENTITY::ENTITY(ENTITY const& source) {
+ENTITY::ENTITY(ENTITY const& source) : type_(source.type_) {
   if (!history::makes_twin_of(source)) {
     history::record_creation(*this);
     return;
@@ -27,8 +27,6 @@ ENTITY::ENTITY(ENTITY const& source) {
 }
 
 ENTITY::~ENTITY() { history::record_destruction(*this); }
-
-void ENTITY::backup() const { history::record_change(*this, false); }
 
 void ENTITY::backup_for_cache() const { history::record_change(*this, true); }
 

@@ -217,6 +217,7 @@ void SURFACE::debug_ent(FILE* file) const {
 
 bool GENERAL_SURFACE::assign(surface const& equation) {
   equation_ = equation.copy_surf();
+  show(*equation_);
   return true;
 }
 

@@ -1,6 +1,7 @@
 #include "kernel/model/src/history.hpp"
 
 #include <algorithm>
+#include <limits>
 #include <memory>
 #include <span>
 
@@ -31,13 +32,10 @@ class bulletin_list {
   bulletin& operator[](std::size_t index) const { return blocks_[index / block_length][index % block_length]; }
 
   void make_room() {
-    if (size_ == blocks_.size() * block_length)
-      blocks_.push_back(std::make_unique_for_overwrite<bulletin[]>(block_length));
+    if (size_ == blocks_.size() * block_length) add_block();
   }
-  void push_back(bulletin const& next) {
-    make_room();
-    (*this)[size_++] = next;
-  }
+  // There must be room.
+  void push_back(bulletin const& next) { (*this)[size_++] = next; }
   void shorten(std::size_t size) { size_ = size; }
 
   template <class Visit>
@@ -50,6 +48,8 @@ class bulletin_list {
   }
 
  private:
+  [[gnu::noinline]] void add_block() { blocks_.push_back(std::make_unique_for_overwrite<bulletin[]>(block_length)); }
+
   static constexpr std::size_t block_length = 256;
   std::vector<std::unique_ptr<bulletin[]>> blocks_;
   std::size_t size_ = 0;
@@ -82,12 +82,26 @@ std::uint64_t operation_counter = 0;
 long live_count = 0;
 void (*entity_freed_hook)(ENTITY const*) = nullptr;
 
+// While modelling, an entity's bulletin belongs to the innermost board from here on.
+int first_of_board = std::numeric_limits<int>::max();
+
+void find_first_of_board() {
+  bool const records = current_activity == activity::modelling && !boards.empty();
+  first_of_board = records ? boards.back().first_bulletin : std::numeric_limits<int>::max();
+}
+
+void close_innermost_board() {
+  boards.pop_back();
+  find_first_of_board();
+}
+
 class activity_scope {
  public:
-  explicit activity_scope(activity wanted) : outer_(std::exchange(current_activity, wanted)) {}
+  explicit activity_scope(activity wanted) : outer_(std::exchange(current_activity, wanted)) { find_first_of_board(); }
   ~activity_scope() {
     current_activity = outer_;
     twin_source = nullptr;
+    find_first_of_board();
   }
 
  private:
@@ -112,10 +126,17 @@ void history::record_creation(ENTITY& entity) {
   if (!boards.empty() && !frozen()) {
     bulletins.make_room();
     entity.bulletin_ = bulletin_count();
+    entity.changed_ = true;
     bulletins.push_back({&entity, nullptr, no_bulletin, false, false});
   }
   entity.stamp_ = ++stamp_counter;
   ++live_count;
+}
+
+// Nearly all changes are to entities that the board knows to have changed already.
+void ENTITY::backup() const {
+  if (bulletin_ < first_of_board || !changed_ || summary_ >= 0) return history::record_change(*this, false);
+  stamp_ = ++stamp_counter;
 }
 
 void history::record_change(ENTITY const& entity, bool cache_only) {
@@ -123,19 +144,25 @@ void history::record_change(ENTITY const& entity, bool cache_only) {
   if (entity.is_record_ || frozen()) return;
   if (int const index = bulletin_in_board(entity); index != no_bulletin) {
     bulletins[index].cache_only &= cache_only;
+    entity.changed_ = !bulletins[index].cache_only;
   } else if (!boards.empty()) {
     record_first_change(entity, cache_only);
   }
   if (!cache_only) entity.stamp_ = ++stamp_counter;
 }
 
-// Apart, because nearly all changes are to entities that the board has already.
-[[gnu::noinline]] void history::record_first_change(ENTITY const& entity, bool cache_only) {
+void history::record_first_change(ENTITY const& entity, bool cache_only) {
   bulletins.make_room();
   activity_scope const copying(activity::backing_up);
   twin_source = &entity;
   bulletins.push_back({const_cast<ENTITY*>(&entity), entity.make_copy(), entity.bulletin_, cache_only, false});
   entity.bulletin_ = bulletin_count() - 1;
+  entity.changed_ = !cache_only;
+}
+
+void history::set_bulletin(ENTITY& entity, int index) {
+  entity.bulletin_ = index;
+  entity.changed_ = index != no_bulletin && !bulletins[index].cache_only;
 }
 
 void history::record_loss(ENTITY& entity) {
@@ -193,21 +220,21 @@ void history::undo(int index) {
   twin_source = entry.backup;
   entity->restore_from(*entry.backup);
   entity->stamp_ = stamp;
-  entity->bulletin_ = entry.outer;
+  set_bulletin(*entity, entry.outer);
   entry.entity = nullptr;
 }
 
 // An outer board that had no bulletins of its own yet can have them as they are.
 void history::keep_board() {
   auto const outer = boards.rbegin() + 1;
-  if (outer != boards.rend() && outer->first_bulletin == boards.back().first_bulletin) return boards.pop_back();
+  if (outer != boards.rend() && outer->first_bulletin == boards.back().first_bulletin) return close_innermost_board();
   fold_into_outer_board();
 }
 
 // Hands the bulletins of the innermost board to the next one out, which needs none for an entity that it has already.
 void history::fold_into_outer_board() {
   int const first = boards.back().first_bulletin;
-  boards.pop_back();
+  close_innermost_board();
   if (boards.empty()) return free_lost_entities();
 
   activity_scope const freeing(activity::freeing);
@@ -220,8 +247,8 @@ void history::fold_into_outer_board() {
       continue;
     }
     if (entry.entity) {
-      entry.entity->bulletin_ = entry.outer;
       bulletins[entry.outer].cache_only &= entry.cache_only;
+      set_bulletin(*entry.entity, entry.outer);
     }
     delete entry.backup;
   }
@@ -251,7 +278,10 @@ void history::free_lost_entities() {
   ++operation_counter;
 }
 
-bulletin_board::bulletin_board() { boards.push_back({bulletin_count()}); }
+bulletin_board::bulletin_board() {
+  boards.push_back({bulletin_count()});
+  find_first_of_board();
+}
 
 void bulletin_board::keep() {
   if (!open_) return;

@@ -34,6 +34,7 @@ class history {
  private:
   static void record_first_change(ENTITY const& entity, bool cache_only);
   static int bulletin_in_board(ENTITY const& entity);
+  static void set_bulletin(ENTITY& entity, int index);
   static void free_lost_entities();
 };
 
