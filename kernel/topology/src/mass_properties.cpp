@@ -248,7 +248,6 @@ class face_integrator {
     radial_ = lines_.empty() && SUR_is_vertex_blend(chart_.geometry());
     if (radial_) accuracy_ = std::max(accuracy_, patch_accuracy);
     start_u_ = domain_->pieces().empty() ? lines_.front().u : nearest_side();
-    for (boundary_piece const& piece : domain_->pieces()) pace_ = std::max(pace_, piece.from.metric.dv);
     for (int direction : {u_direction, v_direction}) {
       breaks_[direction] = {chart_.geometry().discontinuities(direction, smooth_order), chart_.period(direction)};
     }
@@ -324,17 +323,19 @@ class face_integrator {
     boundary_piece const& piece = domain_->pieces()[part.function];
     at_rule_points<boundary_point> points;
     at_rule_points<moments> values;
-    bool const straight = is_all_but_a_point(piece);
+    bool const straight = is_all_but_a_point(piece), certain = goes_by_its_ends(piece);
     for (int i = 0; i < std::ssize(nodes()); ++i) {
       points[i] = point_of_piece(chart_, piece, part.param(nodes()[i]));
       if (straight) points[i].rate = (piece.to.uv - piece.from.uv) / (piece.to.t - piece.from.t);
-      values[i] = at_boundary(piece, points[i]);
+      values[i] = certain ? beside_level_line(piece, points[i]) : at_boundary(piece, points[i]);
     }
-    if (!piece.coedge || piece.touches_pole() || skirts_pole(piece) || skirts_fold(piece)) return values;
+    if (!piece.coedge || piece.touches_pole() || skirts_pole(piece)) return values;
     edge_path const path(piece.coedge);
     if (path.analytic()) return values;
-    return along_chord(nodes(), part, part.from == piece.from.t ? piece.from.position : path.position(part.from),
-                       part.to == piece.to.t ? piece.to.position : path.position(part.to), points, values);
+    values = along_chord(nodes(), part, part.from == piece.from.t ? piece.from.position : path.position(part.from),
+                         part.to == piece.to.t ? piece.to.position : path.position(part.to), points, values);
+    for (int i = 0; certain && i < std::ssize(nodes()); ++i) values[i] += along_level_line(piece, points[i].t);
+    return values;
   }
 
   // Where a blend all but folds at its spring, a parameter races along within the resolution, and a piece's rates there
@@ -347,28 +348,28 @@ class face_integrator {
 
   moments at_boundary(boundary_piece const& piece, boundary_point const& point) const {
     bool const level = piece.coedge && std::fabs(point.rate.dv) * point.metric.dv <= QELresmch * point.velocity.len();
-    bool const folding = skirts_fold(piece);
     moments sum;
-    if (folding) {
-      sum = domain_->orientation() * along_fold(piece, point);
-    } else if (radial_) {
+    if (radial_) {
       sum = domain_->orientation() * cross(point.uv - QELpar_pos(), point.rate) * from_centre(point.uv);
     } else if (!level) {
       sum = domain_->orientation() * point.rate.dv * across(point.uv.u, point.uv.v);
     }
-    if (piece.coedge && !radial_ && !folding) sum += round_pole(piece, point);
-    // The strip from the surface to a tolerant edge closes the body, without which it would have no one volume.
-    if (piece.coedge) sum.flux += triple_product(point.lift, point.velocity, point.position - origin_);
+    if (piece.coedge && !radial_) sum += round_pole(piece, point);
+    if (piece.coedge) sum.flux += flux_of_lift(point);
     return sum;
+  }
+
+  // The strip from the surface to a tolerant edge closes the body, without which it would have no one volume.
+  double flux_of_lift(boundary_point const& point) const {
+    return triple_product(point.lift, point.velocity, point.position - origin_);
   }
 
   // The v with which a piece reaches a pole is only an estimate, and the piece that goes on round the pole starts from
   // there. This makes up the difference between the way that the piece really goes and the way between its ends.
-  // Just beside a pole it does the same for the noise of a marched curve, which is magnified there in v. So it does
-  // where two surfaces become tangent: within the resolution their curve may slide on faster than its derivative says.
+  // Just beside a pole it does the same for the noise of a marched curve, which is magnified there in v.
   moments round_pole(boundary_piece const& piece, boundary_point const& point) const {
     boundary_point const& pole = piece.from.pole_direction == v_direction ? piece.from : piece.to;
-    if (pole.pole_direction != v_direction && !skirts_pole(piece) && !outruns_its_rates(piece)) return {};
+    if (pole.pole_direction != v_direction && !skirts_pole(piece)) return {};
     double const slope = (piece.to.uv.v - piece.from.uv.v) / (piece.to.t - piece.from.t);
     double const excess = slope - point.rate.dv;
     if (!(std::fabs(excess) > QELresmch)) return {};
@@ -385,26 +386,27 @@ class face_integrator {
            !chart_.geometry().parametric() && !edge_path(piece.coedge).analytic();
   }
 
-  // Where a blend all but stands still at a spring, v is as unsure as beside a pole.
-  bool skirts_fold(boundary_piece const& piece) const {
-    constexpr double nearly_still = 0.05;  // of the pace elsewhere
-    return piece.coedge && !radial_ && chart_.geometry().parametric() &&
-           std::min(piece.from.metric.dv, piece.to.metric.dv) < nearly_still * pace_;
-  }
-
-  // Only the way between the ends of the piece is certain. So it is taken along one line of constant u, and what lies
+  // Only the way between the ends of such a piece is certain: where two surfaces become tangent their curve may slide
+  // or leap within the resolution, which its derivative doesn't say, and where a blend all but stands still at a
+  // spring, v is as unsure as beside a pole. So the piece's way is taken along one line of constant u, and what lies
   // between that and the piece is added: hardly anything, and with it hardly any of the noise.
-  moments along_fold(boundary_piece const& piece, boundary_point const& point) const {
-    double const slope = (piece.to.uv.v - piece.from.uv.v) / (piece.to.t - piece.from.t), u = piece.from.uv.u;
-    return slope * across(u, piece.from.uv.v + slope * (point.t - piece.from.t)) +=
-           point.rate.dv * between(u, point.uv.u, point.uv.v);
+  bool goes_by_its_ends(boundary_piece const& piece) const {
+    return piece.coedge && !radial_ && !piece.touches_pole() && !skirts_pole(piece) &&
+           !edge_path(piece.coedge).analytic();
   }
 
-  bool outruns_its_rates(boundary_piece const& piece) const {
-    constexpr double plainly = 1.2, short_piece = 1e-3;  // of the size of the face
-    double const speed = std::max(piece.from.velocity.len(), piece.to.velocity.len());
-    double const length = distance(piece.from.position, piece.to.position);
-    return length < short_piece * lever_ && length > plainly * speed * std::fabs(piece.to.t - piece.from.t);
+  // The same from both sides of an edge, whose errors then cancel out.
+  static double lesser_u(boundary_piece const& piece) { return piece.range(u_direction).start_pt(); }
+
+  moments along_level_line(boundary_piece const& piece, double t) const {
+    double const slope = (piece.to.uv.v - piece.from.uv.v) / (piece.to.t - piece.from.t);
+    return domain_->orientation() * slope * across(lesser_u(piece), piece.from.uv.v + slope * (t - piece.from.t));
+  }
+
+  moments beside_level_line(boundary_piece const& piece, boundary_point const& point) const {
+    moments sum = domain_->orientation() * point.rate.dv * between(lesser_u(piece), point.uv.u, point.uv.v);
+    sum.flux += flux_of_lift(point);
+    return sum;
   }
 
   moments density(double u, double v) const {
@@ -448,7 +450,6 @@ class face_integrator {
   surface_chart const& chart_;
   QELposition origin_;
   double accuracy_, lever_, start_u_;
-  double pace_ = 0.0;  // The greatest length of Sv on the boundary.
   bool radial_;
   std::vector<face_domain::closing_line> lines_;
   breaks breaks_[2];
