@@ -41,6 +41,7 @@ struct boundary_point {
 struct boundary_piece {
   COEDGE const* coedge = nullptr;  // null for a straight piece that closes a gap
   boundary_point from, to;
+  bool even = false;  // along a circle about the surface's axis, so that the parameters move evenly
 
   QELinterval range(int direction) const { return {from.uv[direction], to.uv[direction]}; }
   bool touches_pole() const { return from.at_pole() || to.at_pole(); }

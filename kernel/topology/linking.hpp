@@ -39,6 +39,8 @@ class vertex_records {
   void settle();
 
  private:
+  std::vector<EDGE*>& edges_at(VERTEX* vertex);
+
   ENTITY_LIST vertices_;
   std::vector<std::vector<EDGE*>> edges_;
 };

@@ -10,6 +10,7 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/intersect/linear.hpp"
 #include "kernel/intersect/src/contact_scan.hpp"
+#include "kernel/intersect/src/plain_meetings.hpp"
 
 namespace qel {
 
@@ -83,6 +84,15 @@ curve_curve_list intersect(curve const& first, QELinterval const& first_range, c
   if (first.undefined() || second.undefined()) sys_error(INTERSECT_BAD_GEOMETRY);
   if (box.empty() || second_range.empty()) return nullptr;
   if (tolerance <= 0.0) tolerance = QELresabs;
+  if (auto const meetings = plain_meetings(first, first_range, second, second_range, tolerance)) {
+    curve_curve_list hits;
+    for (plain_meeting const& each : *meetings) {
+      QELposition const point = first.eval_position(each.t1);
+      curve_curve_rel const relation = each.tangent ? cur_cur_tangent : cur_cur_normal;
+      if (box.contains(point, tolerance)) append_records(hits, make_hit(point, each.t1, each.t2, relation, relation));
+    }
+    return hits;
+  }
   QELinterval const window = window_on(first, first_range, second, second_range, box);
   // An intcurve's inversion stops at its limits, which the range given overrides.
   std::unique_ptr<curve> const unlimited = CUR_is_intcurve(second) && second.subsetted() ? second.unsubset() : nullptr;

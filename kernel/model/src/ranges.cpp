@@ -175,7 +175,10 @@ class vertex_walk {
     return leaves(coedge) && add_new(leaving, coedge);
   }
 
-  // True when the fan closes with two coedges on every edge, so that nothing can have been missed.
+  static bool paired(COEDGE const* coedge) { return !coedge->partner() || coedge->partner()->partner() == coedge; }
+
+  // True when the fan closes, or is open at both ends, with no more than two coedges on any edge, so that nothing can
+  // have been missed.
   bool walk_fan(EDGE* recorded) {
     if (recorded->is_lost()) return true;
     add_new(edges, recorded);
@@ -186,16 +189,24 @@ class vertex_walk {
       if (!arriving && arrives(coedge)) arriving = coedge;
     });
 
-    bool paired = true;
-    for (COEDGE* coedge = first; visit(coedge);) {
+    bool manifold = true;
+    bool orderly = recorded->coedge() && first != arriving && paired(recorded->coedge()) && recorded->coedge()->loop();
+    COEDGE* coedge = first;
+    while (visit(coedge)) {
       COEDGE* const before = coedge->previous();
+      orderly = orderly && before && before->next() == coedge && arrives(before) && paired(before);
       coedge = arrives(before) ? before->partner() : nullptr;
       if (!coedge) add_edge_of(before);  // Otherwise the two have it in common.
-      paired = paired && coedge && coedge->partner() == before;
-      if (coedge == first && paired) return true;
+      manifold = manifold && coedge && coedge->partner() == before;
+      if (coedge == first && manifold) return true;
     }
-    while (arrives(arriving) && visit(arriving->next())) arriving = arriving->next()->partner();
-    return false;
+    orderly = orderly && !coedge;
+    while (arrives(arriving) && visit(arriving->next())) {
+      COEDGE* const after = arriving->next();
+      orderly = orderly && paired(after) && after->previous() == arriving;
+      arriving = after->partner();
+    }
+    return orderly && !arriving;
   }
 
   // Wires, and edges with more than two coedges, have no order to follow.

@@ -95,6 +95,15 @@ boundary_point on_patch_side(surface_chart const& chart, edge_path const& path, 
   return point;
 }
 
+// Another point of a circle about the axis.
+boundary_point further_round(edge_path const& path, boundary_point const& from, double t) {
+  boundary_point point = from;
+  point.t = t;
+  point.position = path.evaluate(t, point.velocity);
+  point.uv.v += (t - from.t) * from.rate.dv;
+  return point;
+}
+
 // Where a straight edge is a straight line in the parameters too.
 bool keeps_lines_straight(surface_chart const& chart) {
   return chart.planar() || (SUR_is_cone(chart.geometry()) && as<cone>(chart.geometry()).cylinder());
@@ -103,6 +112,18 @@ bool keeps_lines_straight(surface_chart const& chart) {
 // All that is known of such a piece is known at its ends.
 bool is_line_throughout(surface_chart const& chart, boundary_piece const& piece) {
   return piece.coedge && keeps_lines_straight(chart) && edge_path(piece.coedge).straight();
+}
+
+// Whether a curve is a circle about the axis of a surface of revolution. Its foot then goes round the axis as it does.
+bool circles_axis(surface_chart const& chart, curve const& shape) {
+  if (!CUR_is_ellipse(shape) || !as<ellipse>(shape).circular()) return false;
+  auto const is_about = [&circle = as<ellipse>(shape)](QELposition const& centre, QELunit_vector const& axis) {
+    return biparallel(circle.normal, axis) &&
+           perpendicular_part(circle.centre - centre, axis).is_zero(negligible_length());
+  };
+  surface const& on = chart.geometry();
+  if (SUR_is_cone(on)) return as<cone>(on).circular() && is_about(as<cone>(on).base.centre, as<cone>(on).base.normal);
+  return SUR_is_torus(on) && !as<torus>(on).degenerate() && is_about(as<torus>(on).centre, as<torus>(on).normal);
 }
 
 bool is_patch_side(surface_chart const& chart, boundary_piece const& piece) {
@@ -131,6 +152,7 @@ class coedge_tracer {
     if (!path_.has_curve() || path_.range().length() <= 0.0) return;
     if (path_.straight() && keeps_lines_straight(chart_)) return follow_line();
     int const spans = path_.first_span_count();
+    if (circles_axis(chart_, coedge_->edge()->geometry()->equation()) && follow_circle(spans)) return;
     most_pieces_ += most_pieces_per_span * spans;
     uv_guide const guide(coedge_, chart_.geometry());
     if (SUR_is_vertex_blend(chart_.geometry()) && follow_patch_side(guide)) return;
@@ -160,6 +182,19 @@ class coedge_tracer {
     to.position = path_.position(to.t);
     to.uv = from.uv + (to.t - from.t) * from.rate;
     pieces_.push_back({coedge_, from, to});
+  }
+
+  // False if the circle keeps to a pole.
+  bool follow_circle(int spans) {
+    boundary_point from = locate(chart_, path_, path_.range().start_pt(), nullptr);
+    if (from.at_pole()) return false;
+    from.rate = {0.0, std::copysign(1.0, from.rate.dv)};
+    for (int i = 1; i <= spans; ++i) {
+      boundary_point const to = further_round(path_, from, path_.division(i, spans));
+      pieces_.push_back({coedge_, from, to, true});
+      from = to;
+    }
+    return true;
   }
 
   // False if the coedge is not such a side.
@@ -383,6 +418,7 @@ boundary_point point_of_piece(surface_chart const& chart, boundary_piece const& 
     point.position += (t - piece.from.t) * point.velocity;
     return point;
   }
+  if (piece.even) return further_round(edge_path(piece.coedge), piece.from, t);
   if (piece.coedge && is_patch_side(chart, piece))
     return on_patch_side(chart, edge_path(piece.coedge), t, on_chord, piece.from.rate);
   if (piece.coedge) {
@@ -405,7 +441,7 @@ rough_crossing rough_crossing_of_piece(surface_chart const& chart, boundary_piec
   // Beside a turning point a small error one way is a larger one the other way.
   constexpr double misfit = 10.0 * max_hermite_misfit;
   boundary_point const &from = piece.from, &to = piece.to;
-  bool const straight = !piece.coedge || is_line_throughout(chart, piece);
+  bool const straight = !piece.coedge || piece.even || is_line_throughout(chart, piece);
   if (piece.touches_pole() || (!straight && is_all_but_level(piece, direction)))
     return {crossing_of_piece(chart, piece, direction, value).uv[1 - direction], 0.0};
   double const h = to.t - from.t;

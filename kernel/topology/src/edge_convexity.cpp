@@ -5,9 +5,12 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
+#include <optional>
 #include <unordered_map>
 
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -105,6 +108,21 @@ bool joins_planes(COEDGE const* coedge) {
   return is_plane(surface_or_null(coedge->face())) && is_plane(surface_or_null(coedge->partner()->face()));
 }
 
+// A straight edge between planes, which is as sharp everywhere; none for any other.
+std::optional<pt_cvty_info> between_planes(COEDGE const* left) {
+  EDGE const* const edge = left->edge();
+  if (!CUR_is_straight(edge->geometry()->equation()) || !joins_planes(left)) return std::nullopt;
+  auto const normal_of = [](FACE const* face) {
+    QELunit_vector const& normal = as<plane>(face->geometry()->equation()).normal;
+    return face->sense() == REVERSED ? -normal : normal;
+  };
+  QELunit_vector const left_normal = normal_of(left->face()), right_normal = normal_of(left->partner()->face());
+  QELunit_vector const& along = as<straight>(edge->geometry()->equation()).direction;
+  double const sine = triple_product(left_normal, right_normal, along);
+  return pt_cvty_info(edge->sense() == left->sense() ? sine : -sine,
+                      dot(left_normal, right_normal) < 0.0 ? cvty_knife : cvty_tangent, tangent_tolerance(edge, 0.0));
+}
+
 }  // namespace
 
 cvty pt_cvty_info::instantiate(double tolerance) const {
@@ -116,6 +134,7 @@ cvty pt_cvty_info::instantiate(double tolerance) const {
 pt_cvty_info compute_pt_cvty_info(EDGE const* edge, double edge_param, bool use_curvatures) {
   COEDGE const* left = left_coedge(edge);
   if (!left) return pt_cvty_info(cvty_unknown);
+  if (std::optional<pt_cvty_info> const known = between_planes(left)) return *known;
   COEDGE const* right = left->partner();
   double const left_t = param_of(left, edge_param), right_t = param_of(right, edge_param);
   QELunit_vector const left_normal = coedge_param_norm(left, left_t), right_normal = coedge_param_norm(right, right_t);
@@ -147,9 +166,9 @@ pt_cvty_info compute_cache_mid_pt_cvty_info(EDGE const* edge) {
   constexpr std::size_t most_remembered = 1 << 15;
   COEDGE const* left = left_coedge(edge);
   // Between planes the answer is cheaper than remembering it.
-  if (!left || joins_planes(left)) {
-    return compute_mid_pt_cvty_info(edge);
-  }
+  if (!left) return pt_cvty_info(cvty_unknown);
+  if (std::optional<pt_cvty_info> const known = between_planes(left)) return *known;
+  if (joins_planes(left)) return compute_mid_pt_cvty_info(edge);
   if (auto const found = remembered().find(edge);
       found != remembered().end() && found->second.stamps == stamps_of(left)) {
     return found->second.info;

@@ -161,8 +161,8 @@ void face_domain::add_within_window(boundary_piece piece) {
     for (double const side : {window_[direction], window_[direction] + period}) {
       if (!piece.range(direction).contains(side, -margin)) continue;
       boundary_point const cut = crossing_of_piece(chart_, piece, direction, side);
-      add_within_window({piece.coedge, piece.from, cut});
-      add_within_window({piece.coedge, cut, piece.to});
+      add_within_window({piece.coedge, piece.from, cut, piece.even});
+      add_within_window({piece.coedge, cut, piece.to, piece.even});
       return;
     }
   }

@@ -4,6 +4,18 @@
 
 namespace qel {
 
+namespace {
+
+// Whether one follows the other round some loop, through this vertex.
+bool are_neighbours(EDGE const* a, EDGE const* b, VERTEX const* vertex) {
+  return std::ranges::any_of(coedges_of(a), [&](COEDGE const* coedge) {
+    return (coedge->end() == vertex && coedge->next() && coedge->next()->edge() == b) ||
+           (coedge->start() == vertex && coedge->previous() && coedge->previous()->edge() == b);
+  });
+}
+
+}  // namespace
+
 void link_coedges(COEDGE* before, COEDGE* after) {
   if (before) before->set_next(after);
   if (after) after->set_previous(before);
@@ -54,31 +66,44 @@ LOOP* make_point_loop(VERTEX* vertex) {
 }
 
 void vertex_records::note(VERTEX* vertex) {
-  if (vertex && vertices_.add(vertex) == std::ssize(edges_)) edges_.push_back(edges_around(vertex));
+  if (vertex) edges_at(vertex);
 }
 
 void vertex_records::note(EDGE* edge) {
   if (!edge) return;
   note(edge->start(), edge);
-  note(edge->end(), edge);
+  if (edge->end() != edge->start()) note(edge->end(), edge);
 }
 
 void vertex_records::note(VERTEX* vertex, EDGE* edge) {
   if (!vertex) return;
-  note(vertex);
-  edges_[vertices_.lookup(vertex)].push_back(edge);
+  std::vector<EDGE*>& edges = edges_at(vertex);
+  if (std::ranges::find(edges, edge) == edges.end()) edges.push_back(edge);
+}
+
+std::vector<EDGE*>& vertex_records::edges_at(VERTEX* vertex) {
+  int const index = vertices_.add(vertex);
+  if (index == std::ssize(edges_)) edges_.push_back(edges_around(vertex));
+  return edges_[index];
 }
 
 void vertex_records::settle() {
   for (int i = 0; i < vertices_.count(); ++i) {
     auto* vertex = static_cast<VERTEX*>(vertices_[i]);
     vertex->set_edge(nullptr);
-    std::vector<EDGE*> reached;
+    EDGE const* last = nullptr;
+    std::vector<EDGE*> reached;  // by way of all the recorded ones, unless the last has nothing on its far side
     for (EDGE* edge : edges_[i]) {
       bool const ends_here = edge->coedge() && (edge->start() == vertex || edge->end() == vertex);
       if (!ends_here || std::ranges::count(reached, edge) > 0) continue;
+      if (last) {
+        if (are_neighbours(last, edge, vertex)) continue;
+        reached = edges_around(vertex);
+        last = nullptr;
+        if (std::ranges::count(reached, edge) > 0) continue;
+      }
       vertex->add_edge(edge);
-      reached = edges_around(vertex);
+      last = edge;
     }
     if (!vertex->edge()) vertex->lose();
   }
