@@ -664,20 +664,24 @@ bool slice_solver::goes_on_from(v_bl_contacts const& neighbour, unknowns const& 
   return (here - there).len() <= share * (there - neighbour.centre().from_origin()).len() + QELresabs;
 }
 
-// A ball that rests on the defining curve itself has no first direction to go.
+// A ball that rests on the defining curve itself has no first direction to go. Across a small ring there may be another
+// that touches both supports, so the nearest one counts.
 bool slice_solver::search_round_edge() {
   constexpr int directions = 8;
   QELvector const origin = frame_.edge.c[0], axis = normalise(frame_.normal.c[0]);
   QELvector const least = std::abs(axis.x()) < 0.6 ? QELvector(1, 0, 0) : QELvector(0, 1, 0);
   QELvector const across = normalise(cross(axis, least)), up = cross(axis, across);
+  auto const away = [&](unknowns const& x) { return (QELvector(x[0], x[1], x[2]) - origin).len(); };
+  std::optional<unknowns> nearest;
   for (int i = 0; i < directions; ++i) {
     double const angle = i * QEL_TWO_PI / directions, size = std::max(std::abs(frame_.radius[0].c[0]), QELresabs);
     QELvector const start = origin + size * (std::cos(angle) * across + std::sin(angle) * up);
     for (int axis_index = 0; axis_index < 3; ++axis_index) x_[axis_index] = start[axis_index];
     if (count() == 4) x_[3] = size;
-    if (iterate(x_) && faces_the_edge() && is_plausible()) return true;
+    if (!iterate(x_) || !faces_the_edge() || !is_plausible()) continue;
+    if (!nearest || away(x_) < away(*nearest) - QELresabs) nearest = x_;
   }
-  return false;
+  return nearest && iterate(x_ = *nearest);
 }
 
 // Half way round a closed edge, a foot that is sought from that of a slice at its end may be found on the wrong side.
