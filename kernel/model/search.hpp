@@ -7,6 +7,7 @@
 #include <functional>
 #include <vector>
 
+#include "kernel/base/values.hpp"
 #include "kernel/model/entity_list.hpp"
 
 namespace qel {
@@ -14,7 +15,6 @@ namespace qel {
 class COEDGE;
 class EDGE;
 class FACE;
-class QELbox;
 
 COEDGE* first_coedge_where(ENTITY const* holder, std::function<bool(COEDGE const*)> const& test);
 EDGE* first_edge_where(ENTITY const* holder, std::function<bool(EDGE const*)> const& test);
@@ -38,5 +38,12 @@ class repeated_face_search {
 std::vector<FACE*> faces_with_attribs(ENTITY const* holder);
 // The faces whose stored boxes meet the region, and those that have none stored. See also faces_near.
 std::vector<FACE*> faces_perhaps_in(ENTITY const* holder, QELbox const& region);
+
+// The stored boxes of all faces together, with the faces that have none; as quick as the two above.
+struct stored_bound {
+  QELbox box;
+  std::vector<FACE*> without;
+};
+stored_bound stored_bound_of(ENTITY const* holder);
 
 }  // namespace qel

@@ -83,15 +83,20 @@ class cross_curve_pass : cap_rf {
          contact = backward ? contact->prev() : contact->next()) {
       contact_pair const pair{contact, find_matching_blend_int(contact, other, point_curve)};
       if (!pair[1]) continue;
+      std::array<bool, 2> at_scar{}, matters{};
+      for (bool const side : {entering_side, leaving_side}) {
+        at_scar[side] = blend_int_at_scar(pair[side]);
+        matters[side] =
+            at_scar[side] || oriented_passage(pair[side]->before(), pair[side]->after(), backward).is_change_point();
+      }
+      if (!matters[0] && !matters[1]) continue;
       corner_pair const corners = corners_in(proto_shell(body_), pair);
       if (!corners[0].in && !corners[1].in) continue;
       for (bool const side : {entering_side, leaving_side}) {
-        bool const at_scar = blend_int_at_scar(pair[side]);
-        if (!at_scar && !oriented_passage(pair[side]->before(), pair[side]->after(), backward).is_change_point())
-          continue;
+        if (!matters[side]) continue;
         pair[side]->make_transitions(side, pair[!side], convex, point_curve, surface_);
         sort_transitions(pair[side], pair[!side], corners[side].ahead(side), side, sequence, !request_.single_face,
-                         request_.obey_insts, at_scar ? bl_end_closed : cond_, point_curve, surface_);
+                         request_.obey_insts, at_scar[side] ? bl_end_closed : cond_, point_curve, surface_);
       }
     }
   }

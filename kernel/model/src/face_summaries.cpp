@@ -295,6 +295,38 @@ bool face_summaries::select(LUMP* first, wish const& wanted, std::vector<FACE*>&
   return sound;
 }
 
+QELbox face_summaries::bound(FACE* first, std::vector<FACE*>& unbounded) {
+  QELbox box;
+  std::size_t const unbounded_before = unbounded.size();
+  auto const add = [&](FACE* face) { face->bound() ? void(box |= *face->bound()) : unbounded.push_back(face); };
+  FACE* face = first;
+  for (int i = 0; face && i < faces_asked_directly; ++i, face = face->next()) add(face);
+  if (!face) return box;
+
+  summary_store const& kept = tidy_store();
+  int here = current_summary(face, none);
+  for (std::size_t steps = 0; steps < kept.current; ++steps) {
+    if (kept.all[here].block != none && kept.starts_block(here)) {
+      if (block const& whole = kept.blocks[kept.all[here].block]; whole.box.finite()) {
+        box |= whole.box;
+        steps += whole.length - 1;
+        here = whole.last;
+      }
+    }
+    if (summary const& each = kept.all[here]; each.box.finite()) {
+      box |= each.box;
+    } else {
+      unbounded.push_back(each.face());
+    }
+    here = next_summary<FACE>(here);
+    if (here == none) return box;
+  }
+  // The list runs into itself.
+  unbounded.resize(unbounded_before);
+  for (FACE* each : list_from(first)) add(each);
+  return box;
+}
+
 FACE* face_summaries::first_not_passed(FACE* first, std::uint64_t search) {
   FACE* found = nullptr;
   auto const stop = [&](FACE* face) {

@@ -25,6 +25,9 @@ class face_summaries {
   // The same for a list of lumps, which pays where they are many. False, with nothing added, if it runs into itself.
   static bool select(LUMP* first, wish const& wanted, std::vector<FACE*>& found);
 
+  // The stored boxes of a list of faces, together. Those that have none are added to `unbounded`.
+  static QELbox bound(FACE* first, std::vector<FACE*>& unbounded);
+
   // The first of a list that a search has not passed over since it last changed, or null.
   static FACE* first_not_passed(FACE* first, std::uint64_t search);
   static void pass(FACE* face, std::uint64_t search);

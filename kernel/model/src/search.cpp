@@ -104,4 +104,10 @@ std::vector<FACE*> faces_perhaps_in(ENTITY const* holder, QELbox const& region) 
   return select_faces(holder, {&region, false});
 }
 
+stored_bound stored_bound_of(ENTITY const* holder) {
+  stored_bound found;
+  for (SHELL const* shell : shells_of(holder)) found.box |= face_summaries::bound(shell->face(), found.without);
+  return found;
+}
+
 }  // namespace qel

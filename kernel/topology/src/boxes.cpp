@@ -145,8 +145,9 @@ QELbox get_entity_box(ENTITY const* entity, opt_ref<QELtransf const> transf) {
   if (auto const* face = entity_cast<FACE>(entity)) return get_face_box(face, transf);
   if (is_a<LOOP>(entity) || is_a<WIRE>(entity)) return moved(box_of_edges(entity), transf);
 
-  QELbox box;
-  for (FACE const* face : faces_of(entity)) box |= get_face_box(face);
+  stored_bound const stored = stored_bound_of(entity);
+  QELbox box = stored.box;
+  for (FACE const* face : stored.without) box |= get_face_box(face);
   for (WIRE const* wire : wires_of(entity)) box |= box_of_edges(wire);
   return moved(box, transf);
 }
