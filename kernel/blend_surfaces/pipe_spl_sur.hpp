@@ -39,6 +39,7 @@ class pipe_spl_sur final : public spl_sur {
   void set_spine(curve const& spine, QELinterval const& range);
   QELposition evaluate_exact(QELpar_pos const& uv, int order, QELvector* derivatives, int u_side,
                              int v_side) const override;
+  double foot_on_spine(QELposition const& point, double guess) const;
   double u_towards(QELposition const& point, double v) const;
   bs2_curve_ptr image_of(curve const& on_tube) const;
 

@@ -33,6 +33,7 @@ enum class fault_kind {
   disconnected_shell,  // a shell in several pieces, or joined to another
   euler_formula,       // counts that no surface has
   degenerate_edge,     // no length, or a range that runs backwards
+  broken_curve,        // one that leaps, or leaves its own approximation
   vertex_off_edge,
   vertex_off_face,
   edge_off_face,

@@ -149,10 +149,31 @@ double pipe_spl_sur::u_towards(QELposition const& point, double v) const {
   return nearest_periodic(radius_ < 0.0 ? -angle : angle, QEL_TWO_PI, angle_per_u_ * u_range().mid_pt()) / angle_per_u_;
 }
 
+// A point of the tube need not be over the nearest point of the spine: inside a bend that is tighter than the tube, it
+// is over one that is farther away than its neighbours. So the point at right angles that is next to the guess counts.
+double pipe_spl_sur::foot_on_spine(QELposition const& point, double guess) const {
+  constexpr int max_iterations = 20;
+  constexpr double last_step = 1e-7;  // After this the next would be lost in rounding.
+  auto const miss = [&](double v) { return std::fabs(distance(point, spine_->eval_position(v)) - std::fabs(radius_)); };
+  double const nearest = spine_->param(point, guess);
+  double const least = miss(nearest);
+  if (least <= QELresabs) return nearest;
+  double v = guess;
+  for (int i = 0; i < max_iterations; ++i) {
+    QELvector along[2];
+    QELvector const radial = point - spine_->evaluate(v, along);
+    double const step = dot(radial, along[0]) / (along[0].len_sq() - dot(radial, along[1]));
+    if (!std::isfinite(step)) break;
+    v += step;
+    if (std::fabs(step) * along[0].len() <= last_step) return miss(v) < least ? v : nearest;
+  }
+  return nearest;
+}
+
 // The normals of a tube pass through its spine, so only a foot on the edge of a strip needs a search on the surface.
 QELpar_pos pipe_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos const& guess,
                                        QELpar_box const& bounds) const {
-  double const v = spine_->param(point, guess.v);
+  double const v = foot_on_spine(point, guess.v);
   QELpar_pos const foot(nearest_periodic(u_towards(point, v), QEL_TWO_PI / angle_per_u_, guess.u), v);
   return bounds >> foot ? foot : spl_sur::relax_to_foot(point, bounds.clamp(foot), bounds);
 }

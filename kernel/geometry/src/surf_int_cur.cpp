@@ -4,6 +4,7 @@
 
 #include "kernel/base/messages/intersect.hpp"
 #include "kernel/base/save_stream.hpp"
+#include "kernel/geometry/curve_leaps.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/src/curve_on_surface.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
@@ -363,6 +364,14 @@ surf_int_cur::surf_int_cur(bs3_curve_ptr guide, double fitol, surface const& fir
   }
   set_approximation(std::move(guide), fitol > 0.0 ? fitol : QELresfit);
   find_tangent_ends();
+  // Where a guide runs on past the stretch that it was fitted to, it is coarser than its tolerance says.
+  constexpr double most_coarse = 0.01;
+  double widest = this->fitol();
+  for (double const t : {own.start_pt(), own.end_pt()}) {
+    double const gap = distance(sample(t).point, held_approximation()->position(t));
+    if (gap < most_coarse * own.length()) widest = std::max(widest, gap);
+  }
+  if (widest > this->fitol()) set_approximation(bs3_curve_copy(held_approximation()), widest);
 }
 
 surf_int_cur::surf_int_cur(std::span<intersection_sample const> samples, surface const& first, surface const& second,
@@ -394,6 +403,7 @@ surf_int_cur::surf_int_cur(std::span<intersection_sample const> samples, surface
   set_surface(0, first, builder.path(0));
   set_surface(1, second, builder.path(1));
   set_approximation(builder.guide(), builder.fitol());
+  if (find_leap(*this, range())) sys_error(INTERSECT_NO_CONVERGENCE);
 }
 
 void surf_int_cur::find_tangent_ends() {
@@ -477,9 +487,8 @@ QELposition surf_int_cur::relax_onto(double t, std::span<QELvector> derivatives,
   pair_point const at = pair.relax(near, heading, guesses, static_cast<detail>(order));
   for (int const s : {0, 1}) feet[s] = at.feet[s].uv;
   QELvector const off_guide = at.point - near;
-  // A point farther from the guide than the whole curve is long belongs to another: a surface has folded over.
-  if (range() >> t && !off_guide.is_zero(QELresfit) && !off_guide.is_zero(range().length() * g[0].len()))
-    sys_error(INTERSECT_NO_CONVERGENCE);
+  // One farther from the guide is of another branch: the surfaces are nearly tangent there, or one has folded over.
+  if (range() >> t && !off_guide.is_zero(most_departure(fitol()))) sys_error(INTERSECT_NO_CONVERGENCE);
   if (order == 0) return at.point;
 
   QELunit_vector const tangent = pair.direction(at, heading);

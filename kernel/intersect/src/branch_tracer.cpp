@@ -48,6 +48,17 @@ double fraction_along(pair_place const& a, pair_place const& b, QELposition cons
   return dot(point - a.point, b.point - a.point) / distance_sq(a.point, b.point);
 }
 
+// How fast a foot's parameter changes along a tangent; 0 where that is not known.
+double foot_speed(pair_foot const& foot, int direction, QELvector const& tangent) {
+  if (!foot.has_rates) return 0.0;
+  QELvector const across = cross(foot.rate[0], foot.rate[1]);
+  double const size_sq = across.len_sq();
+  if (!(size_sq > 0.0)) return 0.0;
+  double const moved = direction == u_direction ? triple_product(tangent, foot.rate[1], across)
+                                                : triple_product(foot.rate[0], tangent, across);
+  return moved / size_sq;
+}
+
 double distance_to_box(QELbox const& box, QELposition const& point) {
   return distance(point,
                   {box.x_range().clamp(point.x()), box.y_range().clamp(point.y()), box.z_range().clamp(point.z())});
@@ -121,9 +132,23 @@ class branch_tracer::march {
       worst = std::max(worst, (next.foot[side].normal - from.foot[side].normal).len() / most_turn);
       QELpar_vec const moved = next.foot[side].uv - from.foot[side].uv;
       for (int direction : {u_direction, v_direction})
-        worst = std::max(worst, std::fabs(moved[direction]) / tracer_.longest_param_step_[side][direction]);
+        worst = std::max({worst, std::fabs(moved[direction]) / tracer_.longest_param_step_[side][direction],
+                          turning_strain(next, side, direction)});
     }
     return worst;
+  }
+
+  // A foot that turns back may have been over an edge of its surface meanwhile, and then come to another branch. So it
+  // must have moved as it does on one smooth turn.
+  double turning_strain(pair_place const& next, int side, int direction) const {
+    constexpr double most_swing = 0.2;
+    double const speeds[2] = {sense_ * foot_speed(last().foot[side], direction, last().tangent),
+                              sense_ * foot_speed(next.foot[side], direction, next.tangent)};
+    if (speeds[0] * speeds[1] >= 0.0) return 0.0;
+    double const length = distance(last().point, next.point);
+    double const moved = next.foot[side].uv[direction] - last().foot[side].uv[direction];
+    return std::fabs(moved - 0.5 * (speeds[0] + speeds[1]) * length) /
+           (most_swing * std::fabs(speeds[0] - speeds[1]) * length);
   }
 
   std::optional<pair_place> step_by(double length) const {
@@ -157,9 +182,7 @@ class branch_tracer::march {
     if (same_point(next.point, last().point, 0.5 * pair_.tolerance())) return false;
     if (pair_place const* end = first_end_before(next, at_bounds)) {
       closed = end == rejoin_;
-      pair_place final = pair_.feet_of(end->point, next);
-      final.tangent = end->tangent;
-      finish_at(final);
+      finish_at(carried_round(*end, next));
       return false;
     }
     if (at_bounds) {
@@ -208,6 +231,18 @@ class branch_tracer::march {
     if (rejoin_ && !at_bounds) consider(*rejoin_);
     for (pair_place const& end : tracer_.store_.ends[way_]) consider(end);
     return first;
+  }
+
+  // A place whose feet are known, with their parameters carried on from those of the place before. To look for the feet
+  // anew might find others.
+  pair_place carried_round(pair_place at, pair_place const& before) const {
+    for (int side : {0, 1}) {
+      for (int direction : {u_direction, v_direction}) {
+        double& value = at.foot[side].uv[direction];
+        value = nearest_periodic(value, pair_.surf(side).natural_period(direction), before.foot[side].uv[direction]);
+      }
+    }
+    return at;
   }
 
   // ---- The edges of splines
@@ -389,7 +424,9 @@ class branch_tracer::march {
 
   bool at_fold(pair_place const& at, int side) const {
     constexpr double least_stretch = 0.01;
-    if (!pair_.surf(side).parametric() || pair_.offset(side) == 0.0) return false;
+    if (!pair_.surf(side).parametric()) return false;
+    if (pair_.offset(side) == 0.0)
+      return !same_point(pair_.feet_of(at.point, at).foot[side].point, at.point, pair_.tolerance());
     return std::ranges::any_of(pair_.surf(side).eval_prin_curv(at.foot[side].uv).curvature,
                                [&](double bend) { return 1.0 + bend * pair_.offset(side) < least_stretch; });
   }

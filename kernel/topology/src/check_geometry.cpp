@@ -7,6 +7,8 @@
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
+#include "kernel/geometry/curve_leaps.hpp"
+#include "kernel/geometry/intcurve.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_crossings.hpp"
@@ -49,6 +51,22 @@ void check_extent(EDGE const* edge, fault_log& log) {
       log.add(fault_kind::vertex_off_edge, vertex, by(gap) + " the end of", edge, vertex->position());
     }
   }
+}
+
+void check_curve(EDGE const* edge, fault_log& log) {
+  edge_path const path(edge);
+  if (path.analytic() || path.roughness() == 0.0) return;
+  double const allowed = most_departure(path.roughness());
+  for (int i = 1; i < samples_per_edge; ++i) {
+    double const t = path.division(i, samples_per_edge);
+    QELposition const point = path.position(t);
+    if (double const gap = distance(point, path.rough_position(t)); !(gap <= allowed))
+      return log.add(fault_kind::broken_curve, edge, by(gap) + " its approximation", nullptr, point);
+  }
+  auto const& shape = as<intcurve>(edge->geometry()->equation());
+  QELinterval const range = shape.reversed() ? -edge->curve_range() : edge->curve_range();
+  if (std::optional<QELposition> const leap = find_leap(shape.get_int_cur(), range))
+    log.add(fault_kind::broken_curve, edge, "has a curve that leaps", nullptr, leap);
 }
 
 void check_pcurve(COEDGE const* coedge, surface const& shape, fault_log& log) {
@@ -308,6 +326,10 @@ std::optional<QELposition> point_on(SHELL const* shell) {
 void check_geometry(std::span<EDGE* const> edges, fault_log& log) {
   for (EDGE const* edge : edges) {
     if (edge->geometry()) check_extent(edge, log);
+  }
+  if (!log.clean()) return;
+  for (EDGE const* edge : edges) {
+    if (edge->geometry()) check_curve(edge, log);
   }
   if (!log.clean()) return;
   for (EDGE const* edge : edges) {

@@ -175,6 +175,19 @@ TEST(Pipe, FollowsItsSpine) {
   expect_well_behaved(*tube, places_on(*spl_sur_of<pipe_spl_sur>(*tube)));
 }
 
+// Inside a bend tighter than itself, a tube folds over, and its points lie nearer to other points of the spine.
+TEST(Pipe, FindsTheFootBesideTheGuessWhereItFoldsOver) {
+  ellipse const oval({}, {0.0, 0.0, 1.0}, {5.0, 0.0, 0.0}, 0.5);
+  off_cur_spine_param along;
+  std::unique_ptr<surface> const tube = offset_curve_into_surface(&oval, 3.0, along);
+  for (double const u : {0.1, 0.47, 0.5, 0.62}) {
+    for (double const v : {0.3, 1.5, 3.0, 3.2}) {
+      QELpar_pos const uv(u, v), foot = tube->param(tube->eval_position(uv), uv);
+      EXPECT_LT(std::hypot(foot.u - u, foot.v - v), 1e-9) << u << ' ' << v;
+    }
+  }
+}
+
 }  // namespace
 
 }  // namespace qel

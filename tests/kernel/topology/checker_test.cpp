@@ -1,5 +1,6 @@
 #include <functional>
 
+#include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/splines/bs3_surface.hpp"
@@ -39,6 +40,35 @@ void bow_edge(BODY* body) {
   edge->set_geometry(make_curve(ellipse(centre, cross(start, edge->end_pos() - centre), start)));
 }
 
+// An edge of the cube, but for a stretch that is on another branch.
+class leaping_line final : public int_cur {
+ public:
+  explicit leaping_line(double leap) : leap_(leap) { set_range({0.0, 10.0}, OPEN); }
+  char const* type_name() const override { return "leaping_line"; }
+  std::size_t size() const override { return sizeof(*this) + common_size(); }
+  use_handle<int_cur> copy() const override { return new leaping_line(*this); }
+  void save_data() const override {}
+
+ private:
+  int exact_order() const override { return 1; }
+  QELposition evaluate_exact(double t, std::span<QELvector> derivatives, int) const override {
+    for (QELvector& each : derivatives) each = {1.0, 0.0, 0.0};
+    return {t, t > 4.1 && t < 5.3 ? leap_ : 0.0, 10.0};
+  }
+
+  double leap_;
+};
+
+auto lay_on_leaping_line(double leap) {
+  return [=](BODY* body) {
+    EDGE* const edge = sharp_edge_at(body, {5, 0, 10});
+    bool const reversed = edge->start_pos().x() > 5.0;
+    edge->set_geometry(make_curve(intcurve(new leaping_line(leap))));
+    edge->set_sense(reversed ? REVERSED : FORWARD);
+    edge->set_param_range(reversed ? QELinterval(-10.0, 0.0) : QELinterval(0.0, 10.0));
+  };
+}
+
 TEST_F(Checker, NamesTheFaultOfEachBrokenBody) {
   struct {
     char const* name;
@@ -54,6 +84,7 @@ TEST_F(Checker, NamesTheFaultOfEachBrokenBody) {
        },
        fault_kind::vertex_off_edge},
       {"edge off its surface", bow_edge, fault_kind::edge_off_face},
+      {"curve that leaps", lay_on_leaping_line(0.01), fault_kind::broken_curve},
       {"reversed loop", [](BODY* body) { reverse_loop(top_of(body)->loop()); }, fault_kind::misoriented_edge},
       {"broken ring", [](BODY* body) { top_of(body)->loop()->start()->set_next(nullptr); }, fault_kind::broken_link},
       {"no surface", [](BODY* body) { top_of(body)->set_geometry(nullptr); }, fault_kind::missing_geometry},

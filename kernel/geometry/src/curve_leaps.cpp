@@ -1,0 +1,77 @@
+#include "kernel/geometry/curve_leaps.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kernel/base/tolerances.hpp"
+#include "kernel/geometry/int_cur.hpp"
+#include "kernel/splines/bs3_curve.hpp"
+
+namespace qel {
+
+namespace {
+
+// Of a chord from the mean of the tangents at its ends, beyond what these differ by. On a smooth span it is next to
+// nothing.
+constexpr double most_swerve = 0.1;
+
+struct curve_point {
+  double t = 0.0;
+  QELposition position;
+  QELunit_vector tangent;
+};
+
+template <class Shape>
+curve_point point_at(Shape const& shape, double t, int side) {
+  QELvector velocity[1];
+  QELposition const position = shape.evaluate(t, velocity, side);
+  return {t, position, normalise(velocity[0])};
+}
+
+double swerve(curve_point const& from, curve_point const& to) {
+  QELvector const chord = to.position - from.position;
+  if (chord.is_zero(QELresabs) || from.tangent.is_zero() || to.tangent.is_zero()) return 0.0;
+  return (normalise(chord) - normalise(from.tangent + to.tangent)).len() - 0.6 * (to.tangent - from.tangent).len();
+}
+
+// A bend that the span resolves poorly is smooth when looked at closely. A leap never is.
+std::optional<QELposition> leap_between(int_cur const& shape, curve_point from, curve_point to) {
+  constexpr int halvings = 16;
+  for (int i = 0; i < halvings; ++i) {
+    curve_point const middle = point_at(shape, 0.5 * (from.t + to.t), 0);
+    double const before = swerve(from, middle), after = swerve(middle, to);
+    if (std::max(before, after) < most_swerve) return std::nullopt;
+    (before > after ? to : from) = middle;
+  }
+  return from.position;
+}
+
+}  // namespace
+
+double most_departure(double fitol) { return 4.0 * fitol + QELresabs; }
+
+std::optional<QELposition> find_leap(int_cur const& shape, QELinterval const& range) {
+  if (shape.fitol() == 0.0) return std::nullopt;
+  bs3_curve_def const& fit = shape.approximation();
+  std::vector<double> const knots = fit.spline().distinct_knots();
+  std::optional<curve_point> last;
+  auto const leap_before = [&](double t) -> std::optional<QELposition> {
+    if (last && t <= last->t) return std::nullopt;
+    std::optional<QELposition> leap;
+    if (last && swerve(*last, point_at(fit, t, -1)) > most_swerve)
+      leap = leap_between(shape, point_at(shape, last->t, 1), point_at(shape, t, -1));
+    last = point_at(fit, t, 1);
+    return leap;
+  };
+  double const period = shape.period();
+  double shift = period > 0.0 ? period * std::floor((range.start_pt() - knots.front()) / period) : 0.0;
+  do {
+    for (double const knot : knots) {
+      if (auto const leap = leap_before(range.clamp(knot + shift))) return leap;
+    }
+    shift += period;
+  } while (period > 0.0 && knots.front() + shift < range.end_pt());
+  return std::nullopt;
+}
+
+}  // namespace qel
