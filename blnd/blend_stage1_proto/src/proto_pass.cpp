@@ -29,6 +29,18 @@ contact_corner corner_in(FACE const* face, blend_int* contact) {
   return corner;
 }
 
+namespace {
+
+// Another contact may have taken the memory of one that has gone.
+using contact_place = std::array<double, 4>;
+contact_place place_of(blend_int const* contact) {
+  if (!contact) return {};
+  QELposition const& point = contact->point();
+  return {contact->param(), point.x(), point.y(), point.z()};
+}
+
+}  // namespace
+
 // A pass looks at a pair and then asks for the same corners again to go on from there, mostly with nothing changed.
 corner_pair corners_in(SHELL const* shell, contact_pair const& pair) {
   struct question {
@@ -36,12 +48,11 @@ corner_pair corners_in(SHELL const* shell, contact_pair const& pair) {
     std::uint64_t model = 0;
     SHELL const* shell = nullptr;
     contact_pair pair = {};
-    std::array<double, 2> params = {};
+    std::array<contact_place, 2> places = {};
   };
   static question last;
   static corner_pair corners;
-  auto const param_of = [](blend_int const* contact) { return contact ? contact->param() : 0.0; };
-  question const asked{ENTITY::latest_stamp(), shell, pair, {param_of(pair[0]), param_of(pair[1])}};
+  question const asked{ENTITY::latest_stamp(), shell, pair, {place_of(pair[0]), place_of(pair[1])}};
   if (asked == last) return corners;
   last = {};
   corners = {{{pair[0]}, {pair[1]}}};

@@ -166,7 +166,7 @@ double fit_tolerance(curve_sampler const& sample, QELinterval const& range) {
     QELposition const next = sample(range.interpolate(double(i) / chords), {}, 0);
     length += distance(std::exchange(last, next), next);
   }
-  return std::max(QELresabs, std::min(1e-3 * length, QELresfit));
+  return std::max(finest_guess, std::min(1e-3 * length, QELresfit));
 }
 
 bs2_curve_ptr fit_feet(curve_sampler const& sample, QELinterval const& range, std::span<double const> breaks,

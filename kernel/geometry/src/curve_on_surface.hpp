@@ -19,6 +19,9 @@ curve_sampler sampler_of(Curve const& shape) {
       [&shape](double t, std::span<QELvector> derivatives, int side) { return shape.evaluate(t, derivatives, side); };
 }
 
+// No guess needs a finer fit. This is not QELresabs, as fits outlast the operations that change that for a while.
+inline constexpr double finest_guess = 1e-6;
+
 // A fit tolerance that suits the size of a stretch.
 double fit_tolerance(curve_sampler const& sample, QELinterval const& range);
 // As construct_bs2_curve. The result is open.

@@ -2,6 +2,7 @@
 
 #include "kernel/geometry/discontinuity_info.hpp"
 #include "kernel/geometry/procedural_curves.hpp"
+#include "kernel/geometry/src/curve_on_surface.hpp"
 #include "kernel/geometry/src/differences.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
 #include "kernel/splines/bs2_curve.hpp"
@@ -163,7 +164,7 @@ std::unique_ptr<bs3_surf_def> spl_sur::make_approximation(double& achieved) cons
   // Only guesses and boxes come from it, so it may be coarser than a curve's.
   QELbox extent;
   for_grid(range_, 3, [&](QELpar_pos const& uv) { extent |= evaluate(uv, 0, nullptr); });
-  double const tol = std::max(QELresabs, std::min(1e-3 * extent.diagonal(), 10.0 * QELresfit));
+  double const tol = std::max(finest_guess, std::min(1e-3 * extent.diagonal(), 10.0 * QELresfit));
   auto const sample = [this](QELpar_pos const& uv, QELvector& su, QELvector& sv, QELvector& suv) {
     QELvector d[derivatives_up_to(2)];
     QELposition const point = evaluate(uv, 2, d);

@@ -295,8 +295,9 @@ std::unique_ptr<curve> EDGE::oriented_curve() const {
   return geometry_ ? geometry_->trans_curve(NULL_REF, sense_) : nullptr;
 }
 
-// Transforms keep parametrisations, so the range stands.
-void EDGE::transform_geometry(QELtransf const&) { drop_boxes(); }
+// Transforms keep parametrisations, so a given range stands. One that follows from the vertices is derived again, or
+// its last digits would not be those of the same body restored.
+void EDGE::transform_geometry(QELtransf const&) { vertex_moved(); }
 
 void EDGE::lose() {
   if (is_lost()) return;

@@ -59,6 +59,18 @@ TEST_F(SaveRestore, RestoredAndCopiedBodiesSaveToTheSameText) {
   }
 }
 
+// Or a request could go one way on a body that was moved here, and another on the same body from a file.
+TEST_F(SaveRestore, MovedEdgesHaveTheVeryRangesOfRestoredOnes) {
+  BODY* const moved = make_block({0.1, 0.2, 0.3}, {1.4, 2.7, 3.9});
+  for (EDGE const* edge : edges_of(moved)) edge->param_range();
+  transform_entity(moved, rotate_transf(0.7, {1, 2, 3}) * translate_transf({345.6, 78.9, -12.3}));
+  BODY* const restored = restore_body_from_string(save_to_string(moved));
+  for (std::size_t i = 0; i < edges_of(moved).size(); ++i)
+    EXPECT_EQ(edges_of(moved)[i]->param_range().end_pt(), edges_of(restored)[i]->param_range().end_pt());
+  delete_entity(moved);
+  delete_entity(restored);
+}
+
 TEST_F(SaveRestore, OlderVersionsRestoreAsTheyWereSaved) {
   for (int const version : {oldest_save_version, 400, 700}) {
     save_version_scope const scope(version);
