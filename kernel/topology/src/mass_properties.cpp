@@ -248,6 +248,9 @@ class face_integrator {
     radial_ = lines_.empty() && SUR_is_vertex_blend(chart_.geometry());
     if (radial_) accuracy_ = std::max(accuracy_, patch_accuracy);
     start_u_ = domain_->pieces().empty() ? lines_.front().u : nearest_side();
+    for (boundary_piece const& piece : domain_->pieces()) {
+      if (goes_by_its_ends(piece)) lines_.push_back(level_line(piece));
+    }
     for (int direction : {u_direction, v_direction}) {
       breaks_[direction] = {chart_.geometry().discontinuities(direction, smooth_order), chart_.period(direction)};
     }
@@ -332,10 +335,8 @@ class face_integrator {
     if (!piece.coedge || piece.touches_pole() || skirts_pole(piece)) return values;
     edge_path const path(piece.coedge);
     if (path.analytic()) return values;
-    values = along_chord(nodes(), part, part.from == piece.from.t ? piece.from.position : path.position(part.from),
-                         part.to == piece.to.t ? piece.to.position : path.position(part.to), points, values);
-    for (int i = 0; certain && i < std::ssize(nodes()); ++i) values[i] += along_level_line(piece, points[i].t);
-    return values;
+    return along_chord(nodes(), part, part.from == piece.from.t ? piece.from.position : path.position(part.from),
+                       part.to == piece.to.t ? piece.to.position : path.position(part.to), points, values);
   }
 
   // Where a blend all but folds at its spring, a parameter races along within the resolution, and a piece's rates there
@@ -396,12 +397,11 @@ class face_integrator {
   }
 
   // The same from both sides of an edge, whose errors then cancel out.
-  static double lesser_u(boundary_piece const& piece) { return piece.range(u_direction).start_pt(); }
-
-  moments along_level_line(boundary_piece const& piece, double t) const {
-    double const slope = (piece.to.uv.v - piece.from.uv.v) / (piece.to.t - piece.from.t);
-    return domain_->orientation() * slope * across(lesser_u(piece), piece.from.uv.v + slope * (t - piece.from.t));
+  face_domain::closing_line level_line(boundary_piece const& piece) const {
+    int const forward = piece.to.uv.v > piece.from.uv.v ? 1 : -1;
+    return {lesser_u(piece), piece.range(v_direction), domain_->orientation() * forward};
   }
+  static double lesser_u(boundary_piece const& piece) { return piece.range(u_direction).start_pt(); }
 
   moments beside_level_line(boundary_piece const& piece, boundary_point const& point) const {
     moments sum = domain_->orientation() * point.rate.dv * between(lesser_u(piece), point.uv.u, point.uv.v);

@@ -3,6 +3,7 @@
 
 #include "blnd/blending.hpp"
 #include "kernel/base/transf.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/checker.hpp"
@@ -69,6 +70,20 @@ TEST_F(wide_rounds, kept_face_carries_another_round_after_a_reload) {
     body.reset(restore_body_from_string(save_to_string(body.get())));
   }
   EXPECT_NEAR(volumes[0], volumes[1], 1e-9);
+}
+
+// The edges of such rounds change their pace in many places, which the coarser rules must not skip.
+TEST_F(wide_rounds, rough_volume_is_true_to_its_accuracy) {
+  owned_body const body = shape_from("prism 0 3.9 0 -8.7 5.8 -8.7 via 14.5 0 5.8 8.7 0 8.7 via -8.7 0");
+  ENTITY_LIST rim;
+  for (EDGE* edge : edges_of(body.get())) {
+    if (edge->start_pos().z() == 0.0 && edge->end_pos().z() == 0.0) rim.add(edge);
+  }
+  ASSERT_TRUE(api_blend_edges(rim, 6.7).ok());
+  double const fine = body_volume(body.get());
+  for (double const accuracy : {1e-5, 1e-7}) {
+    EXPECT_NEAR(body_mass_properties(body.get(), accuracy).volume, fine, accuracy * fine);
+  }
 }
 
 }  // namespace qel
