@@ -3,7 +3,6 @@
 
 #include "blnd/blending.hpp"
 #include "kernel/base/transf.hpp"
-#include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/checker.hpp"
@@ -11,6 +10,7 @@
 #include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/split_merge.hpp"
 #include "tests/runner/blend_calls.hpp"
+#include "tests/runner/execution.hpp"
 #include "tests/support/expectations.hpp"
 
 namespace qel {
@@ -72,17 +72,17 @@ TEST_F(wide_rounds, kept_face_carries_another_round_after_a_reload) {
   EXPECT_NEAR(volumes[0], volumes[1], 1e-9);
 }
 
-// The edges of such rounds change their pace in many places, which the coarser rules must not skip.
-TEST_F(wide_rounds, rough_volume_is_true_to_its_accuracy) {
-  owned_body const body = shape_from("prism 0 3.9 0 -8.7 5.8 -8.7 via 14.5 0 5.8 8.7 0 8.7 via -8.7 0");
-  ENTITY_LIST rim;
-  for (EDGE* edge : edges_of(body.get())) {
-    if (edge->start_pos().z() == 0.0 && edge->end_pos().z() == 0.0) rim.add(edge);
-  }
-  ASSERT_TRUE(api_blend_edges(rim, 6.7).ok());
-  double const fine = body_volume(body.get());
+// Imported rounds are splines, whose breaks the coarser rules must not skip.
+TEST_F(wide_rounds, rough_volume_of_splines_is_true_to_its_accuracy) {
+  scenarios::live_scenario part(1e-7);
+  scenarios::report const made = part.carry_out(
+      "  prism 0 3.9 0 -8.7 5.8 -8.7 via 14.5 0 5.8 8.7 0 8.7 via -8.7 0\n"
+      "  round 6.7 at 2.9 -8.7 0 at 14.5 0 0 at 2.9 8.7 0 at -8.7 0 0\n"
+      "  degrade 6.7 0 0 0\n");
+  ASSERT_EQ(made.what, scenarios::status::ok) << made.complaint;
+  double const fine = body_volume(part.body());
   for (double const accuracy : {1e-5, 1e-7}) {
-    EXPECT_NEAR(body_mass_properties(body.get(), accuracy).volume, fine, accuracy * fine);
+    EXPECT_NEAR(body_mass_properties(part.body(), accuracy).volume, fine, accuracy * fine);
   }
 }
 
