@@ -197,13 +197,13 @@ class ENTITY {
   entity_type const* type_ = &class_type;  // each class's constructor says that it is at least of that class
   ATTRIB* attrib_ = nullptr;
   static inline std::uint64_t latest_serial_ = 0;
-  std::uint64_t serial_ = ++latest_serial_;
+  std::uint64_t serial_ : 61 = ++latest_serial_;
+  mutable bool changed_ : 1 = false;  // as its latest bulletin says; but that may say so without it
+  bool lost_ : 1 = false;
+  bool is_record_ : 1 = false;  // a backup copy, no part of the model
   mutable std::uint64_t stamp_ = 0;
-  mutable int bulletin_ = -1;     // index of its latest bulletin
-  mutable int summary_ = -1;      // of a face, the index of its summary
-  mutable bool changed_ = false;  // as its latest bulletin says; but that may say so without it
-  bool lost_ = false;
-  bool is_record_ = false;  // a backup copy, no part of the model
+  mutable int bulletin_ = -1;  // index of its latest bulletin
+  mutable int summary_ = -1;   // of a face, the index of its summary
 };
 
 inline int ENTITY::identity(int level) const {

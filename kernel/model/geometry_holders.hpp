@@ -10,6 +10,7 @@
 
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/param.hpp"
+#include "kernel/base/pointer_list.hpp"
 #include "kernel/base/transf.hpp"
 #include "kernel/base/vector.hpp"
 #include "kernel/model/entity.hpp"
@@ -33,7 +34,7 @@ class shared_geometry : public ENTITY {
   int add_owner(ENTITY* owner);
   int remove_owner(ENTITY const* owner, bool lose_if_zero = true);
   int get_owners(ENTITY_LIST& owners) const;
-  std::vector<ENTITY*> const& owners() const { return owners_; }
+  pointer_list<ENTITY> const& owners() const { return owners_; }
   // The first owner.
   ENTITY* owner() const override { return owners_.empty() ? nullptr : owners_.front(); }
 
@@ -43,7 +44,7 @@ class shared_geometry : public ENTITY {
   shared_geometry(shared_geometry&& source) noexcept;
 
  private:
-  std::vector<ENTITY*> owners_;
+  pointer_list<ENTITY> owners_;
   int unnamed_uses_ = 0;
 };
 

@@ -16,6 +16,7 @@
 #include "kernel/base/box.hpp"
 #include "kernel/base/interval.hpp"
 #include "kernel/base/opt_ref.hpp"
+#include "kernel/base/pointer_list.hpp"
 #include "kernel/base/vector.hpp"
 #include "kernel/model/entity.hpp"
 #include "kernel/model/geometry_holders.hpp"
@@ -520,7 +521,7 @@ class VERTEX : public ENTITY {
 
  private:
   APOINT* geometry_ = nullptr;
-  std::vector<EDGE*> edges_;
+  pointer_list<EDGE> edges_;
 };
 QEL_ENTITY_NAMES(VERTEX);
 

@@ -21,19 +21,17 @@ namespace qel {
 
 namespace {
 
-constexpr std::size_t largest_kept = 1024;
-constexpr std::size_t most_bytes_kept = 128 * 1024;  // of each size
+constexpr std::size_t largest_kept = 8192;
+constexpr std::size_t most_bytes_kept = 4 * 1024 * 1024;
 
 struct free_block {
   free_block* next;
 };
 
-struct free_list {
-  free_block* first = nullptr;
-  std::size_t room = 0;  // for how many more
+struct free_lists {
+  std::size_t room = 0;                               // in bytes
+  std::array<free_block*, largest_kept + 1> first{};  // by size
 };
-
-using free_lists = std::array<free_list, largest_kept + 1>;  // by size
 
 // Stands in before a thread's first request, and while it reuses nothing. It has room for nothing.
 constinit free_lists no_lists{};
@@ -42,12 +40,14 @@ constinit free_lists no_lists{};
 constinit thread_local free_lists* lists [[gnu::tls_model("initial-exec")]] = &no_lists;
 constinit thread_local bool is_off = false;
 
+bool may_keep(std::size_t size) { return size >= sizeof(free_block) && size <= largest_kept; }
+
 void give_back() {
   free_lists* const kept = std::exchange(lists, &no_lists);
   if (kept == &no_lists) return;
   for (std::size_t size = 0; size <= largest_kept; ++size) {
-    while (free_block* const block = (*kept)[size].first) {
-      (*kept)[size].first = block->next;
+    while (free_block* const block = kept->first[size]) {
+      kept->first[size] = block->next;
       __real__ZdlPvm(block, size);
     }
   }
@@ -63,9 +63,7 @@ struct thread_end {
 [[gnu::noinline]] void* new_block(std::size_t size) {
   if (lists == &no_lists && !is_off) {
     static thread_local thread_end const at_end;
-    lists = new (__real__Znwm(sizeof(free_lists))) free_lists{};
-    for (std::size_t kept = sizeof(free_block); kept <= largest_kept; ++kept)
-      (*lists)[kept].room = most_bytes_kept / kept;
+    lists = new (__real__Znwm(sizeof(free_lists))) free_lists{.room = most_bytes_kept};
   }
   return __real__Znwm(size);
 }
@@ -83,20 +81,20 @@ using namespace qel;
 
 void* __wrap__Znwm(std::size_t size) {
   if (size > largest_kept) return __real__Znwm(size);
-  free_list& list = (*lists)[size];
-  free_block* const block = list.first;
+  free_lists& kept = *lists;
+  free_block* const block = kept.first[size];
   if (!block) return new_block(size);
-  list.first = block->next;
-  __builtin_prefetch(list.first, /*to write=*/1);  // It will be asked for soon, and has long been out of the cache.
-  ++list.room;
+  kept.first[size] = block->next;
+  __builtin_prefetch(block->next, /*to write=*/1);  // It will be asked for soon, and has long been out of the cache.
+  kept.room += size;
   return block;
 }
 
 void __wrap__ZdlPvm(void* memory, std::size_t size) noexcept {
-  if (size > largest_kept || !memory || (*lists)[size].room == 0) return __real__ZdlPvm(memory, size);
-  free_list& list = (*lists)[size];
-  list.first = new (memory) free_block{list.first};
-  --list.room;
+  free_lists& kept = *lists;
+  if (!may_keep(size) || !memory || kept.room < size) return __real__ZdlPvm(memory, size);
+  kept.first[size] = new (memory) free_block{kept.first[size]};
+  kept.room -= size;
 }
 
 #else

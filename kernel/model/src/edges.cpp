@@ -363,7 +363,8 @@ bool VERTEX::edge_linked(EDGE const* edge) const { return std::ranges::find(edge
 
 void VERTEX::set_edge(EDGE* edge) {
   backup();
-  edges_.assign(edge ? 1 : 0, edge);
+  edges_.clear();
+  if (edge) edges_.push_back(edge);
 }
 
 void VERTEX::add_edge(EDGE* edge) {
@@ -375,7 +376,7 @@ void VERTEX::add_edge(EDGE* edge) {
 void VERTEX::delete_edge(EDGE const* edge) {
   if (!edge_linked(edge)) return;
   backup();
-  std::erase(edges_, edge);
+  edges_.erase(edge);
 }
 
 void VERTEX::replace_edge(EDGE const* old_edge, EDGE* new_edge) {
@@ -394,7 +395,8 @@ void VERTEX::lose() {
 void VERTEX::copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const {
   ENTITY::copy_scan(list, reason);
   scan_geometry(list, reason, geometry_);
-  if (scans_upward(reason)) list.add(edges_);
+  if (!scans_upward(reason)) return;
+  for (EDGE* edge : edges_) list.add(edge);
 }
 
 void VERTEX::save_common() const {

@@ -95,9 +95,9 @@ void ENTITY_LIST::rebuild_table(int entries) {
 }
 
 int ENTITY_LIST::add(ENTITY* entry) {
-  int const index = lookup(entry);
-  if (index != absent || !entry || entry == LIST_ENTRY_DELETED) return index;
-  return append(entry);
+  if (!entry || entry == LIST_ENTRY_DELETED) return absent;
+  int const index = table_.empty() ? find_among(slots_, count_, entry) : find_in_table(entry);
+  return index == absent ? append(entry) : index;
 }
 
 int ENTITY_LIST::append(ENTITY* entry) {

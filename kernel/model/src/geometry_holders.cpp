@@ -78,14 +78,14 @@ int shared_geometry::add_owner(ENTITY* owner) {
 int shared_geometry::remove_owner(ENTITY const* owner, bool lose_if_zero) {
   if (!history::frozen() && std::ranges::find(owners_, owner) != owners_.end()) {
     backup();
-    std::erase(owners_, owner);
+    owners_.erase(owner);
     if (lose_if_zero && use_count() == 0) lose();
   }
   return static_cast<int>(owners_.size());
 }
 
 int shared_geometry::get_owners(ENTITY_LIST& owners) const {
-  owners.add(owners_);
+  for (ENTITY* owner : owners_) owners.add(owner);
   return static_cast<int>(owners_.size());
 }
 

@@ -238,20 +238,25 @@ void history::fold_into_outer_board() {
   if (boards.empty()) return free_lost_entities();
 
   activity_scope const freeing(activity::freeing);
-  int kept = first;
-  for (int index = first; index < bulletin_count(); ++index) {
-    bulletin const entry = bulletins[index];
-    if (entry.entity && entry.outer < boards.back().first_bulletin) {
-      entry.entity->bulletin_ = kept;
-      bulletins[kept++] = entry;
-      continue;
+  int const outer_first = boards.back().first_bulletin;
+  int index = first, kept = first;
+  auto const hand_over = [&](bulletin& entry) {
+    if (entry.entity && entry.outer < outer_first) {
+      if (kept != index) {  // Otherwise all is as it was, and the entity, long out of the cache, need not be touched.
+        entry.entity->bulletin_ = kept;
+        bulletins[kept] = entry;
+      }
+      ++kept;
+    } else {
+      if (entry.entity) {
+        bulletins[entry.outer].cache_only &= entry.cache_only;
+        set_bulletin(*entry.entity, entry.outer);
+      }
+      delete entry.backup;
     }
-    if (entry.entity) {
-      bulletins[entry.outer].cache_only &= entry.cache_only;
-      set_bulletin(*entry.entity, entry.outer);
-    }
-    delete entry.backup;
-  }
+    ++index;
+  };
+  bulletins.for_each(hand_over, first);
   bulletins.shorten(kept);
 }
 

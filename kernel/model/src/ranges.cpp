@@ -127,29 +127,6 @@ bool add_new(std::vector<T*>& few, T* entity) {
   return true;
 }
 
-// The coedges that leave a vertex in the usual case: one closed fan of faces, whose edges have two coedges each and end
-// at another vertex. They come in the order in which vertex_walk finds them, and none when the case is another.
-std::vector<COEDGE*> plain_fan(VERTEX const* vertex) {
-  std::vector<COEDGE*> fan;
-  EDGE const* const recorded = vertex && vertex->count_edges() == 1 ? vertex->edge() : nullptr;
-  if (!recorded || recorded->is_lost() || !recorded->coedge()) return fan;
-  COEDGE* const either = recorded->coedge();
-  COEDGE* const first = either->start() == vertex ? either : either->partner();
-  if (!first || first->edge() != recorded) return fan;
-  fan.reserve(usual_count);
-  COEDGE const* arriving = first->partner();  // on the edge of the one that leaves next
-  while (arriving && arriving->end() == vertex && arriving->start() != vertex) {
-    COEDGE* const leaving = arriving->partner();
-    if (!leaving || leaving->partner() != arriving || leaving->start() != vertex) break;
-    if (leaving == first && !fan.empty()) return fan;
-    if (fan.size() == usual_count) break;
-    fan.push_back(leaving);
-    arriving = leaving->previous();
-  }
-  fan.clear();
-  return fan;
-}
-
 class vertex_walk {
  public:
   explicit vertex_walk(VERTEX const* vertex) : vertex_(vertex) {
@@ -233,10 +210,6 @@ std::vector<FACE*> faces_at(ENTITY const* entity) {
     walk_links<&COEDGE::partner>(edge->coedge(), add_face_of);
     return faces;
   }
-  if (std::vector<COEDGE*> const fan = plain_fan(as<VERTEX>(entity)); !fan.empty()) {
-    std::ranges::for_each(fan, add_face_of);
-    return faces;
-  }
   vertex_walk const walk(as<VERTEX>(entity));
   std::ranges::for_each(walk.leaving, add_face_of);
   for (EDGE const* edge : walk.edges) walk_links<&COEDGE::partner>(edge->coedge(), add_face_of);
@@ -270,18 +243,9 @@ std::vector<COEDGE*> partners_of(COEDGE const* coedge) {
   return ring;
 }
 
-std::vector<EDGE*> edges_around(VERTEX const* vertex) {
-  std::vector<COEDGE*> const fan = plain_fan(vertex);
-  if (fan.empty()) return vertex_walk(vertex).edges;
-  std::vector<EDGE*> edges;
-  for (COEDGE const* coedge : fan) add_new(edges, coedge->edge());
-  return edges;
-}
+std::vector<EDGE*> edges_around(VERTEX const* vertex) { return vertex_walk(vertex).edges; }
 
-std::vector<COEDGE*> coedges_leaving(VERTEX const* vertex) {
-  std::vector<COEDGE*> fan = plain_fan(vertex);
-  return fan.empty() ? vertex_walk(vertex).leaving : fan;
-}
+std::vector<COEDGE*> coedges_leaving(VERTEX const* vertex) { return vertex_walk(vertex).leaving; }
 
 std::vector<LUMP*> lumps_of(ENTITY const* entity) {
   if (BODY* body = as<BODY>(entity)) return list_from(body->lump());
