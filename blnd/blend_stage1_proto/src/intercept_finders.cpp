@@ -1,9 +1,10 @@
 #include "blnd/blend_stage1_proto/intercept_finders.hpp"
 
+#include <algorithm>
+
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/ranges.hpp"
-#include "kernel/model/search.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -14,18 +15,34 @@ bool kept(ATT_BL_SEG const* segment) { return segment && !segment->lose_flag; }
 
 curve const* spring_of(support_entity const* support) { return support->point_curve->cur(); }
 
+// Asked for each contact in turn, so nothing is listed first. A ring that is open is walked both ways.
+template <class Test>
+bool any_coedge_of(FACE const* face, Test const& test) {
+  for (LOOP const* loop = face->loop(); loop; loop = loop->next()) {
+    COEDGE* coedge = loop->start();
+    for (int step = 0; coedge && step < segment_kinds::max_loop_steps; ++step) {
+      if (test(coedge)) return true;
+      coedge = coedge->next();
+      if (coedge == loop->start()) break;
+    }
+    if (coedge != loop->start() && std::ranges::any_of(coedges_of(loop), test)) return true;
+  }
+  return false;
+}
+
 bool find_on_curve(blend_int const* contact, FACE const* face, COEDGE*& in, COEDGE*& out) {
   support_entity const* support = contact->support();
   bool const ends_ring = support->point_curve->closed() && !(support->reversed ? contact->prev() : contact->next());
   auto const holds_contact = [&](COEDGE* coedge) {
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
     if (!segment) return false;
-    if (segment->start() == contact && kept(segment) && kept(find_seg_attrib(coedge->previous()))) {
+    blend_int const *start = segment->start(), *end = segment->end();
+    if (start == contact && kept(segment) && kept(find_seg_attrib(coedge->previous()))) {
       in = coedge->previous();
       out = coedge;
       return true;
     }
-    if (segment->end() == contact && ends_ring && kept(segment)) {
+    if (end == contact && ends_ring && kept(segment)) {
       ATT_BL_SEG const* next = find_seg_attrib(coedge->next());
       if (kept(next) && next->start() != contact) {
         in = coedge;
@@ -33,14 +50,14 @@ bool find_on_curve(blend_int const* contact, FACE const* face, COEDGE*& in, COED
         return true;
       }
     }
-    if (segment->spring() && segment->support() == support &&
-        contact->between(segment->start(), segment->end(), support->reversed)) {
+    if (start && end && start->support() == support && end->support() == support &&
+        contact->between(start, end, support->reversed)) {
       in = coedge;
       return true;
     }
     return false;
   };
-  return first_coedge_where(face, [&](COEDGE const* coedge) { return holds_contact(const_cast<COEDGE*>(coedge)); });
+  return any_coedge_of(face, holds_contact);
 }
 
 bool starts_on(ATT_BL_SEG const* segment, support_entity const* support) {

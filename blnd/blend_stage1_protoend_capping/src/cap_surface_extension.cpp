@@ -1,8 +1,13 @@
 #include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
 
+#include <algorithm>
+#include <cmath>
+
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/ranges.hpp"
@@ -16,6 +21,14 @@ namespace {
 constexpr double extension_margin = 1.2;
 // Along a curve without a parameter curve, so that no step is half a period.
 constexpr int steps_along_curve = 7;
+
+// A line never passes half way round an axis, and a circle round a cone does so evenly.
+int steps_along(curve const& path, QELinterval const& range, surface const& surf) {
+  if (CUR_is_straight(path)) return 1;
+  bool const round_cone = CUR_is_ellipse(path) && as<ellipse>(path).circular() && SUR_is_cone(surf);
+  return round_cone ? std::clamp(static_cast<int>(std::ceil(range.length() / 1.5)), 1, steps_along_curve)
+                    : steps_along_curve;
+}
 
 // The parameters at which the tangent plane at `uv` crosses the edges of the box.
 QELpar_box tangent_plane_extent(QELpar_pos const& uv, QELposition const& point, QELvector const& Su,
@@ -76,8 +89,9 @@ void find_coedge_end_uv_params(curve const* path, pcurve const* image, QELpositi
   if (image) {
     last = image->eval_position(range.end_pt()) + (first - raw);
   } else if (path) {
-    for (double step = 1.0; step <= steps_along_curve; ++step)
-      last = near_to(surf.param(path->eval_position(range.interpolate(step / steps_along_curve))), last);
+    int const steps = steps_along(*path, range, surf);
+    for (double step = 1.0; step <= steps; ++step)
+      last = near_to(surf.param(path->eval_position(range.interpolate(step / steps))), last);
   } else {
     last = near_to(surf.param(end), first);
   }

@@ -71,8 +71,8 @@ bool blend_int::between(blend_int const* from, blend_int const* to, bool backwar
 
 bool blend_int::operator==(blend_int const& other) const {
   if (this == &other) return true;
-  return support_ == other.support_ && support_->point_curve && support_->point_curve->closed() &&
-         ((!other.prev_ && !next_) || (!other.next_ && !prev_));
+  return support_ == other.support_ && ((!other.prev_ && !next_) || (!other.next_ && !prev_)) &&
+         support_->point_curve && support_->point_curve->closed();
 }
 
 double blend_int::spring_respar() const { return support_->point_curve->tolerance(); }

@@ -16,6 +16,7 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_domain.hpp"
+#include "kernel/topology/plane_region.hpp"
 
 namespace qel {
 
@@ -94,6 +95,14 @@ class ring_sorter {
     return points_[ring];
   }
 
+  bool is_left_of(int ring, int other) {
+    plane_region region(shape_, face_->sense(), point_of(other));
+    for (COEDGE const* coedge : coedges(ring)) region.add(coedge);
+    region.end_ring();
+    std::optional<bool> const plainly = region.holds_point();
+    return plainly ? *plainly : holds(left_of(ring), other);
+  }
+
   // Rings may touch, so a point that they share does not tell.
   bool holds(face_domain const& domain, int ring) {
     point_face_containment place = domain.classify(point_of(ring));
@@ -139,7 +148,7 @@ class ring_sorter {
 
     auto const part_of = [&](int other) {
       return std::find_if(parts.begin(), parts.end() - 1,
-                          [&](region const& part) { return holds(left_of(part.front()), other); });
+                          [&](region const& part) { return is_left_of(part.front(), other); });
     };
     // On a plane, everything beyond the drawing's box is in one part.
     QELbox const box = SUR_is_plane(shape_) && !others.empty() ? box_of(drawing) : QELbox::everywhere();

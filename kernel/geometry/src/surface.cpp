@@ -229,7 +229,7 @@ double surface::point_cross(QELposition const& point, QELvector const& plane_nor
 
 bool surface::test_point_tol(QELposition const& point, double tol, opt_ref<QELpar_pos const> guess,
                              opt_ref<QELpar_pos> actual) const {
-  surface_foot foot = find_foot(point, guess);
+  surface_foot foot = find_foot(point, guess, {.params = actual || subsetted()});
   if (subsetted()) {
     for (int const direction : {u_direction, v_direction}) {
       if (periodic(direction)) continue;

@@ -9,6 +9,7 @@
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_domain.hpp"
+#include "kernel/topology/plane_region.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 
 namespace qel {
@@ -80,6 +81,8 @@ point_face_containment point_in_face(QELposition const& position, FACE const* fa
                                      opt_ref<QELpar_pos const> guess) {
   if (!surface_or_null(face)) return point_unknown_face;
   QELposition const point = transf ? position * transf->inverse() : position;
+  if (std::optional<bool> const inside = plainly_holds(face, point))
+    return *inside ? point_inside_face : point_outside_face;
   if (std::vector<face_domain::ring> const rings = rings_near(face, point); !rings.empty())
     return face_domain(face->geometry()->equation(), face->sense(), rings).classify(point);
   return domain_of(face)->classify(point, guess.get());

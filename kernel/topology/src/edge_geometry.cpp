@@ -46,6 +46,7 @@ surface_chart::foot foot_of_coedge(surface_chart const& chart, COEDGE const* coe
 
 // Of these no point lacks a normal, and none needs parameters to find it.
 bool is_tube(surface const& shape) {
+  if (SUR_is_torus(shape)) return !as<torus>(shape).degenerate();
   if (!SUR_is_cone(shape)) return false;
   auto const& sides = as<cone>(shape);
   return sides.cylinder() && sides.circular() && sides.base.major_axis_length() > QELresfit;

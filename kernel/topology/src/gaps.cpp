@@ -58,6 +58,15 @@ double most_off_radius(QELvector const& centre, QELvector const& a, QELvector co
   return (std::fabs(mean) + once + twice) / radius;
 }
 
+// The same for a circle and a torus, from the one of the torus's own circles, round its tube, that is nearest.
+double most_off_tube(torus const& shape, ellipse const& circle) {
+  QELunit_vector const out = normalise(perpendicular_part(circle.centre - shape.centre, shape.normal));
+  QELposition const middle = shape.centre + shape.major_radius * out;
+  double const radius = circle.major_axis_length();
+  double const lean = cross(circle.normal, cross(shape.normal, out)).len();
+  return distance(circle.centre, middle) + std::fabs(radius - std::fabs(shape.minor_radius)) + radius * lean;
+}
+
 // How far an ellipse, or a line within a range, strays from a plain surface at most. Of other kinds that is not so
 // easily told.
 double most_off_surface(surface const& shape, curve const& path, QELinterval const& range) {
@@ -80,6 +89,8 @@ double most_off_surface(surface const& shape, curve const& path, QELinterval con
     auto const& ball = as<sphere>(shape);
     return most_off_radius(arc.centre - ball.centre, arc.major_axis, minor, std::fabs(ball.radius));
   }
+  if (SUR_is_torus(shape) && !as<torus>(shape).degenerate() && arc.circular())
+    return most_off_tube(as<torus>(shape), arc);
   if (!tube) return d3_large_value;
   ellipse const& base = as<cone>(shape).base;
   auto const across = [&](QELvector const& v) { return perpendicular_part(v, base.normal); };
