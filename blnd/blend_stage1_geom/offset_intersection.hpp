@@ -6,7 +6,7 @@
 
 #include <memory>
 
-#include "kernel/base/box.hpp"
+#include "kernel/base/turned_box.hpp"
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -32,7 +32,7 @@ struct offset_spine {
 // A spine in `given` is taken over, and turned round in place with its springs if need be. The intercepts of the
 // sections, which may be null, are moved onto the supports.
 offset_spine get_offset_int(ATTRIB_CONST_ROUND* round, ffblend_geom* given, bool open_at_start, bool open_at_end,
-                            segend* start, segend* end, QELbox const& box);
+                            segend* start, segend* end, turned_box const& box);
 
 // A copy of one support's working surface, with the normal of its face.
 std::unique_ptr<surface> oriented_support(ATTRIB_CONST_ROUND* round, blend_side side);

@@ -2,7 +2,7 @@
 // have a say in which cap is found.
 #pragma once
 
-#include "kernel/base/box.hpp"
+#include "kernel/base/turned_box.hpp"
 
 namespace qel {
 
@@ -40,14 +40,13 @@ class cap_region {
   QELbox const& aligned() const { return aligned_; }
 
  private:
-  QELposition inner(QELposition const& point) const;
-  QELposition outer(QELposition const& local) const;
-  QELposition corner(int index) const { return outer(extent_.corner(index)); }
+  QELposition inner(QELposition const& point) const { return point * upright_; }
+  QELposition corner(int index) const { return extent_.corner(index) * upright_.inverse(); }
 
   static int confinements_;
 
-  QELvector axes_[3] = {{1.0, 0.0, 0.0}, {0.0, 1.0, 0.0}, {0.0, 0.0, 1.0}};
-  QELbox extent_;  // Along those.
+  QELtransf upright_;
+  QELbox extent_;  // After that.
   QELbox aligned_;
   bool turned_ = false;
   bool ball_ = false;  // The one through the corners of the extent.

@@ -15,6 +15,7 @@
 #include <optional>
 #include <vector>
 
+#include "kernel/base/turned_box.hpp"
 #include "kernel/blend_surfaces/blend_section.hpp"
 #include "kernel/blend_surfaces/section_arc.hpp"
 #include "kernel/blend_surfaces/section_curve.hpp"
@@ -69,9 +70,9 @@ class blend_spl_sur : public spl_sur {
   // that has left the region, and set the v range and closure to what was walked. On failure the range is left empty.
   // This one walks both ways from the start, within `range` if it is given.
   bool make_approximating_surface(opt_ref<QELinterval const> range = NULL_REF, opt_ref<double const> start = NULL_REF,
-                                  opt_ref<QELbox const> region = NULL_REF);
+                                  opt_ref<turned_box const> region = NULL_REF);
   // This one walks one way, up or down, and adds to what an earlier walk found.
-  bool extend_approx_sf_v(double from, double to, opt_ref<QELbox const> region = NULL_REF);
+  bool extend_approx_sf_v(double from, double to, opt_ref<turned_box const> region = NULL_REF);
   bool approximated() const { return approximated_; }
 
   // Whether extension may widen the section beyond a spring. Both sides may at first; it is not saved.
@@ -173,7 +174,7 @@ class blend_spl_sur : public spl_sur {
   std::unique_ptr<bs3_surf_def> fit_within(double share_of_radius, double& achieved) const;
   QELposition continue_along_tangents(QELpar_pos const& end, double distance, int order, QELvector* derivatives) const;
 
-  std::vector<double> walk(double from, double to, opt_ref<QELbox const> region, bool stop_at_folds) const;
+  std::vector<double> walk(double from, double to, opt_ref<turned_box const> region, bool stop_at_folds) const;
   double reachable(double from, double to) const;
   struct station;
   station station_at(double v) const;

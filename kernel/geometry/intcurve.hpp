@@ -44,6 +44,8 @@ class intcurve final : public curve_kind<intcurve_type> {
   bs2_curve_def const* pcur2(bool force = false) const { return definition_ ? definition_->pcur(1, force) : nullptr; }
   // A new B-spline over param_range(), in this curve's own direction.
   bs3_curve_ptr oriented_cur() const;
+  // Moves no more than the approximation.
+  QELbox turned_bound(QELinterval const& range, QELtransf const& transf) const;
 
   QELinterval safe_range() const;
   // Maps param_range() linearly onto the new range.

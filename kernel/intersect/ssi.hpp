@@ -11,6 +11,7 @@
 #include <memory>
 #include <vector>
 
+#include "kernel/base/turned_box.hpp"
 #include "kernel/intersect/surface_surface.hpp"
 #include "kernel/numerics/svec.hpp"
 
@@ -58,7 +59,7 @@ class SSI {
  public:
   // The bounded surfaces stay the caller's, and their bounds are read as marching starts. They must outlive any call on
   // this object, but not the object nor its results. A tolerance that is not positive stands for the default.
-  SSI(BOUNDED_SURFACE const* first, BOUNDED_SURFACE const* second, QELbox const& box, double fit_tolerance = -1.0,
+  SSI(BOUNDED_SURFACE const* first, BOUNDED_SURFACE const* second, turned_box const& box, double fit_tolerance = -1.0,
       double tolerance = -1.0, double first_offset = 0.0, double second_offset = 0.0);
   SSI(SSI const&) = delete;
   SSI& operator=(SSI const&) = delete;
@@ -66,7 +67,7 @@ class SSI {
 
   BOUNDED_SURFACE const* bsf(int side) const { return surfaces_[side]; }
   double offset(int side) const { return offsets_[side]; }
-  QELbox const& box() const { return box_; }
+  turned_box const& box() const { return box_; }
   double fit_tolerance() const { return fit_tolerance_; }
   double tolerance() const { return tolerance_; }
   // A working value.
@@ -99,7 +100,7 @@ class SSI {
 
   BOUNDED_SURFACE const* surfaces_[2];
   double offsets_[2];
-  QELbox box_;
+  turned_box box_;
   double fit_tolerance_;
   double tolerance_;
   SSI_FVAL working_;

@@ -29,6 +29,8 @@ QELbox get_vertex_box(VERTEX const* vertex);
 QELbox get_edge_box(EDGE const* edge, opt_ref<QELtransf const> transf = NULL_REF);
 QELbox get_loop_box(LOOP const* loop);
 QELbox get_face_box(FACE const* face, opt_ref<QELtransf const> transf = NULL_REF);
+// That of the face as a rotation would leave it: as tight as the others, and not kept.
+QELbox get_turned_face_box(FACE const* face, QELtransf const& rotation);
 QELbox get_shell_box(SHELL const* shell);
 QELbox get_body_box(BODY const* body, opt_ref<QELtransf const> transf = NULL_REF);
 

@@ -89,7 +89,8 @@ bool already_past_end_plane(blend_spl_sur const* blend, EDGE const* edge, blend_
 }
 
 // A face that dwarfs the edge would ask for far too much, so only the start of its lateral edge counts.
-QELbox refined_box(QELbox const& box, EDGE const* edge, blend_end end, FACE const* face, QELposition const& contact) {
+QELbox refined_box(QELbox const& box, QELtransf const& upright, EDGE const* edge, blend_end end, FACE const* face,
+                   QELposition const& contact) {
   constexpr double dwarfs_edge = 20.0 * std::numbers::sqrt3;
   constexpr double dwarfs_blend = 4.0 * std::numbers::sqrt3;
   constexpr double lateral_margin = 1.2;
@@ -105,7 +106,7 @@ QELbox refined_box(QELbox const& box, EDGE const* edge, blend_end end, FACE cons
   std::unique_ptr<curve> const path = lateral->oriented_curve();
   double const t = lateral->start() == vertex ? path->length_param(lateral->start_param(), lateral_margin * width)
                                               : path->length_param(lateral->end_param(), -lateral_margin * width);
-  return box & QELbox(vertex->position(), path->eval_position(t));
+  return box & QELbox(vertex->position() * upright, path->eval_position(t) * upright);
 }
 
 // ---- The sides of supports that are blends
@@ -198,9 +199,9 @@ void settle_rejections(EDGE const* edge, round_end& start, round_end& end) {
   }
 }
 
-QELbox box_round_section(blend_spl_sur const& blend, double v) {
+QELbox box_round_section(blend_spl_sur const& blend, double v, QELtransf const& upright) {
   v_bl_contacts const section = blend.eval_section(v);
-  return enlarge_box(QELbox(section.left_pt(), section.right_pt()),
+  return enlarge_box(QELbox(section.left_pt() * upright, section.right_pt() * upright),
                      end_box_widths * distance(section.left_pt(), section.right_pt()));
 }
 
@@ -245,8 +246,9 @@ QELinterval proj_box_to_str(straight const& line, QELbox const& box) {
   return {low / line.param_scale, high / line.param_scale};
 }
 
-bool recommend_extension(blend_spl_sur const* blend, blend_end end, extension_choice choice, QELbox const& first_box,
-                         QELbox const& second_box, double& extension, ATTRIB_CONST_ROUND* round) {
+bool recommend_extension(blend_spl_sur const* blend, blend_end end, extension_choice choice, QELtransf const& upright,
+                         QELbox const& first_box, QELbox const& second_box, double& extension,
+                         ATTRIB_CONST_ROUND* round) {
   extension = 0.0;
   EDGE const* const edge = round->blended_edge();
   if (edge && already_past_end_plane(blend, edge, end)) return false;
@@ -259,10 +261,11 @@ bool recommend_extension(blend_spl_sur const* blend, blend_end end, extension_ch
     if (speed < QELresabs) continue;
     QELbox box = side == blend_left ? first_box : second_box;
     if (edge)
-      box = refined_box(box, edge, end,
+      box = refined_box(box, upright, edge, end,
                         round->side_face((side == blend_left) != round->convex() ? left_side : right_side), contact.P);
 
-    straight const inward(contact.P, end == at_start ? contact.deriv(1) : -contact.deriv(1), speed);
+    straight inward(contact.P, end == at_start ? contact.deriv(1) : -contact.deriv(1), speed);
+    inward *= upright;
     double const own = proj_box_to_str(inward, box).start_pt();
     extension = !measured ? own : choice == extension_longer ? std::min(extension, own) : std::max(extension, own);
     measured = true;
@@ -296,7 +299,7 @@ void trim_v_rb_spl_sur(rb_blend_spl_sur& blend, QELinterval const& range) {
 
 // The surface stops by itself short of a fold, so what it reaches needs no check.
 void extend_open_ends(rb_blend_spl_sur& blend, ATTRIB_CONST_ROUND* round, round_end start, round_end end,
-                      QELbox const& first_box, QELbox const& second_box) {
+                      QELtransf const& upright, QELbox const& first_box, QELbox const& second_box) {
   settle_rejections(round->blended_edge(), start, end);
   start_and_end<round_end> const ends{start, end};
   start_and_end<bool> active;
@@ -306,7 +309,7 @@ void extend_open_ends(rb_blend_spl_sur& blend, ATTRIB_CONST_ROUND* round, round_
   };
   for (blend_end const i : {at_start, at_end}) {
     active[i] = ends[i].rejected || (ends[i].open && !ends[i].section);
-    if (active[i]) near[i] = box_round_section(blend, v_at(blend.v_range(), i));
+    if (active[i]) near[i] = box_round_section(blend, v_at(blend.v_range(), i), upright);
   }
   if (!active.start && !active.end) return;
 
@@ -319,8 +322,8 @@ void extend_open_ends(rb_blend_spl_sur& blend, ATTRIB_CONST_ROUND* round, round_
     start_and_end<double> growth;
     for (blend_end const i : {at_start, at_end}) {
       double asked = 0.0;
-      if (active[i] &&
-          recommend_extension(&blend, i, extension_longer, first_box & near[i], second_box & near[i], asked, round)) {
+      if (active[i] && recommend_extension(&blend, i, extension_longer, upright, first_box & near[i],
+                                           second_box & near[i], asked, round)) {
         growth[i] = std::max(overshoot * std::abs(asked), least_growth * held.length());
       }
     }

@@ -1,7 +1,7 @@
 // Lengthening a rolling-ball surface past its open ends, and widening the spline faces that it is to rest on.
 #pragma once
 
-#include "kernel/base/box.hpp"
+#include "kernel/base/transf.hpp"
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {
@@ -32,12 +32,14 @@ enum extension_choice { extension_longer = 0, extension_shorter = 1 };
 void pre_extend_face_surface(COEDGE* coedge, double radius);
 
 // Lengthens an open surface at the ends that no section closes, until its springs have left the boxes of its supports.
+// The sides of these run along the axes after the transform.
 void extend_open_ends(rb_blend_spl_sur& blend, ATTRIB_CONST_ROUND* round, round_end start, round_end end,
-                      QELbox const& first_box, QELbox const& second_box);
+                      QELtransf const& upright, QELbox const& first_box, QELbox const& second_box);
 
 // Whether one end should be lengthened. `extension` is the change of v asked for: negative is outwards.
-bool recommend_extension(blend_spl_sur const* blend, blend_end end, extension_choice choice, QELbox const& first_box,
-                         QELbox const& second_box, double& extension, ATTRIB_CONST_ROUND* round);
+bool recommend_extension(blend_spl_sur const* blend, blend_end end, extension_choice choice, QELtransf const& upright,
+                         QELbox const& first_box, QELbox const& second_box, double& extension,
+                         ATTRIB_CONST_ROUND* round);
 
 // The parameters that the box covers when it is projected onto the line.
 QELinterval proj_box_to_str(straight const& line, QELbox const& box);

@@ -79,11 +79,11 @@ struct spine_end {
 
 class spine_tracer {
  public:
-  spine_tracer(ATTRIB_CONST_ROUND* round, QELbox const& box)
+  spine_tracer(ATTRIB_CONST_ROUND* round, turned_box const& box)
       : round_(round),
         offset_(round->convex() ? -round->radius() : round->radius()),
-        supports_{bounded_support(round->convex() ? left_side : right_side, box),
-                  bounded_support(round->convex() ? right_side : left_side, box)},
+        supports_{bounded_support(round->convex() ? left_side : right_side, box.hull()),
+                  bounded_support(round->convex() ? right_side : left_side, box.hull())},
         ssi_(supports_[0].get(), supports_[1].get(), box, -1.0, QELresabs, offset_, offset_) {}
 
   spine_end find_end(blend_end which_end, bool open, segend* section, bool& rejected) {
@@ -197,7 +197,7 @@ std::unique_ptr<surface> oriented_support(ATTRIB_CONST_ROUND* round, blend_side 
 }
 
 offset_spine get_offset_int(ATTRIB_CONST_ROUND* round, ffblend_geom* given, bool open_at_start, bool open_at_end,
-                            segend* start, segend* end, QELbox const& box) {
+                            segend* start, segend* end, turned_box const& box) {
   offset_spine found;
   if (given && given->spine.is_curve() && given->spine.cur()) {
     found.spine = adopt_spine(round, *given, start, end);

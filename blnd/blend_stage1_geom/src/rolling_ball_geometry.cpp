@@ -61,9 +61,8 @@ class round_maker {
   ffblend_geom_ptr make() {
     open_at_vertex_blends();
     pre_extend_supports();
-    for (blend_side const side : {left_side, right_side})
-      boxes_[side_on_surface(side)] = get_box(round_, side == left_side);
-    QELbox const region = working_box();
+    find_boxes();
+    turned_box const region(upright_, working_box());
     if (!make_surface(region) || !settle_range(region)) return nullptr;
     if (blending_module_header.at_least(40)) {
       orvo_printf("\n\trb_spl made is\n\t\t");
@@ -119,6 +118,18 @@ class round_maker {
     }
   }
 
+  void find_boxes() {
+    if (edge_) {
+      QELvector const along = edge_mid_dir(edge_);
+      QELvector const across = coedge_mid_norm(edge_->coedge());
+      if (!cross(along, across).is_zero(QELresnor)) upright_ = upright_along(along, across);
+    }
+    for (blend_side const side : {left_side, right_side}) {
+      boxes_[side_on_surface(side)] =
+          edge_ ? get_turned_face_box(round_->side_face(side), upright_) : get_box(round_, side == left_side);
+    }
+  }
+
   QELbox working_box() const {
     double const radius = round_->radius();
     if (!start_.open && !end_.open) {
@@ -128,7 +139,7 @@ class round_maker {
     return enlarge_box(common.empty() ? boxes_[0] | boxes_[1] : common, open_margin * radius);
   }
 
-  bool make_surface(QELbox const& region) {
+  bool make_surface(turned_box const& region) {
     offset_spine found = get_offset_int(round_, given_, start_.open, end_.open, start_.section, end_.section, region);
     if (!found.spine) return false;
     start_.rejected = found.start_rejected;
@@ -151,7 +162,7 @@ class round_maker {
   }
 
   // From section to section; beyond a missing one, as far as the spine goes in the region.
-  bool settle_range(QELbox const& region) {
+  bool settle_range(turned_box const& region) {
     QELinterval const spine = blend_->spine_range();
     double const turn = blend_->spine().param_period();
     bool const from_section = start_.section && !start_.rejected;
@@ -172,7 +183,7 @@ class round_maker {
     }
     if (!from_section) std::swap(from, to);
     bool const settled = from_section && to_section;
-    return blend_->extend_approx_sf_v(from, to, settled ? NULL_REF : opt_ref<QELbox const>(region));
+    return blend_->extend_approx_sf_v(from, to, settled ? NULL_REF : opt_ref<turned_box const>(region));
   }
 
   // Half way along the blend, if it has ends: a face that is a round already says where that is.
@@ -194,10 +205,14 @@ class round_maker {
   void extend() {
     QELbox run_out;
     double const reach = open_margin * round_->radius();
-    if (edge_ && start_.open) run_out |= QELbox(edge_->start_pos(), edge_->start_pos() - reach * edge_start_dir(edge_));
-    if (edge_ && end_.open) run_out |= QELbox(edge_->end_pos(), edge_->end_pos() + reach * edge_end_dir(edge_));
+    auto const add = [&](QELposition const& vertex, QELvector const& outwards) {
+      run_out |= vertex * upright_;
+      run_out |= (vertex + reach * outwards) * upright_;
+    };
+    if (edge_ && start_.open) add(edge_->start_pos(), -edge_start_dir(edge_));
+    if (edge_ && end_.open) add(edge_->end_pos(), edge_end_dir(edge_));
     QELinterval const before = blend_->v_range();
-    extend_open_ends(*blend_, round_, start_, end_, boxes_[0] | run_out, boxes_[1] | run_out);
+    extend_open_ends(*blend_, round_, start_, end_, upright_, boxes_[0] | run_out, boxes_[1] | run_out);
     if (blend_->v_range() != before && blend_->v_closure() == OPEN) blend_repair_spine_self_int(*blend_).repair(before);
   }
 
@@ -253,6 +268,8 @@ class round_maker {
   ffblend_geom* given_;
   round_end start_;
   round_end end_;
+  // The boxes run with the edge, so that the attitude of the body has no say in how far the blend reaches.
+  QELtransf upright_;
   QELbox boxes_[2];  // Of the faces under the surface's first and second supports.
   use_handle<rb_blend_spl_sur> blend_;
 };

@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
-#include "kernel/base/box.hpp"
+#include "kernel/base/turned_box.hpp"
 
 namespace qel {
 
@@ -35,7 +35,7 @@ struct ball_problem {
   // Where the ball starts, or is wanted.
   std::optional<QELposition> start;
   // The supports, as far as a ball on them can reach.
-  QELbox region;
+  turned_box region;
 
   // Raise what fits the kinds of the supports: with an earmark, a start that does not serve means no geometry.
   [[noreturn]] void fail_start() const;

@@ -5,13 +5,10 @@ namespace qel {
 int cap_region::confinements_ = 0;
 
 void cap_region::turn_to(QELunit_vector const& along, QELunit_vector const& across) {
-  QELunit_vector const up = normalise(cross(along, across));
-  if (turned_ || up.is_zero()) return;
+  if (turned_ || normalise(cross(along, across)).is_zero()) return;
   cap_region const before = *this;
   turned_ = true;
-  axes_[0] = along;
-  axes_[1] = cross(up, along);
-  axes_[2] = up;
+  upright_ = upright_along(along, across);
   extent_ = QELbox();
   if (!before.extent_.empty()) add(before);
 }
@@ -41,21 +38,8 @@ bool cap_region::contains(QELposition const& point, double tolerance) const {
 
 QELbox cap_region::box() const {
   if (!turned_ || extent_.empty()) return extent_;
-  if (ball_) return enlarge_box(QELbox(outer(extent_.mid())), 0.5 * extent_.diagonal());
-  QELbox box;
-  for (int i = 0; i < QELbox::corner_count; ++i) box |= corner(i);
-  return box;
-}
-
-QELposition cap_region::inner(QELposition const& point) const {
-  if (!turned_) return point;
-  QELvector const from_origin = point.from_origin();
-  return {dot(from_origin, axes_[0]), dot(from_origin, axes_[1]), dot(from_origin, axes_[2])};
-}
-
-QELposition cap_region::outer(QELposition const& local) const {
-  if (!turned_) return local;
-  return QELposition(local.x() * axes_[0] + local.y() * axes_[1] + local.z() * axes_[2]);
+  if (ball_) return enlarge_box(QELbox(extent_.mid() * upright_.inverse()), 0.5 * extent_.diagonal());
+  return turned_box(upright_, extent_).hull();
 }
 
 }  // namespace qel

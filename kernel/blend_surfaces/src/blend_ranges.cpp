@@ -81,6 +81,12 @@ QELinterval grown_towards(QELinterval range, QELinterval const& wanted) {
   return range;
 }
 
+QELinterval range_within(curve const& path, turned_box const& region, double margin) {
+  std::unique_ptr<curve> const upright = path.make_copy();
+  *upright *= region.upright();
+  return upright->param_range(enlarge_box(region.extent(), margin));
+}
+
 }  // namespace
 
 // What the walk keeps of a slice.
@@ -96,6 +102,12 @@ struct blend_spl_sur::station {
     return greatest_turn * std::clamp(2.0 * std::min(pace, other.pace), least_turn_share, 1.0);
   }
 
+  bool meets(turned_box const& region) const {
+    QELbox box;
+    for (QELposition const& point : across) box |= point * region.upright();
+    return made && (box && region.extent());
+  }
+
   // Whether the centre has gone farther than it moves, as when a ball no longer fits and touches somewhere else.
   bool torn_from(station const& other) const {
     constexpr double slack = 3.0;
@@ -104,7 +116,7 @@ struct blend_spl_sur::station {
   }
 
   QELvector directions[3];
-  QELbox box;
+  QELposition across[3];
   double pace = -1.0;
   bool made = false;
   double v = 0.0;
@@ -119,7 +131,7 @@ blend_spl_sur::station blend_spl_sur::station_at(double v) const {
   section_curve const& section = section_at(v, level);
   v_bl_contacts const& slice = slice_at(v, level);
   return {{slice.normal, normalise(slice.left_pt() - slice.centre()), normalise(slice.right_pt() - slice.centre())},
-          QELbox(slice.left_pt(), slice.right_pt()) | section.at(0.5).P,
+          {slice.left_pt(), section.at(0.5).P, slice.right_pt()},
           slowest_pace(slice, section),
           true,
           v,
@@ -190,14 +202,14 @@ double blend_spl_sur::reachable(double from, double to) const {
 bool blend_spl_sur::folded(double v) const { return station_at(v).pace < -fold_slack; }
 
 // The parameters stepped on, from the first to the last that could be reached.
-std::vector<double> blend_spl_sur::walk(double from, double to, opt_ref<QELbox const> region,
+std::vector<double> blend_spl_sur::walk(double from, double to, opt_ref<turned_box const> region,
                                         bool stop_at_folds) const {
   std::vector<double> stations{from};
   station here = station_at(from);
   to = reachable(from, to);
   if (std::abs(to) >= 0.5 * d3_large_value) {
-    if (!region || !region->finite()) return stations;
-    to = (def_curve().param_range(enlarge_box(*region, 2.0 * slice_at(from, 0).radius[blend_left])) | from).clamp(to);
+    if (!region || !region->extent().finite()) return stations;
+    to = (range_within(def_curve(), *region, 2.0 * slice_at(from, 0).radius[blend_left]) | from).clamp(to);
   }
   double const longest = (to - from) / least_steps;
   double step = longest;
@@ -225,7 +237,7 @@ std::vector<double> blend_spl_sur::walk(double from, double to, opt_ref<QELbox c
       break;
     }
     stations.push_back(v);
-    if (region && (here.box && *region) && !(next.box && *region)) break;
+    if (region && here.meets(*region) && !next.meets(*region)) break;
     if (turn < 0.4 * allowed && std::abs(step) < std::abs(longest)) step *= 2.0;
     here = next;
   }
@@ -271,12 +283,12 @@ void blend_spl_sur::cover_with_springs() {
 }
 
 bool blend_spl_sur::make_approximating_surface(opt_ref<QELinterval const> range, opt_ref<double const> start,
-                                               opt_ref<QELbox const> region) {
+                                               opt_ref<turned_box const> region) {
   QELinterval const within = range.value_or(QELinterval(interval_infinite));
   double const turn = def_curve().param_period();
   QELinterval const known = within.finite() ? within : spine_range();
   double seed = start.value_or(turn > 0.0 ? known.start_pt() : known.mid_pt());
-  if (!known.finite() && region) seed = def_curve().param_range(*region).clamp(seed);
+  if (!known.finite() && region) seed = range_within(def_curve(), *region, 0.0).clamp(seed);
   if (within.empty() || !legal_v_param(seed) || folded(seed)) return settle_range({});
 
   double const high = walk(seed, within.end_pt(), region, true).back();
@@ -284,7 +296,7 @@ bool blend_spl_sur::make_approximating_surface(opt_ref<QELinterval const> range,
   return settle_range({lowest < seed - QELresnor ? walk(seed, lowest, region, true).back() : seed, high});
 }
 
-bool blend_spl_sur::extend_approx_sf_v(double from, double to, opt_ref<QELbox const> region) {
+bool blend_spl_sur::extend_approx_sf_v(double from, double to, opt_ref<turned_box const> region) {
   QELinterval walked = approximated_ ? v_range() : QELinterval();
   if (std::abs(from) >= 0.5 * d3_large_value) std::swap(from, to);
   if (double const turn = def_curve().param_period(); turn > 0.0 && !walked.empty()) {

@@ -183,7 +183,7 @@ std::unique_ptr<curve> curve::split(double t) {
 
 QELbox curve::bound(QELinterval const& range, QELtransf const& transf) const {
   if (transf.identity()) return bound(range);
-  if (type() == intcurve_type) return bound(range) * transf;
+  if (type() == intcurve_type) return as<intcurve>(*this).turned_bound(range, transf);
   return (*make_copy() *= transf).bound(range);
 }
 

@@ -226,6 +226,14 @@ QELbox intcurve::bound(QELinterval const& range) const {
   return get_int_cur().bound((range.infinite() ? param_range() : range) * sense());
 }
 
+QELbox intcurve::turned_bound(QELinterval const& range, QELtransf const& transf) const {
+  QELinterval const asked = (range.infinite() ? param_range() : range) * sense();
+  if (!periodic() && !(get_int_cur().range() >> asked)) return bound(range) * transf;
+  bs3_curve_ptr const turned = bs3_curve_copy(cur());
+  bs3_curve_trans(turned.get(), transf);
+  return enlarge_box(bs3_curve_box(turned.get(), asked), fitol() * transf.scaling());
+}
+
 bool intcurve::has_pcur(int index) const {
   return definition_ && valid_index(index) && definition_->has_pcur(std::abs(index) - 1);
 }

@@ -59,11 +59,6 @@ double foot_speed(pair_foot const& foot, int direction, QELvector const& tangent
   return moved / size_sq;
 }
 
-double distance_to_box(QELbox const& box, QELposition const& point) {
-  return distance(point,
-                  {box.x_range().clamp(point.x()), box.y_range().clamp(point.y()), box.z_range().clamp(point.z())});
-}
-
 }  // namespace
 
 bool is_tangency(pair_place const& at) {
@@ -190,10 +185,10 @@ class branch_tracer::march {
       return false;
     }
 
-    double const was_outside = distance_to_box(tracer_.box_, last().point);
+    double const was_outside = tracer_.box_.distance_to(last().point);
     // What lies ahead may have been reached from inside the box.
     if (was_outside > 0.0 && tracer_.holds(next, tangent_)) return false;
-    double const outside = distance_to_box(tracer_.box_, next.point);
+    double const outside = tracer_.box_.distance_to(next.point);
     double const length = distance(next.point, last().point);
     double const loss = last().sine() - next.sine();
     curvature_ = perpendicular_part(sense_ * (next.tangent - last().tangent) / length, next.tangent);
@@ -444,7 +439,7 @@ class branch_tracer::march {
 };
 
 branch_tracer::branch_tracer(offset_pair const& pair, QELpar_box const& first_bounds, QELpar_box const& second_bounds,
-                             QELbox const& box, branch_store& store)
+                             turned_box const& box, branch_store& store)
     : pair_(pair), box_(box), store_(store) {
   constexpr double least_steps_across = 3.0;
   for (int side : {0, 1}) {
@@ -598,8 +593,9 @@ bool branch_tracer::enters_box(traced_branch const& branch) const {
   for (std::size_t i = 1; i < branch.samples.size(); ++i) {
     pair_place const& a = branch.samples[i - 1];
     pair_place const& b = branch.samples[i];
+    auto const point_at = [&](double part) { return on_span(a, b, part / parts) * box_.upright(); };
     for (double part = 0.0; part < parts; ++part) {
-      if (box_of_flat_stretch(on_span(a, b, part / parts), on_span(a, b, (part + 1.0) / parts)) && box_) return true;
+      if (box_of_flat_stretch(point_at(part), point_at(part + 1.0)) && box_.extent()) return true;
     }
   }
   return false;

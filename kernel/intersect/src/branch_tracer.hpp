@@ -9,6 +9,7 @@
 #include <optional>
 #include <vector>
 
+#include "kernel/base/turned_box.hpp"
 #include "kernel/intersect/src/offset_pair.hpp"
 #include "kernel/intersect/surface_surface.hpp"
 
@@ -43,7 +44,7 @@ class branch_tracer {
  public:
   // The bounds count on splines only.
   branch_tracer(offset_pair const& pair, QELpar_box const& first_bounds, QELpar_box const& second_bounds,
-                QELbox const& box, branch_store& store);
+                turned_box const& box, branch_store& store);
 
   // One that the tolerance cannot tell from the point is taken for it.
   branch_terminator const* find_terminator(pair_place const& at) const;
@@ -75,7 +76,7 @@ class branch_tracer {
   offset_pair const& pair_;
   QELpar_box bounds_[2] = {QELpar_box::everywhere(), QELpar_box::everywhere()};
   double longest_param_step_[2][2] = {{d3_large_value, d3_large_value}, {d3_large_value, d3_large_value}};
-  QELbox box_;
+  turned_box box_;
   branch_store& store_;
 };
 

@@ -16,10 +16,12 @@ namespace {
 constexpr double unbounded_extent = 1e4;
 constexpr double tangent_sine = 1e-6;
 
+bool is_bounded(turned_box const& box) { return box.extent().finite() && !box.extent().empty(); }
+
 offset_pair pair_of(SSI const& solver) {
   return {solver.bsf(0)->sf(),
           solver.bsf(1)->sf(),
-          solver.box().finite() && !solver.box().empty() ? solver.box().diagonal() : unbounded_extent,
+          is_bounded(solver.box()) ? solver.box().extent().diagonal() : unbounded_extent,
           solver.tolerance(),
           solver.offset(0),
           solver.offset(1)};
@@ -27,9 +29,8 @@ offset_pair pair_of(SSI const& solver) {
 
 branch_tracer tracer_of(SSI const& solver, offset_pair const& pair, pair_place const& start, branch_store& store) {
   // A branch that runs off to infinity must be stopped somewhere.
-  QELbox const box = solver.box().finite() && !solver.box().empty()
-                         ? solver.box()
-                         : enlarge_box(QELbox(start.point), unbounded_extent);
+  turned_box const box =
+      is_bounded(solver.box()) ? solver.box() : turned_box(enlarge_box(QELbox(start.point), unbounded_extent));
   return {pair, solver.bsf(0)->box(), solver.bsf(1)->box(), box, store};
 }
 
@@ -80,7 +81,7 @@ bool SSI_FVAL::relax(QELposition const& point, QELunit_vector const& plane_norma
   return move_to(*this, pair, pair.cross_plane(start, estimate, plane_normal, true));
 }
 
-SSI::SSI(BOUNDED_SURFACE const* first, BOUNDED_SURFACE const* second, QELbox const& box, double fit_tolerance,
+SSI::SSI(BOUNDED_SURFACE const* first, BOUNDED_SURFACE const* second, turned_box const& box, double fit_tolerance,
          double tolerance, double first_offset, double second_offset)
     : surfaces_{first, second},
       offsets_{first_offset, second_offset},

@@ -61,28 +61,31 @@ void bound_loop_by_loop(FACE const* face) {
 }
 
 // Apart from its boundary, a sphere's face reaches furthest at those of the six extreme points that it holds.
-QELbox bulge_of_sphere(face_domain const& domain, sphere const& ball) {
+QELbox bulge_of_sphere(face_domain const& domain, sphere const& ball, QELtransf const& rotation) {
+  QELtransf const back = rotation.inverse();
   QELbox box;
   for (int axis = 0; axis < 3; ++axis) {
     for (double const side : {-1.0, 1.0}) {
-      QELposition extreme = ball.centre;
-      extreme[axis] += side * ball.radius;
-      if (domain.classify(extreme) != point_outside_face) box |= extreme;
+      QELposition const extreme = ball.centre + side * ball.radius * back.axis_image(axis);
+      if (domain.classify(extreme) != point_outside_face) box |= extreme * rotation;
     }
   }
   return box;
 }
 
 // What the face covers beyond the box of its edges. A ruled face has nothing there but perhaps its apex.
-QELbox bulge_of(FACE const* face, surface const& shape) {
-  if (!face->loop()) return shape.bound();
+QELbox bulge_of(FACE const* face, surface const& shape, opt_ref<QELtransf const> rotation = NULL_REF) {
+  auto const bound = [&](QELpar_box const& extent) {
+    return rotation ? (*shape.copy_surf() *= *rotation).bound(extent) : shape.bound(extent);
+  };
+  if (!face->loop()) return bound(shape.param_range());
   if (SUR_is_plane(shape) || is_cylinder(&shape)) return {};
-  if (std::optional<QELpar_box> const extent = plain_extent(face)) return shape.bound(*extent);
+  if (std::optional<QELpar_box> const extent = plain_extent(face)) return bound(*extent);
   std::shared_ptr<face_domain const> const domain = domain_of(face);
-  if (SUR_is_sphere(shape)) return bulge_of_sphere(*domain, as<sphere>(shape));
-  if (!SUR_is_cone(shape)) return shape.bound(domain->extent());
+  if (SUR_is_sphere(shape)) return bulge_of_sphere(*domain, as<sphere>(shape), rotation.value_or(QELtransf()));
+  if (!SUR_is_cone(shape)) return bound(domain->extent());
   auto const& sides = as<cone>(shape);
-  return domain->extent().u_range() >> sides.apex_param() ? QELbox(sides.get_apex()) : QELbox();
+  return domain->extent().u_range() >> sides.apex_param() ? moved(QELbox(sides.get_apex()), rotation) : QELbox();
 }
 
 }  // namespace
@@ -111,6 +114,28 @@ QELbox get_face_box(FACE const* face, opt_ref<QELtransf const> transf) {
   if (surface const* shape = surface_or_null(face)) box |= bulge_of(face, *shape);
   face->set_bound(&box);
   return moved(box, transf);
+}
+
+QELbox get_turned_face_box(FACE const* face, QELtransf const& rotation) {
+  QELbox box;
+  auto const add_edges = [&](ENTITY const* of) {
+    for (EDGE const* edge : edges_of(of)) {
+      if (edge->geometry()) {
+        box |= enlarge_box(edge->geometry()->equation().bound(edge->curve_range(), rotation), edge->get_tolerance());
+      } else {
+        box |= moved(get_edge_box(edge), rotation);
+      }
+    }
+  };
+  if (std::shared_ptr<boxed_loops const> const loops = many_loops_of(face)) {
+    for (boxed_loop const& each : loops->all()) {
+      if (!(box >> moved(each.box, rotation))) add_edges(each.loop);
+    }
+  } else {
+    add_edges(face);
+  }
+  if (surface const* shape = surface_or_null(face)) box |= bulge_of(face, *shape, rotation);
+  return box;
 }
 
 std::vector<FACE*> faces_near(BODY const* body, QELbox const& region, double margin) {

@@ -109,6 +109,22 @@ TEST_F(RollingBallGeometry, OpenEndsReachPastTheBody) {
   }
 }
 
+TEST_F(RollingBallGeometry, OpenEndsReachAsFarInAnyAttitude) {
+  struct {
+    std::string shape;
+    QELposition near;
+  } const cases[] = {{half_junction, on_junction},
+                     {"slab 0 0 10 10 5 6 5 5 5 7 6 5 6 5 5 4 5 5 6 5", {5, 0, 5.5}},
+                     {"torus 0 0 0 10 4; block -3 4 -1 3 18 9; subtract", {3, 13.5, 1}}};
+  QELtransf const turn = rotate_transf(62.0 * QEL_PI / 180.0, {-0.356, -0.81, -0.467});
+  for (auto const& [shape, near] : cases) {
+    ffblend_geom_ptr const upright = marked_edge(shape, near, 1.0).make(true);
+    ffblend_geom_ptr const turned = marked_edge(shape + "; rotate -0.356 -0.81 -0.467 62", near * turn, 1.0).make(true);
+    EXPECT_NEAR(turned->spine.range().start_pt(), upright->spine.range().start_pt(), QELresfit) << shape;
+    EXPECT_NEAR(turned->spine.range().end_pt(), upright->spine.range().end_pt(), QELresfit) << shape;
+  }
+}
+
 TEST_F(RollingBallGeometry, SectionsBoundTheRoundUnlessTheSpineMissesThem) {
   marked_edge const marked(half_junction, on_junction, 1.0);
   ffblend_geom_ptr const whole = marked.make(true);
