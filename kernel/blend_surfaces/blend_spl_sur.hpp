@@ -25,6 +25,7 @@
 
 namespace qel {
 
+class slice_table;
 class var_cross_section;
 
 class blend_spl_sur : public spl_sur {
@@ -165,6 +166,10 @@ class blend_spl_sur : public spl_sur {
 
   // Null where there is no slice; the second raises instead.
   remembered_slice* find_remembered(double v, int level, int side) const;
+  remembered_slice* solve_remembered(double v, int level, int side) const;
+  // Nothing unless the blend rests on others, and slices beside v tell that at v.
+  std::optional<v_bl_contacts> interpolated_slice(double v, int level) const;
+  bool rests_on_blends() const;
   std::optional<v_bl_contacts> nearest_recent(double v) const;
   section_curve const* section_of(remembered_slice& entry, int side) const;
   remembered_slice& remembered_at(double v, int level, int side) const;
@@ -212,6 +217,7 @@ class blend_spl_sur : public spl_sur {
     // The nearest places outside the range without a slice.
     double gap_below = -std::numeric_limits<double>::infinity();
     double gap_above = std::numeric_limits<double>::infinity();
+    std::shared_ptr<slice_table> table;
   };
   known_reach& reach() const;
   mutable known_reach reach_;

@@ -5,14 +5,36 @@
 
 namespace qel {
 
+// While one lives, the searches that start have limits of their own, as their results will serve others.
+class counted_searches_apart {
+ public:
+  counted_searches_apart() { ++count_; }
+  ~counted_searches_apart() { --count_; }
+  counted_searches_apart(counted_searches_apart const&) = delete;
+  counted_searches_apart& operator=(counted_searches_apart const&) = delete;
+
+  static int count() { return count_; }
+
+ private:
+  static inline int count_ = 0;
+};
+
 // One lives in each running search of the kind that the owner makes.
 template <class Owner, int most_steps>
 class counted_search {
  public:
-  counted_search() {
+  counted_search() : outer_depth_(depth_), outer_steps_(steps_), outer_apart_(apart_) {
+    if (apart_ != counted_searches_apart::count()) {
+      apart_ = counted_searches_apart::count();
+      depth_ = 0;
+    }
     if (depth_++ == 0) steps_ = 0;
   }
-  ~counted_search() { --depth_; }
+  ~counted_search() {
+    depth_ = outer_depth_;
+    if (apart_ != outer_apart_) steps_ = outer_steps_;
+    apart_ = outer_apart_;
+  }
   counted_search(counted_search const&) = delete;
   counted_search& operator=(counted_search const&) = delete;
 
@@ -23,6 +45,8 @@ class counted_search {
  private:
   static inline int depth_ = 0;
   static inline int steps_ = 0;
+  static inline int apart_ = 0;
+  int outer_depth_, outer_steps_, outer_apart_;
 };
 
 }  // namespace qel

@@ -2,11 +2,14 @@
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 
 #include "kernel/base/debug.hpp"
+#include "kernel/base/errors.hpp"
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/transf.hpp"
 #include "kernel/blend_surfaces/section_arc.hpp"
 #include "kernel/blend_surfaces/spring_int_cur.hpp"
+#include "kernel/blend_surfaces/src/slice_table.hpp"
+#include "kernel/geometry/counted_search.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 
@@ -147,14 +150,9 @@ blend_spl_sur::remembered_slice* blend_spl_sur::find_remembered(double v, int le
   evaluation_key const key{slices_.value(), v, side};
   remembered_slice* found = memory_.find(key);
   if (!found || found->slice.level < level) {
-    remembered_slice fresh;
-    fresh.slice.v = v;
-    fresh.slice.level = level;
-    std::optional<v_bl_contacts> const neighbour = found ? found->slice : nearest_recent(v);
-    seek_slice(fresh.slice, side, neighbour ? &*neighbour : nullptr);
-    if (!fresh.slice.made()) return nullptr;
-    reach().made |= v;
-    found = &memory_.add(key, std::move(fresh));
+    std::optional<v_bl_contacts> const between = interpolated_slice(v, level);
+    found = between ? &memory_.add(key, {*between, {}}) : solve_remembered(v, level, side);
+    if (!found) return nullptr;
   }
   if (recent_.front() != key) {
     auto const place = std::find(recent_.begin(), recent_.end() - 1, key);
@@ -162,6 +160,44 @@ blend_spl_sur::remembered_slice* blend_spl_sur::find_remembered(double v, int le
     recent_.front() = key;
   }
   return found;
+}
+
+blend_spl_sur::remembered_slice* blend_spl_sur::solve_remembered(double v, int level, int side) const {
+  evaluation_key const key{slices_.value(), v, side};
+  remembered_slice const* const known = memory_.find(key);
+  std::optional<v_bl_contacts> const neighbour = known ? known->slice : nearest_recent(v);
+  remembered_slice fresh;
+  fresh.slice.v = v;
+  fresh.slice.level = level;
+  seek_slice(fresh.slice, side, neighbour ? &*neighbour : nullptr);
+  if (!fresh.slice.made()) return nullptr;
+  reach().made |= v;
+  return &memory_.add(key, std::move(fresh));
+}
+
+bool blend_spl_sur::rests_on_blends() const {
+  return std::ranges::any_of(supports_, [](blend_support const& side) {
+    surface const* const geometry = side.get_surface();
+    return geometry && spl_sur_of<blend_spl_sur>(*geometry);
+  });
+}
+
+std::optional<v_bl_contacts> blend_spl_sur::interpolated_slice(double v, int level) const {
+  QELinterval const range = v_range();
+  if (level > exact_order() || !range.finite() || !(range.length() > QELresnor)) return std::nullopt;
+  if (!reach().table || reach().table->range() != range) {
+    if (!rests_on_blends()) return std::nullopt;
+    reach().table = std::make_shared<slice_table>(range, discontinuities(v_direction, 3), exact_order());
+  }
+  std::shared_ptr<slice_table> const table = reach().table;
+  return table->slice_at(v, [this](v_bl_contacts& slice, int side) {
+    if (!(v_range() >> slice.v) && (slice.v <= reach().gap_below || slice.v >= reach().gap_above)) return false;
+    counted_searches_apart const apart;
+    remembered_slice const* solved = nullptr;
+    trap_errors([&] { solved = solve_remembered(slice.v, slice.level, side); });
+    if (solved) slice = solved->slice;
+    return solved != nullptr;
+  });
 }
 
 // Where no ball fits, the search tries everything, and callers that look for an end come back to the same place.
@@ -231,11 +267,28 @@ QELposition blend_spl_sur::evaluate_exact(QELpar_pos const& uv, int order, QELve
 }
 
 // Beyond the first place where no ball fits, or its section has no room, there is none. One that was found there would
-// have jumped, and a search that has left the surface would look for it at every step.
+// have jumped. A search that has gone astray would come back in small steps and look for a ball at each, so the last
+// place that has one is found at once.
 bool blend_spl_sur::reaches(double v, int order, int side) const {
+  constexpr int most_halvings = 16;
+  constexpr double near_enough = 1e-4;  // of the range
   if (v <= reach().gap_below || v >= reach().gap_above) return false;
-  if (remembered_slice* const found = find_remembered(v, order, side); found && section_of(*found, side)) return true;
-  (v < v_range().start_pt() ? reach().gap_below : reach().gap_above) = v;
+  auto const has_section = [&](double at) {
+    remembered_slice* const found = find_remembered(at, order, side);
+    return found && section_of(*found, side);
+  };
+  if (has_section(v)) return true;
+  auto const close = [this, below = v < v_range().start_pt()](double at) {
+    (below ? reach().gap_below : reach().gap_above) = at;
+  };
+  close(v);
+  double last = (v_range() | reach().made).clamp(v), gap = v;
+  for (int i = 0; i < most_halvings && std::abs(gap - last) > near_enough * v_range().length(); ++i) {
+    double const middle = 0.5 * (last + gap);
+    (has_section(middle) ? last : gap) = middle;
+    close(gap);
+  }
+  close(std::nextafter(last, gap));
   return false;
 }
 

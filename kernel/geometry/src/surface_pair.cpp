@@ -169,6 +169,59 @@ std::optional<pair_point> surface_pair::slide_over(int side, QELposition const& 
   return std::nullopt;
 }
 
+namespace {
+
+// The same over two splines at once: each step goes to where their tangent planes meet the plane.
+std::optional<pair_point> slide_over_both(surface const* const (&surfaces)[2], double const (&offsets)[2],
+                                          QELposition const& start, QELunit_vector const& plane_normal,
+                                          QELpar_pos const (&guesses)[2], surface_pair::detail wanted) {
+  constexpr int max_iterations = 6;
+  double const farthest_guess = 100.0 * QELresfit;
+  constexpr double least_progress = 0.25, noise_step = 1e-10;  // That of points that were solved for themselves.
+  QELpar_pos uv[] = {guesses[0], guesses[1]};
+  double last = farthest_guess / least_progress;
+  for (int iteration = 0; iteration < max_iterations; ++iteration) {
+    std::optional<lifted_point> lifted[2];
+    for (int const side : {0, 1}) {
+      surface const& own = *surfaces[side];
+      for (int const d : {u_direction, v_direction}) {
+        if (!own.periodic(d) && !(own.natural_range(d) >> uv[side][d])) return std::nullopt;
+      }
+      lifted[side].emplace(own, uv[side], offsets[side], wanted == surface_pair::detail::curvatures);
+      if (!lifted[side]->regular) return std::nullopt;
+      if (iteration == 0 && distance(lifted[side]->point, start) > farthest_guess) return std::nullopt;
+    }
+    lifted_point const &a = *lifted[0], &b = *lifted[1];
+    double const determinant = triple_product(a.normal, b.normal, plane_normal);
+    if (!(std::fabs(determinant) > surface_pair::shallow_sine)) return std::nullopt;
+    QELvector const step = (dot(b.point - a.point, b.normal) * cross(plane_normal, a.normal) +
+                            dot(start - a.point, plane_normal) * cross(a.normal, b.normal)) /
+                           determinant;
+    QELposition const meeting = a.point + step;
+    double length = 0.0;
+    for (int const side : {0, 1}) {
+      QELvector const moved = meeting - lifted[side]->point;
+      length = std::max(length, moved.len());
+      uv[side] += lifted[side]->params_of(moved);
+    }
+    bool const in_noise = length < noise_step && length > least_progress * last;
+    if (length <= (wanted == surface_pair::detail::point ? last_slide : no_step()) || in_noise) {
+      pair_point at{meeting, {}};
+      for (int const side : {0, 1}) {
+        lifted_point const& on = *lifted[side];
+        at.feet[side] = {uv[side], on.foot, on.normal, on.curvatures};
+      }
+      at.error = std::fabs(dot(b.point - a.point, b.normal));
+      return at;
+    }
+    if (!(length < least_progress * last) && length > last_step) return std::nullopt;
+    last = length;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
 pair_point surface_pair::relax(QELposition const& start, QELunit_vector const& plane_normal,
                                QELpar_pos const (&guesses)[2], detail wanted, bool with_params) const {
   constexpr int max_iterations = 16;
@@ -177,8 +230,11 @@ pair_point surface_pair::relax(QELposition const& start, QELunit_vector const& p
   if (!search.count_step()) sys_error(INTERSECT_NO_CONVERGENCE);
   bool const guided[] = {needs_guess(*surfaces[0]), needs_guess(*surfaces[1])};
   double const heights[] = {eased_offset(0, start), eased_offset(1, start)};
+  bool const eased = heights[0] != offsets[0] || heights[1] != offsets[1];
+  if (!eased && SUR_is_spline(*surfaces[0]) && SUR_is_spline(*surfaces[1])) {
+    if (auto const found = slide_over_both(surfaces, offsets, start, plane_normal, guesses, wanted)) return *found;
+  }
   for (int const side : {0, 1}) {
-    bool const eased = heights[0] != offsets[0] || heights[1] != offsets[1];
     if (eased || !SUR_is_spline(*surfaces[side]) || guided[1 - side] || !has_no_apex(*surfaces[1 - side])) continue;
     if (auto const found = slide_over(side, start, plane_normal, guesses[side], wanted, with_params)) return *found;
   }

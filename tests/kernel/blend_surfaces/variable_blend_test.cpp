@@ -258,6 +258,16 @@ TEST(VariableBlend, ClosesOnItselfAndCarriesAnother) {
         blend_on({"cut", given(ring), given(wall), true, given(cut), {0.2, 1.3}}, rising(0.2, 0.4), envelope);
     expect_exact(second.get());
     expect_well_behaved(spline(second), places_on(*second));
+    // Those between others are interpolated, and those from a guess are solved for.
+    v_bl_contacts const start = second->eval_springs(0.7, 1);
+    for (int i = 1; i < 60; ++i) {
+      double const v = second->v_range().interpolate(i / 60.0 + 1e-4);
+      v_bl_contacts const solved = second->eval_springs(v, 1, &start), between = second->eval_section(v, 1);
+      for (int const side : {0, 1}) {
+        EXPECT_LT(distance(solved.contact[side].P, between.contact[side].P), 1e-10);
+        EXPECT_LT((solved.contact[side].d[0] - between.contact[side].d[0]).len(), 1e-8);
+      }
+    }
   }
 }
 
