@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "blnd/blend_util_geom/vertex_chamfer.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_convexity.hpp"
@@ -113,6 +114,25 @@ double room_at(BODY const* body, VERTEX const* vertex) {
   return room;
 }
 
+// How far from the vertex a plane square to the mean of the faces' normals may lie to cross every edge there within
+// this length of it. Not positive where no such plane cuts the corner off.
+double depth_at(VERTEX const* vertex, double length) {
+  constexpr int stations = 8;
+  QELvector mean;
+  for (COEDGE const* coedge : coedges_leaving(vertex)) mean += coedge_start_norm(coedge);
+  mean = normalise(mean);
+  double depth = length;
+  for (EDGE const* edge : edges_of(vertex)) {
+    double deepest = 0;
+    for (int i = 1; i <= stations; ++i) {
+      QELposition const point = find_point_on_edge(vertex, edge, i * length / stations, /*straight=*/false);
+      deepest = std::max(deepest, (bl_edge_mid_cvx(edge) ? -1 : 1) * dot(point - vertex->position(), mean));
+    }
+    depth = std::min(depth, deepest);
+  }
+  return depth;
+}
+
 std::optional<history_step> corner(BODY const* body, history_state const& state, double wild_share, dice& roll) {
   VERTEX const* const vertex = roll.one_of(vertices_of(body));
   edge_array const around = edges_of(vertex);
@@ -122,8 +142,9 @@ std::optional<history_step> corner(BODY const* body, history_state const& state,
   double const size = largest_share * room_at(body, vertex) * roll.between(0.05, 1) * (wild ? roll.between(1, 3) : 1);
   if (size < least_size * state.scale) return std::nullopt;
   bool const by_edges = roll.chance(0.6);
-  // A plane at a distance from the corner reaches further along its edges.
-  double const offset = by_edges ? size : (convex == 0 ? 0.2 : -0.2) * size;
+  // A plane at a distance from the corner reaches further along its edges, and along some it never gets there.
+  double const depth = by_edges || wild ? 0 : largest_share * depth_at(vertex, size), deep = 0.2 * size;
+  double const offset = by_edges ? size : (convex == 0 ? 1 : -1) * (depth > 1e-3 * size ? std::min(deep, depth) : deep);
   auto const write = [=, at = vertex->position()](script& out) {
     out.statement(by_edges ? "chamfer_vertex" : "flat", {offset}).point("at", at);
   };

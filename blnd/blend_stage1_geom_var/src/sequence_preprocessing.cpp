@@ -226,8 +226,8 @@ std::unique_ptr<var_radius> part_of(std::unique_ptr<var_radius> law, QELinterval
   return cut ? std::move(law) : nullptr;
 }
 
-// Gives part of a chain a curve of its own, with its share of the radii.
-void move_part(chain_blends const& part, EDGE* first, EDGE* last, CURVE* def_curve) {
+// Gives part of a chain a curve of its own, with its share of the radii, which are those of the whole chain.
+void move_part(chain_blends const& part, QELinterval const& chain, EDGE* first, EDGE* last, CURVE* def_curve) {
   QELinterval const share = range_on_curve(part);
   struct own_laws {
     std::unique_ptr<var_radius> sides[2];
@@ -237,7 +237,9 @@ void move_part(chain_blends const& part, EDGE* first, EDGE* last, CURVE* def_cur
     if (!has_radius_function(*part[i])) continue;
     for (blend_surface_side const side : both_blend_sides) {
       if (side == blend_right && !part[i]->two_radii()) continue;
-      laws[i].sides[side] = part_of(part[i]->make_radius_object(side), part[i]->reversed() ? -share : share);
+      std::unique_ptr<var_radius> law = part[i]->make_radius_object(side);
+      if (law) law->calibrate(part[i]->reversed() ? -chain : chain);
+      laws[i].sides[side] = part_of(std::move(law), part[i]->reversed() ? -share : share);
     }
   }
   for (ATTRIB_VAR_BLEND* blend : part) blend->set_new_sequence(first, last, def_curve);
@@ -251,21 +253,28 @@ void move_part(chain_blends const& part, EDGE* first, EDGE* last, CURVE* def_cur
   }
 }
 
-// The rest of the chain is made later, when the edges of this part are gone.
-void release_rest(chain_blends const& part, CURVE const* shared) {
-  double const middle = range_on_curve(part).mid_pt();
-  chain_blends rest[2];
+chain_blends blends_along(CURVE const* shared) {
+  chain_blends chain;
   for (ENTITY* user : shared->owners()) {
     auto* const blend = entity_cast<ATTRIB_VAR_BLEND>(user);
-    if (!blend || !blend->blended_edge() || std::ranges::count(part, blend) > 0) continue;
-    rest[range_on_curve(blend).mid_pt() > middle].push_back(blend);
+    if (blend && blend->blended_edge()) chain.push_back(blend);
+  }
+  return chain;
+}
+
+// The rest of the chain is made later, when the edges of this part are gone.
+void release_rest(chain_blends const& part, chain_blends const& all, QELinterval const& whole) {
+  double const middle = range_on_curve(part).mid_pt();
+  chain_blends rest[2];
+  for (ATTRIB_VAR_BLEND* blend : all) {
+    if (std::ranges::count(part, blend) == 0) rest[range_on_curve(blend).mid_pt() > middle].push_back(blend);
   }
   for (chain_blends const& piece : rest) {
     ENTITY_LIST edges;
     for (ATTRIB_VAR_BLEND* blend : piece) edges.add(blend->blended_edge());
     edge_chain_curve const chain = smooth_edges_to_curve(edges);
     geometry_use<CURVE> const holding(chain.geometry);
-    if (chain.geometry && chain.all_chained) move_part(piece, chain.first, chain.last, chain.geometry);
+    if (chain.geometry && chain.all_chained) move_part(piece, whole, chain.first, chain.last, chain.geometry);
   }
 }
 
@@ -282,8 +291,10 @@ void move_run(variable_run const& run, CURVE* def_curve) {
     for (ATTRIB_VAR_BLEND* blend : part) blend->set_new_sequence(first, last, def_curve);
     return;
   }
-  release_rest(part, leader->def_curve());
-  move_part(part, first, last, def_curve);
+  chain_blends const chain = blends_along(leader->def_curve());
+  QELinterval const whole = range_on_curve(chain);
+  release_rest(part, chain, whole);
+  move_part(part, whole, first, last, def_curve);
 }
 
 void update_var_atts(variable_run const& run, CURVE* def_curve) {

@@ -151,8 +151,11 @@ class position_rounds {
 
     outcome const made = bulletin_block([this] { make_by_runs(); });
     if (made.ok()) return;
-    if (!smooth_ || !bl_retry_allow.on()) check_outcome(made);
-    make_in_one_again();
+    if (!bl_retry_allow.on()) check_outcome(made);
+    if (smooth_) return make_in_one_again();
+    // Where the chain bends, the runs may still meet like ordinary blends.
+    ends_roll_on_ = false;
+    if (!bulletin_block([this] { make_by_runs(); }).ok()) check_outcome(made);
   }
 
  private:
@@ -284,7 +287,7 @@ class position_rounds {
     if (std::cmp_not_equal(marked.count(), chain_.edges.size())) bl_sys_error(BL_INTERNAL_ERR, chain_.first);
     show_radius_functions(radii_break, marked);
     int stage = 0;
-    blame_request(marked, [&] { fix_blends(marked, stage, /*no_retry=*/true, /*pre_process=*/false); });
+    blame_request(marked, [&] { fix_blends(marked, stage, /*no_retry=*/ends_roll_on_, !ends_roll_on_); });
   }
 
   // Within a stretch of constant radius.
@@ -305,7 +308,7 @@ class position_rounds {
     if (!law) bl_sys_error(BL_UNABLE_TO_CREATE_VRAD, own.first);
     check_outcome(api_set_tvk_blends(edges, std::move(law), nullptr, nullptr, own.geometry, own.first, own.last));
     show_radius_functions(run_break, edges);
-    if (!version_at_least(10, 0, 0)) return;
+    if (!version_at_least(10, 0, 0) || !ends_roll_on_) return;
     for (EDGE const* edge : edges.array<EDGE>()) {
       ATTRIB_FFBLEND* const blend = find<ATTRIB_FFBLEND>(edge);
       if (blend && blend->bl_how() == bl_how_default) blend->set_bl_how(bl_how_roll_on);
@@ -323,6 +326,7 @@ class position_rounds {
   bs2_curve_ptr whole_;
   ENTITY_LIST constant_;
   bool smooth_ = true;
+  bool ends_roll_on_ = true;
 };
 
 // ---- The law of a run
