@@ -121,9 +121,33 @@ class history {
 
   void take(history_step const& step, place chosen_at) {
     bool const as_drawn = chosen_at == place::as_drawn;
-    std::string text = step.write(as_drawn ? motion_ : QELtransf());
-    std::string replayed = step.write(as_drawn ? QELtransf() : motion_.inverse());
-    if (!step.fits) text += "  expect sound\n", replayed += "  expect sound\n";
+    std::string const text = step.write(as_drawn ? motion_ : QELtransf());
+    std::string const replayed = step.write(as_drawn ? QELtransf() : motion_.inverse());
+    if (!step.fits) {
+      call(step, text + "  expect sound\n", replayed + "  expect sound\n");
+      return;
+    }
+    std::vector<std::string> const calls = calls_in(text), replayed_calls = calls_in(replayed);
+    for (std::size_t i = 0; i < calls.size() && call(step, calls[i], replayed_calls[i]); ++i) {
+    }
+  }
+
+  // A step may be several operations, the last of which may fail alone.
+  static std::vector<std::string> calls_in(std::string const& text) {
+    std::vector<std::string> calls(1);
+    bool complete = false;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);) {
+      bool const is_call = line.starts_with("  round ") || line.starts_with("  chamfer ");
+      if (complete && (is_call || line.starts_with("  set_"))) calls.emplace_back();
+      complete = is_call || line.starts_with("  fix");
+      calls.back() += line + '\n';
+    }
+    return calls;
+  }
+
+  // Whether it was made.
+  bool call(history_step const& step, std::string text, std::string replayed) {
     save_between(text, replayed);
     std::fputs(text.c_str(), log_);
     announce(step.kind, step.fits);
@@ -141,10 +165,11 @@ class history {
     if (sound && !made && after != before) result = invalid("a failure leaves the body changed");
     if (step.kind == "removal" && after != before) result = invalid("a mark leaves its trace");
     if (made) check_growth(result, step);
-    if (!judge(result, seconds) || !made) return;
+    if (!judge(result, seconds) || !made) return false;
     replayed_ += replayed;
     slack_ = std::max(slack_, step.volume_tolerance);
     note_radii(text);
+    return true;
   }
 
   // The marks must survive a save and restore, too.
