@@ -301,9 +301,8 @@ QELbox get_box(ATTRIB_CONST_ROUND* round, bool left) {
 
 double get_fitol(rb_blend_spl_sur const& blend) {
   // Until the B-spline is made its tolerance is only a bound, and that of a slender round is far finer.
-  double const finest = 10.0 * QELresabs;
-  if (blend.radius() > finest && blend.radius() < blend.fitol()) blend.approximation();
-  return std::max(blend.fitol(), finest);
+  if (blend.radius() < blend.fitol()) blend.approximation();
+  return blend.fitol();
 }
 
 double segend_v_param(segend const* section, bool at_start, blend_spl_sur const* blend) {

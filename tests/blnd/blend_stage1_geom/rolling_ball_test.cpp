@@ -191,7 +191,7 @@ TEST_F(RollingBallGeometry, TakesOverAGivenSpineInEitherDirection) {
 }
 
 TEST_F(RollingBallGeometry, RefusesARadiusBelowTheFitTolerance) {
-  EXPECT_EQ(trap_errors([] { marked_edge(junction, on_junction, 5e-6).make(false); }).error_number(), BL_BLEND_TOO_BIG);
+  EXPECT_EQ(trap_errors([] { marked_edge(junction, on_junction, 1e-9).make(false); }).error_number(), BL_BLEND_TOO_BIG);
 }
 
 TEST(InterceptIteration, TellsWhyItFoundNothing) {
