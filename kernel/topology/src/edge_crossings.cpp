@@ -32,11 +32,11 @@ struct sleeve {
   QELvector chord_from(int end) const { return ends[1 - end] - ends[end]; }
 };
 
-std::vector<sleeve> sleeves_of(EDGE const* edge) {
+std::vector<sleeve> sleeves_of(EDGE const* edge, int fineness = 1) {
   // Of the sag in the middle of a stretch, and of the chord of one that may be shaped like an S.
   constexpr double headroom = 1.5, wiggle = 0.02;
   edge_path const path(edge);
-  int const count = path.first_span_count();
+  int const count = fineness * path.first_span_count();
   auto const point_at = [&](double spans) { return path.rough_position(path.range().interpolate(spans / count)); };
   std::vector<sleeve> sleeves;
   sleeves.reserve(count);
@@ -196,13 +196,20 @@ std::optional<edge_crossing> find_edge_crossing(std::span<EDGE* const> edges) {
 }
 
 std::optional<edge_crossing> find_edge_crossing(std::span<EDGE* const> edges, ENTITY_LIST const& suspects) {
-  std::vector<std::vector<sleeve>> known(edges.size());
-  auto const sleeves = [&](int i) -> std::vector<sleeve> const& {
-    return known[i].empty() ? known[i] = sleeves_of(edges[i]) : known[i];
+  std::array<std::vector<std::vector<sleeve>>, 2> known;
+  for (auto& sleeves : known) sleeves.resize(edges.size());
+  auto const sleeves = [&](int i, bool fine) -> std::vector<sleeve> const& {
+    std::vector<sleeve>& wanted = known[fine][i];
+    return wanted.empty() ? wanted = sleeves_of(edges[i], fine ? 2 : 1) : wanted;
   };
+  auto const widest = [&](int i) { return std::ranges::max(sleeves(i, false), {}, &sleeve::sag).sag; };
   return first_crossing(edges, [&](int i, int j) {
-    return (suspects.contains(edges[i]) || suspects.contains(edges[j])) &&
-           !stay_apart(sleeves(i), sleeves(j), slack_of(edges[i]) + slack_of(edges[j]));
+    if (!suspects.contains(edges[i]) && !suspects.contains(edges[j])) return false;
+    double const slack = slack_of(edges[i]) + slack_of(edges[j]);
+    if (stay_apart(sleeves(i, false), sleeves(j, false), slack)) return false;
+    // To look closer at the coarser of the two is cheap beside looking for crossings.
+    if (widest(i) < widest(j)) std::swap(i, j);
+    return !stay_apart(sleeves(i, true), sleeves(j, false), slack);
   });
 }
 
