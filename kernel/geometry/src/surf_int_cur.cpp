@@ -80,10 +80,12 @@ class guide_builder {
 
   // A smooth stretch takes a few nodes, and one with a kink about as many as the greatest depth. Where the feet jump
   // about, no number is enough, and jumps are left at that depth all along the stretch.
-  void add(guide_node const& next, int depth = 0) {
+  void add(guide_node next, int depth = 0) {
     constexpr int max_depth = 9, most_added = 60, most_jumps = 5;
     if (depth == 0) added_ = jumps_ = 0;
     if (!nodes_.empty()) {
+      if (nodes_.size() == 1) calm(nodes_.back(), next);
+      calm(next, nodes_.back());
       guide_node const last = nodes_.back();
       double error = 0.0;
       std::optional<guide_node> const middle = lost_ ? std::nullopt : true_middle(last, next, error);
@@ -121,6 +123,20 @@ class guide_builder {
   }
 
  private:
+  // Where a surface stands still, as a blend does at the end of its range, a foot's parameters change with any speed.
+  // Carried as far as the other node, that would lead to quite another place.
+  static void calm(guide_node& node, guide_node const& other) {
+    constexpr double most_haste = 10.0, end_of_parabola = 3.0;
+    for (int const side : {0, 1}) {
+      for (int const d : {u_direction, v_direction}) {
+        double const mean = (other.uv[side][d] - node.uv[side][d]) / (other.t - node.t);
+        double& rate = node.uv_rate[side][d];
+        if (std::fabs(rate) > most_haste * std::max(std::fabs(mean), std::fabs(other.uv_rate[side][d])))
+          rate = end_of_parabola * mean;
+      }
+    }
+  }
+
   template <class Field>
   auto column(Field const& field) const -> std::vector<std::invoke_result_t<Field, guide_node const&>> {
     std::vector<std::invoke_result_t<Field, guide_node const&>> values;
