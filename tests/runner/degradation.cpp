@@ -229,6 +229,16 @@ void replace_surface(FACE* face, degradation const& wanted) {
 
 // ---- Edges
 
+// A long curve needs more spans than one fit has.
+bs3_curve_ptr fitted_copy(curve const& path, QELinterval const& range, double tolerance, int most_halvings = 4) {
+  double achieved = 0.0;
+  bs3_curve_ptr copy = bs3_curve_make_cur(path, range.start_pt(), range.end_pt(), tolerance, &achieved);
+  if (achieved <= tolerance || most_halvings == 0) return copy;
+  copy = fitted_copy(path, {range.start_pt(), range.mid_pt()}, tolerance, most_halvings - 1);
+  copy->append(std::move(*fitted_copy(path, {range.mid_pt(), range.end_pt()}, tolerance, most_halvings - 1)));
+  return copy;
+}
+
 bs3_curve_ptr plain_copy(curve const& path, QELinterval const& range, double tolerance) {
   if (ellipse const* conic = as<ellipse>(&path)) {
     bs3_curve_ptr copy =
@@ -236,7 +246,7 @@ bs3_curve_ptr plain_copy(curve const& path, QELinterval const& range, double tol
     bs3_curve_reparam(range.start_pt(), range.end_pt(), copy.get());
     return copy;
   }
-  return bs3_curve_make_cur(path, range.start_pt(), range.end_pt(), tolerance);
+  return fitted_copy(path, range, tolerance);
 }
 
 void replace_curve(EDGE* edge, degradation const& wanted) {

@@ -31,7 +31,9 @@ struct chamfer_pt_step {
 // Watches for a step over a smooth edge of one face.
 class chamfer_pt_step_monitor {
  public:
-  void set_support(FACE const* face) {
+  // `entered_by` is the coedge of the last face over which the search came to this one.
+  void set_support(FACE const* face, COEDGE const* entered_by = nullptr) {
+    entered_by_ = entered_by;
     smooth_ = coedges_of(face);
     std::erase_if(smooth_, [](COEDGE* coedge) { return !coedge->partner() || !bl_edge_mid_smooth(coedge->edge()); });
   }
@@ -51,7 +53,10 @@ class chamfer_pt_step_monitor {
       for (edge_face_int const& hit : records_of(hits)) {
         double t = coedge->sense() == REVERSED ? -hit.param : hit.param;
         if (!relax_to_boundary(step, coedge, t)) continue;
-        where = coedge_param_pos(coedge, t);
+        QELposition const crossing = coedge_param_pos(coedge, t);
+        // The first step starts on the edge that was crossed last.
+        if (coedge->partner() == entered_by_ && same_point(crossing, at.P)) continue;
+        where = crossing;
         return coedge;
       }
     }
@@ -87,6 +92,7 @@ class chamfer_pt_step_monitor {
   }
 
   std::vector<COEDGE*> smooth_;
+  COEDGE const* entered_by_ = nullptr;
 };
 
 }  // namespace
@@ -130,7 +136,7 @@ bool iterate_to_chamfer_point(FACE*& face, std::unique_ptr<surface>& surf, QELpo
     if (COEDGE const* crossed = monitor.straddles_boundary(*step, point)) {
       face = crossed->partner()->face();
       surf = face->geometry() ? outward_surface(face) : nullptr;
-      monitor.set_support(face);
+      monitor.set_support(face, crossed);
       step.reset();
     }
   }
