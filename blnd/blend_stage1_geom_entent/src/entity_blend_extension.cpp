@@ -8,6 +8,7 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 #include "blnd/blend_stage1/evaluated_ends.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_proto_entent/end_caps.hpp"
@@ -15,6 +16,7 @@
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
+#include "kernel/base/kernel_options.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
@@ -128,8 +130,9 @@ void ATT_BL_ENT_ENT::make_blend_geom() {
 }
 
 void ATT_BL_ENT_ENT::extend_blend_geom(bool at_low_end, bool at_high_end, bool least) {
-  constexpr double margin = 1.1;
   constexpr double least_growth = 0.1;  // of the range
+  // An envelope's edges leave its sections where the radius changes.
+  double const margin = is_ATT_BL_VR(this) && SUR_is_spline(geometry()->sf()) && env_srf.on() ? 1.8 : 1.1;
   if (!geometry()->sf().parametric() || geometry()->period() != 0.0) return;
   if (earmark() && earmark()->end_condition == bl_end_closed && extent() == extent_spline) return;
   bool const low = at_low_end && geom_sense() != 1;
