@@ -217,11 +217,11 @@ void boxed_loops::add(boxed_loop const& next) {
 void boxed_loops::take(boxed_loops const& from, std::size_t index) {
   if (index >= taken_until_) {
     auto const source = std::ranges::upper_bound(from.stretches_, index, {}, &stretch::end);
-    stretches_.push_back(*source);
+    stretches_.push_back({source->box, all_.size()});
     taken_until_ = source->end;
   }
   all_.push_back(from.all_[index]);
-  stretches_.back().end = all_.size();
+  ++stretches_.back().end;
 }
 
 QELbox boxed_loops::box() const {

@@ -90,7 +90,7 @@ void ENTITY_LIST::enter_in_table(int index) {
 }
 
 void ENTITY_LIST::rebuild_table(int entries) {
-  table_ = std::vector<int>(std::bit_ceil(4 * static_cast<std::size_t>(entries)), absent);
+  table_ = std::vector<int>(std::bit_ceil(2 * static_cast<std::size_t>(entries)), absent);
   for (int index = live_from(0); index < count_; index = live_from(index + 1)) enter_in_table(index);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <memory>
+#include <span>
 
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/search.hpp"
@@ -35,9 +36,8 @@ bool is_plane_with_many_loops(FACE const* face) {
 // still leads to the one that followed it, so it need not be looked at, which in a large body would cost the most.
 void bound_loop_by_loop(FACE const* face) {
   constexpr std::size_t most_skipped = 4;
-  static std::vector<boxed_loop> const none;
   std::shared_ptr<boxed_loops const> const former = face->former_loop_bounds();
-  std::vector<boxed_loop> const& known = former ? former->all() : none;
+  std::span<boxed_loop const> const known = former ? std::span(former->all()) : std::span<boxed_loop const>();
   auto const bounds = std::make_shared<boxed_loops>();
   bounds->reserve(known.size() + most_skipped);
   std::size_t expected = 0;
