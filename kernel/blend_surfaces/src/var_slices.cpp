@@ -350,7 +350,8 @@ std::unique_ptr<bs2_curve_def> var_blend_spl_sur::fit_spring(blend_surface_side 
     std::ranges::copy(values, rows);
   };
   request.distance = [&](double const* exact, double const* fitted) {
-    return distance(on.eval_position({exact[0], exact[1]}), on.eval_position({fitted[0], fitted[1]}));
+    surface_derivs const at = on.eval_derivs({exact[0], exact[1]}, 1);
+    return ((fitted[0] - exact[0]) * at.Su() + (fitted[1] - exact[1]) * at.Sv()).len();
   };
   auto path = std::make_unique<bs2_curve_def>(fit_bspline(request));
   path->set_form(v_closure());

@@ -1,4 +1,5 @@
 #include "kernel/base/maths.hpp"
+#include "kernel/blend_surfaces/solved_slices.hpp"
 #include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -268,6 +269,10 @@ TEST(VariableBlend, ClosesOnItselfAndCarriesAnother) {
         EXPECT_LT((solved.contact[side].d[0] - between.contact[side].d[0]).len(), 1e-8);
       }
     }
+    // Each that is solved for takes several of the first blend.
+    long const before = solved_slices();
+    for (int i = 1; i < 1000; ++i) second->eval_section(second->v_range().interpolate(i / 1000.0), 1);
+    EXPECT_LT(solved_slices() - before, 1000);
   }
 }
 
