@@ -65,8 +65,10 @@ struct remembered_convexity {
   pt_cvty_info info;
 };
 
-std::unordered_map<EDGE const*, remembered_convexity>& remembered() {
-  static std::unordered_map<EDGE const*, remembered_convexity> middles;
+using convexity_memory = std::unordered_map<EDGE const*, remembered_convexity>;
+
+convexity_memory& remembered() {
+  static convexity_memory middles;
   return middles;
 }
 
@@ -180,7 +182,8 @@ pt_cvty_info compute_cache_mid_pt_cvty_info(EDGE const* edge) {
 }
 
 void bl_edge_clear_cvxty_attribs() {
-  if (!remembered().empty()) remembered() = {};
+  // After a large request, to clear the table would take longer than the next blend.
+  if (!remembered().empty()) convexity_memory().swap(remembered());
 }
 
 bl_ed_convexity bl_edge_start_convex(EDGE const* edge) {
