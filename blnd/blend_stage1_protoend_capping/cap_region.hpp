@@ -2,6 +2,8 @@
 // have a say in which cap is found.
 #pragma once
 
+#include <vector>
+
 #include "kernel/base/turned_box.hpp"
 
 namespace qel {
@@ -10,13 +12,13 @@ class cap_region {
  public:
   cap_region() = default;
   // Along the axes.
-  cap_region(QELbox const& box) : extent_(box), aligned_(box) {}
+  cap_region(QELbox const& box);
 
   // The first section that is added gives the directions.
   void turn_to(QELunit_vector const& along, QELunit_vector const& across);
   void add(QELposition const& point) {
     extent_ |= inner(point);
-    aligned_ |= point;
+    points_.push_back(point);
   }
   void add(QELbox const& box);
   void add(cap_region const& other);
@@ -36,8 +38,8 @@ class cap_region {
   bool contains(QELposition const& point, double tolerance) const;
   // Round all of it, along the axes.
   QELbox box() const;
-  // Round just what was added. It is often smaller.
-  QELbox const& aligned() const { return aligned_; }
+  // Round just the points that were added, and not the corners of whole regions. It has no surroundings.
+  cap_region close_fit() const;
 
  private:
   QELposition inner(QELposition const& point) const { return point * upright_; }
@@ -47,8 +49,9 @@ class cap_region {
 
   QELtransf upright_;
   QELbox extent_;  // After that.
-  QELbox aligned_;
+  std::vector<QELposition> points_;
   bool turned_ = false;
+  bool close_fit_ = false;
   bool ball_ = false;  // The one through the corners of the extent.
 };
 

@@ -3,6 +3,8 @@
 #include <array>
 #include <cmath>
 
+#include <cstdio>
+#include <cstdlib>
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
@@ -30,7 +32,8 @@
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/queries.hpp"
-#include "kernel/topology/boxes.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -83,6 +86,16 @@ void record_known_meetings(ENTITY_LIST const& coedges, BODY* sheet, BODY* blank)
   }
 }
 
+// Its edges are sampled, since a box along the axes would let the body's attitude decide.
+cap_region with_face(cap_region region, FACE const* face) {
+  constexpr int steps = 8;
+  for (COEDGE const* coedge : coedges_of(face)) {
+    for (int i = 0; i <= steps; ++i)
+      region.add(coedge_param_pos(coedge, coedge->param_range().interpolate(static_cast<double>(i) / steps)));
+  }
+  return region;
+}
+
 COEDGE* partner_of(COEDGE const* coedge) { return coedge ? coedge->partner() : nullptr; }
 
 }  // namespace
@@ -128,13 +141,20 @@ bool tvx_new_process_cap(ATT_BL_ENT* att, COEDGE* open, bool at_start, ENTITY_LI
   cap_scorer* const judge = version_at_least(13, 0, 5) ? &scorer : &any;
   auto const cap_within = [&](cap_region const& reach) {
     cap_info_ptr const info = make_handle<cap_info>(blank, &open_faces, nullptr, at_start, convex, reach, target);
-    return cap_open_coedge(from, beyond[at_start], nullptr, info.get(), judge, caps);
+    bool r = cap_open_coedge(from, beyond[at_start], nullptr, info.get(), judge, caps);
+    if (std::getenv("DBGF")) {
+      QELbox b = reach.box();
+      std::fprintf(stderr, "CAPW %d at_start %d target %s caps %d box %.6g: %.5g %.5g %.5g from %.6g\n", r, at_start,
+                   target ? target->geometry()->equation().type_name().c_str() : "-", caps.count(), b.diagonal(),
+                   b.x_range().length(), b.y_range().length(), b.z_range().length(),
+                   distance(from->start()->position(), from->end()->position()));
+    }
+    return r;
   };
   // The region is measured by the blend's width, and a slot may be deeper than that. On a small ring, a smaller one may
   // keep the search from setting out the long way round.
-  cap_region const aligned(region.aligned());
-  if (!cap_within(region) && !cap_within(aligned) &&
-      !cap_within(aligned.box() | get_face_box(beyond[at_start]->face())))
+  if (!cap_within(region) && !cap_within(region.close_fit()) &&
+      !cap_within(with_face(region.close_fit(), beyond[at_start]->face())))
     return false;
   made_elsewhere = version_at_least(14, 0, 0) && from != open;
   return true;

@@ -4,6 +4,10 @@ namespace qel {
 
 int cap_region::confinements_ = 0;
 
+cap_region::cap_region(QELbox const& box) : extent_(box) {
+  for (int i = 0; i < QELbox::corner_count && !box.empty(); ++i) points_.push_back(box.corner(i));
+}
+
 void cap_region::turn_to(QELunit_vector const& along, QELunit_vector const& across) {
   if (turned_ || normalise(cross(along, across)).is_zero()) return;
   cap_region const before = *this;
@@ -22,12 +26,20 @@ void cap_region::add(cap_region const& other) {
     return;
   }
   for (int i = 0; i < QELbox::corner_count; ++i) extent_ |= inner(other.corner(i));
-  aligned_ |= other.aligned_;
+  points_.insert(points_.end(), other.points_.begin(), other.points_.end());
+}
+
+cap_region cap_region::close_fit() const {
+  cap_region fitting = *this;
+  fitting.close_fit_ = true;
+  fitting.extent_ = QELbox();
+  for (QELposition const& point : points_) fitting.extent_ |= inner(point);
+  return fitting;
 }
 
 cap_region cap_region::surroundings() const {
   cap_region around = *this;
-  around.ball_ = turned_ && !extent_.empty() && confinements_ == 0;
+  around.ball_ = turned_ && !close_fit_ && !extent_.empty() && confinements_ == 0;
   return around;
 }
 
