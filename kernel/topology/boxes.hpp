@@ -29,8 +29,6 @@ QELbox get_vertex_box(VERTEX const* vertex);
 QELbox get_edge_box(EDGE const* edge, opt_ref<QELtransf const> transf = NULL_REF);
 QELbox get_loop_box(LOOP const* loop);
 QELbox get_face_box(FACE const* face, opt_ref<QELtransf const> transf = NULL_REF);
-// That of the face as a rotation would leave it: as tight as the others, and not kept.
-QELbox get_turned_face_box(FACE const* face, QELtransf const& rotation);
 QELbox get_shell_box(SHELL const* shell);
 QELbox get_body_box(BODY const* body, opt_ref<QELtransf const> transf = NULL_REF);
 
@@ -44,6 +42,9 @@ std::vector<COEDGE*> coedges_near(FACE const* face, std::function<bool(QELbox co
 
 // The box of a vertex, an edge, a face or anything that holds them.
 QELbox get_entity_box(ENTITY const* entity, opt_ref<QELtransf const> transf = NULL_REF);
+
+// That of a vertex, edge or face as a rotation would leave it: as tight as the others, and not kept.
+QELbox get_turned_box(ENTITY const* entity, QELtransf const& rotation);
 
 // The face's extent in its surface's parameters: at most a period in a periodic direction, but not always within the
 // principal range. False for a face without a surface.

@@ -126,7 +126,7 @@ class round_maker {
     }
     for (blend_side const side : {left_side, right_side}) {
       boxes_[side_on_surface(side)] =
-          edge_ ? get_turned_face_box(round_->side_face(side), upright_) : get_box(round_, side == left_side);
+          edge_ ? get_turned_box(round_->side_face(side), upright_) : get_box(round_, side == left_side);
     }
   }
 

@@ -6,7 +6,9 @@
 #include "blnd/blend_stage1_support/support_vertex.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/boxes.hpp"
 
 namespace qel {
 
@@ -20,8 +22,34 @@ constexpr tvx_message geometry_codes[3][3] = {{TVX_NO_GEOM_FF, TVX_NO_GEOM_EF, T
                                               {TVX_NO_GEOM_EF, TVX_NO_GEOM_EE, TVX_NO_GEOM_VE},
                                               {TVX_NO_GEOM_VF, TVX_NO_GEOM_VE, TVX_GEOM_NOT_IMPL_VV}};
 
-QELbox reach_of(support_entity const* first, support_entity const* second, double radius) {
-  return enlarge_box(first->get_box() | second->get_box(), radius);
+// The sides of the region run with the supports near the start, so that the attitude of the body has no say in how far
+// the ball rolls.
+QELtransf upright_at(std::array<ball_support, 2> const& supports, QELposition const& start) {
+  std::vector<QELvector> directions, gaps;
+  for (ball_support const& support : supports) {
+    if (support.face) {
+      directions.push_back(support.face->find_foot(start).normal);
+    } else if (support.edge) {
+      double const foot = support.edge->foot_param(start);
+      directions.push_back(support.edge->eval_direction(foot));
+      gaps.push_back(start - support.edge->eval_position(foot));
+    } else {
+      gaps.push_back(start - support.vertex);
+    }
+  }
+  directions.insert(directions.end(), gaps.begin(), gaps.end());
+  for (std::size_t i = 1; i < directions.size(); ++i) {
+    if (!cross(normalise(directions[0]), normalise(directions[i])).is_zero(QELresabs))
+      return upright_along(directions[0], directions[i]);
+  }
+  return {};
+}
+
+turned_box reach_of(std::array<ball_support, 2> const& supports, double radius,
+                    std::optional<QELposition> const& start) {
+  QELtransf const upright = start ? upright_at(supports, *start) : QELtransf();
+  auto const box = [&](ball_support const& support) { return get_turned_box(support.record->entity, upright); };
+  return {upright, enlarge_box(box(supports[0]) | box(supports[1]), radius)};
 }
 
 }  // namespace
@@ -44,9 +72,8 @@ ball_problem::ball_problem(ATT_BL_ENT_ENT& att, double ball_radius, support_enti
       supports{ball_support(first), ball_support(second)},
       radius(ball_radius),
       height(att.convex() ? -ball_radius : ball_radius),
-      region(reach_of(first, second, ball_radius)) {
-  start = att.earmark() ? std::optional(att.earmark()->cross_spine_pos) : att.help_pos();
-}
+      start(att.earmark() ? std::optional(att.earmark()->cross_spine_pos) : att.help_pos()),
+      region(reach_of(supports, ball_radius, start)) {}
 
 void ball_problem::fail(int code) const { bl_sys_error(code, blend.blended_ent()); }
 

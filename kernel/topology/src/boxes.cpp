@@ -88,6 +88,27 @@ QELbox bulge_of(FACE const* face, surface const& shape, opt_ref<QELtransf const>
   return domain->extent().u_range() >> sides.apex_param() ? moved(QELbox(sides.get_apex()), rotation) : QELbox();
 }
 
+QELbox turned_edge_box(EDGE const* edge, QELtransf const& rotation) {
+  if (!edge->geometry()) return moved(get_edge_box(edge), rotation);
+  return enlarge_box(edge->geometry()->equation().bound(edge->curve_range(), rotation), edge->get_tolerance());
+}
+
+QELbox turned_face_box(FACE const* face, QELtransf const& rotation) {
+  QELbox box;
+  auto const add_edges = [&](ENTITY const* of) {
+    for (EDGE const* edge : edges_of(of)) box |= turned_edge_box(edge, rotation);
+  };
+  if (std::shared_ptr<boxed_loops const> const loops = many_loops_of(face)) {
+    for (boxed_loop const& each : loops->all()) {
+      if (!(box >> moved(each.box, rotation))) add_edges(each.loop);
+    }
+  } else {
+    add_edges(face);
+  }
+  if (surface const* shape = surface_or_null(face)) box |= bulge_of(face, *shape, rotation);
+  return box;
+}
+
 }  // namespace
 
 QELbox get_vertex_box(VERTEX const* vertex) {
@@ -114,28 +135,6 @@ QELbox get_face_box(FACE const* face, opt_ref<QELtransf const> transf) {
   if (surface const* shape = surface_or_null(face)) box |= bulge_of(face, *shape);
   face->set_bound(&box);
   return moved(box, transf);
-}
-
-QELbox get_turned_face_box(FACE const* face, QELtransf const& rotation) {
-  QELbox box;
-  auto const add_edges = [&](ENTITY const* of) {
-    for (EDGE const* edge : edges_of(of)) {
-      if (edge->geometry()) {
-        box |= enlarge_box(edge->geometry()->equation().bound(edge->curve_range(), rotation), edge->get_tolerance());
-      } else {
-        box |= moved(get_edge_box(edge), rotation);
-      }
-    }
-  };
-  if (std::shared_ptr<boxed_loops const> const loops = many_loops_of(face)) {
-    for (boxed_loop const& each : loops->all()) {
-      if (!(box >> moved(each.box, rotation))) add_edges(each.loop);
-    }
-  } else {
-    add_edges(face);
-  }
-  if (surface const* shape = surface_or_null(face)) box |= bulge_of(face, *shape, rotation);
-  return box;
 }
 
 std::vector<FACE*> faces_near(BODY const* body, QELbox const& region, double margin) {
@@ -175,6 +174,12 @@ QELbox get_entity_box(ENTITY const* entity, opt_ref<QELtransf const> transf) {
   for (FACE const* face : stored.without) box |= get_face_box(face);
   for (WIRE const* wire : wires_of(entity)) box |= box_of_edges(wire);
   return moved(box, transf);
+}
+
+QELbox get_turned_box(ENTITY const* entity, QELtransf const& rotation) {
+  if (auto const* edge = entity_cast<EDGE>(entity)) return turned_edge_box(edge, rotation);
+  if (auto const* face = entity_cast<FACE>(entity)) return turned_face_box(face, rotation);
+  return get_entity_box(entity, rotation);
 }
 
 bool sg_get_face_par_box(FACE const* face, QELpar_box& box) {
