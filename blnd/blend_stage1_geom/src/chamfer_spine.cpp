@@ -45,6 +45,7 @@ surf_surf_int* nearest_branch(surf_surf_list const& branches, plane const& secti
 
 point_cur spine_along(surf_surf_int& branch, EDGE const* edge, QELposition const& root, QELbox const& box) {
   auto* ring = as<ellipse>(branch.cur.get());
+  if (ring) turn_towards(branch, root);
   if (ring && !branch.start_term && !branch.end_term && dot(ring->normal, root - ring->centre) < -QELresnor) {
     ring->normal = -ring->normal;
     QEL_TRACE(blending_module_header, 30, "\n**** spine ellipse advanced\n");

@@ -82,25 +82,6 @@ void shift_parameters(surf_surf_int& branch, double shift) {
   if (branch.cur->subsetted()) branch.cur->limit(branch.cur->param_range() + shift);
 }
 
-// Puts the seam on the far side from the root, out of the blend's way.
-void turn_towards(surf_surf_int& branch, QELposition const& root) {
-  auto& ring = as<ellipse>(*branch.cur);
-  QELvector const out = perpendicular_part(root - ring.centre, ring.normal);
-  double shift = 0.0;
-  if (ring.circular() && !out.is_zero()) {
-    shift = -angle_between(ring.major_axis, out, ring.normal);
-    ring.major_axis = ring.major_axis_length() * normalise(out);
-  } else if (dot(out, ring.major_axis) < 0.0) {
-    shift = -QEL_PI;
-    ring.major_axis = -ring.major_axis;
-  }
-  double const first = branch.start_term ? branch.start_param : ring.subsetted() ? ring.param_range().start_pt() : 0.0;
-  shift = nearest_periodic(first + shift, QEL_TWO_PI, 0.0) - first;
-  shift_parameters(branch, shift);
-  if (!ring.circular()) QEL_TRACE(blending_module_header, 30, "\n**** spine ellipse advanced by %g", shift);
-  QEL_TRACE_ITEMS(blending_module_header, 40, "\nspine_ss is now", branch);
-}
-
 bool runs_backwards(curve const& spine, EDGE const* edge, plane const& section) {
   if (ellipse const* rim = ellipse_of(edge); rim && is_ellipse(&spine)) {
     return (dot(as<ellipse>(spine).normal, rim->normal) < 0.0) != (edge->sense() == REVERSED);
@@ -130,6 +111,24 @@ bool is_ring(surf_surf_int const& branch, EDGE const* edge) {
 }
 
 }  // namespace
+
+void turn_towards(surf_surf_int& branch, QELposition const& root) {
+  auto& ring = as<ellipse>(*branch.cur);
+  QELvector const out = perpendicular_part(root - ring.centre, ring.normal);
+  double shift = 0.0;
+  if (ring.circular() && !out.is_zero()) {
+    shift = -angle_between(ring.major_axis, out, ring.normal);
+    ring.major_axis = ring.major_axis_length() * normalise(out);
+  } else if (dot(out, ring.major_axis) < 0.0) {
+    shift = -QEL_PI;
+    ring.major_axis = -ring.major_axis;
+  }
+  double const first = branch.start_term ? branch.start_param : ring.subsetted() ? ring.param_range().start_pt() : 0.0;
+  shift = nearest_periodic(first + shift, QEL_TWO_PI, 0.0) - first;
+  shift_parameters(branch, shift);
+  if (!ring.circular()) QEL_TRACE(blending_module_header, 30, "\n**** spine ellipse advanced by %g", shift);
+  QEL_TRACE_ITEMS(blending_module_header, 40, "\nspine_ss is now", branch);
+}
 
 point_cur spine_within(surf_surf_int& branch, EDGE const* edge, QELposition const& root, QELbox const& box) {
   curve& path = *branch.cur;

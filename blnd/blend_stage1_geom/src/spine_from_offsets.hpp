@@ -21,4 +21,8 @@ point_cur spine_within(surf_surf_int& branch, EDGE const* edge, QELposition cons
 point_cur spine_from_offsets(surf_surf_list const& branches, EDGE const* edge, plane const& section, QELbox const& box,
                              segend const* start, segend const* end);
 
+// Puts the seam of an elliptic branch on the far side from the root, out of the blend's way. Where it lay may have
+// depended on the attitude of the body.
+void turn_towards(surf_surf_int& branch, QELposition const& root);
+
 }  // namespace qel
