@@ -50,6 +50,16 @@ bool crosses_on_to(intercept const& end, FACE const* face) {
   return end.coedge() && end.coedge()->partner() && end.coedge()->partner()->face() == face;
 }
 
+// Of four edges at a vertex, the one opposite, if it and the given one alone are blended. It is named as it leaves.
+COEDGE const* blended_edge_ahead(COEDGE const* own, ENTITY_LIST const& atts) {
+  COEDGE const* const beside[] = {own->previous(), own->partner() ? own->partner()->next() : nullptr};
+  if (!beside[0] || !beside[1] || !beside[0]->partner() || !beside[1]->partner()) return nullptr;
+  COEDGE const* const ahead = beside[0]->partner()->previous()->partner();
+  if (!ahead || ahead != beside[1]->partner()->next()) return nullptr;
+  auto const blended = [&](COEDGE const* coedge) { return blended_in_list(coedge->edge(), atts) != nullptr; };
+  return !blended(beside[0]) && !blended(beside[1]) && blended(ahead) ? ahead : nullptr;
+}
+
 }  // namespace
 
 bool open_extrem(EDGE* edge, blend_end end, ENTITY_LIST const& atts) {
@@ -96,12 +106,20 @@ bool check_simple_bi_blend(VERTEX* vertex, EDGE* this_edge, segend const* sectio
   QEL_TRACE_ITEMS(blndtop_module_header, 30, "\ncheck_simple_bi_blend called for vertex ", vertex, "\n\tand this_edge ",
                   this_edge, " and segend ", *section);
   COEDGE const* own = coedge_leaving(this_edge, vertex);
+  auto const lies_on = [](intercept const& end, FACE const* face) {
+    return end.si_ent == face || crosses_on_to(end, face);
+  };
+  intercept const& left = section->left_intercept;
+  intercept const& right = section->right_intercept;
+  // Both supports end here, each on a smooth edge, and the next blend lies straight ahead.
+  if (COEDGE const* ahead = blended_edge_ahead(own, atts); ahead && version_at_least(15, 0, 0)) {
+    if (own->sense() == FORWARD) ahead = ahead->partner();
+    return left.coedge() && right.coedge() && lies_on(left, ahead->face()) && lies_on(right, ahead->partner()->face());
+  }
   bool const in_own_loop = blended_in_list(own->previous()->edge(), atts) != nullptr;
   COEDGE const* other = in_own_loop ? own->previous() : own->partner()->next();
   if (!blended_in_list(other->edge(), atts) || !other->partner()) return false;
 
-  intercept const& left = section->left_intercept;
-  intercept const& right = section->right_intercept;
   if (!version_at_least(14, 0, 0)) {
     auto const steps_over = [&](intercept const& crossing, intercept const& staying) {
       return crossing.si_rel == si_on_edge && crosses_on_to(crossing, other->partner()->face()) &&
@@ -110,9 +128,6 @@ bool check_simple_bi_blend(VERTEX* vertex, EDGE* this_edge, segend const* sectio
     return steps_over(left, right) || steps_over(right, left);
   }
   if (in_own_loop != (own->sense() == FORWARD)) other = other->partner();
-  auto const lies_on = [](intercept const& end, FACE const* face) {
-    return end.si_ent == face || crosses_on_to(end, face);
-  };
   return (left.coedge() || right.coedge()) && lies_on(left, other->face()) && lies_on(right, other->partner()->face());
 }
 

@@ -77,7 +77,7 @@ void face_face_run::finish_end(chain_end& end) {
     auto const atts = opt_ref<ENTITY_LIST>::from_pointer(blnd_process_graphs.on() ? nullptr : &data_.att_list);
     do_alternative_processing(att_, atts, section, end.is_start);
   }
-  end.simple_bi_blend = (end.is_start || !closed()) && section && end.n_smooth == 1 &&
+  end.simple_bi_blend = (end.is_start || !closed()) && section && end.n_smooth > 0 &&
                         check_simple_bi_blend(end.vertex(), end.edge(), section, all_);
   if (!end.simple_bi_blend || !end.bi_blend || !end.vertex_blend) return;
 

@@ -133,7 +133,10 @@ bool bi_blend_vertex(COEDGE const* coedge, ENTITY_LIST const& done, int& n_smoot
   QEL_TRACE_ITEMS(blend1_module_header, 30, "\t", n_smooth, " smooth edges at vertex ", coedge->start());
   if (n_smooth == 0) return false;
   exit = bi_blend_vertex_exit(coedge, graph_atts(), exit_att);
-  return exit && (n_smooth > 1 || (exit_att->n_sheet_faces() == 0 && !exit_att->suspended()));
+  if (!exit) return false;
+  if (exit_att->n_sheet_faces() == 0) return n_smooth > 1 || !exit_att->suspended();
+  // One that was made already and needs no face here has taken the mark off again.
+  return n_smooth > 1 && (!version_at_least(15, 0, 0) || blended_in_list(coedge->start(), graph_atts()));
 }
 
 bool find_bi_blend(COEDGE* coedge, int& n_smooth, EDGE*& first_smooth, ENTITY_LIST& passed,
