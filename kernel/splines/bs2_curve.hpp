@@ -25,21 +25,16 @@ bs2_curve_ptr bs2_curve_make_rho_conic(QELpar_pos const& start, QELpar_pos const
 bs2_curve_ptr bs2_curve_interp(std::span<QELpar_pos const> points, QELpar_vec const& start, QELpar_vec const& end);
 bs2_curve_ptr bs2_curve_hermite_interp(std::span<QELpar_pos const> points, std::span<QELpar_vec const> derivatives,
                                        std::span<double const> params);
-bs2_curve_ptr bs3_curve_to_bs2_curve(bs3_curve_def const* curve);  // from x and y
 
 bs2_curve_ptr bs2_curve_copy(bs2_curve_def const* curve);
 inline void bs2_curve_delete(bs2_curve_ptr& curve) { curve.reset(); }
 
 double bs2_curve_knottol();
 QELinterval bs2_curve_range(bs2_curve_def const* curve);
-int bs2_curve_degree(bs2_curve_def const* curve);
-int bs2_curve_num_ctlpts(bs2_curve_def const* curve);
 std::vector<double> bs2_curve_knots(bs2_curve_def const* curve);  // with repeats, degree + 1 at each end
 std::vector<QELpar_pos> bs2_curve_control_points(bs2_curve_def const* curve);
 std::vector<double> bs2_curve_weights(bs2_curve_def const* curve);  // empty unless rational
-bool bs2_curve_closed(bs2_curve_def const* curve);                  // periodic curves too
-bool bs2_curve_periodic(bs2_curve_def const* curve);
-std::size_t bs2_curve_size(bs2_curve_def const* curve);  // in bytes, 0 for null
+std::size_t bs2_curve_size(bs2_curve_def const* curve);             // in bytes, 0 for null
 
 QELpar_pos bs2_curve_position(double t, bs2_curve_def const* curve);
 QELpar_vec bs2_curve_deriv(double t, bs2_curve_def const* curve);
@@ -57,8 +52,7 @@ void bs2_curve_set_closed(bs2_curve_def* curve);
 void bs2_curve_set_periodic(bs2_curve_def* curve);
 void bs2_curve_set_ctrlpts(bs2_curve_def* curve, std::span<QELpar_pos const> points, std::span<double const> weights);
 void bs2_curve_reparam(double start, double end, bs2_curve_def* curve);
-void bs2_curve_set_end_prms(bs2_curve_def* curve, double const* start, double const* end);  // null keeps that end
-void bs2_curve_reverse(bs2_curve_def* curve);                                               // t becomes -t
+void bs2_curve_reverse(bs2_curve_def* curve);  // t becomes -t
 // Gives both one degree and one knot vector, over the range of the second.
 void bs2_curve_compat(bs2_curve_def* a, bs2_curve_def* b);
 

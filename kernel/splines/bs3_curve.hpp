@@ -64,9 +64,7 @@ std::vector<double> bs3_curve_unique_knots(bs3_curve_def const* curve, std::vect
 int bs3_curve_knot_mult(bs3_curve_def const* curve, double t, double tol);  // the degree at an end
 std::vector<QELposition> bs3_curve_control_points(bs3_curve_def const* curve);
 std::vector<double> bs3_curve_weights(bs3_curve_def const* curve);  // empty unless rational
-bool bs3_curve_closed(bs3_curve_def const* curve);                  // periodic curves too
-bool bs3_curve_periodic(bs3_curve_def const* curve);
-std::size_t bs3_curve_size(bs3_curve_def const* curve);  // in bytes, 0 for null
+std::size_t bs3_curve_size(bs3_curve_def const* curve);             // in bytes, 0 for null
 
 QELposition bs3_curve_position(double t, bs3_curve_def const* curve);
 void bs3_curve_eval(double t, bs3_curve_def const* curve, QELposition& position, QELvector* first = nullptr,
@@ -76,7 +74,6 @@ double bs3_curve_perp(QELposition const& point, bs3_curve_def const* curve, doub
                       QELposition* foot = nullptr);
 double bs3_curve_estimate_param(QELposition const& point, bs3_curve_def const* curve);
 double bs3_curve_length(bs3_curve_def const* curve);
-double bs3_curve_param_length(bs3_curve_def const* curve, double from, double to);
 // Boxes of control points, refined for a curve of few spans.
 QELbox bs3_curve_box(bs3_curve_def const* curve);
 QELbox bs3_curve_box(bs3_curve_def const* curve, QELinterval const& range);

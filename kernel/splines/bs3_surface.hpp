@@ -123,14 +123,8 @@ bs3_surface_ptr bs3_surface_fit(bs3_surface_sampler const& sample, QELpar_box co
 bs3_surface_ptr bs3_surface_copy(bs3_surf_def const* surface);
 
 double bs3_surface_knottol();
-QELinterval bs3_surface_range_v(bs3_surf_def const* surface);
-bool bs3_surface_closed_v(bs3_surf_def const* surface);
-bool bs3_surface_periodic_v(bs3_surf_def const* surface);
-bool bs3_surface_singular_v(double v, bs3_surf_def const* surface);
 std::size_t bs3_surface_size(bs3_surf_def const* surface);  // in bytes, 0 for null
-QELposition bs3_surface_position(QELpar_pos const& uv, bs3_surf_def const* surface);
 
-void bs3_surface_set_closed_v(bs3_surf_def* surface);
 void bs3_surface_set_periodic_v(bs3_surf_def* surface);
 
 void bs3_surface_save(bs3_surf_def const* surface);  // null is saved as such

@@ -54,26 +54,15 @@ bs2_curve_ptr bs2_curve_hermite_interp(std::span<QELpar_pos const> points, std::
   return std::make_unique<bs2_curve_def>(hermite_bspline(2, params, rows_of(points), rows_of(derivatives)));
 }
 
-bs2_curve_ptr bs3_curve_to_bs2_curve(bs3_curve_def const* curve) {
-  if (!curve) return nullptr;
-  std::vector<QELpar_pos> points;
-  for (QELposition const& point : curve->control_points()) points.emplace_back(point.x(), point.y());
-  return std::make_unique<bs2_curve_def>(curve->degree(), points, curve->weights(), curve->knots(), curve->form());
-}
-
 bs2_curve_ptr bs2_curve_copy(bs2_curve_def const* curve) { return copy_of(curve); }
 
 double bs2_curve_knottol() { return spline_knot_tolerance; }
 QELinterval bs2_curve_range(bs2_curve_def const* curve) { return required(curve).range(); }
-int bs2_curve_degree(bs2_curve_def const* curve) { return required(curve).degree(); }
-int bs2_curve_num_ctlpts(bs2_curve_def const* curve) { return required(curve).count(); }
 std::vector<double> bs2_curve_knots(bs2_curve_def const* curve) { return required(curve).knots(); }
 std::vector<QELpar_pos> bs2_curve_control_points(bs2_curve_def const* curve) {
   return required(curve).control_points();
 }
 std::vector<double> bs2_curve_weights(bs2_curve_def const* curve) { return required(curve).weights(); }
-bool bs2_curve_closed(bs2_curve_def const* curve) { return required(curve).closed(); }
-bool bs2_curve_periodic(bs2_curve_def const* curve) { return required(curve).periodic(); }
 std::size_t bs2_curve_size(bs2_curve_def const* curve) { return size_of(curve); }
 
 QELpar_pos bs2_curve_position(double t, bs2_curve_def const* curve) { return required(curve).position(t); }
@@ -126,10 +115,6 @@ void bs2_curve_set_ctrlpts(bs2_curve_def* curve, std::span<QELpar_pos const> poi
 
 void bs2_curve_reparam(double start, double end, bs2_curve_def* curve) {
   if (curve) curve->reparam(start, end);
-}
-
-void bs2_curve_set_end_prms(bs2_curve_def* curve, double const* start, double const* end) {
-  if (curve) curve->reparam(start ? *start : curve->spline().start(), end ? *end : curve->spline().end());
 }
 
 void bs2_curve_reverse(bs2_curve_def* curve) {

@@ -164,8 +164,6 @@ std::vector<QELposition> bs3_curve_control_points(bs3_curve_def const* curve) {
   return required(curve).control_points();
 }
 std::vector<double> bs3_curve_weights(bs3_curve_def const* curve) { return required(curve).weights(); }
-bool bs3_curve_closed(bs3_curve_def const* curve) { return required(curve).closed(); }
-bool bs3_curve_periodic(bs3_curve_def const* curve) { return required(curve).periodic(); }
 std::size_t bs3_curve_size(bs3_curve_def const* curve) { return size_of(curve); }
 
 QELposition bs3_curve_position(double t, bs3_curve_def const* curve) { return required(curve).position(t); }
@@ -187,10 +185,6 @@ double bs3_curve_estimate_param(QELposition const& point, bs3_curve_def const* c
 double bs3_curve_length(bs3_curve_def const* curve) {
   QELinterval const range = bs3_curve_range(curve);
   return curve->length(range.start_pt(), range.end_pt());
-}
-
-double bs3_curve_param_length(bs3_curve_def const* curve, double from, double to) {
-  return required(curve).length(from, to);
 }
 
 QELbox bs3_curve_box(bs3_curve_def const* curve) { return box_of(required(curve).spline()); }

@@ -462,24 +462,12 @@ bs3_surface_ptr bs3_surface_copy(bs3_surf_def const* surface) {
 }
 
 double bs3_surface_knottol() { return spline_knot_tolerance; }
-QELinterval bs3_surface_range_v(bs3_surf_def const* surface) { return required(surface).range(spline_v); }
-bool bs3_surface_closed_v(bs3_surf_def const* surface) { return required(surface).closed(spline_v); }
-bool bs3_surface_periodic_v(bs3_surf_def const* surface) { return required(surface).periodic(spline_v); }
-bool bs3_surface_singular_v(double v, bs3_surf_def const* surface) { return required(surface).singular(spline_v, v); }
 
 std::size_t bs3_surface_size(bs3_surf_def const* surface) {
   if (!surface) return 0;
   std::size_t const coordinates = surface->count(spline_u) * surface->count(spline_v) * (surface->rational() ? 4 : 3);
   return sizeof(bs3_surf_def) +
          (surface->knots(spline_u).size() + surface->knots(spline_v).size() + coordinates) * sizeof(double);
-}
-
-QELposition bs3_surface_position(QELpar_pos const& uv, bs3_surf_def const* surface) {
-  return required(surface).position(uv);
-}
-
-void bs3_surface_set_closed_v(bs3_surf_def* surface) {
-  if (surface) surface->set_form(spline_v, CLOSED);
 }
 
 void bs3_surface_set_periodic_v(bs3_surf_def* surface) {

@@ -152,6 +152,45 @@ TEST_F(fixing, annotations_say_what_each_face_came_from) {
   }
 }
 
+TEST_F(fixing, members_of_annotations_go_by_name) {
+  option_scope const recording(annotations, 1);
+  owned_body const body = shape_from(block);
+  ASSERT_TRUE(api_blend_edges(ENTITY_LIST(edges_around(vertex_at(body.get(), {0, 0, 10}))), 2).ok());
+  std::vector<FACE*> const faces = faces_of(body.get());
+  auto const face_of_kind = [&](auto is_kind) {
+    return *std::ranges::find_if(faces, [&](FACE const* face) { return is_kind(face->geometry()); });
+  };
+  FACE* const round = face_of_kind([](SURFACE const* shape) { return is_CONE(shape); });
+  FACE* const flat = face_of_kind([](SURFACE const* shape) { return is_PLANE(shape); });
+  FACE* const patch = face_of_kind([](SURFACE const* shape) { return is_SPHERE(shape); });
+
+  ANNOTATION* const of_edge = find_annotation(round, is_BLEND_ANNO_EDGE);
+  bool is_input = true;
+  ENTITY* const* const made = of_edge->find_entity_ref_by_name("blend_face", is_input);
+  EXPECT_TRUE(made && *made == round && !is_input);
+  EXPECT_TRUE(of_edge->find_entity_ref_by_name("edge", is_input) && is_input);
+  EXPECT_FALSE(of_edge->find_entity_ref_by_name("vertex", is_input));
+  EXPECT_STREQ(of_edge->member_name(round), "blend_face");
+
+  of_edge->set_entity_by_name("blend_face", flat);
+  EXPECT_EQ(find_annotation(round, is_BLEND_ANNO_EDGE), nullptr);
+  EXPECT_EQ(find_annotation(flat, is_BLEND_ANNO_EDGE), of_edge);
+  EXPECT_THROW(of_edge->set_entity_by_name("vertex", flat), orvo_exception);
+  of_edge->lose_input_tags();
+  ENTITY_LIST inputs, outputs;
+  of_edge->inputs(inputs);
+  EXPECT_TRUE(inputs.empty());
+
+  ANNOTATION* const of_vertex = find_annotation(patch, is_BLEND_ANNO_VERTEX);
+  of_vertex->split_member(patch, flat);  // Two faces make the member a list.
+  of_vertex->outputs(outputs);
+  EXPECT_TRUE(outputs.contains(patch) && outputs.contains(flat));
+  of_vertex->lose_lists();
+  outputs.clear();
+  of_vertex->outputs(outputs);
+  EXPECT_TRUE(outputs.empty());
+}
+
 TEST_F(fixing, faces_between_entities_and_at_cut_corners_are_annotated) {
   option_scope const recording(annotations, 1);
   owned_body const body = shape_from(block);
