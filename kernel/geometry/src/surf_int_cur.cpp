@@ -80,15 +80,16 @@ class guide_builder {
 
   // A smooth stretch takes a few nodes, and one with a kink about as many as the greatest depth. Where the feet jump
   // about, no number is enough, and jumps are left at that depth all along the stretch.
-  void add(guide_node next, int depth = 0) {
+  void add(guide_node const& next, int depth = 0) {
     constexpr int max_depth = 9, most_added = 60, most_jumps = 5;
     if (depth == 0) added_ = jumps_ = 0;
+    guide_node calmed = next;
     if (!nodes_.empty()) {
-      if (nodes_.size() == 1) calm(nodes_.back(), next);
-      calm(next, nodes_.back());
-      guide_node const last = nodes_.back();
+      guide_node last = nodes_.back();
+      if (nodes_.size() == 1) calm(last, next);
+      calm(calmed, last);
       double error = 0.0;
-      std::optional<guide_node> const middle = lost_ ? std::nullopt : true_middle(last, next, error);
+      std::optional<guide_node> const middle = lost_ ? std::nullopt : true_middle(last, calmed, error);
       double const chord = distance(last.point, next.point);
       double const allowed = std::max(0.1 * QELresabs, std::min(tol_, 2e-3 * chord));
       if (middle && error > allowed && chord > QELresabs && !lost_) {
@@ -100,8 +101,9 @@ class guide_builder {
         lost_ = ++jumps_ > most_jumps;
       }
       worst_ = std::max(worst_, error);
+      nodes_.back() = last;
     }
-    nodes_.push_back(next);
+    nodes_.push_back(calmed);
   }
 
   std::vector<guide_node> const& nodes() const { return nodes_; }
