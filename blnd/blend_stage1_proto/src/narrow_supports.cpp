@@ -7,6 +7,7 @@
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/blended_entities.hpp"
+#include "blnd/blend_stage1_imprint/face_contact.hpp"
 #include "blnd/blend_stage1_proto/roll_on_regions.hpp"
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/src/spring_edge_map.hpp"
@@ -47,7 +48,16 @@ ATT_BL_ENT_ENT* make_replacement(ATTRIB_FFBLEND* att, FACE* proto_face, blend_ed
   return nullptr;
 }
 
+// Whether the spring comes up to the middle of an edge from outside its face and goes off again. A slightly larger ball
+// would leave the face out, and so does this one.
+bool only_grazes(blend_int const* contact) {
+  auto const* const on_face = as_face_contact(contact);
+  return on_face && on_face->ffi().inside_edge() && !in_or_on(contact->global_before()) &&
+         !in_or_on(contact->global_after());
+}
+
 bool touches_support(blend_int const* contact) {
+  if (only_grazes(contact)) return false;
   return (version_at_least(14, 0, 0) && contact->boundary()) || in_or_on(contact->global_before()) ||
          in_or_on(contact->global_after());
 }

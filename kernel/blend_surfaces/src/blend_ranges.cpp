@@ -73,6 +73,35 @@ double sizes_off_defining_curve(v_bl_contacts const& slice) {
   return distance(slice.reference, slice.centre()) / std::max(size, QELresabs);
 }
 
+// Whether a contact leaps across a hollow of its support though the ball moves smoothly. However near two slices on
+// either side of that are, the contact does not get from one to the other at its own speed.
+template <class Slices>
+bool contact_leaps(Slices const& slice_at, double from, double to) {
+  constexpr int halvings = 12;
+  constexpr double smooth = 0.05, torn = 2.0;  // Of the way that the contact goes at its greater speed.
+  auto const miss = [&](double a, double b) {
+    v_bl_contacts const* found = slice_at(a);
+    if (!found) return 0.0;
+    pt_derivs const first[] = {found->contact[blend_left], found->contact[blend_right]};
+    if (found = slice_at(b); !found) return 0.0;
+    double worst = 0.0;
+    for (blend_surface_side const side : both_blend_sides) {
+      auto const &before = first[side], &after = found->contact[side];
+      QELvector const led = (0.5 * (b - a)) * (before.d[0] + after.d[0]);
+      double const reach = std::fabs(b - a) * std::max(before.d[0].len(), after.d[0].len()) + QELresabs;
+      worst = std::max(worst, (after.P - before.P - led).len() / reach);
+    }
+    return worst;
+  };
+  double most = miss(from, to);
+  for (int i = 0; i < halvings && most > smooth; ++i) {
+    double const middle = 0.5 * (from + to), early = miss(from, middle), late = miss(middle, to);
+    (early > late ? to : from) = middle;
+    most = std::max(early, late);
+  }
+  return most > torn;
+}
+
 // Infinite ends ask for nothing.
 QELinterval grown_towards(QELinterval range, QELinterval const& wanted) {
   if (wanted.empty()) return range;
@@ -374,6 +403,9 @@ void blend_spl_sur::extend(QELpar_box const& wanted) {
         v_bl_contacts const* const slice = find_slice(v, 0);
         return !slice || sizes_off_defining_curve(*slice) > farthest;
       };
+      for (std::size_t i = 1; i < stations.size(); ++i) {
+        if (contact_leaps([&](double v) { return find_slice(v, 1); }, stations[i - 1], stations[i])) stations.resize(i);
+      }
       while (stations.size() > 1 && strays(stations.back())) stations.pop_back();
       return stations.back();
     };
