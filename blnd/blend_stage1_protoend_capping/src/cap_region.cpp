@@ -14,6 +14,7 @@ void cap_region::turn_to(QELunit_vector const& along, QELunit_vector const& acro
   turned_ = true;
   upright_ = upright_along(along, across);
   extent_ = QELbox();
+  points_.clear();
   if (!before.extent_.empty()) add(before);
 }
 
