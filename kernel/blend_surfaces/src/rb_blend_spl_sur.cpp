@@ -87,8 +87,16 @@ QELpar_pos rb_blend_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos 
 }
 
 QELpar_pos rb_blend_spl_sur::estimate_param(QELposition const& point, QELpar_box const& within) const {
-  double const v = reduce_to_range(within.v_range(), def_curve().natural_period(), def_curve().foot_param(point));
-  if (within.v_range().contains(v, QELresfit)) {
+  QELinterval const& along = within.v_range();
+  double v = reduce_to_range(along, def_curve().natural_period(), def_curve().foot_param(point));
+  bool found = along.contains(v, QELresfit);
+  if (!found && CUR_is_intcurve(def_curve()) && along.finite()) {
+    // The spine may go on far beyond the strip, and come nearer there. At an end of the range the true foot may be
+    // elsewhere.
+    v = def_curve().subset(along)->foot_param(point);
+    found = along.contains(v, -QELresfit);
+  }
+  if (found) {
     QELpar_pos const foot(u_towards(point, v, within.u_range().mid_pt()), v);
     if (within.u_range().contains(foot.u, near_the_strip)) return within.clamp(foot);
   }
