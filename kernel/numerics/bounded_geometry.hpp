@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "kernel/base/param.hpp"
+#include "kernel/base/turned_box.hpp"
 
 namespace qel {
 
@@ -59,5 +60,7 @@ class BOUNDED_SURFACE {
 };
 
 std::unique_ptr<BOUNDED_SURFACE> BSF_make_bounded_surface(surface const* geometry, QELpar_box const& box);
+// The part within the box.
+std::unique_ptr<BOUNDED_SURFACE> BSF_make_bounded_surface(surface const* geometry, turned_box const& box);
 
 }  // namespace qel

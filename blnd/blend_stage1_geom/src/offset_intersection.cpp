@@ -82,8 +82,8 @@ class spine_tracer {
   spine_tracer(ATTRIB_CONST_ROUND* round, turned_box const& box)
       : round_(round),
         offset_(round->convex() ? -round->radius() : round->radius()),
-        supports_{bounded_support(round->convex() ? left_side : right_side, box.hull()),
-                  bounded_support(round->convex() ? right_side : left_side, box.hull())},
+        supports_{bounded_support(round->convex() ? left_side : right_side, box),
+                  bounded_support(round->convex() ? right_side : left_side, box)},
         ssi_(supports_[0].get(), supports_[1].get(), box, -1.0, QELresabs, offset_, offset_) {}
 
   spine_end find_end(blend_end which_end, bool open, segend* section, bool& rejected) {
@@ -113,9 +113,9 @@ class spine_tracer {
   }
 
  private:
-  std::unique_ptr<BOUNDED_SURFACE> bounded_support(blend_side side, QELbox const& box) const {
+  std::unique_ptr<BOUNDED_SURFACE> bounded_support(blend_side side, turned_box const& box) const {
     std::unique_ptr<surface> const support = oriented_support(round_, side);
-    return BSF_make_bounded_surface(support.get(), support->param_range(box));
+    return BSF_make_bounded_surface(support.get(), box);
   }
 
   // The point whose contacts are nearer to its own vertex is the surer to be on the right branch.

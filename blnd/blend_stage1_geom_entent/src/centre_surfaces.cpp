@@ -22,7 +22,7 @@ centre_surfaces::centre_surface::centre_surface(ball_problem const& problem, bal
     shape = std::make_unique<sphere>(support.vertex, problem.radius);
   }
   if (!shape) problem.fail_geometry();
-  bounded = BSF_make_bounded_surface(shape.get(), shape->param_range(problem.region.hull()));
+  bounded = BSF_make_bounded_surface(shape.get(), problem.region);
 }
 
 QELpar_pos centre_surfaces::centre_surface::nearest(QELposition const& centre) const {

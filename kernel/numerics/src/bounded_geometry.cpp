@@ -56,4 +56,12 @@ std::unique_ptr<BOUNDED_SURFACE> BSF_make_bounded_surface(surface const* geometr
   return std::make_unique<BOUNDED_SURFACE>(geometry, box);
 }
 
+// Parameters stay as they are when a surface is turned. A spline gives its whole range anyway.
+std::unique_ptr<BOUNDED_SURFACE> BSF_make_bounded_surface(surface const* geometry, turned_box const& box) {
+  if (geometry->parametric()) return BSF_make_bounded_surface(geometry, geometry->param_range());
+  std::unique_ptr<surface> const upright = geometry->copy_surf();
+  *upright *= box.upright();
+  return BSF_make_bounded_surface(geometry, upright->param_range(box.extent()));
+}
+
 }  // namespace qel
