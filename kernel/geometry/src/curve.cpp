@@ -49,6 +49,14 @@ double refined_length(curve const& path, curve_stretch const& whole, double tol,
   return refined_length(path, left, tol, halvings - 1) + refined_length(path, right, tol, halvings - 1);
 }
 
+// The tolerance is a length.
+double length_within(curve const& path, double from, double to, double tol) {
+  if (from == to) return 0.0;
+  if (to < from) return -length_within(path, to, from, tol);
+  curve_stretch const whole(path, from, path.eval_position(from), to, path.eval_position(to));
+  return refined_length(path, whole, std::max(tol, length_accuracy * whole.length), max_length_depth);
+}
+
 }  // namespace
 
 curve& curve::negate() {
@@ -88,12 +96,7 @@ QELvector curve::eval_curvature(double t, int side) const {
   return speed_sq > 0.0 ? perpendicular_part(d[1], normalise(d[0])) / speed_sq : QELvector();
 }
 
-double curve::length(double from, double to) const {
-  if (from == to) return 0.0;
-  if (to < from) return -length(to, from);
-  curve_stretch const whole(*this, from, eval_position(from), to, eval_position(to));
-  return refined_length(*this, whole, length_accuracy * whole.length, max_length_depth);
-}
+double curve::length(double from, double to) const { return length_within(*this, from, to, 0.0); }
 
 double curve::length_param(double from, double arc_length) const {
   double const longest_step = natural_range().finite() ? 0.25 * natural_range().length() : d3_large_value;
@@ -107,7 +110,8 @@ double curve::length_param(double from, double arc_length) const {
     // Far beyond its ends a procedural curve means nothing, so it is taken to go on at the speed that it has there.
     double const next = has_ends && natural_range().contains(t, 0.0) ? natural_range().clamp(t + step) : t + step;
     if (next == t) return speed > 0.0 ? t + remaining / speed : t;
-    remaining -= length(t, next);
+    // The last steps are short, and would be measured down to the noise of a procedural curve.
+    remaining -= length_within(*this, t, next, length_accuracy * std::fabs(arc_length));
     t = next;
   }
   return t;
