@@ -43,7 +43,7 @@ class blend_request {
   }
 
   EDGE* next_marked_edge() {
-    if (limit() && std::ranges::none_of(entities(), find<ATTRIB_FFBLEND>)) return nullptr;
+    if (limit() && !any_still_marked()) return nullptr;
     for (ENTITY const* body : bodies_) {
       if (EDGE* edge = next_edge_of_unfinished_face(body)) return edge;
       if (EDGE* edge = get_next_edge_for_blend(body, limit())) return edge;
@@ -62,6 +62,15 @@ class blend_request {
   opt_ref<ENTITY_LIST const> limit() const {
     if (version_at_least(15, 0, 0)) return entities();
     return NULL_REF;
+  }
+
+  // Most fixes begin at the front of the list, so there is something left at its back until the end.
+  bool any_still_marked() const {
+    ENTITY_LIST const& asked = entities();
+    for (int i = asked.count() - 1; i >= 0; --i) {
+      if (asked[i] != LIST_ENTRY_DELETED && find<ATTRIB_FFBLEND>(asked[i])) return true;
+    }
+    return false;
   }
 
   // Faces that had no marked edge are left to the last, or every fix would cost a walk through all the blends made.

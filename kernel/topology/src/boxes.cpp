@@ -48,8 +48,9 @@ void bound_loop_by_loop(FACE const* face) {
     std::size_t const last = std::min(known.size(), expected + most_skipped);
     while (found < last && known[found].loop != loop) ++found;
     if (found < last && !face->has_dropped_bound_of(loop)) {
-      bounds->take(*former, found);
       expected = found + 1;
+      while (expected < known.size() && !face->has_dropped_bound_of(known[expected].loop)) ++expected;
+      for (; found < expected; ++found) bounds->take(*former, found);
       loop = expected < known.size() ? known[expected].loop : nullptr;
     } else {
       bounds->add({loop, get_loop_box(loop)});
