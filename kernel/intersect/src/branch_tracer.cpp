@@ -142,8 +142,10 @@ class branch_tracer::march {
     if (speeds[0] * speeds[1] >= 0.0) return 0.0;
     double const length = distance(last().point, next.point);
     double const moved = next.foot[side].uv[direction] - last().foot[side].uv[direction];
-    return std::fabs(moved - 0.5 * (speeds[0] + speeds[1]) * length) /
-           (most_swing * std::fabs(speeds[0] - speeds[1]) * length);
+    double const leap = std::fabs(moved - 0.5 * (speeds[0] + speeds[1]) * length);
+    // A parameter that all but stands still turns back with every rounding.
+    if (leap * last().foot[side].rate[direction].len() <= pair_.tolerance()) return 0.0;
+    return leap / (most_swing * std::fabs(speeds[0] - speeds[1]) * length);
   }
 
   std::optional<pair_place> step_by(double length) const {
