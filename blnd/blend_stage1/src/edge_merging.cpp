@@ -64,21 +64,34 @@ bool passes_through_vertices(surf_surf_int const* branch, COEDGE const* before, 
          });
 }
 
+// The tangents are interpolated as well as the points. Where the curvature leaps, a curve through the points alone
+// would swing wide of both edges.
 std::unique_ptr<curve> interpolate_both(COEDGE const* before, COEDGE const* after) {
   std::vector<QELposition> points;
+  std::vector<QELvector> velocities;
+  std::vector<double> params;
   for (COEDGE const* coedge : {before, after}) {
-    bs3_curve_ptr const fit = bs3_curve_make_cur(*coedge->oriented_curve(), coedge->start_param(), coedge->end_param());
+    bs3_curve_ptr const fit =
+        bs3_curve_make_cur(*coedge->oriented_curve(), coedge->start_param(), coedge->end_param(), QELresabs);
     bool at_joint = !points.empty();
+    double const start = fit->range().start_pt(), joint = at_joint ? params.back() : 0.0;
+    QELvector leaving[1];
+    fit->evaluate(start, leaving);
+    double const pace = at_joint ? velocities.back().len() / leaving[0].len() : 1.0;
     for (double const knot : bs3_curve_unique_knots(fit.get())) {
+      QELvector velocity[1];
+      QELposition const point = fit->evaluate(knot, velocity);
       if (std::exchange(at_joint, false)) {
-        points.back() = interpolate(0.5, points.back(), fit->position(knot));
-      } else {
-        points.push_back(fit->position(knot));
+        points.back() = interpolate(0.5, points.back(), point);
+        velocities.back() = 0.5 * (velocities.back() + pace * velocity[0]);
+        continue;
       }
+      points.push_back(point);
+      velocities.push_back(pace * velocity[0]);
+      params.push_back(joint + (knot - start) / pace);
     }
   }
-  bs3_curve_ptr shape = bs3_curve_interp(points, coedge_start_dir(before), coedge_end_dir(after));
-  return shape ? std::make_unique<intcurve>(std::move(shape)) : nullptr;
+  return std::make_unique<intcurve>(bs3_curve_hermite_interp(points, velocities, params));
 }
 
 // `given` runs with the coedge, and may be null.

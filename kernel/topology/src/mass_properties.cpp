@@ -247,12 +247,13 @@ class face_integrator {
     lines_ = domain_->closing_lines();
     radial_ = lines_.empty() && SUR_is_vertex_blend(chart_.geometry());
     if (radial_) accuracy_ = std::max(accuracy_, patch_accuracy);
-    start_u_ = domain_->pieces().empty() ? lines_.front().u : nearest_side();
-    for (boundary_piece const& piece : domain_->pieces()) {
-      if (goes_by_its_ends(piece)) lines_.push_back(level_line(piece));
-    }
     for (int direction : {u_direction, v_direction}) {
       breaks_[direction] = {chart_.geometry().discontinuities(direction, smooth_order), chart_.period(direction)};
+    }
+    if (smoother_in_v()) inner_ = v_direction;
+    start_ = domain_->pieces().empty() ? lines_.front().u : nearest_side();
+    for (boundary_piece const& piece : domain_->pieces()) {
+      if (goes_by_its_ends(piece)) lines_.push_back(level_line(piece));
     }
   }
 
@@ -278,13 +279,26 @@ class face_integrator {
   rule nodes() const { return rule_for(accuracy_); }
   int piece_count() const { return static_cast<int>(domain_->pieces().size()); }
 
+  // Every inner integral runs over all the breaks in its direction. Between marched rails a ruled surface has hundreds
+  // in u and none in v, so there the two change places, if nothing but the pieces bounds the face.
+  bool smoother_in_v() const {
+    constexpr std::size_t few = 8;
+    return chart_.geometry().parametric() && !radial_ && lines_.empty() && chart_.period(v_direction) == 0.0 &&
+           breaks_[u_direction].values.size() > breaks_[v_direction].values.size() + few &&
+           std::ranges::none_of(domain_->pieces(), &boundary_piece::touches_pole);
+  }
+
+  int outer() const { return 1 - inner_; }
+  // Of the boundary, as the plane of (inner, outer) sees it.
+  int turning() const { return inner_ == u_direction ? domain_->orientation() : -domain_->orientation(); }
+
   // The inner integral starts from the side of the hull that the boundary follows more closely. That costs least, and
   // keeps it off the surface beside a face's tip, which need not be well behaved.
   double nearest_side() const {
-    QELinterval const across = domain_->hull().u_range();
+    QELinterval const across = domain_->hull().range(inner_);
     double lean = 0.0;
     for (boundary_piece const& piece : domain_->pieces()) {
-      lean += (piece.range(u_direction).mid_pt() - across.mid_pt()) * piece.range(v_direction).length();
+      lean += (piece.range(inner_).mid_pt() - across.mid_pt()) * piece.range(outer()).length();
     }
     return lines_.empty() && lean > 0.0 ? across.end_pt() : across.start_pt();
   }
@@ -305,7 +319,7 @@ class face_integrator {
       along_curve.cut(i, piece.from.t, piece.to.t, parts);
     }
     for (int i = 0; i < std::ssize(lines_); ++i) {
-      breaks_[v_direction].cut(piece_count() + i, lines_[i].v.start_pt(), lines_[i].v.end_pt(), parts);
+      breaks_[outer()].cut(piece_count() + i, lines_[i].v.start_pt(), lines_[i].v.end_pt(), parts);
     }
     return parts;
   }
@@ -348,12 +362,13 @@ class face_integrator {
   }
 
   moments at_boundary(boundary_piece const& piece, boundary_point const& point) const {
-    bool const level = piece.coedge && std::fabs(point.rate.dv) * point.metric.dv <= QELresmch * point.velocity.len();
+    double const rate = point.rate[outer()];
+    bool const level = piece.coedge && std::fabs(rate) * point.metric[outer()] <= QELresmch * point.velocity.len();
     moments sum;
     if (radial_) {
       sum = domain_->orientation() * cross(point.uv - QELpar_pos(), point.rate) * from_centre(point.uv);
     } else if (!level) {
-      sum = domain_->orientation() * point.rate.dv * across(point.uv.u, point.uv.v);
+      sum = turning() * rate * across(point.uv[inner_], point.uv[outer()]);
     }
     if (piece.coedge && !radial_) sum += round_pole(piece, point);
     if (piece.coedge) sum.flux += flux_of_lift(point);
@@ -398,15 +413,19 @@ class face_integrator {
 
   // The same from both sides of an edge, whose errors then cancel out.
   face_domain::closing_line level_line(boundary_piece const& piece) const {
-    int const forward = piece.to.uv.v > piece.from.uv.v ? 1 : -1;
-    return {lesser_u(piece), piece.range(v_direction), domain_->orientation() * forward};
+    int const forward = piece.to.uv[outer()] > piece.from.uv[outer()] ? 1 : -1;
+    return {level_of(piece), piece.range(outer()), turning() * forward};
   }
-  static double lesser_u(boundary_piece const& piece) { return piece.range(u_direction).start_pt(); }
+  double level_of(boundary_piece const& piece) const { return piece.range(inner_).start_pt(); }
 
   moments beside_level_line(boundary_piece const& piece, boundary_point const& point) const {
-    moments sum = domain_->orientation() * point.rate.dv * between(lesser_u(piece), point.uv.u, point.uv.v);
+    moments sum = turning() * point.rate[outer()] * between(level_of(piece), point.uv[inner_], point.uv[outer()]);
     sum.flux += flux_of_lift(point);
     return sum;
+  }
+
+  moments density_at(double inner, double outer) const {
+    return inner_ == u_direction ? density(inner, outer) : density(outer, inner);
   }
 
   moments density(double u, double v) const {
@@ -422,21 +441,21 @@ class face_integrator {
     return inner_integral([&](double share) { return share * density(share * uv.u, share * uv.v); }, budget);
   }
 
-  moments across(double u, double v) const { return between(start_u_, u, v); }
+  moments across(double to, double level) const { return between(start_, to, level); }
 
-  moments between(double from, double to, double v) const {
+  moments between(double from, double to, double level) const {
     constexpr int budget = 24;
     double const width = to - from, middle = 0.5 * (from + to);
     if (std::fabs(width) <= QELresmch) return {};
-    if (chart_.planar()) return width * density(middle, v);
+    if (chart_.planar()) return width * density(middle, level);
     if (SUR_is_cone(chart_.geometry())) {
       // Along a generator the density is a quadratic, for which two points are exact.
       double const offset = 0.5 * width * std::numbers::inv_sqrt3;
-      return 0.5 * width * (density(middle - offset, v) += density(middle + offset, v));
+      return 0.5 * width * (density(middle - offset, level) += density(middle + offset, level));
     }
     scratch_.clear();
-    breaks_[u_direction].cut(0, from, to, scratch_);
-    return inner_integral([&](double at) { return density(at, v); }, budget);
+    breaks_[inner_].cut(0, from, to, scratch_);
+    return inner_integral([&](double at) { return density_at(at, level); }, budget);
   }
 
   template <class Integrand>
@@ -449,7 +468,9 @@ class face_integrator {
   std::shared_ptr<face_domain const> domain_;
   surface_chart const& chart_;
   QELposition origin_;
-  double accuracy_, lever_, start_u_;
+  double accuracy_, lever_;
+  int inner_ = u_direction;  // The direction of the inner integral.
+  double start_;             // Where that starts.
   bool radial_;
   std::vector<face_domain::closing_line> lines_;
   breaks breaks_[2];
