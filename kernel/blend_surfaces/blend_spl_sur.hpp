@@ -11,6 +11,7 @@
 
 #include <array>
 #include <limits>
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -171,6 +172,8 @@ class blend_spl_sur : public spl_sur {
   std::optional<v_bl_contacts> interpolated_slice(double v, int level) const;
   bool rests_on_blends() const;
   std::optional<v_bl_contacts> nearest_recent(double v) const;
+  // A slice near v that does not depend on what was asked for before.
+  std::optional<v_bl_contacts> signpost_near(double v) const;
   section_curve const* section_of(remembered_slice& entry, int side) const;
   remembered_slice& remembered_at(double v, int level, int side) const;
 
@@ -218,6 +221,9 @@ class blend_spl_sur : public spl_sur {
     double gap_below = -std::numeric_limits<double>::infinity();
     double gap_above = std::numeric_limits<double>::infinity();
     std::shared_ptr<slice_table> table;
+    // Slices at even steps from the middle of a range, each found from the one before it.
+    QELinterval signposted;
+    std::map<int, v_bl_contacts> signposts;
   };
   known_reach& reach() const;
   mutable known_reach reach_;

@@ -47,6 +47,20 @@ outcome all_concave(VERTEX const* vertex, corner_edges const& legs, bool& concav
   return {};
 }
 
+// Whether the plane crosses each face beside the vertex. One that does not narrow towards the vertex may lead away from
+// the plane there, and meet it only on its far side; the chamfer would then take away all that stands on the face.
+bool is_across_corner(plane const& flat, VERTEX const* vertex) {
+  constexpr double least_sine = 1e-3;
+  double const height = flat.signed_distance(vertex->position());
+  return std::ranges::none_of(coedges_leaving(vertex), [&](COEDGE const* coedge) {
+    QELvector const normal = coedge_start_norm(coedge), first = coedge_start_dir(coedge);
+    QELvector const last = -coedge_end_dir(coedge->previous());
+    if (triple_product(first, last, normal) > least_sine) return false;
+    QELvector const midway = cross(normal, first - last);
+    return height * dot(flat.normal, midway) > 0.0;
+  });
+}
+
 // Whether the point is one where the plane should cross an edge of the corner.
 bool is_anchor(QELposition const& point, VERTEX const* vertex, corner_edges const& legs) {
   return std::ranges::any_of(edges_around(vertex), [&](EDGE const* edge) {
@@ -132,6 +146,7 @@ outcome chamfer_vertex_with_edges(VERTEX* vertex, double offset1, EDGE* edge1, d
 
   cut.blank_faces = faces_of_corner(vertex);
   if (cut.blank_faces.empty()) return chamfer_failure(BL_CHAMFER_NOT_IMPL, vertex);
+  if (!is_across_corner(cut.flat, vertex)) return chamfer_failure(BL_CHAMF_BAD_GRAPH, vertex);
   cut.tool_faces.assign(cut.blank_faces.size(), make_unbounded_face(cut.flat));
   cut.prune = [&](BODY* graph) { return keep_ring_round_vertex(graph, vertex, legs); };
   return cut_with_plane(cut);

@@ -165,7 +165,8 @@ blend_spl_sur::remembered_slice* blend_spl_sur::find_remembered(double v, int le
 blend_spl_sur::remembered_slice* blend_spl_sur::solve_remembered(double v, int level, int side) const {
   evaluation_key const key{slices_.value(), v, side};
   remembered_slice const* const known = memory_.find(key);
-  std::optional<v_bl_contacts> const neighbour = known ? known->slice : nearest_recent(v);
+  std::optional<v_bl_contacts> neighbour = known ? std::optional(known->slice) : signpost_near(v);
+  if (!neighbour) neighbour = nearest_recent(v);
   remembered_slice fresh;
   fresh.slice.v = v;
   fresh.slice.level = level;
@@ -231,6 +232,39 @@ std::optional<v_bl_contacts> blend_spl_sur::nearest_recent(double v) const {
     if (remembered_slice const* const held = memory_.find(each)) nearest = held;
   }
   return nearest ? std::optional(nearest->slice) : std::nullopt;
+}
+
+// A support that is a blend on a ring may overlap itself beyond its ends, and there a ball may touch either layer. The
+// one that follows on from the middle counts, whatever slices were made lately.
+std::optional<v_bl_contacts> blend_spl_sur::signpost_near(double v) const {
+  constexpr int steps = 32;  // over the range
+  constexpr int farthest = 2 * steps;
+  QELinterval const range = v_range();
+  if (!range.finite() || !(range.length() > QELresnor) || !rests_on_blends()) return std::nullopt;
+  if (reach().signposted != range) {
+    reach().signposts.clear();
+    reach().signposted = range;
+  }
+  double const step = range.length() / steps;
+  int const wanted = std::clamp(static_cast<int>(std::lround((v - range.mid_pt()) / step)), -farthest, farthest);
+  std::optional<v_bl_contacts> last;
+  for (int i = 0;; i += wanted < 0 ? -1 : 1) {
+    auto const known = reach().signposts.find(i);
+    if (known != reach().signposts.end()) {
+      last = known->second;
+    } else {
+      counted_searches_apart const apart;
+      v_bl_contacts slice;
+      slice.v = range.mid_pt() + i * step;
+      slice.level = 1;
+      seek_slice(slice, 0, last ? &*last : nullptr);
+      if (!slice.made()) break;
+      reach().signposts.emplace(i, slice);
+      last = slice;
+    }
+    if (i == wanted) break;
+  }
+  return last;
 }
 
 std::optional<double> blend_spl_sur::recent_slice_through(QELposition const& point, double guess) const {
