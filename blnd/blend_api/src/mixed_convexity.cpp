@@ -397,6 +397,8 @@ void mix_blend_fix_edges(ENTITY_LIST const& ents, int& stage) {
     if (version_at_least(11, 0, 0)) log.annotate(body);
   }
   log.lose_tags();
+  // An edge of which a part stays sharp still has its marks.
+  mix_blend_init_attribs(owners);
 }
 
 }  // namespace
