@@ -69,6 +69,13 @@ std::vector<double> cubic_bezier_knots(QELinterval const& range, int spans) {
   return knots;
 }
 
+// Whether the ball moves so little for its size that it stays on the same layer of its supports.
+bool leads_to(v_bl_contacts const& slice, double v) {
+  constexpr double share = 0.5;
+  double const size = std::abs(slice.radius[blend_left]) + std::abs(slice.radius[blend_right]);
+  return std::abs(v - slice.v) * slice.spine.d[0].len() <= share * size;
+}
+
 }  // namespace
 
 evaluation_memory<blend_spl_sur::remembered_slice, 1024> blend_spl_sur::memory_;
@@ -165,8 +172,10 @@ blend_spl_sur::remembered_slice* blend_spl_sur::find_remembered(double v, int le
 blend_spl_sur::remembered_slice* blend_spl_sur::solve_remembered(double v, int level, int side) const {
   evaluation_key const key{slices_.value(), v, side};
   remembered_slice const* const known = memory_.find(key);
-  std::optional<v_bl_contacts> neighbour = known ? std::optional(known->slice) : signpost_near(v);
-  if (!neighbour) neighbour = nearest_recent(v);
+  std::optional<v_bl_contacts> neighbour = known ? known->slice : nearest_recent(v);
+  if (!known && !(neighbour && leads_to(*neighbour, v))) {
+    if (std::optional<v_bl_contacts> const signpost = signpost_near(v)) neighbour = signpost;
+  }
   remembered_slice fresh;
   fresh.slice.v = v;
   fresh.slice.level = level;
