@@ -76,9 +76,15 @@ struct entity_type {
   int number;
   int lineage[most_levels];  // the number of the class at each level down to its own, and -1 below
 
+  // Of ENTITY itself. With the sanitizers on, a test for null is no constant expression.
+  constexpr entity_type(char const* identifier, std::nullptr_t, int number)
+      : identifier(identifier), parent(nullptr), level(0), number(number), lineage() {
+    for (int& each : lineage) each = -1;
+    lineage[0] = number;
+  }
   constexpr entity_type(char const* identifier, entity_type const* parent, int number)
-      : identifier(identifier), parent(parent), level(parent ? parent->level + 1 : 0), number(number), lineage() {
-    for (int i = 0; i < most_levels; ++i) lineage[i] = i < level ? parent->lineage[i] : -1;
+      : identifier(identifier), parent(parent), level(parent->level + 1), number(number), lineage() {
+    for (int i = 0; i < most_levels; ++i) lineage[i] = parent->lineage[i];
     lineage[level] = number;
   }
 };
