@@ -11,6 +11,7 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/copy.hpp"
+#include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/topology/checker.hpp"
@@ -189,6 +190,7 @@ TEST_F(fixing, members_of_annotations_go_by_name) {
   outputs.clear();
   of_vertex->outputs(outputs);
   EXPECT_TRUE(outputs.empty());
+  delete_entity(of_vertex);  // It has no member left to go with.
 }
 
 TEST_F(fixing, faces_between_entities_and_at_cut_corners_are_annotated) {
