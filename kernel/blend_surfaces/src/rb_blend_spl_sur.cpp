@@ -79,7 +79,13 @@ double rb_blend_spl_sur::u_towards(QELposition const& point, double v, double fa
 QELpar_pos rb_blend_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos const& guess,
                                            QELpar_box const& bounds) const {
   std::optional<double> const known = recent_slice_through(point, guess.v);
-  double const v = bounds.v_range().clamp(known ? *known : def_curve().param(point, guess.v));
+  auto const param_within = [&](QELinterval const& along) {
+    // Beyond the strip the spine may rest on what has long ended.
+    bool const confined = CUR_is_intcurve(def_curve()) && !def_curve().periodic() && along.finite();
+    return confined ? def_curve().subset(along)->foot_param(point, along.clamp(guess.v))
+                    : def_curve().param(point, guess.v);
+  };
+  double const v = bounds.v_range().clamp(known ? *known : param_within(bounds.v_range()));
   QELpar_pos const foot(u_towards(point, v, u_range().clamp(guess.u)), v);
   QELinterval const across = bounds.u_range();
   if (across >> foot.u) return bounds.clamp(foot);

@@ -639,9 +639,11 @@ bool slice_solver::grow_from_edge() {
 // Whether the centre is about as far from the edge as between tangent planes. A ball that does not fit may still touch
 // both supports somewhere else.
 bool slice_solver::is_plausible() const {
-  if (kind_ != kind::given_radius) return true;
+  if (kind_ != kind::given_radius && kind_ != kind::ellipse) return true;
   double const size = std::max(std::abs(frame_.radius[0].c[0]), std::abs(frame_.radius[1].c[0]));
-  double const away = (QELvector(x_[0], x_[1], x_[2]) - frame_.edge.c[0]).len(), cosine = dot(normals_[0], normals_[1]);
+  QELvector const centre =
+      kind_ == kind::ellipse ? read(differentiate<0>(), frame_.cut<0>()).centre.c[0] : QELvector(x_[0], x_[1], x_[2]);
+  double const away = (centre - frame_.edge.c[0]).len(), cosine = dot(normals_[0], normals_[1]);
   if (away <= farthest_from_edge(size, cosine) + QELresabs) return true;
 
   // A fitted defining curve may stray from the edge by more than the size of a small ball.

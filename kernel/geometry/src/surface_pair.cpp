@@ -123,7 +123,12 @@ QELvector surface_pair::shallow_step(pair_point const& at, QELunit_vector const&
   // curve.
   bool const blurred = std::fabs(gap) <= noise;
   double const radius = 1.0 / (std::fabs(first_bend) + std::fabs(second_bend) + QELresmch);
-  double const farthest = std::clamp(near_share * radius, 1e3 * QELresfit, 1e5 * QELresfit);
+  double farthest = std::clamp(near_share * radius, 1e3 * QELresfit, 1e5 * QELresfit);
+  // The curve runs into a tangent end. Close to that the least rounding would lead to the other branch, or between
+  // them.
+  for (tangent_end const& end : ends) {
+    if (end.reach > 0.0) farthest = std::min(farthest, distance(at.point, end.point));
+  }
   if (alike || blurred || !(std::fabs(slide) < farthest)) slide = 0.0;
   return slide * across - (gaps[0] + 0.5 * first_bend * slide * slide) / rise * up;
 }

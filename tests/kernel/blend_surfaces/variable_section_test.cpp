@@ -1,8 +1,10 @@
 // The shapes of a variable blend other than a ball's: chamfers, ellipses and held balls.
+#include "kernel/base/maths.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/spline.hpp"
+#include "kernel/geometry/surf_int_cur.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 #include "surface_checks.hpp"
@@ -211,6 +213,27 @@ TEST(VariableSection, TurnsAnEllipseFromItsReferenceFace) {
     EXPECT_EQ(slice.left_pt(), QELposition(left ? -3 : -1, 5, 0));
     EXPECT_EQ(slice.right_pt(), QELposition(0, 5, left ? -1 : -3));
   }
+}
+
+TEST(VariableSection, KeepsAnEllipseToItsSideOfARing) {
+  auto const boss = std::make_shared<cone>(QELposition(0, 0.11, 0), QELvector(0, 0, 1), QELvector(0.67, 0, 0), 1, 0, 1);
+  auto const bar = std::make_shared<cone>(QELposition(0, 0, 0), QELvector(1, 0, 0), QELvector(0, 0, 1.04), 1, 0, 1);
+  constexpr int count = 16;
+  std::vector<intersection_sample> ring(count + 1);
+  for (int i = 0; i < count; ++i) {
+    double const angle = i * QEL_TWO_PI / count, y = 0.11 + 0.67 * std::sin(angle);
+    ring[i].point = {0.67 * std::cos(angle), y, std::sqrt(1.04 * 1.04 - y * y)};
+  }
+  ring.back() = ring.front();
+  edge_between edge{boss, bar, false, make_intersection_curve(ring, *boss, *bar), {}};
+  edge.range = edge.defining->param_range();
+  auto const blend = edge.blend(law<var_rad_rot_ellipse>(1.06, 1.06, 0.674, 0.674, 1.1, 1.1, true));
+  for_slices(*blend, [&](v_bl_contacts const& slice) {
+    for (int i = 0; i < 8; ++i) {
+      v_bl_contacts const from = blend->eval_springs(edge.range.interpolate(i / 8.0), 1);
+      EXPECT_EQ(blend->eval_springs(slice.v, 1, &from).centre(), slice.centre());
+    }
+  });
 }
 
 TEST(VariableSection, HoldsTheBallToAWidthOrALine) {
