@@ -63,7 +63,10 @@ class end_search {
     bool const guessed = edge_ && side_coedge(edge_, left_side) && side_coedge(edge_, right_side) &&
                          side_coedge(edge_, left_side)->face() == att.left_face() &&
                          side_coedge(edge_, right_side)->face() == att.right_face();
-    v_ = swept_.def_curve().foot_param(section->spine_pos, guessed ? opt_ref<double const>(v_) : NULL_REF);
+    double const foot =
+        swept_.def_curve().foot_param(section->spine_pos, guessed ? opt_ref<double const>(v_) : NULL_REF);
+    // On the turn of the blend, which may run past the seam of a ring.
+    v_ = nearest_periodic(foot, swept_.def_curve().param_period(), v_);
   }
 
   slice_chain run() {

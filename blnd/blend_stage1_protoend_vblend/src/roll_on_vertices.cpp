@@ -68,8 +68,10 @@ class [[nodiscard]] detached_blend {
   ENTITY* owner_;
 };
 
+// Whoever finds the range of a variable blend reverses it as a whole, sides and all, if it has to run the other way.
 void set_supports(ATTRIB_FFBLEND* blend, FACE* left, FACE* right, bool reversed) {
-  if (version_at_least(14, 0, 0)) return blend->set_support_faces(left, right, reversed);
+  bool const sides_swap = reversed && !entity_cast<ATTRIB_VAR_BLEND>(blend);
+  if (version_at_least(14, 0, 0)) return blend->set_support_faces(left, right, sides_swap);
   blend->set_left_face(left);
   blend->set_right_face(right);
 }

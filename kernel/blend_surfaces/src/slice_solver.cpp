@@ -646,12 +646,17 @@ bool slice_solver::is_plausible() const {
   double const away = (centre - frame_.edge.c[0]).len(), cosine = dot(normals_[0], normals_[1]);
   if (away <= farthest_from_edge(size, cosine) + QELresabs) return true;
 
-  // A fitted defining curve may stray from the edge by more than the size of a small ball.
+  // A fitted defining curve may stray from the edge by more than the size of a small ball. The tangent planes beside it
+  // then tell, for those at a ball that is somewhere else may be nearly one.
   double astray = 0.0;
-  for (contact_follower foot : feet_) {
-    astray = std::max(astray, std::abs(foot.drop(QELposition(frame_.edge.c[0])).height.c[0]));
+  QELvector beside[2];
+  for (blend_surface_side const side : both_blend_sides) {
+    contact_follower follower = feet_[side];
+    moving_foot<0> const foot = follower.drop(QELposition(frame_.edge.c[0]));
+    astray = std::max(astray, std::abs(foot.height.c[0]));
+    beside[side] = definition_.supports[side]->get_surface() ? foot.normal.c[0] : normals_[side];
   }
-  return astray > farthest_share * size && away <= farthest_from_edge(astray, cosine);
+  return astray > farthest_share * size && away <= farthest_from_edge(astray, dot(beside[0], beside[1]));
 }
 
 // Only growing leads to a ball that is farther from the edge. Between two of them it would lead here too.
