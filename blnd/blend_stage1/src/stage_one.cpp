@@ -43,11 +43,13 @@ bool needs_making(ATTRIB_BLEND const* att) {
 }
 
 // What is taken from the list is not cleaned up after the run. The user's own blends may stay marked; those that the
-// run itself had put in their place may not.
-void lose_failed_replacements(blend_graph const& graph) {
+// run itself had put in their place, or where they join smoothly, may not.
+void lose_own_marks(blend_graph const& graph) {
   for (ENTITY* entity : graph.all_imp_atts()->array<ENTITY>()) {
-    auto* const blend = entity_cast<ATT_BL_ENT>(entity);
-    if (blend && !blend->is_lost() && !blend->primary() && blend->n_sheet_faces() == 0) blend->lose();
+    auto* const blend = entity_cast<ATTRIB_BLEND>(entity);
+    if (!blend || blend->is_lost() || blend->primary() || blend->n_sheet_faces() > 0) continue;
+    auto const* const joint = entity_cast<ATTRIB_VBLEND>(blend);
+    if (is_ATT_BL_ENT(blend) || (joint && joint->bi_blend())) blend->lose();
   }
 }
 
@@ -62,7 +64,7 @@ bool switch_to_entity_blend(blend_seq const* seq, blend1_data& data) {
 
   auto const* entity_blend = entity_cast<ATT_BL_ENT>(replacement);
   if (entity_blend && entity_blend->parent_seq()) entity_blend->parent_seq()->from_retry = true;
-  lose_failed_replacements(*current_blend_graph());
+  lose_own_marks(*current_blend_graph());
   current_blend_graph()->clear_all_atts();
   current_blend_graph()->imp_atts(seq)->add_imp_att(replacement);
   replacement->set_primary(false);
