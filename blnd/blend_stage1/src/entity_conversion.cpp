@@ -7,6 +7,7 @@
 #include <cmath>
 #include <numbers>
 #include <optional>
+#include <vector>
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
@@ -352,12 +353,15 @@ int score(bl_containment a, bl_containment b) {
   return 0;
 }
 
-// The middle of the stretch of the edge where the blend touches its faces best.
-std::optional<double> best_touched_param(support_entity const& support, param_map const& map,
-                                         QELinterval const& edge_range) {
+// The middles of the stretches of the edge where the blend touches its faces, best first. Among equals the one nearest
+// to the middle of the edge leads, and then the first: rounding must not choose between two ends that are alike.
+std::vector<double> touched_params(support_entity const& support, param_map const& map, QELinterval const& edge_range) {
   QELinterval const wanted(map.to_spring(edge_range.start_pt()), map.to_spring(edge_range.end_pt()));
-  std::optional<double> best;
-  int best_score = 0;
+  struct touch {
+    double t;
+    int points;
+  };
+  std::vector<touch> touches;
   blend_int const* own = support.first_int();
   blend_int const* other = support.neighbour()->first_int();
   auto const unchanged = [](blend_int const* contact) {
@@ -372,16 +376,19 @@ std::optional<double> best_touched_param(support_entity const& support, param_ma
     }
     QELinterval const stretch = QELinterval(own->param(), own_end->param()) & wanted;
     int const points = score(own->after(), other->after());
-    if (points > 0 && points >= best_score && !stretch.empty()) {
-      double const t = map.to_edge(stretch.mid_pt());
-      double const middle = edge_range.mid_pt();
-      if (points > best_score || std::fabs(t - middle) < std::fabs(*best - middle)) best = t;
-      best_score = points;
-    }
+    if (points > 0 && !stretch.empty()) touches.push_back({map.to_edge(stretch.mid_pt()), points});
     own = own_end;
     other = other_end;
   }
-  return best;
+  auto const steps_from_middle = [&](double t) {
+    return std::llround(std::fabs(t - edge_range.mid_pt()) / (QELresfit * edge_range.length()));
+  };
+  std::ranges::stable_sort(touches, [&](touch const& a, touch const& b) {
+    return a.points != b.points ? a.points > b.points : steps_from_middle(a.t) < steps_from_middle(b.t);
+  });
+  std::vector<double> params;
+  for (touch const& each : touches) params.push_back(each.t);
+  return params;
 }
 
 // The oldest supports that were made for the blend.
@@ -481,11 +488,11 @@ void ATTRIB_FFBLEND::find_ee_ents(double param, ENTITY*& first, ENTITY*& second,
 void ATTRIB_FFBLEND::find_ee_ents(ENTITY*& first, ENTITY*& second, QELposition& centre) {
   QELinterval const range = v_param_range();
   support_entity const* supports = new_ee_ents.on() ? first_supports(this) : nullptr;
-  std::optional<double> best;
-  if (supports && supports->neighbour()) {
-    best = best_touched_param(*supports, map_to_springs(this, *supports), range);
-  }
-  find_ee_ents(best.value_or(range.mid_pt()), first, second, centre);
+  std::vector<double> params;
+  if (supports && supports->neighbour()) params = touched_params(*supports, map_to_springs(this, *supports), range);
+  if (params.empty()) params.push_back(range.mid_pt());
+  first = second = nullptr;
+  for (std::size_t i = 0; i < params.size() && first == second; ++i) find_ee_ents(params[i], first, second, centre);
 }
 
 }  // namespace qel

@@ -92,14 +92,14 @@ wanted_ends ends_to_extend(ATT_BL_ENT_ENT* att) {
 
 // How far the support reaches beyond that end of its spring, in the parameter of the spring; nothing for a point. Along
 // the spring itself, the attitude of the body has no say in it.
-std::optional<double> reach_beyond(support_entity const* support, blend_end which_end, bool along_axes) {
+std::optional<double> reach_beyond(support_entity const* support, blend_end which_end) {
   curve const* const spring = support->point_curve->cur();
   if (!spring) return {};
   QELinterval const range = spring->param_range();
   double const end = which_end == at_start ? range.start_pt() : range.end_pt();
   QELvector const speed = which_end == at_start ? -spring->eval_deriv(end) : spring->eval_deriv(end);
   if (speed.len() < QELresabs) return {};
-  QELtransf const upright = along_axes ? QELtransf() : upright_along(speed, any_perpendicular(speed));
+  QELtransf const upright = upright_along(speed, any_perpendicular(speed));
   QELposition const from = spring->eval_position(end) * upright;
   QELvector const way = speed * upright;
   QELbox const box = get_turned_box(support->entity, upright);
@@ -110,9 +110,8 @@ std::optional<double> reach_beyond(support_entity const* support, blend_end whic
 }
 
 // Enough for the support that reaches farthest or, with `least`, for the other.
-double recommended_extension(support_entity const* first, blend_end end, bool least, bool along_axes) {
-  std::optional<double> const one = reach_beyond(first, end, along_axes),
-                              other = reach_beyond(first->next(), end, along_axes);
+double recommended_extension(support_entity const* first, blend_end end, bool least) {
+  std::optional<double> const one = reach_beyond(first, end), other = reach_beyond(first->next(), end);
   if (!one || !other) return one.value_or(other.value_or(0.0));
   return least ? std::min(*one, *other) : std::max(*one, *other);
 }
@@ -137,8 +136,6 @@ void ATT_BL_ENT_ENT::make_blend_geom() {
 
 void ATT_BL_ENT_ENT::extend_blend_geom(bool at_low_end, bool at_high_end, bool least) {
   constexpr double least_growth = 0.1;  // of the range
-  // Variable blends are solved slice by slice, and some of those near the ends are not found from everywhere.
-  bool const along_axes = is_ATT_BL_VR(this);
   // An envelope's edges leave its sections where the radius changes.
   double const margin = is_ATT_BL_VR(this) && SUR_is_spline(geometry()->sf()) && env_srf.on() ? 1.8 : 1.1;
   if (!geometry()->sf().parametric() || geometry()->period() != 0.0) return;
@@ -148,8 +145,8 @@ void ATT_BL_ENT_ENT::extend_blend_geom(bool at_low_end, bool at_high_end, bool l
 
   // A second time where the first has not reached far enough.
   for (int pass = 0; pass < 2; ++pass) {
-    double const below = low ? recommended_extension(support_chain(), at_start, least, along_axes) : 0.0;
-    double const above = high ? recommended_extension(support_chain(), at_end, least, along_axes) : 0.0;
+    double const below = low ? recommended_extension(support_chain(), at_start, least) : 0.0;
+    double const above = high ? recommended_extension(support_chain(), at_end, least) : 0.0;
     if (below < QELresnor && above < QELresnor) return;
     QELinterval const range = geometry()->range();
     double const growth = least_growth * range.length();

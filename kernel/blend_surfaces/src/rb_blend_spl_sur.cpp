@@ -78,7 +78,10 @@ double rb_blend_spl_sur::u_towards(QELposition const& point, double v, double fa
 // The normals of a tube pass through its spine, so only a foot on the edge of the strip needs a search on the surface.
 QELpar_pos rb_blend_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos const& guess,
                                            QELpar_box const& bounds) const {
-  std::optional<double> const known = recent_slice_through(point, guess.v);
+  std::optional<double> known = recent_slice_through(point, guess.v);
+  // The plane of a slice also holds points that face another part of the tube, at a fold those all round. They are
+  // farther away.
+  if (known && distance(point, slice_at(*known, 1).centre()) > radius() + QELresabs) known.reset();
   auto const param_within = [&](QELinterval const& along) {
     // Beyond the strip the spine may rest on what has long ended.
     bool const confined = CUR_is_intcurve(def_curve()) && !def_curve().periodic() && along.finite();

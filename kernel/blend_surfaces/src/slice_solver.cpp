@@ -656,7 +656,9 @@ bool slice_solver::is_plausible() const {
     astray = std::max(astray, std::abs(foot.height.c[0]));
     beside[side] = definition_.supports[side]->get_surface() ? foot.normal.c[0] : normals_[side];
   }
-  return astray > farthest_share * size && away <= farthest_from_edge(astray, dot(beside[0], beside[1]));
+  // No more at once than for a ball of this size: a gap between two plausible stretches could be stepped over.
+  return astray > farthest_share * size &&
+         away <= farthest_from_edge(astray - (farthest_share - 1.0) * size, dot(beside[0], beside[1]));
 }
 
 // Only growing leads to a ball that is farther from the edge. Between two of them it would lead here too.
