@@ -45,13 +45,14 @@ void put_point(double* row, double* rates, int index, QELvector const& weighted,
   row[4 * index + 3] = weight, rates[4 * index + 3] = weight_rate;
 }
 
-// The middle control point of the arc of a radius through three of its points, the second of them half way.
+// The middle control point of the arc of a radius through three of its points, the second of them half way. Where the
+// arc is the same all along, its weight is given: rounding would weigh the sections of a thin round unevenly.
 void put_apex(double* row, double* rates, int index, moving_point const& start, moving_point const& middle,
-              moving_point const& end, double radius) {
+              moving_point const& end, double radius, std::optional<double> known_weight) {
   QELvector const rise = middle.at - interpolate(0.5, start.at, end.at);
   QELvector const rise_rate = middle.rate - 0.5 * (start.rate + end.rate);
-  double const height = rise.len(), weight = 1.0 - height / radius;
-  double const weight_rate = height > 0.0 ? -dot(rise, rise_rate) / (height * radius) : 0.0;
+  double const height = rise.len(), weight = known_weight.value_or(1.0 - height / radius);
+  double const weight_rate = height > 0.0 && !known_weight ? -dot(rise, rise_rate) / (height * radius) : 0.0;
   QELvector const on_arc = middle.at.from_origin();
   put_point(row, rates, index, weight * on_arc + rise, weight_rate * on_arc + weight * middle.rate + rise_rate, weight,
             weight_rate);
@@ -143,13 +144,15 @@ class round_copy {
 
   void section_at(double v, double* row, double* rates) const {
     moving_point const middle = centre(v);
+    std::optional<double> weight;
+    if (!shape_.parametric()) weight = std::cos(0.5 * box_.range(section_).length() / arcs_);
     std::vector<moving_point> points;
     for (int i = 0; i < section_points(); ++i) points.push_back(on_tube(0.5 * i / arcs_, v, middle));
     for (int i = 0; i < section_points(); ++i) {
       if (i % 2 == 0) {
         put_point(row, rates, i, points[i].at.from_origin(), points[i].rate, 1.0, 0.0);
       } else {
-        put_apex(row, rates, i, points[i - 1], points[i], points[i + 1], new_radius_);
+        put_apex(row, rates, i, points[i - 1], points[i], points[i + 1], new_radius_, weight);
       }
     }
   }

@@ -70,4 +70,16 @@ double wrap_into(QELinterval const& period, double t, int side) {
   return t;
 }
 
+QELinterval short_of_closing(QELinterval const& wanted, QELinterval const& own, moving_end const& start,
+                             moving_end const& end) {
+  constexpr double least_cosine = 0.7, share = 0.45;
+  QELvector const gap = start.point - end.point;
+  auto const leads_across = [&](QELvector const& along) {
+    return dot(along, gap) > least_cosine * along.len() * gap.len();
+  };
+  if (!leads_across(start.velocity) || !leads_across(end.velocity)) return wanted;
+  return wanted & QELinterval(own.start_pt() - share * gap.len() / start.velocity.len(),
+                              own.end_pt() + share * gap.len() / end.velocity.len());
+}
+
 }  // namespace qel

@@ -58,6 +58,15 @@ QELinterval admitted_limits(QELinterval const& range, double period);
 QELinterval limited_range(QELinterval const& natural, closed_forms form, QELinterval const& limits);
 bool limits_keep_whole(QELinterval const& natural, closed_forms form, QELinterval const& limits);
 
+struct moving_end {
+  QELposition point;
+  QELvector velocity;
+};
+// How far an open path may be extended: what is nearly a ring, so that its ends still do not meet. Beyond that a point
+// would have two parameters.
+QELinterval short_of_closing(QELinterval const& wanted, QELinterval const& own, moving_end const& start,
+                             moving_end const& end);
+
 // Moves a parameter into one period; at the seam, to the end from which the side can be seen.
 double wrap_into(QELinterval const& period, double t, int side);
 

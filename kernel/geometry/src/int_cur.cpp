@@ -253,7 +253,11 @@ void exact_int_cur::extend(QELinterval const& wanted) {
   if (form() != OPEN) return;
   QELinterval const own = range();
   bs3_curve_ptr shape = bs3_curve_copy(held_approximation());
-  if (shape->extend(wanted) == own) return;
+  moving_end ends[2];
+  for (int const end : {0, 1}) {
+    ends[end].point = shape->evaluate(own.interpolate(end), std::span(&ends[end].velocity, 1), end == 0 ? 1 : -1);
+  }
+  if (shape->extend(short_of_closing(wanted, own, ends[0], ends[1])) == own) return;
   // As fitted to the old stretch: the rest may lie where the surfaces have no feet.
   bs2_curve_ptr paths[side_count];
   for (int side = 0; side < side_count; ++side) paths[side] = bs2_curve_copy(pcur(side));

@@ -259,7 +259,20 @@ std::unique_ptr<curve> exact_spl_sur::param_line(surface const& owner, int runni
 }
 
 void exact_spl_sur::extend(QELpar_box const& wanted) {
-  QELpar_box const reached = held_approximation()->extend(wanted);
+  QELpar_box allowed = wanted;
+  for (int const d : {u_direction, v_direction}) {
+    for (double const across : {0.0, 0.5, 1.0}) {
+      QELpar_pos uv(range().u_range().interpolate(across), range().v_range().interpolate(across));
+      moving_end ends[2];
+      for (int const end : {0, 1}) {
+        uv[d] = range(d).interpolate(end);
+        QELvector rates[derivatives_up_to(1)];
+        ends[end] = {evaluate(uv, 1, rates), rates[d]};
+      }
+      allowed.range(d) = short_of_closing(allowed.range(d), range(d), ends[0], ends[1]);
+    }
+  }
+  QELpar_box const reached = held_approximation()->extend(allowed);
   set_u_range(reached.u_range());
   set_v_range(reached.v_range());
 }
