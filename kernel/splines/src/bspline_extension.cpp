@@ -73,6 +73,28 @@ std::optional<bspline> longest_tame_piece(bspline const& spline, int order, doub
   return std::nullopt;
 }
 
+// A long way beyond a short span, rounding would grow too much.
+bool can_lengthen_last_span(bspline const& spline, double t) {
+  constexpr double most_growth = 1e3;
+  double const last_knot = spline.knots()[spline.count() - 1];
+  return std::pow((t - last_knot) / (spline.end() - last_knot), spline.degree()) < most_growth;
+}
+
+// Its polynomial goes on without a joint. A short piece of its own would have derivatives too poor to go on from.
+bspline with_longer_last_span(bspline spline, double t) {
+  int const degree = spline.degree(), last = spline.count() - 1;
+  std::vector<double> knots = spline.knots();
+  double const growth = t - spline.end();
+  for (int round = 1; round <= degree; ++round) {
+    for (int i = last; i >= last - degree + round; --i) {
+      double const share = growth / (spline.end() - knots[i]);
+      for (int c = 0; c < spline.width(); ++c) spline.row(i)[c] += share * (spline.row(i)[c] - spline.row(i - 1)[c]);
+    }
+  }
+  std::fill(knots.end() - degree - 1, knots.end(), t);
+  return bspline(degree, spline.width(), std::move(knots), spline.coefficients());
+}
+
 }  // namespace
 
 void bspline::extend_to(double t, int dimension, bool rational) {
@@ -87,7 +109,11 @@ void bspline::extend_to(double t, int dimension, bool rational) {
     std::optional<bspline> piece = longest_tame_piece(*this, order, t - end(), halvings, dimension, rational);
     if (!piece) continue;
     if (std::abs(piece->end() - t) < spline_knot_tolerance) piece->reparam(end(), t);
-    append(std::move(*piece));
+    if (order == degree_ && can_lengthen_last_span(*this, piece->end())) {
+      *this = with_longer_last_span(*this, piece->end());
+    } else {
+      append(std::move(*piece));
+    }
   }
 }
 

@@ -96,6 +96,13 @@ TEST(Curves, ExtensionReachesFarAndStaysSmooth) {
   EXPECT_EQ(wavy(false)->discontinuities(2), std::vector{2.5});
 }
 
+TEST(Curves, ExtensionInStepsIsThatInOne) {
+  bs3_curve_ptr const at_once = wavy(false), in_steps = wavy(false);
+  at_once->extend(QELinterval(0, 4.3));
+  for (double const end : {4 + 1e-6, 4.3}) in_steps->extend(QELinterval(0, end));
+  EXPECT_LT(worst_gap(points_of(*at_once), points_of(*in_steps), QELinterval(0, 4.3)), 1e-11);
+}
+
 TEST(Curves, UnclampedKnotsAreClamped) {
   QELposition const points[] = {{0, 0, 0}, {6, 0, 0}, {6, 6, 0}, {0, 6, 6}};
   double const knots[] = {0, 1, 2, 3, 4, 5, 6, 7};
