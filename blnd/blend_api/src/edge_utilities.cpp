@@ -204,6 +204,17 @@ void set_round(edge_chain::link const& link, radius_pair radii) {
   find_ffblend_attrib(link.edge)->trans_blend({.with_base = true});
 }
 
+// Blends made beside it may have asked for its radius when its edge was longer. Radii that were given at the ends of
+// that hold at those of what is left, where the rounds put there take over without a slope.
+void calibrate_anew(edge_chain::link const& link) {
+  auto* const blend = find<ATTRIB_VAR_BLEND>(link.edge);
+  if (!blend || !blend->calibrated() || blend->edge_seq_start() != blend->edge_seq_end()) return;
+  if (blend->start_rad() != 0.0 || blend->end_rad() != 0.0)
+    blend->set_radius(two_ends, blend->start_rad(), blend->end_rad());
+  blend->uncalibrate_radius();
+  blend->remove_geometry();
+}
+
 }  // namespace
 
 propagation propogate_round_attribute(EDGE* edge, ENTITY_LIST& sequence) {
@@ -222,6 +233,7 @@ propagation propogate_round_attribute(EDGE* edge, ENTITY_LIST& sequence) {
     radii.push_back(radii_of(link));
   }
   if (spread_radii(radii, chain.closed)) {
+    for (edge_chain::link const& link : chain.links) calibrate_anew(link);
     for (std::size_t k = 0; k < radii.size(); ++k) {
       if (!find<ATTRIB_BLEND>(chain.links[k].edge)) set_round(chain.links[k], radii[k]);
     }
