@@ -90,6 +90,18 @@ bool solve_from_beside(slice_definition const& definition, v_bl_contacts& slice,
   return solve_slice(definition, beside, 0, nullptr, ahead) && solve_slice(definition, slice, side, &beside, ahead);
 }
 
+// A chain of edges may turn back on itself at a cusp, where one edge ends and the next sets out beside it. Each blend
+// then ends as its own edge does.
+int side_at_cusp(curve const& defining, QELinterval const& own, double v) {
+  if (own.empty()) return 0;
+  int const inwards = std::abs(v - own.start_pt()) <= QELresmch ? 1 : std::abs(v - own.end_pt()) <= QELresmch ? -1 : 0;
+  if (inwards == 0) return 0;
+  QELvector within[1], beyond[1];
+  defining.evaluate(v, within, inwards);
+  defining.evaluate(v, beyond, -inwards);
+  return dot(within[0], beyond[0]) < 0.0 ? inwards : 0;
+}
+
 }  // namespace
 
 void var_blend_spl_sur::hold_to(blend_surface_side side, curve const* held) {
@@ -105,6 +117,7 @@ void var_blend_spl_sur::hold_to(blend_surface_side side, curve const* held) {
 // ---- Slices
 
 void var_blend_spl_sur::make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const {
+  if (side == 0) side = side_at_cusp(def_curve(), own_range_, slice.v);
   slice_definition const definition{{&left_support(), &right_support()},
                                     {held_to_[blend_left].get(), held_to_[blend_right].get()},
                                     {radii_[blend_left].get(), radii_[blend_right].get()},

@@ -66,6 +66,21 @@ QELbox search_region(surface const& first, surface const& second, QELbox const& 
   return enlarge_box(region, 10.0 * QELresabs);
 }
 
+// Points that are a few tolerances apart count as one, which must not swallow the branches on a shape as thin as that.
+double tolerance_between(surface const& first, surface const& second) {
+  constexpr double share = 0.01, least_share = 1e-3;  // Of the thickness, and of the usual tolerance.
+  double thinnest = QELresabs / share;
+  for (surface const* shape : {&first, &second}) {
+    if (SUR_is_torus(*shape)) thinnest = std::min(thinnest, std::fabs(as<torus>(*shape).minor_radius));
+    if (SUR_is_sphere(*shape)) thinnest = std::min(thinnest, std::fabs(as<sphere>(*shape).radius));
+    if (is_cone(shape) && as<cone>(*shape).cylinder()) {
+      ellipse const& base = as<cone>(*shape).base;
+      thinnest = std::min(thinnest, base.major_axis_length() * std::min(base.radius_ratio, 1.0));
+    }
+  }
+  return std::max(share * thinnest, least_share * QELresabs);
+}
+
 // ---- Marched branches that turn out to be lines or ellipses
 
 bool samples_lie_on(traced_branch const& branch, curve const& path) {
@@ -132,7 +147,7 @@ class general_intersector {
                       std::span<exact_curve const> known)
       : region_(region),
         known_(known),
-        pair_(first, second, region.diagonal(), QELresabs),
+        pair_(first, second, region.diagonal(), tolerance_between(first, second)),
         tracer_(pair_, first.param_range(), second.param_range(), region, store_) {}
 
   surf_surf_list run(std::span<help_point const> help) {
