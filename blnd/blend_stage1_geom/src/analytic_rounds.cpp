@@ -1,6 +1,8 @@
 #include "blnd/blend_stage1_geom/src/analytic_rounds.hpp"
 
-#include "blnd/blend_stage1_geom/cross_curves.hpp"
+#include <functional>
+
+#include "blnd/blend_stage1_geom/src/blend_region.hpp"
 #include "blnd/blend_stage1_geom/src/spine_projection.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/blend_geometry.hpp"
@@ -19,13 +21,15 @@ namespace {
 
 class analytic_round {
  public:
-  analytic_round(ATTRIB_CONST_ROUND& round, QELbox const& box)
+  // The second region is only worked out if need be.
+  analytic_round(ATTRIB_CONST_ROUND& round, QELbox const& box, std::function<turned_box()> region_of_arcs)
       : round_(round),
         edge_(round.blended_edge()),
         radius_(round.radius()),
         lift_(round.convex() ? -radius_ : radius_),
         section_(round.def_plane()),
-        box_(box) {
+        box_(box),
+        region_of_arcs_(std::move(region_of_arcs)) {
     for (blend_side const side : {left_side, right_side}) {
       FACE const* face = round.side_face(side);
       supports_[side] = outward_surface(face);
@@ -162,7 +166,10 @@ class analytic_round {
       return ellipse(proj_pt_to_line(point, ball.axis_point, axis), axis, ball.radius_of(point) * origin);
     };
 
-    QELinterval const range = box_ellipse(circle_of(ball.centre), box_, section_.root_point);
+    ellipse const path = circle_of(ball.centre);
+    // The blend of a ring goes all the way round.
+    QELinterval const range =
+        edge_->closed() ? path.param_range() : arc_in_region(path, region_of_arcs_(), section_.root_point);
     auto const arc_of = [&](QELposition const& point) {
       ellipse circle = circle_of(point);
       if (range.length() < circle.param_range().length() - QELresnor) circle.limit(range);
@@ -244,6 +251,7 @@ class analytic_round {
   double lift_;  // of the ball's centre above the supports
   plane section_;
   QELbox box_;
+  std::function<turned_box()> region_of_arcs_;
   left_and_right<std::unique_ptr<surface>> supports_;  // with their faces' normals
 };
 
@@ -256,7 +264,10 @@ ffblend_geom_ptr find_ffblend_geometry_special_case(ATTRIB_CONST_ROUND& round, b
   auto const usable = [](FACE const* face) { return face && face->geometry() && face->sides() == single_sided; };
   if (!round.blended_edge() || !usable(round.left_face()) || !usable(round.right_face())) return nullptr;
   QELbox const box = region ? *region : round.find_ffblend_region(open_at_start, open_at_end, start, end);
-  return analytic_round(round, box).geometry(reduced_tol);
+  auto const region_of_arcs = [&] {
+    return region ? turned_box(*region) : region_along_edge(round, open_at_start, open_at_end, start, end);
+  };
+  return analytic_round(round, box, region_of_arcs).geometry(reduced_tol);
 }
 
 }  // namespace qel

@@ -1,6 +1,7 @@
 // The spine of a chamfer is where its two supports meet once each is offset, so that its feet are the springs.
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_stage1_geom/src/blend_region.hpp"
 #include "blnd/blend_stage1_geom/src/chamfer_supports.hpp"
 #include "blnd/blend_stage1_geom/src/offset_surfaces.hpp"
 #include "blnd/blend_stage1_geom/src/spine_from_offsets.hpp"
@@ -43,23 +44,24 @@ surf_surf_int* nearest_branch(surf_surf_list const& branches, plane const& secti
   return nearest;
 }
 
-point_cur spine_along(surf_surf_int& branch, EDGE const* edge, QELposition const& root, QELbox const& box) {
+point_cur spine_along(surf_surf_int& branch, EDGE const* edge, QELposition const& root, turned_box const& region) {
   auto* ring = as<ellipse>(branch.cur.get());
   if (ring) turn_towards(branch, root);
   if (ring && !branch.start_term && !branch.end_term && dot(ring->normal, root - ring->centre) < -QELresnor) {
     ring->normal = -ring->normal;
     QEL_TRACE(blending_module_header, 30, "\n**** spine ellipse advanced\n");
   }
-  return spine_within(branch, edge, root, box);
+  return spine_within(branch, edge, root, region);
 }
 
-point_cur meeting_of(point_cur_surf const& left, point_cur_surf const& right, plane const& section, QELbox const& box,
-                     ENTITY const* owner) {
+point_cur meeting_of(point_cur_surf const& left, point_cur_surf const& right, plane const& section,
+                     turned_box const& region, ENTITY const* owner) {
+  QELbox const box = region.hull();
   if (left.is_surface() && right.is_surface()) {
     surf_surf_list const branches = int_surf_surf(*left.surf(), *right.surf(), box);
     if (!branches || !branches->cur) bl_sys_error(BL_CHAMF_ERR, owner);
     surf_surf_int* branch = nearest_branch(branches, section, box);
-    return branch ? spine_along(*branch, entity_cast<EDGE>(owner), section.root_point, box) : point_cur();
+    return branch ? spine_along(*branch, entity_cast<EDGE>(owner), section.root_point, region) : point_cur();
   }
 
   point_cur_surf const& collapsed = left.is_surface() ? right : left;
@@ -100,13 +102,13 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_spine(bool open_at_start, bo
     if (moved->kind() == pcs_unset || moved->is_point()) bl_sys_error(BL_BLEND_TOO_BIG, owner());
   }
 
-  QELbox const box = region    ? *region
-                     : on_face ? QELbox::everywhere()
-                               : find_ffblend_region(open_at_start, open_at_end, start, end);
-  QEL_TRACE_ITEMS(blending_module_header, 20, "\nWorking box is\n\t", box);
+  turned_box const working = region    ? *region
+                             : on_face ? QELbox::everywhere()
+                                       : region_along_edge(*this, open_at_start, open_at_end, start, end);
+  QEL_TRACE_ITEMS(blending_module_header, 20, "\nWorking box is\n\t", working.hull());
 
   ffblend_geom_ptr const geom = make_handle<ffblend_geom>();
-  point_cur& spine = geom->spine = meeting_of(left_moved, right_moved, section, box, owner());
+  point_cur& spine = geom->spine = meeting_of(left_moved, right_moved, section, working, owner());
   if (spine.is_curve() && dot(spine.cur()->point_direction(section.root_point), section.normal) < 0.0) spine.negate();
   QEL_TRACE_ITEMS(blending_module_header, 20, "\n\tresult is ", *geom);
   return geom;

@@ -4,10 +4,9 @@
 
 #include "blnd/blend_attrib/attribute_debug.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_geom/src/blend_region.hpp"
+#include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blend_util_geom/blend_info.hpp"
-#include "blnd/blend_util_geom/section_queries.hpp"
-#include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/blend_edit.hpp"
 #include "kernel/model/entity_list.hpp"
@@ -18,37 +17,6 @@
 namespace qel {
 
 namespace {
-
-// In blend sizes: the margin round the supports, and how far a section may reach from the edge.
-constexpr double region_margin = 1.1;
-constexpr double section_reach = 2.0;
-// A blend that ends in a vertex blend is needed a little further.
-constexpr double vertex_blend_widening = 1.2;
-
-bool ends_in_vertex_blend(EDGE const* edge) {
-  blend_graph const* const graph = current_blend_graph();
-  blend_edge* const graph_edge = edge && graph ? graph->find_edge(edge) : nullptr;
-  return vb_at_end(graph_edge, /*at_start=*/false) || vb_at_end(graph_edge, /*at_start=*/true);
-}
-
-QELbox grown_face_box(FACE const* face, double margin) {
-  return face ? enlarge_box(get_face_box(face), margin) : QELbox();
-}
-
-QELbox circle_box(QELposition const& centre, QELunit_vector const& normal, double radius) {
-  QELvector extent;
-  for (int axis = 0; axis < 3; ++axis)
-    extent[axis] = radius * std::sqrt(std::max(0.0, 1.0 - normal[axis] * normal[axis]));
-  return {centre - extent, centre + extent};
-}
-
-// Where the section at one end of the edge may lie, and the run-out beyond it if that end is open.
-QELbox edge_end_box(EDGE const* edge, blend_end which_end, bool open, double reach, double margin) {
-  QELposition const end = which_end == at_start ? edge->start_pos() : edge->end_pos();
-  QELunit_vector const outwards = which_end == at_start ? -edge_start_dir(edge) : edge_end_dir(edge);
-  QELposition const furthest = open ? end + reach * outwards : end;
-  return circle_box(end, outwards, reach) | enlarge_box(QELbox(furthest), margin);
-}
 
 surface const* working_surface(ATTRIB_FFBLEND const& blend, FACE const* support) {
   if (!support) return nullptr;
@@ -144,30 +112,7 @@ std::unique_ptr<curve> ATTRIB_FFBLEND::find_ffblend_cross_curve(ffblend_geom*, o
 }
 
 QELbox ATTRIB_FFBLEND::find_ffblend_region(bool open_at_start, bool open_at_end, segend* start, segend* end) {
-  EDGE const* const edge = blended_edge();
-  bool const closed = !open_at_start && !open_at_end;
-  double const size = std::max(blend_size(true), blend_size(false));
-  bool const to_vertex_blend = closed && ends_in_vertex_blend(edge);
-  double const margin = region_margin * size * (to_vertex_blend ? vertex_blend_widening : 1.0);
-  double const reach = section_reach * size;
-
-  QELbox const left_box = grown_face_box(left_face(), margin);
-  QELbox const right_box = grown_face_box(right_face(), margin);
-  // At a reflex corner of one face, the spring meets its neighbour's well beyond the other face.
-  QELbox region = closed && !to_vertex_blend && (left_box && right_box) ? left_box & right_box : left_box | right_box;
-  TRACE_STEP("\nfind_ffblend_region:\n\tleft_face box\n\t", left_box, "\n\tright_face box\n\t", right_box,
-             "\n\tint_box\n\t", region);
-
-  for (blend_end const which_end : {at_start, at_end}) {
-    if (segend const* const section = which_end == at_start ? start : end) {
-      region |= box_from_segend(section);
-    } else if (edge) {
-      region |= edge_end_box(edge, which_end, which_end == at_start ? open_at_start : open_at_end, reach, margin);
-    }
-  }
-  if (edge) region |= circle_box(edge_mid_pos(edge), edge_mid_dir(edge), reach);
-  TRACE_STEP("\nfind_ffblend_region: result\n\tint_box\n\t", region);
-  return region;
+  return region_in_frame(*this, QELtransf(), open_at_start, open_at_end, start, end);
 }
 
 std::unique_ptr<blend_info> ATTRIB_FFBLEND::recompute_blend_geom(std::span<FACE* const> /*changed_faces*/) {

@@ -1,6 +1,7 @@
 // The spine of a constant round from the analytic offsets of its supports, either of which may collapse.
 
 #include "blnd/blend_stage1_geom/src/round_spine.hpp"
+#include "blnd/blend_stage1_geom/src/blend_region.hpp"
 
 #include "blnd/blend_stage1_geom/offset_intersection.hpp"
 #include "blnd/blend_stage1_geom/src/offset_shortcut.hpp"
@@ -78,7 +79,8 @@ class offset_supports {
     return nullptr;
   }
 
-  std::optional<point_cur> spine(QELbox const& box, segend const* start, segend const* end) const {
+  std::optional<point_cur> spine(turned_box const& region, segend const* start, segend const* end) const {
+    QELbox const box = region.hull();
     for (blend_side const side : {left_side, right_side}) {
       if (!offsets_[side].is_point()) continue;
       return holds(offsets_[opposite(side)], offsets_[side].pos()) ? std::optional(offsets_[side].pc()) : std::nullopt;
@@ -94,7 +96,7 @@ class offset_supports {
     }
     surf_surf_list const branches = meeting_curves(box);
     if (!branches || !branches->cur) return point_cur();
-    return spine_from_offsets(branches, round_.blended_edge(), section_, box, start, end);
+    return spine_from_offsets(branches, round_.blended_edge(), section_, region, start, end);
   }
 
  private:
@@ -174,11 +176,12 @@ ffblend_geom_ptr ATTRIB_CONST_ROUND::find_ffblend_spine(bool open_at_start, bool
   if (ffblend_geom_ptr tip = offsets.tube_against_spline(!start && !end, region.value_or(QELbox::everywhere())))
     return tip;
 
-  QELbox const box = lop()    ? lop()->box()
-                     : region ? *region
-                              : find_ffblend_region(open_at_start, open_at_end, start, end);
-  QEL_TRACE_ITEMS(blending_module_header, 20, "\nfind_ffblend_spine: working box is", box, "\nd_plane: ", def_plane());
-  std::optional<point_cur> spine = offsets.spine(box, start, end);
+  turned_box const working = lop()    ? lop()->box()
+                             : region ? *region
+                                      : region_along_edge(*this, open_at_start, open_at_end, start, end);
+  QEL_TRACE_ITEMS(blending_module_header, 20, "\nfind_ffblend_spine: working box is", working.hull(),
+                  "\nd_plane: ", def_plane());
+  std::optional<point_cur> spine = offsets.spine(working, start, end);
   if (!spine) return nullptr;
   if (spine->is_point()) move_root_off(*this, spine->pos());
 

@@ -1,6 +1,6 @@
 #include "blnd/blend_stage1_geom/src/spine_from_offsets.hpp"
 
-#include "blnd/blend_stage1_geom/cross_curves.hpp"
+#include "blnd/blend_stage1_geom/src/blend_region.hpp"
 #include "blnd/blend_stage1_geom/src/interpolated_projection.hpp"
 #include "blnd/blend_util_geom/section_queries.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
@@ -130,10 +130,11 @@ void turn_towards(surf_surf_int& branch, QELposition const& root) {
   QEL_TRACE_ITEMS(blending_module_header, 40, "\nspine_ss is now", branch);
 }
 
-point_cur spine_within(surf_surf_int& branch, EDGE const* edge, QELposition const& root, QELbox const& box) {
+point_cur spine_within(surf_surf_int& branch, EDGE const* edge, QELposition const& root, turned_box const& region) {
   curve& path = *branch.cur;
   if (is_ring(branch, edge)) return {path, path.param_range()};
-  QELinterval range = is_ellipse(&path) ? box_ellipse(as<ellipse>(path), box, root) : path.param_range(box);
+  QELinterval range =
+      is_ellipse(&path) ? arc_in_region(as<ellipse>(path), region, root) : path.param_range(region.hull());
   if (range.empty()) return {};
   if (branch.start_term || branch.end_term) {
     QELinterval const between(branch.start_term ? branch.start_param : range.start_pt(),
@@ -145,12 +146,12 @@ point_cur spine_within(surf_surf_int& branch, EDGE const* edge, QELposition cons
   return {path, range};
 }
 
-point_cur spine_from_offsets(surf_surf_list const& branches, EDGE const* edge, plane const& section, QELbox const& box,
-                             segend const* start, segend const* end) {
-  surf_surf_int* branch = choose_branch(branches, edge, section, box);
+point_cur spine_from_offsets(surf_surf_list const& branches, EDGE const* edge, plane const& section,
+                             turned_box const& region, segend const* start, segend const* end) {
+  surf_surf_int* branch = choose_branch(branches, edge, section, region.hull());
   if (!branch) return {};
   if (is_ellipse(branch->cur.get())) turn_towards(*branch, section.root_point);
-  point_cur spine = spine_within(*branch, edge, section.root_point, box);
+  point_cur spine = spine_within(*branch, edge, section.root_point, region);
   if (!spine.is_curve()) return spine;
 
   if (runs_backwards(*spine.cur(), edge, section)) {

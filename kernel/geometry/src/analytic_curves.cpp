@@ -45,12 +45,24 @@ struct ellipse_distance {
     return std::cbrt(a * a * x * x) + std::cbrt(b * b * y * y) < std::cbrt(focal * focal);
   }
 
+  // Where the normal has this direction. Both count on together.
+  double angle_of_normal(double direction) const {
+    phase const at(direction);
+    return direction + std::atan2((b - a) * at.sin * at.cos, a * at.cos * at.cos + b * at.sin * at.sin);
+  }
+
+  // The steps turn evenly, so that none leads past the tip of a narrow ellipse to its other leg.
   double downhill_from(double angle) const {
     constexpr int steps = 64;
-    double const step = (slope(phase(angle)) < 0.0 ? 1.0 : -1.0) * QEL_TWO_PI / steps;
-    for (int i = 0; i < steps; ++i, angle += step) {
-      if (slope(phase(angle + step)) * step < 0.0) continue;
-      return minimum_between(std::min(angle, angle + step), std::max(angle, angle + step), angle + 0.5 * step);
+    phase const at(angle);
+    double direction = angle + std::atan2((a - b) * at.sin * at.cos, b * at.cos * at.cos + a * at.sin * at.sin);
+    double const step = (slope(at) < 0.0 ? 1.0 : -1.0) * QEL_TWO_PI / steps;
+    for (int i = 0; i < steps; ++i) {
+      double const next = angle_of_normal(direction += step);
+      if (slope(phase(next)) * step >= 0.0) {
+        return minimum_between(std::min(angle, next), std::max(angle, next), 0.5 * (angle + next));
+      }
+      angle = next;
     }
     return nearest();
   }

@@ -138,6 +138,10 @@ TEST(Curves, EllipseFindsTheNearestFootFromInside) {
     for (double t = 0.0; t < QEL_TWO_PI; t += 0.01) ASSERT_LE(least, distance(oval.eval_position(t), point) + 1e-12);
   }
   EXPECT_LT(oval.foot_param({3, 0.1, 0}, -1.0), 0.0);
+
+  // The way down from beside a foot does not lead past the tip of a needle to its other leg.
+  ellipse const needle(origin, z_axis, 1000.0 * x_axis, 0.005);
+  EXPECT_NEAR(needle.foot_param(needle.eval_position(0.07), 0.0701), 0.07, 1e-8);
 }
 
 // Equal cylinders meet in ellipses that cross where the cylinders touch.

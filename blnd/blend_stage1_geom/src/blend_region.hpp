@@ -1,0 +1,24 @@
+// The part of space in which a blend between two faces is worked out.
+#pragma once
+
+#include "kernel/base/turned_box.hpp"
+
+namespace qel {
+
+class ATTRIB_FFBLEND;
+class ellipse;
+class segend;
+
+// Its sides run along the axes of the upright frame.
+QELbox region_in_frame(ATTRIB_FFBLEND& blend, QELtransf const& upright, bool open_at_start, bool open_at_end,
+                       segend const* start, segend const* end);
+
+// Its sides run with the blended edge, so that the attitude of the body has no say in what it holds. Along the axes if
+// there is no edge.
+turned_box region_along_edge(ATTRIB_FFBLEND& blend, bool open_at_start, bool open_at_end, segend const* start,
+                             segend const* end);
+
+// The arc inside that is nearest to the position.
+QELinterval arc_in_region(ellipse const& cur, turned_box const& region, QELposition const& near_pos);
+
+}  // namespace qel
