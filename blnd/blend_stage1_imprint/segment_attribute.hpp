@@ -14,6 +14,7 @@
 #include "blnd/blend_util_init/blend_enums.hpp"
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/vector.hpp"
+#include "kernel/model/entity_fields.hpp"
 
 namespace qel {
 
@@ -38,7 +39,7 @@ class ATT_BL_SEG : public ATTRIB_BLINFO {
  public:
   explicit ATT_BL_SEG(ENTITY* owner = nullptr, blend_int* start = nullptr, blend_int* end = nullptr,
                       bl_convexity convexity = {}, bool is_primary = true, ATTRIB_BLEND* att = nullptr)
-      : ATTRIB_BLINFO(owner), primary(is_primary), start_(start), end_(end), convexity_(convexity), new_att_(att) {}
+      : ATTRIB_BLINFO(owner), primary(is_primary), convexity_(convexity), start_(start), end_(end), new_att_(att) {}
   // A copy on another owner, without the mate and not delayed.
   ATT_BL_SEG* duplicate(ENTITY* new_owner) const;
 
@@ -46,8 +47,8 @@ class ATT_BL_SEG : public ATTRIB_BLINFO {
   bool primary;
   bool lose_flag = false;  // The piece of face beside it is to be discarded.
   bool remote = false;
-  COEDGE* mate = nullptr;  // Of a neighbouring sheet face, to which the owner is to be stitched.
   bool near_tangent_mate = false;
+  COEDGE* mate = nullptr;  // Of a neighbouring sheet face, to which the owner is to be stitched.
 
   // The owner; null when it is not of that kind.
   COEDGE* coedge() const;
@@ -73,9 +74,9 @@ class ATT_BL_SEG : public ATTRIB_BLINFO {
 
   // The section of a cross segment: its reference point, its spine point and the normal of its plane.
   bool cross_curve() const { return cross_curve_; }
-  QELposition const& cross_ref_pos() const { return cross_ref_pos_; }
-  QELposition const& cross_spine_pos() const { return cross_spine_pos_; }
-  QELunit_vector const& cross_dir() const { return cross_dir_; }
+  QELposition const& cross_ref_pos() const { return section().reference; }
+  QELposition const& cross_spine_pos() const { return section().spine; }
+  QELunit_vector const& cross_dir() const { return section().direction; }
   void set_cross_curve(bool made) { set_field(cross_curve_, made); }
   ATT_BL_SEG* set_cross_info(QELposition const& reference, QELposition const& spine, QELunit_vector const& direction);
 
@@ -89,10 +90,10 @@ class ATT_BL_SEG : public ATTRIB_BLINFO {
   void set_coi_face(FACE* face) { coi_face_ = face; }
 
   // An angle, in degrees, replaces any stop; a surface (copied) or a face is taken only when there is none yet.
-  bl_stop_kind stop_kind() const { return stop_kind_; }
-  double stop_angle() const { return stop_angle_; }
-  surface const* stop_surface() const { return stop_surface_.get(); }
-  FACE* stop_face() const { return stop_face_; }
+  bl_stop_kind stop_kind() const { return stop_ ? stop_->kind : bl_no_stop; }
+  double stop_angle() const { return stop_ ? stop_->angle : 0.0; }
+  surface const* stop_surface() const { return stop_ ? stop_->shape.get() : nullptr; }
+  FACE* stop_face() const { return stop_ ? stop_->face : nullptr; }
   void set_stop_angle(double angle);
   void set_stop_surface(surface const& sf);
   void set_stop_face(FACE* face);
@@ -130,26 +131,35 @@ class ATT_BL_SEG : public ATTRIB_BLINFO {
   void copy_common(ATT_BL_SEG const& source, entity_map const& copies);
 
  private:
+  // A sheet has many segments, and few of them have these.
+  struct cross_section {
+    QELposition reference, spine;
+    QELunit_vector direction;
+  };
+  struct stop {
+    bl_stop_kind kind;
+    double angle = 0.0;
+    std::shared_ptr<surface const> shape = nullptr;
+    FACE* face = nullptr;
+  };
+  static cross_section const no_section;
+
+  cross_section const& section() const { return section_ ? *section_ : no_section; }
   bool was_split_at_end(ENTITY const* piece) const;
   void end_at(blend_end end, blend_int* contact);
 
+  bool cross_curve_ = false;
+  bool delay_capping_ = false;
+  bl_convexity convexity_;
+  bl_edges_possible edges_possible_ = bl_edges_untested;
   blend_int* start_;
   blend_int* end_;
-  bl_convexity convexity_;
   ATTRIB_BLEND* new_att_;
-  bool cross_curve_ = false;
-  QELposition cross_ref_pos_;
-  QELposition cross_spine_pos_;
-  QELunit_vector cross_dir_;
+  clone_ptr<cross_section const> section_;
+  clone_ptr<stop const> stop_;
   start_and_end<bl_ent_list*> next_ent_;
   FACE* coi_face_ = nullptr;
-  bl_stop_kind stop_kind_ = bl_no_stop;
-  double stop_angle_ = 0.0;
-  std::shared_ptr<surface const> stop_surface_;
-  FACE* stop_face_ = nullptr;
   start_and_end<COEDGE*> seq_coed_;
-  bl_edges_possible edges_possible_ = bl_edges_untested;
-  bool delay_capping_ = false;
 };
 QEL_ENTITY_NAMES(ATT_BL_SEG);
 

@@ -7,5 +7,6 @@ namespace qel {
 // Reuse is on unless a thread turns it off, which gives back what was kept. Every request of that thread then reaches
 // the application's operator new, as a leak detector or a test of low memory wants.
 void reuse_freed_memory(bool reuse);
+bool reuses_freed_memory();
 
 }  // namespace qel

@@ -106,6 +106,9 @@ class ENTITY {
   virtual ~ENTITY();
   ENTITY& operator=(ENTITY const&) = delete;
 
+  static void* operator new(std::size_t size);  // see entity_memory.cpp
+  static void operator delete(void* memory, std::size_t size);
+
   entity_type const& type() const { return *type_; }
   // The type number of the class at a level: 0 is the most derived, negative levels count up from it, and a level
   // deeper than the class gives -1.

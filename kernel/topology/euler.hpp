@@ -13,6 +13,7 @@ class BODY;
 class COEDGE;
 class CURVE;
 class EDGE;
+class ENTITY_LIST;
 class FACE;
 class LOOP;
 class LUMP;
@@ -51,6 +52,8 @@ void kf(FACE* face, bool remove_empty_owners = false);
 // Unlink an entity from its owner and leave it intact; it need not be in the owner's list. With `remove_empty_owners`
 // an owner left with nothing is lost, and so on up to the lump.
 void extract_face(FACE* face, bool remove_empty_owners = false);
+// The same for many at a time, which costs far less than one by one.
+void extract_faces(ENTITY_LIST const& faces);
 void extract_loop(LOOP* loop, bool remove_empty_owners = false);
 
 // Unlink and lose one emptied entity, and nothing below it. A lump goes with its last shell.

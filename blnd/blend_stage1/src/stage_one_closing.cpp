@@ -111,6 +111,7 @@ void delete_marked_faces(ENTITY_LIST& del_list) {
   QEL_TRACE(blend1_module_header, 10, "\n\nThese faces are to be deleted");
   for (ENTITY const* face : del_list) QEL_TRACE_ITEMS(blend1_module_header, 10, "\n\t", face);
 
+  extract_faces(del_list);
   coincident_vertices vertices(del_list);
   for (ENTITY* entry : del_list) {
     FACE* face = entity_cast<FACE>(entry);

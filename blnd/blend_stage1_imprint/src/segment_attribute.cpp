@@ -11,6 +11,8 @@ namespace qel {
 
 QEL_ENTITY_DEFINE(ATT_BL_SEG);
 
+ATT_BL_SEG::cross_section const ATT_BL_SEG::no_section;
+
 namespace {
 
 template <class Test>
@@ -61,34 +63,27 @@ bool ATT_BL_SEG::tolerant() const { return (start_ && start_->tolerant()) || (en
 
 ATT_BL_SEG* ATT_BL_SEG::set_cross_info(QELposition const& reference, QELposition const& spine,
                                        QELunit_vector const& direction) {
-  if (cross_curve_ && cross_ref_pos_ == reference && cross_spine_pos_ == spine && cross_dir_ == direction) return this;
+  if (cross_curve_ && cross_ref_pos() == reference && cross_spine_pos() == spine && cross_dir() == direction) {
+    return this;
+  }
   backup();
-  cross_ref_pos_ = reference;
-  cross_spine_pos_ = spine;
-  cross_dir_ = direction;
+  section_.reset(new cross_section{reference, spine, direction});
   cross_curve_ = true;
   return this;
 }
 
 void ATT_BL_SEG::set_stop_angle(double angle) {
-  if (stop_kind_ == bl_stop_at_angle && stop_angle_ == angle) return;
+  if (stop_kind() == bl_stop_at_angle && stop_angle() == angle) return;
   backup();
-  stop_kind_ = bl_stop_at_angle;
-  stop_angle_ = angle;
-  stop_surface_.reset();
-  stop_face_ = nullptr;
+  stop_.reset(new stop{.kind = bl_stop_at_angle, .angle = angle});
 }
 
 void ATT_BL_SEG::set_stop_surface(surface const& sf) {
-  if (stop_kind_ != bl_no_stop) return;
-  stop_surface_ = sf.copy_surf();
-  stop_kind_ = bl_stop_at_surface;
+  if (!stop_) stop_.reset(new stop{.kind = bl_stop_at_surface, .shape = sf.copy_surf()});
 }
 
 void ATT_BL_SEG::set_stop_face(FACE* face) {
-  if (!face || stop_kind_ != bl_no_stop) return;
-  stop_face_ = face;
-  stop_kind_ = bl_stop_at_face;
+  if (face && !stop_) stop_.reset(new stop{.kind = bl_stop_at_face, .face = face});
 }
 
 COEDGE* ATT_BL_SEG::seq_coed(blend_end end, blend_seq const* seq, opt_ref<blend_edge*> edge,
@@ -154,14 +149,9 @@ void ATT_BL_SEG::copy_common(ATT_BL_SEG const& source, entity_map const& copies)
   end_ = source.end_;
   convexity_ = source.convexity_;
   new_att_ = source.new_att_;
-  cross_ref_pos_ = source.cross_ref_pos_;
-  cross_spine_pos_ = source.cross_spine_pos_;
-  cross_dir_ = source.cross_dir_;
+  section_ = source.section_;
   coi_face_ = source.coi_face_;
-  stop_kind_ = source.stop_kind_;
-  stop_angle_ = source.stop_angle_;
-  stop_surface_ = source.stop_surface_;
-  stop_face_ = source.stop_face_;
+  stop_ = source.stop_;
   seq_coed_ = source.seq_coed_;
   edges_possible_ = source.edges_possible_;
   delay_capping_ = source.delay_capping_;

@@ -75,6 +75,8 @@ void reuse_freed_memory(bool reuse) {
   if (is_off) give_back();
 }
 
+bool reuses_freed_memory() { return !is_off; }
+
 }  // namespace qel
 
 using namespace qel;
@@ -100,5 +102,6 @@ void __wrap__ZdlPvm(void* memory, std::size_t size) noexcept {
 #else
 
 void qel::reuse_freed_memory(bool) {}
+bool qel::reuses_freed_memory() { return false; }
 
 #endif

@@ -171,10 +171,11 @@ void add_crossings_with(COEDGE* coedge, clipped_line const& line, face_face_list
   }
 }
 
-// Most edges of a large face are nowhere near, which the spheres round their boxes tell at once.
+// Most edges of a large face are nowhere near, which spheres round their boxes tell at once. These are a little larger
+// than they need be, which saves a root.
 bool passes_by(straight const& line, QELbox const& box) {
-  double const reach = 0.5 * box.diagonal() + QELresfit;
-  return perpendicular_part(box.mid() - line.root_point, line.direction).len_sq() > reach * reach;
+  double const reach_sq = 0.25 * (1.1 * (box.high() - box.low()).len_sq()) + 11.0 * QELresfit * QELresfit;
+  return perpendicular_part(box.mid() - line.root_point, line.direction).len_sq() > reach_sq;
 }
 
 bool may_meet(clipped_line const& line, QELbox const& line_box, QELbox const& edge_box) {
@@ -212,7 +213,9 @@ face_face_list trim_line_to_face(FACE const* face, surf_surf_int const& line) {
   face_face_list list;
   auto const near = [&](QELbox const& box) { return may_meet(clipped, line_box, box); };
   for (COEDGE* coedge : coedges_near(face, near)) {
-    if (has_curve(coedge) && near(get_edge_box(coedge->edge()))) add_crossings_with(coedge, clipped, list);
+    if (!has_curve(coedge)) continue;
+    QELbox const* const stored = coedge->edge()->bound();
+    if (near(stored ? *stored : get_edge_box(coedge->edge()))) add_crossings_with(coedge, clipped, list);
   }
   fuse_duplicates(list);
   repeat_at_seam(list, clipped);

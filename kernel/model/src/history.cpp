@@ -21,7 +21,14 @@ struct bulletin {
   ENTITY* backup;   // null when there is nothing to go back to: the entity is new, or only waits to be freed
   int outer;        // the entity's bulletin in an outer board
   bool cache_only;  // nothing but derived values were stored
-  bool is_attrib;   // only known while lost entities are freed
+  // What else is asked of the entities of a whole board: most of them have long been out of the cache by then.
+  bool is_lost = false;
+  bool is_lost_attrib = false;
+
+  void note_loss() {
+    is_lost = true;
+    is_lost_attrib = is_a<ATTRIB>(entity);
+  }
 };
 
 // Grows in blocks. A request may need millions of bulletins, and copying them would take as long as making them, and
@@ -110,6 +117,24 @@ class activity_scope {
 
 int bulletin_count() { return static_cast<int>(bulletins.size()); }
 
+// Visits the entities whose bulletins pass a test. Most have long been out of the cache, so they are fetched in
+// advance.
+template <class Test, class Visit>
+void visit_entities(Test const& test, Visit const& visit) {
+  constexpr std::size_t ahead = 16;
+  constexpr std::uintptr_t cache_line = 64;
+  std::size_t next = ahead;
+  bulletins.for_each([&](bulletin& entry) {
+    if (next < bulletins.size() && test(bulletins[next])) {
+      auto const address = reinterpret_cast<std::uintptr_t>(bulletins[next].entity);
+      __builtin_prefetch(reinterpret_cast<void const*>(address));
+      __builtin_prefetch(reinterpret_cast<void const*>(address + cache_line));
+    }
+    ++next;
+    if (test(entry)) visit(entry);
+  });
+}
+
 }  // namespace
 
 bool history::makes_twin_of(ENTITY const& source) { return &source == twin_source; }
@@ -127,7 +152,7 @@ void history::record_creation(ENTITY& entity) {
     bulletins.make_room();
     entity.bulletin_ = bulletin_count();
     entity.changed_ = true;
-    bulletins.push_back({&entity, nullptr, no_bulletin, false, false});
+    bulletins.push_back({&entity, nullptr, no_bulletin, false});
   }
   entity.stamp_ = ++stamp_counter;
   ++live_count;
@@ -155,8 +180,9 @@ void history::record_first_change(ENTITY const& entity, bool cache_only) {
   bulletins.make_room();
   activity_scope const copying(activity::backing_up);
   twin_source = &entity;
-  bulletins.push_back({const_cast<ENTITY*>(&entity), entity.make_copy(), entity.bulletin_, cache_only, false});
+  bulletins.push_back({const_cast<ENTITY*>(&entity), entity.make_copy(), entity.bulletin_, cache_only});
   entity.bulletin_ = bulletin_count() - 1;
+  if (entity.lost_) bulletins[entity.bulletin_].note_loss();
   entity.changed_ = !cache_only;
 }
 
@@ -171,8 +197,9 @@ void history::record_loss(ENTITY& entity) {
     // Final, but the caller may still be looking at it: it goes when the next board closes.
     bulletins.make_room();
     entity.bulletin_ = bulletin_count();
-    bulletins.push_back({&entity, nullptr, no_bulletin, false, false});
+    bulletins.push_back({&entity, nullptr, no_bulletin, false});
   }
+  bulletins[entity.bulletin_].note_loss();
   entity.lost_ = true;
   --live_count;
 }
@@ -207,6 +234,7 @@ void history::undo(int index) {
   if (!entry.backup) {
     if (entity->lost_) return;
     entity->roll_notify(CREATE_BULLETIN, nullptr);
+    entry.note_loss();
     entity->lost_ = true;
     entity->stamp_ = ++stamp_counter;
     --live_count;
@@ -232,6 +260,7 @@ void history::keep_board() {
 }
 
 // Hands the bulletins of the innermost board to the next one out, which needs none for an entity that it has already.
+// Those that follow close the gaps if they are few, or the gaps many: a bulletin that moves must tell its entity.
 void history::fold_into_outer_board() {
   int const first = boards.back().first_bulletin;
   close_innermost_board();
@@ -239,44 +268,57 @@ void history::fold_into_outer_board() {
 
   activity_scope const freeing(activity::freeing);
   int const outer_first = boards.back().first_bulletin;
-  int index = first, kept = first;
+  int gaps = 0;
   auto const hand_over = [&](bulletin& entry) {
-    if (entry.entity && entry.outer < outer_first) {
-      if (kept != index) {  // Otherwise all is as it was, and the entity, long out of the cache, need not be touched.
+    if (entry.entity && entry.outer < outer_first) return;
+    ++gaps;
+    if (entry.entity) {
+      bulletin& outer = bulletins[entry.outer];
+      outer.cache_only &= entry.cache_only;
+      if (entry.is_lost) outer.note_loss();
+      set_bulletin(*entry.entity, entry.outer);
+    }
+    delete entry.backup;
+    entry = {};
+  };
+  bulletins.for_each(hand_over, first);
+
+  constexpr int few = 1024, many_gaps = 4;
+  int const count = bulletin_count() - first;
+  if (gaps > 0 && (count < few || gaps > count / many_gaps)) close_gaps(first);
+}
+
+void history::close_gaps(int first) {
+  int index = first, kept = first;
+  auto const move_up = [&](bulletin const& entry) {
+    if (entry.entity) {
+      if (kept != index) {
         entry.entity->bulletin_ = kept;
         bulletins[kept] = entry;
       }
       ++kept;
-    } else {
-      if (entry.entity) {
-        bulletins[entry.outer].cache_only &= entry.cache_only;
-        set_bulletin(*entry.entity, entry.outer);
-      }
-      delete entry.backup;
     }
     ++index;
   };
-  bulletins.for_each(hand_over, first);
+  bulletins.for_each(move_up, first);
   bulletins.shorten(kept);
 }
 
-// Backups and attributes go first, since their destructors may look at what they were attached to. The entities of a
-// large operation are out of the cache again by the time that the next pass comes to them, so the first one sorts them.
+// Backups and attributes go first, since their destructors may look at what they were attached to.
 void history::free_lost_entities() {
   activity_scope const freeing(activity::freeing);
+  auto const is_live = [](bulletin const& entry) { return entry.entity && !entry.is_lost; };
+  auto const is_lost_attrib = [](bulletin const& entry) { return entry.entity && entry.is_lost_attrib; };
+  auto const is_left = [](bulletin const& entry) { return entry.entity != nullptr; };
+
   bulletins.for_each([](bulletin& entry) {
     delete std::exchange(entry.backup, nullptr);
-    if (!entry.entity) return;
-    bool const repeated = entry.entity->bulletin_ == no_bulletin;
-    entry.entity->bulletin_ = no_bulletin;
-    if (repeated || !entry.entity->lost_) entry.entity = nullptr;
-    entry.is_attrib = is_a<ATTRIB>(entry.entity);
+    if (entry.outer != no_bulletin) entry.entity = nullptr;  // It has another bulletin.
   });
-  bulletins.for_each([](bulletin& entry) {
-    if (entry.is_attrib) delete std::exchange(entry.entity, nullptr);
-  });
-  bulletins.for_each([](bulletin const& entry) {
-    if (entry.entity && entity_freed_hook) entity_freed_hook(entry.entity);
+  visit_entities(is_live, [](bulletin& entry) { std::exchange(entry.entity, nullptr)->bulletin_ = no_bulletin; });
+  visit_entities(is_lost_attrib, [](bulletin& entry) { delete std::exchange(entry.entity, nullptr); });
+  visit_entities(is_left, [](bulletin const& entry) {
+    if (entity_freed_hook) entity_freed_hook(entry.entity);
     delete entry.entity;
   });
   bulletins.shorten(0);
@@ -317,7 +359,7 @@ std::vector<ENTITY*> entities_changed_in_board() {
   std::vector<ENTITY*> changed;
   if (boards.empty()) return changed;
   auto const add = [&](bulletin const& entry) {
-    if (entry.entity && !entry.cache_only && !entry.entity->is_lost()) changed.push_back(entry.entity);
+    if (entry.entity && !entry.cache_only && !entry.is_lost) changed.push_back(entry.entity);
   };
   bulletins.for_each(add, boards.back().first_bulletin);
   return changed;
@@ -327,8 +369,7 @@ std::vector<ENTITY const*> entities_lost_in_board() {
   std::vector<ENTITY const*> lost;
   if (boards.empty()) return lost;
   auto const add = [&](bulletin const& entry) {
-    if (entry.entity && entry.backup && entry.entity->is_lost() && !entry.backup->is_lost())
-      lost.push_back(entry.backup);
+    if (entry.entity && entry.backup && entry.is_lost && !entry.backup->is_lost()) lost.push_back(entry.backup);
   };
   bulletins.for_each(add, boards.back().first_bulletin);
   return lost;

@@ -380,6 +380,27 @@ void extract_face(FACE* face, bool remove_empty_owners) {
   if (remove_empty_owners && shell && !shell->face() && !shell->wire()) remove_shell(shell);
 }
 
+void extract_faces(ENTITY_LIST const& faces) {
+  ENTITY_LIST shells;
+  for (ENTITY const* each : faces) {
+    auto const* const face = entity_cast<FACE>(each);
+    if (face && !face->is_lost() && face->shell()) shells.add(face->shell());
+  }
+  for (SHELL* shell : shells.array<SHELL>()) {
+    FACE* last = nullptr;
+    for (FACE* face : faces_of(shell)) {
+      if (faces.contains(face)) {
+        face->set_shell(nullptr);
+        face->set_next(nullptr);
+        continue;
+      }
+      last ? last->set_next(face) : shell->set_face(face);
+      last = face;
+    }
+    last ? last->set_next(nullptr) : shell->set_face(nullptr);
+  }
+}
+
 void extract_loop(LOOP* loop, bool remove_empty_owners) {
   FACE* face = loop->face();
   if (face) face->set_loop(without(face->loop(), loop));

@@ -1,6 +1,7 @@
 #include "kernel/base/messages/api.hpp"
 #include "kernel/base/messages/base.hpp"
 #include "kernel/model/api_frame.hpp"
+#include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/entity_error_info.hpp"
 #include "kernel/model/entity_fields.hpp"
@@ -199,6 +200,36 @@ TEST_F(RollBack, CostDoesNotDependOnTheSizeOfTheBody) {
   };
   cost(100);  // The log gets its memory.
   EXPECT_EQ(cost(100), cost(100'000));
+}
+
+TEST_F(RollBack, ALongBoardIsKeptWithWhatTheOuterOneKnewAlready) {
+  constexpr int many = 5000;
+  scoped_entity<FACE> const known(new FACE), going(new FACE);
+  long const live = live_entity_count();
+  EXPECT_FALSE(bulletin_block([&] {
+                 known->set_sense(REVERSED);
+                 std::vector<FACE*> made;
+                 check_outcome(bulletin_block([&] {
+                   for (int i = 0; i < many; ++i) {
+                     made.push_back(new FACE);
+                     if (i == many / 2) known->set_sides(double_sided);
+                   }
+                   going->lose();
+                 }));
+                 EXPECT_FALSE(bulletin_block([&] {
+                                known->set_sense(FORWARD);
+                                made.back()->lose();
+                                sys_error(API_FAILED);
+                              }).ok());
+                 EXPECT_EQ(known->sense(), REVERSED);
+                 EXPECT_EQ(entities_changed_in_board().size(), many + 1);
+                 EXPECT_EQ(entities_lost_in_board().size(), 1);
+                 sys_error(API_FAILED);
+               }).ok());
+  EXPECT_EQ(known->sense(), FORWARD);
+  EXPECT_EQ(known->sides(), single_sided);
+  EXPECT_FALSE(going->is_lost());
+  EXPECT_EQ(live_entity_count(), live);
 }
 
 TEST_F(RollBack, AttributesAreToldOnceAndCanKeepTheirWorkingData) {
