@@ -68,6 +68,8 @@ class ENTITY_LIST {
   // The index that the entry had, or -1.
   int remove(ENTITY const* entry);
   int remove(int index);
+  // Undoes the removal of the entry that had an index.
+  void put_back(int index, ENTITY* entry) noexcept;
   void clear();
   // Drops the tombstones too.
   void reverse();

@@ -36,6 +36,7 @@ class TVERTEX;
 class VERTEX;
 class VOID_LIST;
 class WIRE;
+class boxed_loops;
 
 enum face_sides { single_sided = 0, double_sided = 1 };
 // For a double-sided face: whether there is void or material on both sides. A single-sided face answers
@@ -207,45 +208,6 @@ class boxed_entity : public ENTITY {
   mutable std::optional<QELbox> box_;
 };
 
-struct boxed_loop {
-  LOOP* loop;
-  QELbox box;
-};
-
-// The many loops of a face, in their order. Each stretch of them has a box too, so that a search looks at few.
-class boxed_loops {
- public:
-  std::vector<boxed_loop> const& all() const { return all_; }
-  QELbox box() const;
-
-  void reserve(std::size_t count) { all_.reserve(count); }
-  void add(boxed_loop const& next);
-  // Adds one of another list, whose stretches are kept.
-  void take(boxed_loops const& from, std::size_t index);
-
-  // Visits those whose boxes pass a test that larger boxes pass too.
-  template <class Near, class Visit>
-  void for_near(Near const& near, Visit const& visit) const {
-    std::size_t i = 0;
-    for (stretch const& each : stretches_) {
-      if (!near(each.box)) i = each.end;
-      for (; i < each.end; ++i) {
-        if (near(all_[i].box)) visit(all_[i]);
-      }
-    }
-  }
-
- private:
-  struct stretch {
-    QELbox box;
-    std::size_t end;  // the index after its last
-  };
-
-  std::vector<boxed_loop> all_;
-  std::vector<stretch> stretches_;
-  std::size_t taken_until_ = 0;  // in the list that the last stretch was taken from
-};
-
 class FACE : public boxed_entity {
   QEL_ENTITY_CLASS(FACE, ENTITY, "face");
 
@@ -278,7 +240,8 @@ class FACE : public boxed_entity {
   // loops still hold.
   void drop_bound_of(LOOP const* loop) const;
   std::shared_ptr<boxed_loops const> const& former_loop_bounds() const { return loop_bounds_; }
-  bool has_dropped_bound_of(LOOP const* loop) const { return std::ranges::find(dropped_, loop) != dropped_.end(); }
+  // Their serial numbers, since some may be gone; 0 for the list.
+  std::vector<std::uint64_t> const& loops_without_bounds() const { return dropped_; }
 
   void lose() override;
   void copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const override;
@@ -298,7 +261,7 @@ class FACE : public boxed_entity {
   face_sides sides_ = single_sided;
   sheet_content cont_ = void_on_both_sides;
   mutable std::shared_ptr<boxed_loops const> loop_bounds_;
-  mutable std::vector<LOOP const*> dropped_;
+  mutable std::vector<std::uint64_t> dropped_;
 };
 QEL_ENTITY_NAMES(FACE);
 

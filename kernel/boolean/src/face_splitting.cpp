@@ -14,6 +14,7 @@
 #include "kernel/boolean/src/contact.hpp"
 #include "kernel/boolean/src/ring_regions.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/boxed_loops.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -186,17 +187,17 @@ class face_splitter {
       for (face_ring const& ring : changed) {
         for (COEDGE const* coedge : ring.coedges) cut |= get_edge_box(coedge->edge());
       }
-      std::vector<boxed_loop> const& all = many_loops_->all();
-      many_loops_->for_near([&](QELbox const& box) { return box && cut; },
-                            [&](boxed_loop const& each) {
-                              near_.push_back(static_cast<int>(&each - all.data()));
-                              if (!reached_.contains(each.loop)) rings_.push_back({{}, each.loop, &each.box});
-                            });
+      boxed_loops const& all = *many_loops_;
+      all.for_near([&](QELbox const& box) { return box && cut; },
+                   [&](boxed_loop const& each, std::size_t place) {
+                     near_.push_back(static_cast<int>(place));
+                     if (!reached_.contains(each.loop)) rings_.push_back({{}, each.loop, &each.box});
+                   });
       int far = 0;
       while (far < std::ssize(near_) && near_[far] == far) ++far;
-      if (far < std::ssize(all)) {
+      if (far < static_cast<int>(all.count())) {
         far_ring_ = static_cast<int>(rings_.size());
-        rings_.push_back({{}, all[far].loop, &all[far].box, static_cast<int>(all.size() - near_.size())});
+        rings_.push_back({{}, all[far].loop, &all[far].box, static_cast<int>(all.count() - near_.size())});
       }
     }
     rings_.insert(rings_.end(), changed.begin(), changed.end());
@@ -306,9 +307,9 @@ class face_splitter {
 
   // Links past those of many loops that have changed or go to another piece. Answers the ends of the list that is left.
   std::pair<LOOP*, LOOP*> close_gaps(ENTITY_LIST const& staying) const {
-    std::vector<boxed_loop> const& all = many_loops_->all();
-    auto const loop_at = [&](int i) { return i >= 0 && i < std::ssize(all) ? all[i].loop : nullptr; };
-    LOOP *first = all.front().loop, *last = all.back().loop;
+    int const count = static_cast<int>(many_loops_->count());
+    auto const loop_at = [&](int i) { return i >= 0 && i < count ? (*many_loops_)[i].loop : nullptr; };
+    LOOP *first = loop_at(0), *last = loop_at(count - 1);
     for (auto near = near_.begin(); near != near_.end(); ++near) {
       if (staying.contains(loop_at(*near))) continue;
       LOOP* const before = loop_at(*near - 1);

@@ -5,21 +5,24 @@
 
 namespace qel {
 
-// Sits on each member of a collection, and keeps the collection up to date.
+// Sits on each member of a collection, and keeps the collection up to date. When it goes, the collection is not backed
+// up: a large one would have to be copied for each member that an operation loses. Undoing the loss puts it back.
 class ATTRIB_COLLECTED : public ATTRIB_SYS {
   QEL_ENTITY_CLASS(ATTRIB_COLLECTED, ATTRIB_SYS, "collected");
 
  public:
-  explicit ATTRIB_COLLECTED(ENTITY* member = nullptr, QELCOLLECTION* collection = nullptr)
-      : ATTRIB_SYS(member), collection_(collection) {}
+  explicit ATTRIB_COLLECTED(ENTITY* member = nullptr, QELCOLLECTION* collection = nullptr, int index = 0)
+      : ATTRIB_SYS(member), collection_(collection), index_(index) {}
 
   QELCOLLECTION* collection() const { return collection_; }
 
   void lose() override {
     if (is_lost()) return;
-    collection_->backup();
-    collection_->members_.remove(owner());
     ATTRIB_SYS::lose();
+    if (is_lost()) collection_->members_.remove(index_);
+  }
+  void roll_notify(BULLETIN_TYPE change, ENTITY*) override {
+    if (change == DELETE_BULLETIN) collection_->members_.put_back(index_, owner());
   }
   void move(ENTITY* new_owner) override {
     if (new_owner == owner()) return;
@@ -37,6 +40,7 @@ class ATTRIB_COLLECTED : public ATTRIB_SYS {
 
  private:
   QELCOLLECTION* collection_;
+  int index_;
 };
 
 QEL_ENTITY_DEFINE(EE_LIST);
@@ -82,7 +86,7 @@ void EE_LIST::copy_common(EE_LIST const& source, entity_map const& copies) {
 int QELCOLLECTION::add_ent(ENTITY* entity) {
   if (!entity || entity->is_lost() || members_.contains(entity)) return members_.lookup(entity);
   backup();
-  new ATTRIB_COLLECTED(entity, this);
+  new ATTRIB_COLLECTED(entity, this, members_.count());
   return members_.add(entity);
 }
 

@@ -202,34 +202,6 @@ void boxed_entity::set_bound(QELbox const* box) const {
   box_ = *box;
 }
 
-void boxed_loops::add(boxed_loop const& next) {
-  constexpr std::size_t longest_stretch = 64;
-  std::size_t const last = stretches_.size() < 2 ? 0 : stretches_[stretches_.size() - 2].end;
-  if (stretches_.empty() || all_.size() - last >= longest_stretch) {
-    stretches_.push_back({});
-    taken_until_ = 0;
-  }
-  all_.push_back(next);
-  stretches_.back().box |= next.box;
-  stretches_.back().end = all_.size();
-}
-
-void boxed_loops::take(boxed_loops const& from, std::size_t index) {
-  if (index >= taken_until_) {
-    auto const source = std::ranges::upper_bound(from.stretches_, index, {}, &stretch::end);
-    stretches_.push_back({source->box, all_.size()});
-    taken_until_ = source->end;
-  }
-  all_.push_back(from.all_[index]);
-  ++stretches_.back().end;
-}
-
-QELbox boxed_loops::box() const {
-  QELbox box;
-  for (stretch const& each : stretches_) box |= each.box;
-  return box;
-}
-
 void FACE::set_bound(QELbox const* box, std::shared_ptr<boxed_loops const> loops) const {
   boxed_entity::set_bound(box);
   loop_bounds_ = std::move(loops);
@@ -240,7 +212,8 @@ void FACE::drop_bound_of(LOOP const* loop) const {
   constexpr std::size_t most_dropped = 32;
   if (!loop_bounds_ || dropped_.size() == most_dropped) return set_bound(nullptr);
   boxed_entity::set_bound(nullptr);
-  if (!has_dropped_bound_of(loop)) dropped_.push_back(loop);
+  std::uint64_t const dropped = loop ? loop->serial_number() : 0;
+  if (std::ranges::find(dropped_, dropped) == dropped_.end()) dropped_.push_back(dropped);
 }
 
 FACE::FACE(LOOP* loops, FACE* next, SURFACE* geometry, relative_sense sense)

@@ -129,6 +129,13 @@ int ENTITY_LIST::remove(int index) {
   return index;
 }
 
+void ENTITY_LIST::put_back(int index, ENTITY* entry) noexcept {
+  if (index < 0 || index >= count_ || slots_[index] != LIST_ENTRY_DELETED) return;
+  slots_[index] = entry;
+  --removed_;
+  if (!table_.empty() && find_in_table(entry) == absent) enter_in_table(index);
+}
+
 void ENTITY_LIST::clear() { *this = ENTITY_LIST(); }
 
 void ENTITY_LIST::reverse() {

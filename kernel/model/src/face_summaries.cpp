@@ -51,6 +51,8 @@ struct block {
   int first = none;  // A free one holds the next that is free.
   int last = none;
   int length = 0;
+  int before = none;  // Blocks that are known to follow each other, so that a walk need not look at their faces.
+  int next = none;
   bool has_attribs = false;
   std::uint64_t passed_by = 0;
   QELbox box;
@@ -123,8 +125,20 @@ struct summary_store {
            (wanted.region && !whole.box.overlaps(*wanted.region, 0.0));
   }
 
+  void link(int from, int to) {
+    if (blocks[from].next == to) return;
+    unlink(std::exchange(blocks[from].next, to), &block::before);
+    unlink(std::exchange(blocks[to].before, from), &block::next);
+  }
+
+  void unlink(int index, int block::*link) noexcept {
+    if (index != none) blocks[index].*link = none;
+  }
+
   void break_up(int index) noexcept {
     block& broken = blocks[index];
+    unlink(std::exchange(broken.before, none), &block::next);
+    unlink(std::exchange(broken.next, none), &block::before);
     for_members(broken.first, broken.length, [](summary& member) { member.block = none; });
     broken.length = 0;
     broken.first = std::exchange(free_block, index);
@@ -140,11 +154,27 @@ struct summary_store {
     join(first, length);
   }
 
-  bool passed_throughout(block& asked, std::uint64_t search) {
-    bool passed = search != 0;
-    if (passed) for_members(asked.first, asked.length, [&](summary& each) { passed &= each.passed_by == search; });
-    if (passed) asked.passed_by = search;
+  bool refuses_block(int index, face_summaries::wish const& wanted) {
+    block& asked = blocks[index];
+    if (!grants(asked, wanted)) return true;
+    bool passed = wanted.search != 0;
+    auto const check = [&](summary const& each) { passed = passed && each.passed_by == wanted.search; };
+    if (passed) for_members(asked.first, asked.length, check);
+    if (passed) asked.passed_by = wanted.search;
     return passed;
+  }
+
+  // From the start of a block, goes past those that hold nothing wanted: to the last face of one, or to the first of
+  // the next. Answers how many faces lie before it.
+  std::size_t pass_blocks(int& here, face_summaries::wish const& wanted) {
+    std::size_t passed = 0;
+    for (int index = all[here].block; index != none && passed < current; index = blocks[index].next) {
+      here = blocks[index].first;
+      if (!refuses_block(index, wanted)) return passed;
+      passed += blocks[index].length;
+      here = blocks[index].last;
+    }
+    return passed - 1;
   }
 };
 
@@ -222,17 +252,16 @@ bool face_summaries::walk(int first, wish const& wanted, Visit const& visit) {
     } else {
       if (loose_length > 0 && kept.starts_block(here)) kept.join_before(kept.all[here].block, loose, loose_length);
       loose_length = 0;
-      block& whole = kept.blocks[kept.all[here].block];
-      if (kept.starts_block(here) && (!grants(whole, wanted) || kept.passed_throughout(whole, wanted.search))) {
-        steps += whole.length - 1;
-        here = whole.last;
-      }
+      if (kept.starts_block(here)) steps += kept.pass_blocks(here, wanted);
     }
     if (grants(kept.all[here], wanted) && visit(kept.all[here].face())) return true;
     if (loose_length == faces_in_block) kept.join(loose, std::exchange(loose_length, 0));
 
+    int const block_left = kept.all[here].block;
     here = next_summary<FACE>(here);
     if (here == none) return true;
+    if (block_left != none && kept.all[here].block != none && kept.starts_block(here))
+      kept.link(block_left, kept.all[here].block);
   }
   return false;
 }

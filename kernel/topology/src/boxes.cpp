@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <iterator>
 #include <memory>
-#include <span>
 
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/boxed_loops.hpp"
 #include "kernel/model/search.hpp"
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
@@ -36,24 +36,27 @@ bool is_plane_with_many_loops(FACE const* face) {
 // still leads to the one that followed it, so it need not be looked at, which in a large body would cost the most.
 void bound_loop_by_loop(FACE const* face) {
   constexpr std::size_t most_skipped = 4;
+  boxed_loops const none;
   std::shared_ptr<boxed_loops const> const former = face->former_loop_bounds();
-  std::span<boxed_loop const> const known = former ? std::span(former->all()) : std::span<boxed_loop const>();
+  boxed_loops const& known = former ? *former : none;
+  std::vector<std::size_t> const changed = known.places_of(face->loops_without_bounds());
   auto const bounds = std::make_shared<boxed_loops>();
-  bounds->reserve(known.size() + most_skipped);
   std::size_t expected = 0;
   long steps_left = live_entity_count();
   for (LOOP* loop = face->loop(); loop; --steps_left) {
     if (steps_left <= 0) return;
     std::size_t found = expected;
-    std::size_t const last = std::min(known.size(), expected + most_skipped);
+    std::size_t const last = std::min(known.count(), expected + most_skipped);
     while (found < last && known[found].loop != loop) ++found;
-    if (found < last && !face->has_dropped_bound_of(loop)) {
-      expected = found + 1;
-      while (expected < known.size() && !face->has_dropped_bound_of(known[expected].loop)) ++expected;
-      for (; found < expected; ++found) bounds->take(*former, found);
-      loop = expected < known.size() ? known[expected].loop : nullptr;
+    auto const next_changed = std::ranges::lower_bound(changed, found);
+    std::size_t const unchanged_until = next_changed != changed.end() ? *next_changed : known.count();
+    if (found < last && found < unchanged_until) {
+      expected = unchanged_until;
+      bounds->add(known, found, expected);
+      loop = expected < known.count() ? known[expected].loop : nullptr;
     } else {
-      bounds->add({loop, get_loop_box(loop)});
+      if (found < last) expected = found + 1;
+      bounds->add(loop, get_loop_box(loop));
       loop = loop->next();
     }
   }
@@ -100,9 +103,10 @@ QELbox turned_face_box(FACE const* face, QELtransf const& rotation) {
     for (EDGE const* edge : edges_of(of)) box |= turned_edge_box(edge, rotation);
   };
   if (std::shared_ptr<boxed_loops const> const loops = many_loops_of(face)) {
-    for (boxed_loop const& each : loops->all()) {
-      if (!(box >> moved(each.box, rotation))) add_edges(each.loop);
-    }
+    loops->for_near([](QELbox const&) { return true; },
+                    [&](boxed_loop const& each, std::size_t) {
+                      if (!(box >> moved(each.box, rotation))) add_edges(each.loop);
+                    });
   } else {
     add_edges(face);
   }
@@ -154,8 +158,9 @@ std::vector<COEDGE*> coedges_near(FACE const* face, std::function<bool(QELbox co
   std::shared_ptr<boxed_loops const> const loops = many_loops_of(face);
   if (!loops) return coedges_of(face);
   std::vector<COEDGE*> coedges;
-  loops->for_near(near,
-                  [&](boxed_loop const& each) { std::ranges::copy(coedges_of(each.loop), back_inserter(coedges)); });
+  loops->for_near(near, [&](boxed_loop const& each, std::size_t) {
+    std::ranges::copy(coedges_of(each.loop), back_inserter(coedges));
+  });
   return coedges;
 }
 

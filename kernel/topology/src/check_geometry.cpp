@@ -9,6 +9,7 @@
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/curve_leaps.hpp"
 #include "kernel/geometry/intcurve.hpp"
+#include "kernel/model/boxed_loops.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_crossings.hpp"
@@ -208,7 +209,7 @@ std::vector<LOOP const*> loops_beside(FACE const* face, ENTITY_LIST const& suspe
   }
   std::vector<LOOP const*> loops;
   many_loops_of(face)->for_near([&](QELbox const& box) { return box.overlaps(region, QELresabs); },
-                                [&](boxed_loop const& each) { loops.push_back(each.loop); });
+                                [&](boxed_loop const& each, std::size_t) { loops.push_back(each.loop); });
   return loops;
 }
 

@@ -6,6 +6,7 @@
 #include "kernel/base/messages/topology.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/curve_surface.hpp"
+#include "kernel/model/boxed_loops.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_domain.hpp"
@@ -41,7 +42,7 @@ std::vector<face_domain::ring> rings_near(FACE const* face, QELposition const& p
   QELposition const foot = face->geometry()->equation().find_foot(point).point;
   std::vector<face_domain::ring> rings;
   auto const holds_foot = [&](QELbox const& box) { return box >> foot; };
-  loops->for_near(holds_foot, [&](boxed_loop const& each) {
+  loops->for_near(holds_foot, [&](boxed_loop const& each, std::size_t) {
     std::vector<COEDGE*> const coedges = coedges_of(each.loop);
     rings.emplace_back(coedges.begin(), coedges.end());
   });

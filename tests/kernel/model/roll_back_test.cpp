@@ -2,6 +2,7 @@
 #include "kernel/base/messages/base.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/bulletin_board.hpp"
+#include "kernel/model/collection.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/entity_error_info.hpp"
 #include "kernel/model/entity_fields.hpp"
@@ -179,6 +180,34 @@ TEST_F(RollBack, AnyAllocationMayFail) {
 }
 
 // Work is counted, not timed: every backup is an allocation, and every entity touched takes a stamp.
+TEST_F(RollBack, CollectionsHaveTheirMembersBackWhereTheyWere) {
+  scoped_entity<LOP_PROTECTED_LIST> const watched(new LOP_PROTECTED_LIST);
+  std::vector<ENTITY*> members;
+  for (int i = 0; i < 40; ++i) members.push_back(new VERTEX());
+  watched->add_ent(ENTITY_LIST(members));
+  auto const fail = [] { sys_error(API_FAILED); };
+  auto const lose_and_add = [&](int lost) {
+    members[lost]->lose();
+    watched->add_ent(new VERTEX());
+  };
+  EXPECT_FALSE(bulletin_block([&] {
+                 members[5]->lose();
+                 check_outcome(bulletin_block([&] { lose_and_add(7); }));
+                 members[9]->lose();
+                 EXPECT_FALSE(bulletin_block([&] {
+                                lose_and_add(11);
+                                fail();
+                              }).ok());
+                 EXPECT_EQ(watched->list().lookup(members[11]), 11);
+                 EXPECT_EQ(watched->list().iteration_count(), 38);
+                 fail();
+               }).ok());
+  EXPECT_EQ(watched->list().array(), members);
+  EXPECT_EQ(watched->list().lookup(members[7]), 7);
+  for (ENTITY* member : members) member->lose();
+  EXPECT_TRUE(watched->list().empty());
+}
+
 TEST_F(RollBack, CostDoesNotDependOnTheSizeOfTheBody) {
   auto const cost = [](int face_count) {
     FACE* first = nullptr;

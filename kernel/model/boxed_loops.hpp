@@ -1,0 +1,65 @@
+// The boxes of the loops of a face that has many.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "kernel/base/box.hpp"
+
+namespace qel {
+
+class LOOP;
+
+struct boxed_loop {
+  LOOP* loop;
+  std::uint64_t serial_number;
+  QELbox box;
+};
+
+// In the order of the face, from place 0. Each short stretch of them has a box too, so that a search looks at few. A
+// list shares most stretches with the one that it was made from, so that a small change costs little.
+class boxed_loops {
+ public:
+  std::size_t count() const { return stretches_.empty() ? 0 : stretches_.back().end; }
+  boxed_loop const& operator[](std::size_t place) const;
+  // Ascending. Loops that are not listed have none.
+  std::vector<std::size_t> places_of(std::span<std::uint64_t const> serial_numbers) const;
+  QELbox box() const;
+
+  void add(LOOP* loop, QELbox const& box);
+  // Those of another list from one place until another.
+  void add(boxed_loops const& from, std::size_t first, std::size_t end);
+
+  // Visits those whose boxes pass a test that larger boxes pass too, with their places.
+  template <class Near, class Visit>
+  void for_near(Near const& near, Visit const& visit) const {
+    std::size_t start = 0;
+    for (stretch const& each : stretches_) {
+      if (near(each.box)) {
+        for (boxed_loop const& loop : *each.loops) {
+          if (near(loop.box)) visit(loop, start + (&loop - each.loops->data()));
+        }
+      }
+      start = each.end;
+    }
+  }
+
+ private:
+  struct stretch {
+    std::shared_ptr<std::vector<boxed_loop>> loops;  // Changes only while no other list has it.
+    std::size_t end = 0;                             // the place after its last
+    QELbox box;
+    std::uint64_t oldest = 0, newest = 0;  // Loops mostly lie in the order in which they were made.
+
+    void append(std::span<boxed_loop const> more);
+  };
+
+  void append(std::span<boxed_loop const> more);
+
+  std::vector<stretch> stretches_;
+};
+
+}  // namespace qel
