@@ -12,7 +12,6 @@ inline constexpr double healing_tangency = 0.05;
 // Along the whole length: faces that touch at one end only, as at a mitre, meet in a sharp edge. False for a free edge.
 bool stch_check_edge_tangency(EDGE const* edge, double tol = healing_tangency);
 bool rq_is_edge_tangential(EDGE const* edge);
-double rq_get_tang_tol(EDGE const* edge);
 
 // Whether a tangent edge lies on a spline and fits its faces. It could not be had by intersecting them.
 bool rq_is_edge_spline_tangential(EDGE const* edge);

@@ -92,8 +92,6 @@ using surf_surf_list = std::unique_ptr<surf_surf_int>;
 // Every branch that enters the box. The surfaces come in the sense, and in the space, in which they are wanted.
 surf_surf_list int_surf_surf(surface const& first, surface const& second, QELbox const& box = QELbox::everywhere());
 
-surf_surf_list int_cone_cone(cone const& first, cone const& second, QELbox const& box = QELbox::everywhere());
-
 enum help_point_type { help_plain = 0, help_entry = 1, help_exit = 2, help_terminator = 3 };
 
 // A point known to be on the intersection; a terminator is one where the surfaces are tangent.

@@ -62,13 +62,6 @@ class ATTRIB_SYS : public ATTRIB {
 };
 QEL_ENTITY_NAMES(ATTRIB_SYS);
 
-// The first attribute whose type numbers at levels 2 to 5 are the given ones; -1 matches any. The owner may be null.
-ATTRIB* find_attrib(ENTITY const* owner, int level2 = -1, int level3 = -1, int level4 = -1, int level5 = -1);
-ATTRIB* find_next_attrib(ATTRIB const* after, int level2 = -1, int level3 = -1, int level4 = -1, int level5 = -1);
-// By most derived type.
-ATTRIB* find_leaf_attrib(ENTITY const* owner, int type);
-ATTRIB* find_next_leaf_attrib(ATTRIB const* after);
-
 // The next attribute of class T or a subclass on the same owner.
 template <class T>
 T* find_next(ATTRIB const* after) {

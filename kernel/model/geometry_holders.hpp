@@ -33,7 +33,6 @@ class shared_geometry : public ENTITY {
   // Each gives the number of owners afterwards, and does nothing more when repeated.
   int add_owner(ENTITY* owner);
   int remove_owner(ENTITY const* owner, bool lose_if_zero = true);
-  int get_owners(ENTITY_LIST& owners) const;
   pointer_list<ENTITY> const& owners() const { return owners_; }
   // The first owner.
   ENTITY* owner() const override { return owners_.empty() ? nullptr : owners_.front(); }

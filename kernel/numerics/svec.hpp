@@ -75,8 +75,6 @@ class SVEC {
 
   // Finds the parameters of a point of the surface, near the present ones if there are any. Returns `singular()`.
   bool parametrise(QELposition const& point);
-  // At a singular point, takes the parameters with which a curve leaves it, or arrives at it.
-  void parametrise_singular(CVEC const& path, bool arriving = false);
   // These move to the foot of a point, from the present parameters if there are any, and stay put when that fails.
   bool relax(QELposition const& point);
   bool estimate_and_relax(QELposition const& point) { return relax(point); }

@@ -56,8 +56,6 @@ bool stch_check_edge_tangency(EDGE const* edge, double tol) {
 
 bool rq_is_edge_tangential(EDGE const* edge) { return stch_check_edge_tangency(edge); }
 
-double rq_get_tang_tol(EDGE const*) { return healing_tangency; }
-
 bool rq_is_edge_spline_tangential(EDGE const* edge) {
   COEDGE const* const coedge = edge->coedge();
   if (!is_manifold(coedge) || !has_surface(coedge->face()) || !has_surface(face_across(coedge))) return false;

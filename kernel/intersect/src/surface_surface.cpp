@@ -37,8 +37,4 @@ surf_surf_list int_surf_surf(surface const& first, surface const& second, QELbox
   return d3_sf_sf_int(first, second, box, QELresfit);
 }
 
-surf_surf_list int_cone_cone(cone const& first, cone const& second, QELbox const& box) {
-  return int_surf_surf(first, second, box);
-}
-
 }  // namespace qel

@@ -1,7 +1,5 @@
 #include "kernel/model/attrib.hpp"
 
-#include <initializer_list>
-
 #include "kernel/base/debug.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/src/face_summaries.hpp"
@@ -14,27 +12,6 @@ QEL_ENTITY_DEFINE(ATTRIB);
 QEL_ENTITY_DEFINE(ATTRIB_SYS);
 
 namespace {
-
-constexpr int any_type = -1;
-
-bool has_ancestry(ATTRIB const* attrib, std::initializer_list<int> types) {
-  int level = ATTRIB::class_type.level;
-  for (int const type : types) {
-    ++level;
-    if (type != any_type && attrib->identity(level) != type) return false;
-  }
-  return true;
-}
-
-ATTRIB* first_with_ancestry(ATTRIB* attrib, std::initializer_list<int> types) {
-  while (attrib && !has_ancestry(attrib, types)) attrib = attrib->next();
-  return attrib;
-}
-
-ATTRIB* first_of_type(ATTRIB* attrib, int type) {
-  while (attrib && attrib->type().number != type) attrib = attrib->next();
-  return attrib;
-}
 
 // One that an earlier handler has lost or moved away is not told.
 template <class Tell>
@@ -119,22 +96,6 @@ void ATTRIB::restore_common() {
 void ATTRIB::debug_ent(FILE* file) const {
   ENTITY::debug_ent(file);
   debug_new_pointer("Next attribute", next_, file);
-}
-
-ATTRIB* find_attrib(ENTITY const* owner, int level2, int level3, int level4, int level5) {
-  return owner ? first_with_ancestry(owner->attrib(), {level2, level3, level4, level5}) : nullptr;
-}
-
-ATTRIB* find_next_attrib(ATTRIB const* after, int level2, int level3, int level4, int level5) {
-  return after ? first_with_ancestry(after->next(), {level2, level3, level4, level5}) : nullptr;
-}
-
-ATTRIB* find_leaf_attrib(ENTITY const* owner, int type) {
-  return owner ? first_of_type(owner->attrib(), type) : nullptr;
-}
-
-ATTRIB* find_next_leaf_attrib(ATTRIB const* after) {
-  return after ? first_of_type(after->next(), after->identity()) : nullptr;
 }
 
 void split_attrib(ENTITY* old_entity, ENTITY* piece) {

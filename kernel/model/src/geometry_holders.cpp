@@ -84,11 +84,6 @@ int shared_geometry::remove_owner(ENTITY const* owner, bool lose_if_zero) {
   return static_cast<int>(owners_.size());
 }
 
-int shared_geometry::get_owners(ENTITY_LIST& owners) const {
-  for (ENTITY* owner : owners_) owners.add(owner);
-  return static_cast<int>(owners_.size());
-}
-
 // ---- APOINT
 
 void APOINT::set_coords(QELposition const& position) {

@@ -11,8 +11,7 @@ namespace qel {
 
 namespace {
 
-constexpr double singular_ratio = 1e-9;   // of the area element to the square of the longer derivative
-constexpr double step_off_pole = 1000.0;  // in QELresabs
+constexpr double singular_ratio = 1e-9;  // of the area element to the square of the longer derivative
 
 int side_for_surface(int side) { return side == SVEC::no_side ? 0 : side; }
 
@@ -93,14 +92,6 @@ QELpar_pos SVEC::foot_of(QELposition const& point) const {
 bool SVEC::parametrise(QELposition const& point) {
   overwrite(foot_of(point));
   return singular();
-}
-
-void SVEC::parametrise_singular(CVEC const& path, bool arriving) {
-  QELposition const point = path.P();
-  parametrise(point);
-  QELpar_pos const nearby = sf().param(point + (arriving ? -step_off_pole : step_off_pole) * QELresabs * path.T());
-  // The parameter that does not move the point is the one that is free.
-  overwrite(Pu().len_sq() < Pv().len_sq() ? QELpar_pos(nearby.u, uv_.v) : QELpar_pos(uv_.u, nearby.v));
 }
 
 bool SVEC::relax(QELposition const& point) {

@@ -143,7 +143,11 @@ ENTITY* another_like(ENTITY const* owner, marked_block const& block) {
   return is_EDGE(owner) ? static_cast<ENTITY*>(sharp_edge_at(block.body.get(), {5, 10, 0})) : block.edge->end();
 }
 
-ATTRIB* like(ATTRIB const* attribute, ENTITY const* owner) { return find_leaf_attrib(owner, attribute->identity()); }
+ATTRIB* like(ATTRIB const* attribute, ENTITY const* owner) {
+  ATTRIB* found = owner->attrib();
+  while (found && found->identity() != attribute->identity()) found = found->next();
+  return found;
+}
 
 class AttributeClass : public leak_checked, public testing::WithParamInterface<attribute_case> {};
 
