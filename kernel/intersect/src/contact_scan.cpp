@@ -192,9 +192,16 @@ class scanner {
     QELvector const change = b.gap - a.gap;
     bool const closing = dot(a.gap, change) < 0.0 || dot(a.gap, a.drift) < 0.0;
     bool const opening = dot(b.gap, change) > 0.0 || dot(b.gap, b.drift) > 0.0;
-    if (!closing || !opening || covered({a.t, b.t})) return;
+    if (!closing || !opening || covered({a.t, b.t}) || stays_away(a, b)) return;
     approach const least = least_gap(nearer(a, b), {a.t, b.t}, true);
     if (touches(least)) record(least);
+  }
+
+  // Alongside the target the gap hardly changes, and the least of what is mere rounding would take long to find.
+  bool stays_away(approach const& a, approach const& b) const {
+    constexpr double slack = 0.2;  // in tolerances, for what the ends do not show
+    double const most_change = (b.t - a.t) * std::max(a.drift.len(), b.drift.len());
+    return nearer(a, b).gap.len() > (1.0 + slack) * tolerance_ + most_change;
   }
 
   static approach const& nearer(approach const& a, approach const& b) {
