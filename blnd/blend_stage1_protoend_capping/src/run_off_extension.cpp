@@ -13,8 +13,9 @@ namespace qel {
 
 namespace {
 
-// The estimate is only of first order, so the curve may need a few goes to leave the face.
-constexpr double overshoot = 1.5;
+// The estimate is only of first order, so the curve may need a few goes to leave the face. Each goes farther beyond it,
+// or a curve that grazes an edge of the face would creep up to that edge for ever.
+constexpr double overshoot = 1.5, growth = 2.0;
 constexpr int max_goes = 6;
 
 bool meets_nothing_ahead(capping_curve const& chosen, ff_header const& crossings) {
@@ -47,19 +48,19 @@ double param_to_leave(FACE const* face, curve const& path, double t, cap_directi
   }
   if (steps == d3_large_value) return 0.0;
   surface_derivs const derivs = shape.eval_derivs(uv, 1);
-  double const length =
-      overshoot * steps * QELpar_vec(heading.du * derivs.Su().len(), heading.dv * derivs.Sv().len()).len();
+  double const length = steps * QELpar_vec(heading.du * derivs.Su().len(), heading.dv * derivs.Sv().len()).len();
   return velocity.len() > QELresnor ? length / velocity.len() : length;
 }
 
 // False when it has not grown.
 bool extend_out_of_face(FACE const* face, intcurve& path, cap_direction direction) {
   QELinterval const range = path.param_range();
-  for (int go = 0; go < max_goes; ++go) {
+  double reach = overshoot;
+  for (int go = 0; go < max_goes; ++go, reach *= growth) {
     QELinterval const reached = path.param_range();
     double const end = direction == cap_forward ? reached.end_pt() : reached.start_pt();
-    if (go > 0 && point_in_face(path.eval_position(end), face) != point_inside_face) break;
-    double const more = param_to_leave(face, path, end, direction);
+    if (go > 0 && point_in_face(path.eval_position(end), face) == point_outside_face) break;
+    double const more = reach * param_to_leave(face, path, end, direction);
     if (more <= QELresnor) break;
     extend_curve(path, reached | (end + static_cast<double>(direction) * more));
     if (reached.contains(path.param_range(), QELresmch)) break;
