@@ -2,9 +2,11 @@
 
 #include <utility>
 
+#include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_geom/edge_frame.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/boxes.hpp"
 
@@ -25,7 +27,8 @@ void add_support(march_record& march, int side, std::unique_ptr<support_entity> 
 void rest_on_face(ATTRIB_BLEND* blend, march_record& march, int side, FACE* face, QELpar_pos const& contact) {
   auto support = std::make_unique<support_face>(blend, face);
   surface const& shape = *support->sf();
-  march.support_surface[side] = BSF_make_bounded_surface(&shape, shape.param_range(get_face_box(face)));
+  QELtransf const upright = upright_along(entity_cast<EDGE>(blend->owner()));
+  march.support_surface[side] = BSF_make_bounded_surface(&shape, turned_box(upright, get_turned_box(face, upright)));
   blend_slice& slice = *march.first_slice;
   slice.support_type[side] = support_is_face;
   slice.svec[side].emplace(march.support_surface[side].get(), contact);

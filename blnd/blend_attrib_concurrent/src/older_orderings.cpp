@@ -39,8 +39,11 @@ class intercept_walk {
  public:
   explicit intercept_walk(march_record& march) : march_(march) {
     constexpr double margin = 0.05;
+    blend_slice const& first = *march.first_slice;
+    QELvector const along = first.get_spine_dir(), across = first.get_spring_pos(1) - first.get_spring_pos(0);
+    if (!cross(along, across).is_zero(QELresabs)) upright_ = upright_along(along, across);
     for (int const side : {0, 1}) {
-      QELbox const box = get_face_box(static_cast<FACE*>(march.support(side)->entity));
+      QELbox const box = face_box(side);
       QELvector const slack = margin * (box.high() - box.low());
       boxes_[side] = QELbox(box.low() - slack, box.high() + slack);
     }
@@ -98,8 +101,13 @@ class intercept_walk {
   }
 
   bool in_reach(blend_slice const& slice) const {
-    return boxes_[0] >> slice.get_spring_pos(0) || boxes_[1] >> slice.get_spring_pos(1);
+    return boxes_[0] >> slice.get_spring_pos(0) * upright_ || boxes_[1] >> slice.get_spring_pos(1) * upright_;
   }
+
+  turned_box face_region(int side) const { return {upright_, face_box(side)}; }
+  // In the frame that runs with the blend at the first slice.
+  QELbox face_box(int side) const { return get_turned_box(march_.support(side)->entity, upright_); }
+  QELvector in_frame(QELvector const& way) const { return way * upright_; }
 
   std::vector<spring_intercept*> met_between(blend_slice const& from, blend_slice const& to, int side,
                                              spring_intercept const* but = nullptr) {
@@ -198,7 +206,8 @@ class intercept_walk {
     return std::move(at[side]);
   }
 
-  QELbox boxes_[2];
+  QELtransf upright_;
+  QELbox boxes_[2];  // In that frame.
   int n_predictions_ = 0;
 };
 
@@ -213,8 +222,7 @@ class pairing_walk final : public intercept_walk {
   // A fifth of the stretch that the support's parameters leave along the blend.
   double step_for(int side) const override {
     blend_slice const& first = *march_.first_slice;
-    QELpar_box const range =
-        march_.support_surface[side]->sf().param_range(get_face_box(static_cast<FACE*>(march_.support(side)->entity)));
+    QELpar_box const range = BSF_make_bounded_surface(&march_.support_surface[side]->sf(), face_region(side))->box();
     double best = 0.0, step = 0.0;
     for (bool const in_u : {false, true}) {
       QELinterval const& extent = in_u ? range.u_range() : range.v_range();
@@ -290,8 +298,8 @@ class searching_walk final : public intercept_walk {
   // A sixth of the extent of the face along the blend.
   double step_for(int side) const override {
     if (march_.turns_on_the_spot()) return march_.radius(0.0, 0) / 6.0;
-    QELvector const& way = march_.first_slice->get_spring_dir(side);
-    QELbox const box = get_face_box(static_cast<FACE*>(march_.support(side)->entity));
+    QELvector const way = in_frame(march_.first_slice->get_spring_dir(side));
+    QELbox const box = face_box(side);
     int const axis = std::ranges::max({0, 1, 2}, {}, [&](int i) { return std::fabs(way[i]); });
     return (box.high() - box.low())[axis] / 6.0;
   }

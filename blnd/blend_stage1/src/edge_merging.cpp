@@ -5,6 +5,7 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
 #include "blnd/blend_stage1/src/edge_absorption.hpp"
+#include "blnd/blend_util_geom/edge_frame.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/geometry/curve_fit.hpp"
 #include "kernel/geometry/extend.hpp"
@@ -28,9 +29,8 @@ bl_ed_convexity convexity_at_start(COEDGE const* coedge) {
   return coedge->sense() == FORWARD ? bl_edge_start_convex(coedge->edge()) : bl_edge_end_convex(coedge->edge());
 }
 
-std::unique_ptr<BOUNDED_SURFACE> bounded_surface(FACE const* face, QELbox const& box) {
-  std::unique_ptr<surface> const shape = outward_surface(face);
-  return BSF_make_bounded_surface(shape.get(), shape->param_range(box));
+std::unique_ptr<BOUNDED_SURFACE> bounded_surface(FACE const* face, turned_box const& box) {
+  return BSF_make_bounded_surface(outward_surface(face).get(), box);
 }
 
 // The branch through the joint of two coedges, running with them. Nothing when the marcher cannot be started.
@@ -44,7 +44,9 @@ std::optional<surf_surf_list> intersect_faces(COEDGE* before, COEDGE* after, boo
     fit = std::max(fit, definition->fitol());
   }
 
-  QELbox const box = get_face_box(before->face()) & get_face_box(before->partner()->face());
+  QELtransf const upright = upright_along(before->edge());
+  turned_box const box(upright,
+                       get_turned_box(before->face(), upright) & get_turned_box(before->partner()->face(), upright));
   auto const own = bounded_surface(before->face(), box);
   auto const other = bounded_surface(before->partner()->face(), box);
   SSI ssi((convex ? own : other).get(), (convex ? other : own).get(), box, fit, tolerance);

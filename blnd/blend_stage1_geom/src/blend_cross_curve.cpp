@@ -5,6 +5,7 @@
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_util_geom/edge_frame.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
@@ -37,15 +38,14 @@ std::optional<ball_place> place_ball(ATTRIB_CONST_ROUND const* round, double par
   std::array const faces{round->left_face(), round->right_face()};
   if (!(radius > 0.0) || !faces[0] || !faces[1]) return std::nullopt;
   EDGE const* const edge = round->blended_edge();
-  QELvector const reach(radius, radius, radius);
-  QELbox const around = get_edge_box(edge);
-  QELbox const box(around.low() - reach, around.high() + reach);
+  QELtransf const upright = upright_along(edge);
+  turned_box const box(upright, enlarge_box(get_turned_box(edge, upright), radius));
 
   std::array<std::unique_ptr<surface>, 2> supports;
   std::array<std::unique_ptr<BOUNDED_SURFACE>, 2> bounded;
   for (int const side : {0, 1}) {
     supports[side] = outward_surface(faces[side]);
-    bounded[side] = BSF_make_bounded_surface(supports[side].get(), supports[side]->param_range(box));
+    bounded[side] = BSF_make_bounded_surface(supports[side].get(), box);
   }
   double const offset = round->convex() ? -radius : radius;
   SSI spine(bounded[0].get(), bounded[1].get(), box, -1.0, QELresabs, offset, offset);

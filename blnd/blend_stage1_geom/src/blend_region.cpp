@@ -7,6 +7,7 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_geom/cross_curves.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_util_geom/edge_frame.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
@@ -92,11 +93,7 @@ QELbox region_in_frame(ATTRIB_FFBLEND& blend, QELtransf const& upright, bool ope
 
 turned_box region_along_edge(ATTRIB_FFBLEND& blend, bool open_at_start, bool open_at_end, segend const* start,
                              segend const* end) {
-  QELtransf upright;
-  if (EDGE const* const edge = blend.blended_edge()) {
-    QELvector const along = edge_mid_dir(edge), across = coedge_mid_norm(edge->coedge());
-    if (!cross(along, across).is_zero(QELresnor)) upright = upright_along(along, across);
-  }
+  QELtransf const upright = upright_along(blend.blended_edge());
   return {upright, region_in_frame(blend, upright, open_at_start, open_at_end, start, end)};
 }
 

@@ -7,6 +7,7 @@
 #include "blnd/blend_stage1_geom/src/offset_help_points.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/edge_frame.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
@@ -119,11 +120,7 @@ class round_maker {
   }
 
   void find_boxes() {
-    if (edge_) {
-      QELvector const along = edge_mid_dir(edge_);
-      QELvector const across = coedge_mid_norm(edge_->coedge());
-      if (!cross(along, across).is_zero(QELresnor)) upright_ = upright_along(along, across);
-    }
+    upright_ = upright_along(edge_);
     for (blend_side const side : {left_side, right_side}) {
       boxes_[side_on_surface(side)] =
           edge_ ? get_turned_box(round_->side_face(side), upright_) : get_box(round_, side == left_side);

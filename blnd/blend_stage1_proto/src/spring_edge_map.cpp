@@ -4,6 +4,7 @@
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_util_geom/edge_frame.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -28,10 +29,12 @@ bool is_backward(QELinterval const& range) { return range.finite() && range.empt
 spring_edge_param_map::spring_edge_param_map(FACE const* proto_face, support_entity* first, support_entity* second)
     : face_(proto_face), blend_(blend_on_edge(proto_face)), supports_{first, second} {
   if (!blend_) return;
-  QELbox const box = get_face_box(first->lateral_face()) | get_face_box(second->lateral_face());
+  QELtransf const upright = upright_along(blend_->blended_edge());
+  turned_box const box(
+      upright, get_turned_box(first->lateral_face(), upright) | get_turned_box(second->lateral_face(), upright));
   for (int const side : {0, 1}) {
     surfaces_[side] = outward_surface(supports_[side]->lateral_face());
-    bounded_[side] = BSF_make_bounded_surface(surfaces_[side].get(), surfaces_[side]->param_range(box));
+    bounded_[side] = BSF_make_bounded_surface(surfaces_[side].get(), box);
   }
   crossing_ = std::make_unique<SSI>(bounded_[0].get(), bounded_[1].get(), box, -1.0, QELresabs);
 }
