@@ -1,17 +1,25 @@
-// The boxes of the loops of a face that has many.
+// The boxes of the loops of a face that has many, or of the coedges of one whose few loops are long.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "kernel/base/box.hpp"
 
 namespace qel {
 
+class COEDGE;
 class LOOP;
+
+// A stretch of the boundary.
+struct boxed_coedges {
+  std::vector<COEDGE*> coedges;
+  QELbox box;
+};
 
 struct boxed_loop {
   LOOP* loop;
@@ -28,6 +36,10 @@ class boxed_loops {
   // Ascending. Loops that are not listed have none.
   std::vector<std::size_t> places_of(std::span<std::uint64_t const> serial_numbers) const;
   QELbox box() const;
+
+  // Of a face with few loops, in order, and then no loops are listed.
+  std::vector<boxed_coedges> const& coedges() const { return coedges_; }
+  void add(boxed_coedges stretch) { coedges_.push_back(std::move(stretch)); }
 
   void add(LOOP* loop, QELbox const& box);
   // Those of another list from one place until another.
@@ -60,6 +72,7 @@ class boxed_loops {
   void append(std::span<boxed_loop const> more);
 
   std::vector<stretch> stretches_;
+  std::vector<boxed_coedges> coedges_;
 };
 
 }  // namespace qel

@@ -16,6 +16,8 @@ constexpr int faces_asked_directly = 32;
 constexpr int faces_in_block = 64;
 constexpr int fewest_in_block = 16;
 constexpr int faces_in_small_lump = 16;
+constexpr int lumps_in_block = 32;
+constexpr int fewest_lumps_in_block = 8;
 
 // Of a face, or of a lump or shell on the way to it.
 struct summary {
@@ -46,7 +48,8 @@ struct summary {
   FACE* face() const { return static_cast<FACE*>(of); }
 };
 
-// Faces that follow each other in a list, and have not changed since they were joined.
+// Faces that follow each other in a list, and have not changed since they were joined. Or else lumps, which were summed
+// up for the search that has passed the block.
 struct block {
   int first = none;  // A free one holds the next that is free.
   int last = none;
@@ -103,6 +106,7 @@ struct summary_store {
 
   // For as long as no member changes.
   void sum_up(int lump, std::span<int const> members, std::uint64_t search) {
+    forget_faces(lump);
     summary& whole = all[lump];
     whole.box = {};
     whole.has_faces = whole.has_attribs = false;
@@ -118,9 +122,30 @@ struct summary_store {
     }
   }
 
+  void forget_faces(int lump) noexcept {
+    all[lump].knows_faces = false;
+    if (all[lump].block != none) break_up(all[lump].block);
+  }
+
+  void join_lumps(int first, int length, std::uint64_t search) {
+    if (length < fewest_lumps_in_block) return;
+    join(first, length);
+    blocks[all[first].block].passed_by = search;
+  }
+
+  // Of the block that starts with a lump, if one does.
+  bool refuses_lumps(int lump, face_summaries::wish const& wanted) const {
+    if (all[lump].block == none || !starts_block(lump)) return false;
+    block const& whole = blocks[all[lump].block];
+    return whole.passed_by == wanted.search &&
+           ((wanted.attribs && !whole.has_attribs) || (wanted.region && !whole.box.overlaps(*wanted.region, 0.0)));
+  }
+
+  bool knows(int lump, std::uint64_t search) const { return all[lump].knows_faces && all[lump].passed_by == search; }
+
   bool refuses(int lump, face_summaries::wish const& wanted) const {
     summary const& whole = all[lump];
-    if (!whole.knows_faces || whole.passed_by != wanted.search) return false;
+    if (!knows(lump, wanted.search)) return false;
     return !whole.has_faces || (wanted.attribs && !whole.has_attribs) ||
            (wanted.region && !whole.box.overlaps(*wanted.region, 0.0));
   }
@@ -202,7 +227,7 @@ void face_summaries::drop(ENTITY const& entity) noexcept {
   int const index = std::exchange(entity.summary_, none);
   if (index >= std::ssize(kept.all) || kept.all[index].of != &entity || !kept.all[index].current) return;
   if (int const block = kept.all[index].block; block != none) kept.break_up(block);
-  if (int const lump = kept.all[index].lump; lump != none) kept.all[lump].knows_faces = false;
+  if (int const lump = kept.all[index].lump; lump != none) kept.forget_faces(lump);
   kept.all[index].current = false;
   --kept.current;
 }
@@ -307,13 +332,26 @@ bool face_summaries::select(LUMP* first, wish const& wanted, std::vector<FACE*>&
     found.push_back(each);
     return false;
   };
-  summary_store const& kept = tidy_store();
+  summary_store& kept = tidy_store();
   std::size_t steps = 0;
   bool sound = true;
+  int loose = none, loose_length = 0;  // The lumps just passed that are known, but in no block.
   for (int lump = current_summary(first, none); sound && lump != none; lump = next_summary<LUMP>(lump)) {
     sound = ++steps <= kept.current;
-    if (kept.refuses(lump, wanted)) continue;
-    sum_up_small_lump(lump, wanted.search);
+    if (kept.refuses_lumps(lump, wanted)) {
+      kept.join_lumps(loose, std::exchange(loose_length, 0), wanted.search);
+      block const& refused = kept.blocks[kept.all[lump].block];
+      steps += refused.length - 1;
+      lump = refused.last;
+      continue;
+    }
+    if (!kept.refuses(lump, wanted)) sum_up_small_lump(lump, wanted.search);
+    if (!kept.knows(lump, wanted.search) || kept.all[lump].block != none) {
+      kept.join_lumps(loose, std::exchange(loose_length, 0), wanted.search);
+    } else {
+      if (loose_length++ == 0) loose = lump;
+      if (loose_length == lumps_in_block) kept.join_lumps(loose, std::exchange(loose_length, 0), wanted.search);
+    }
     if (kept.refuses(lump, wanted)) continue;
     for (int shell = summary_below<SHELL>(lump); sound && shell != none; shell = next_summary<SHELL>(shell)) {
       int const face = summary_below<FACE>(shell);

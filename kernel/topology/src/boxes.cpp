@@ -64,6 +64,23 @@ void bound_loop_by_loop(FACE const* face) {
   face->set_bound(&box, bounds);
 }
 
+// Null when the boundary is short.
+std::shared_ptr<boxed_loops const> boxed_stretches_of(FACE const* face) {
+  constexpr std::size_t short_boundary = 64, longest_stretch = 16;
+  std::vector<COEDGE*> const coedges = coedges_of(face);
+  if (coedges.size() <= short_boundary) return nullptr;
+  auto const stretches = std::make_shared<boxed_loops>();
+  for (std::size_t first = 0; first < coedges.size(); first += longest_stretch) {
+    auto const start = coedges.begin() + first;
+    boxed_coedges stretch{{start, start + std::min(longest_stretch, coedges.size() - first)}, {}};
+    for (COEDGE const* coedge : stretch.coedges) {
+      if (coedge->edge()) stretch.box |= get_edge_box(coedge->edge());
+    }
+    stretches->add(std::move(stretch));
+  }
+  return stretches;
+}
+
 // Apart from its boundary, a sphere's face reaches furthest at those of the six extreme points that it holds.
 QELbox bulge_of_sphere(face_domain const& domain, sphere const& ball, QELtransf const& rotation) {
   QELtransf const back = rotation.inverse();
@@ -136,9 +153,13 @@ QELbox get_loop_box(LOOP const* loop) {
 
 QELbox get_face_box(FACE const* face, opt_ref<QELtransf const> transf) {
   if (face->bound() || many_loops_of(face)) return moved(*face->bound(), transf);
-  QELbox box = box_of_edges(face);
+  std::shared_ptr<boxed_loops const> const stretches = boxed_stretches_of(face);
+  QELbox box = stretches ? QELbox() : box_of_edges(face);
+  if (stretches) {
+    for (boxed_coedges const& each : stretches->coedges()) box |= each.box;
+  }
   if (surface const* shape = surface_or_null(face)) box |= bulge_of(face, *shape);
-  face->set_bound(&box);
+  face->set_bound(&box, stretches);
   return moved(box, transf);
 }
 
@@ -151,13 +172,21 @@ std::vector<FACE*> faces_near(BODY const* body, QELbox const& region, double mar
 
 std::shared_ptr<boxed_loops const> many_loops_of(FACE const* face) {
   if (!face->loop_bounds() && is_plane_with_many_loops(face)) bound_loop_by_loop(face);
-  return face->loop_bounds();
+  std::shared_ptr<boxed_loops const> const loops = face->loop_bounds();
+  return loops && loops->count() > 0 ? loops : nullptr;
 }
 
 std::vector<COEDGE*> coedges_near(FACE const* face, std::function<bool(QELbox const&)> const& near) {
   std::shared_ptr<boxed_loops const> const loops = many_loops_of(face);
-  if (!loops) return coedges_of(face);
   std::vector<COEDGE*> coedges;
+  if (!loops) {
+    std::shared_ptr<boxed_loops const> const stretches = face->loop_bounds();
+    if (!stretches) return coedges_of(face);
+    for (boxed_coedges const& each : stretches->coedges()) {
+      if (near(each.box)) coedges.insert(coedges.end(), each.coedges.begin(), each.coedges.end());
+    }
+    return coedges;
+  }
   loops->for_near(near, [&](boxed_loop const& each, std::size_t) {
     std::ranges::copy(coedges_of(each.loop), back_inserter(coedges));
   });
