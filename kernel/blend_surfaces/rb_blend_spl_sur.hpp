@@ -40,6 +40,8 @@ class rb_blend_spl_sur final : public blend_spl_sur {
   QELpar_pos const* foot_of_spine(blend_surface_side which, double v, int side) const;
   bool has_plain_arcs() const override { return true; }
   double u_towards(QELposition const& point, double v, double fallback) const;
+  bool spine_is_vague_at(double v) const;
+  bool is_foot_of(QELposition const& point, QELpar_pos const& uv) const;
 
   double offsets_[2] = {0.0, 0.0};
 };

@@ -26,8 +26,8 @@
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
-#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -41,6 +41,18 @@ constexpr double negligible_width = 0.01;
 bl_convexity map_cvxty(bl_ed_convexity convexity) {
   if (is_convex_kind(convexity)) return bl_convex;
   return is_concave_kind(convexity) ? bl_concave : bl_convexity_unknown;
+}
+
+BODY* body_of(ENTITY* entity) {
+  while (entity && !is_BODY(entity)) entity = entity->owner();
+  return static_cast<BODY*>(entity);
+}
+
+// How far the body reaches from a point, by its vertices: its attitude has no say in that.
+double reach_from(QELposition const& point, BODY const* body) {
+  double reach = 0.0;
+  for (VERTEX const* vertex : vertices_of(body)) reach = std::max(reach, distance(point, vertex->position()));
+  return reach;
 }
 
 // One side of the ball.
@@ -167,7 +179,10 @@ COEDGE* ball_search::coedge_beyond(blend_side side) const {
 bool ball_search::worth_rolling_over(blend_side side) const {
   if (!sides_[side].exit || !sides_[side].circle || !coedge_beyond(side)) return false;
   double const width = (sides_[side].exit->int_point - section_.root_point).len();
-  return bl_edge_mid_smooth(sides_[side].edge()) || width < negligible_width * sides_[side].circle->major_axis_length();
+  if (bl_edge_mid_smooth(sides_[side].edge())) return true;
+  // Beside a ball that dwarfs the body every face is narrow, and only the body itself gives a measure.
+  return width < negligible_width * sides_[side].circle->major_axis_length() &&
+         width < negligible_width * reach_from(section_.root_point, body_of(att_->owner()));
 }
 
 roll ball_search::roll_over(blend_side side, placement& ball) {
@@ -398,11 +413,6 @@ support_entity const* first_supports(ATTRIB_FFBLEND const* att) {
   return node ? node->supports() : nullptr;
 }
 
-BODY* body_of(ENTITY* entity) {
-  while (entity && !is_BODY(entity)) entity = entity->owner();
-  return static_cast<BODY*>(entity);
-}
-
 // The section is square to the defining curve, so a blend that rests on an edge reaches beyond the ends of the curve.
 // The line or circle of an edge and a straight law can both go on there.
 QELinterval range_with_overhang(curve const& along, QELinterval const& range, var_radius const& radius) {
@@ -443,14 +453,11 @@ ATT_BL_ENT_ENT* make_entity_blend(ATTRIB_FFBLEND* att, BODY* body, QELposition c
   return round ? new ATT_BL_CR(body, map_cvxty(att->cvxty()), centre, round->radius()) : nullptr;
 }
 
-// Beside such a ball all faces of the body are of negligible width, and it would roll on over each of them.
-bool dwarfs(double radius, BODY const* body) { return negligible_width * radius > get_body_box(body).diagonal(); }
-
 }  // namespace
 
 ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) {
   BODY* const body = body_of(owner());
-  if (!ent_ent_blend_implemented() || !body || dwarfs(blend_size(/*left=*/true), body)) return nullptr;
+  if (!ent_ent_blend_implemented() || !body) return nullptr;
   ENTITY* first = nullptr;
   ENTITY* second = nullptr;
   QELposition centre;

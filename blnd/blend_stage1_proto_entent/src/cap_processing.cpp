@@ -3,8 +3,6 @@
 #include <array>
 #include <cmath>
 
-#include <cstdio>
-#include <cstdlib>
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
@@ -141,15 +139,7 @@ bool tvx_new_process_cap(ATT_BL_ENT* att, COEDGE* open, bool at_start, ENTITY_LI
   cap_scorer* const judge = version_at_least(13, 0, 5) ? &scorer : &any;
   auto const cap_within = [&](cap_region const& reach) {
     cap_info_ptr const info = make_handle<cap_info>(blank, &open_faces, nullptr, at_start, convex, reach, target);
-    bool r = cap_open_coedge(from, beyond[at_start], nullptr, info.get(), judge, caps);
-    if (std::getenv("DBGF")) {
-      QELbox b = reach.box();
-      std::fprintf(stderr, "CAPW %d at_start %d target %s caps %d box %.6g: %.5g %.5g %.5g from %.6g\n", r, at_start,
-                   target ? target->geometry()->equation().type_name().c_str() : "-", caps.count(), b.diagonal(),
-                   b.x_range().length(), b.y_range().length(), b.z_range().length(),
-                   distance(from->start()->position(), from->end()->position()));
-    }
-    return r;
+    return cap_open_coedge(from, beyond[at_start], nullptr, info.get(), judge, caps);
   };
   // The region is measured by the blend's width, and a slot may be deeper than that. On a small ring, a smaller one may
   // keep the search from setting out the long way round.

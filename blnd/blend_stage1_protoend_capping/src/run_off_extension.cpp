@@ -63,7 +63,8 @@ bool extend_out_of_face(FACE const* face, intcurve& path, cap_direction directio
     double const more = reach * param_to_leave(face, path, end, direction);
     if (more <= QELresnor) break;
     extend_curve(path, reached | (end + static_cast<double>(direction) * more));
-    if (reached.contains(path.param_range(), QELresmch)) break;
+    // One that stops well short has come to where its surfaces end, and would only creep nearer to that.
+    if (path.param_range().length() - reached.length() < 0.5 * more) break;
   }
   return !range.contains(path.param_range(), QELresmch);
 }

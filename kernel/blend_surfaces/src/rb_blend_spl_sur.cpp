@@ -1,5 +1,7 @@
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 
+#include <limits>
+
 #include "kernel/base/debug.hpp"
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/base/save_stream.hpp"
@@ -75,6 +77,22 @@ double rb_blend_spl_sur::u_towards(QELposition const& point, double v, double fa
   return section_at(v, 1).u_towards(point, fallback);
 }
 
+// Where a ball is far larger than the strip, the offset supports meet at so small an angle that their rounding turns
+// the spine, and at the radius a small turn is a long way.
+bool rb_blend_spl_sur::spine_is_vague_at(double v) const {
+  constexpr double small_angle = 0.1;  // Balls that matter only below this are not worth a slice.
+  double const rounding = std::numeric_limits<double>::epsilon() * radius();
+  return rounding > QELresmch * small_angle && rounding > QELresmch * section_at(v, 1).angle();
+}
+
+// Whether it lies straight below the point.
+bool rb_blend_spl_sur::is_foot_of(QELposition const& point, QELpar_pos const& uv) const {
+  QELvector d[derivatives_up_to(1)];
+  QELvector const gap = point - evaluate(uv, 1, d);
+  double const noise = QELresmch + 4.0 * std::numeric_limits<double>::epsilon() * radius();
+  return std::fabs(dot(gap, d[0])) <= noise * d[0].len() && std::fabs(dot(gap, d[1])) <= noise * d[1].len();
+}
+
 // The normals of a tube pass through its spine, so only a foot on the edge of the strip needs a search on the surface.
 QELpar_pos rb_blend_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos const& guess,
                                            QELpar_box const& bounds) const {
@@ -82,6 +100,10 @@ QELpar_pos rb_blend_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos 
   // The plane of a slice also holds points that face another part of the tube, at a fold those all round. They are
   // farther away.
   if (known && distance(point, slice_at(*known, 1).centre()) > radius() + QELresabs) known.reset();
+  if (!known && spine_is_vague_at(bounds.v_range().clamp(guess.v))) {
+    QELpar_pos const foot = spl_sur::relax_to_foot(point, guess, bounds);
+    if (is_foot_of(point, foot)) return foot;
+  }
   auto const param_within = [&](QELinterval const& along) {
     // Beyond the strip the spine may rest on what has long ended.
     bool const confined = CUR_is_intcurve(def_curve()) && !def_curve().periodic() && along.finite();
@@ -91,7 +113,7 @@ QELpar_pos rb_blend_spl_sur::relax_to_foot(QELposition const& point, QELpar_pos 
   double const v = bounds.v_range().clamp(known ? *known : param_within(bounds.v_range()));
   QELpar_pos const foot(u_towards(point, v, u_range().clamp(guess.u)), v);
   QELinterval const across = bounds.u_range();
-  if (across >> foot.u) return bounds.clamp(foot);
+  if (across >> foot.u) return spine_is_vague_at(v) ? spl_sur::relax_to_foot(point, foot, bounds) : bounds.clamp(foot);
   return spl_sur::relax_to_foot(point, bounds.clamp({u_towards(point, v, u_range().mid_pt()), v}), bounds);
 }
 

@@ -34,6 +34,8 @@ constexpr double indistinct = 100.0;  // In tolerances, from a terminator.
 constexpr double shallow_sine = 0.01;
 constexpr double least_tangent_step = 1e-5;  // Of the local scale.
 constexpr int max_steps = 5000;              // A hundred times what a usual branch takes.
+constexpr double crawling_step = 1e-6;       // Of the extent.
+constexpr int most_crawling_steps = 500;     // More of them get nowhere.
 
 // The cubic between two samples, whichever way their tangents point.
 QELposition on_span(pair_place const& a, pair_place const& b, double s) {
@@ -86,11 +88,13 @@ class branch_tracer::march {
     double const least_step = tangent_ ? least_tangent_step * form.scale : pair_.tolerance();
     step_ = std::max(step_, 4.0 * least_step);
 
+    int crawled = 0;
     for (int i = 0; i < max_steps; ++i) {
       ORVOExceptionCheck();
       step_ = std::min(step_, longest_step * pair_.extent() + 4.0 * least_step);
       if (!tangent_ && reach_terminator()) return;
       if (step_ < least_step) return stall();
+      if (step_ < crawling_step * pair_.extent() && ++crawled > most_crawling_steps) break;
       if (std::optional<pair_place> const next = try_step(step_ < 4.0 * least_step); next && !advance(*next)) return;
     }
     sys_error(INTERSECT_NO_CONVERGENCE);

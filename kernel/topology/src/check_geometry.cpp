@@ -140,9 +140,11 @@ double bend_at(COEDGE const* coedge, double t) {
 
 constexpr double clear_of_knife = QEL_PI - 1e-3;
 
-// Whether a face nowhere rises from its neighbour, as where a round of vast radius has left no more than a film.
-bool lies_in(FACE const* face, FACE const* neighbour) {
+// Whether a face hardly rises from its neighbour beyond the edge that they share, as where a round of vast radius has
+// left no more than a film. Tolerances alone would then decide how much there is of it.
+bool lies_in(FACE const* face, FACE const* neighbour, EDGE const* edge) {
   constexpr int attempts = 8;
+  constexpr double least_slope = 3e-4;
   std::shared_ptr<face_domain const> const domain = domain_of(face);
   bool found_any = false;
   for (int attempt = 0; attempt < attempts; ++attempt) {
@@ -151,7 +153,8 @@ bool lies_in(FACE const* face, FACE const* neighbour) {
     QELposition const point = domain->chart().evaluate(*uv).position;
     QELposition foot;
     neighbour->geometry()->equation().point_perp(point, foot);
-    if (!same_point(point, foot)) return false;
+    double const from_edge = closest_point_on_edge(edge, point).distance;
+    if (!same_point(point, foot, std::max(QELresabs, least_slope * from_edge))) return false;
     found_any = true;
   }
   return found_any;
@@ -166,7 +169,7 @@ void check_no_film(EDGE const* edge, fault_log& log) {
   double const middle = coedge->param_range().mid_pt();
   if (dot(coedge_param_norm(coedge, middle), coedge_param_norm(coedge->partner(), -middle)) > 0.0) return;
   if (!(std::fabs(bend_at(coedge, middle)) > clear_of_knife) || face == neighbour) return;
-  if (lies_in(face, neighbour) || lies_in(neighbour, face)) {
+  if (lies_in(face, neighbour, edge) || lies_in(neighbour, face, edge)) {
     log.add(fault_kind::faces_intersect, face, "lies in its neighbour", neighbour, edge->mid_pos());
   }
 }

@@ -451,15 +451,31 @@ bool share_an_edge(face_record const& first, face_record const& second) {
   });
 }
 
-// Nor does anything keep a blend to one side of a neighbour between two places where it meets that at an angle.
+bool turns_at_end(COEDGE const* coedge) {
+  constexpr double clear_turn = 0.1;
+  return !parallel(coedge_end_dir(coedge), coedge_start_dir(coedge->next()), clear_turn);
+}
+
+bool meets_at_angle(COEDGE const* coedge, face_record const& other) {
+  return coedge->edge()->geometry() && coedge->partner() && coedge->partner()->face() == other.face &&
+         !is_tangent_cvty(coedge->edge()->get_convexity());
+}
+
+// Nor does anything keep a blend to one side of a neighbour between two places where it meets that at an angle, be they
+// the two sides of a corner.
 bool meet_at_angles_apart(face_record const& first, face_record const& second) {
   if (!first.shape().parametric() && !second.shape().parametric()) return false;
-  auto const meets = [&](COEDGE const* coedge) {
-    return coedge->partner() && coedge->partner()->face() == second.face &&
-           !is_tangent_cvty(coedge->edge()->get_convexity());
-  };
-  return std::ranges::count_if(coedges_of(first.face),
-                               [&](COEDGE const* coedge) { return meets(coedge) && !meets(coedge->next()); }) > 1;
+  return std::ranges::count_if(coedges_of(first.face), [&](COEDGE const* coedge) {
+           return meets_at_angle(coedge, second) && (!meets_at_angle(coedge->next(), second) || turns_at_end(coedge));
+         }) > 1;
+}
+
+// Beyond the edge at which they part, two curved faces may come to meet again.
+bool may_meet_again(face_record const& first, face_record const& second) {
+  auto const is_plainly_curved = [](surface const& shape) { return !shape.parametric() && !SUR_is_plane(shape); };
+  return is_plainly_curved(first.shape()) && is_plainly_curved(second.shape()) &&
+         std::ranges::any_of(coedges_of(first.face),
+                             [&](COEDGE const* coedge) { return meets_at_angle(coedge, second); });
 }
 
 found_point where_neighbours_clash(face_record const& first, face_record const& second) {
@@ -467,7 +483,7 @@ found_point where_neighbours_clash(face_record const& first, face_record const& 
     return is_creased_patch(record) || is_pinched_patch(record) || is_tapered_patch(record);
   };
   bool const has_spline = first.shape().parametric() || second.shape().parametric();
-  if (may_stray(first) || may_stray(second) || meet_at_angles_apart(first, second) ||
+  if (may_stray(first) || may_stray(second) || meet_at_angles_apart(first, second) || may_meet_again(first, second) ||
       (has_spline && !share_an_edge(first, second)) || on_one_surface(first.shape(), second.shape())) {
     return where_faces_clash(first, second);
   }
