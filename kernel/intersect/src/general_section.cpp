@@ -68,7 +68,7 @@ QELbox search_region(surface const& first, surface const& second, QELbox const& 
 
 // Points that are a few tolerances apart count as one, which must not swallow the branches on a shape as thin as that.
 double tolerance_between(surface const& first, surface const& second) {
-  constexpr double share = 0.01, least_share = 1e-3;  // Of the thickness, and of the usual tolerance.
+  constexpr double share = 1e-4, least_share = 1e-3;  // Of the thickness, and of the usual tolerance.
   double thinnest = QELresabs / share;
   for (surface const* shape : {&first, &second}) {
     if (SUR_is_torus(*shape)) thinnest = std::min(thinnest, std::fabs(as<torus>(*shape).minor_radius));
