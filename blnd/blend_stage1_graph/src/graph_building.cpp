@@ -40,7 +40,8 @@ bool runs_on(COEDGE const* own, COEDGE const* other, std::vector<COEDGE*> const&
   bool const rest_smooth = std::ranges::all_of(
       fan, [&](COEDGE const* coedge) { return coedge == own || coedge == other || smooth_edge(coedge->edge()); });
   if (!rest_smooth && !(other->edge() == own->edge() && passes_own_vertex(own->edge(), own->start()))) return false;
-  return dot(coedge_start_dir(own), coedge_start_dir(other)) <= 0.0;
+  // At a right angle rounding would decide.
+  return dot(coedge_start_dir(own), coedge_start_dir(other)) < -QELresnor;
 }
 
 bool makes_corner(COEDGE const* own, COEDGE const* other) {

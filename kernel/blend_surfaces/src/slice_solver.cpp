@@ -586,9 +586,11 @@ slice_solver::unknowns slice_solver::start_at_edge() {
     double const away = (near[held_side_].point.c[0] - holdline_.follow(near[held_side_].point).first.c[0]).len();
     radius = height > away ? height : away * half_cosine / half_sine;
   }
-  QELvector const lift = (ball_sign() * radius - near[0].height.c[0]) * normals[0] +
-                         (ball_sign() * radius - near[1].height.c[0]) * normals[1];
-  for (int i = 0; i < 3; ++i) x[i] += lift[i] / (1.0 + cosine);
+  // Onto both planes moved by the radius. A fitted defining curve may be at quite different heights over them.
+  double const rise[] = {ball_sign() * radius - near[0].height.c[0], ball_sign() * radius - near[1].height.c[0]};
+  QELvector const lift = 0.5 * (rise[0] + rise[1]) / (1.0 + cosine) * (normals[0] + normals[1]) +
+                         0.5 * (rise[0] - rise[1]) / std::max(1.0 - cosine, QELresnor) * (normals[0] - normals[1]);
+  for (int i = 0; i < 3; ++i) x[i] += lift[i];
   x[3] = radius;
   return x;
 }
