@@ -1,6 +1,7 @@
 #include "kernel/intersect/curve_surface.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "kernel/base/messages/intersect.hpp"
@@ -33,10 +34,21 @@ class surface_target final : public scan_target {
     at.frame = foot.normal.is_zero(0.0) ? shape_.eval_normal(foot.uv) : foot.normal;
     at.gap = at.point - foot.point;
     at.overshoot = perpendicular_part(at.gap, at.frame);
+    // A foot may lean a little on a surface whose sections are not quite true. That is no end of the surface.
+    if (shape_.parametric() && !at.overshoot.is_zero(QELresnor) && at.overshoot.is_zero(QELresfit) && inside(foot.uv)) {
+      at.overshoot = {};
+    }
     at.lean = dot(at.velocity, at.frame) * at.frame;
   }
 
  private:
+  bool inside(QELpar_pos const& uv) const {
+    return std::ranges::all_of(std::array{u_direction, v_direction}, [&](int d) {
+      QELinterval const range = shape_.range(d);
+      return shape_.periodic(d) || (uv[d] > range.start_pt() && uv[d] < range.end_pt());
+    });
+  }
+
   surface const& shape_;
 };
 
