@@ -80,13 +80,20 @@ segend_ptr mate_beyond(COEDGE* neighbour, COEDGE const* own) {
   return mate;
 }
 
+// A variable blend has one defining curve for its whole chain, and so also runs on where that is slightly bent.
+bool runs_on(COEDGE* own, COEDGE* neighbour) {
+  if (same_dir(own->partner(), neighbour)) return true;
+  blend_edge const *const from = current_blend_edge(own->edge()), *const to = current_blend_edge(neighbour->edge());
+  return from && to && from->seq && from->seq == to->seq;
+}
+
 segend_ptr mate_from_edges(COEDGE* own, ATTRIB_VBLEND const* vertex_blend) {
   bool const bi_blend = is_bi_blend(vertex_blend);
   for (COEDGE* coedge : fan_from(own, false).coedges) {
     if (coedge == own) continue;
     ATTRIB_FFBLEND const* blend = find_ffblend_attrib(coedge->edge());
     QEL_TRACE_ITEMS(blend1_module_header, 30, "\nfind_edge_mate: testing coedge ", coedge);
-    if (!blend || (bi_blend && !same_dir(own->partner(), coedge))) continue;
+    if (!blend || (bi_blend && !runs_on(own, coedge))) continue;
     segend_ptr mate;
     if (evaluated(blend)) {
       mate = section_of_neighbour(coedge, own);

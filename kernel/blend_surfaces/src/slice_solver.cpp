@@ -165,6 +165,7 @@ class slice_solver {
   unknowns f_{};
   square_matrix jacobian_{};
   QELvector normals_[2];  // Of the supports.
+  bool follows_neighbour_ = false;
 };
 
 slice_solver::slice_solver(slice_definition const& definition, double v, int side, int order, int ahead)
@@ -658,9 +659,12 @@ bool slice_solver::is_plausible() const {
     astray = std::max(astray, std::abs(foot.height.c[0]));
     beside[side] = definition_.supports[side]->get_surface() ? foot.normal.c[0] : normals_[side];
   }
+  if (!(astray > farthest_share * size)) return false;
   // No more at once than for a ball of this size: a gap between two plausible stretches could be stepped over.
-  return astray > farthest_share * size &&
-         away <= farthest_from_edge(astray - (farthest_share - 1.0) * size, dot(beside[0], beside[1]));
+  double const strayed = astray - (farthest_share - 1.0) * size;
+  if (away <= farthest_from_edge(strayed, dot(beside[0], beside[1]))) return true;
+  // Where the supports have turned a good way by the ball, only its own planes confirm it.
+  return follows_neighbour_ && away <= farthest_from_edge(strayed, cosine);
 }
 
 // Only growing leads to a ball that is farther from the edge. Between two of them it would lead here too.
@@ -715,7 +719,9 @@ bool slice_solver::solve(v_bl_contacts const* neighbour) {
   bool const near = neighbour && is_near(*neighbour);
   if (near) {
     unknowns const expected = x_ = start_near(*neighbour);
+    follows_neighbour_ = true;
     if (iterate(x_) && faces_the_edge() && (is_plausible() || goes_on_from(*neighbour, expected))) return true;
+    follows_neighbour_ = false;
   }
   if (neighbour && !near) place_feet_at_edge(*neighbour);
   if (start_from(start_at_edge())) return true;
