@@ -11,6 +11,15 @@ namespace {
 constexpr std::size_t longest_stretch = 64;
 // A stretch that has become shorter than this is put together with the one before it.
 constexpr std::size_t shortest_shared = 16;
+constexpr std::size_t usual_growth = 8;
+
+// With room for more.
+std::shared_ptr<std::vector<boxed_loop>> copy_of(std::span<boxed_loop const> loops) {
+  auto const copy = std::make_shared<std::vector<boxed_loop>>();
+  copy->reserve(longest_stretch);
+  copy->assign(loops.begin(), loops.end());
+  return copy;
+}
 
 }  // namespace
 
@@ -40,12 +49,13 @@ QELbox boxed_loops::box() const {
 }
 
 void boxed_loops::stretch::append(std::span<boxed_loop const> more) {
+  if (loops->empty()) oldest = more.front().serial_number;
   for (boxed_loop const& next : more) {
-    oldest = loops->empty() ? next.serial_number : std::min(oldest, next.serial_number);
+    oldest = std::min(oldest, next.serial_number);
     newest = std::max(newest, next.serial_number);
-    loops->push_back(next);
     box |= next.box;
   }
+  loops->insert(loops->end(), more.begin(), more.end());
   end += more.size();
 }
 
@@ -53,10 +63,10 @@ void boxed_loops::append(std::span<boxed_loop const> more) {
   if (stretches_.empty() || stretches_.back().loops->size() + more.size() > longest_stretch) {
     std::size_t const start = count();
     stretches_.emplace_back();
-    stretches_.back().loops = std::make_shared<std::vector<boxed_loop>>();
+    stretches_.back().loops = copy_of({});
     stretches_.back().end = start;
   } else if (stretches_.back().loops.use_count() > 1) {
-    stretches_.back().loops = std::make_shared<std::vector<boxed_loop>>(*stretches_.back().loops);
+    stretches_.back().loops = copy_of(*stretches_.back().loops);
   }
   stretches_.back().append(more);
 }
@@ -67,6 +77,8 @@ void boxed_loops::add(LOOP* loop, QELbox const& box) {
 }
 
 void boxed_loops::add(boxed_loops const& from, std::size_t first, std::size_t end) {
+  // Rounded, so that the memory of the last list but one serves again.
+  stretches_.reserve((from.stretches_.size() / usual_growth + 2) * usual_growth);
   auto source = std::ranges::upper_bound(from.stretches_, first, {}, &stretch::end);
   for (; first < end; first = source->end, ++source) {
     std::span<boxed_loop const> const all = *source->loops;
