@@ -8,6 +8,7 @@
 #include "blnd/blending.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/maths.hpp"
+#include "kernel/boolean/boolean_api.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/copy.hpp"
@@ -191,6 +192,25 @@ TEST_F(fixing, members_of_annotations_go_by_name) {
   of_vertex->outputs(outputs);
   EXPECT_TRUE(outputs.empty());
   delete_entity(of_vertex);  // It has no member left to go with.
+}
+
+TEST_F(fixing, a_face_that_takes_in_another_keeps_both_annotations) {
+  option_scope const recording(annotations, 1);
+  owned_body const body = shape_from("block 0 0 0 10 10 10");
+  BODY* const tool = shape_from("block 10 0 0 30 10 10").release();
+  for (BODY* part : {static_cast<BODY*>(body.get()), tool}) {
+    ASSERT_TRUE(api_blend_edges({sharp_edge_at(part, {10 + (part == tool ? 5.0 : -5.0), 0, 10})}, 2).ok());
+  }
+  ASSERT_TRUE(api_unite(tool, body.get()).ok());
+
+  std::vector<FACE*> const faces = faces_of(body.get());
+  EXPECT_EQ(faces.size(), 7u);
+  FACE* const round = *std::ranges::find_if(faces, [](FACE const* face) { return is_CONE(face->geometry()); });
+  ANNOTATION const* const of_edge = find_annotation(round, is_BLEND_ANNO_EDGE, "blend_face", round);
+  ASSERT_TRUE(of_edge);
+  ENTITY_LIST tags;
+  of_edge->inputs(tags, false);
+  EXPECT_EQ(tags.iteration_count(), 2);
 }
 
 TEST_F(fixing, faces_between_entities_and_at_cut_corners_are_annotated) {

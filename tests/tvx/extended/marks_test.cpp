@@ -65,23 +65,28 @@ class extended_marks : public testing::Test {
 
 TEST_F(extended_marks, follow_the_body_through_copies_mirrors_and_scaling) {
   using marking = std::function<outcome(EDGE*)>;
-  marking const markings[] = {[](EDGE* edge) {
-                                radius_ptr left, right;
-                                check_outcome(api_make_radius_rnd_chamfer(2, 3, 4, 4, left, right));
-                                return api_set_tvk_blends(
-                                    {edge}, std::move(left), std::move(right),
-                                    std::make_unique<var_cross_section>(shape_rounded_chamfer, 1, 0));
-                              },
-                              [](EDGE* edge) {
-                                radius_ptr law;
-                                check_outcome(api_make_radius_rot_ellipse(4, 3, 2, 2, 0, 0.4, true, law));
-                                return api_set_tvk_blends({edge}, std::move(law));
-                              },
-                              [](EDGE* edge) {
-                                radius_ptr law;
-                                check_outcome(api_make_radius_fixed_width(3, law));
-                                return api_set_tvk_blends({edge}, std::move(law));
-                              }};
+  marking const markings[] = {
+      [](EDGE* edge) {
+        radius_ptr left, right;
+        check_outcome(api_make_radius_rnd_chamfer(2, 3, 4, 4, left, right));
+        return api_set_tvk_blends({edge}, std::move(left), std::move(right),
+                                  std::make_unique<var_cross_section>(shape_rounded_chamfer, 1, 0));
+      },
+      [](EDGE* edge) {
+        radius_ptr law;
+        check_outcome(api_make_radius_rot_ellipse(4, 3, 2, 2, 0, 0.4, true, law));
+        return api_set_tvk_blends({edge}, std::move(law));
+      },
+      [](EDGE* edge) {
+        radius_ptr law;
+        check_outcome(api_make_radius_fixed_width(3, law));
+        return api_set_tvk_blends({edge}, std::move(law));
+      },
+      [](EDGE* edge) {
+        radius_ptr law;
+        check_outcome(api_make_radius_param_rads_tan(std::array{0.0, 0.5, 1.0}, std::array{1.0, 3.0, 2.0}, {}, law));
+        return api_set_tvk_blends({edge}, std::move(law));
+      }};
   for (marking const& mark : markings) {
     body = shape_from("block 0 0 0 20 20 20");
     ASSERT_TRUE(mark(front()).ok());
