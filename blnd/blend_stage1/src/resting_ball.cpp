@@ -296,7 +296,8 @@ double ball_radius(ATTRIB_FFBLEND* att, blend_side side, double t) {
 
 std::unique_ptr<ellipse> ellipse_about_edge_pt(ATTRIB_FFBLEND* att, EDGE* edge, blend_side side,
                                                QELposition const& point, QELposition const& section_point, double t) {
-  if (!edge || !edge->geometry()) return nullptr;
+  // On the blended edge itself, rounding would say where the ball is.
+  if (!edge || !edge->geometry() || same_point(point, section_point)) return nullptr;
   COEDGE const* coedge = coedge_in(att->side_face(side), edge);
   QELunit_vector const along = coedge_param_dir(coedge, by_sense(coedge, param_on(edge, point)));
   QELunit_vector towards_ball = normalise(cross(normalise(point - section_point), along));
