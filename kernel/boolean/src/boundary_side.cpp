@@ -19,6 +19,7 @@ constexpr double plain_angle = 0.02;
 constexpr double noise = 1e-7;
 // How far to follow a curve that may run along an edge, as a fraction of the edge's length or radius.
 constexpr double probe_fraction = 0.1;
+constexpr double least_part_of_bends = 0.1;
 
 // A curve seen from one of its points, in one direction.
 struct ray {
@@ -51,10 +52,10 @@ struct boundary_ray : ray {
     return dot(direction, other.direction) > 0.0 && std::fabs(dot(inward, other.direction)) < plain_angle;
   }
 
-  // How far the other has strayed into the face a little way on.
-  double stray(ray const& other) const {
+  // How far the other has strayed into the face a little way on, or farther along the edge.
+  double stray(ray const& other, double share_of_edge = probe_fraction) const {
     if (speed == 0.0 || other.speed == 0.0) return 0.0;
-    double step = probe_fraction * speed * edge->param_range().length();
+    double step = share_of_edge * speed * edge->param_range().length();
     double const bend = std::max(curvature.len(), other.curvature.len());
     if (bend * step > probe_fraction) step = probe_fraction / bend;
     double far = other.t + other.sense * step / other.speed;
@@ -70,8 +71,11 @@ struct boundary_ray : ray {
   containment side_of(ray const& other) const {
     double const angle = dot(inward, other.direction);
     double const bend = dot(inward, other.curvature - curvature);
-    double const strayed = stray(other);
     double const reach = reach_of(edge);
+    double strayed = stray(other);
+    // A curve that bends quite otherwise parts from a short edge only towards its far end.
+    bool const bends_otherwise = std::fabs(bend) > least_part_of_bends * (curvature.len() + other.curvature.len());
+    if (std::fabs(strayed) <= reach && bends_otherwise) strayed = stray(other, 1.0);
     if (std::fabs(strayed) <= reach) return cont_on;
     // A crossing so shallow that the curve is back before it has left the tolerance is a touch.
     if (std::fabs(angle) > noise && angle * angle > 4.0 * std::fabs(bend) * reach && std::fabs(bend) > noise)
