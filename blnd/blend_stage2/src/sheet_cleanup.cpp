@@ -54,19 +54,20 @@ void strip(ENTITY const* entity) {
 void cleanup_blend_sheet(BODY* sheet, bool full, opt_ref<ENTITY_LIST> attributes) {
   if (!sheet) return;
   std::vector<FACE*> const faces = faces_of(sheet);
-  ENTITY_LIST spent;
-  for (FACE const* face : faces) add_spent_blends(face, spent);
+  ENTITY_LIST spent, zero_rounds;
   for (FACE* face : faces) {
+    add_spent_blends(face, spent);
     lose_attribs<ATTRIB_FACEINT>(face);
     unmark_extra_vertex_face(face);
     strip(face);
     for (COEDGE const* coedge : coedges_of(face)) {
       if (full) strip(coedge->edge());
-      add_zero_rounds(coedge->start(), spent);
+      add_zero_rounds(coedge->start(), zero_rounds);
       strip(coedge->start());
       strip(coedge);
     }
   }
+  spent.add(zero_rounds);
   for (ENTITY* blend : spent) {
     if (attributes) attributes->remove(blend);
     if (!blend->is_lost()) blend->lose();

@@ -16,7 +16,7 @@ constexpr int faces_asked_directly = 32;
 constexpr int faces_in_block = 64;
 constexpr int fewest_in_block = 16;
 constexpr int faces_in_small_lump = 16;
-constexpr int lumps_in_block = 32;
+constexpr int lumps_in_block = 64;
 constexpr int fewest_lumps_in_block = 8;
 
 // Of a face, or of a lump or shell on the way to it.
@@ -127,8 +127,13 @@ struct summary_store {
     if (all[lump].block != none) break_up(all[lump].block);
   }
 
-  void join_lumps(int first, int length, std::uint64_t search) {
+  // Together with those of the block that follows, if that is short.
+  void join_lumps(int first, int length, std::uint64_t search, int next_block = none) {
     if (length < fewest_lumps_in_block) return;
+    if (next_block != none && length + blocks[next_block].length <= lumps_in_block) {
+      length += blocks[next_block].length;
+      break_up(next_block);
+    }
     join(first, length);
     blocks[all[first].block].passed_by = search;
   }
@@ -339,7 +344,7 @@ bool face_summaries::select(LUMP* first, wish const& wanted, std::vector<FACE*>&
   for (int lump = current_summary(first, none); sound && lump != none; lump = next_summary<LUMP>(lump)) {
     sound = ++steps <= kept.current;
     if (kept.refuses_lumps(lump, wanted)) {
-      kept.join_lumps(loose, std::exchange(loose_length, 0), wanted.search);
+      kept.join_lumps(loose, std::exchange(loose_length, 0), wanted.search, kept.all[lump].block);
       block const& refused = kept.blocks[kept.all[lump].block];
       steps += refused.length - 1;
       lump = refused.last;

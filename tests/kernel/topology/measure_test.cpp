@@ -7,7 +7,9 @@
 #include "kernel/model/search.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_convexity.hpp"
+#include "kernel/topology/euler.hpp"
 #include "kernel/topology/pcurves.hpp"
+#include "kernel/topology/split_merge.hpp"
 #include "tests/kernel/topology/fixtures.hpp"
 
 namespace qel {
@@ -217,6 +219,80 @@ TEST_F(Measure, ConvexityOfSharpSmoothAndCuspEdges) {
     });
     EXPECT_EQ(bl_edge_mid_convex(edge), each.kind) << each.shape;
   }
+}
+
+TEST_F(Measure, SearchesOfManyLumpsFollowChangesAndRollBack) {
+  constexpr int rows = 20;
+  owned_body const body(new BODY);
+  auto const add_cube = [&](double x, double y) {
+    BODY* const cube = make_block({x, y, 0}, {x + 1, y + 1, 1});
+    LUMP* const lump = cube->lump();
+    cube->set_lump(nullptr);
+    cube->lose();
+    for (FACE const* face : faces_of(lump)) get_face_box(face);
+    add_lump(body.get(), lump);
+  };
+  for (int i = 0; i < rows * rows; ++i) add_cube(2 * (i % rows), 2 * (i / rows));
+
+  std::mt19937 random(7);
+  repeated_face_search const marked_faces;
+  auto const is_marked = [](FACE const* face) { return face->attrib() != nullptr; };
+  auto const expect_as_a_walk_finds = [&] {
+    double const x = random() % 40, y = random() % 40;
+    QELbox const region({x, y, 0}, {x + 5, y + 5, 1});
+    std::vector<FACE*> near = faces_of(body.get());
+    std::erase_if(near, [&](FACE const* face) { return !get_face_box(face).overlaps(region, 0.0); });
+    ASSERT_EQ(faces_near(body.get(), region, 0.0), near);
+    std::erase_if(near, std::not_fn(is_marked));
+    ASSERT_EQ(marked_faces.all_near(body.get(), region, is_marked), near);
+  };
+  for (int i = 0; i < 600 && !HasFailure(); ++i) {
+    bulletin_board board;
+    LUMP* before = body->lump();
+    for (int steps = random() % (rows * rows - 1); steps > 0; --steps) before = before->next();
+    LUMP* const lump = before->next();
+    SHELL* const shell = lump->shell();
+    switch (random() % 4) {
+      case 0: add_generic_named_attribute(shell->face(), "mark"); break;
+      case 1: add_cube(random() % 40, random() % 40); break;
+      case 2: {
+        FACE* const second = shell->face()->next();
+        extract_face(second);
+        add_face(shell, second);
+        break;
+      }
+      default: before->set_next(lump->next()), add_lump(body.get(), lump); break;
+    }
+    expect_as_a_walk_finds();
+    random() % 3 == 0 ? board.roll_back() : board.keep();
+    expect_as_a_walk_finds();
+  }
+}
+
+TEST_F(Measure, SearchesOfALongBoundaryLeaveOutWhatIsFarAway) {
+  profile outline;
+  constexpr int corners = 200;
+  for (int i = 0; i < corners; ++i) {
+    outline.push_back({{50 * std::cos(2 * pi * i / corners), 50 * std::sin(2 * pi * i / corners)}});
+  }
+  owned_body const disc(make_prism(outline, 0, 5));
+  FACE* const top = face_at(disc.get(), {0, 0, 5});
+  QELbox const region({49, -5, 0}, {51, 5, 5});
+  auto const near = [&](QELbox const& box) { return box && region; };
+  auto const expect_all_near = [&] {
+    get_face_box(top);
+    std::vector<COEDGE*> found = coedges_near(top, near), all = coedges_of(top);
+    EXPECT_LT(found.size(), all.size() / 2);
+    for (std::vector<COEDGE*>* const each : {&found, &all})
+      std::erase_if(*each, [&](COEDGE const* coedge) { return !near(get_edge_box(coedge->edge())); });
+    EXPECT_EQ(found, all);
+  };
+  expect_all_near();
+  EDGE* const parted = first_edge_where(top, [&](EDGE const* edge) { return near(get_edge_box(edge)); });
+  sg_split_edge_at_param(parted, new VERTEX(new APOINT(parted->mid_pos())), parted->param_range().mid_pt());
+  expect_all_near();
+  move_body(disc.get(), rotate_transf(1.0, {0, 0, 1}));
+  expect_all_near();
 }
 
 TEST_F(Measure, SearchesOfALargeBodyFollowChangesAndRollBack) {
