@@ -67,11 +67,22 @@ class end_trimmer {
     return true;
   }
 
-  // A side cap that runs straight into the other spring becomes an end cap.
+  // A side cap that runs straight into the other spring, or out of it, becomes an end cap. So do two that meet in a
+  // point.
   void trim_pointed_side_cap() {
-    ATT_BL_SEG const *cap = find_seg_attrib(at_), *next = find_seg_attrib(at_->next());
-    if (is_side_cap(cap) && is_spring_edge(next) && cap->support() != next->support()) {
-      cut_off(cap->start(), at_, next->start(), at_, true);
+    ATT_BL_SEG const* cap = find_seg_attrib(at_);
+    if (!is_side_cap(cap)) return;
+    ATT_BL_SEG const *previous = find_seg_attrib(at_->previous()), *next = find_seg_attrib(at_->next());
+    if (is_pointy_corner(cap, next)) {
+      if (is_spring_edge(next)) {
+        cut_off(cap->start(), at_, next->start(), at_, true);
+      } else {
+        cut_off(cap->start(), at_, next->end(), at_->next(), true);
+      }
+    } else if (is_pointy_corner(previous, cap) && is_spring_edge(previous)) {
+      // The spring alone still ends at the point.
+      if (ATT_BL_SEG* at_point = find_seg_attrib(at_->start(), cap->support())) at_point->lose();
+      cut_off(previous->end(), at_, cap->end(), at_, true);
     }
   }
 
