@@ -61,7 +61,8 @@ class end_param_finder {
     if (v_bl_contacts const* const found = blend_.end_slice(end_)) return {param_of_noted(*found), &blend_};
     if (is_ATTRIB_CONST_ROUND(next_)) {
       if (std::optional<double> const param = param_of_mate(base)) return {param, &blend_};
-      if (!next_->support_stack() || !next_->support_stack()->narrow_support()) return {std::nullopt, &blend_};
+      bool const comes_later = !next_->support_stack() || !next_->support_stack()->narrow_support();
+      if (comes_later && is_made_now(next_)) return {std::nullopt, &blend_};
     }
     return {param_at_vertex(base), &blend_};
   }
@@ -121,6 +122,12 @@ class end_param_finder {
         find_edge_mate(coedge_leaving(blend_.blended_edge(), end_), *graph->all_imp_atts(), true);
     if (!mate) return std::nullopt;
     return v_param_from_segend(*mate, end_, *blend_.blend_splsur(), base);
+  }
+
+  // Beyond a cusp, the next round may be of the other convexity, and so be made by another run.
+  static bool is_made_now(ATTRIB_FFBLEND* blend) {
+    blend_graph const* const graph = current_blend_graph();
+    return !graph || !graph->all_imp_atts() || graph->all_imp_atts()->contains(blend);
   }
 
   // An attempt at the calibration that failed at the other end leaves the slice at a vertex blend behind.
