@@ -316,9 +316,14 @@ bool blend_spl_sur::reaches(double v, int order, int side) const {
   constexpr int most_halvings = 16;
   constexpr double near_enough = 1e-4;  // of the range
   if (v <= reach().gap_below || v >= reach().gap_above) return false;
+  // The spine itself may not be found there.
   auto const has_section = [&](double at) {
-    remembered_slice* const found = find_remembered(at, order, side);
-    return found && section_of(*found, side);
+    bool has = false;
+    trap_errors([&] {
+      remembered_slice* const found = find_remembered(at, order, side);
+      has = found && section_of(*found, side);
+    });
+    return has;
   };
   if (has_section(v)) return true;
   auto const close = [this, below = v < v_range().start_pt()](double at) {
