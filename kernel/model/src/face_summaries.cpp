@@ -288,6 +288,10 @@ bool face_summaries::walk(int first, wish const& wanted, Visit const& visit) {
     if (loose_length == faces_in_block) kept.join(loose, std::exchange(loose_length, 0));
 
     int const block_left = kept.all[here].block;
+    if (block_left != none && kept.blocks[block_left].last != here) {
+      here = kept.all[here].next_summary;  // It holds for as long as the block does.
+      continue;
+    }
     here = next_summary<FACE>(here);
     if (here == none) return true;
     if (block_left != none && kept.all[here].block != none && kept.starts_block(here))
