@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 #include <optional>
 #include <vector>
@@ -368,16 +369,18 @@ EDGE_EDGE_SPINE_RELAX::EDGE_EDGE_SPINE_RELAX(ellipse const& circle, EDGE const* 
 
 bool EDGE_EDGE_SPINE_RELAX::find_centre() { return relax() && cvec_in_cu(on_circle_) && cvec_in_cu(on_edge_); }
 
+// In terms of the radius, or beside a vast one rounding would outweigh the resolution.
 void EDGE_EDGE_SPINE_RELAX::eval_f() {
-  f[0] = gap().len_sq() - radius_ * radius_;
-  f[1] = dot(gap(), on_edge_.Pt());
+  f[0] = 2.0 * (gap().len() - radius_);
+  f[1] = dot(gap(), on_edge_.Pt()) / radius_;
 }
 
 void EDGE_EDGE_SPINE_RELAX::eval_df() {
-  df[0][0] = 2.0 * dot(gap(), on_circle_.Pt());
-  df[0][1] = -2.0 * dot(gap(), on_edge_.Pt());
-  df[1][0] = dot(on_circle_.Pt(), on_edge_.Pt());
-  df[1][1] = dot(gap(), on_edge_.Ptt()) - on_edge_.Pt().len_sq();
+  QELunit_vector const away = normalise(gap());
+  df[0][0] = 2.0 * dot(away, on_circle_.Pt());
+  df[0][1] = -2.0 * dot(away, on_edge_.Pt());
+  df[1][0] = dot(on_circle_.Pt(), on_edge_.Pt()) / radius_;
+  df[1][1] = (dot(gap(), on_edge_.Ptt()) - on_edge_.Pt().len_sq()) / radius_;
 }
 
 void EDGE_EDGE_SPINE_RELAX::overwrite(double const* x) {
@@ -396,6 +399,13 @@ void EDGE_EDGE_SPINE_RELAX::eval_param_ranges(double* lengths) {
 }
 
 bool EDGE_EDGE_SPINE_RELAX::positions_equal() { return std::fabs(gap().len() - radius_) < QELresabs; }
+
+// Beside a vast radius rounding keeps the centre moving when nothing is left to gain.
+bool EDGE_EDGE_SPINE_RELAX::test_success(double moved) {
+  constexpr double noise = 16.0 * std::numeric_limits<double>::epsilon();
+  bool const exact = std::fabs(f[0]) <= noise * radius_ && std::fabs(f[1]) <= noise * on_edge_.Pt().len();
+  return exact || RELAX::test_success(moved);
+}
 
 QELposition EDGE_EDGE_SPINE_RELAX::av_pos() {
   return interpolate(0.5, on_circle_.P(), on_edge_.P() + radius_ * normalise(gap()));

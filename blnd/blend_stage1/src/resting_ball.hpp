@@ -75,6 +75,7 @@ class EDGE_EDGE_SPINE_RELAX final : public RELAX {
   void initialize_params(double* x) override;
   void eval_param_ranges(double* lengths) override;
   bool positions_equal() override;
+  bool test_success(double moved) override;
   QELposition av_pos() override;
 
  private:
