@@ -15,6 +15,7 @@ namespace qel {
 namespace {
 
 constexpr int no_bulletin = -1;
+constexpr std::size_t long_log = 1024;  // A shorter one and its entities are mostly in the processor's cache.
 
 struct bulletin {
   ENTITY* entity;   // null once the bulletin is void
@@ -117,21 +118,21 @@ class activity_scope {
 
 int bulletin_count() { return static_cast<int>(bulletins.size()); }
 
-// Visits the entities whose bulletins pass a test. Most have long been out of the cache, so they are fetched in
-// advance.
+// Visits all bulletins. In a long log most entities are out of the cache, so those that will be needed are fetched.
 template <class Test, class Visit>
-void visit_entities(Test const& test, Visit const& visit) {
+void visit_with_entities(Test const& needs_entity, Visit const& visit) {
   constexpr std::size_t ahead = 16;
   constexpr std::uintptr_t cache_line = 64;
+  if (bulletins.size() < long_log) return bulletins.for_each(visit);
   std::size_t next = ahead;
   bulletins.for_each([&](bulletin& entry) {
-    if (next < bulletins.size() && test(bulletins[next])) {
+    if (next < bulletins.size() && needs_entity(bulletins[next])) {
       auto const address = reinterpret_cast<std::uintptr_t>(bulletins[next].entity);
       __builtin_prefetch(reinterpret_cast<void const*>(address));
       __builtin_prefetch(reinterpret_cast<void const*>(address + cache_line));
     }
     ++next;
-    if (test(entry)) visit(entry);
+    visit(entry);
   });
 }
 
@@ -260,47 +261,52 @@ void history::keep_board() {
 }
 
 // Hands the bulletins of the innermost board to the next one out, which needs none for an entity that it has already.
-// Those that follow close the gaps if they are few, or the gaps many: a bulletin that moves must tell its entity.
+// A bulletin that moves up to close a gap must tell its entity, so a long board keeps its gaps if they are few.
 void history::fold_into_outer_board() {
   int const first = boards.back().first_bulletin;
   close_innermost_board();
   if (boards.empty()) return free_lost_entities();
 
   activity_scope const freeing(activity::freeing);
-  int const outer_first = boards.back().first_bulletin;
-  int gaps = 0;
-  auto const hand_over = [&](bulletin& entry) {
-    if (entry.entity && entry.outer < outer_first) return;
-    ++gaps;
-    if (entry.entity) {
-      bulletin& outer = bulletins[entry.outer];
-      outer.cache_only &= entry.cache_only;
-      if (entry.is_lost) outer.note_loss();
-      set_bulletin(*entry.entity, entry.outer);
-    }
-    delete entry.backup;
-    entry = {};
-  };
-  bulletins.for_each(hand_over, first);
-
-  constexpr int few = 1024, many_gaps = 4;
-  int const count = bulletin_count() - first;
-  if (gaps > 0 && (count < few || gaps > count / many_gaps)) close_gaps(first);
-}
-
-void history::close_gaps(int first) {
+  int const outer_first = boards.back().first_bulletin, count = bulletin_count() - first;
+  bool const is_long = count >= static_cast<int>(long_log);
   int index = first, kept = first;
-  auto const move_up = [&](bulletin const& entry) {
-    if (entry.entity) {
-      if (kept != index) {
-        entry.entity->bulletin_ = kept;
-        bulletins[kept] = entry;
-      }
+  auto const hand_over = [&](bulletin& entry) {
+    if (entry.entity && entry.outer < outer_first) {
+      if (!is_long && kept != index) move_up(entry, kept);
       ++kept;
+    } else {
+      if (entry.entity) {
+        bulletin& outer = bulletins[entry.outer];
+        outer.cache_only &= entry.cache_only;
+        if (entry.is_lost) outer.note_loss();
+        set_bulletin(*entry.entity, entry.outer);
+      }
+      delete entry.backup;
+      if (is_long) entry = {};
     }
     ++index;
   };
-  bulletins.for_each(move_up, first);
+  bulletins.for_each(hand_over, first);
+  if (!is_long) return bulletins.shorten(kept);
+
+  constexpr int many_gaps = 4;
+  if (index - kept > count / many_gaps) close_gaps(first);
+}
+
+template <class Bulletin>
+void history::move_up(Bulletin const& entry, int to) {
+  entry.entity->bulletin_ = to;
+  bulletins[to] = entry;
+}
+
+void history::close_gaps(int first) {
+  int kept = first;
+  bulletins.for_each(
+      [&](bulletin const& entry) {
+        if (entry.entity) move_up(entry, kept++);
+      },
+      first);
   bulletins.shorten(kept);
 }
 
@@ -311,13 +317,17 @@ void history::free_lost_entities() {
   auto const is_lost_attrib = [](bulletin const& entry) { return entry.entity && entry.is_lost_attrib; };
   auto const is_left = [](bulletin const& entry) { return entry.entity != nullptr; };
 
-  bulletins.for_each([](bulletin& entry) {
+  visit_with_entities(is_live, [&](bulletin& entry) {
     delete std::exchange(entry.backup, nullptr);
-    if (entry.outer != no_bulletin) entry.entity = nullptr;  // It has another bulletin.
+    bool const repeated = entry.outer != no_bulletin;
+    if (is_live(entry)) entry.entity->bulletin_ = no_bulletin;
+    if (!entry.is_lost || repeated) entry.entity = nullptr;
   });
-  visit_entities(is_live, [](bulletin& entry) { std::exchange(entry.entity, nullptr)->bulletin_ = no_bulletin; });
-  visit_entities(is_lost_attrib, [](bulletin& entry) { delete std::exchange(entry.entity, nullptr); });
-  visit_entities(is_left, [](bulletin const& entry) {
+  visit_with_entities(is_lost_attrib, [&](bulletin& entry) {
+    if (is_lost_attrib(entry)) delete std::exchange(entry.entity, nullptr);
+  });
+  visit_with_entities(is_left, [](bulletin const& entry) {
+    if (!entry.entity) return;
     if (entity_freed_hook) entity_freed_hook(entry.entity);
     delete entry.entity;
   });
