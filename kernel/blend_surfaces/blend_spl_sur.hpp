@@ -168,7 +168,7 @@ class blend_spl_sur : public spl_sur {
   // Null where there is no slice; the second raises instead.
   remembered_slice* find_remembered(double v, int level, int side) const;
   remembered_slice* solve_remembered(double v, int level, int side) const;
-  // Nothing unless the blend rests on others, and slices beside v tell that at v.
+  // Nothing unless the blend rests on others or supports one, and slices beside v tell that at v.
   std::optional<v_bl_contacts> interpolated_slice(double v, int level) const;
   bool rests_on_blends() const;
   std::optional<v_bl_contacts> nearest_recent(double v) const;

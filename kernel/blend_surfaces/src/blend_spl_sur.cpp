@@ -76,6 +76,20 @@ bool leads_to(v_bl_contacts const& slice, double v) {
   return std::abs(v - slice.v) * slice.spine.d[0].len() <= share * size;
 }
 
+// One lives while a slice is made. What asks for others then is a blend that rests on them.
+class slice_under_way {
+ public:
+  slice_under_way() { ++count_; }
+  ~slice_under_way() { --count_; }
+  slice_under_way(slice_under_way const&) = delete;
+  slice_under_way& operator=(slice_under_way const&) = delete;
+
+  static bool any() { return count_ > 0; }
+
+ private:
+  static inline int count_ = 0;
+};
+
 }  // namespace
 
 evaluation_memory<blend_spl_sur::remembered_slice, 1024> blend_spl_sur::memory_;
@@ -158,6 +172,7 @@ blend_spl_sur::remembered_slice* blend_spl_sur::find_remembered(double v, int le
   remembered_slice* found = memory_.find(key);
   if (!found || found->slice.level < level) {
     std::optional<v_bl_contacts> const between = interpolated_slice(v, level);
+    if (between) reach().made |= v;
     found = between ? &memory_.add(key, {*between, {}}) : solve_remembered(v, level, side);
     if (!found) return nullptr;
   }
@@ -195,10 +210,10 @@ bool blend_spl_sur::rests_on_blends() const {
 std::optional<v_bl_contacts> blend_spl_sur::interpolated_slice(double v, int level) const {
   QELinterval const range = v_range();
   if (level > exact_order() || !range.finite() || !(range.length() > QELresnor)) return std::nullopt;
-  if (!reach().table || reach().table->range() != range) {
-    if (!rests_on_blends()) return std::nullopt;
-    reach().table = std::make_shared<slice_table>(range, discontinuities(v_direction, 3), exact_order());
-  }
+  bool const known = reach().table && reach().table->range() == range;
+  // By itself, a blend on plain faces gives its second derivatives exactly.
+  if ((level > 1 || !known) && !slice_under_way::any() && !rests_on_blends()) return std::nullopt;
+  if (!known) reach().table = std::make_shared<slice_table>(range, discontinuities(v_direction, 3), exact_order());
   std::shared_ptr<slice_table> const table = reach().table;
   return table->slice_at(v, [this](v_bl_contacts& slice, int side) {
     if (!(v_range() >> slice.v) && (slice.v <= reach().gap_below || slice.v >= reach().gap_above)) return false;
@@ -219,6 +234,7 @@ void blend_spl_sur::seek_slice(v_bl_contacts& slice, int side, v_bl_contacts con
     slice.level = -1;
     return;
   }
+  slice_under_way const this_one;
   make_slice(slice, side, neighbour);
   if (!slice.made()) failures_.add(key, failed_search(search));
 }
@@ -246,34 +262,41 @@ std::optional<v_bl_contacts> blend_spl_sur::nearest_recent(double v) const {
 // A support that is a blend on a ring may overlap itself beyond its ends, and there a ball may touch either layer. The
 // one that follows on from the middle counts, whatever slices were made lately.
 std::optional<v_bl_contacts> blend_spl_sur::signpost_near(double v) const {
-  constexpr int steps = 32;  // over the range
-  constexpr int farthest = 2 * steps;
+  constexpr int most_steps = 32;  // over the range
+  constexpr int farthest = 2;     // ranges
   QELinterval const range = v_range();
   if (!range.finite() || !(range.length() > QELresnor) || !rests_on_blends()) return std::nullopt;
-  if (reach().signposted != range) {
-    reach().signposts.clear();
-    reach().signposted = range;
+  known_reach& known = reach();
+  if (known.signposted != range) {
+    known.signposts.clear();
+    known.signposted = range;
   }
-  double const step = range.length() / steps;
-  int const wanted = std::clamp(static_cast<int>(std::lround((v - range.mid_pt()) / step)), -farthest, farthest);
-  std::optional<v_bl_contacts> last;
-  for (int i = 0;; i += wanted < 0 ? -1 : 1) {
-    auto const known = reach().signposts.find(i);
-    if (known != reach().signposts.end()) {
-      last = known->second;
-    } else {
+  // Where one is not found, it is not sought again.
+  auto const signpost = [&](int place, double at, v_bl_contacts const* from) -> v_bl_contacts const* {
+    auto const [held, added] = known.signposts.try_emplace(place);
+    v_bl_contacts& slice = held->second;
+    if (added) {
       counted_searches_apart const apart;
-      v_bl_contacts slice;
-      slice.v = range.mid_pt() + i * step;
+      slice.v = at;
       slice.level = 1;
-      seek_slice(slice, 0, last ? &*last : nullptr);
-      if (!slice.made()) break;
-      reach().signposts.emplace(i, slice);
-      last = slice;
+      seek_slice(slice, 0, from);
     }
-    if (i == wanted) break;
+    return slice.made() ? &slice : nullptr;
+  };
+  v_bl_contacts const* last = signpost(0, range.mid_pt(), nullptr);
+  if (!last) return std::nullopt;
+  int steps = 1;
+  while (steps < most_steps && !leads_to(*last, last->v + range.length() / steps)) steps *= 2;
+  double const step = range.length() / steps;
+  int const most = farthest * steps;
+  int const wanted = std::clamp(static_cast<int>(std::lround((v - range.mid_pt()) / step)), -most, most);
+  for (int i = 0; i != wanted;) {
+    i += wanted < 0 ? -1 : 1;
+    v_bl_contacts const* const next = signpost(i, range.mid_pt() + i * step, last);
+    if (!next) break;
+    last = next;
   }
-  return last;
+  return *last;
 }
 
 std::optional<double> blend_spl_sur::recent_slice_through(QELposition const& point, double guess) const {

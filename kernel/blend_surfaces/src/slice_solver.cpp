@@ -720,7 +720,7 @@ bool slice_solver::solve(v_bl_contacts const* neighbour) {
   if (near) {
     unknowns const expected = x_ = start_near(*neighbour);
     follows_neighbour_ = true;
-    if (iterate(x_) && faces_the_edge() && (is_plausible() || goes_on_from(*neighbour, expected))) return true;
+    if (iterate(x_) && faces_the_edge() && (goes_on_from(*neighbour, expected) || is_plausible())) return true;
     follows_neighbour_ = false;
   }
   if (neighbour && !near) place_feet_at_edge(*neighbour);

@@ -141,14 +141,15 @@ int slice_table::add_node(double v, int side, solver const& solve) {
     added.value[radii_at + i] = slice.radius[i];
     added.rate[radii_at + i] = slice.radius_rate[i][0];
     double *const params = &added.value[params_at + 2 * i], *const rates = &added.rate[params_at + 2 * i];
-    if (slice.svec[i].bsf()) {
+    // Beside a curve lies a face, whose parameters are not known.
+    if (slice.cvec[i].has_param()) {
+      params[0] = slice.cvec[i].t();
+      rates[0] = dot(slice.contact[i].d[0], slice.cvec[i].Pt()) / slice.cvec[i].Pt().len_sq();
+    } else if (slice.svec[i].has_params()) {
       for (int const d : {u_direction, v_direction}) {
         params[d] = slice.svec[i].uv()[d];
         rates[d] = slice.uv_rate[i][d];
       }
-    } else if (slice.cvec[i].has_param()) {
-      params[0] = slice.cvec[i].t();
-      rates[0] = dot(slice.contact[i].d[0], slice.cvec[i].Pt()) / slice.cvec[i].Pt().len_sq();
     }
   }
   return static_cast<int>(nodes_.size()) - 1;
@@ -157,8 +158,8 @@ int slice_table::add_node(double v, int side, solver const& solve) {
 double slice_table::period(int quantity) const {
   if (quantity < params_at) return 0.0;
   int const side = (quantity - params_at) / 2, d = (quantity - params_at) % 2;
-  if (sample_->svec[side].bsf()) return sample_->svec[side].sf().natural_period(d);
-  return d == 0 && sample_->cvec[side].has_param() ? sample_->cvec[side].cu().natural_period() : 0.0;
+  if (sample_->cvec[side].has_param()) return d == 0 ? sample_->cvec[side].cu().natural_period() : 0.0;
+  return sample_->svec[side].has_params() ? sample_->svec[side].sf().natural_period(d) : 0.0;
 }
 
 // The quintic through the three nodes with their rates, and its first two derivatives.
@@ -211,7 +212,7 @@ double slice_table::quintic_error(step const& over, double v, node const& exact)
   }
   for (int q = params_at; q < quantities; ++q) {
     SVEC const& foot = sample_->svec[(q - params_at) / 2];
-    if (!foot.bsf() || !foot.sf().parametric()) continue;
+    if (!foot.has_params() || !foot.sf().parametric()) continue;
     double const off = std::abs(nearest_periodic(guess[0][q] - exact.value[q], period(q), 0.0));
     double const allowed = greatest_param_error * foot.sf().natural_range((q - params_at) % 2).length();
     worst = std::max(worst, greatest_error * off / allowed);
@@ -236,14 +237,14 @@ v_bl_contacts slice_table::written(double v, row const (&found)[3]) const {
     slice.radius[i] = found[0][radii_at + i];
     for (int const order : {1, 2}) slice.radius_rate[i][order - 1] = found[order][radii_at + i];
     int const params = params_at + 2 * i;
-    if (slice.svec[i].bsf()) {
+    if (slice.cvec[i].has_param()) {
+      slice.cvec[i].overwrite(found[0][params]);
+    } else if (slice.svec[i].has_params()) {
       // An analytic surface tells better itself, and its rates may be missing.
       surface const& on = slice.svec[i].sf();
       QELpar_pos const uv(found[0][params], found[0][params + 1]);
       slice.svec[i].overwrite(on.parametric() ? uv : on.param(slice.contact[i].P, uv));
       slice.uv_rate[i] = QELpar_vec(found[1][params], found[1][params + 1]);
-    } else if (slice.cvec[i].has_param()) {
-      slice.cvec[i].overwrite(found[0][params]);
     }
   }
   return slice;

@@ -1,8 +1,8 @@
-// Interpolates the slices of a blend that rests on other blends.
+// Interpolates the slices of a blend in a stack of blends.
 //
-// Each of its slices takes many of theirs, so in a stack of blends the work would multiply from level to level. But a
-// slice is a smooth function of v, and quintics between solved ones follow it to far below any tolerance. Where they do
-// not, steps are halved, and where they never do, as at a kink, each slice must be solved for.
+// Each slice takes many of those below it, so the work would multiply from level to level. But a slice is a smooth
+// function of v, and quintics between solved ones follow it to far below any tolerance. Where they do not, steps are
+// halved, and where they never do, as at a kink, each slice must be solved for.
 #pragma once
 
 #include <array>
