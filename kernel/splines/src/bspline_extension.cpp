@@ -109,7 +109,8 @@ void bspline::extend_to(double t, int dimension, bool rational) {
     std::optional<bspline> piece = longest_tame_piece(*this, order, t - end(), halvings, dimension, rational);
     if (!piece) continue;
     if (std::abs(piece->end() - t) < spline_knot_tolerance) piece->reparam(end(), t);
-    if (order == degree_ && can_lengthen_last_span(*this, piece->end())) {
+    // The control points beyond might have weights below zero.
+    if (order == degree_ && !rational && can_lengthen_last_span(*this, piece->end())) {
       *this = with_longer_last_span(*this, piece->end());
     } else {
       append(std::move(*piece));
