@@ -470,12 +470,44 @@ bool meet_at_angles_apart(face_record const& first, face_record const& second) {
          }) > 1;
 }
 
+// How high an edge lies over a plane; everywhere if that is not plain.
+QELinterval heights_of_edge(EDGE const* edge, plane const& ground) {
+  QELinterval heights(ground.signed_distance(edge->start_pos()));
+  heights |= ground.signed_distance(edge->end_pos());
+  if (!edge->geometry() || CUR_is_straight(edge->geometry()->equation())) return heights;
+  if (!CUR_is_ellipse(edge->geometry()->equation())) return QELinterval(interval_infinite);
+  auto const& arc = as<ellipse>(edge->geometry()->equation());
+  double const middle = ground.signed_distance(arc.centre);
+  double const rise = std::hypot(dot(arc.major_axis, ground.normal), dot(arc.minor_axis(), ground.normal));
+  return heights | (middle - rise) | (middle + rise);
+}
+
+// The plane of a mitre between two cylinders that do not go back through it. A face of a cylinder cannot pass a plane
+// that its edges do not pass.
+bool are_parted_by_mitre(face_record const& first, face_record const& second, COEDGE const* mitre) {
+  auto const is_cylinder = [](surface const& shape) { return SUR_is_cone(shape) && as<cone>(shape).cylinder(); };
+  if (!is_cylinder(first.shape()) || !is_cylinder(second.shape())) return false;
+  if (!CUR_is_ellipse(mitre->edge()->geometry()->equation())) return false;
+  auto const& arc = as<ellipse>(mitre->edge()->geometry()->equation());
+  plane const ground(arc.centre, arc.normal);
+  QELinterval heights[2];
+  for (int i : {0, 1}) {
+    for (COEDGE const* coedge : coedges_of((i == 0 ? first : second).face)) {
+      if (coedge->edge() != mitre->edge()) heights[i] |= heights_of_edge(coedge->edge(), ground);
+    }
+  }
+  return (heights[0].start_pt() > -QELresabs && heights[1].end_pt() < QELresabs) ||
+         (heights[1].start_pt() > -QELresabs && heights[0].end_pt() < QELresabs);
+}
+
 // Beyond the edge at which they part, two curved faces may come to meet again.
 bool may_meet_again(face_record const& first, face_record const& second) {
   auto const is_plainly_curved = [](surface const& shape) { return !shape.parametric() && !SUR_is_plane(shape); };
-  return is_plainly_curved(first.shape()) && is_plainly_curved(second.shape()) &&
-         std::ranges::any_of(coedges_of(first.face),
-                             [&](COEDGE const* coedge) { return meets_at_angle(coedge, second); });
+  if (!is_plainly_curved(first.shape()) || !is_plainly_curved(second.shape())) return false;
+  std::vector<COEDGE*> const coedges = coedges_of(first.face);
+  auto const meeting =
+      std::ranges::find_if(coedges, [&](COEDGE const* coedge) { return meets_at_angle(coedge, second); });
+  return meeting != coedges.end() && !are_parted_by_mitre(first, second, *meeting);
 }
 
 found_point where_neighbours_clash(face_record const& first, face_record const& second) {
