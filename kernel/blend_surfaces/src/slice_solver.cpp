@@ -659,9 +659,9 @@ bool slice_solver::is_plausible() const {
     astray = std::max(astray, std::abs(foot.height.c[0]));
     beside[side] = definition_.supports[side]->get_surface() ? foot.normal.c[0] : normals_[side];
   }
-  if (!(astray > farthest_share * size)) return false;
-  // No more at once than for a ball of this size: a gap between two plausible stretches could be stepped over.
-  double const strayed = astray - (farthest_share - 1.0) * size;
+  // Then both planes may be that much farther off. There must be no gap between plausible stretches, which could be
+  // stepped over.
+  double const strayed = std::max((size + astray) / farthest_share, astray - (farthest_share - 1.0) * size);
   if (away <= farthest_from_edge(strayed, dot(beside[0], beside[1]))) return true;
   // Where the supports have turned a good way by the ball, only its own planes confirm it.
   return follows_neighbour_ && away <= farthest_from_edge(strayed, cosine);
