@@ -2,10 +2,12 @@
 
 #include "blnd/blend_reblendhusk/reblend_attribute.hpp"
 #include "blnd/blend_reblendhusk/rebuilding.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/healing/entity_attributes.hpp"
 #include "kernel/model/api_frame.hpp"
+#include "kernel/topology/checker.hpp"
 
 namespace qel {
 
@@ -34,7 +36,16 @@ outcome rq_analyze_reblend(BODY* body) {
 outcome rq_calculate_reblend(BODY* body) {
   ATTRIB_RQ_AGGR_REBLEND* const module = find_aggr_reblend(body);
   if (!module) return {};
-  module->calculate();
+  outcome const done = bulletin_block([&] {
+    module->calculate();
+    reject_faulty_changes(body);
+    return outcome();
+  });
+  if (!done.ok()) {
+    // A body that was faulty before may still be so beside what was made exact. One that was sound stays as it was.
+    if (check_body_validity(body, check_level::geometry).ok()) check_outcome(done);
+    module->calculate();
+  }
   return outcome(module->reblend_ok() ? 0 : API_FAILED);
 }
 
