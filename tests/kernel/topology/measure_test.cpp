@@ -232,7 +232,10 @@ TEST_F(Measure, SearchesOfManyLumpsFollowChangesAndRollBack) {
     for (FACE const* face : faces_of(lump)) get_face_box(face);
     add_lump(body.get(), lump);
   };
-  for (int i = 0; i < rows * rows; ++i) add_cube(2 * (i % rows), 2 * (i / rows));
+  for (int i = 0; i < rows * rows; ++i) {
+    int const row = i / rows;
+    add_cube(2.0 * (i % rows), 2.0 * row);
+  }
 
   std::mt19937 random(7);
   repeated_face_search const marked_faces;
