@@ -94,7 +94,7 @@ class march_pass {
     for (; last->next; last = last->next) {
       if (last->next->next && !last->next->next->next) third_last = last;
     }
-    reference_ = forwards() ? march_.first_slice : third_last ? last : nullptr;
+    reference_ = forwards() ? march_.first_slice : last;
     if (!forwards() && third_last) update_overlap_box(*third_last, *last, near_start_);
   }
 
@@ -115,7 +115,7 @@ class march_pass {
   bool passes_start(blend_slice const& from, blend_slice const& to) const {
     QELvector const before = reference_->spine_pos - from.spine_pos, beyond = to.spine_pos - reference_->spine_pos;
     QELvector const onwards = march_.direction() * reference_->get_spine_dir();
-    return before % onwards > 0.0 && beyond % onwards > 0.0 &&
+    return before % onwards > QELresabs && beyond % onwards > -QELresabs &&
            std::max(before.len(), beyond.len()) <= distance(from.spine_pos, to.spine_pos);
   }
 

@@ -249,7 +249,7 @@ class extension_march {
       double const step = std::min(remaining < 1.2 * step_ ? remaining : step_, room);
       if (advance(step == remaining ? target : last().t + direction_ * step, remaining)) {
         if (step == room) break;
-      } else if ((step_ = 0.5 * step) < shortest) {
+      } else if ((step_ = 0.5 * step) < shortest || !goes_on(shortest)) {
         break;
       }
     }
@@ -281,30 +281,37 @@ class extension_march {
     return closing ? 0.9 * ahead.len() / speed_ : d3_large_value;
   }
 
-  // On blends of blends the search for a point beyond the end may come to nothing.
-  std::optional<pair_point> point_near(QELposition const& predicted, QELunit_vector const& heading,
-                                       QELpar_pos const (&guesses)[2]) const {
+  // Where the curve would be a step on from its last node, if it can follow there.
+  std::optional<pair_point> point_ahead(double h) const {
+    guide_node const& from = last();
+    QELposition const predicted = from.point + h * from.velocity;
+    QELpar_pos const guesses[] = {from.uv[0] + h * from.uv_rate[0], from.uv[1] + h * from.uv_rate[1]};
     std::optional<pair_point> found;
-    trap_errors([&] { found = pair_.relax(predicted, heading, guesses, builder_.needed()); });
-    return found;
+    // On blends of blends the search for a point beyond the end may come to nothing.
+    trap_errors([&] { found = pair_.relax(predicted, normalise(from.velocity), guesses, builder_.needed()); });
+    bool const plausible = found && found->error <= QELresabs &&
+                           distance(found->point, predicted) <= 0.5 * most_turn * std::fabs(h) * speed_ &&
+                           stretch(*found) > least_stretch_;
+    return plausible ? found : std::nullopt;
+  }
+
+  // Past the end of what a surface rests on, each shorter step would be sought as long, and as vainly.
+  bool goes_on(double shortest) {
+    if (probed_ == builder_.nodes().size()) return true;
+    probed_ = builder_.nodes().size();
+    return point_ahead(direction_ * shortest).has_value();
   }
 
   bool advance(double t, double remaining) {
     guide_node const from = last();
     double const h = t - from.t;
     QELunit_vector const heading = normalise(from.velocity);
-    QELposition const predicted = from.point + h * from.velocity;
-    QELpar_pos const guesses[] = {from.uv[0] + h * from.uv_rate[0], from.uv[1] + h * from.uv_rate[1]};
-    auto const plausible = [&](std::optional<pair_point> const& at) {
-      return at && at->error <= QELresabs &&
-             distance(at->point, predicted) <= 0.5 * most_turn * std::fabs(h) * speed_ && stretch(*at) > least_stretch_;
-    };
-    std::optional<pair_point> met = point_near(predicted, heading, guesses);
-    if (!plausible(met)) return false;
+    std::optional<pair_point> met = point_ahead(h);
+    if (!met) return false;
     if (!carried(*met)) {
       for (int const side : {0, 1}) grow_surface(side, from.uv[side], met->feet[side].uv, remaining / std::fabs(h));
-      met = point_near(predicted, heading, guesses);
-      if (!plausible(met) || !carried(*met)) return false;
+      met = point_ahead(h);
+      if (!met || !carried(*met)) return false;
     }
     pair_point const& at = *met;
     QELunit_vector const tangent = pair_.direction(at, heading);
@@ -346,6 +353,7 @@ class extension_march {
   double step_;
   double sense_ = 0.0;  // Of travel along N1 x N2; 0 if the march starts at a tangency.
   double least_stretch_ = -d3_large_value;
+  std::size_t probed_ = 0;  // The nodes there were when the shortest step was last tried.
   QELposition far_point_;
   QELvector far_velocity_;
 };
