@@ -58,6 +58,12 @@ void put_apex(double* row, double* rates, int index, moving_point const& start, 
             weight_rate);
 }
 
+double largest_vertex_tolerance(FACE const* face) {
+  double largest = 0.0;
+  for (VERTEX const* vertex : vertices_of(face)) largest = std::max(largest, vertex->get_tolerance());
+  return largest;
+}
+
 // The cross-section is two or more rational arcs, end to end, in homogeneous points.
 class round_copy {
  public:
@@ -76,8 +82,9 @@ class round_copy {
         // The ends of what is nearly a ring must not pass each other.
         double const gap = period > 0.0 ? period - range.length() : d3_large_value;
         range = enlarge_interval(range, std::min(reach * range.length(), 0.25 * gap));
-        // Past the end of a rolling ball's path there need be no section.
-        if (d != section_ && shape_.parametric() && period == 0.0) range &= shape_.natural_range(d);
+        // Past the end of a rolling ball's path there need be no section, but edges go on to a tolerant vertex there.
+        if (d != section_ && shape_.parametric() && period == 0.0)
+          range &= enlarge_interval(shape_.natural_range(d), 2.0 * largest_vertex_tolerance(face));
       }
     }
     // The parameters of the analytic tubes are angles.

@@ -10,7 +10,10 @@
 #include <map>
 #include <sstream>
 
+#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blending.hpp"
 #include "kernel/base/maths.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/mass_properties.hpp"
@@ -44,6 +47,22 @@ void allow(int seconds) {
   itimerval timer{};
   timer.it_value.tv_sec = seconds;
   setitimer(ITIMER_PROF, &timer, nullptr);
+}
+
+// Rounds of no size stay on their edges until a later request takes their place, which its failure does not undo.
+std::string without_empty_rounds(std::string const& saved) {
+  owned_body const body(restore_body_from_string(saved));
+  ENTITY_LIST empty;
+  for (EDGE* edge : edges_of(body.get())) {
+    auto const* const mark = find<ATTRIB_FFBLEND>(edge);
+    if (mark && mark->is_zero()) empty.add(edge);
+  }
+  if (!empty.empty()) check_outcome(api_delete_blends(empty));
+  return save_to_string(body.get());
+}
+
+bool is_same(std::string const& before, std::string const& after) {
+  return before == after || without_empty_rounds(before) == without_empty_rounds(after);
 }
 
 double processor_seconds() { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; }
@@ -162,8 +181,8 @@ class history {
     std::string const after = save_to_string(life_.body());
     bool const sound = result.what == status::ok || result.what == status::error;
     bool const made = result.what == status::ok || (sound && !step.fits && after != before);
-    if (sound && !made && after != before) result = invalid("a failure leaves the body changed");
-    if (step.kind == "removal" && after != before) result = invalid("a mark leaves its trace");
+    if (sound && !made && !is_same(before, after)) result = invalid("a failure leaves the body changed");
+    if (step.kind == "removal" && !is_same(before, after)) result = invalid("a mark leaves its trace");
     if (made) check_growth(result, step);
     if (!judge(result, seconds) || !made) return false;
     replayed_ += replayed;

@@ -379,6 +379,7 @@ std::unique_ptr<bs3_surf_def> blend_spl_sur::make_approximation(double& achieved
 // A finer fit would do as well, but then boxes would depend on what was asked for before.
 bs3_surf_def const& blend_spl_sur::rough_approximation(double& achieved) const {
   if (!rough_.shape || rough_.slices != slices_.value() || rough_.range != range()) {
+    counted_searches_apart const apart;
     rough_.shape = fit_within(fit_for_boxes, rough_.achieved);
     rough_.slices = slices_.value();
     rough_.range = range();

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "kernel/geometry/counted_search.hpp"
 #include "kernel/geometry/discontinuity_info.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/src/curve_on_surface.hpp"
@@ -108,6 +109,7 @@ QELbox int_cur::bound(QELinterval const& range) const {
 
 bs3_curve_def const& int_cur::approximation() const {
   if (!approximation_) {
+    counted_searches_apart const apart;
     double const tol = fit_tolerance(sampler_of(*this), range_);
     double achieved = 0.0;
     auto const sample = [this](double t, int side, QELposition& point, QELvector& derivative) {

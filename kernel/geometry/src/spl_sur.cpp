@@ -1,5 +1,6 @@
 #include "kernel/geometry/spl_sur.hpp"
 
+#include "kernel/geometry/counted_search.hpp"
 #include "kernel/geometry/discontinuity_info.hpp"
 #include "kernel/geometry/procedural_curves.hpp"
 #include "kernel/geometry/src/curve_on_surface.hpp"
@@ -147,6 +148,7 @@ std::unique_ptr<curve> spl_sur::param_line(surface const& owner, int running_dir
 
 bs3_surf_def const& spl_sur::approximation() const {
   if (!approximation_) {
+    counted_searches_apart const apart;
     if (!is_stretch(u_range()) || !is_stretch(v_range())) sys_error(SURFACE_BAD_RANGE);
     double achieved = 0.0;
     bs3_surface_ptr fitted = make_approximation(achieved);

@@ -291,10 +291,11 @@ bool face_domain::reaches_pole(int direction, int end) const {
 std::optional<QELposition> face_domain::leap() const {
   for (boundary_piece const& piece : pieces_) {
     if (piece.coedge) continue;
-    // At a pole the whole piece is one point, and at a tolerant vertex it lies between its ends.
+    // At a pole the whole piece is one point, and at a tolerant vertex it lies between its ends. There the edges may be
+    // well off the surface.
     QELposition const middle = chart_.evaluate(interpolate(0.5, piece.from.uv, piece.to.uv)).position;
-    double const gap = distance(piece.from.position, piece.to.position);
-    if (distance(middle, piece.from.position) > 2.0 * gap + QELresfit) return piece.from.position;
+    QELposition const start = piece.from.position - piece.from.lift, end = piece.to.position - piece.to.lift;
+    if (distance(middle, start) > 2.0 * distance(start, end) + QELresfit) return piece.from.position;
   }
   return std::nullopt;
 }
