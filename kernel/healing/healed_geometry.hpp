@@ -42,7 +42,8 @@ bool rq_got_computed(ENTITY const* entity);
 // Ends a calculation for these faces: takes the marks off their boundaries.
 void forget_computed(ENTITY_LIST const& faces);
 
-// Lengthen the spline curves of a face's edges, and widen its spline surface, by a tenth on each open side.
+// Lengthen the spline curves of a face's edges, and widen its spline surface, to a tenth more than is used on each open
+// side.
 void extend_all_curves(FACE* face);
 void extend_surface(FACE* face);
 

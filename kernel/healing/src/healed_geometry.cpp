@@ -6,6 +6,7 @@
 #include "kernel/model/attrib.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
 
 namespace qel {
 
@@ -30,7 +31,10 @@ void drop_pcurve(COEDGE* coedge) {
   if (coedge->geometry() && !rq_got_computed(coedge)) coedge->set_geometry(nullptr);
 }
 
-QELinterval widened(QELinterval const& range) { return enlarge_interval(range, extension_share * range.length()); }
+// What is used of a shape, with some room on each side. Measured by the shape itself, it would grow with each healing.
+QELinterval with_room(QELinterval const& whole, QELinterval const& used) {
+  return whole | enlarge_interval(used, extension_share * used.length());
+}
 
 }  // namespace
 
@@ -81,9 +85,11 @@ void forget_computed(ENTITY_LIST const& faces) {
 void extend_all_curves(FACE* face) {
   for (EDGE* edge : edges_of(face)) {
     if (!edge->geometry() || !CUR_is_intcurve(edge->geometry()->equation())) continue;
-    if (edge->geometry()->equation().natural_form() != OPEN) continue;
-    std::unique_ptr<curve> const longer = edge->geometry()->equation().make_copy();
-    extend_curve(*longer, widened(longer->param_range()));
+    curve const& path = edge->geometry()->equation();
+    QELinterval const wanted = with_room(path.param_range(), edge->curve_range());
+    if (path.natural_form() != OPEN || path.param_range() == wanted) continue;
+    std::unique_ptr<curve> const longer = path.make_copy();
+    extend_curve(*longer, wanted);
     edge->set_geometry(make_curve(*longer));
   }
 }
@@ -91,7 +97,10 @@ void extend_all_curves(FACE* face) {
 void extend_surface(FACE* face) {
   if (!face->geometry() || !SUR_is_spline(face->geometry()->equation())) return;
   std::unique_ptr<surface> const wider = face->geometry()->equation().copy_surf();
-  extend_surface(*wider, {widened(wider->param_range_u()), widened(wider->param_range_v())});
+  QELpar_box used;
+  sg_get_face_par_box(face, used);
+  extend_surface(
+      *wider, {with_room(wider->param_range_u(), used.u_range()), with_room(wider->param_range_v(), used.v_range())});
   face->set_geometry(make_surface(*wider));
 }
 
