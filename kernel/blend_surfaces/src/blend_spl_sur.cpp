@@ -10,6 +10,7 @@
 #include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/blend_surfaces/src/slice_table.hpp"
 #include "kernel/geometry/counted_search.hpp"
+#include "kernel/geometry/surf_int_cur.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 
@@ -74,6 +75,16 @@ bool leads_to(v_bl_contacts const& slice, double v) {
   constexpr double share = 0.5;
   double const size = std::abs(slice.radius[blend_left]) + std::abs(slice.radius[blend_right]);
   return std::abs(v - slice.v) * slice.spine.d[0].len() <= share * size;
+}
+
+// The speed along a marched curve jumps where the cubics of its guide meet, though its shape does not.
+std::vector<double> jumps_of_speed(curve const& along) {
+  if (!CUR_is_intcurve(along)) return {};
+  auto const& marched = as<intcurve>(along);
+  if (!marched.definition_as<surf_int_cur>()) return {};
+  std::vector<double> found = marched.get_int_cur().approximation().discontinuities(2);
+  if (marched.reversed()) std::ranges::for_each(found, [](double& t) { t = -t; });
+  return found;
 }
 
 // One lives while a slice is made. What asks for others then is a blend that rests on them.
@@ -213,7 +224,13 @@ std::optional<v_bl_contacts> blend_spl_sur::interpolated_slice(double v, int lev
   bool const known = reach().table && reach().table->range() == range;
   // By itself, a blend on plain faces gives its second derivatives exactly.
   if ((level > 1 || !known) && !slice_under_way::any() && !rests_on_blends()) return std::nullopt;
-  if (!known) reach().table = std::make_shared<slice_table>(range, discontinuities(v_direction, 3), exact_order());
+  if (!known) {
+    std::vector<double> joints = discontinuities(v_direction, 3);
+    for (double const v : jumps_of_speed(def_curve()))
+      joints.push_back(reduce_to_range(range, def_curve().natural_period(), v));
+    std::ranges::sort(joints);
+    reach().table = std::make_shared<slice_table>(range, joints, exact_order());
+  }
   std::shared_ptr<slice_table> const table = reach().table;
   return table->slice_at(v, [this](v_bl_contacts& slice, int side) {
     if (!(v_range() >> slice.v) && (slice.v <= reach().gap_below || slice.v >= reach().gap_above)) return false;

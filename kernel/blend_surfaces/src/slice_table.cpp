@@ -16,7 +16,9 @@ namespace {
 enum { centre_at = 0, reference_at = 3, contacts_at = 6, towards_at = 12, radii_at = 18, params_at = 20 };
 
 constexpr int worth_a_step = 4;  // requests
-constexpr int deepest = 10, deepest_torn = 4;
+constexpr int deepest = 20;
+constexpr int freely_halved = 10, freely_halved_torn = 4;  // times
+constexpr int worth_another = 64;                          // requests
 constexpr int most_fruitless = 2;
 constexpr double outer_share = 0.125;  // of the range, for a step beyond it
 constexpr int most_outer = 32;
@@ -50,7 +52,7 @@ std::optional<v_bl_contacts> slice_table::slice_at(double v, solver const& solve
   int at = first_step_at(v);
   if (at == none || ++steps_[at].requests < worth_a_step) return std::nullopt;
   while (steps_[at].what != state::fine) {
-    if (steps_[at].what == state::hopeless) return std::nullopt;
+    if (steps_[at].what == state::hopeless || is_short_enough(steps_[at])) return std::nullopt;
     if (steps_[at].what == state::untried) {
       open(at, solve);
     } else {
@@ -60,6 +62,13 @@ std::optional<v_bl_contacts> slice_table::slice_at(double v, solver const& solve
   row found[3];
   interpolate(steps_[at], v, found);
   return written(v, found);
+}
+
+// Where the slices end they bend ever more, and the search for a missing one is long. So that place is closed in on
+// only as far as there is a demand.
+bool slice_table::is_short_enough(step& within) {
+  if (within.depth < (within.what == state::torn ? freely_halved_torn : freely_halved)) return false;
+  return within.depth >= deepest || ++within.requests < worth_another;
 }
 
 int slice_table::first_step_at(double v) {
@@ -89,7 +98,7 @@ void slice_table::open(int which, solver const& solve) {
     int const found = add_node(opened.middle + place * opened.half, -place, solve);
     opened.nodes[1 + place] = found;
     if (found != none) continue;
-    opened.what = opened.depth < deepest_torn ? state::torn : state::hopeless;
+    opened.what = state::torn;
     break;
   }
   if (opened.what == state::coarse && cubic_error(opened) <= greatest_cubic_error) opened.what = state::fine;
@@ -104,7 +113,7 @@ int slice_table::half_of(int whole, int which, solver const& solve) {
   half.depth = parent.depth + 1;
   if (parent.what == state::coarse) {
     half.what = state::hopeless;
-    int const middle = half.depth <= deepest ? add_node(half.middle, 0, solve) : none;
+    int const middle = add_node(half.middle, 0, solve);
     if (middle != none) {
       half.nodes[0] = parent.nodes[which];
       half.nodes[1] = middle;

@@ -49,6 +49,7 @@ class slice_table {
   };
 
   static step step_over(double from, double to);
+  static bool is_short_enough(step& within);
   int first_step_at(double v);
   void open(int which, solver const& solve);
   int half_of(int whole, int which, solver const& solve);
