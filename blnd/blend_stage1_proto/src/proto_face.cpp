@@ -99,7 +99,7 @@ double contact_tolerance(blend_int const* contact) {
 VERTEX* make_vertex(blend_int const* contact, bool tolerant) {
   auto* point = new APOINT(contact->point());
   VERTEX* vertex = tolerant ? new TVERTEX(point, get_imprint_tolerance(contact, nullptr)) : new VERTEX(point);
-  add_vertex_cap_att(vertex, contact->support());
+  if (!is_clear_of_boundary(contact)) add_vertex_cap_att(vertex, contact->support());
   return vertex;
 }
 
@@ -109,19 +109,19 @@ class boundary_builder {
   boundary_builder(FACE* face, surface const& blend_surface, bl_convexity convexity)
       : face_(face), parametric_(blend_surface.parametric()), convexity_(convexity) {}
 
-  void add_spring(support_entity const* support) {
+  void add_spring(support_entity const* support, spring_stretch stretch) {
     if (!support->point_curve->cur() && !support->point_curve->closed()) return;
     bool const backward = support->reversed;
     auto const step = [backward](blend_int const* contact) { return backward ? contact->prev() : contact->next(); };
-    blend_int* from = support->first_int(backward);
-    for (blend_int* to = step(from); to; to = step(to)) {
-      if (ends_spring_edge(from, to, backward)) add_spring_edge(std::exchange(from, to), to);
+    blend_int* from = stretch.first;
+    for (blend_int* to = from; to != stretch.last;) {
+      to = step(to);
+      if (to == stretch.last || ends_spring_edge(from, to, backward)) add_spring_edge(std::exchange(from, to), to);
     }
   }
 
-  void cross_over(support_entity const* support, support_entity const* next) {
-    blend_int* from = support->last_int(support->reversed);
-    blend_int* to = next->first_int(next->reversed);
+  // From where the boundary leaves one support to where it comes to the next.
+  void cross_over(support_entity const* support, blend_int* from, support_entity const* next, blend_int* to) {
     bool const apart = distance(from->point(), to->point()) > QELresabs;
     bool const rings = support->point_curve->closed() && next->point_curve->closed();
     if (!apart) {
@@ -214,8 +214,13 @@ bl_ed_convexity edge_convexity_of(bl_convexity convexity) {
 
 }  // namespace
 
+bool is_clear_of_boundary(blend_int const* contact) {
+  return contact->prev() && contact->next() && !contact->boundary() && !contact->is_split_pt();
+}
+
 FACE* make_proto_blend_face(support_entity* supports, surface const& blend_surface, bl_convexity convexity,
-                            bl_point_curve* spine, int blend_type, blend_edge const* edge) {
+                            bl_point_curve* spine, int blend_type, blend_edge const* edge,
+                            std::span<spring_stretch const> stretches) {
   auto* face = new FACE;
   auto* body = new BODY(new LUMP(new SHELL(face)));
   if (!has_enough_contacts(supports)) return face;
@@ -225,9 +230,14 @@ FACE* make_proto_blend_face(support_entity* supports, surface const& blend_surfa
   }
 
   boundary_builder boundary(face, blend_surface, convexity);
+  auto const stretch_of = [&](support_entity const* support) -> spring_stretch {
+    if (!stretches.empty()) return stretches[support == supports ? 0 : 1];
+    return {support->first_int(support->reversed), support->last_int(support->reversed)};
+  };
   for (support_entity const* support = supports; support; support = support->next()) {
-    boundary.add_spring(support);
-    boundary.cross_over(support, support->next() ? support->next() : supports);
+    support_entity const* const next = support->next() ? support->next() : supports;
+    boundary.add_spring(support, stretch_of(support));
+    boundary.cross_over(support, stretch_of(support).last, next, stretch_of(next).first);
   }
   for (support_entity* support = supports; support->next(); support = support->next()) {
     if (!closed_with_seam(support) || !closed_with_seam(support->next())) continue;

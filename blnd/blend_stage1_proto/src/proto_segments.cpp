@@ -1,4 +1,8 @@
 #include "blnd/blend_stage1_proto/proto_segments.hpp"
+
+#include <algorithm>
+#include <vector>
+
 #include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
 
@@ -48,6 +52,10 @@ struct body_deleter {
 };
 
 bool complete(contact_pair const& pair) { return pair[0] && pair[1]; }
+
+bool is_well_before(blend_int const* first, blend_int const* second) {
+  return first->param() < second->param() && !same_point(first->point(), second->point());
+}
 
 bool holdline_on_left(surface const& sf) {
   auto const* const swept = spl_sur_of<blend_spl_sur>(sf);
@@ -136,8 +144,10 @@ class proto_segmenter {
 
   bool make_face() {
     spine_ = make_spine_point_curve(geom_);
+    std::vector<spring_stretch> const stretches = known_stretches();
+    ends_are_cut_ = !stretches.empty();
     face_ = make_proto_blend_face(left_, surface_, convex_ ? bl_convex : bl_concave, spine_.get(), blend_type_,
-                                  graph_edge_);
+                                  graph_edge_, stretches);
     body_.reset(face_->shell()->lump()->body());
     if (!face_->shell()->face()->next()) {
       QEL_TRACE(nblend_module_header, 20, "\nOnly one face in body");
@@ -148,10 +158,33 @@ class proto_segmenter {
     return true;
   }
 
+  // Where the sections at both ends are known and clear of the boundaries of the supports, the face need not be built
+  // any longer, only to be cut there.
+  std::vector<spring_stretch> known_stretches() {
+    if (!version_at_least(14, 0, 0)) return {};
+    for (proto_end* end : {&start_, &end_}) {
+      if (!end->section || end->section->tolerant()) return {};
+    }
+    for (support_face const* each : {left_, right_}) {
+      if (!each->point_curve->cur() || each->point_curve->closed()) return {};
+    }
+    for (proto_end* end : {&start_, &end_}) {
+      locate_section(*end);
+      if (!complete(end->contacts) || !std::ranges::all_of(end->contacts, is_clear_of_boundary)) return {};
+      if (same_point(end->contacts[0]->point(), end->contacts[1]->point())) return {};
+    }
+    auto const [left_start, right_start] = start_.contacts;
+    auto const [right_end, left_end] = end_.contacts;
+    if (!is_well_before(left_start, left_end) || !is_well_before(right_start, right_end)) return {};
+    return {{left_end, left_start}, {right_start, right_end}};
+  }
+
   // False when the two sections coincide, and leave nothing of the blend.
   bool cut_known_ends() {
-    locate_section(start_);
-    locate_section(end_);
+    if (!ends_are_cut_) {
+      locate_section(start_);
+      locate_section(end_);
+    }
     if (complete(start_.contacts) && complete(end_.contacts) &&
         same_point(start_.contacts[0]->point(), end_.contacts[1]->point()) &&
         same_point(start_.contacts[1]->point(), end_.contacts[0]->point())) {
@@ -191,13 +224,23 @@ class proto_segmenter {
   void cut_at_section(proto_end& end) {
     if (!complete(end.contacts) || end.section->tolerant()) return;
     COEDGE* opposite = nullptr;
-    if (COEDGE* cut = find_split_and_discard(face_, end.contacts[0], end.contacts[1], convex_, opposite)) {
+    if (COEDGE* cut = ends_are_cut_
+                          ? coedge_between(end.contacts[0], end.contacts[1])
+                          : find_split_and_discard(face_, end.contacts[0], end.contacts[1], convex_, opposite)) {
       disconnect_face_atts(cut);
       make_cross_curve(cut, opposite, surface_, spine_.get(), blend_type_);
     }
     if (end.found_apart) {
       end.contacts[1] = find_matching_blend_int(end.contacts[0], support(second_side(end.which)), spine_.get());
     }
+  }
+
+  COEDGE* coedge_between(blend_int const* from, blend_int const* to) const {
+    for (COEDGE* coedge : coedges_of(face_)) {
+      ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+      if (segment && segment->start() == from && segment->end() == to) return coedge;
+    }
+    return nullptr;
   }
 
   void cut_at_stop(proto_end const& end) {
@@ -288,6 +331,7 @@ class proto_segmenter {
   int blend_type_;
   blend_edge* graph_edge_ = nullptr;
   bool use_edge_ = false;
+  bool ends_are_cut_ = false;  // The face was made no longer than the sections allow.
   std::unique_ptr<bl_point_curve> spine_;
   std::unique_ptr<BODY, body_deleter> body_;
   FACE* face_ = nullptr;
