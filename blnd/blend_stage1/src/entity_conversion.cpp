@@ -306,6 +306,7 @@ void ball_search::search(int depth) {
 struct param_map {
   double scale = 1.0;
   double offset = 0.0;
+  double turn = 0.0;  // Set where the parameters of an arc and its springs may be so much apart.
 
   double to_spring(double t) const { return offset + scale * t; }
   double to_edge(double s) const { return (s - offset) / scale; }
@@ -344,9 +345,11 @@ param_map map_to_springs(ATTRIB_FFBLEND const* att, support_entity const& suppor
   double on_spring = contact->param();
   double on_edge = edge_param(contact);
   if (circular) {
+    if (!edge->closed()) map.turn = 2.0 * std::numbers::pi;
     // The two seams are one place.
     auto const snap = [](double t, double like) {
-      return std::fabs(std::fabs(t) - std::numbers::pi) < QELresnor ? std::copysign(std::numbers::pi, like) : t;
+      if (std::fabs(std::fabs(t) - std::numbers::pi) >= QELresnor) return t;
+      return like < -QELresnor ? -std::numbers::pi : std::numbers::pi;
     };
     on_spring = snap(on_spring, on_edge);
     on_edge = snap(on_edge, on_spring);
@@ -389,7 +392,9 @@ std::vector<double> touched_params(support_entity const& support, param_map cons
       own_end = own_end->next();
       other_end = other_end->next();
     }
-    QELinterval const stretch = QELinterval(own->param(), own_end->param()) & wanted;
+    QELinterval stretch(own->param(), own_end->param());
+    stretch += reduce_to_range(wanted, map.turn, stretch.mid_pt()) - stretch.mid_pt();
+    stretch &= wanted;
     int const points = score(own->after(), other->after());
     if (points > 0 && !stretch.empty()) touches.push_back({map.to_edge(stretch.mid_pt()), points});
     own = own_end;

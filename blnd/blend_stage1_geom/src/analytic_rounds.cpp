@@ -22,14 +22,14 @@ namespace {
 class analytic_round {
  public:
   // The second region is only worked out if need be.
-  analytic_round(ATTRIB_CONST_ROUND& round, QELbox const& box, std::function<turned_box()> region_of_arcs)
+  analytic_round(ATTRIB_CONST_ROUND& round, QELbox const& box, std::function<turned_box()> turned_region)
       : round_(round),
         edge_(round.blended_edge()),
         radius_(round.radius()),
         lift_(round.convex() ? -radius_ : radius_),
         section_(round.def_plane()),
         box_(box),
-        region_of_arcs_(std::move(region_of_arcs)) {
+        turned_region_(std::move(turned_region)) {
     for (blend_side const side : {left_side, right_side}) {
       FACE const* face = round.side_face(side);
       supports_[side] = outward_surface(face);
@@ -81,7 +81,7 @@ class analytic_round {
     cone const tube(centre, direction, radius_ * normalise(bisector), 1.0, 0.0, round_.convex() ? 1.0 : -1.0);
 
     double const scale = edge_curve<straight>() ? edge_curve<straight>()->param_scale : 1.0;
-    QELinterval const range = straight(centre, direction, scale).param_range(box_);
+    QELinterval const range = stretch_in_region(straight(centre, direction, scale), turned_region_(), centre);
     auto const line_through = [&](QELposition const& root) {
       straight line(root, direction, scale);
       line.limit(range);
@@ -169,7 +169,7 @@ class analytic_round {
     ellipse const path = circle_of(ball.centre);
     // The blend of a ring goes all the way round.
     QELinterval const range =
-        edge_->closed() ? path.param_range() : arc_in_region(path, region_of_arcs_(), section_.root_point);
+        edge_->closed() ? path.param_range() : stretch_in_region(path, turned_region_(), section_.root_point);
     auto const arc_of = [&](QELposition const& point) {
       ellipse circle = circle_of(point);
       if (range.length() < circle.param_range().length() - QELresnor) circle.limit(range);
@@ -251,7 +251,7 @@ class analytic_round {
   double lift_;  // of the ball's centre above the supports
   plane section_;
   QELbox box_;
-  std::function<turned_box()> region_of_arcs_;
+  std::function<turned_box()> turned_region_;
   left_and_right<std::unique_ptr<surface>> supports_;  // with their faces' normals
 };
 
@@ -264,10 +264,10 @@ ffblend_geom_ptr find_ffblend_geometry_special_case(ATTRIB_CONST_ROUND& round, b
   auto const usable = [](FACE const* face) { return face && face->geometry() && face->sides() == single_sided; };
   if (!round.blended_edge() || !usable(round.left_face()) || !usable(round.right_face())) return nullptr;
   QELbox const box = region ? *region : round.find_ffblend_region(open_at_start, open_at_end, start, end);
-  auto const region_of_arcs = [&] {
+  auto const turned_region = [&] {
     return region ? turned_box(*region) : region_along_edge(round, open_at_start, open_at_end, start, end);
   };
-  return analytic_round(round, box, region_of_arcs).geometry(reduced_tol);
+  return analytic_round(round, box, turned_region).geometry(reduced_tol);
 }
 
 }  // namespace qel

@@ -97,10 +97,16 @@ turned_box region_along_edge(ATTRIB_FFBLEND& blend, bool open_at_start, bool ope
   return {upright, region_in_frame(blend, upright, open_at_start, open_at_end, start, end)};
 }
 
-QELinterval arc_in_region(ellipse const& cur, turned_box const& region, QELposition const& near_pos) {
-  ellipse turned = cur;
+QELinterval stretch_in_region(curve const& cur, turned_box const& region, QELposition const& near_pos) {
+  if (is_ellipse(&cur)) {
+    ellipse turned = as<ellipse>(cur);
+    turned *= region.upright();
+    return box_ellipse(turned, region.extent(), near_pos * region.upright());
+  }
+  if (!is_straight(&cur)) return cur.param_range(region.hull());
+  straight turned = as<straight>(cur);
   turned *= region.upright();
-  return box_ellipse(turned, region.extent(), near_pos * region.upright());
+  return turned.param_range(region.extent());
 }
 
 }  // namespace qel

@@ -6,7 +6,7 @@
 namespace qel {
 
 class ATTRIB_FFBLEND;
-class ellipse;
+class curve;
 class segend;
 
 // Its sides run along the axes of the upright frame.
@@ -18,7 +18,7 @@ QELbox region_in_frame(ATTRIB_FFBLEND& blend, QELtransf const& upright, bool ope
 turned_box region_along_edge(ATTRIB_FFBLEND& blend, bool open_at_start, bool open_at_end, segend const* start,
                              segend const* end);
 
-// The arc inside that is nearest to the position.
-QELinterval arc_in_region(ellipse const& cur, turned_box const& region, QELposition const& near_pos);
+// The stretch of the curve inside, which on an ellipse is the one nearest to the position.
+QELinterval stretch_in_region(curve const& cur, turned_box const& region, QELposition const& near_pos);
 
 }  // namespace qel

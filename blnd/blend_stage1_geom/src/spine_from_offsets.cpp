@@ -133,8 +133,7 @@ void turn_towards(surf_surf_int& branch, QELposition const& root) {
 point_cur spine_within(surf_surf_int& branch, EDGE const* edge, QELposition const& root, turned_box const& region) {
   curve& path = *branch.cur;
   if (is_ring(branch, edge)) return {path, path.param_range()};
-  QELinterval range =
-      is_ellipse(&path) ? arc_in_region(as<ellipse>(path), region, root) : path.param_range(region.hull());
+  QELinterval range = stretch_in_region(path, region, root);
   if (range.empty()) return {};
   if (branch.start_term || branch.end_term) {
     QELinterval const between(branch.start_term ? branch.start_param : range.start_pt(),

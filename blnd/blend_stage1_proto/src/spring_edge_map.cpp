@@ -1,5 +1,7 @@
 #include "blnd/blend_stage1_proto/src/spring_edge_map.hpp"
 
+#include <cmath>
+
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
@@ -92,10 +94,17 @@ bool bl_suggest_rollon_entity_search_param(FACE* proto_face, QELinterval const& 
   auto const* variable = entity_cast<ATTRIB_VAR_BLEND>(blend);
   bool const on_chain = variable && variable->blend_splsur();
   curve const& path = on_chain ? variable->blend_splsur()->def_curve() : blend->blended_edge()->geometry()->equation();
-  if (path.periodic() && *to < *from + QELresnor) to = *from + path.param_period();
+  double const period = path.param_period();
+  if (path.periodic() && *to < *from + QELresnor) to = *to + period * std::ceil((*from + QELresnor - *to) / period);
   QELinterval stretch(interval_finite, *from, *to);
   if (is_backward(stretch)) return false;
-  stretch &= on_chain ? variable->base_v_range() : blend->blended_edge()->param_range();
+  QELinterval const own = on_chain ? variable->base_v_range() : blend->blended_edge()->param_range();
+  if (path.periodic()) {
+    // The edge may be whole turns away. All round, the first part of the stretch serves.
+    double const anchor = own.length() < period - QELresnor ? stretch.mid_pt() : stretch.start_pt();
+    stretch += reduce_to_range(own, period, anchor) - anchor;
+  }
+  stretch &= own;
   if (is_backward(stretch)) return false;
   param = stretch.mid_pt();
   return true;

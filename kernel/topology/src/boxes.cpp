@@ -114,6 +114,12 @@ QELbox turned_edge_box(EDGE const* edge, QELtransf const& rotation) {
   return enlarge_box(edge->geometry()->equation().bound(edge->curve_range(), rotation), edge->get_tolerance());
 }
 
+// As found when the face was bounded.
+std::shared_ptr<boxed_loops const> boxed_stretches(FACE const* face) {
+  get_face_box(face);
+  return face->loop_bounds();
+}
+
 QELbox turned_face_box(FACE const* face, QELtransf const& rotation) {
   QELbox box;
   auto const add_edges = [&](ENTITY const* of) {
@@ -124,6 +130,15 @@ QELbox turned_face_box(FACE const* face, QELtransf const& rotation) {
                     [&](boxed_loop const& each, std::size_t) {
                       if (!(box >> moved(each.box, rotation))) add_edges(each.loop);
                     });
+  } else if (std::shared_ptr<boxed_loops const> const stretches = boxed_stretches(face)) {
+    auto const add = [&](COEDGE const* coedge) {
+      if (coedge->edge()) box |= turned_edge_box(coedge->edge(), rotation);
+    };
+    // One edge of each stretch already gives nearly the whole box.
+    for (boxed_coedges const& each : stretches->coedges()) add(each.coedges.front());
+    for (boxed_coedges const& each : stretches->coedges()) {
+      if (!(box >> moved(each.box, rotation))) std::ranges::for_each(each.coedges, add);
+    }
   } else {
     add_edges(face);
   }

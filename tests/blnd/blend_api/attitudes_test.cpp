@@ -1,0 +1,71 @@
+// The same request on the same body, which lies differently, gives the same result.
+#include <gtest/gtest.h>
+
+#include "tests/runner/blend_calls.hpp"
+#include "tests/runner/execution.hpp"
+
+namespace qel {
+
+namespace {
+
+struct request {
+  char const* about;
+  char const* statements;
+};
+
+constexpr request requests[] = {
+    // The edges that the first blend leaves are arcs, whose parameters need not begin where the springs' do.
+    {"wide round beside a wider one",
+     "  block -20 -20 -20 20 20 20\n"
+     "  block -24 -32 -29 -8 0 1\n"
+     "  unite\n"
+     "  cylinder 12 16 -64 12 16 36 3.1\n"
+     "  subtract\n"
+     "  set_round 25.1040914407433 at 6 -20 -20 at -8 -20 -9.5\n"},
+    // A tiny chamfer between wide ones, which runs on beyond its edge.
+    {"uneven chamfers at the corners of a polyhedron",
+     "  hull 2 0 0 -0.34 0 2.86 -0.3 2 0 -2 0.4 0 0.4 -2 0\n"
+     "  set_chamfer 0.4 0.4 at 0.83 0 1.43 at 0.03 -1 1.43 at 1.2 -1 0 at -1.15 1.2 0 at -0.8 -0.8 0\n"
+     "  set_chamfer 0.142 0.142 at 0.85 1 0 at -0.32 1 1.43\n"
+     "  set_chamfer 1.5e-5 1.5e-5 at -1.17 0.2 1.43\n"
+     "  set_vblend 1 0 at -0.34 0 2.86\n"
+     "  set_vblend 1 0 at 2 0 0\n"
+     "  set_vblend 1 0 at -0.3 2 0\n"
+     "  set_vblend 1 0 at 0.4 -2 0\n"
+     "  set_vblend 1 0 at -2 0.4 0\n"},
+    // The ball rolls over the flat rim onto one of the edges behind it.
+    {"wide round on a rim beside a block",
+     "  cylinder 0 0 -11.4 0 0 0 24.1\n"
+     "  cylinder 0 0 -8.8 0 0 5 20.7\n"
+     "  subtract\n"
+     "  block -22.1 -3.5 -3 -12.1 3.5 15.6\n"
+     "  unite\n"
+     "  set_round 7.35353814677085 at -24.1 0 0\n"},
+};
+
+constexpr char const* turns[] = {"0.7 0.6 -0.3 285", "0.66 0.75 0.03 80", "-0.07 0.63 0.77 195", "1 0 0 90"};
+
+scenarios::report made_after(std::string const& turn, request const& wanted) {
+  scenarios::live_scenario part;
+  scenarios::report const made = part.carry_out(wanted.statements + turn + "  fix\n");
+  return made.what == scenarios::status::ok ? part.finish() : made;
+}
+
+}  // namespace
+
+TEST(attitudes, do_not_matter) {
+  scenarios::started_library const library;
+  for (request const& each : requests) {
+    scenarios::report const upright = made_after("", each);
+    ASSERT_EQ(upright.what, scenarios::status::ok) << each.about << ": " << upright.error << upright.complaint;
+    for (char const* turn : turns) {
+      SCOPED_TRACE(testing::Message() << each.about << ", turned by " << turn);
+      scenarios::report const turned = made_after(std::string("  rotate ") + turn + "\n", each);
+      ASSERT_EQ(turned.what, scenarios::status::ok) << turned.error << turned.complaint;
+      EXPECT_EQ(turned.faces, upright.faces);
+      EXPECT_NEAR(turned.volume, upright.volume, 1e-6 * upright.volume);
+    }
+  }
+}
+
+}  // namespace qel
