@@ -6,6 +6,7 @@
 #include "blnd/blend_util_geom/vertex_chamfer.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/model/save_restore.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/mass_properties.hpp"
@@ -193,6 +194,12 @@ bool has_similar_rounds(std::set<double> const& found) {
          }) != found.end();
 }
 
+// Towards an end where its ball loses a support, a round slows down as no plain spline can.
+bool has_plain_copy(BODY const* body, double radius) {
+  owned_body const trial(restore_body_from_string(save_to_string(body)));
+  return trap_errors([&] { scenarios::degrade_rounds(trial.get(), {radius, {}, {}, {}}); }).ok();
+}
+
 std::optional<history_step> reblending(BODY const* body, history_state const& state, double, dice& roll) {
   if (state.has_variable) return std::nullopt;  // A slight taper may rightly be taken for a constant round.
   std::vector<double> present;
@@ -205,7 +212,9 @@ std::optional<history_step> reblending(BODY const* body, history_state const& st
     }
   }
   if (present.empty() || has_similar_rounds(tubes)) return std::nullopt;
-  double const radius = roll.one_of(present), volume = body_mass_properties(body, 1e-8).volume;
+  double const radius = roll.one_of(present);
+  if (!has_plain_copy(body, radius)) return std::nullopt;
+  double const volume = body_mass_properties(body, 1e-8).volume;
   auto const write = [=](script& out) {
     out.statement("degrade", {radius, 0, 0, 0}).statement("reblend");
     out.statement("expect volume", {volume}).word("within 1e-6");

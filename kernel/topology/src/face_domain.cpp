@@ -268,7 +268,6 @@ int face_domain::turns(int direction) const {
 bool face_domain::bounded() const {
   if (!extent_.finite()) return false;
   if (chart_.period(0) > 0.0 && chart_.period(1) > 0.0) return turns(0) == 0 && turns(1) == 0;
-  if (pieces_.empty()) return true;
   for (int direction : {0, 1}) {
     if (chart_.period(direction) > 0.0) continue;
     for (int end : {0, 1}) {

@@ -40,6 +40,17 @@ void bow_edge(BODY* body) {
   edge->set_geometry(make_curve(ellipse(centre, cross(start, edge->end_pos() - centre), start)));
 }
 
+// Only a surface that closes on itself can be a face without edges.
+void add_bare_patch(BODY* body) {
+  add("sphere 25 5 5 1")(body);
+  owned_body const slab = shape_from(wavy_slab);
+  for (FACE* patch : faces_of(slab.get())) {
+    for (FACE* face : faces_of(body)) {
+      if (!face->loop() && is_SPLINE(patch->geometry())) face->set_geometry(patch->geometry());
+    }
+  }
+}
+
 // An edge of the cube, but for a stretch that is on another branch.
 class leaping_line final : public int_cur {
  public:
@@ -92,6 +103,7 @@ TEST_F(Checker, NamesTheFaultOfEachBrokenBody) {
        fault_kind::false_tangency},
       {"hole across the rim", drill("cylinder 8.01 5 0 8.01 5 10 2"), fault_kind::loops_cross},
       {"hole outside the face", drill("cylinder 15 5 0 15 5 10 2"), fault_kind::loop_orientation},
+      {"patch without edges", add_bare_patch, fault_kind::loop_orientation},
       {"corners overlap", add("block 9 9 9 12 12 12"), fault_kind::faces_intersect},
       {"overlap at one height", add("block 9 9 0 12 12 10"), fault_kind::faces_intersect},
       {"thin plate across a corner", add("hull 10 9 10  10 11 10  5 9 9  5 11 9  5 9 9.01  5 11 9.01"),
