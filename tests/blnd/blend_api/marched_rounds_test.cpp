@@ -13,7 +13,8 @@
 #include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/split_merge.hpp"
 #include "tests/runner/blend_calls.hpp"
-#include "tests/support/shapes.hpp"
+#include "tests/support/expectations.hpp"
+#include "tests/support/spline_prism.hpp"
 
 namespace qel {
 
@@ -137,6 +138,17 @@ TEST_F(marched_rounds, a_capping_curve_that_gives_out_is_extended) {
   ASSERT_TRUE(front.crossings.list);
   EXPECT_NEAR(front.crossings.list->int_point.x(), 5, QELresabs);
   EXPECT_TRUE(check_body_validity(body.get()).ok());
+}
+
+// Only a flat part of the wall is left, but the surface under it has kinks further on.
+TEST_F(marched_rounds, a_round_stops_short_of_the_creases_of_a_surface) {
+  owned_body const body = seamed_prism(1, {{0, 0, 0}, {20, 0, 0}, {20, 20, 0}, {0, 20, 0}, {0, 0, 0}}, {1, 1, 1, 1, 1},
+                                       {0, 0, 1, 2, 3, 4, 4});
+  ASSERT_OK(api_boolean(shape_from("block 5 -5 -5 15 10 15").release(), body.get(), INTERSECTION));
+  ASSERT_OK(api_boolean(shape_from("block -10 -5 0 5 10 10").release(), body.get(), UNION));
+  expect_solid(body, 3250);
+  ASSERT_TRUE(rounded_at(body, {{10, 0, 10}}, 2));
+  expect_solid(body, 3250 - 40 * (1 - std::numbers::pi / 4));
 }
 
 TEST_F(marched_rounds, splitting_the_edge_changes_nothing) {

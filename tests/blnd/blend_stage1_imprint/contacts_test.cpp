@@ -27,8 +27,9 @@ class contacts : public testing::Test {
         faces, {}, [&](FACE const* face) { return distance(find_cls_ptto_face(point, face), point); });
   }
 
+  template <class Support = support_face>
   std::unique_ptr<support_face> imprinted(QELposition const& on_face, curve const& spring) const {
-    auto support = std::make_unique<support_face>(nullptr, face_at(on_face));
+    auto support = std::make_unique<Support>(nullptr, face_at(on_face));
     support->point_curve = std::make_unique<bl_point_curve>(spring.make_copy(), nullptr, nullptr, QELresabs);
     support->imprint();
     return support;
@@ -122,6 +123,36 @@ TEST_F(contacts, the_ball_rolls_on_only_across_a_smooth_edge_and_only_if_it_fits
   ENTITY* next = nullptr;
   EXPECT_TRUE(as_face_contact(rim->last_int())->smooth(true, -1.0, 1.0, NULL_REF, next));
   EXPECT_EQ(next, face_at({15, 5, 5}));
+}
+
+TEST_F(contacts, a_blend_that_passes_through_a_face_goes_on_only_where_told_to) {
+  struct {
+    double height, at;  // of a spring along the wall
+    blend_transition told, answer;
+    std::optional<QELposition> next;
+  } const cases[] = {
+      {5, 4, blend_rollon, blend_rollon, QELposition(5, 0, 5)},  // nothing is met there
+      {5, 0, blend_unknown, blend_cap, QELposition(5, 0, 5)},   {5, 0, blend_cap, blend_cap, QELposition(5, 0, 5)},
+      {5, 0, blend_runout, blend_runout, QELposition(0, 5, 5)}, {10, 0, blend_unknown, blend_cap, QELposition(5, 0, 5)},
+      {10, 0, blend_rollon, blend_rollon, std::nullopt}};  // at a vertex many may follow
+  for (auto const& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    auto const wall = imprinted<support_thru_face>({5, 0, 5}, straight({0, 0, c.height}, {1, 0, 0}));
+    auto const contact =
+        static_cast<support_thru_face&>(*wall).new_blend_int(as_face_contact(wall->request_int(c.at))->ffi());
+    ENTITY* met = c.height == 10 ? static_cast<ENTITY*>(vertex_at(body.get(), contact->point()))
+                                 : sharp_edge_at(body.get(), {0, 0, 5});
+    if (c.told != blend_unknown) new ATT_BL_INST(met, c.told);
+
+    ENTITY* next = nullptr;
+    bl_par_info where;
+    EXPECT_EQ(contact->copy()->intercepted(1.0, next, where), c.answer);
+    EXPECT_EQ(next, c.next ? face_at(*c.next) : nullptr);
+    if (c.next) {
+      EXPECT_TRUE(same_point(face_at(*c.next)->geometry()->equation().eval_position(where.uv), contact->point()));
+    }
+    while (ATT_BL_INST* told = find<ATT_BL_INST>(met)) told->lose();
+  }
 }
 
 TEST_F(contacts, splitting_a_spring_divides_its_segment_at_a_new_contact) {

@@ -5,9 +5,13 @@
 
 #include <cmath>
 
+#include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
+#include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/maths.hpp"
+#include "kernel/blend_surfaces/var_radius.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/ranges.hpp"
 #include "tests/support/shapes.hpp"
 
@@ -88,6 +92,32 @@ TEST(MateHunting, CutsOverlappingCoedgesToTheStretchThatTheyShare) {
     }
     std::ranges::sort(found);
     EXPECT_EQ(found, test.shared);
+  }
+}
+
+TEST(MateHunting, OnlyBlendsOfOneKindAndConvexityGoOnInEachOther) {
+  owned_body const body = shape_from(beam);
+  straight const path({0, 0, 0}, {1, 0, 0});
+  auto const varying = [&]<class Blend>(std::type_identity<Blend>, bl_convexity convexity, double radius) {
+    return new Blend(body.get(), convexity, NULL_REF, path, new var_rad_const(radius), nullptr, nullptr);
+  };
+  constexpr std::type_identity<ATT_BL_VR> plain;
+  constexpr std::type_identity<ATT_BL_TAN_ED> along_edge;
+  ATT_BL_ENT const* const blends[] = {new ATT_BL_CR(body.get(), bl_convex, NULL_REF, 1.0),
+                                      new ATT_BL_CR(body.get(), bl_concave, NULL_REF, 1.0),
+                                      new ATT_BL_CR(body.get(), bl_convex, NULL_REF, 2.0),
+                                      varying(plain, bl_convex, 1.0),
+                                      varying(plain, bl_convex, 2.0),
+                                      varying(along_edge, bl_convex, 1.0),
+                                      varying(along_edge, bl_concave, 1.0),
+                                      varying(along_edge, bl_convexity_unknown, 1.0)};
+  // Of a row, the blends that it goes on in.
+  char const* const mates[] = {"x.......", ".x......", "..x.....", "...xxx..",
+                               "...xxx..", ".....x..", "......xx", "......xx"};
+  for (std::size_t i = 0; i < std::size(blends); ++i) {
+    for (std::size_t j = 0; j < std::size(blends); ++j) {
+      EXPECT_EQ(blends[i]->mate(blends[j], nullptr, nullptr), mates[i][j] == 'x') << i << ' ' << j;
+    }
   }
 }
 
