@@ -346,7 +346,7 @@ class face_integrator {
       if (straight) points[i].rate = (piece.to.uv - piece.from.uv) / (piece.to.t - piece.from.t);
       values[i] = certain ? beside_level_line(piece, points[i]) : at_boundary(piece, points[i]);
     }
-    if (!piece.coedge || piece.touches_pole() || skirts_pole(piece)) return values;
+    if (!piece.coedge || piece.touches_pole()) return values;
     edge_path const path(piece.coedge);
     if (path.analytic()) return values;
     return along_chord(nodes(), part, part.from == piece.from.t ? piece.from.position : path.position(part.from),
@@ -382,10 +382,9 @@ class face_integrator {
 
   // The v with which a piece reaches a pole is only an estimate, and the piece that goes on round the pole starts from
   // there. This makes up the difference between the way that the piece really goes and the way between its ends.
-  // Just beside a pole it does the same for the noise of a marched curve, which is magnified there in v.
   moments round_pole(boundary_piece const& piece, boundary_point const& point) const {
     boundary_point const& pole = piece.from.pole_direction == v_direction ? piece.from : piece.to;
-    if (pole.pole_direction != v_direction && !skirts_pole(piece)) return {};
+    if (pole.pole_direction != v_direction) return {};
     double const slope = (piece.to.uv.v - piece.from.uv.v) / (piece.to.t - piece.from.t);
     double const excess = slope - point.rate.dv;
     if (!(std::fabs(excess) > QELresmch)) return {};
@@ -396,19 +395,12 @@ class face_integrator {
     return domain_->orientation() * excess * across(pole.uv.u, pole.uv.v - ahead);
   }
 
-  bool skirts_pole(boundary_piece const& piece) const {
-    constexpr double close_by = 1e-3;  // of the size of the face
-    return std::max(piece.from.metric.dv, piece.to.metric.dv) < close_by * lever_ && !chart_.planar() &&
-           !chart_.geometry().parametric() && !edge_path(piece.coedge).analytic();
-  }
-
   // Only the way between the ends of such a piece is certain: where two surfaces become tangent their curve may slide
-  // or leap within the resolution, which its derivative doesn't say, and where a blend all but stands still at a
-  // spring, v is as unsure as beside a pole. So the piece's way is taken along one line of constant u, and what lies
-  // between that and the piece is added: hardly anything, and with it hardly any of the noise.
+  // or leap within the resolution, which its derivative doesn't say, and beside a pole, or where a blend all but stands
+  // still at a spring, the noise of v is magnified. So the piece's way is taken along one line of constant u, and what
+  // lies between that and the piece is added: hardly anything, and with it hardly any of the noise.
   bool goes_by_its_ends(boundary_piece const& piece) const {
-    return piece.coedge && !radial_ && !piece.touches_pole() && !skirts_pole(piece) &&
-           !edge_path(piece.coedge).analytic();
+    return piece.coedge && !radial_ && !piece.touches_pole() && !edge_path(piece.coedge).analytic();
   }
 
   // The same from both sides of an edge, whose errors then cancel out.
