@@ -61,14 +61,22 @@ QELbox region_of_change(body_part const& part) {
   return region;
 }
 
-// A change may have cut a void loose or buried a lump. To ask costs next to nothing unless another shell lies wholly in
-// the region.
+bool is_all_new(SHELL const* shell) {
+  FACE const* face = shell->face();
+  while (face && face->bulletin_type() == CREATE_BULLETIN) face = face->next();
+  return !face;
+}
+
+// A change may have cut a void loose, buried a lump or made one inside another. To ask costs next to nothing unless
+// such a shell lies wholly in the region.
 void check_stranded_shells(BODY const* body, body_part const& part, fault_log& log) {
   if (!body->lump() || (!body->lump()->next() && !body->lump()->shell()->next())) return;
   QELbox const region = region_of_change(part);
   ENTITY_LIST near;
   for (FACE const* face : faces_near(body, region, QELresabs)) near.add(face->shell());
-  for (FACE const* face : part.faces.array<FACE>()) near.remove(face->shell());
+  for (FACE const* face : part.faces.array<FACE>()) {
+    if (!is_all_new(face->shell())) near.remove(face->shell());
+  }
   auto const is_within = [&](SHELL const* shell) { return enlarge_box(region, QELresfit) >> get_shell_box(shell); };
   if (std::ranges::any_of(near.array<SHELL>(), is_within)) check_shell_nesting(body, log);
 }

@@ -130,6 +130,13 @@ TEST_F(Checker, NamesTheFaultOfEachBrokenBody) {
   EXPECT_TRUE(is_valid(body.get()));
 }
 
+TEST_F(Checker, FindsANewLumpInMaterialAmongTheChanges) {
+  owned_body const body = shape_from(cube);
+  bulletin_board undone;
+  add("sphere 5 5 5 1")(body.get());
+  EXPECT_TRUE(check_changes(body.get()).has(fault_kind::shell_orientation));
+}
+
 TEST_F(Checker, AcceptsTouchesVoidsAndIslands) {
   owned_body const body = shape_from(cube);
   hollow(body.get(), "sphere 5 5 5 4");
