@@ -476,6 +476,9 @@ struct remembered_point {
 };
 evaluation_memory<remembered_point, 2048> memory;
 
+// The last places past the ends of curves to which their surfaces were followed.
+evaluation_memory<double, 64> last_places;
+
 }  // namespace
 
 QELpar_pos const* surf_int_cur::known_feet(double t, int side) const {
@@ -490,11 +493,40 @@ QELposition surf_int_cur::evaluate_exact(double t, std::span<QELvector> derivati
   if (!known || known->order < derivatives.size()) {
     remembered_point fresh;
     fresh.order = derivatives.size();
-    fresh.point = relax_onto(t, std::span(fresh.derivatives, fresh.order), side, fresh.feet);
+    std::span const wanted(fresh.derivatives, fresh.order);
+    fresh.point = form() != OPEN || range() >> t ? relax_onto(t, wanted, side, fresh.feet)
+                                                 : relax_past_end(t, wanted, side, fresh.feet);
     known = &memory.add(key, std::move(fresh));
   }
   std::copy_n(known->derivatives, derivatives.size(), derivatives.begin());
   return known->point;
+}
+
+// Past the end of what they rest on the surfaces may not meet, and each vain search there takes as long as hundreds of
+// others. The curve then goes on straight from the last place where they do.
+QELposition surf_int_cur::relax_past_end(double t, std::span<QELvector> derivatives, int side,
+                                         QELpar_pos (&feet)[side_count]) const {
+  constexpr int halvings = 10;
+  double const end = range().clamp(t);
+  evaluation_key const key{stamp().value(), end, 0};
+  double const* const known = last_places.find(key);
+  double last = known ? *known : end;
+  if (!known || std::fabs(t - end) <= std::fabs(last - end)) {
+    surface_pair::search const all_together;
+    QELposition found;
+    if (trap_errors([&] { found = relax_onto(t, derivatives, side, feet); }).ok()) return found;
+    double gap = t;
+    for (int i = 0; !known && i < halvings; ++i) {
+      double const middle = 0.5 * (last + gap);
+      (trap_errors([&] { relax_onto(middle, {}, 0, feet); }).ok() ? last : gap) = middle;
+    }
+    last_places.add(key, double(last));
+  }
+  QELvector velocity[1];
+  QELposition const from = relax_onto(last, velocity, 0, feet);
+  std::ranges::fill(derivatives, QELvector());
+  if (!derivatives.empty()) derivatives[0] = velocity[0];
+  return from + (t - last) * velocity[0];
 }
 
 // The point P satisfies (P - G) . G' = 0 for the guide G, and keeps its distance from each surface.
@@ -514,7 +546,9 @@ QELposition surf_int_cur::relax_onto(double t, std::span<QELvector> derivatives,
   for (int const s : {0, 1}) feet[s] = at.feet[s].uv;
   QELvector const off_guide = at.point - near;
   // One farther from the guide is of another branch: the surfaces are nearly tangent there, or one has folded over.
-  if (range() >> t && !off_guide.is_zero(most_departure(fitol()))) sys_error(INTERSECT_NO_CONVERGENCE);
+  bool const astray =
+      range() >> t ? !off_guide.is_zero(most_departure(fitol())) : form() == OPEN && at.error > QELresabs;
+  if (astray) sys_error(INTERSECT_NO_CONVERGENCE);
   if (order == 0) return at.point;
 
   QELunit_vector const tangent = pair.direction(at, heading);

@@ -4,7 +4,6 @@
 #include <limits>
 
 #include "kernel/base/messages/intersect.hpp"
-#include "kernel/geometry/counted_search.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
 
 namespace qel {
@@ -230,9 +229,8 @@ std::optional<pair_point> slide_over_both(surface const* const (&surfaces)[2], d
 pair_point surface_pair::relax(QELposition const& start, QELunit_vector const& plane_normal,
                                QELpar_pos const (&guesses)[2], detail wanted, bool with_params) const {
   constexpr int max_iterations = 16;
-  constexpr int most_places = 10000;  // On blends of blends. A few hundred are usual, and 4400 the most seen.
-  counted_search<surface_pair, most_places> const search;
-  if (!search.count_step()) sys_error(INTERSECT_NO_CONVERGENCE);
+  search const places;
+  if (!places.count_step()) sys_error(INTERSECT_NO_CONVERGENCE);
   bool const guided[] = {needs_guess(*surfaces[0]), needs_guess(*surfaces[1])};
   double const heights[] = {eased_offset(0, start), eased_offset(1, start)};
   bool const eased = heights[0] != offsets[0] || heights[1] != offsets[1];

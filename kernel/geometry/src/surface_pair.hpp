@@ -4,6 +4,7 @@
 #include <optional>
 #include <span>
 
+#include "kernel/geometry/counted_search.hpp"
 #include "kernel/geometry/surf_int_cur.hpp"
 
 namespace qel {
@@ -22,6 +23,10 @@ struct pair_point {
 struct surface_pair {
   // How much is wanted of the feet: they may lag a step behind the point, be exact, or have their curvatures too.
   enum class detail { point, normals, curvatures };
+
+  // One that lives round several relaxations bounds them together. On blends of blends a few hundred places are usual,
+  // and 4400 the most seen.
+  using search = counted_search<surface_pair, 10000>;
 
   surface const* surfaces[2];
   double offsets[2];
