@@ -6,6 +6,7 @@
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1/entity_retry.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
+#include "blnd/blend_stage1_protoend_vblend/edge_end_sections.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_stage2/stage_two.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
@@ -101,7 +102,7 @@ bool raised_tolerance_may_help(int code) {
                     VRBLN_NO_GEOMETRY, BOOL_INCONSISTENT_GRAPH, BOOL_BAD_LOOPS, BOOL_UNDECIDED});
 }
 
-// Up to four runs, each undone if it fails. A retry's failure replaces the first only where it is the more exact.
+// Up to five runs, each undone if it fails. A retry's failure replaces the first only where it is the more exact.
 class retrying_fix {
  public:
   retrying_fix(ENTITY_LIST const& ents, int& stage, bool pre_process)
@@ -112,6 +113,7 @@ class retrying_fix {
     if (reporting() && failed_with({BL_RETRY_BL_ENT_ENT_SUCCESS, BL_RETRY_DOMITRE_OLD_CURSSP, BL_RETRY_DOMITRE_CCI})) {
       check_outcome(result_);
     }
+    if (failed_with({BL_NO_VTX_GEOM}) && allowance_.left()) retry_with_proven_sections();
     if (!result_.ok() && allowance_.left()) retry_with_exact_curves();
     if (!result_.ok() && allowance_.left()) retry_without_pre_processing();
     if (!result_.ok() && allowance_.left()) retry_tolerantly();
@@ -137,6 +139,11 @@ class retrying_fix {
     QELblnd_use_approx_curves = QELblnd_approx_curves_used = false;
     result_ = attempt(pre_process_);
     take_if_success(result_, BL_RETRY_FIX_BL_INT1);
+  }
+
+  void retry_with_proven_sections() {
+    proven_sections_scope const proven;
+    if (outcome const retry = attempt(pre_process_); retry.ok()) result_ = retry;
   }
 
   void retry_without_pre_processing() {

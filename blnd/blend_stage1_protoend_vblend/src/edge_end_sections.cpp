@@ -6,10 +6,12 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1/rolling_ball_vertex.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
+#include "blnd/blend_stage1_protoend_vblend/src/clear_sections.hpp"
 #include "blnd/blend_stage1_protoend_vblend/src/corner_correction.hpp"
 #include "blnd/blend_stage1_protoend_vblend/src/oblique_cross_curve.hpp"
 #include "blnd/blend_stage1_protoend_vblend/src/oblique_sections.hpp"
 #include "blnd/blend_stage1_protoend_vblend/src/section_cache.hpp"
+#include "blnd/blend_stage1_protoend_vblend/src/segment_ring.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -19,6 +21,8 @@
 namespace qel {
 
 namespace {
+
+bool proving_sections = false;
 
 constexpr double zero_radius_setback_ratio = 1.5;  // To the larger neighbour.
 constexpr double first_step = 0.01;                // Of a closed coedge, to tell its two ends apart.
@@ -67,12 +71,37 @@ void fill_caches(VERTEX* vertex, ENTITY_LIST const& atts) {
   for (leaving_blend const& blend : blends) analyze_fix_boundaries(blend.coedge(), atts);
 }
 
+// Where no patch can be made on the cached sections, others take their place.
+void prove_caches(ATTRIB_VBLEND* att, ENTITY_LIST const& atts) {
+  auto* const vertex = static_cast<VERTEX*>(att->owner());
+  coedge_fan const around = fan_from(coedge_leaving(vertex->edge(), vertex), false);
+  auto const closed = [](COEDGE const* coedge) { return coedge->start() == coedge->end(); };
+  if (around.open || std::ranges::any_of(around.coedges, closed)) return;
+
+  std::vector<std::unique_ptr<segend>> sections;
+  for (COEDGE* coedge : around.coedges) {
+    segend const* const section = find_cache_segend(leaving_blend(coedge).attribute(), vertex);
+    if (!section) return;
+    sections.push_back(section->copy());
+  }
+  if (sections_can_be_joined(att, sections)) return;
+
+  sections = make_clear_sections(around.coedges, atts);
+  for (std::size_t i = 0; i < sections.size(); ++i) {
+    ATTRIB_BLEND* const blend = leaving_blend(around.coedges[i]).attribute();
+    modify_cache_segend(blend, find_cache_segend(blend, vertex), std::move(sections[i]));
+  }
+}
+
 bool lies_ahead(segend const& section, COEDGE const* closed) {
   QELposition const just_inside = coedge_param_pos(closed, closed->param_range().interpolate(first_step));
   return distance(just_inside, section.spine_pos) < distance(closed->start()->position(), section.spine_pos);
 }
 
 }  // namespace
+
+proven_sections_scope::proven_sections_scope() { proving_sections = true; }
+proven_sections_scope::~proven_sections_scope() { proving_sections = false; }
 
 std::unique_ptr<segend> bl_vertedge_geom_new(ATTRIB_VBLEND* att, ENTITY_LIST const& atts, COEDGE* coedge) {
   VERTEX* const vertex = static_cast<VERTEX*>(att->owner());
@@ -90,6 +119,7 @@ std::unique_ptr<segend> bl_vertedge_geom_new(ATTRIB_VBLEND* att, ENTITY_LIST con
   if (att->rolling_ball()) return nullptr;
 
   fill_caches(vertex, atts);
+  if (proving_sections) prove_caches(att, atts);
   return retrieve_cache_segend(blend, vertex);
 }
 

@@ -19,21 +19,10 @@ constexpr double clearance_in_resabs = 5.0;
 // Of the edge's range: how far beyond the vertex lies the point from which coincident corners slide away.
 constexpr double overshoot = 0.05;
 
-QELposition foot_on_spring(leaving_blend const& blend, ffblend_geom const& geom, bool own, QELposition const& point) {
-  QELposition foot;
-  blend.spring(geom, own).cur()->point_perp(point, foot);
-  return foot;
-}
-
 std::unique_ptr<segend> setback_section(leaving_blend const& blend, ffblend_geom* geom) {
-  EDGE const* const edge = blend.coedge()->edge();
-  std::unique_ptr<curve> const along = edge->oriented_curve();
-  double const at_vertex = blend.from_start() ? edge->start_param() : edge->end_param();
-  double const step = blend.end_data().setback / along->eval_deriv_len(at_vertex);
-  QELposition const on_edge = along->eval_position(at_vertex + (blend.from_start() ? step : -step));
-  QELposition const centre = station_nearest(*geom->spine.cur(), on_edge).point;
-  return make_oblique_segend(foot_on_spring(blend, *geom, true, centre), foot_on_spring(blend, *geom, false, centre),
-                             geom, blend.coedge());
+  double const setback = blend.end_data().setback;
+  return make_oblique_segend(spring_point_set_back(blend, *geom, true, setback),
+                             spring_point_set_back(blend, *geom, false, setback), geom, blend.coedge());
 }
 
 std::unique_ptr<segend> square_section_through(QELposition const& crossing, bool own, ffblend_geom* geom,

@@ -64,6 +64,21 @@ std::unique_ptr<segend> make_oblique_segend(QELposition const& own, QELposition 
   return section;
 }
 
+QELposition foot_on_spring(leaving_blend const& blend, ffblend_geom const& geom, bool own, QELposition const& point) {
+  QELposition foot;
+  blend.spring(geom, own).cur()->point_perp(point, foot);
+  return foot;
+}
+
+QELposition spring_point_set_back(leaving_blend const& blend, ffblend_geom const& geom, bool own, double setback) {
+  EDGE const* const edge = blend.coedge()->edge();
+  std::unique_ptr<curve> const along = edge->oriented_curve();
+  double const at_vertex = blend.from_start() ? edge->start_param() : edge->end_param();
+  double const step = setback / along->eval_deriv_len(at_vertex);
+  QELposition const on_edge = along->eval_position(at_vertex + (blend.from_start() ? step : -step));
+  return foot_on_spring(blend, geom, own, station_nearest(*geom.spine.cur(), on_edge).point);
+}
+
 QELposition get_new_slide_point(QELposition const& start, double chord, QELposition const& reference, curve const& path,
                                 opt_ref<bool const> forward) {
   if (chord < QELresabs) return start;

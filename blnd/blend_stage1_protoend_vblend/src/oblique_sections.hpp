@@ -26,6 +26,10 @@ std::unique_ptr<segend> make_isoparam_segend(QELposition const& own, QELposition
 std::unique_ptr<segend> make_oblique_segend(QELposition const& own, QELposition const& far, ffblend_geom* geom,
                                             COEDGE* coedge);
 
+// Nearest to a point, and abreast of the edge's point at a distance from the vertex.
+QELposition foot_on_spring(leaving_blend const& blend, ffblend_geom const& geom, bool own, QELposition const& point);
+QELposition spring_point_set_back(leaving_blend const& blend, ffblend_geom const& geom, bool own, double setback);
+
 // The point of the curve at a chord distance from `start`, or `start` if there is none. Of two, the one farther from
 // the reference or, where `forward` is given, the one that way along the curve.
 QELposition get_new_slide_point(QELposition const& start, double chord, QELposition const& reference, curve const& path,

@@ -156,7 +156,7 @@ class ring_builder {
 
   std::unique_ptr<segend> blend_section(int i) const {
     COEDGE* const coedge = walk_[i];
-    if (att_->concurrent()) {
+    if (att_->concurrent() || !mates_.empty()) {
       auto const mate =
           std::ranges::find_if(mates_, [&](auto const& given) { return given && given->blend_edge == coedge->edge(); });
       return mate == mates_.end() ? nullptr : std::move(*mate);
@@ -331,6 +331,10 @@ std::unique_ptr<vsegment> vertex_blend_vsegment(ATTRIB_VBLEND* att, std::span<st
   if (!edge || (!edge->coedge()->partner() && !edge->geometry())) return nullptr;
   if (!current_blend_graph()) sys_error(BL_NO_INIT);
   return ring_builder(att, mates).build();
+}
+
+bool sections_can_be_joined(ATTRIB_VBLEND* att, std::span<std::unique_ptr<segend>> sections) {
+  return trap_errors([&] { ring_builder(att, sections).build(); }).ok();
 }
 
 QELunit_vector dir_from_ffbl_segend(ATTRIB_FFBLEND* att, segend const& section, blend_side side) {
