@@ -28,8 +28,8 @@ bool is_mergeable(EDGE const* edge);
 // edges have blends in the list.
 bool simple(COEDGE* coedge, ENTITY_LIST const& blended);
 
-// A copy extended to cover the box; null when it would not grow.
-std::unique_ptr<spline> blend_new_extend_spline(spline const& original, QELposition const& position, QELbox const& box);
+// A copy extended so far round the position; null when it would not grow.
+std::unique_ptr<spline> blend_new_extend_spline(spline const& original, QELposition const& position, double reach);
 
 inline bool quick_test_curve_ok(curve const&) { return true; }
 

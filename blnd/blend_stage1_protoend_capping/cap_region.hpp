@@ -36,6 +36,7 @@ class cap_region {
   };
 
   bool contains(QELposition const& point, double tolerance) const;
+  turned_box turned() const { return {upright_, extent_}; }
   // Round all of it, along the axes.
   QELbox box() const;
   // Round just the points that were added, and not the corners of whole regions. It has no surroundings.

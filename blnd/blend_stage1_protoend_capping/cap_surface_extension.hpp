@@ -1,9 +1,9 @@
 // Surfaces whose parameter range is too small for a cap, or is periodic.
 #pragma once
 
-#include "kernel/base/box.hpp"
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/param.hpp"
+#include "kernel/base/turned_box.hpp"
 
 namespace qel {
 
@@ -14,7 +14,9 @@ class pcurve;
 class surface;
 
 // Extends the surface to cover the box, as judged from its tangent plane at the point. True if its range grew.
-bool cap_extend_surface(surface& extended, QELposition const& point, QELbox const& box);
+bool cap_extend_surface(surface& extended, QELposition const& point, turned_box const& box);
+// So far round the point.
+bool cap_extend_surface(surface& extended, QELposition const& point, double reach);
 
 // The parameters of the two ends of a curve on the surface, with no jump of a period between them, nor between the
 // start and `previous`. Either curve may be null, and a period 0.

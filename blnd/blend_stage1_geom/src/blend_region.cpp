@@ -6,11 +6,13 @@
 #include "blnd/blend_attrib/attribute_debug.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_geom/cross_curves.hpp"
+#include "blnd/blend_stage1_geom/point_cur_tests.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_geom/edge_frame.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -54,6 +56,15 @@ QELbox edge_end_box(EDGE const* edge, blend_end which_end, bool open, double rea
   return circle_box(end, outwards, reach, upright) | enlarge_box(QELbox(furthest * upright), margin);
 }
 
+// A blend at a vertex has no edge, but it has a section.
+QELtransf upright_frame(ATTRIB_FFBLEND const& blend) {
+  if (EDGE const* edge = blend.blended_edge()) return upright_along(edge);
+  plane const section = blend.def_plane();
+  if (section.undefined() || !blend.left_face()) return {};
+  QELunit_vector const across = sg_get_face_normal(blend.left_face(), section.root_point);
+  return upright_along(section.normal, biparallel(section.normal, across) ? perp(section.normal) : across);
+}
+
 QELbox section_box(segend const& section, QELtransf const& upright) {
   QELbox box(section.left_intercept.sheet_pos() * upright, section.right_intercept.sheet_pos() * upright);
   if (section.blend_vertex) box |= section.blend_vertex->position() * upright;
@@ -93,7 +104,7 @@ QELbox region_in_frame(ATTRIB_FFBLEND& blend, QELtransf const& upright, bool ope
 
 turned_box region_along_edge(ATTRIB_FFBLEND& blend, bool open_at_start, bool open_at_end, segend const* start,
                              segend const* end) {
-  QELtransf const upright = upright_along(blend.blended_edge());
+  QELtransf const upright = upright_frame(blend);
   return {upright, region_in_frame(blend, upright, open_at_start, open_at_end, start, end)};
 }
 

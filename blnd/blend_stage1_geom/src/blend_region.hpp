@@ -13,8 +13,8 @@ class segend;
 QELbox region_in_frame(ATTRIB_FFBLEND& blend, QELtransf const& upright, bool open_at_start, bool open_at_end,
                        segend const* start, segend const* end);
 
-// Its sides run with the blended edge, so that the attitude of the body has no say in what it holds. Along the axes if
-// there is no edge.
+// Its sides run with the blended edge, or else with the defining plane, so that the attitude of the body has no say in
+// what it holds.
 turned_box region_along_edge(ATTRIB_FFBLEND& blend, bool open_at_start, bool open_at_end, segend const* start,
                              segend const* end);
 

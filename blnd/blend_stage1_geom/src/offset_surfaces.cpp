@@ -44,16 +44,19 @@ point_cur_surf offset_cone(cone const& sf, double distance) {
 point_cur_surf offset_sphere(sphere const& ball, double distance) {
   fate const outcome = fate_of(ball.radius, distance);
   if (outcome == fate::collapses) return point_cur_surf(point_cur(ball.centre, 0.0));
-  return outcome == fate::survives ? point_cur_surf(sphere(ball.centre, ball.radius + distance)) : point_cur_surf();
+  return outcome == fate::survives
+             ? point_cur_surf(sphere(ball.centre, ball.radius + distance, ball.pole_dir, ball.uv_oridir))
+             : point_cur_surf();
 }
 
 point_cur_surf offset_torus(torus const& ring, double distance, opt_ref<QELbox const> box) {
   fate const outcome = fate_of(ring.minor_radius, distance);
   if (outcome == fate::turns_inside_out) return {};
   if (outcome == fate::survives) {
-    return point_cur_surf(torus(ring.centre, ring.normal, ring.major_radius, ring.minor_radius + distance));
+    return point_cur_surf(
+        torus(ring.centre, ring.normal, ring.major_radius, ring.minor_radius + distance, ring.origin_dir));
   }
-  return point_cur_surf(point_cur(ellipse(ring.centre, ring.normal, ring.major_radius * perp(ring.normal)), box));
+  return point_cur_surf(point_cur(ellipse(ring.centre, ring.normal, ring.major_radius * ring.origin_dir), box));
 }
 
 point_cur_surf collapse_tube(spline const& sf, double distance) {

@@ -105,7 +105,8 @@ ffblend_geom_ptr ATTRIB_CONST_ROUND::find_ffblend_surface(ffblend_geom* geom) {
     if (!made) return nullptr;
   } else if (spine.is_curve() && spine.coaxial(left) && spine.coaxial(right)) {
     auto const& core = as<ellipse>(*spine.cur());
-    made = std::make_unique<torus>(core.centre, core.normal, core.major_axis_length(), signed_radius(*this));
+    made = std::make_unique<torus>(core.centre, core.normal, core.major_axis_length(), signed_radius(*this),
+                                   core.major_axis);
   } else if (spine.is_point()) {
     sphere const ball(spine.pos(), signed_radius(*this));
     if (left.on_sphere(ball) && right.on_sphere(ball)) made = ball.copy_surf();

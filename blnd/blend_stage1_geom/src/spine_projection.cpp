@@ -116,8 +116,9 @@ point_cur_surf project_pc(point_cur const& pc, surface const& target, opt_ref<su
   point_cur_surf result;
   if (pc.is_curve()) {
     curve const& spine = *pc.cur();
-    QELinterval range = box ? spine.param_range(*box) : spine.param_range();
-    if (!pc.range().empty()) range = interval_overlap(range, pc.range(), spine);
+    // A spine that has been cut to the region of the blend keeps its length, or its springs would fall short of it.
+    QELinterval range = pc.range();
+    if (range.empty() || !range.finite()) range = box ? spine.param_range(*box) : spine.param_range();
     QEL_TRACE_ITEMS(blending_module_header, 30, "\n\tcur_intl ", range);
     result = project_curve_to_surface(spine, target, reference, offset, range, fit_tol);
   } else if (pc.is_point()) {

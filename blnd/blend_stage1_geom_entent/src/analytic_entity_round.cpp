@@ -94,8 +94,10 @@ struct section_plane {
   }
 };
 
-section_plane section_across(QELunit_vector const& direction, QELposition const& origin) {
-  QELunit_vector const x = any_perpendicular(direction);
+// Its directions are those of the supports, or the blend's seam would depend on how the body lies.
+section_plane section_across(QELunit_vector const& direction, QELvector const& from_support,
+                             QELposition const& origin) {
+  QELunit_vector const x = normalise(perpendicular_part(from_support, direction));
   return {origin, x, normalise(cross(direction, x)), false};
 }
 
@@ -116,17 +118,17 @@ std::optional<section_plane> common_section(symmetry const& a, symmetry const& b
   QELposition const origin = start.value_or(b.point);
 
   if (a.kind == plane_symmetry && b.kind == plane_symmetry)
-    return section_across(normalise(cross(a.axis, b.axis)), origin);
+    return section_across(normalise(cross(a.axis, b.axis)), a.axis, origin);
   if (a.kind == plane_symmetry && b.kind == axis_symmetry) {
     if (biparallel(a.axis, b.axis)) return section_through(b.axis, b.point, start);
-    if (b.prismatic && perpendicular(a.axis, b.axis)) return section_across(b.axis, origin);
+    if (b.prismatic && perpendicular(a.axis, b.axis)) return section_across(b.axis, a.axis, origin);
     return {};
   }
   if (a.kind == plane_symmetry) return section_through(a.axis, b.point, start);
   if (a.kind == axis_symmetry && b.kind == axis_symmetry) {
     if (!biparallel(a.axis, b.axis)) return {};
     if (on_axis(a, b.point)) return section_through(a.axis, a.point, start);
-    if (a.prismatic && b.prismatic) return section_across(a.axis, origin);
+    if (a.prismatic && b.prismatic) return section_across(a.axis, b.point - a.point, origin);
     return {};
   }
   if (a.kind == axis_symmetry) {

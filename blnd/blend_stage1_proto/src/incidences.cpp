@@ -82,9 +82,9 @@ bool blend_incidence::outside_support() const {
   if (!face || !face->geometry()->equation().parametric()) return false;
   surface& extended = face->geometry()->equation_for_update();
   QELposition const& point = corner.contact->point();
-  QELbox const box = enlarge_box(QELbox(point), extension_reach * QELresabs);
-  cap_extend_surface(extended, point, box);
-  return !cap_extend_surface(extended, point, box);
+  double const reach = extension_reach * QELresabs;
+  cap_extend_surface(extended, point, reach);
+  return !cap_extend_surface(extended, point, reach);
 }
 
 bool blend_incidence::seen_endcap() const { return is_end_cap(find_seg_attrib(corner.ahead(side))); }

@@ -151,10 +151,9 @@ bool simple(COEDGE* coedge, ENTITY_LIST const& blended) {
   return answer;
 }
 
-std::unique_ptr<spline> blend_new_extend_spline(spline const& original, QELposition const& position,
-                                                QELbox const& box) {
+std::unique_ptr<spline> blend_new_extend_spline(spline const& original, QELposition const& position, double reach) {
   auto extended = std::make_unique<spline>(original);
-  cap_extend_surface(*extended, position, box);
+  cap_extend_surface(*extended, position, reach);
   for (int const direction : {u_direction, v_direction}) {
     if (extended->range(direction).length() >= original.range(direction).length() + QELresnor) return extended;
   }

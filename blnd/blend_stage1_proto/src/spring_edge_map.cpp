@@ -103,6 +103,8 @@ bool bl_suggest_rollon_entity_search_param(FACE* proto_face, QELinterval const& 
     // The edge may be whole turns away. All round, the first part of the stretch serves.
     double const anchor = own.length() < period - QELresnor ? stretch.mid_pt() : stretch.start_pt();
     stretch += reduce_to_range(own, period, anchor) - anchor;
+    // One that starts at the seam of a closed edge may have been found at its other end.
+    if (stretch.start_pt() > own.end_pt() - QELresnor) stretch -= period;
   }
   stretch &= own;
   if (is_backward(stretch)) return false;

@@ -172,7 +172,7 @@ class mixed_end {
     double const reach = 2.0 * att_->blend_size(end_ == at_start);
     if (!bl_new_capping.on()) return extend_spline(sf, reach);
     QELposition const corner = vertex()->position();
-    return blend_new_extend_spline(as<spline>(sf), corner, enlarge_box(QELbox(corner), reach));
+    return blend_new_extend_spline(as<spline>(sf), corner, reach);
   }
 
   void revise_side(spring_crossings& side, COEDGE* lateral) const {

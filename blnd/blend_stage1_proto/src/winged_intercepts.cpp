@@ -12,6 +12,7 @@
 #include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
 #include "blnd/blend_stage1_protoend_capping/internal_shortcuts.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_geom/edge_frame.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/base/version.hpp"
@@ -21,6 +22,7 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/procedural_surfaces.hpp"
 #include "kernel/geometry/spline.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -142,6 +144,8 @@ class find_winged_intercept_rf {
     if (!handled_case()) return;
 
     vertex_ = (end_ == at_start ? coedge_->start() : coedge_->end())->position();
+    QELtransf const upright = upright_along(att_->blended_edge());
+    region_ = turned_box(upright, get_turned_box(support_->face(), upright));
     if (curve_surf_list const crossing = search()) record(crossing->param);
   }
 
@@ -216,9 +220,8 @@ class find_winged_intercept_rf {
   FACE* far_face() const { return other_wing_->partner()->face(); }
 
   curve_surf_list crossing_with(surface const& sf, bool on_wing) const {
-    return find_winged_csi(*support_->point_curve->cur(), sf, end_of_blend_, !att_->convex(), vertex_,
-                           support_->get_box(), support_, coedge_, other_, on_wing ? wing_ : nullptr,
-                           on_wing ? other_wing_ : nullptr);
+    return find_winged_csi(*support_->point_curve->cur(), sf, end_of_blend_, !att_->convex(), vertex_, region_,
+                           support_, coedge_, other_, on_wing ? wing_ : nullptr, on_wing ? other_wing_ : nullptr);
   }
 
   void give_far_face(surface const& sf, bool with_attributes) const {
@@ -252,9 +255,8 @@ class find_winged_intercept_rf {
   curve_surf_list attempt_simple_extension(surface const& far) const {
     double const reach = att_->blend_size(end_of_blend_ == at_start) *
                          (version_at_least(15, 0, 0) ? extension_reach : old_extension_reach);
-    QELvector const diagonal(reach, reach, reach);
     std::unique_ptr<surface> const extended = far.copy_surf();
-    cap_extend_surface(*extended, vertex_, QELbox(vertex_ - diagonal, vertex_ + diagonal));
+    cap_extend_surface(*extended, vertex_, reach);
     auto const grew = [&](int direction) {
       return extended->range(direction).length() >= far.range(direction).length() + QELresnor;
     };
@@ -328,6 +330,7 @@ class find_winged_intercept_rf {
   COEDGE* wing_ = nullptr;
   COEDGE* other_wing_ = nullptr;
   QELposition vertex_;
+  turned_box region_;  // Round the support.
 };
 
 }  // namespace
@@ -338,8 +341,9 @@ void find_winged_intercept(support_face* support, ATTRIB_FFBLEND* att, blend_sid
 }
 
 curve_surf_list find_winged_csi(curve const& spring, surface const& far_surface, blend_end end, bool concave,
-                                QELposition const& vertex, QELbox const& box, support_face* support, COEDGE* coedge,
-                                support_face* other_support, COEDGE* this_wing, COEDGE* other_wing) {
+                                QELposition const& vertex, turned_box const& region, support_face* support,
+                                COEDGE* coedge, support_face* other_support, COEDGE* this_wing, COEDGE* other_wing) {
+  QELbox const box = region.hull();
   distance_from_vertex const measure(vertex, coedge, support, other_support);
   std::unique_ptr<curve> const wing = extended_wing(box, support, coedge, other_support, this_wing, other_wing);
 
@@ -349,6 +353,7 @@ curve_surf_list find_winged_csi(curve const& spring, surface const& far_surface,
   while (curve_surf_list candidate = pop_record(candidates)) {
     if (!desirable_rel(end == at_start ? candidate->high_rel : candidate->low_rel, concave)) continue;
     if (wing && !wing->test_point_tol(candidate->int_point)) continue;
+    if (region.distance_to(candidate->int_point) > QELresabs) continue;
     double const away = measure.to(*candidate);
     if (best && away >= best_distance) continue;
     if (away < QELresabs) return nullptr;

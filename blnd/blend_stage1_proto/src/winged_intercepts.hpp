@@ -4,6 +4,7 @@
 // surface of the far face: the face beyond the other wing.
 #pragma once
 
+#include "kernel/base/turned_box.hpp"
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 
@@ -22,7 +23,7 @@ void find_winged_intercept(support_face* support, ATTRIB_FFBLEND* att, blend_sid
 // The crossing nearest the vertex among those that go the right way; null if that is at the vertex itself. `coedge` is
 // one of the blended edge. Given both wings, only crossings on the extension of this wing may count.
 curve_surf_list find_winged_csi(curve const& spring, surface const& far_surface, blend_end end, bool concave,
-                                QELposition const& vertex, QELbox const& box, support_face* support, COEDGE* coedge,
-                                support_face* other_support, COEDGE* this_wing, COEDGE* other_wing);
+                                QELposition const& vertex, turned_box const& region, support_face* support,
+                                COEDGE* coedge, support_face* other_support, COEDGE* this_wing, COEDGE* other_wing);
 
 }  // namespace qel

@@ -32,18 +32,19 @@ int steps_along(curve const& path, QELinterval const& range, surface const& surf
 
 // The parameters at which the tangent plane at `uv` crosses the edges of the box.
 QELpar_box tangent_plane_extent(QELpar_pos const& uv, QELposition const& point, QELvector const& Su,
-                                QELvector const& Sv, QELbox const& box) {
+                                QELvector const& Sv, turned_box const& box) {
   QELpar_box extent;
-  if (box.diagonal() <= QELresabs) return extent;
+  if (box.extent().diagonal() <= QELresabs) return extent;
+  QELtransf const back = box.upright().inverse();
   QELvector const normal = Su * Sv;
   for (int axis = 0; axis < 3; ++axis) {
-    QELvector side;
-    double const length = side[axis] = box.range(axis).length();
+    double const length = box.extent().range(axis).length();
+    QELvector const side = length * back.axis_image(axis);
     double const rise = side % normal;
     if (length <= 0.0 || std::fabs(rise) < length * Su.len() * Sv.len() * QELresnor) continue;
     for (int corner = 0; corner < QELbox::corner_count; ++corner) {
       if (corner & (1 << axis)) continue;
-      QELvector const offset = box.corner(corner) - point;
+      QELvector const offset = box.extent().corner(corner) * back - point;
       if (!QELinterval(0.0, 1.0).contains(-(offset % normal) / rise, QELresabs / length)) continue;
       QELpar_vec const step((offset % (Sv * side)) / ((Sv * side) % Su), (offset % (Su * side)) / ((Su * side) % Sv));
       extent |= uv + extension_margin * step;
@@ -61,7 +62,7 @@ bool may_extend_across(surface const& surf) {
 
 }  // namespace
 
-bool cap_extend_surface(surface& extended, QELposition const& point, QELbox const& box) {
+bool cap_extend_surface(surface& extended, QELposition const& point, turned_box const& box) {
   QELpar_pos const uv = extended.param(point);
   surface_derivs const at = extended.eval_derivs(uv, 1);
   if ((normalise(at.Su()) * normalise(at.Sv())).len() < QELresnor) return false;
@@ -72,6 +73,13 @@ bool cap_extend_surface(surface& extended, QELposition const& point, QELbox cons
   extend_surface(extended, wanted);
   return extended.param_range_u().length() > before.u_range().length() + QELresnor ||
          extended.param_range_v().length() > before.v_range().length() + QELresnor;
+}
+
+bool cap_extend_surface(surface& extended, QELposition const& point, double reach) {
+  surface_derivs const at = extended.eval_derivs(extended.param(point), 1);
+  if ((normalise(at.Su()) * normalise(at.Sv())).len() < QELresnor) return false;
+  QELtransf const upright = upright_along(at.Su(), at.Sv());
+  return cap_extend_surface(extended, point, turned_box(upright, enlarge_box(QELbox(point * upright), reach)));
 }
 
 void find_coedge_end_uv_params(curve const* path, pcurve const* image, QELposition const& start, QELposition const& end,

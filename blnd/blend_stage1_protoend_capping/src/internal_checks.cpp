@@ -196,11 +196,12 @@ bool cap_out_of_bounds(EDGE const* edge, FACE const* face1, FACE const* face2, c
   return false;
 }
 
-void do_face_extension(FACE* face, BODY const* blank, QELposition const& position, QELbox const& box) {
+void do_face_extension(FACE* face, BODY const* blank, QELposition const& position, cap_region const& region) {
   if (get_owning_body(face) != blank) return;
+  QELbox const box = region.box();
   if (ATT_CAP_EXT const* const done = find_cap_ext(face); done && done->box() >> box) return;
   get_cap_ext(face, face->geometry()->equation(), QELbox())->include(box);
-  cap_extend_surface(face->geometry()->equation_for_update(), position, box);
+  cap_extend_surface(face->geometry()->equation_for_update(), position, region.turned());
 }
 
 face_face_list cap_compute_isol_vert_imprints(FACE const* face, BODY const* body, surf_surf_int const* line,

@@ -6,6 +6,8 @@
 
 namespace qel {
 
+class cap_region;
+
 // Where the capping curve follows an edge of the blank from (or up to) this crossing: whether the cap face leaves that
 // edge on a side that its convexity forbids. False whenever that cannot be told.
 bool cap_check_cvxty_violation(face_face_int const* crossing, bool start_record, FACE const* cap_face,
@@ -18,8 +20,8 @@ double coedge_param_cross_degen(COEDGE const* coedge, double t);
 // Whether the edge leaves the parameter range of an analytic blend face, if one of the two faces is such.
 bool cap_out_of_bounds(EDGE const* edge, FACE const* face1, FACE const* face2, cap_open_faces const* open_faces);
 
-// Makes the surface of a face of the blank cover the box.
-void do_face_extension(FACE* face, BODY const* blank, QELposition const& position, QELbox const& box);
+// Makes the surface of a face of the blank cover the region.
+void do_face_extension(FACE* face, BODY const* blank, QELposition const& position, cap_region const& region);
 
 // Crossings at those vertices of the body that touch the face on the curve, with no edge lying on the face.
 face_face_list cap_compute_isol_vert_imprints(FACE const* face, BODY const* body, surf_surf_int const* line,

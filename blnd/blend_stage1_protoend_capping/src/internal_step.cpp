@@ -126,7 +126,7 @@ class internal_step {
     second_.face = state_->face2();
     for (cap_step_face* side : {&first_, &second_}) {
       FACE* const face = side->face;
-      if (!only_trimming) do_face_extension(face, info_.blank, state_->position(), info_.box);
+      if (!only_trimming) do_face_extension(face, info_.blank, state_->position(), info_.region);
       side->stands_for = on_cap(face) && cap_face_of(face) ? cap_face_of(face) : face;
     }
     for (cap_step_face* side : {&first_, &second_})

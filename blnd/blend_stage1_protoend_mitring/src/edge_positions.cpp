@@ -292,8 +292,8 @@ class lateral_edge_end {
     if (found || !is_spline(support.get())) return found;
 
     QEL_TRACE(blend1_module_header, 30, "\nFailed to find intersection. Extending support face and re-intersecting.");
-    QELbox const around = enlarge_box(QELbox(further_corner()), 2.0 * distance(further_corner(), side_.pos));
-    auto const extended = blend_new_extend_spline(as<spline>(*support), further_corner(), around);
+    double const reach = 2.0 * distance(further_corner(), side_.pos);
+    auto const extended = blend_new_extend_spline(as<spline>(*support), further_corner(), reach);
     found = extended ? capping_on(*extended) : nullptr;
     if (!found) return nullptr;
 

@@ -36,8 +36,7 @@ void reach_along_spring(old_mitre_site const& site, mitre_side& side, double t) 
 bool find_curve_on_extended_support(old_mitre_site const& site, mitre_side& side, surface const& support) {
   if (!is_spline(&support)) return false;
   QELposition const& corner = side.flanks[this_blend].corner()->position();
-  QELbox const around = enlarge_box(QELbox(corner), 2.0 * distance(corner, side.pos));
-  auto const extended = blend_new_extend_spline(as<spline>(support), corner, around);
+  auto const extended = blend_new_extend_spline(as<spline>(support), corner, 2.0 * distance(corner, side.pos));
   if (!extended || !find_lateral_curve(site, side, *extended)) return false;
   adopt_extended_surface(other_lateral_face(side), *extended, site.blends[this_blend].face);
   return true;

@@ -72,7 +72,7 @@ std::optional<QELposition> roll_onto_neighbour(open_corner const& own, open_corn
 
   QELposition const near = ball_centre(other.contact(), radius);
   std::unique_ptr<surface> const extended = target.copy_surf();
-  cap_extend_surface(*extended, near, enlarge_box(QELbox(near), 2.0 * std::fabs(radius)));
+  cap_extend_surface(*extended, near, 2.0 * std::fabs(radius));
   centre = track.roll_up_to(*extended, guess, radius);
   if (centre) other.sheet_face()->set_geometry(make_surface(*extended));
   return centre;

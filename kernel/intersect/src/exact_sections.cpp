@@ -173,7 +173,8 @@ class section_finder {
     QELvector direction = SUR_is_plane(a) ? QELvector(as<plane>(a).normal) : ball.centre - as<sphere>(a).centre;
     if (direction.is_zero(QELresmch)) direction = ball.pole_dir;
     return {ball.centre, normalise(direction),
-            biparallel(direction, ball.pole_dir) ? ball.uv_oridir : any_perpendicular(direction)};
+            biparallel(direction, ball.pole_dir) ? ball.uv_oridir
+                                                 : normalise(perpendicular_part(ball.pole_dir, normalise(direction)))};
   }
 
   std::optional<profile> outline(surface const& shape, axis_line const& axis) const {
