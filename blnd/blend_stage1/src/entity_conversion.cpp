@@ -158,9 +158,8 @@ bool ball_search::rest_on_edge_and_face(blend_side edge_side, placement& ball) {
 bool ball_search::rest_on_both_edges(placement& ball) {
   if (!sides_.left.circle || !sides_.right.circle) return false;
   for (blend_side const side : {left_side, right_side}) {
-    ellipse const& facing = *sides_[opposite(side)].circle;
-    EDGE_EDGE_SPINE_RELAX relaxation(*sides_[side].circle, sides_[opposite(side)].edge(), facing.centre,
-                                     facing.major_axis_length());
+    search_side const& other = sides_[opposite(side)];
+    EDGE_EDGE_SPINE_RELAX relaxation(*sides_[side].circle, other.edge(), *other.circle);
     if (!relaxation.find_centre()) continue;
     ball.centre = relaxation.av_pos();
     ball.on.left = sides_.left.edge();

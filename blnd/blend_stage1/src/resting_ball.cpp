@@ -358,14 +358,15 @@ bool special_case_ff_to_ee(ATTRIB_FFBLEND* att, COEDGE* coedge, double t, ENTITY
   return true;
 }
 
-EDGE_EDGE_SPINE_RELAX::EDGE_EDGE_SPINE_RELAX(ellipse const& circle, EDGE const* edge, QELposition const& start,
-                                             double radius)
+// The ball that is sought lies between the two that touch the faces. In the plane of both edges there is no telling to
+// which side it should go.
+EDGE_EDGE_SPINE_RELAX::EDGE_EDGE_SPINE_RELAX(ellipse const& circle, EDGE const* edge, ellipse const& facing)
     : RELAX(2),
       circle_(&circle, circle.param_range()),
       edge_(&edge->geometry()->equation(), edge->curve_range()),
-      on_circle_(&circle_, 0.0),
-      on_edge_(&edge_, edge->geometry()->equation().param(start)),
-      radius_(radius) {}
+      on_circle_(&circle_, circle.foot_param(circle.centre + circle.major_axis + facing.major_axis)),
+      on_edge_(&edge_, edge->geometry()->equation().param(facing.centre)),
+      radius_(facing.major_axis_length()) {}
 
 bool EDGE_EDGE_SPINE_RELAX::find_centre() { return relax() && cvec_in_cu(on_circle_) && cvec_in_cu(on_edge_); }
 

@@ -64,7 +64,9 @@ double ball_radius(ATTRIB_FFBLEND* att, blend_side side, double t);
 // Seeks a point on the circle at the radius from an edge, square to it: the centre of a ball on two edges.
 class EDGE_EDGE_SPINE_RELAX final : public RELAX {
  public:
-  EDGE_EDGE_SPINE_RELAX(ellipse const& circle, EDGE const* edge, QELposition const& start, double radius);
+  // The facing circle is that about the other edge, and of the same radius. Both start where the ball would touch a
+  // face.
+  EDGE_EDGE_SPINE_RELAX(ellipse const& circle, EDGE const* edge, ellipse const& facing);
 
   // Succeeds only within the edge.
   bool find_centre();

@@ -1,16 +1,108 @@
 #include "blnd/blend_stage1_geom_entent/src/centre_surfaces.hpp"
 
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve.hpp"
+#include "kernel/intersect/linear.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
+namespace {
+
+// The planes in which one of two lines or circles is the mirror image of the other.
+std::vector<plane> mirrors_between(curve const& first, curve const& second) {
+  std::vector<plane> mirrors;
+  auto const add = [&](QELposition const& point, QELvector const& across) {
+    if (!across.is_zero(QELresfit)) mirrors.emplace_back(point, normalise(across));
+  };
+  if (CUR_is_straight(first) && CUR_is_straight(second)) {
+    auto const &a = as<straight>(first), &b = as<straight>(second);
+    double at_a, at_b;
+    if (!int_2_lines_3d(a.root_point, a.direction, b.root_point, b.direction, at_a, at_b)) return mirrors;
+    QELposition const corner = a.root_point + at_a * a.direction;
+    if (!same_point(corner, b.root_point + at_b * b.direction, QELresabs)) return mirrors;
+    add(corner, a.direction - b.direction);
+    add(corner, a.direction + b.direction);
+  } else if (CUR_is_ellipse(first) && CUR_is_ellipse(second)) {
+    auto const &a = as<ellipse>(first), &b = as<ellipse>(second);
+    bool const alike = a.circular() && b.circular() &&
+                       std::fabs(a.major_axis_length() - b.major_axis_length()) <= QELresabs &&
+                       same_point(a.centre, b.centre, QELresabs);
+    if (!alike) return mirrors;
+    add(a.centre, a.normal - b.normal);
+    add(a.centre, a.normal + b.normal);
+  }
+  return mirrors;
+}
+
+QELposition middle_of(ball_support const& support) {
+  return edge_mid_pos(static_cast<support_edge const*>(support.record)->edge());
+}
+
+// Where two such edges meet, the tubes round them touch, and their crossing is vague. But it lies in a mirror, which is
+// square to both. Null if there is none.
+std::unique_ptr<surface> mirror_between_edges(ball_problem const& problem) {
+  auto const& [first, second] = problem.supports;
+  if (!first.edge || !second.edge || !problem.start) return nullptr;
+  std::vector<plane> const mirrors = mirrors_between(*first.edge, *second.edge);
+  auto const height = [](plane const& mirror, QELposition const& point) {
+    return dot(point - mirror.root_point, mirror.normal);
+  };
+  plane const* found = nullptr;
+  for (plane const& mirror : mirrors) {
+    if (std::fabs(height(mirror, *problem.start)) > QELresfit) continue;
+    // Both pass through a ball that touches the edges where they meet.
+    bool const parts_edges = height(mirror, middle_of(first)) * height(mirror, middle_of(second)) < 0.0;
+    if (!found || parts_edges) found = &mirror;
+  }
+  return found ? found->copy_surf() : nullptr;
+}
+
+// Where two circles about one centre cross, the ball touches both in one point. It rolls from the one crossing to the
+// other, and not on to the far halves.
+void end_at_crossings(ball_problem const& problem, std::unique_ptr<curve>& path) {
+  auto const& [first, second] = problem.supports;
+  if (!CUR_is_ellipse(*first.edge) || !path->periodic()) return;
+  auto const& circle = as<ellipse>(*first.edge);
+  QELunit_vector const axis = normalise(cross(circle.normal, as<ellipse>(*second.edge).normal));
+  std::vector<double> ends;
+  for (double const height :
+       {circle.major_axis_length() + problem.radius, circle.major_axis_length() - problem.radius}) {
+    for (double const side : {-1.0, 1.0}) {
+      QELposition const wedged = circle.centre + side * height * axis;
+      if (path->test_point_tol(wedged, QELresfit)) ends.push_back(path->foot_param(wedged));
+    }
+  }
+  if (ends.size() != 2) return;
+  std::ranges::sort(ends);
+  QELinterval const stretch(ends[0], ends[1]), rest(ends[1], ends[0] + path->natural_period());
+  QELvector const way = perpendicular_part(middle_of(first) - circle.centre, axis);
+  auto const miss = [&](QELposition const& ball, QELvector const& spoke) {
+    return std::fabs(distance(ball, circle.centre + spoke) - problem.radius);
+  };
+  auto const is_wanted = [&](QELinterval const& range) {
+    QELposition const ball = path->eval_position(range.mid_pt());
+    QELvector const nearest = circle.eval_position(circle.foot_param(ball)) - circle.centre;
+    return dot(miss(ball, nearest) < miss(ball, -nearest) ? nearest : -nearest, way) > 0.0;
+  };
+  path = path->subset(is_wanted(stretch) ? stretch : rest);
+}
+
+}  // namespace
+
 centre_surfaces::centre_surface::centre_surface(ball_problem const& problem, ball_support const& support)
     : edge(support.edge) {
-  if (support.face) {
+  if (&support == &problem.supports[1]) shape = mirror_between_edges(problem);
+  if (shape) {
+    edge = nullptr;  // A mirror has no edge of its own.
+  } else if (support.face) {
     shape = support.face->copy_surf();
     offset = problem.height;
   } else if (support.edge) {
@@ -32,7 +124,8 @@ QELpar_pos centre_surfaces::centre_surface::nearest(QELposition const& centre) c
 }
 
 centre_surfaces::centre_surfaces(ball_problem const& problem)
-    : first_(problem, problem.supports[0]),
+    : problem_(problem),
+      first_(problem, problem.supports[0]),
       second_(problem, problem.supports[1]),
       crossing_(first_.bounded.get(), second_.bounded.get(), problem.region, -1.0, QELresabs, first_.offset,
                 second_.offset) {}
@@ -50,6 +143,7 @@ surf_surf_list centre_surfaces::trace() {
   crossing_.add_help_point(crossing_.fval());
   surf_surf_list found = crossing_.intersect();
   if (found && (found->next || !found->cur)) return nullptr;
+  if (found && mirrored()) end_at_crossings(problem_, found->cur);
   return found;
 }
 

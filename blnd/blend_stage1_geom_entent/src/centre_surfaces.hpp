@@ -1,5 +1,6 @@
 // The surfaces that hold the centres of all balls that touch one support: a face raised by the radius, the tube of that
 // radius round an edge, and the sphere round a vertex. The ball rolls along their crossing.
+// Between two edges that mirror each other, the mirror stands in for the second tube.
 #pragma once
 
 #include <memory>
@@ -30,6 +31,10 @@ class centre_surfaces {
     std::unique_ptr<BOUNDED_SURFACE> bounded;
   };
 
+  // Whether the second surface is the mirror between two edges.
+  bool mirrored() const { return problem_.supports[1].edge && !second_.edge; }
+
+  ball_problem const& problem_;
   centre_surface first_;
   centre_surface second_;
   SSI crossing_;

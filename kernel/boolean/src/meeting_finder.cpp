@@ -57,6 +57,12 @@ QELposition drawn_to_apex(QELposition const& hit, EDGE const* edge, surface cons
   return same_point(hit, apex, blur * reach_of(edge)) && clings_to(edge, apex, reach_of(edge)) ? apex : hit;
 }
 
+// Whether rounding may shift a crossing along the edges by more than the resolution, as a tangency.
+bool is_shallow(curve_curve_int const& hit, EDGE const* first, EDGE const* second) {
+  constexpr double shallow_sine = 1e-2;
+  return cross(edge_param_dir(first, hit.param1), edge_param_dir(second, hit.param2)).is_zero(shallow_sine);
+}
+
 }  // namespace
 
 // ---- Work to do
@@ -205,7 +211,7 @@ void meeting_finder::add_boundary_crossings(edge_and_face const& meeting) {
     }
     curve_curve_list const hits = eded_int(edge, other);
     for (curve_curve_int const& hit : records_of(hits)) {
-      if (hit.low_rel == cur_cur_normal) {
+      if (hit.low_rel == cur_cur_normal && !is_shallow(hit, edge, other)) {
         add_edge_node(side, edge, other, hit.int_point);
       } else if (hit.low_rel != cur_cur_coin && hit.high_rel != cur_cur_coin) {
         touches_.push_back({side, edge, other, hit.int_point, hit.param1});

@@ -106,7 +106,9 @@ class foot_tracker {
     QELpar_pos const uv = on_.param(point, guess);
     surface_derivs const derivs = on_.eval_derivs(uv, 1);
     QELvector const across = cross(derivs.Su(), derivs.Sv());
-    singular = across.len() <= 1e-6 * std::max(derivs.Su().len_sq(), derivs.Sv().len_sq());
+    singular = across.len() <= 1e-6 * std::max(derivs.Su().len_sq(), derivs.Sv().len_sq()) &&
+               (all_but_closed(u_direction, derivs.Su()) || all_but_closed(v_direction, derivs.Sv()) ||
+                across.len() <= 1e-6 * derivs.Su().len() * derivs.Sv().len());
     if (singular) return {uv, on_.param_dir(velocity[0], uv)};
     if (derivs.P != point) {
       double const height = dot(point - derivs.P, normalise(on_.left_handed_uv() ? -across : across));
@@ -115,6 +117,13 @@ class foot_tracker {
     QELpar_vec const rate(triple_product(velocity[0], derivs.Sv(), across),
                           triple_product(derivs.Su(), velocity[0], across));
     return {uv, rate / across.len_sq()};
+  }
+
+  // Whether a parameter line shrinks to a point here. Those of a wide tube, or across a long strip, only run slowly
+  // beside the others.
+  bool all_but_closed(int direction, QELvector const& rate) const {
+    QELinterval const range = on_.natural_range(direction);
+    return range.finite() && rate.len() * range.length() <= QELresfit;
   }
 
   curve_sampler const& sample_;

@@ -43,9 +43,11 @@ QELpar_vec rate_of_foot(surface_chart const& chart, boundary_point const& point,
     e -= dot(point.lift, bend.Suu());
     f -= dot(point.lift, bend.Suv());
     g -= dot(point.lift, bend.Svv());
-    // A foot that is not perpendicular is sliding along the end of the surface.
+    // A foot that is not perpendicular is sliding along the end of the surface. Elsewhere that is noise.
     QELpar_vec const slant(dot(point.lift, normalise(frame.su)), dot(point.lift, normalise(frame.sv)));
-    if (slant.len() > QELresabs) held = std::fabs(slant.du) > std::fabs(slant.dv) ? 0 : 1;
+    int const steeper = std::fabs(slant.du) > std::fabs(slant.dv) ? 0 : 1;
+    bool const at_end = !chart.range(steeper).contains(point.uv[steeper], -QELresnor);
+    if (slant.len() > QELresabs && at_end) held = steeper;
   }
   if (held == 0) return {0.0, g > 0.0 ? along.dv / g : 0.0};
   if (held == 1) return {e > 0.0 ? along.du / e : 0.0, 0.0};

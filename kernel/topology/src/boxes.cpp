@@ -1,6 +1,7 @@
 #include "kernel/topology/boxes.hpp"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <memory>
 
@@ -94,8 +95,36 @@ QELbox bulge_of_sphere(face_domain const& domain, sphere const& ball, QELtransf 
   return box;
 }
 
+// Within the extent of its face a blend by a vast ball may swing out far beyond it. Then the face is followed across in
+// many places, and between them it strays no farther than its bending says.
+QELbox box_of_sections(face_domain const& domain, opt_ref<QELtransf const> rotation) {
+  constexpr int sections = 64, points = 5;
+  constexpr double safe_share_of_bend = 0.25;  // Twice the height of a parabola over its chord.
+  std::vector<std::array<QELposition, points>> across;
+  QELbox box;
+  double bend = 0.0;
+  for (int i = 0; i < sections; ++i) {
+    double const v = domain.extent().v_range().interpolate((i + 0.5) / sections);
+    QELinterval width;
+    for (QELinterval const& span : domain.inside_spans(u_direction, v)) width |= span;
+    if (width.empty()) continue;
+    std::array<QELposition, points>& section = across.emplace_back();
+    for (int j = 0; j < points; ++j) {
+      section[j] = domain.chart().evaluate({width.interpolate(j / (points - 1.0)), v}).position;
+      if (rotation) section[j] *= *rotation;
+      box |= section[j];
+      if (j > 1) bend = std::max(bend, (section[j] - section[j - 1] - (section[j - 1] - section[j - 2])).len());
+      if (across.size() < 3) continue;
+      QELposition const &last = across.end()[-2][j], &one_before = across.end()[-3][j];
+      bend = std::max(bend, (section[j] - last - (last - one_before)).len());
+    }
+  }
+  return enlarge_box(box, safe_share_of_bend * bend);
+}
+
 // What the face covers beyond the box of its edges. A ruled face has nothing there but perhaps its apex.
-QELbox bulge_of(FACE const* face, surface const& shape, opt_ref<QELtransf const> rotation = NULL_REF) {
+QELbox bulge_of(FACE const* face, surface const& shape, QELbox const& edges,
+                opt_ref<QELtransf const> rotation = NULL_REF) {
   auto const bound = [&](QELpar_box const& extent) {
     return rotation ? (*shape.copy_surf() *= *rotation).bound(extent) : shape.bound(extent);
   };
@@ -104,7 +133,13 @@ QELbox bulge_of(FACE const* face, surface const& shape, opt_ref<QELtransf const>
   if (std::optional<QELpar_box> const extent = plain_extent(face)) return bound(*extent);
   std::shared_ptr<face_domain const> const domain = domain_of(face);
   if (SUR_is_sphere(shape)) return bulge_of_sphere(*domain, as<sphere>(shape), rotation.value_or(QELtransf()));
-  if (!SUR_is_cone(shape)) return bound(domain->extent());
+  if (!SUR_is_cone(shape)) {
+    constexpr double far_out = 4.0;
+    QELbox const box = bound(domain->extent());
+    bool const swings_out = !edges.empty() && box.diagonal() > far_out * edges.diagonal() + QELresabs;
+    QELbox const seen = swings_out && domain->extent().finite() ? box_of_sections(*domain, rotation) : QELbox();
+    return seen.empty() ? box : seen & box;
+  }
   auto const& sides = as<cone>(shape);
   return domain->extent().u_range() >> sides.apex_param() ? moved(QELbox(sides.get_apex()), rotation) : QELbox();
 }
@@ -142,7 +177,7 @@ QELbox turned_face_box(FACE const* face, QELtransf const& rotation) {
   } else {
     add_edges(face);
   }
-  if (surface const* shape = surface_or_null(face)) box |= bulge_of(face, *shape, rotation);
+  if (surface const* shape = surface_or_null(face)) box |= bulge_of(face, *shape, box, rotation);
   return box;
 }
 
@@ -173,7 +208,7 @@ QELbox get_face_box(FACE const* face, opt_ref<QELtransf const> transf) {
   if (stretches) {
     for (boxed_coedges const& each : stretches->coedges()) box |= each.box;
   }
-  if (surface const* shape = surface_or_null(face)) box |= bulge_of(face, *shape);
+  if (surface const* shape = surface_or_null(face)) box |= bulge_of(face, *shape, box);
   face->set_bound(&box, stretches);
   return moved(box, transf);
 }

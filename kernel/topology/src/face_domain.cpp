@@ -405,12 +405,15 @@ std::vector<QELinterval> face_domain::inside_spans(int running_direction, double
     return count > 0;
   };
 
+  // Parameters far from zero are rounded more coarsely than the resolution.
+  double const farthest = std::max(std::fabs(breaks.front()), std::fabs(breaks.back()));
+  double const shortest = std::max(QELresnor, relative_rounding * farthest);
   std::vector<QELinterval> spans;
   for (std::size_t i = 1; i < breaks.size(); ++i) {
     QELinterval const span(breaks[i - 1], breaks[i]);
     QELpar_pos probe(value, value);
     probe[running_direction] = span.mid_pt();
-    if (span.length() > QELresnor && is_inside(probe)) spans.push_back(span);
+    if (span.length() > shortest && is_inside(probe)) spans.push_back(span);
   }
   return spans;
 }

@@ -5,6 +5,7 @@
 #include "kernel/base/transf.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/checker.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/mass_properties.hpp"
@@ -70,6 +71,16 @@ TEST_F(wide_rounds, kept_face_carries_another_round_after_a_reload) {
     body.reset(restore_body_from_string(save_to_string(body.get())));
   }
   EXPECT_NEAR(volumes[0], volumes[1], 1e-9);
+}
+
+// Its sections swing out by a hundred times the body's size. Volumes are measured from the middle of the box.
+TEST_F(wide_rounds, box_keeps_to_the_part_of_a_vast_round_that_is_its_face) {
+  owned_body const body = shape_from("sphere 0 0 0 0.8; cylinder -0.4 -1.2 0.8 -0.4 0 0.8 0.6; unite");
+  EDGE* const edge = sharp_edge_at(body.get(), {-0.1317, -0.7438, 0.2633});
+  outcome const done = api_blend_edges({edge}, 31030.66);
+  ASSERT_TRUE(done.ok()) << done.message();
+  QELbox const convex_hull({-1.0, -1.2, -0.8}, {0.8, 0.8, 1.4});
+  EXPECT_TRUE(enlarge_box(convex_hull, 0.1) >> get_body_box(body.get()));
 }
 
 // Imported rounds are splines, whose breaks the coarser rules must not skip.
