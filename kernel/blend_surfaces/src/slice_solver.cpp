@@ -7,6 +7,7 @@
 
 #include "kernel/base/maths.hpp"
 #include "kernel/blend_surfaces/src/contact_follower.hpp"
+#include "kernel/blend_surfaces/src/slice_table.hpp"
 #include "kernel/geometry/counted_search.hpp"
 #include "kernel/numerics/linear_solve.hpp"
 
@@ -808,7 +809,10 @@ void slice_solver::write(v_bl_contacts& slice, int order) {
 
 }  // namespace
 
-long solved_slices() { return slices_solved; }
+long solved_slices() {
+  constexpr long interpolated_in_the_time_of_one = 20;
+  return slices_solved + interpolated_slices() / interpolated_in_the_time_of_one;
+}
 
 bool solve_slice(slice_definition const& definition, v_bl_contacts& slice, int side, v_bl_contacts const* neighbour,
                  int ahead) {

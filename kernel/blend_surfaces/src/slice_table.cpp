@@ -24,8 +24,11 @@ constexpr double outer_share = 0.125;  // of the range, for a step beyond it
 constexpr int most_outer = 32;
 // Of a step that is twice as long as the one that is used, whose own is 64 times smaller.
 constexpr double greatest_error = 1e-10;
+constexpr double noisy_share = 10.0;           // where halving gains no more
 constexpr double greatest_param_error = 1e-7;  // of the support's range
 constexpr double greatest_cubic_error = 1e-8;
+
+long slices_interpolated = 0;
 
 void put(double* at, QELvector const& v) {
   for (int i = 0; i < 3; ++i) at[i] = v[i];
@@ -61,6 +64,7 @@ std::optional<v_bl_contacts> slice_table::slice_at(double v, solver const& solve
   }
   row found[3];
   interpolate(steps_[at], v, found);
+  ++slices_interpolated;
   return written(v, found);
 }
 
@@ -120,7 +124,8 @@ int slice_table::half_of(int whole, int which, solver const& solve) {
       half.nodes[2] = parent.nodes[which + 1];
       half.error = quintic_error(parent, half.middle, nodes_[middle]);
       half.fruitless = half.error > 0.25 * parent.error ? parent.fruitless + 1 : 0;
-      if (half.error <= greatest_error) {
+      bool const only_noise_is_left = half.fruitless > most_fruitless && half.error <= noisy_share * greatest_error;
+      if (half.error <= greatest_error || only_noise_is_left) {
         half.what = state::fine;
       } else if (half.fruitless <= most_fruitless) {
         half.what = state::coarse;
@@ -258,5 +263,7 @@ v_bl_contacts slice_table::written(double v, row const (&found)[3]) const {
   }
   return slice;
 }
+
+long interpolated_slices() { return slices_interpolated; }
 
 }  // namespace qel
