@@ -68,7 +68,11 @@ class scanner {
     if (!std::isfinite(at.gap.len_sq())) sys_error(INTERSECT_BAD_GEOMETRY);
     at.beyond = !at.overshoot.is_zero(exact_fraction * (tolerance_ + at.gap.len()));
     at.drift = at.lean;
-    if (at.beyond) at.drift += (dot(at.velocity, at.overshoot) / at.overshoot.len_sq()) * at.overshoot;
+    if (!at.beyond) return at;
+    // Just past a side along which the curve runs, the way to the foot is known no better than to its rounding.
+    double const away = at.overshoot.len(), rate = dot(at.velocity, at.overshoot) / away;
+    double const rounding = settled_length * (1.0 + at.point.from_origin().len()) / away;
+    if (std::fabs(rate) > rounding * at.velocity.len()) at.drift += (rate / away) * at.overshoot;
     return at;
   }
 

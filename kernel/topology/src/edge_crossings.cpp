@@ -32,9 +32,18 @@ struct sleeve {
   QELvector chord_from(int end) const { return ends[1 - end] - ends[end]; }
 };
 
+// The sag of an arc that leaves its end as a curve does that goes through this point at first. Where surfaces are all
+// but tangent, their intersection may end in a small hook.
+double sag_of_hook(QELposition const& end, QELposition const& other_end, QELposition const& near, double noise) {
+  QELvector const chord = other_end - end, start = near - end;
+  double const aside = perpendicular_part(start, normalise(chord)).len() - noise, ahead = dot(start, normalise(chord));
+  if (aside <= 0.0) return 0.0;
+  return ahead > 0.0 ? 0.25 * chord.len() * aside / ahead : chord.len();
+}
+
 std::vector<sleeve> sleeves_of(EDGE const* edge, int fineness = 1) {
   // Of the sag in the middle of a stretch, and of the chord of one that may be shaped like an S.
-  constexpr double headroom = 1.5, wiggle = 0.02;
+  constexpr double headroom = 1.5, wiggle = 0.02, near_end = 0.01;
   edge_path const path(edge);
   int const count = fineness * path.first_span_count();
   auto const point_at = [&](double spans) { return path.rough_position(path.range().interpolate(spans / count)); };
@@ -46,7 +55,12 @@ std::vector<sleeve> sleeves_of(EDGE const* edge, int fineness = 1) {
     QELposition const to = last ? edge->end_pos() : point_at(i + 1.0);
     QELposition const middle = point_at(i + 0.5);
     double sag = headroom * perpendicular_part(middle - from, normalise(to - from)).len();
-    if (!path.analytic()) sag += wiggle * distance(from, to) + path.roughness();
+    if (!path.analytic()) {
+      double const noise = path.roughness() + QELresabs;
+      sag += wiggle * distance(from, to) + path.roughness();
+      if (i == 0) sag = std::max(sag, sag_of_hook(from, to, point_at(near_end), noise));
+      if (last) sag = std::max(sag, sag_of_hook(to, from, point_at(count - near_end), noise));
+    }
     sleeves.push_back({{from, to}, {i == 0 ? edge->start() : nullptr, last ? edge->end() : nullptr}, sag});
   }
   return sleeves;
