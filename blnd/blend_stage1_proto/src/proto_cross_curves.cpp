@@ -54,7 +54,8 @@ class cross_section_builder {
     if (tapered || (match && *match != *to_)) return oblique_curve();
 
     QELposition const& start = from_->point();
-    if (type_ == bl_type_round) {
+    // A variable radius may happen to be the same all along.
+    if (type_ == bl_type_round || (type_ == bl_type_other && is_cylinder(&surface_))) {
       return std::make_unique<ellipse>(centre_, concave_ ? direction : -direction, start - centre_);
     }
     if (type_ == bl_type_chamfer) return std::make_unique<straight>(start, to_->point() - start);
