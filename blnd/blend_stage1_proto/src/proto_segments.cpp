@@ -179,7 +179,7 @@ class proto_segmenter {
     return {{left_end, left_start}, {right_start, right_end}};
   }
 
-  // False when the two sections coincide, and leave nothing of the blend.
+  // False when the two sections coincide, or cross, and leave nothing of the blend.
   bool cut_known_ends() {
     if (!ends_are_cut_) {
       locate_section(start_);
@@ -200,7 +200,7 @@ class proto_segmenter {
                                    face_);
     }
     tidy_endcaps(body_.get(), convex_);
-    return true;
+    return !face_->is_lost();
   }
 
   void locate_section(proto_end& end) {
