@@ -13,14 +13,15 @@ class ENTITY_LIST;
 // Null at any other vertex, and at one that a rolling ball can close.
 std::unique_ptr<segend> bl_vertedge_geom_new(ATTRIB_VBLEND* att, ENTITY_LIST const& atts, COEDGE* coedge);
 
-// While one lives, sections on which the vertex blend's patch cannot be made give way to others before they are handed
-// out. Finding out takes as long as making the patch, so this is for a second try.
-class proven_sections_scope {
+// Sections on which the vertex blend's patch cannot be made give way to others before they are handed out. Finding out
+// takes as long as making the patch, so while one of these lives it is left out: for a first try that a second can
+// follow.
+class untried_sections_scope {
  public:
-  proven_sections_scope();
-  ~proven_sections_scope();
-  proven_sections_scope(proven_sections_scope const&) = delete;
-  proven_sections_scope& operator=(proven_sections_scope const&) = delete;
+  untried_sections_scope();
+  ~untried_sections_scope();
+  untried_sections_scope(untried_sections_scope const&) = delete;
+  untried_sections_scope& operator=(untried_sections_scope const&) = delete;
 };
 
 // The setback that keeps a blend of no size clear of its two neighbours.

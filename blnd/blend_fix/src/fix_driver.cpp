@@ -109,11 +109,11 @@ class retrying_fix {
       : ents_(ents), blank_(blank_of(ents)), stage_(stage), pre_process_(pre_process) {}
 
   void run() {
-    result_ = attempt(pre_process_);
+    try_quickly();
     if (reporting() && failed_with({BL_RETRY_BL_ENT_ENT_SUCCESS, BL_RETRY_DOMITRE_OLD_CURSSP, BL_RETRY_DOMITRE_CCI})) {
       check_outcome(result_);
     }
-    if (failed_with({BL_NO_VTX_GEOM}) && allowance_.left()) retry_with_proven_sections();
+    if (failed_with({BL_NO_VTX_GEOM}) && allowance_.left()) retry_with_tried_sections();
     if (!result_.ok() && allowance_.left()) retry_with_exact_curves();
     if (!result_.ok() && allowance_.left()) retry_without_pre_processing();
     if (!result_.ok() && allowance_.left()) retry_tolerantly();
@@ -126,6 +126,11 @@ class retrying_fix {
 
   outcome attempt(bool pre_process) {
     return bulletin_block([&] { fix_blends_internal(ents_, stage_, pre_process, QELresabs); });
+  }
+
+  void try_quickly() {
+    untried_sections_scope const untried;
+    result_ = attempt(pre_process_);
   }
 
   void take_if_success(outcome const& retry, int report) {
@@ -141,8 +146,7 @@ class retrying_fix {
     take_if_success(result_, BL_RETRY_FIX_BL_INT1);
   }
 
-  void retry_with_proven_sections() {
-    proven_sections_scope const proven;
+  void retry_with_tried_sections() {
     if (outcome const retry = attempt(pre_process_); retry.ok()) result_ = retry;
   }
 

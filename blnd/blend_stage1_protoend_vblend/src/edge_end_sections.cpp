@@ -22,7 +22,7 @@ namespace qel {
 
 namespace {
 
-bool proving_sections = false;
+bool trying_sections = true;
 
 constexpr double zero_radius_setback_ratio = 1.5;  // To the larger neighbour.
 constexpr double first_step = 0.01;                // Of a closed coedge, to tell its two ends apart.
@@ -72,7 +72,7 @@ void fill_caches(VERTEX* vertex, ENTITY_LIST const& atts) {
 }
 
 // Where no patch can be made on the cached sections, others take their place.
-void prove_caches(ATTRIB_VBLEND* att, ENTITY_LIST const& atts) {
+void try_caches(ATTRIB_VBLEND* att, ENTITY_LIST const& atts) {
   auto* const vertex = static_cast<VERTEX*>(att->owner());
   coedge_fan const around = fan_from(coedge_leaving(vertex->edge(), vertex), false);
   auto const closed = [](COEDGE const* coedge) { return coedge->start() == coedge->end(); };
@@ -100,8 +100,8 @@ bool lies_ahead(segend const& section, COEDGE const* closed) {
 
 }  // namespace
 
-proven_sections_scope::proven_sections_scope() { proving_sections = true; }
-proven_sections_scope::~proven_sections_scope() { proving_sections = false; }
+untried_sections_scope::untried_sections_scope() { trying_sections = false; }
+untried_sections_scope::~untried_sections_scope() { trying_sections = true; }
 
 std::unique_ptr<segend> bl_vertedge_geom_new(ATTRIB_VBLEND* att, ENTITY_LIST const& atts, COEDGE* coedge) {
   VERTEX* const vertex = static_cast<VERTEX*>(att->owner());
@@ -119,7 +119,7 @@ std::unique_ptr<segend> bl_vertedge_geom_new(ATTRIB_VBLEND* att, ENTITY_LIST con
   if (att->rolling_ball()) return nullptr;
 
   fill_caches(vertex, atts);
-  if (proving_sections) prove_caches(att, atts);
+  if (trying_sections) try_caches(att, atts);
   return retrieve_cache_segend(blend, vertex);
 }
 

@@ -15,12 +15,14 @@ namespace qel {
 namespace {
 
 constexpr char const* block = "block 0 0 0 10 10 10";
+// The first sections tried at its sharpest vertex leave no room for a patch.
+constexpr char const* thin_tip = "hull 174 104 62 -37 150 64 -196 -12 80 -49 -183 -3 19 -185 8";
 
 class staged_calls : public testing::Test {
   scenarios::started_library library_;
 };
 
-ENTITY_LIST mark_block(owned_body const& body, bool all) {
+ENTITY_LIST mark_edges(owned_body const& body, bool all) {
   ENTITY_LIST marked = all ? ENTITY_LIST(edges_of(body.get())) : ENTITY_LIST{edges_of(body.get()).front()};
   EXPECT_TRUE(api_set_const_rounds(marked, 2).ok());
   if (!all) return marked;
@@ -44,19 +46,23 @@ void make_sheet_in_steps(ENTITY_LIST const& marked, BODY*& sheet) {
 }
 
 TEST_F(staged_calls, staged_calls_give_the_body_of_one_fix) {
-  for (int variant = 0; variant < 4; ++variant) {
+  struct {
+    char const* shape;
+    bool all;
+  } const requests[] = {{block, false}, {block, true}, {thin_tip, true}};
+  for (int variant = 0; variant < 6; ++variant) {
     SCOPED_TRACE(variant);
-    bool const all = variant & 1;
-    owned_body const fixed = shape_from(block);
-    ASSERT_OK(api_fix_blends(mark_block(fixed, all)));
+    auto const [shape, all] = requests[variant / 2];
+    owned_body const fixed = shape_from(shape);
+    ASSERT_OK(api_fix_blends(mark_edges(fixed, all)));
 
-    owned_body const body = shape_from(block);
+    owned_body const body = shape_from(shape);
     BODY* sheet = nullptr;
     BODY* wire = nullptr;
-    if (variant & 2)
-      ASSERT_NO_FATAL_FAILURE(make_sheet_in_steps(mark_block(body, all), sheet));
+    if (variant & 1)
+      ASSERT_NO_FATAL_FAILURE(make_sheet_in_steps(mark_edges(body, all), sheet));
     else
-      ASSERT_OK(api_make_blend_sheet(mark_block(body, all), sheet));
+      ASSERT_OK(api_make_blend_sheet(mark_edges(body, all), sheet));
     ASSERT_OK(api_make_blend_wire(sheet, body.get(), wire));
     owned_body const no_wire(new BODY());
     EXPECT_EQ(api_complete_blends(no_wire.get(), sheet, body.get()).error_number(), BL_EMPTY_INT_GRAPH);
