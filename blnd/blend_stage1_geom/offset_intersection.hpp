@@ -14,6 +14,7 @@
 namespace qel {
 
 class ATTRIB_CONST_ROUND;
+class ATTRIB_FFBLEND;
 class BOUNDED_SURFACE;
 class SVEC;
 class ffblend_geom;
@@ -35,7 +36,7 @@ offset_spine get_offset_int(ATTRIB_CONST_ROUND* round, ffblend_geom* given, bool
                             segend* start, segend* end, turned_box const& box);
 
 // A copy of one support's working surface, with the normal of its face.
-std::unique_ptr<surface> oriented_support(ATTRIB_CONST_ROUND* round, blend_side side);
+std::unique_ptr<surface> oriented_support(ATTRIB_FFBLEND const* blend, blend_side side);
 
 // Narrows the bounds to the patch round `uv` that has no crease.
 void bracket_bsf_by_G1_discontinuity(BOUNDED_SURFACE& bounded, QELpar_pos const& uv);

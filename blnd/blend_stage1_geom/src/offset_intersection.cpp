@@ -190,9 +190,9 @@ bool is_speck(curve const& spine, ATTRIB_CONST_ROUND const* round) {
 
 }  // namespace
 
-std::unique_ptr<surface> oriented_support(ATTRIB_CONST_ROUND* round, blend_side side) {
-  std::unique_ptr<surface> support = (side == left_side ? round->left_tw_surf() : round->right_tw_surf())->copy_surf();
-  if (round->side_face(side)->sense() == REVERSED) support->negate();
+std::unique_ptr<surface> oriented_support(ATTRIB_FFBLEND const* blend, blend_side side) {
+  std::unique_ptr<surface> support = (side == left_side ? blend->left_tw_surf() : blend->right_tw_surf())->copy_surf();
+  if (blend->side_face(side)->sense() == REVERSED) support->negate();
   return support;
 }
 

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_stage1_geom/offset_intersection.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/intcurve.hpp"
@@ -9,17 +10,6 @@
 #include "kernel/model/topology.hpp"
 
 namespace qel {
-
-namespace {
-
-// With its normal out of the material.
-std::unique_ptr<surface> facing_outwards(surface const* shape, FACE const* face) {
-  std::unique_ptr<surface> support = shape->copy_surf();
-  if (face->sense() == REVERSED) support->negate();
-  return support;
-}
-
-}  // namespace
 
 void ATTRIB_VAR_BLEND::make_blend_surf() {
   if (blend_splsur_ || !def_curve() || !left_face() || !right_face()) return;
@@ -31,8 +21,7 @@ void ATTRIB_VAR_BLEND::make_blend_surf() {
   if (CUR_is_ellipse(*path) && edge && edge->start() != edge->end()) path->limit(edge->param_range());
   QELinterval const range = v_param_range();
   use_handle<var_blend_spl_sur> const swept = make_handle<srf_srf_v_bl_spl_sur>(
-      *facing_outwards(left_tw_surf(), left_face()), *facing_outwards(right_tw_surf(), right_face()), convex(), *path,
-      range, std::move(law));
+      *oriented_support(this, left_side), *oriented_support(this, right_side), convex(), *path, range, std::move(law));
   swept->set_fitol(QELresfit);
   swept->set_own_range(range);
   if (calibrated_) swept->calibrate_radius(rad_range_.start_pt(), rad_range_.end_pt());

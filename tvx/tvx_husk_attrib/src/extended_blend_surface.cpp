@@ -1,4 +1,5 @@
 // The surface of an extended variable blend, whose kind depends on what its two sides rest on.
+#include "blnd/blend_stage1_geom/offset_intersection.hpp"
 #include "blnd/blend_stage1_geom_var/edge_chain_curve.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -10,13 +11,6 @@
 namespace qel {
 
 namespace {
-
-// A copy of the face's surface whose normal points out of the material.
-std::unique_ptr<surface> facing_outwards(surface const* shape, FACE const* face) {
-  std::unique_ptr<surface> support = shape->copy_surf();
-  if (face->sense() == REVERSED) support->negate();
-  return support;
-}
 
 std::unique_ptr<curve> path_of(EDGE const* edge) {
   if (!edge || !edge->geometry()) return nullptr;
@@ -57,8 +51,8 @@ void ATTRIB_VOR_VAR_BLEND::make_blend_surf() {
   if (blend_splsur() || !def_curve() || !left_face() || !right_face() || !laws_[blend_left]) return;
   if (section_.form() == shape_curvature_continuous) bl_sys_error(BL_NOT_IMPLEM, blended_edge());
   blend_side_bounds const &left = bounds_[blend_left], &right = bounds_[blend_right];
-  std::unique_ptr<surface> const left_support = facing_outwards(left_tw_surf(), left_face());
-  std::unique_ptr<surface> const right_support = facing_outwards(right_tw_surf(), right_face());
+  std::unique_ptr<surface> const left_support = oriented_support(this, left_side);
+  std::unique_ptr<surface> const right_support = oriented_support(this, right_side);
   std::unique_ptr<curve> const path = defining_path(), loft = loft_path(*path, v_param_range().mid_pt());
   std::unique_ptr<curve> const left_edge = path_of(left.edge), right_edge = path_of(right.edge);
   QELinterval const range = v_param_range();
