@@ -183,6 +183,7 @@ class coedge_tracer {
     to.t = path_.range().end_pt();
     to.position = path_.position(to.t);
     to.uv = from.uv + (to.t - from.t) * from.rate;
+    to.lift = to.position - chart_.evaluate(to.uv).position;
     pieces_.push_back({coedge_, from, to});
   }
 
@@ -411,10 +412,11 @@ void trace_coedge(surface_chart const& chart, COEDGE const* coedge, std::vector<
 }
 
 boundary_point point_of_piece(surface_chart const& chart, boundary_piece const& piece, double t) {
-  double const h = piece.to.t - piece.from.t;
-  QELpar_pos const on_chord = interpolate(h > 0.0 ? (t - piece.from.t) / h : 0.0, piece.from.uv, piece.to.uv);
+  double const h = piece.to.t - piece.from.t, share = h > 0.0 ? (t - piece.from.t) / h : 0.0;
+  QELpar_pos const on_chord = interpolate(share, piece.from.uv, piece.to.uv);
   if (is_line_throughout(chart, piece)) {
     boundary_point point = piece.from;
+    point.lift += share * (piece.to.lift - piece.from.lift);
     point.t = t;
     point.uv = on_chord;
     point.position += (t - piece.from.t) * point.velocity;
@@ -434,7 +436,12 @@ boundary_point point_of_piece(surface_chart const& chart, boundary_piece const& 
   boundary_point point = piece.from;
   point.t = t;
   point.uv = on_chord;
-  if (h > 0.0) point.rate = (piece.to.uv - piece.from.uv) / h;
+  point.position = interpolate(share, piece.from.position, piece.to.position);
+  point.lift = point.position - chart.evaluate(on_chord).position;
+  if (h > 0.0) {
+    point.rate = (piece.to.uv - piece.from.uv) / h;
+    point.velocity = (piece.to.position - piece.from.position) / h;
+  }
   return point;
 }
 

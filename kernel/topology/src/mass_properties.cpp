@@ -371,11 +371,12 @@ class face_integrator {
       sum = turning() * rate * across(point.uv[inner_], point.uv[outer()]);
     }
     if (piece.coedge && !radial_) sum += round_pole(piece, point);
-    if (piece.coedge) sum.flux += flux_of_lift(point);
+    sum.flux += flux_of_lift(point);
     return sum;
   }
 
-  // The strip from the surface to a tolerant edge closes the body, without which it would have no one volume.
+  // The strip from the surface to a tolerant edge, or across the gap at a tolerant vertex, closes the body, without
+  // which it would have no one volume.
   double flux_of_lift(boundary_point const& point) const {
     return triple_product(point.lift, point.velocity, point.position - origin_);
   }
