@@ -158,6 +158,13 @@ double v_param_from_segend(segend const& section, blend_end which_end, blend_spl
   std::optional<double> const across = skewed ? std::nullopt : constant_v(section.cross_pcurve.get());
   if (across) return *across;
 
+  // A slice is square to the defining curve at its ball's centre, whatever slope the radius still has there. Its
+  // contacts move with that slope.
+  bool const of_ball =
+      section.spine_set && !skewed &&
+      std::fabs(distance(ends[0], section.spine_pos) - distance(ends[1], section.spine_pos)) < QELresabs;
+  if (of_ball) return swept.def_curve().foot_param(section.spine_pos, guess);
+
   double const start = guess ? *guess : swept.def_curve().foot_param(interpolate(0.5, ends[0], ends[1]));
   QELinterval const anywhere(interval_infinite);
   double found[2];

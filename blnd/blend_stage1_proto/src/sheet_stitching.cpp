@@ -54,15 +54,15 @@ void move_attribs(ENTITY const* from, ENTITY* to) {
   for (Attribute* attribute : attribs_of<Attribute>(from)) attribute->move(to);
 }
 
-// Two rounds whose radius has a slope meet in a faint crease where the curvature of their supports jumps.
-bool variable_rounds_agree(COEDGE const* joint) {
+// Two rounds whose radius has a slope meet in a faint crease where the curvature of their supports jumps, and any two
+// where their edges, being springs of such rounds, have a faint kink.
+bool meet_without_crease(COEDGE const* joint) {
   auto const is_variable = [](COEDGE const* coedge) {
     SURFACE const* const shape = coedge->face() ? coedge->face()->geometry() : nullptr;
     return shape && SUR_is_var_blend(shape->equation());
   };
-  if (!is_variable(joint) || !is_variable(joint->partner())) return true;
   // The crease may be deepest within a rounded corner of a chamfer.
-  constexpr int samples = 21;
+  int const samples = is_variable(joint) && is_variable(joint->partner()) ? 21 : 3;
   for (int i = 0; i < samples; ++i) {
     double const t = joint->param_range().interpolate((i + 0.5) / samples);
     QELunit_vector const own = coedge_param_norm(joint, t), other = coedge_param_norm(joint->partner(), -t);
@@ -87,7 +87,7 @@ void record_joint_convexity(ATT_BL_SEG const* segment, ATTRIB_BLEND const* blend
     return (end == at_end) == (coedge->sense() == REVERSED) ? bl_edge_start_smooth(edge) : bl_edge_end_smooth(edge);
   };
   edge->set_convexity(edge_cvty_unknown);  // Or the provisional mark would excuse a slight crease.
-  if (smooth_at(at_start) && smooth_at(at_end) && variable_rounds_agree(coedge)) edge->set_convexity(edge_cvty_tangent);
+  if (smooth_at(at_start) && smooth_at(at_end) && meet_without_crease(coedge)) edge->set_convexity(edge_cvty_tangent);
 }
 
 // A round and a chamfer may share both springs, and yet have nothing else in common.

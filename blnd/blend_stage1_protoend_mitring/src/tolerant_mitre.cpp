@@ -22,6 +22,7 @@
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs2_curve.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -81,6 +82,12 @@ void refit_pcurve(COEDGE* coedge) {
   if (auto* edge = entity_cast<TEDGE>(coedge->edge())) edge->set_tolerance(0.0, true);
 }
 
+// Between the normals of the two faces, midway along.
+double angle_across(COEDGE const* coedge) {
+  double const t = coedge->param_range().mid_pt();
+  return angle_between(coedge_param_norm(coedge, t), coedge_param_norm(coedge->partner(), -t));
+}
+
 // Each test answers why the method does not apply, or null.
 class tolerant_joint {
  public:
@@ -119,8 +126,11 @@ class tolerant_joint {
     COEDGE* const joint = before->next();
     if (is_TCOEDGE(joint)) refit_pcurve(joint);
     // An edge across a blend is taken to be smooth. This one is to be measured instead where the faces have kept a
-    // crease of the body, or where it has no tolerance to cover a slight one.
-    if (own_.is_creased() || other_.is_creased() || !is_TCOEDGE(joint)) joint->edge()->set_convexity(edge_cvty_unknown);
+    // crease of the body, where their radii change too differently, or where it has no tolerance to cover a slight one.
+    if (own_.is_creased() || other_.is_creased() || !is_TCOEDGE(joint) ||
+        angle_across(joint) > res_near_tangent.value()) {
+      joint->edge()->set_convexity(edge_cvty_unknown);
+    }
     own_section_->cross_sh_coed = joint->partner();
     other_section_->cross_sh_coed = joint;
     new ATTRIB_XEDGE(joint->edge(), in_->partner());
