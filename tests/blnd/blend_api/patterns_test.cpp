@@ -1,6 +1,7 @@
 // A body whose features repeat has one of them blended, and the others follow.
 #include <gtest/gtest.h>
 
+#include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/base/messages/model.hpp"
@@ -46,6 +47,21 @@ TEST_F(patterned_plate, the_seed_is_blended_once_and_repeated) {
   std::vector<FACE*> const rounds = faces_of_kind(body, torus_type);
   EXPECT_EQ(rounds.size(), 12u);
   EXPECT_EQ(std::ranges::count(rounds, 0, &FACE::pattern_index), 2);
+}
+
+TEST_F(patterned_plate, marks_that_wait_repeat_as_well) {
+  ASSERT_OK(api_set_const_rounds(rims, 1));
+  ENTITY_LIST top, marked;
+  for (EDGE* rim : rims.array<EDGE>()) top.add(rim->start_pos().z() > 5 ? rim : nullptr);
+  ASSERT_OK(api_fix_blends(top));
+  expect_solid(body, volume - 6 * rim_loss(1));
+  EXPECT_TRUE(body->contains_pattern());
+
+  // The copies are new, but for the seed.
+  for (EDGE* edge : edges_of(body.get())) marked.add(find_ffblend_attrib(edge) ? edge : nullptr);
+  EXPECT_EQ(marked.count(), 6);
+  ASSERT_OK(api_fix_blends(marked));
+  expect_solid(body, volume - 12 * rim_loss(1));
 }
 
 TEST_F(patterned_plate, blends_that_do_not_repeat_are_made_one_by_one) {

@@ -66,10 +66,20 @@ TEST_F(variable_marks, follow_the_body_through_copies_moves_and_mirrors) {
 }
 
 TEST_F(variable_marks, of_one_edge_scale_with_it) {
-  owned_body block = shape_from("block 0 0 0 20 20 20");
-  mark({sharp_edge_at(block.get(), {10, 0, 20})}, 1, 3, {0, 0, 20});
-  transform_entity(block.get(), scale_transf(0.5));
-  EXPECT_NEAR(fixed_volume(block.get()), 7981.4622166 / 8, 1e-4);
+  for (bool const by_function : {false, true}) {
+    SCOPED_TRACE(by_function);
+    owned_body block = shape_from("block 0 0 0 20 20 20");
+    EDGE* const edge = sharp_edge_at(block.get(), {10, 0, 20});
+    mark({edge}, 1, 3, {0, 0, 20});
+    if (by_function) {
+      ATTRIB_VAR_BLEND* const blend = find_var_ffblend_attrib(edge);
+      QELinterval const range = blend->base_v_range();
+      ASSERT_TRUE(blend->set_radius(functional, rad_fcn_from_params({{range.start_pt(), range.end_pt()},
+                                                                     {blend->start_rad(), blend->end_rad()}})));
+    }
+    transform_entity(block.get(), scale_transf(0.5));
+    EXPECT_NEAR(fixed_volume(block.get()), 7981.4622166 / 8, 1e-4);
+  }
 }
 
 TEST_F(variable_marks, leave_two_chains_when_the_middle_is_marked_anew) {
