@@ -4,7 +4,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 
 #include "blnd/blend_util_geom/blend_int.hpp"
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
@@ -72,7 +71,7 @@ class blend_int_face : public blend_int {
   continuation find_continuation(bool side, double tol, double dist, opt_ref<QELposition const> ref);
 
   face_face_int ffi_;
-  std::optional<continuation> continuation_;
+  clone_ptr<continuation const> continuation_;
   COEDGE* coedge_;
 };
 

@@ -20,6 +20,10 @@ class support_face : public support_entity {
   // The blend surface is tangent to the face along the spring; set by entity-entity blends.
   bool tangent = false;
 
+  // The part of the spring that is wanted, or empty for all of it. A straight spring is then imprinted, and limited,
+  // only as far as it takes to meet the boundary: in a large face it may cross that many times further out.
+  QELinterval wanted_stretch;
+
   FACE* face() const;
   // The face's surface, with the face's normal; owned by the support, and valid until `clear_surface`.
   surface* sf();

@@ -9,7 +9,6 @@
 
 #include <forward_list>
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "blnd/blend_util_geom/blend_transition.hpp"
@@ -17,6 +16,7 @@
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/vector.hpp"
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
+#include "kernel/model/entity_fields.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 
 namespace qel {
@@ -194,8 +194,9 @@ class blend_int {
   std::forward_list<bl_ent_list> option_store_;
   bl_ent_list* options_[2] = {};
   bool options_made_[2] = {};
-  mutable std::optional<section_points> section_;
-  mutable std::optional<pt_cvty_info> convexity_[2];
+  // A blend has many contacts, and few of them are asked for these.
+  mutable clone_ptr<section_points const> section_;
+  mutable clone_ptr<pt_cvty_info const> convexity_[2];
 };
 
 }  // namespace qel

@@ -9,4 +9,7 @@ namespace qel {
 void reuse_freed_memory(bool reuse);
 bool reuses_freed_memory();
 
+// Called when reuse is turned off, for a library that keeps more by itself.
+void set_give_back_hook(void (*hook)());
+
 }  // namespace qel

@@ -6,11 +6,13 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "kernel/base/use_count.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/attrib.hpp"
+#include "kernel/model/entity_fields.hpp"
 
 namespace qel {
 
@@ -79,7 +81,7 @@ class ATTRIB_EFINT : public ATTRIB_SYS {
   void set_range(double start, double end);
 
   // The first list.
-  edge_face_int* intersect() const { return lists_.front().records.get(); }
+  edge_face_int* intersect() const { return lists().front().records.get(); }
   void set_intersect(edge_face_ptr list);
 
   // The list that holds on the side of a face, or of a coedge's face.
@@ -95,7 +97,10 @@ class ATTRIB_EFINT : public ATTRIB_SYS {
     FACE* side;
     edge_face_ptr records;
   };
-  std::vector<side_list> const& lists() const { return lists_; }
+  // Never empty.
+  std::span<side_list const> lists() const {
+    return several_ ? std::span<side_list const>(*several_) : std::span(&sole_, 1);
+  }
 
   bool copyable() const override { return false; }
   bool savable() const override { return false; }
@@ -114,12 +119,13 @@ class ATTRIB_EFINT : public ATTRIB_SYS {
   ATTRIB_EFINT(ATTRIB_EFINT const& source);
   ATTRIB_EFINT(ATTRIB_EFINT&& source);
   void enrol();
-  std::size_t list_index(FACE const* side) const;
+  side_list& list_for(FACE const* side);
 
   FACE* face_;
   double start_;
   double end_;
-  std::vector<side_list> lists_;  // never empty
+  side_list sole_;
+  clone_ptr<std::vector<side_list>> several_;  // instead of it
   register_link link_{this};
 };
 QEL_ENTITY_NAMES(ATTRIB_EFINT);

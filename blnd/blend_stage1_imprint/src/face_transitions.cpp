@@ -119,7 +119,7 @@ bool transition_evaluator::smooth(COEDGE* coedge, double t, bl_sided_par_pos& uv
 
 bool blend_int_face::smooth(bool side, double tol, double dist, opt_ref<QELposition const> ref, opt_ref<ENTITY*> face) {
   if (!continuation_ || std::fabs(tol - continuation_->tolerance) > QELresabs) {
-    continuation_ = find_continuation(side, tol, dist, ref);
+    continuation_ = std::make_unique<continuation const>(find_continuation(side, tol, dist, ref));
   }
   face.set(continuation_->face);
   return continuation_->smooth;

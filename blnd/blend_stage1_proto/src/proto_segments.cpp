@@ -117,6 +117,7 @@ class proto_segmenter {
   }
 
   void imprint_springs() {
+    if (start_.section && end_.section) left_->wanted_stretch = right_->wanted_stretch = stretch_between_sections();
     auto const* variable = entity_cast<ATTRIB_VAR_BLEND>(att_);
     if (variable && variable->radius_form() == holdline && surface_.parametric()) {
       bool const held = holdline_on_left(surface_);
@@ -133,6 +134,18 @@ class proto_segmenter {
     if (use_edge_ && version_at_least(11, 0, 0) && springs_outrun_edge()) {
       handle_periodic_blfaces_for_nonperiodic_edges(graph_edge_, left_, right_);
     }
+  }
+
+  QELinterval stretch_between_sections() const {
+    QELinterval stretch;
+    for (proto_end const& end : {start_, end_}) {
+      for (blend_side const side : {left_side, right_side}) {
+        curve const* spring = support(side)->point_curve->cur();
+        if (!is_straight(spring)) return {};
+        stretch |= spring->foot_param(end.section->side_pos(side, end.which));
+      }
+    }
+    return stretch;
   }
 
   bool springs_outrun_edge() const {

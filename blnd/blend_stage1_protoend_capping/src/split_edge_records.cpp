@@ -131,8 +131,8 @@ void fix_up_efints(ATTRIB_EFINT* attrib) {
   attrib->set_range(std::max(attrib->start_param(), edge->start_param()),
                     std::min(attrib->end_param(), edge->end_param()));
   record_fitter fitter(edge, attrib->face());
-  for (ATTRIB_EFINT::side_list const& list : std::vector(attrib->lists()))
-    attrib->set_intersect(list.side, fitter.fit(list.records.get()));
+  std::vector const before(attrib->lists().begin(), attrib->lists().end());
+  for (ATTRIB_EFINT::side_list const& list : before) attrib->set_intersect(list.side, fitter.fit(list.records.get()));
   fitter.add_records_at_cuts();
 }
 

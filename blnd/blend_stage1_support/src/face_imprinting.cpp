@@ -34,7 +34,30 @@ void show_spring_on_face(support_face const& support, RenderingObject* drawing) 
             [&](double t) { return spring->eval_position(t); });
 }
 
+// Null when there are none, short of all that the spring has.
+face_face_list crossings_near_wanted_stretch(support_face& support) {
+  constexpr double growth = 4.0;
+  constexpr int most_tries = 8;
+  curve& spring = *support.point_curve->cur();
+  QELinterval const& wanted = support.wanted_stretch;
+  if (support.imprint_face || !(wanted.length() > QELresabs) || !CUR_is_straight(spring)) return nullptr;
+  QELinterval const whole = spring.param_range();
+  double reach = wanted.length();
+  for (int i = 0; i < most_tries; ++i, reach *= growth) {
+    QELinterval const range = enlarge_interval(wanted, reach) & whole;
+    if (range >> whole) break;
+    surf_surf_int line(spring.make_copy());
+    line.cur->limit(range);
+    if (face_face_list crossings = trim_line_to_face(support.face(), line)) {
+      spring.limit(range);
+      return crossings;
+    }
+  }
+  return nullptr;
+}
+
 face_face_list boundary_crossings(support_face& support) {
+  if (face_face_list crossings = crossings_near_wanted_stretch(support)) return crossings;
   surf_surf_int line(support.point_curve->cur()->make_copy());
   scoped_entity<FACE> const tool(std::exchange(support.imprint_face, nullptr));
   if (!tool || !support.aux_sf()) return trim_line_to_face(support.face(), line);

@@ -51,7 +51,7 @@ void strip(ENTITY const* entity) {
 
 }  // namespace
 
-void cleanup_blend_sheet(BODY* sheet, bool full, opt_ref<ENTITY_LIST> attributes) {
+void cleanup_blend_sheet(BODY* sheet, opt_ref<ENTITY_LIST> attributes) {
   if (!sheet) return;
   std::vector<FACE*> const faces = faces_of(sheet);
   ENTITY_LIST spent, zero_rounds;
@@ -61,7 +61,6 @@ void cleanup_blend_sheet(BODY* sheet, bool full, opt_ref<ENTITY_LIST> attributes
     unmark_extra_vertex_face(face);
     strip(face);
     for (COEDGE const* coedge : coedges_of(face)) {
-      if (full) strip(coedge->edge());
       add_zero_rounds(coedge->start(), zero_rounds);
       strip(coedge->start());
       strip(coedge);
@@ -73,6 +72,12 @@ void cleanup_blend_sheet(BODY* sheet, bool full, opt_ref<ENTITY_LIST> attributes
     if (!blend->is_lost()) blend->lose();
   }
   if (attributes) cleanup_implicit_attrib_list(*attributes);
+}
+
+void cleanup_sheet_edges(BODY* sheet) {
+  for (FACE const* face : faces_of(sheet)) {
+    for (COEDGE const* coedge : coedges_of(face)) strip(coedge->edge());
+  }
 }
 
 void cleanup_implicit_attrib_list(ENTITY_LIST& attributes) {

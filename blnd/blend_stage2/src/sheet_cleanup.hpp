@@ -8,8 +8,9 @@ namespace qel {
 class BODY;
 class ENTITY_LIST;
 
-// Without `full`, the sheet's edges keep their markers. The list is emptied.
-void cleanup_blend_sheet(BODY* sheet, bool full, opt_ref<ENTITY_LIST> attributes);
+// The sheet's edges keep their markers. The list is emptied.
+void cleanup_blend_sheet(BODY* sheet, opt_ref<ENTITY_LIST> attributes);
+void cleanup_sheet_edges(BODY* sheet);
 
 // Loses the attributes that the fix made for itself, and empties the list.
 void cleanup_implicit_attrib_list(ENTITY_LIST& attributes);

@@ -176,14 +176,14 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
                               });
   ENTITY_LIST const supports = supports_of(attributes);
   ENTITY_LIST const cap_faces = cap_faces_of(sheet);
-  cleanup_blend_sheet(sheet, false, attributes);
+  cleanup_blend_sheet(sheet, attributes);
   if (tvx_husk_cleanup_function) tvx_husk_cleanup_function(blank);
   change_body_trans(sheet, blank ? blank->transform() : nullptr);
 
   QEL_TRACE(blend3_module_header, 10, "Stage 2\n");
   ENTITY_LIST new_edges = bool_stage_two(graph);
   smooth_edges const smooth(new_edges);
-  cleanup_blend_sheet(sheet, true, attributes);
+  cleanup_sheet_edges(sheet);
   ENTITY_LIST blend_faces(faces_of(sheet));
   for (ENTITY const* cap : cap_faces) blend_faces.remove(cap);
   if (wants_to_stop("Stop after stage 2 ? ")) return false;

@@ -97,8 +97,9 @@ pt_cvty_info blend_int::pt_cvty(bool side) const {
   if (!convexity_[side]) {
     double t = 0.0;
     COEDGE const* coedge = sequence_coed(side, t);
-    convexity_[side] = coedge ? compute_pt_cvty_info(coedge->edge(), by_sense_of(coedge, t))
-                              : pt_cvty_info(0.0, cvty_tangent, tolerance_inside_face);
+    convexity_[side] =
+        std::make_unique<pt_cvty_info const>(coedge ? compute_pt_cvty_info(coedge->edge(), by_sense_of(coedge, t))
+                                                    : pt_cvty_info(0.0, cvty_tangent, tolerance_inside_face));
   }
   return *convexity_[side];
 }
@@ -112,16 +113,20 @@ COEDGE* blend_int::shadow_capping_coed(opt_ref<bool> side, opt_ref<QELparameter>
 }
 
 blend_int::section_points const& blend_int::section(surface const& blend_surface, bl_point_curve const* spine) const {
+  auto const keep = [this](QELposition const& centre, QELposition const& reference) -> section_points const& {
+    section_ = std::make_unique<section_points const>(centre, reference);
+    return *section_;
+  };
   if (section_) return *section_;
   if (auto const* swept = spl_sur_of<blend_spl_sur>(blend_surface)) {
     v_bl_contacts const slice = swept->eval_section(param());
-    return section_.emplace(section_points{slice.centre(), slice.reference});
+    return keep(slice.centre(), slice.reference);
   }
   auto const* pipe = spl_sur_of<pipe_spl_sur>(blend_surface);
   QELposition const centre = pipe    ? pipe->spine().eval_position(param())
                              : spine ? spine->eval_position(param())
                                      : point();
-  return section_.emplace(section_points{centre, centre});
+  return keep(centre, centre);
 }
 
 QELposition blend_int::spine_P(surface const& blend_surface, bl_point_curve const* spine) const {

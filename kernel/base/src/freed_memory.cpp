@@ -22,7 +22,7 @@ namespace qel {
 namespace {
 
 constexpr std::size_t largest_kept = 8192;
-constexpr std::size_t most_bytes_kept = 4 * 1024 * 1024;
+constexpr std::size_t most_bytes_kept = 16 * 1024 * 1024;
 
 struct free_block {
   free_block* next;
@@ -40,6 +40,8 @@ constinit free_lists no_lists{};
 constinit thread_local free_lists* lists [[gnu::tls_model("initial-exec")]] = &no_lists;
 constinit thread_local bool is_off = false;
 
+void (*give_back_hook)() = nullptr;
+
 bool may_keep(std::size_t size) { return size >= sizeof(free_block) && size <= largest_kept; }
 
 void give_back() {
@@ -56,7 +58,10 @@ void give_back() {
 
 // Static destructors run after it, and what they free goes straight back.
 struct thread_end {
-  ~thread_end() { reuse_freed_memory(false); }
+  ~thread_end() {
+    is_off = true;
+    give_back();
+  }
 };
 
 // Apart, so that the usual road of a request stays short.
@@ -72,10 +77,14 @@ struct thread_end {
 
 void reuse_freed_memory(bool reuse) {
   is_off = !reuse;
-  if (is_off) give_back();
+  if (reuse) return;
+  give_back();
+  if (give_back_hook) give_back_hook();
 }
 
 bool reuses_freed_memory() { return !is_off; }
+
+void set_give_back_hook(void (*hook)()) { give_back_hook = hook; }
 
 }  // namespace qel
 
@@ -103,5 +112,6 @@ void __wrap__ZdlPvm(void* memory, std::size_t size) noexcept {
 
 void qel::reuse_freed_memory(bool) {}
 bool qel::reuses_freed_memory() { return false; }
+void qel::set_give_back_hook(void (*)()) {}
 
 #endif

@@ -60,12 +60,17 @@ edge_face_ptr make_edge_face_int(EDGE* edge, QELposition const& point, double pa
 QEL_ENTITY_DEFINE(ATTRIB_EFINT);
 
 ATTRIB_EFINT::ATTRIB_EFINT(ENTITY* owner, FACE* face, edge_face_ptr list, double start, double end, FACE* side)
-    : ATTRIB_SYS(owner), face_(face), start_(start), end_(end), lists_{{side, std::move(list)}} {
+    : ATTRIB_SYS(owner), face_(face), start_(start), end_(end), sole_{side, std::move(list)} {
   enrol();
 }
 
 ATTRIB_EFINT::ATTRIB_EFINT(ATTRIB_EFINT const& source)
-    : ATTRIB_SYS(source), face_(source.face_), start_(source.start_), end_(source.end_), lists_(source.lists_) {
+    : ATTRIB_SYS(source),
+      face_(source.face_),
+      start_(source.start_),
+      end_(source.end_),
+      sole_(source.sole_),
+      several_(source.several_) {
   enrol();
 }
 
@@ -74,7 +79,8 @@ ATTRIB_EFINT::ATTRIB_EFINT(ATTRIB_EFINT&& source)
       face_(source.face_),
       start_(source.start_),
       end_(source.end_),
-      lists_(std::move(source.lists_)) {
+      sole_(std::move(source.sole_)),
+      several_(std::move(source.several_)) {
   enrol();
 }
 
@@ -102,42 +108,51 @@ void ATTRIB_EFINT::set_range(double start, double end) {
   set_field(end_, end);
 }
 
-std::size_t ATTRIB_EFINT::list_index(FACE const* side) const {
-  auto const found = std::ranges::find(lists_, side, &side_list::side);
-  return found == lists_.end() ? 0 : found - lists_.begin();
+bool ATTRIB_EFINT::has_side(FACE const* side) const {
+  return std::ranges::any_of(lists(), [side](side_list const& list) { return list.side == side; });
 }
 
-bool ATTRIB_EFINT::has_side(FACE const* side) const { return lists_[list_index(side)].side == side; }
-
-edge_face_int* ATTRIB_EFINT::intersect(FACE const* side) const { return lists_[list_index(side)].records.get(); }
+edge_face_int* ATTRIB_EFINT::intersect(FACE const* side) const {
+  auto const found = std::ranges::find(lists(), side, &side_list::side);
+  return found == lists().end() ? intersect() : found->records.get();
+}
 
 edge_face_int* ATTRIB_EFINT::context_get_intersect(COEDGE const* coedge) const {
   return coedge ? intersect(coedge->face()) : intersect();
 }
 
+// The first if the side has none of its own.
+ATTRIB_EFINT::side_list& ATTRIB_EFINT::list_for(FACE const* side) {
+  if (!several_) return sole_;
+  auto const found = std::ranges::find(*several_, side, &side_list::side);
+  return found == several_->end() ? several_->front() : *found;
+}
+
 void ATTRIB_EFINT::set_intersect(edge_face_ptr list) {
   backup();
-  lists_.front().records = std::move(list);
+  (several_ ? several_->front() : sole_).records = std::move(list);
 }
 
 void ATTRIB_EFINT::context_set_intersect(COEDGE const* coedge, edge_face_ptr list) {
+  if (!coedge) return set_intersect(std::move(list));
   backup();
-  lists_[coedge ? list_index(coedge->face()) : 0].records = std::move(list);
+  list_for(coedge->face()).records = std::move(list);
 }
 
 void ATTRIB_EFINT::set_intersect(FACE* side, edge_face_ptr list) {
   backup();
   if (has_side(side)) {
-    lists_[list_index(side)].records = std::move(list);
+    list_for(side).records = std::move(list);
   } else {
-    lists_.push_back({side, std::move(list)});
+    if (!several_) several_ = std::make_unique<std::vector<side_list>>(1, sole_);
+    several_->push_back({side, std::move(list)});
   }
 }
 
 void ATTRIB_EFINT::debug_ent(FILE* file) const {
   ATTRIB_SYS::debug_ent(file);
   debug_old_pointer("Face", face_, file);
-  for (side_list const& list : lists_) {
+  for (side_list const& list : lists()) {
     for (edge_face_int const& record : records_of(list.records)) debug_real("Meets at", record.param, file);
   }
 }

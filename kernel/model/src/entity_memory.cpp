@@ -2,14 +2,19 @@
 // fill more than the processor's cache. Those of one size share pages, in the order in which they are made, so that
 // neighbours in the model are mostly neighbours in memory, now and in the next operation.
 //
-// A page is a single block of the application's memory. It goes back when its last entity does, and is kept for reuse
-// like any other block (freed_memory.hpp).
+// The first pages are each a single block of the application's memory. One goes back when its last entity does, and is
+// kept for reuse like any other block (freed_memory.hpp). A large operation goes on to slabs of many pages, each of
+// which the system can map at once: to map so many pages one by one takes as long as to use them.
 #include <cstddef>
 #include <cstdint>
 #include <new>
 
 #include "kernel/base/freed_memory.hpp"
 #include "kernel/model/entity.hpp"
+
+#ifdef __linux__
+#include <sys/mman.h>
+#endif
 
 #ifdef QEL_REUSE_FREED_MEMORY
 
@@ -33,6 +38,7 @@ struct alignas(grain) page {
   std::uint32_t capacity;
   std::uint32_t used;
   std::uint32_t touched;  // rooms that were ever used
+  bool in_slab;
 };
 
 // Just before each entity.
@@ -42,17 +48,84 @@ constexpr std::size_t first_room = sizeof(page) + grain;
 
 constinit page* pages_with_room[largest_shared / grain + 1]{};
 
-void link(page* each) {
-  page*& first = pages_with_room[each->kind];
+template <class T>
+void link(T*& first, T* each) {
   each->previous = nullptr;
   each->next = first;
   if (first) first->previous = each;
   first = each;
 }
 
-void unlink(page* each) {
-  (each->previous ? each->previous->next : pages_with_room[each->kind]) = each->next;
+template <class T>
+void unlink(T*& first, T* each) {
+  (each->previous ? each->previous->next : first) = each->next;
   if (each->next) each->next->previous = each->previous;
+}
+
+void link(page* each) { link(pages_with_room[each->kind], each); }
+void unlink(page* each) { unlink(pages_with_room[each->kind], each); }
+
+constexpr std::size_t slab_size = 2 * 1024 * 1024;  // that of a huge page
+constexpr std::align_val_t slab_alignment{slab_size};
+constexpr std::uint32_t slab_capacity = slab_size / page_size;
+constexpr int most_single_pages = 128;
+constexpr int most_empty_slabs = 8;
+
+// In the first page of each, which holds nothing else.
+struct slab {
+  slab *next, *previous;  // among those with free pages
+  free_room* free;        // pages that were used before
+  std::uint32_t used;
+  std::uint32_t touched;  // pages that were ever used
+};
+
+constinit slab* slabs_with_room = nullptr;
+constinit int single_pages = 0, empty_slabs = 0;
+
+void lose_slab(slab* empty) {
+  --empty_slabs;
+  unlink(slabs_with_room, empty);
+  ::operator delete(empty, slab_size, slab_alignment);
+}
+
+void give_back_slabs() {
+  for (slab* each = slabs_with_room; each;) {
+    slab* const next = each->next;
+    if (each->used == 0) lose_slab(each);
+    each = next;
+  }
+}
+
+slab* new_slab() {
+  set_give_back_hook(give_back_slabs);
+  void* const memory = ::operator new(slab_size, slab_alignment);
+#ifdef MADV_HUGEPAGE
+  madvise(memory, slab_size, MADV_HUGEPAGE);  // Without it everything works as well, if slower.
+#endif
+  auto* const made = new (memory) slab{nullptr, nullptr, nullptr, 0, 1};
+  link(slabs_with_room, made);
+  ++empty_slabs;
+  return made;
+}
+
+void* take_from_slab() {
+  slab* const from = slabs_with_room ? slabs_with_room : new_slab();
+  if (from->used++ == 0) --empty_slabs;
+  if (from->used == slab_capacity - 1) unlink(slabs_with_room, from);
+  if (free_room* const memory = from->free) {
+    from->free = memory->next;
+    return memory;
+  }
+  return reinterpret_cast<char*>(from) + from->touched++ * page_size;
+}
+
+void give_to_slab(void* memory) {
+  auto* const from = reinterpret_cast<slab*>(reinterpret_cast<std::uintptr_t>(memory) & ~(slab_size - 1));
+  if (from->used-- == slab_capacity - 1) link(slabs_with_room, from);
+  from->free = new (memory) free_room{from->free};
+  if (from->used > 0) return;
+  ++empty_slabs;
+  if (empty_slabs > most_empty_slabs || !reuses_freed_memory()) lose_slab(from);
 }
 
 // Where freed memory is not reused, each entity gets a page to itself.
@@ -60,7 +133,10 @@ void unlink(page* each) {
   bool const shared = kind > 0 && reuses_freed_memory();
   std::size_t const capacity = shared ? (page_size - first_room) / spacing : 1;
   std::size_t const size = shared ? page_size : first_room + spacing;
-  page* const made = new (::operator new(size)) page{};
+  bool const in_slab = shared && single_pages >= most_single_pages;
+  page* const made = new (in_slab ? take_from_slab() : ::operator new(size)) page{};
+  made->in_slab = in_slab;
+  if (!in_slab) ++single_pages;
   made->size = static_cast<std::uint32_t>(size);
   made->kind = static_cast<std::uint32_t>(kind);
   made->capacity = static_cast<std::uint32_t>(capacity);
@@ -90,6 +166,8 @@ void ENTITY::operator delete(void* memory, std::size_t) {
   from->free = new (memory) free_room{from->free};
   if (from->used > 0) return;
   unlink(from);
+  if (from->in_slab) return give_to_slab(from);
+  --single_pages;
   ::operator delete(from, from->size);
 }
 

@@ -1,9 +1,10 @@
 #include "kernel/model/src/history.hpp"
 
 #include <algorithm>
+#include <array>
+#include <cstdint>
 #include <limits>
 #include <memory>
-#include <span>
 
 #include "kernel/model/attrib.hpp"
 #include "kernel/model/bulletin_board.hpp"
@@ -22,44 +23,54 @@ struct bulletin {
   ENTITY* backup;   // null when there is nothing to go back to: the entity is new, or only waits to be freed
   int outer;        // the entity's bulletin in an outer board
   bool cache_only;  // nothing but derived values were stored
-  // What else is asked of the entities of a whole board: most of them have long been out of the cache by then.
-  bool is_lost = false;
-  bool is_lost_attrib = false;
-
-  void note_loss() {
-    is_lost = true;
-    is_lost_attrib = is_a<ATTRIB>(entity);
-  }
 };
+
+// What else is asked of the entities of a whole board: most of them have long been out of the cache by then. So have
+// their bulletins when they are lost, and these are kept apart from them.
+enum class loss : std::uint8_t { none, of_attrib, of_other };
+
+loss loss_of(ENTITY const* entity) { return is_a<ATTRIB>(entity) ? loss::of_attrib : loss::of_other; }
 
 // Grows in blocks. A request may need millions of bulletins, and copying them would take as long as making them, and
 // half as much memory again.
 class bulletin_list {
  public:
   std::size_t size() const { return size_; }
-  bulletin& operator[](std::size_t index) const { return blocks_[index / block_length][index % block_length]; }
+  bulletin& operator[](std::size_t index) const {
+    return blocks_[index / block_length]->bulletins[index % block_length];
+  }
+  loss& lost(std::size_t index) const { return blocks_[index / block_length]->losses[index % block_length]; }
 
   void make_room() {
     if (size_ == blocks_.size() * block_length) add_block();
   }
   // There must be room.
-  void push_back(bulletin const& next) { (*this)[size_++] = next; }
+  void push_back(bulletin const& next) {
+    lost(size_) = loss::none;
+    (*this)[size_++] = next;
+  }
   void shorten(std::size_t size) { size_ = size; }
 
   template <class Visit>
   void for_each(Visit const& visit, std::size_t first = 0) const {
     for (std::size_t from = first; from < size_;) {
       std::size_t const in_block = from % block_length, count = std::min(block_length - in_block, size_ - from);
-      for (bulletin& each : std::span(&blocks_[from / block_length][in_block], count)) visit(each);
+      block& in = *blocks_[from / block_length];
+      for (std::size_t i = in_block; i < in_block + count; ++i) visit(in.bulletins[i], in.losses[i]);
       from += count;
     }
   }
 
  private:
-  [[gnu::noinline]] void add_block() { blocks_.push_back(std::make_unique_for_overwrite<bulletin[]>(block_length)); }
-
   static constexpr std::size_t block_length = 256;
-  std::vector<std::unique_ptr<bulletin[]>> blocks_;
+  struct block {
+    std::array<bulletin, block_length> bulletins;
+    std::array<loss, block_length> losses;
+  };
+
+  [[gnu::noinline]] void add_block() { blocks_.push_back(std::make_unique_for_overwrite<block>()); }
+
+  std::vector<std::unique_ptr<block>> blocks_;
   std::size_t size_ = 0;
 };
 
@@ -118,22 +129,21 @@ class activity_scope {
 
 int bulletin_count() { return static_cast<int>(bulletins.size()); }
 
-// Visits all bulletins. In a long log most entities are out of the cache, so those that will be needed are fetched.
+// Visits all bulletins, the latest first, since most of its entities may still be in the cache. In a long log the
+// others are not, so those that will be needed are fetched.
 template <class Test, class Visit>
 void visit_with_entities(Test const& needs_entity, Visit const& visit) {
   constexpr std::size_t ahead = 16;
   constexpr std::uintptr_t cache_line = 64;
-  if (bulletins.size() < long_log) return bulletins.for_each(visit);
-  std::size_t next = ahead;
-  bulletins.for_each([&](bulletin& entry) {
-    if (next < bulletins.size() && needs_entity(bulletins[next])) {
-      auto const address = reinterpret_cast<std::uintptr_t>(bulletins[next].entity);
+  bool const is_long = bulletins.size() >= long_log;
+  for (std::size_t index = bulletins.size(); index-- > 0;) {
+    if (is_long && index >= ahead && needs_entity(bulletins[index - ahead], bulletins.lost(index - ahead))) {
+      auto const address = reinterpret_cast<std::uintptr_t>(bulletins[index - ahead].entity);
       __builtin_prefetch(reinterpret_cast<void const*>(address));
       __builtin_prefetch(reinterpret_cast<void const*>(address + cache_line));
     }
-    ++next;
-    visit(entry);
-  });
+    visit(bulletins[index], bulletins.lost(index));
+  }
 }
 
 }  // namespace
@@ -183,7 +193,7 @@ void history::record_first_change(ENTITY const& entity, bool cache_only) {
   twin_source = &entity;
   bulletins.push_back({const_cast<ENTITY*>(&entity), entity.make_copy(), entity.bulletin_, cache_only});
   entity.bulletin_ = bulletin_count() - 1;
-  if (entity.lost_) bulletins[entity.bulletin_].note_loss();
+  if (entity.lost_) bulletins.lost(entity.bulletin_) = loss_of(&entity);
   entity.changed_ = !cache_only;
 }
 
@@ -193,14 +203,14 @@ void history::set_bulletin(ENTITY& entity, int index) {
 }
 
 void history::record_loss(ENTITY& entity) {
-  record_change(entity, false);
+  entity.backup();
   if (boards.empty()) {
     // Final, but the caller may still be looking at it: it goes when the next board closes.
     bulletins.make_room();
     entity.bulletin_ = bulletin_count();
     bulletins.push_back({&entity, nullptr, no_bulletin, false});
   }
-  bulletins[entity.bulletin_].note_loss();
+  bulletins.lost(entity.bulletin_) = loss_of(&entity);
   entity.lost_ = true;
   --live_count;
 }
@@ -235,7 +245,7 @@ void history::undo(int index) {
   if (!entry.backup) {
     if (entity->lost_) return;
     entity->roll_notify(CREATE_BULLETIN, nullptr);
-    entry.note_loss();
+    bulletins.lost(index) = loss_of(entity);
     entity->lost_ = true;
     entity->stamp_ = ++stamp_counter;
     --live_count;
@@ -271,15 +281,14 @@ void history::fold_into_outer_board() {
   int const outer_first = boards.back().first_bulletin, count = bulletin_count() - first;
   bool const is_long = count >= static_cast<int>(long_log);
   int index = first, kept = first;
-  auto const hand_over = [&](bulletin& entry) {
+  auto const hand_over = [&](bulletin& entry, loss& lost) {
     if (entry.entity && entry.outer < outer_first) {
-      if (!is_long && kept != index) move_up(entry, kept);
+      if (!is_long && kept != index) move_up(entry, lost, kept);
       ++kept;
     } else {
       if (entry.entity) {
-        bulletin& outer = bulletins[entry.outer];
-        outer.cache_only &= entry.cache_only;
-        if (entry.is_lost) outer.note_loss();
+        bulletins[entry.outer].cache_only &= entry.cache_only;
+        if (lost != loss::none) bulletins.lost(entry.outer) = lost;
         set_bulletin(*entry.entity, entry.outer);
       }
       delete entry.backup;
@@ -294,17 +303,18 @@ void history::fold_into_outer_board() {
   if (index - kept > count / many_gaps) close_gaps(first);
 }
 
-template <class Bulletin>
-void history::move_up(Bulletin const& entry, int to) {
+template <class Bulletin, class Loss>
+void history::move_up(Bulletin const& entry, Loss lost, int to) {
   entry.entity->bulletin_ = to;
   bulletins[to] = entry;
+  bulletins.lost(to) = lost;
 }
 
 void history::close_gaps(int first) {
   int kept = first;
   bulletins.for_each(
-      [&](bulletin const& entry) {
-        if (entry.entity) move_up(entry, kept++);
+      [&](bulletin const& entry, loss lost) {
+        if (entry.entity) move_up(entry, lost, kept++);
       },
       first);
   bulletins.shorten(kept);
@@ -313,20 +323,20 @@ void history::close_gaps(int first) {
 // Backups and attributes go first, since their destructors may look at what they were attached to.
 void history::free_lost_entities() {
   activity_scope const freeing(activity::freeing);
-  auto const is_live = [](bulletin const& entry) { return entry.entity && !entry.is_lost; };
-  auto const is_lost_attrib = [](bulletin const& entry) { return entry.entity && entry.is_lost_attrib; };
-  auto const is_left = [](bulletin const& entry) { return entry.entity != nullptr; };
+  auto const is_live = [](bulletin const& entry, loss lost) { return entry.entity && lost == loss::none; };
+  auto const is_lost_attrib = [](bulletin const& entry, loss lost) { return entry.entity && lost == loss::of_attrib; };
+  auto const is_left = [](bulletin const& entry, loss) { return entry.entity != nullptr; };
 
-  visit_with_entities(is_live, [&](bulletin& entry) {
+  visit_with_entities(is_live, [&](bulletin& entry, loss lost) {
     delete std::exchange(entry.backup, nullptr);
     bool const repeated = entry.outer != no_bulletin;
-    if (is_live(entry)) entry.entity->bulletin_ = no_bulletin;
-    if (!entry.is_lost || repeated) entry.entity = nullptr;
+    if (is_live(entry, lost)) entry.entity->bulletin_ = no_bulletin;
+    if (lost == loss::none || repeated) entry.entity = nullptr;
   });
-  visit_with_entities(is_lost_attrib, [&](bulletin& entry) {
-    if (is_lost_attrib(entry)) delete std::exchange(entry.entity, nullptr);
+  visit_with_entities(is_lost_attrib, [&](bulletin& entry, loss lost) {
+    if (is_lost_attrib(entry, lost)) delete std::exchange(entry.entity, nullptr);
   });
-  visit_with_entities(is_left, [](bulletin const& entry) {
+  visit_with_entities(is_left, [](bulletin const& entry, loss) {
     if (!entry.entity) return;
     if (entity_freed_hook) entity_freed_hook(entry.entity);
     delete entry.entity;
@@ -368,8 +378,8 @@ int open_board_count() { return static_cast<int>(boards.size()); }
 std::vector<ENTITY*> entities_changed_in_board() {
   std::vector<ENTITY*> changed;
   if (boards.empty()) return changed;
-  auto const add = [&](bulletin const& entry) {
-    if (entry.entity && !entry.cache_only && !entry.is_lost) changed.push_back(entry.entity);
+  auto const add = [&](bulletin const& entry, loss gone) {
+    if (entry.entity && !entry.cache_only && gone == loss::none) changed.push_back(entry.entity);
   };
   bulletins.for_each(add, boards.back().first_bulletin);
   return changed;
@@ -378,8 +388,8 @@ std::vector<ENTITY*> entities_changed_in_board() {
 std::vector<ENTITY const*> entities_lost_in_board() {
   std::vector<ENTITY const*> lost;
   if (boards.empty()) return lost;
-  auto const add = [&](bulletin const& entry) {
-    if (entry.entity && entry.backup && entry.is_lost && !entry.backup->is_lost()) lost.push_back(entry.backup);
+  auto const add = [&](bulletin const& entry, loss gone) {
+    if (entry.entity && entry.backup && gone != loss::none && !entry.backup->is_lost()) lost.push_back(entry.backup);
   };
   bulletins.for_each(add, boards.back().first_bulletin);
   return lost;

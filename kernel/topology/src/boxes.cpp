@@ -83,13 +83,19 @@ std::shared_ptr<boxed_loops const> boxed_stretches_of(FACE const* face) {
 }
 
 // Apart from its boundary, a sphere's face reaches furthest at those of the six extreme points that it holds.
-QELbox bulge_of_sphere(face_domain const& domain, sphere const& ball, QELtransf const& rotation) {
+QELbox bulge_of_sphere(FACE const* face, sphere const& ball, QELtransf const& rotation) {
+  std::vector<QELunit_vector> const sides = plain_sides_on_sphere(face);
+  std::shared_ptr<face_domain const> const domain = sides.empty() ? domain_of(face) : nullptr;
+  auto const holds = [&](QELposition const& extreme) {
+    if (domain) return domain->classify(extreme) != point_outside_face;
+    return std::ranges::all_of(sides, [&](auto const& side) { return dot(extreme - ball.centre, side) > -QELresabs; });
+  };
   QELtransf const back = rotation.inverse();
   QELbox box;
   for (int axis = 0; axis < 3; ++axis) {
     for (double const side : {-1.0, 1.0}) {
       QELposition const extreme = ball.centre + side * ball.radius * back.axis_image(axis);
-      if (domain.classify(extreme) != point_outside_face) box |= extreme * rotation;
+      if (holds(extreme)) box |= extreme * rotation;
     }
   }
   return box;
@@ -131,8 +137,8 @@ QELbox bulge_of(FACE const* face, surface const& shape, QELbox const& edges,
   if (!face->loop()) return bound(shape.param_range());
   if (SUR_is_plane(shape) || is_cylinder(&shape)) return {};
   if (std::optional<QELpar_box> const extent = plain_extent(face)) return bound(*extent);
+  if (SUR_is_sphere(shape)) return bulge_of_sphere(face, as<sphere>(shape), rotation.value_or(QELtransf()));
   std::shared_ptr<face_domain const> const domain = domain_of(face);
-  if (SUR_is_sphere(shape)) return bulge_of_sphere(*domain, as<sphere>(shape), rotation.value_or(QELtransf()));
   if (!SUR_is_cone(shape)) {
     constexpr double far_out = 4.0;
     QELbox const box = bound(domain->extent());

@@ -55,14 +55,28 @@ void move_loops(FACE* from, FACE* to) {
   for (LOOP* loop : loops) add_loop(to, loop);
 }
 
+bool comes_soon_after(LUMP const* first, LUMP const* lump) {
+  constexpr int soon = 16;
+  for (int i = 0; i < soon && first; ++i) {
+    first = first->next();
+    if (first == lump) return true;
+  }
+  return false;
+}
+
+// A lump leaves its list by a walk to the one before it. A sheet that is being built has thousands of lumps, but those
+// that meet are often neighbours, so the walk starts at the one that stays if it can.
 void absorb_lump(LUMP* kept, LUMP* going) {
+  if (!kept->attrib() && !going->attrib() && comes_soon_after(going, kept)) std::swap(kept, going);
   for (SHELL* shell : shells_of(going)) {
     shell->set_lump(kept);
     shell->set_next(kept->shell());
     kept->set_shell(shell);
   }
   going->set_shell(nullptr);
-  remove_lump(going);
+  if (!comes_soon_after(kept, going)) return remove_lump(going);
+  without(kept, going);
+  going->lose();
 }
 
 // Whether one walk goes on long after the other has ended. Each takes a step, or answers false.

@@ -225,6 +225,28 @@ std::optional<QELpar_box> plain_extent(FACE const* face) {
   return QELpar_box(u, v);
 }
 
+std::vector<QELunit_vector> plain_sides_on_sphere(FACE const* face) {
+  surface const* const shape = surface_or_null(face);
+  if (!shape || !SUR_is_sphere(*shape) || !face->loop() || face->loop()->next()) return {};
+  QELposition const& centre = as<sphere>(*shape).centre;
+  std::vector<COEDGE*> const ring = coedges_of(face->loop());
+  if (ring.size() < 3 || !std::ranges::all_of(ring, is_exact)) return {};
+  std::vector<QELunit_vector> sides;
+  for (COEDGE const* coedge : ring) {
+    auto const* const arc = as<ellipse>(&coedge->edge()->geometry()->equation());
+    if (!arc || !arc->circular() || !same_point(arc->centre, centre) || !is_long_enough(coedge) ||
+        coedge->param_range().length() > QEL_PI - least_turn)
+      return {};
+    double const t = coedge->start_param();
+    sides.push_back(normalise(cross(coedge_param_norm(coedge, t), coedge_param_dir(coedge, t))));
+    for (COEDGE const* other : ring) {
+      if (other == coedge || other == coedge->next()) continue;
+      if (dot(other->start()->position() - centre, sides.back()) < least_size()) return {};
+    }
+  }
+  return sides;
+}
+
 bool runs_once_round(FACE const* face) {
   surface const* const shape = surface_or_null(face);
   return shape && SUR_is_plane(*shape) && face->loop() && !face->loop()->next() &&
@@ -242,6 +264,7 @@ bool is_plainly_sound(FACE const* face) {
     return one_loop ? sides.cylinder() && sides.circular() && is_patch(face, sides.base.normal)
                     : is_band_on_cone(face, sides);
   }
+  if (SUR_is_sphere(*shape)) return !plain_sides_on_sphere(face).empty();
   if (!SUR_is_torus(*shape) || as<torus>(*shape).degenerate()) return false;
   auto const& ring = as<torus>(*shape);
   return one_loop ? is_patch(face, ring.normal) : is_band_on_torus(face, ring);

@@ -116,6 +116,26 @@ TEST_F(Measure, HalfARingHasATightBox) {
   EXPECT_EQ(box.high(), QELposition(12, 12, 2));
 }
 
+TEST_F(Measure, TheCornerOfABallHasATightBoxHoweverItLies) {
+  std::mt19937 random(3);
+  std::normal_distribution<double> coordinate;
+  for (int i = 0; i < 20; ++i) {
+    owned_body const body = shape_from("sphere 0 0 0 5; block 0 0 0 9 9 9; intersect");
+    QELtransf const turn = rotate_transf(3.0 * i, {coordinate(random), coordinate(random), coordinate(random)});
+    move_body(body.get(), turn);
+    EXPECT_TRUE(is_valid(body.get()));
+    // The furthest point in a direction has its positive components, or else is the end of the nearest edge.
+    auto const reach = [&](QELunit_vector const& towards) {
+      QELvector const to = towards * turn.inverse();
+      QELvector const positive(std::max(to.x(), 0.0), std::max(to.y(), 0.0), std::max(to.z(), 0.0));
+      return 5 * (positive.len() > 0 ? positive.len() : std::max({to.x(), to.y(), to.z()}));
+    };
+    QELbox const box = get_face_box(face_at(body.get(), QELposition(2, 3, std::sqrt(12)) * turn));
+    EXPECT_EQ(box.high(), QELposition(reach({1, 0, 0}), reach({0, 1, 0}), reach({0, 0, 1})));
+    EXPECT_EQ(box.low(), QELposition(-reach({-1, 0, 0}), -reach({0, -1, 0}), -reach({0, 0, -1})));
+  }
+}
+
 // A wall that is a procedural surface, periodic and without a seam, with either of its parameters running round.
 TEST_F(Measure, ProceduralWall) {
   ellipse const circle({}, {0, 0, 1}, {3, 0, 0});
