@@ -21,6 +21,9 @@ double curve_set_fitol(curve const& shape, double start, double end);
 // tolerance is in model space; 0 means QELresfit.
 bs2_curve_ptr construct_bs2_curve(curve const& shape, QELinterval const& range, surface const& on, double tol = 0.0,
                                   opt_ref<QELpar_pos const> start_guess = NULL_REF);
+// The same, followed both ways from a parameter where the feet are known.
+bs2_curve_ptr construct_bs2_curve_from(double anchor, QELpar_pos const& guess, curve const& shape,
+                                       QELinterval const& range, surface const& on);
 
 // False if the stretch folds back or crosses itself. An empty range is the whole curve.
 bool check_curve_ok(curve const& shape, QELinterval const& range = QELinterval());

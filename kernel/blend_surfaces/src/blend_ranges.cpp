@@ -290,6 +290,12 @@ bool blend_spl_sur::settle_range(QELinterval const& walked) {
 }
 
 std::unique_ptr<bs2_curve_def> blend_spl_sur::fit_spring(blend_surface_side side) const {
+  // Seen from a distant spine, a foot on what the support was extended by may lead on to others.
+  if (bs2_curve_def const* const known = supports_[side].get_bs2_curve(); known && (known->range() && v_range())) {
+    double const anchor = (known->range() & v_range()).mid_pt();
+    return construct_bs2_curve_from(anchor, known->position(anchor), spine(), v_range(),
+                                    *supports_[side].get_surface());
+  }
   QELpar_pos const start = slice_at(v_range().start_pt(), 0).svec[side].uv();
   return construct_bs2_curve(spine(), v_range(), *supports_[side].get_surface(), 0.0, start);
 }

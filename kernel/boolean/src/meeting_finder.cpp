@@ -57,9 +57,10 @@ QELposition drawn_to_apex(QELposition const& hit, EDGE const* edge, surface cons
   return same_point(hit, apex, blur * reach_of(edge)) && clings_to(edge, apex, reach_of(edge)) ? apex : hit;
 }
 
-// Whether rounding may shift a crossing along the edges by more than the resolution, as a tangency.
+// Whether rounding may shift a crossing along the edges by more than the resolution, as a tangency. Edges that leave a
+// vertex at any small angle may seem to cross again just beside it.
 bool is_shallow(curve_curve_int const& hit, EDGE const* first, EDGE const* second) {
-  constexpr double shallow_sine = 1e-2;
+  double const shallow_sine = end_at(first, hit.int_point, QELresfit) ? 0.5 : 1e-2;
   return cross(edge_param_dir(first, hit.param1), edge_param_dir(second, hit.param2)).is_zero(shallow_sine);
 }
 

@@ -5,6 +5,7 @@
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/src/curve_on_surface.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
+#include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 
 namespace qel {
@@ -61,6 +62,16 @@ bs2_curve_ptr construct_bs2_curve(curve const& shape, QELinterval const& range, 
       fit_feet(sampler_of(shape), range, shape.subset(range)->discontinuities(1), on, tol, start_guess);
   if (form_of_stretch(shape, range) == PERIODIC) path->set_form(PERIODIC);
   return path;
+}
+
+bs2_curve_ptr construct_bs2_curve_from(double anchor, QELpar_pos const& guess, curve const& shape,
+                                       QELinterval const& range, surface const& on) {
+  bs2_curve_ptr feet = construct_bs2_curve(shape, {anchor, range.end_pt()}, on, 0.0, guess);
+  if (!(range.start_pt() < anchor - 2.0 * spline_knot_tolerance)) return feet;
+  auto const backwards = shape.make_copy();
+  bs2_curve_ptr front = construct_bs2_curve(backwards->negate(), {-anchor, -range.start_pt()}, on, 0.0, guess);
+  front->reverse();
+  return bs2_curve_join(std::move(front), std::move(feet));
 }
 
 bool check_curve_ok(curve const& shape, QELinterval const& stretch) {

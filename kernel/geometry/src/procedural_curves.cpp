@@ -39,16 +39,8 @@ bs2_curve_ptr regrown_feet(curve const& shape, QELinterval const& range, surface
   bs2_curve_def continued = old_feet;
   continued.extend(range);
   extend_surface_under(on, continued, old_feet.range());
-  // The feet are followed outwards from where they are known.
   double const anchor = old_feet.range().start_pt();
-  QELpar_pos const guess = old_feet.position(anchor);
-  bs2_curve_ptr feet = construct_bs2_curve(shape, {anchor, range.end_pt()}, on, 0.0, guess);
-  if (range.start_pt() < anchor - 2.0 * spline_knot_tolerance) {
-    auto const backwards = shape.make_copy();
-    bs2_curve_ptr front = construct_bs2_curve(backwards->negate(), {-anchor, -range.start_pt()}, on, 0.0, guess);
-    front->reverse();
-    feet = bs2_curve_join(std::move(front), std::move(feet));
-  }
+  bs2_curve_ptr feet = construct_bs2_curve_from(anchor, old_feet.position(anchor), shape, range, on);
   extend_surface_under(on, *feet, old_feet.range());
   return feet;
 }

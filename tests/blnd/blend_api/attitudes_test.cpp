@@ -41,9 +41,20 @@ constexpr request requests[] = {
      "  block -22.1 -3.5 -3 -12.1 3.5 15.6\n"
      "  unite\n"
      "  set_round 7.35353814677085 at -24.1 0 0\n"},
+    // Beyond the end of the wavy top, the surface folds over.
+    {"ball as wide as a slab",
+     "  slab 0 0 150 150 64.75 54 69 53.25 69.75 46 49.5 50.5 45.25 56.25 45 58.75 64.75 59.75 56 69\n"
+     "  set_round 150 at 150 75 56.25\n"},
+    // The edges of the second blend leave the tips of the first one at a small angle to its own.
+    {"round on the edge of a wide round that ends in tips",
+     "  sphere 0 0 0 8\n"
+     "  block 1 -9 2 9 9 9\n"
+     "  subtract\n"
+     "  round 8.455 at 1 0 2\n"
+     "  set_round 0.511 at 1 0 7.9372539\n"},
 };
 
-constexpr char const* turns[] = {"0.7 0.6 -0.3 285", "0.66 0.75 0.03 80", "-0.07 0.63 0.77 195", "1 0 0 90"};
+constexpr char const* turns[] = {"-0.32 0.83 -0.45 332", "0.66 0.75 0.03 80", "-0.07 0.63 0.77 195", "1 0 0 90"};
 
 scenarios::report made_after(std::string const& turn, request const& wanted) {
   scenarios::live_scenario part;
