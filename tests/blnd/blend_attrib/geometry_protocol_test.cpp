@@ -1,4 +1,5 @@
 #include "blnd/blend_attrib/biblend_info.hpp"
+#include "blnd/blend_attrib/blend_on_face.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
@@ -70,6 +71,14 @@ TEST_F(GeometryProtocol, TheRegionHugsAClosedBlendAndRunsOutPastAnOpenEnd) {
   QELbox const open = round->find_ffblend_region(/*open_at_start=*/true, /*open_at_end=*/true, nullptr, nullptr);
   EXPECT_TRUE(same_point(open.low(), {-3.1, -2, -1.1}, 1e-4));
   EXPECT_TRUE(same_point(open.high(), {13.1, 11.1, 12}, 1e-4));
+
+  // A blend that is a face already covers that face, and the section where it ends.
+  segend section;
+  section.left_intercept.pos = {-1, 5, 12};
+  section.right_intercept.pos = {0, 5, 10};
+  QELbox const made = (new ATTRIB_FBLEND(block.top))->find_ffblend_region(false, false, &section, nullptr);
+  EXPECT_TRUE(same_point(made.low(), {-1, 0, 10}));
+  EXPECT_TRUE(same_point(made.high(), {10, 10, 12}));
 }
 
 TEST_F(GeometryProtocol, ASpringMarkerTakesItsSideOfTheSegment) {
