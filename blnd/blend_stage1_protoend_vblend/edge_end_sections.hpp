@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "blnd/blend_util_geom/sections.hpp"
 
@@ -22,6 +23,13 @@ class untried_sections_scope {
   ~untried_sections_scope();
   untried_sections_scope(untried_sections_scope const&) = delete;
   untried_sections_scope& operator=(untried_sections_scope const&) = delete;
+
+  // Whether such sections have been handed out there. At other vertices a second try would find the same ones.
+  bool used_at(ENTITY const* vertex) const;
+  void note_use(VERTEX const* vertex) { vertices_.push_back(vertex); }
+
+ private:
+  std::vector<VERTEX const*> vertices_;
 };
 
 // The setback that keeps a blend of no size clear of its two neighbours.

@@ -109,11 +109,11 @@ class retrying_fix {
       : ents_(ents), blank_(blank_of(ents)), stage_(stage), pre_process_(pre_process) {}
 
   void run() {
-    try_quickly();
+    bool const sections_may_be_to_blame = try_quickly();
     if (reporting() && failed_with({BL_RETRY_BL_ENT_ENT_SUCCESS, BL_RETRY_DOMITRE_OLD_CURSSP, BL_RETRY_DOMITRE_CCI})) {
       check_outcome(result_);
     }
-    if (failed_with({BL_NO_VTX_GEOM}) && allowance_.left()) retry_with_tried_sections();
+    if (sections_may_be_to_blame && allowance_.left()) retry_with_tried_sections();
     if (!result_.ok() && allowance_.left()) retry_with_exact_curves();
     if (!result_.ok() && allowance_.left()) retry_without_pre_processing();
     if (!result_.ok() && allowance_.left()) retry_tolerantly();
@@ -128,9 +128,11 @@ class retrying_fix {
     return bulletin_block([&] { fix_blends_internal(ents_, stage_, pre_process, QELresabs); });
   }
 
-  void try_quickly() {
+  bool try_quickly() {
     untried_sections_scope const untried;
     result_ = attempt(pre_process_);
+    blend_error_info const* const known = blend_error_of(result_);
+    return failed_with({BL_NO_VTX_GEOM}) && known && untried.used_at(known->entity0());
   }
 
   void take_if_success(outcome const& retry, int report) {

@@ -22,7 +22,7 @@ namespace qel {
 
 namespace {
 
-bool trying_sections = true;
+untried_sections_scope* untried_sections = nullptr;
 
 constexpr double zero_radius_setback_ratio = 1.5;  // To the larger neighbour.
 constexpr double first_step = 0.01;                // Of a closed coedge, to tell its two ends apart.
@@ -100,8 +100,9 @@ bool lies_ahead(segend const& section, COEDGE const* closed) {
 
 }  // namespace
 
-untried_sections_scope::untried_sections_scope() { trying_sections = false; }
-untried_sections_scope::~untried_sections_scope() { trying_sections = true; }
+untried_sections_scope::untried_sections_scope() { untried_sections = this; }
+untried_sections_scope::~untried_sections_scope() { untried_sections = nullptr; }
+bool untried_sections_scope::used_at(ENTITY const* vertex) const { return std::ranges::count(vertices_, vertex) > 0; }
 
 std::unique_ptr<segend> bl_vertedge_geom_new(ATTRIB_VBLEND* att, ENTITY_LIST const& atts, COEDGE* coedge) {
   VERTEX* const vertex = static_cast<VERTEX*>(att->owner());
@@ -119,7 +120,11 @@ std::unique_ptr<segend> bl_vertedge_geom_new(ATTRIB_VBLEND* att, ENTITY_LIST con
   if (att->rolling_ball()) return nullptr;
 
   fill_caches(vertex, atts);
-  if (trying_sections) try_caches(att, atts);
+  if (untried_sections) {
+    untried_sections->note_use(vertex);
+  } else {
+    try_caches(att, atts);
+  }
   return retrieve_cache_segend(blend, vertex);
 }
 
