@@ -3,6 +3,7 @@
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/sheet_markers.hpp"
 #include "blnd/blend_reblendhusk/blend_degrees.hpp"
+#include "blnd/blend_reblendhusk/reblend_attribute.hpp"
 #include "blnd/blend_reblendhusk/rebuilding.hpp"
 #include "blnd/blend_reblendhusk/round_on_face.hpp"
 #include "blnd/blend_reblendhusk/src/blend_face_queries.hpp"
@@ -215,8 +216,10 @@ class group_rebuild {
     return count;
   }
 
-  // Has the edges and vertices round the faces fit the new surfaces.
-  void mend_boundary() const {
+  // Has the edges and vertices round the faces fit the new surfaces. False when that takes a corner far away, since a
+  // face then rests on a wrong support.
+  bool mend_boundary() const {
+    std::vector<corner> const corners = corners_now();
     ENTITY_LIST sharp;
     for (FACE const* face : group_.faces.array<FACE>()) {
       if (ATTRIB_RQ_ENT_GEOMBUILD_FACE* const record = find_att_face_geombuild(face)) {
@@ -238,9 +241,30 @@ class group_rebuild {
     REBLEND_TRACE(20, "\nabout to recompute ", sharp.count(), " sharp edges\n");
     for (auto* const record : sharp.array<ATTRIB_RQ_ENT_GEOMBUILD_EDGE>()) record->do_intersect();
     settle_boundaries(group_.faces);
+    return std::ranges::none_of(corners, [](corner const& each) {
+      constexpr double farthest = 0.1;  // in radii
+      return distance(each.vertex->position(), each.position) > farthest * each.radius;
+    });
   }
 
  private:
+  struct corner {
+    VERTEX const* vertex;
+    QELposition position;
+    double radius;
+  };
+
+  // None where the rounds were not recognised but declared, for those may change their radius.
+  std::vector<corner> corners_now() const {
+    std::vector<corner> corners;
+    if (!find_aggr_reblend(get_owning_body(group_.faces.first()))) return corners;
+    for (FACE const* face : group_.faces.array<FACE>()) {
+      double const radius = bl_att_radius(get_blend_attrib(face));
+      for (VERTEX const* vertex : vertices_of(face)) corners.push_back({vertex, vertex->position(), radius});
+    }
+    return corners;
+  }
+
   bool done() const { return corrected() == group_.faces.count(); }
 
   bool sweep(std::vector<int> const& degrees, int pass, int resting, int closed) {
@@ -276,7 +300,7 @@ int remake_blend_group_geom(ENTITY_LIST const& faces, std::vector<int> const& se
   rebuild.work();
   int const corrected = rebuild.corrected();
   REBLEND_TRACE(20, "\n\n", corrected, " blend faces of ", faces.count(), " corrected\n");
-  if (corrected == faces.count()) rebuild.mend_boundary();
+  if (corrected == faces.count() && !rebuild.mend_boundary()) return 0;
   return corrected;
 }
 
