@@ -1,11 +1,13 @@
 // The n-sided patch as a fan of cubics from a centre.
 //
 // Seen along an axis the sides make a star, and each cubic joins the star's centre to a point of them, where it arrives
-// in the neighbour's tangent plane. This follows long, narrow arms over which a plate would fold. The crease that each
-// corner would send inwards is rounded off over a strip that narrows to nothing at the corner.
+// in the neighbour's tangent plane. This follows long, narrow arms over which a plate would fold. Where an arm does not
+// quite point away from the centre, the spokes turn into it. The crease that each corner would send inwards is rounded
+// off over a strip that narrows to nothing at the corner.
 #include "kernel/blend_surfaces/src/vbl_fan.hpp"
 
 #include <numeric>
+#include <optional>
 
 #include "kernel/base/maths.hpp"
 
@@ -19,9 +21,12 @@ using row = vbl_ribbon::row;
 constexpr int stations_per_side = 16;
 constexpr int search_steps = 400;
 constexpr double tie = 1e-7;
-constexpr double least_facing = 0.02;  // the cosine between the axis and any normal
-constexpr double flattest = 0.4;       // the share of the natural speed at the rim that is left without any fullness
-constexpr int corner_falloff = 6;      // the power by which a tangent side forgets a disagreement at its corner
+constexpr double least_facing = 0.02;    // the cosine between the axis and any normal
+constexpr double flattest = 0.4;         // the share of the natural speed at the rim that is left without any fullness
+constexpr int corner_falloff = 6;        // the power by which a tangent side forgets a disagreement at its corner
+constexpr double narrow = 0.02;          // a side, by its distance from the centre
+constexpr double least_lean = 0.1;       // the sine at which a turned spoke arrives
+constexpr double sharpest_corner = 1.0;  // into which spokes turn
 constexpr double hub_speeds[] = {1.0, 0.5, 0.2, 0.05};
 constexpr int fold_rings = 16;
 constexpr int fold_rays_per_side = 24;
@@ -112,6 +117,36 @@ Item const& first_least(std::vector<Item> const& items, double tolerance, Measur
   return found == items.end() ? items.front() : *found;
 }
 
+// The middle of the smallest cap of the unit sphere that holds some directions; none if they do not fit in a half of
+// it. The cap rests on three of them at most.
+std::optional<QELunit_vector> middle_of_cap(std::vector<QELunit_vector> const& directions) {
+  std::vector<QELunit_vector> rests{directions.front()};
+  QELunit_vector middle = directions.front();
+  for (int step = 0; step < search_steps; ++step) {
+    auto const nearness = [&](QELunit_vector const& direction) { return dot(direction, middle); };
+    QELunit_vector const farthest = *std::ranges::min_element(directions, {}, nearness);
+    if (nearness(farthest) > nearness(rests.front()) - QELresnor) return middle;
+
+    // The new cap rests on the farthest one and on two at most of the others.
+    std::vector<QELunit_vector> const old = std::exchange(rests, {});
+    double widest = 0.0;
+    auto const consider = [&](QELvector const& axis, std::vector<QELunit_vector> const& trial) {
+      QELunit_vector const unit = normalise(dot(axis, farthest) < 0.0 ? -axis : axis);
+      double const reach = dot(unit, farthest);
+      if (reach <= widest || std::ranges::any_of(old, [&](auto const& o) { return dot(o, unit) < reach - QELresnor; }))
+        return;
+      widest = reach, middle = unit, rests = trial;
+    };
+    for (std::size_t i = 0; i < old.size(); ++i) {
+      consider(farthest + old[i], {farthest, old[i]});
+      for (std::size_t k = 0; k < i; ++k)
+        consider(cross(old[i] - farthest, old[k] - farthest), {farthest, old[i], old[k]});
+    }
+    if (rests.empty()) return {};
+  }
+  return middle;
+}
+
 class fan_builder {
  public:
   fan_builder(std::span<vbl_boundary const> sides, QELposition const& origin)
@@ -128,12 +163,8 @@ class fan_builder {
     if (!choose_axis()) return nullptr;
     place_centre();
     lift_centre();
-    std::array<QELvector, 2> const hub = natural_hub();
-    for (double const speed : hub_speeds) {
-      std::unique_ptr<vbl_patch> patch = patch_for({speed * hub[0], speed * hub[1]});
-      if (faces_axis(*patch)) return patch;
-    }
-    return nullptr;
+    if (std::unique_ptr<vbl_patch> patch = best_patch()) return patch;
+    return turn_spokes() ? best_patch() : nullptr;
   }
 
  private:
@@ -145,13 +176,13 @@ class fan_builder {
 
   QELvector radial(QELposition const& point) const { return perpendicular_part(point - centre_, axis_); }
 
-  // The direction that the neighbours face best: the point nearest the origin in the hull of their normals.
+  // The direction that the neighbours face best.
   bool choose_axis() {
     QELvector area;
     for (std::size_t i = 0; i < stations_.size(); ++i) {
       area += cross(stations_[i].at.point - origin_, stations_[(i + 1) % stations_.size()].at.point - origin_);
     }
-    std::vector<QELvector> normals;
+    std::vector<QELunit_vector> normals;
     for (station const& here : stations_) {
       QELunit_vector const& normal = here.side->tangent ? here.at.normal : here.side->facing;
       if (!normal.is_zero()) normals.push_back(normal);
@@ -161,11 +192,10 @@ class fan_builder {
       QELvector const sum = std::accumulate(normals.begin(), normals.end(), QELvector());
       normals.push_back(normalise(dot(sum, area) < 0.0 ? -area : area));
     }
-    QELvector nearest = normals.back();
-    auto const worst = [&] { return first_least(normals, tie, [&](QELvector const& n) { return dot(n, nearest); }); };
-    for (int step = 2; step < search_steps; ++step) nearest = interpolate(1.0 / step, nearest, worst());
-    axis_ = normalise(dot(nearest, area) < 0.0 ? -nearest : nearest);
-    return dot(worst(), normalise(nearest)) > least_facing;
+    std::optional<QELunit_vector> const middle = middle_of_cap(normals);
+    if (!middle) return false;
+    axis_ = dot(*middle, area) < 0.0 ? -*middle : *middle;
+    return std::ranges::all_of(normals, [&](QELvector const& n) { return dot(n, *middle) > least_facing; });
   }
 
   // As far inside every tangent of the outline as can be.
@@ -197,16 +227,55 @@ class fan_builder {
     double height = 0.0, weights = 0.0;
     for (station const& here : stations_) {
       double const weight = 1.0 / std::max(radial(here.at.point).len_sq(), QELresabs * QELresabs);
-      double const rise = here.side->tangent ? -0.5 * dot(tangent_arrival(*here.side, here.at), axis_) : 0.0;
+      double const rise =
+          here.side->tangent ? -0.5 * dot(tangent_arrival(*here.side, here.at, radial(here.at.point)), axis_) : 0.0;
       height += weight * (dot(here.at.point - centre_, axis_) + rise);
       weights += weight;
     }
     centre_ += (height / weights) * axis_;
   }
 
-  QELvector tangent_arrival(vbl_boundary const& side, vbl_boundary::sample const& at) const {
-    QELvector const out = radial(at.point);
+  // In the neighbour's tangent plane; seen along the axis, it goes the given way.
+  QELvector tangent_arrival(vbl_boundary const& side, vbl_boundary::sample const& at, QELvector const& out) const {
     return rim_speed(side) * (out - (dot(at.normal, out) / dot(at.normal, axis_)) * axis_);
+  }
+
+  // A spoke that would run along a side, or reach it from outside, turned until it leaves through it.
+  QELvector turned(vbl_boundary::sample const& at) const {
+    QELvector const out = radial(at.point);
+    QELunit_vector const through = normalise(cross(at.derivative, axis_));
+    double const least = least_lean * out.len();
+    double const lack = least - dot(out, through);
+    return out + 0.5 * (lack + std::hypot(lack, 0.5 * least)) * through;
+  }
+
+  bool is_narrow(int side) const {
+    QELposition const from = sides_[side].at(0.0).point, to = sides_[side].at(1.0).point;
+    return distance(from, to) < narrow * std::min(radial(from).len(), radial(to).len());
+  }
+
+  // Beside a narrow side the spokes run along the arm that it ends, or they would cross. They have no room to turn in a
+  // sharp corner.
+  bool turn_spokes() {
+    if (std::ranges::any_of(sides_, &vbl_boundary::is_point)) return false;
+    for (int side = 0; side < count_; ++side) {
+      int const before = (side + count_ - 1) % count_;
+      vbl_boundary::sample const from = sides_[before].at(1.0), to = sides_[side].at(0.0);
+      if (angle_between(from.derivative, -to.derivative) < sharpest_corner) return false;
+      QELvector const along_arm = normalise(perpendicular_part(from.derivative - to.derivative, axis_));
+      corners_.push_back(is_narrow(before) || is_narrow(side) ? radial(to.point).len() * along_arm
+                                                              : 0.5 * (turned(from) + turned(to)));
+    }
+    return true;
+  }
+
+  // The way in which a spoke arrives, seen along the axis.
+  QELvector outwards(int side, double s, vbl_boundary::sample const& at) const {
+    if (corners_.empty()) return radial(at.point);
+    QELvector const corners[] = {corners_[side], corners_[(side + 1) % count_]};
+    if (is_narrow(side)) return interpolate(s, corners[0], corners[1]);
+    return turned(at) + (1.0 - s) * (1.0 - s) * (corners[0] - turned(sides_[side].at(0.0))) +
+           s * s * (corners[1] - turned(sides_[side].at(1.0)));
   }
 
   // The derivatives at the centre. The spokes leave it towards their ends, as fast as the shortest may.
@@ -222,8 +291,8 @@ class fan_builder {
     return {(shortest / spread) * hub[0], (shortest / spread) * hub[1]};
   }
 
-  QELvector own_arrival(int side, vbl_boundary::sample const& at) const {
-    return sides_[side].tangent ? tangent_arrival(sides_[side], at) : at.point - centre_;
+  QELvector own_arrival(int side, double s, vbl_boundary::sample const& at) const {
+    return sides_[side].tangent ? tangent_arrival(sides_[side], at, outwards(side, s, at)) : at.point - centre_;
   }
 
   // Shared by the two sides at the corner where one starts.
@@ -238,13 +307,13 @@ class fan_builder {
     bool const earlier_fits = misfit(before, from, to) < misfit(side, to, from);
     double const place = sides_[before].is_point ? 0.0 : sides_[side].is_point ? 1.0 : 0.5;
     return {interpolate(place, from.point, to.point) - centre_,
-            earlier_fits ? own_arrival(before, from) : own_arrival(side, to)};
+            earlier_fits ? own_arrival(before, 1.0, from) : own_arrival(side, 0.0, to)};
   }
 
   vbl_ribbon spokes_of(int side, std::array<QELvector, 2> const& hub) const {
     auto const own = [&](double s) {
       vbl_boundary::sample const at = sides_[side].at(s);
-      return row{at.point - centre_, own_arrival(side, at)};
+      return row{at.point - centre_, own_arrival(side, s, at)};
     };
     row const shared[] = {corner(side), corner((side + 1) % count_)};
     row const ends[] = {own(0.0), own(1.0)};
@@ -272,6 +341,15 @@ class fan_builder {
     return std::make_unique<vbl_patch>(centre_, plate, std::move(spokes), vbl_patch::fan);
   }
 
+  std::unique_ptr<vbl_patch> best_patch() const {
+    std::array<QELvector, 2> const hub = natural_hub();
+    for (double const speed : hub_speeds) {
+      std::unique_ptr<vbl_patch> patch = patch_for({speed * hub[0], speed * hub[1]});
+      if (faces_axis(*patch)) return patch;
+    }
+    return nullptr;
+  }
+
   bool faces_axis(vbl_patch const& patch) const {
     for (int side = 0; side < count_; ++side) {
       for (int ray = 0; ray < fold_rays_per_side; ++ray) {
@@ -293,6 +371,7 @@ class fan_builder {
   std::vector<station> stations_;
   QELunit_vector axis_;
   QELposition centre_;
+  std::vector<QELvector> corners_;  // How turned spokes arrive where each side starts.
 };
 
 }  // namespace
