@@ -390,10 +390,14 @@ surf_int_cur::surf_int_cur(bs3_curve_ptr guide, double fitol, surface const& fir
   }
   set_approximation(std::move(guide), fitol > 0.0 ? fitol : QELresfit);
   find_tangent_ends();
-  // Where a guide runs on past the stretch that it was fitted to, it is coarser than its tolerance says.
+  // A guide may be coarser than its tolerance says where it runs on past the stretch that it was fitted to, and between
+  // its knots where a surface bends suddenly.
   constexpr double most_coarse = 0.01;
+  std::vector<double> places{own.start_pt(), own.end_pt()};
+  std::vector<double> const knots = approximation().spline().distinct_knots();
+  for (std::size_t i = 1; i < knots.size(); ++i) places.push_back(0.5 * (knots[i - 1] + knots[i]));
   double widest = this->fitol();
-  for (double const t : {own.start_pt(), own.end_pt()}) {
+  for (double const t : places) {
     double const gap = distance(sample(t).point, held_approximation()->position(t));
     if (gap < most_coarse * own.length()) widest = std::max(widest, gap);
   }
