@@ -41,6 +41,9 @@ class boxed_loops {
   std::vector<boxed_coedges> const& coedges() const { return coedges_; }
   void add(boxed_coedges stretch) { coedges_.push_back(std::move(stretch)); }
 
+  // If that face is a polygon, the corners of its convex hull. They bound it in whatever direction.
+  std::vector<QELposition> hull_corners;
+
   void add(LOOP* loop, QELbox const& box);
   // Those of another list from one place until another.
   void add(boxed_loops const& from, std::size_t first, std::size_t end);

@@ -67,7 +67,9 @@ void unlink(page* each) { unlink(pages_with_room[each->kind], each); }
 
 constexpr std::size_t slab_size = 2 * 1024 * 1024;  // that of a huge page
 constexpr std::align_val_t slab_alignment{slab_size};
-constexpr std::uint32_t slab_capacity = slab_size / page_size;
+constexpr std::size_t cache_line = 64;
+constexpr std::size_t page_spacing = page_size + cache_line;  // or all pages would start in the same set of the cache
+constexpr std::uint32_t slab_capacity = slab_size / page_spacing;
 constexpr int most_single_pages = 128;
 constexpr int most_empty_slabs = 8;
 
@@ -116,7 +118,7 @@ void* take_from_slab() {
     from->free = memory->next;
     return memory;
   }
-  return reinterpret_cast<char*>(from) + from->touched++ * page_size;
+  return reinterpret_cast<char*>(from) + from->touched++ * page_spacing;
 }
 
 void give_to_slab(void* memory) {

@@ -65,6 +65,41 @@ void bound_loop_by_loop(FACE const* face) {
   face->set_bound(&box, bounds);
 }
 
+bool is_polygon(FACE const* face, std::span<COEDGE* const> coedges) {
+  surface const* const shape = surface_or_null(face);
+  return shape && SUR_is_plane(*shape) && std::ranges::all_of(coedges, [](COEDGE const* coedge) {
+           EDGE const* const edge = coedge->edge();
+           return edge && !is_TEDGE(edge) && edge->geometry() && CUR_is_straight(edge->geometry()->equation()) &&
+                  has_point(coedge->start()) && !is_TVERTEX(coedge->start());
+         });
+}
+
+// Goes once along the near side of the corners and once back along the far side, and leaves out those that turn
+// inwards.
+std::vector<QELposition> hull_corners_of(FACE const* face, std::span<COEDGE* const> coedges) {
+  if (!is_polygon(face, coedges)) return {};
+  QELunit_vector const up = as<plane>(face->geometry()->equation()).normal, along = any_perpendicular(up);
+  QELvector const across = cross(up, along);
+  std::vector<QELposition> corners;
+  for (COEDGE const* coedge : coedges) corners.push_back(coedge->start()->position());
+  std::ranges::sort(corners, {}, [&](QELposition const& corner) {
+    QELvector const place = corner - QELposition();
+    return std::pair(dot(place, along), dot(place, across));
+  });
+  std::vector<QELposition> hull;
+  for (int side = 0; side < 2; ++side) {
+    std::size_t const first = hull.size();
+    for (QELposition const& corner : corners) {
+      while (hull.size() >= first + 2 && triple_product(hull.back() - hull.end()[-2], corner - hull.back(), up) <= 0.0)
+        hull.pop_back();
+      hull.push_back(corner);
+    }
+    hull.pop_back();  // The other side starts there.
+    std::ranges::reverse(corners);
+  }
+  return hull;
+}
+
 // Null when the boundary is short.
 std::shared_ptr<boxed_loops const> boxed_stretches_of(FACE const* face) {
   constexpr std::size_t short_boundary = 64, longest_stretch = 16;
@@ -79,6 +114,7 @@ std::shared_ptr<boxed_loops const> boxed_stretches_of(FACE const* face) {
     }
     stretches->add(std::move(stretch));
   }
+  stretches->hull_corners = hull_corners_of(face, coedges);
   return stretches;
 }
 
@@ -171,7 +207,10 @@ QELbox turned_face_box(FACE const* face, QELtransf const& rotation) {
                     [&](boxed_loop const& each, std::size_t) {
                       if (!(box >> moved(each.box, rotation))) add_edges(each.loop);
                     });
-  } else if (std::shared_ptr<boxed_loops const> const stretches = boxed_stretches(face)) {
+  } else if (std::shared_ptr<boxed_loops const> const stretches = boxed_stretches(face);
+             stretches && !stretches->hull_corners.empty()) {
+    for (QELposition const& corner : stretches->hull_corners) box |= corner * rotation;
+  } else if (stretches) {
     auto const add = [&](COEDGE const* coedge) {
       if (coedge->edge()) box |= turned_edge_box(coedge->edge(), rotation);
     };

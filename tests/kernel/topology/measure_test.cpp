@@ -292,6 +292,25 @@ TEST_F(Measure, SearchesOfManyLumpsFollowChangesAndRollBack) {
   }
 }
 
+TEST_F(Measure, ALongPolygonReachesAsFarAsItsCornersInAnyDirection) {
+  profile outline;
+  constexpr int corners = 200;
+  for (int i = 0; i < corners; ++i) {
+    double const radius = i % 3 == 0 ? 60 : 50 + i % 7;
+    outline.push_back({{radius * std::cos(2 * pi * i / corners), 30 + radius * std::sin(2 * pi * i / corners)}});
+  }
+  owned_body const wheel(make_prism(outline, 0, 5));
+  for (double const angle : {0.3, 1.2, 2.0, 3.0}) {
+    QELtransf const turn = rotate_transf(angle, {1, 2, 3});
+    FACE const* const top = face_at(wheel.get(), {0, 30, 5});
+    QELbox expected;
+    for (VERTEX const* vertex : vertices_of(top)) expected |= vertex->position() * turn;
+    QELbox const found = get_turned_box(top, turn);
+    EXPECT_EQ(found.low(), expected.low());
+    EXPECT_EQ(found.high(), expected.high());
+  }
+}
+
 TEST_F(Measure, SearchesOfALongBoundaryLeaveOutWhatIsFarAway) {
   profile outline;
   constexpr int corners = 200;
