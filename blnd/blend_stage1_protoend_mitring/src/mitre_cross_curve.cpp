@@ -7,8 +7,6 @@
 #include "blnd/blend_stage1_protoend_mitring/src/sheet_corner_moves.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/errors.hpp"
-#include "kernel/base/messages/intersect.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/pcurve.hpp"
 
@@ -140,9 +138,7 @@ bool all_have_curves(surf_surf_list const& list) {
 }  // namespace
 
 bool find_mitre_cross_curve(mitre_site& site) {
-  // Blends that are all but tangent may meet in no one curve.
-  outcome const traced = trap_errors([&] { site.cross_ssi = trace_cross_curve(site); });
-  if (!traced.ok() && traced.error_number() != INTERSECT_NO_CONVERGENCE) check_outcome(traced);
+  site.cross_ssi = trace_cross_curve(site);
   if (has_usable_shape(site)) {
     QEL_TRACE(blend1_module_header, 30, "\nCross curve found :");
     move_corners(site);

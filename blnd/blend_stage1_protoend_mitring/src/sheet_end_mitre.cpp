@@ -12,15 +12,25 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "kernel/base/errors.hpp"
+#include "kernel/base/messages/intersect.hpp"
 
 namespace qel {
 
 namespace {
 
+// Blends that are all but tangent may meet in no one curve, nor their faces.
+bool meet_in_a_curve(mitre_site& site) {
+  bool found = false;
+  outcome const traced = trap_errors([&] { found = find_mitre_end_positions(site) && find_mitre_cross_curve(site); });
+  if (traced.error_number() != INTERSECT_NO_CONVERGENCE) check_outcome(traced);
+  return found;
+}
+
 // Answers whether the sheets are joined already.
 bool cut_sheet_ends(mitre_site& site) {
   classify_mitre_sheets(site);
-  if (find_mitre_end_positions(site) && find_mitre_cross_curve(site)) {
+  if (meet_in_a_curve(site)) {
     make_mitre_sheet_edges(site);
     return false;
   }

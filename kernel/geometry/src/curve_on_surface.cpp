@@ -138,11 +138,17 @@ class jump_watch {
  public:
   jump_watch(surface const& on, QELinterval const& range) : on_(on), instant_(1e-6 * range.length()) {}
 
-  void note(double t, QELpar_pos const& uv) {
+  void note(double t, foot_tracker::foot const& found) {
     constexpr int most_jumps = 32;
+    auto const& [uv, rate] = found;
+    double const elapsed = std::fabs(t - last_t_);
     // In space, since the parameters jump harmlessly at a pole.
-    bool const jumps =
-        std::fabs(t - last_t_) < instant_ && !same_point(on_.eval_position(uv), on_.eval_position(last_uv_), QELresfit);
+    auto const has_leapt = [&] {
+      surface_derivs const derivs = on_.eval_derivs(uv, 1);
+      double const stride = elapsed * (rate.du * derivs.Su() + rate.dv * derivs.Sv()).len();
+      return !same_point(derivs.P, on_.eval_position(last_uv_), QELresfit + 2.0 * stride);
+    };
+    bool const jumps = elapsed < instant_ && has_leapt();
     if (jumps && ++count_ > most_jumps) sys_error(INTERSECT_NO_CONVERGENCE);
     last_t_ = t;
     last_uv_ = uv;
@@ -187,8 +193,9 @@ bs2_curve_ptr fit_feet(curve_sampler const& sample, QELinterval const& range, st
   request.width = 2;
   jump_watch watch(on, range);
   request.sample = [&](double t, int side, double* rows) {
-    auto const [uv, rate] = tracker.at(t, side);
-    watch.note(t, uv);
+    foot_tracker::foot const found = tracker.at(t, side);
+    watch.note(t, found);
+    auto const [uv, rate] = found;
     rows[0] = uv.u, rows[1] = uv.v, rows[2] = rate.du, rows[3] = rate.dv;
   };
   request.distance = [&](double const* exact, double const* fitted) {
