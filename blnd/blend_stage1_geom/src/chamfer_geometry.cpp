@@ -36,7 +36,10 @@ Surface outward_surface(FACE const* face) {
 class cylinder_rim {
  public:
   static ffblend_geom_ptr geometry_of(ATTRIB_CONST_CHAMFER& chamfer) {
-    if (!chamfer.blended_edge() || !is_ELLIPSE(chamfer.blended_edge()->geometry())) return nullptr;
+    EDGE const* const edge = chamfer.blended_edge();
+    if (!edge || !is_ELLIPSE(edge->geometry())) return nullptr;
+    // A wide chamfer may rest on faces further on.
+    if (!edge->coedge(chamfer.left_face()) || !edge->coedge(chamfer.right_face())) return nullptr;
     for (blend_side const side : {left_side, right_side}) {
       if (is_cylinder(&chamfer.side_face(side)->geometry()->equation()) &&
           is_PLANE(chamfer.side_face(opposite(side))->geometry())) {

@@ -17,11 +17,24 @@ namespace {
 
 constexpr int max_passes = 10;
 
+// A place on a surface, in the period of another.
+QELpar_pos in_period_of(surface const& surf, QELpar_pos const& near, QELpar_pos uv) {
+  for (int const direction : {0, 1}) {
+    if (double const period = surf.natural_period(direction); period > 0.0)
+      uv[direction] = nearest_periodic(uv[direction], period, near[direction]);
+  }
+  return uv;
+}
+
 // The parameters of the last two places of the search on one surface.
 struct chamfer_pt_step {
   chamfer_pt_step(surface const& on, QELposition const& start) : surf(&on), uv(on.find_foot(start).uv), last_uv(uv) {}
 
-  void take_a_step(QELposition const& to) { last_uv = std::exchange(uv, surf->find_foot(to, uv).uv); }
+  void take_a_step(QELposition const& to) {
+    last_uv = uv;
+    // Were it held to the surface's own end, it would not go over an edge there.
+    uv = in_period_of(*surf, last_uv, surf->find_foot(to, last_uv, {.beyond_edges = true}).uv);
+  }
 
   surface const* surf;
   QELpar_pos uv;
@@ -74,7 +87,7 @@ class chamfer_pt_step_monitor {
     for (int pass = 0; pass < max_passes; ++pass) {
       bool const by_pcurve = surf.parametric() && coedge->geometry();
       QELpar_pos const guess = by_pcurve ? coedge->geometry()->equation().eval_position(t) : step.last_uv;
-      QELpar_pos const uv = surf.find_foot(coedge_param_pos(coedge, t), guess).uv;
+      QELpar_pos const uv = in_period_of(surf, step.last_uv, surf.find_foot(coedge_param_pos(coedge, t), guess).uv);
       double const miss = dot(step.last_uv - uv, sideways);
       if (std::abs(miss) < QELresnor) {
         // A step that ends on the boundary has not gone over it.
