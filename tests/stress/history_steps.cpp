@@ -155,9 +155,9 @@ std::optional<history_step> corner(BODY const* body, history_state const& state,
 
 // ---- Between the two faces of an edge
 
-QELposition point_beside(COEDGE const* coedge) {
+QELposition point_beside(COEDGE const* coedge, double distance) {
   QELvector const inwards = coedge_mid_norm(coedge) * coedge_mid_dir(coedge);
-  return coedge_mid_pos(coedge) + 1e-3 * coedge->edge()->length() * inwards;
+  return coedge_mid_pos(coedge) + distance * inwards;
 }
 
 bool share_one_edge(FACE const* a, FACE const* b) {
@@ -177,7 +177,9 @@ std::optional<history_step> between(BODY const* body, history_state const& state
   bool const convex = bl_edge_mid_cvx(edge);
   QELunit_vector const a = coedge_mid_norm(left), b = coedge_mid_norm(right);
   QELposition const centre = edge_mid_pos(edge) + (convex ? -radius : radius) / (1 + dot(a, b)) * (a + b);
-  auto const write = [=, one = point_beside(left), other = point_beside(right)](script& out) {
+  // Well within faces on which a ball of this radius fits, however narrow they are.
+  double const inside = 0.01 * radius;
+  auto const write = [=, one = point_beside(left, inside), other = point_beside(right, inside)](script& out) {
     out.statement("set_ee_round", {radius}).word(convex ? "convex" : "concave");
     out.point("face", one).point("face", other).point("near", centre).statement("fix");
   };

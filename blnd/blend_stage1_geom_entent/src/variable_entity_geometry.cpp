@@ -62,6 +62,7 @@ struct touched_shape {
 void set_spring_curve(support_entity* support, blend_side which_side, surface const& shape,
                       var_blend_spl_sur const& swept) {
   std::unique_ptr<curve> spring = shape.v_param_line(which_side == left_side ? 0.0 : 1.0);
+  if (!spring) sys_error(VRBLN_NO_GEOMETRY);  // All balls touch the support at one point.
   std::unique_ptr<pcurve> on_blend = spring->pcur(1);
   support->point_curve = std::make_unique<bl_point_curve>(std::move(on_blend), std::move(spring), &shape, QELresabs);
   support->reversed = which_side == left_side;
