@@ -9,6 +9,7 @@
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/curve_fit.hpp"
+#include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -33,15 +34,44 @@ bool is_edge_of_swept_surface(curve const& shape) {
   return is_swept(path.surf1()) || is_swept(path.surf2());
 }
 
+// Each level of blends upon blends takes many times as long to be extended.
+bool rests_on_swept_surface(surface const* on) {
+  blend_spl_sur const* const blend = on ? spl_sur_of<blend_spl_sur>(*on) : nullptr;
+  return blend && std::ranges::any_of(both_blend_sides, [&](blend_surface_side side) {
+           blend_support const& support = blend->support(side);
+           return is_swept(support.get_surface()) || (support.get_curve() && CUR_is_intcurve(*support.get_curve()));
+         });
+}
+
+// A little beyond its ends, as far as it goes on there.
+std::unique_ptr<curve> lengthened(curve const& shape) {
+  constexpr double overhang = 1.0;  // Of the length.
+  QELinterval const range = shape.param_range();
+  auto const& path = as<intcurve>(shape);
+  if (shape.closed() || rests_on_swept_surface(path.surf1()) || rests_on_swept_surface(path.surf2()))
+    return shape.make_copy();
+  std::unique_ptr<curve> longer;
+  trap_errors([&] {
+    longer = shape.make_copy();
+    extend_curve(*longer, enlarge_interval(range, overhang * range.length()));
+  });
+  return longer && check_curve_ok(*longer, longer->param_range()) ? std::move(longer) : shape.make_copy();
+}
+
 // A point of an edge of an earlier blend is solved for on that blend's surface. A ball that rolls along the edge would
 // solve for many at each of its own, and the next ball for many of those. So it rolls on a fit far closer than the
-// resolution. Null if there is none.
+// resolution. Null if there is none. The ball may roll on past the ends, where a spline that goes on by itself would
+// magnify every rounding.
 std::unique_ptr<curve> close_fit(curve const& shape) {
-  QELinterval const range = shape.param_range();
+  std::unique_ptr<curve> const longer = lengthened(shape);
+  QELinterval const range = longer->param_range();
   double achieved = 0.0;
-  bs3_curve_ptr fit = bs3_curve_make_cur(shape, range.start_pt(), range.end_pt(), 0.01 * QELresabs, &achieved);
-  fit->set_form(shape.natural_form());
-  return achieved < 0.1 * QELresabs ? std::make_unique<intcurve>(std::move(fit)) : nullptr;
+  bs3_curve_ptr fit = bs3_curve_make_cur(*longer, range.start_pt(), range.end_pt(), 0.01 * QELresabs, &achieved);
+  fit->set_form(longer->natural_form());
+  if (!(achieved < 0.1 * QELresabs)) return nullptr;
+  auto fitted = std::make_unique<intcurve>(std::move(fit));
+  if (range != shape.param_range()) fitted->limit(shape.param_range());
+  return fitted;
 }
 
 }  // namespace

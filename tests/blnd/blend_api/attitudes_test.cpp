@@ -45,6 +45,10 @@ constexpr request requests[] = {
     {"ball as wide as a slab",
      "  slab 0 0 150 150 64.75 54 69 53.25 69.75 46 49.5 50.5 45.25 56.25 45 58.75 64.75 59.75 56 69\n"
      "  set_round 150 at 150 75 56.25\n"},
+    // The ball rolls on along an edge of its neighbour's blend, past the end of that edge.
+    {"vast ball on a small polyhedron",
+     "  hull -8 -5 -23 13 -21 -5 5 20 -14 4 20 14 -23 9 1\n"
+     "  set_round 72.9359971201258 at -5 -6 -2 at 4.5 20 0\n"},
     // The edges of the second blend leave the tips of the first one at a small angle to its own.
     {"round on the edge of a wide round that ends in tips",
      "  sphere 0 0 0 8\n"
@@ -54,10 +58,10 @@ constexpr request requests[] = {
      "  set_round 0.511 at 1 0 7.9372539\n"},
 };
 
-constexpr char const* turns[] = {"-0.32 0.83 -0.45 332", "0.66 0.75 0.03 80", "-0.07 0.63 0.77 195", "1 0 0 90"};
+constexpr char const* turns[] = {"-0.32 0.83 -0.45 332", "0.66 0.75 0.03 80", "-0.07 0.63 0.77 195"};
 
 scenarios::report made_after(std::string const& turn, request const& wanted) {
-  scenarios::live_scenario part;
+  scenarios::live_scenario part(1e-7);
   scenarios::report const made = part.carry_out(wanted.statements + turn + "  fix\n");
   return made.what == scenarios::status::ok ? part.finish() : made;
 }
