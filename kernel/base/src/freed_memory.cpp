@@ -22,7 +22,7 @@ namespace qel {
 namespace {
 
 constexpr std::size_t largest_kept = 8192;
-constexpr std::size_t most_bytes_kept = 16 * 1024 * 1024;
+constexpr std::size_t most_bytes_kept = 4 * 1024 * 1024;
 
 struct free_block {
   free_block* next;

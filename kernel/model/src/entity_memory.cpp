@@ -71,7 +71,7 @@ constexpr std::size_t cache_line = 64;
 constexpr std::size_t page_spacing = page_size + cache_line;  // or all pages would start in the same set of the cache
 constexpr std::uint32_t slab_capacity = slab_size / page_spacing;
 constexpr int most_single_pages = 128;
-constexpr int most_empty_slabs = 8;
+constexpr int most_empty_slabs = 1;
 
 // In the first page of each, which holds nothing else.
 struct slab {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <iterator>
 #include <memory>
 
@@ -197,6 +198,31 @@ std::shared_ptr<boxed_loops const> boxed_stretches(FACE const* face) {
   return face->loop_bounds();
 }
 
+// Along a convex polygon the reach in one direction rises once and falls once, so the furthest corner is next to the
+// best of any few.
+QELposition const& furthest_corner(std::span<QELposition const> polygon, QELvector const& towards) {
+  auto const reach = [&](std::size_t i) { return dot(polygon[i % polygon.size()] - polygon.front(), towards); };
+  auto const step = static_cast<std::size_t>(std::sqrt(polygon.size()));
+  std::size_t best = 0;
+  for (std::size_t i = step; i < polygon.size(); i += step) {
+    if (reach(i) > reach(best)) best = i;
+  }
+  std::size_t const first = best + polygon.size() - step;
+  for (std::size_t i = first; i <= first + 2 * step; ++i) {
+    if (reach(i) > reach(best)) best = i;
+  }
+  return polygon[best % polygon.size()];
+}
+
+QELbox turned_box_of_polygon(std::span<QELposition const> polygon, QELtransf const& rotation) {
+  QELtransf const back = rotation.inverse();
+  QELbox box;
+  for (int axis = 0; axis < 3; ++axis) {
+    for (double const side : {-1.0, 1.0}) box |= furthest_corner(polygon, side * back.axis_image(axis)) * rotation;
+  }
+  return box;
+}
+
 QELbox turned_face_box(FACE const* face, QELtransf const& rotation) {
   QELbox box;
   auto const add_edges = [&](ENTITY const* of) {
@@ -209,7 +235,7 @@ QELbox turned_face_box(FACE const* face, QELtransf const& rotation) {
                     });
   } else if (std::shared_ptr<boxed_loops const> const stretches = boxed_stretches(face);
              stretches && !stretches->hull_corners.empty()) {
-    for (QELposition const& corner : stretches->hull_corners) box |= corner * rotation;
+    box = turned_box_of_polygon(stretches->hull_corners, rotation);
   } else if (stretches) {
     auto const add = [&](COEDGE const* coedge) {
       if (coedge->edge()) box |= turned_edge_box(coedge->edge(), rotation);
