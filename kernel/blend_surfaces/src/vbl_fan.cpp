@@ -8,6 +8,7 @@
 
 #include <numeric>
 #include <optional>
+#include <utility>
 
 #include "kernel/base/maths.hpp"
 
