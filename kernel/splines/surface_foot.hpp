@@ -27,6 +27,22 @@ struct foot_limits {
   double low[2] = {-none, -none};
   double high[2] = {none, none};
   double max_step[2] = {none, none};
+  int most_strides = std::numeric_limits<int>::max();  // In a row, each as long as allowed.
+};
+
+// One lives where a foot far beyond the edges is of no use. It is not followed there: beside a narrow strip it may be
+// hundreds of its widths away.
+class near_feet_only {
+ public:
+  near_feet_only() { ++count_; }
+  ~near_feet_only() { --count_; }
+  near_feet_only(near_feet_only const&) = delete;
+  near_feet_only& operator=(near_feet_only const&) = delete;
+
+  static bool any() { return count_ > 0; }
+
+ private:
+  static inline int count_ = 0;
 };
 
 // `evaluate(uv, d)` returns the point and writes Su, Sv, Suu, Suv and Svv. The distance never grows, and a parameter
@@ -42,7 +58,7 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
   constexpr double relative_noise = 1e-14;
   double x[2] = {std::clamp<double>(uv.u, limits.low[0], limits.high[0]),
                  std::clamp<double>(uv.v, limits.low[1], limits.high[1])};
-  int fruitless = 0;
+  int fruitless = 0, strides = 0;
   QELvector gap = evaluate(QELpar_pos(x[0], x[1]), d) - point;
   for (int iteration = 0; iteration < max_iterations; ++iteration) {
     uv = QELpar_pos(x[0], x[1]);
@@ -100,6 +116,8 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
     // Where the derivatives are unsure, as at a pole, cut-down steps would dither to the last iteration.
     if (share < full_share && gap.len() > before - noise && ++fruitless > most_fruitless)
       return shift.is_zero(1e4 * settled);
+    strides = full_share < 1.0 && share == full_share ? strides + 1 : 0;
+    if (strides == limits.most_strides) return false;
     x[0] = uv.u;
     x[1] = uv.v;
   }

@@ -13,6 +13,7 @@
 #include "kernel/geometry/surf_int_cur.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
+#include "kernel/splines/surface_foot.hpp"
 
 namespace qel {
 
@@ -99,6 +100,7 @@ class slice_under_way {
 
  private:
   static inline int count_ = 0;
+  near_feet_only const near_;  // As a ball rests on its supports.
 };
 
 }  // namespace

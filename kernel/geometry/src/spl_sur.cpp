@@ -102,7 +102,9 @@ QELposition spl_sur::evaluate(QELpar_pos const& uv, int order, QELvector* deriva
 QELpar_pos spl_sur::relax_to_foot(QELposition const& point, QELpar_pos const& guess, QELpar_box const& bounds) const {
   // An edge that was made as a line of this surface tells where its points are.
   if (bounds >> guess && distance(evaluate(guess, 0, nullptr), point) <= QELresmch) return guess;
-  foot_limits const limits(bounds, range_);
+  foot_limits limits(bounds, range_);
+  constexpr int near_enough = 16;  // quarters of the range
+  if (near_feet_only::any()) limits.most_strides = near_enough;
   QELpar_pos uv = guess;
   qel::relax_to_foot([this](QELpar_pos const& at, QELvector* d) { return evaluate(at, 2, d); }, point, limits, uv);
   return uv;
