@@ -17,8 +17,8 @@ class retry_allowance {
   }
 
  private:
-  static constexpr long most_points = 300000;
-  static constexpr long most_slices = 75000;
+  static constexpr long most_points = 600000;
+  static constexpr long most_slices = 150000;
   long points_before_ = solved_curve_points();
   long slices_before_ = solved_slices();
 };
