@@ -9,6 +9,7 @@
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/base/tolerances.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
+#include "kernel/geometry/curve_fit.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/procedural_surfaces.hpp"
@@ -93,11 +94,16 @@ std::unique_ptr<curve> make_spine(concurrent_march const& march, bs3_curve_ptr f
                       guides[1].height, std::move(paths[0]), std::move(paths[1]))));
 }
 
-void give_spring(support_entity* support, std::unique_ptr<curve> spring, surface const& shape, blend_side side) {
+void give_spring(concurrent_march& march, int side, std::unique_ptr<curve> spring, surface const& shape) {
   if (!spring) sys_error(BL_INTERNAL_ERR);
+  support_entity* const support = march.support(side);
+  surface const* const on = march.support_surface[side] ? &march.support_surface[side]->sf() : nullptr;
+  if (on && on->parametric()) {
+    support->pp_pcur = std::make_unique<bl_pp_pcur>(construct_bs2_curve(*spring, spring->param_range(), *on), on);
+  }
   std::unique_ptr<pcurve> on_blend = spring->pcur(1);
   support->point_curve = std::make_unique<bl_point_curve>(std::move(on_blend), std::move(spring), &shape, QELresabs);
-  support->reversed = side == left_side;
+  support->reversed = side_at(side) == left_side;
 }
 
 }  // namespace
@@ -119,7 +125,7 @@ marched_surface make_marched_round(concurrent_march& march, marched_curves curve
   made.shape = std::make_unique<spline>(blend);
   if (convex) made.shape->negate();
   for (int const side : {0, 1}) {
-    give_spring(march.support(side), made.shape->v_param_line(side == first ? 0.0 : 1.0), *made.shape, side_at(side));
+    give_spring(march, side, made.shape->v_param_line(side == first ? 0.0 : 1.0), *made.shape);
   }
   return made;
 }
@@ -132,7 +138,7 @@ marched_surface make_marched_chamfer(concurrent_march& march, marched_curves cur
   made.shape = std::make_unique<spline>(use_handle<spl_sur>(new ruled_spl_sur(left, right)));
   made.shape->negate();
   for (int const side : {0, 1}) {
-    give_spring(march.support(side), made.shape->u_param_line(side), *made.shape, side_at(side));
+    give_spring(march, side, made.shape->u_param_line(side), *made.shape);
   }
   return made;
 }

@@ -329,6 +329,13 @@ bool cap_and_intersect(ATTRIB_CONC_BLEND const& own, COEDGE* open, ATTRIB_CONC_B
   return true;
 }
 
+// The support's image of the spring runs with the blend.
+void mark_spring(EDGE* spring, support_entity const& support, bl_continuity continuity) {
+  std::unique_ptr<pcurve> const image = support.pp_pcur ? support.pp_pcur->pcur() : nullptr;
+  if (image && support.reversed) image->negate();
+  new ATTRIB_SPRING(continuity, spring, support.lateral_face(), nullptr, image.get());
+}
+
 }  // namespace
 
 void ATTRIB_CONC_BLEND::miter_coedge(int end, COEDGE* coedge, ENTITY_LIST& del_list) {
@@ -390,7 +397,7 @@ FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
       attach_sidecap_atts(segment, false, convex());
     }
     if (segment->spring() && !segment->cap()) {
-      new ATTRIB_SPRING(continuity(left_side), coedge->edge(), segment->support()->lateral_face());
+      mark_spring(coedge->edge(), *segment->support(), continuity(left_side));
       attach_spring_ints(coedge);
     }
     attach_corner_records(*this, coedge->end(), segment, find_seg_attrib(coedge->next()));
