@@ -141,8 +141,10 @@ class slice_solver {
   double any_jacobian_at(unknowns const& x);
   void write_row(int row, QELvector const& by_point);
   bool solve_linearly(unknowns& x) const;
-  bool newton_step(unknowns& step) const;
+  bool solve_shortest(unknowns& x) const;
   bool iterate(unknowns& x);
+  bool approach(unknowns& x);
+  bool settle_between_opposites(unknowns& x);
   bool faces_the_edge() const;
   bool is_plausible() const;
   bool goes_on_from(v_bl_contacts const& neighbour, unknowns const& expected) const;
@@ -488,10 +490,10 @@ bool slice_solver::solve_linearly(unknowns& x) const {
 }
 
 // Where the supports touch, the shortest of the steps that will do.
-bool slice_solver::newton_step(unknowns& step) const {
+bool slice_solver::solve_shortest(unknowns& x) const {
   constexpr double damping = 1e-13;
-  step = f_;
-  if (solve_linearly(step)) return true;
+  unknowns const right = x;
+  if (solve_linearly(x)) return true;
   int const n = in_blocks() ? 3 : count();
   for (int first = 0; first < count(); first += n) {
     double const* const rows = jacobian_.data() + n * first;
@@ -503,17 +505,44 @@ bool slice_solver::newton_step(unknowns& step) const {
       }
     }
     unknowns share{};
-    std::copy_n(f_.begin() + first, n, share.begin());
+    std::copy_n(right.begin() + first, n, share.begin());
     if (!solve_linear_system(std::span(matrix.data(), n * n), std::span(share.data(), n))) return false;
     for (int i = 0; i < n; ++i) {
-      step[first + i] = 0.0;
-      for (int k = 0; k < n; ++k) step[first + i] += rows[k * n + i] * share[k];
+      x[first + i] = 0.0;
+      for (int k = 0; k < n; ++k) x[first + i] += rows[k * n + i] * share[k];
     }
   }
   return true;
 }
 
-bool slice_solver::iterate(unknowns& x) {
+bool slice_solver::iterate(unknowns& x) { return approach(x) && settle_between_opposites(x); }
+
+// The largest ball that fits touches its supports at opposite points, and the equations have a double solution there.
+// The heights tell that centre only to the root of their rounding, but the normals tell it well.
+bool slice_solver::settle_between_opposites(unknowns& x) {
+  constexpr double most_sine = 1e-4, least_bend = 1e-6;
+  if (kind_ != kind::given_radius) return true;
+  double const cosine = dot(normals_[0], normals_[1]);
+  if (cosine > 0.0 || cross(normals_[0], normals_[1]).len_sq() > most_sine * most_sine) return true;
+
+  // Together the heights vary as a parabola along the plane that holds the centre.
+  jacobian_at(x);
+  double const gap = f_[0] + f_[1];
+  vector_series<1> moving(QELvector(x[0], x[1], x[2]));
+  moving.c[1] = normalise(cross(frame_.normal.c[0], normals_[0] - normals_[1]));
+  place(x, 1);
+  real_series<1> slope;
+  for (blend_surface_side const side : both_blend_sides) {
+    slope = slope + dot(feet_[side].follow(moving).normal, vector_series<1>(moving.c[1]));
+  }
+  double const bend = slope.c[1];
+  if (!(std::abs(bend) > least_bend)) return true;
+  if (slope.c[0] * slope.c[0] - 2.0 * bend * gap > 2.0 * std::abs(bend) * settled) return true;
+  for (int axis = 0; axis < 3; ++axis) x[axis] -= slope.c[0] / bend * moving.c[1][axis];
+  return std::isfinite(jacobian_at(x));
+}
+
+bool slice_solver::approach(unknowns& x) {
   int const n = count();
   double noise = settled;
   for (int i = 0; i < n; ++i) noise = std::max(noise, 1e-15 * std::abs(x[i]));
@@ -532,8 +561,8 @@ bool slice_solver::iterate(unknowns& x) {
       ++fruitless;
     }
     if (fruitless > most_fruitless) break;
-    unknowns step;
-    if (!newton_step(step)) return false;
+    unknowns step = f_;
+    if (!solve_shortest(step)) return false;
     for (int i = 0; i < n; ++i) x[i] -= step[i];
     if (off <= noise) return true;  // The last step is below what the equations can tell.
   }
@@ -745,7 +774,7 @@ void slice_solver::raise_order(path<N>& x) const {
   residuals(known, frame_.cut<K>(), f.data());
   unknowns step{};
   for (int i = 0; i < n; ++i) step[i] = -f[i].c[K];
-  if (!solve_linearly(step)) return;
+  if (!solve_shortest(step)) return;
   for (int i = 0; i < n; ++i) x[i].c[K] = step[i];
 }
 
@@ -759,7 +788,7 @@ slice_solver::path<N> slice_solver::differentiate() const {
       QELvector const lift = QELvector(x_[0], x_[1], x_[2]) - frame_.origin.c[0];
       unknowns step{ball_sign() * frame_.radius[0].c[1], ball_sign() * frame_.radius[1].c[1],
                     dot(frame_.origin.c[1], frame_.normal.c[0]) - dot(lift, frame_.normal.c[1])};
-      if (solve_linearly(step)) {
+      if (solve_shortest(step)) {
         for (int i = 0; i < 3; ++i) x[i].c[1] = step[i];
       }
     } else {
