@@ -46,7 +46,8 @@ class near_feet_only {
 };
 
 // `evaluate(uv, d)` returns the point and writes Su, Sv, Suu, Suv and Svv. The distance never grows, and a parameter
-// that reaches a limit slides along it. Returns whether uv came to rest. `d` is left as the last evaluation wrote it.
+// that reaches a limit slides along it. Returns whether uv came to rest, which it does not where the surface is torn.
+// `d` is left as the last evaluation wrote it.
 template <class Evaluate>
 bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limits const& limits, QELpar_pos& uv,
                    QELvector (&d)[5]) {
@@ -56,6 +57,8 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
   constexpr double settled = 1e-11;          // a length
   constexpr double last_newton_step = 1e-7;  // The step after it would be lost in rounding.
   constexpr double relative_noise = 1e-14;
+  constexpr int most_leaps = 3;
+  constexpr double least_leap = 1e-3, kept_by_leap = 0.9;  // a length, and the share of it that half the step leaps
   double x[2] = {std::clamp<double>(uv.u, limits.low[0], limits.high[0]),
                  std::clamp<double>(uv.v, limits.low[1], limits.high[1])};
   int fruitless = 0, strides = 0;
@@ -109,8 +112,16 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
     // Far from the origin, rounding outweighs what the last steps gain.
     double const noise = settled + relative_noise * point.from_origin().len(), before = gap.len();
     double const allowed = before + noise, full_share = share;
+    QELvector const from = gap;
+    int leaps = 0;
+    double last_move = foot_limits::none;
     for (int halvings = 0; !((gap = evaluate(trial(), d) - point).len() <= allowed); share *= 0.5) {
       if (++halvings > max_halvings) return shift.is_zero(1e4 * settled);
+      // Half the step goes about half as far, unless there is a tear on the way. Creeping up to one gains nothing.
+      double const move = (gap - from).len();
+      leaps = move > least_leap && move > kept_by_leap * last_move ? leaps + 1 : 0;
+      if (leaps == most_leaps) return false;
+      last_move = move;
     }
     uv = trial();
     // Where the derivatives are unsure, as at a pole, cut-down steps would dither to the last iteration.

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <limits>
@@ -10,6 +11,7 @@
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
+#include "kernel/splines/surface_foot.hpp"
 
 namespace qel {
 
@@ -219,6 +221,24 @@ TEST(Surfaces, EditsKeepTheShape) {
   for (QELpar_pos const at : {QELpar_pos(0.1, 0.2), QELpar_pos(0.5, 0.4), QELpar_pos(0.9, 0.7)}) {
     EXPECT_EQ(original->position(at), restored.position(at));
   }
+}
+
+// The foot lies beyond a tear, which no smaller step gets over.
+TEST(Surfaces, SearchForAFootEndsAtATear) {
+  constexpr double tear = 0.3;
+  int evaluations = 0;
+  auto const torn = [&](QELpar_pos const& uv, QELvector* d) {
+    ++evaluations;
+    std::fill_n(d, 5, QELvector());
+    d[0] = {1, 0, 0};
+    d[1] = {0, 1, 0};
+    return QELposition(uv.u, uv.v, uv.v < tear ? 0.0 : 20.0);
+  };
+  QELpar_pos foot(0.2, 0.0);
+  EXPECT_FALSE(relax_to_foot(torn, {0.5, 0.6, 0.1}, foot_limits(), foot));
+  EXPECT_LT(foot.v, tear);
+  EXPECT_NEAR(foot.v, tear, 0.1);
+  EXPECT_LT(evaluations, 20);
 }
 
 TEST(Surfaces, FitAndInterpolationFollowAFunction) {
