@@ -139,10 +139,11 @@ QELinterval periodic_range(double start, double end, double middle, double perio
   return {start, end};
 }
 
-// A closed curve that is not smooth at its seam may start and end there.
+// A closed curve that is not smooth at its seam may start and end there. The end of the edge that is nearer to the seam
+// was then taken for the other end of the curve.
 QELinterval open_range(double start, double end, QELinterval const& whole) {
   if (end <= start) {
-    if (whole.end_pt() <= start) {
+    if (whole.end_pt() - start < end - whole.start_pt()) {
       start -= whole.length();
     } else {
       end += whole.length();
