@@ -172,6 +172,7 @@ class history {
     announce(step.kind, step.fits);
     ++steps_;
 
+    give_inexactly(text, replayed);
     std::string const before = save_to_string(life_.body());
     double const start = processor_seconds();
     report result = life_.carry_out(text);
@@ -197,6 +198,16 @@ class history {
     for (std::string* each : {&text, &replayed}) {
       if (std::size_t const fix = each->rfind("  fix\n"); fix != std::string::npos) each->insert(fix, "  reload\n");
     }
+  }
+
+  // Rounds that are to be re-blended stay as they were given if that fails.
+  void give_inexactly(std::string& text, std::string& replayed) {
+    std::size_t const given = text.find("  reblend"), replay_given = replayed.find("  reblend");
+    if (!text.starts_with("  degrade") || given == std::string::npos) return;
+    life_.carry_out(text.substr(0, given));
+    text.erase(0, given);
+    replayed_ += replayed.substr(0, replay_given);
+    replayed.erase(0, replay_given);
   }
 
   report forget_marks(report const& failure) {
