@@ -62,7 +62,7 @@ std::optional<v_bl_contacts> slice_table::slice_at(double v, solver const& solve
       at = half_of(at, v < steps_[at].middle ? 0 : 1, solve);
     }
   }
-  row found[3];
+  row found[orders];
   interpolate(steps_[at], v, found);
   ++slices_interpolated;
   return written(v, found);
@@ -176,25 +176,27 @@ double slice_table::period(int quantity) const {
   return sample_->svec[side].has_params() ? sample_->svec[side].sf().natural_period(d) : 0.0;
 }
 
-// The quintic through the three nodes with their rates, and its first two derivatives.
-void slice_table::interpolate(step const& within, double v, row (&found)[3]) const {
+// The quintic through the three nodes with their rates, and its first three derivatives.
+void slice_table::interpolate(step const& within, double v, row (&found)[orders]) const {
   double const h = within.half, s = (v - within.middle) / h;
   double const s2 = s * s, s3 = s2 * s, s4 = s3 * s, s5 = s4 * s;
   // Weights of the values at the ends, and of the three rates. Against rounding, values are taken from the middle one.
-  double const weights[3][5] = {
+  double const weights[orders][5] = {
       {0.25 * (3 * s5 - 2 * s4 - 5 * s3 + 4 * s2), 0.25 * (-3 * s5 - 2 * s4 + 5 * s3 + 4 * s2),
        0.25 * (s5 - s4 - s3 + s2), s5 - 2 * s3 + s, 0.25 * (s5 + s4 - s3 - s2)},
       {0.25 * (15 * s4 - 8 * s3 - 15 * s2 + 8 * s), 0.25 * (-15 * s4 - 8 * s3 + 15 * s2 + 8 * s),
        0.25 * (5 * s4 - 4 * s3 - 3 * s2 + 2 * s), 5 * s4 - 6 * s2 + 1, 0.25 * (5 * s4 + 4 * s3 - 3 * s2 - 2 * s)},
       {0.25 * (60 * s3 - 24 * s2 - 30 * s + 8), 0.25 * (-60 * s3 - 24 * s2 + 30 * s + 8),
-       0.25 * (20 * s3 - 12 * s2 - 6 * s + 2), 20 * s3 - 12 * s, 0.25 * (20 * s3 + 12 * s2 - 6 * s - 2)}};
+       0.25 * (20 * s3 - 12 * s2 - 6 * s + 2), 20 * s3 - 12 * s, 0.25 * (20 * s3 + 12 * s2 - 6 * s - 2)},
+      {0.25 * (180 * s2 - 48 * s - 30), 0.25 * (-180 * s2 - 48 * s + 30), 0.25 * (60 * s2 - 24 * s - 6), 60 * s2 - 12,
+       0.25 * (60 * s2 + 24 * s - 6)}};
   node const &from = nodes_[within.nodes[0]], &middle = nodes_[within.nodes[1]], &to = nodes_[within.nodes[2]];
   for (int q = 0; q < quantities; ++q) {
     double const turn = period(q);
     double const before = nearest_periodic(from.value[q] - middle.value[q], turn, 0.0);
     double const after = nearest_periodic(to.value[q] - middle.value[q], turn, 0.0);
     double scale = 1.0;
-    for (int order = 0; order < 3; ++order, scale /= h) {
+    for (int order = 0; order < orders; ++order, scale /= h) {
       double const* const w = weights[order];
       found[order][q] = scale * (w[0] * before + w[1] * after +
                                  h * (w[2] * from.rate[q] + w[3] * middle.rate[q] + w[4] * to.rate[q]));
@@ -217,7 +219,7 @@ double slice_table::cubic_error(step const& over) const {
 
 double slice_table::quintic_error(step const& over, double v, node const& exact) const {
   constexpr double rate_share = 0.01;  // An error that changes sign there shows only in the rate.
-  row guess[3];
+  row guess[orders];
   interpolate(over, v, guess);
   double worst = 0.0;
   for (int q = 0; q < params_at; ++q) {
@@ -234,12 +236,13 @@ double slice_table::quintic_error(step const& over, double v, node const& exact)
   return worst;
 }
 
-v_bl_contacts slice_table::written(double v, row const (&found)[3]) const {
+v_bl_contacts slice_table::written(double v, row const (&found)[orders]) const {
   v_bl_contacts slice = *sample_;
   slice.v = v;
   slice.level = level_;
   auto const write = [&](int at, pt_derivs& point) {
-    point = {QELposition(vector_in(&found[0][at])), {vector_in(&found[1][at]), vector_in(&found[2][at])}};
+    point = {QELposition(vector_in(&found[0][at])),
+             {vector_in(&found[1][at]), vector_in(&found[2][at]), vector_in(&found[3][at])}};
   };
   write(centre_at, slice.spine);
   slice.normal = normalise(slice.spine.d[0]);
@@ -249,7 +252,7 @@ v_bl_contacts slice_table::written(double v, row const (&found)[3]) const {
     write(contacts_at + 3 * i, slice.contact[i]);
     for (int order = 0; order < 3; ++order) slice.towards[i][order] = vector_in(&found[order][towards_at + 3 * i]);
     slice.radius[i] = found[0][radii_at + i];
-    for (int const order : {1, 2}) slice.radius_rate[i][order - 1] = found[order][radii_at + i];
+    for (int const order : {1, 2, 3}) slice.radius_rate[i][order - 1] = found[order][radii_at + i];
     int const params = params_at + 2 * i;
     if (slice.cvec[i].has_param()) {
       slice.cvec[i].overwrite(found[0][params]);

@@ -31,6 +31,7 @@ class slice_table {
  private:
   static constexpr int none = -1;
   static constexpr int quantities = 24;
+  static constexpr int orders = 4;  // An envelope needs a derivative of its centre more than it has itself.
   using row = std::array<double, quantities>;
   struct node {
     row value{}, rate{};
@@ -56,10 +57,10 @@ class slice_table {
   int add_node(double v, int side, solver const& solve);
 
   double period(int quantity) const;
-  void interpolate(step const& within, double v, row (&found)[3]) const;
+  void interpolate(step const& within, double v, row (&found)[orders]) const;
   double cubic_error(step const& over) const;
   double quintic_error(step const& over, double v, node const& exact) const;
-  v_bl_contacts written(double v, row const (&found)[3]) const;
+  v_bl_contacts written(double v, row const (&found)[orders]) const;
 
   QELinterval range_;
   std::vector<double> joints_;  // With the ends of the range.
