@@ -30,8 +30,8 @@ using namespace scenarios;
 namespace stress {
 namespace {
 
-// Of processor time, for one step. What fails must do so much sooner.
-constexpr int seconds_before_a_hang = 10;
+// Of processor time, for one step. What fails must do so much sooner, but the sanitizers slow it down twentyfold.
+constexpr int seconds_before_a_hang = 30;
 constexpr double slow_failure = 2;  // s. Reported, but no fault: the machine may be busy.
 // Of volumes. Blends on blends are slow to integrate.
 constexpr double accuracy = 1e-7, slack = 5e-7;
