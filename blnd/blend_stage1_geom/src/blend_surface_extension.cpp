@@ -7,7 +7,6 @@
 #include "blnd/blend_stage1_geom/spine_repair.hpp"
 #include "blnd/blend_stage1_geom/src/offset_help_points.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
-#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
@@ -117,11 +116,6 @@ blend_spl_sur* blend_under_spine(blend_spl_sur const* blend, int side) {
   return support ? spl_sur_of<blend_spl_sur>(*support) : nullptr;
 }
 
-bool is_smooth(EDGE* edge) {
-  if (edge->get_convexity() != edge_cvty_unknown) return is_tangent_cvty(edge->get_convexity());
-  return bl_edge_start_smooth(edge) && bl_edge_end_smooth(edge) && bl_edge_mid_smooth(edge);
-}
-
 // Where one end of the coedge lies across the blend that is its face.
 double u_at_end(COEDGE const* coedge, blend_end end) {
   return foot_beside_coedge(coedge->face()->geometry()->equation(),
@@ -157,7 +151,7 @@ void get_blend_extension_info_pre_fourteen(blend_spl_sur const* blend, ATTRIB_CO
     for (blend_end const end : {at_start, at_end}) {
       double const u = u_at_end(coedge, end);
       if (std::abs(u) < QELresnor || std::abs(u - 1.0) < QELresnor) {
-        if (is_smooth(lateral_edge(coedge, end))) (u < 0.5 ? sides.low : sides.high) = false;
+        if (is_smooth_throughout(lateral_edge(coedge, end))) (u < 0.5 ? sides.low : sides.high) = false;
       } else if (u > 0.0 && u < 1.0) {
         sides = {false, false};
       }
@@ -166,25 +160,6 @@ void get_blend_extension_info_pre_fourteen(blend_spl_sur const* blend, ATTRIB_CO
 }
 
 // ---- The extension itself
-
-// Says where a blend on which the round rests may widen. It is shared with its face and with other rounds there, to
-// which this does not apply.
-class widening_limits {
- public:
-  widening_limits(blend_spl_sur const& blend, int side, extension_sides const& sides) {
-    if (!blend_under_spine(&blend, side) || (sides.low && sides.high)) return;
-    support_ = as<intcurve>(blend.spine()).get_int_cur().surf(side)->copy_surf();
-    spl_sur_of<blend_spl_sur>(*support_)->set_may_extend(sides.low, sides.high);
-  }
-  widening_limits(widening_limits const&) = delete;
-  widening_limits& operator=(widening_limits const&) = delete;
-  ~widening_limits() {
-    if (support_) spl_sur_of<blend_spl_sur>(*support_)->set_may_extend(/*low_u=*/true, /*high_u=*/true);
-  }
-
- private:
-  std::unique_ptr<surface> support_;
-};
 
 // Old versions extend an end whose section the spine missed, if the sequence has a corner there.
 void settle_rejections(EDGE const* edge, round_end& start, round_end& end) {
@@ -283,7 +258,7 @@ void get_blend_extension_info_post_fourteen(blend_spl_sur const* blend, ATTRIB_C
     auto const runs_out = [&](blend_end end) {
       bool const goes_on =
           blended && blended->neighbour((end == at_end) == (coedge->sense() == blended->sense) ? at_end : at_start);
-      return !goes_on && !is_smooth(lateral_edge(coedge, end));
+      return !goes_on && !is_smooth_throughout(lateral_edge(coedge, end));
     };
     double const rise = u_at_end(coedge, at_end) - u_at_end(coedge, at_start);
     sides = std::abs(rise) < QELresabs
@@ -330,7 +305,8 @@ void extend_open_ends(rb_blend_spl_sur& blend, ATTRIB_CONST_ROUND* round, round_
     if (growth.start == 0.0 && growth.end == 0.0) break;
 
     {
-      widening_limits const first_limits(blend, 0, sides[0]), second_limits(blend, 1, sides[1]);
+      widening_limits limits;
+      for (int const side : {0, 1}) limits.limit(blend_under_spine(&blend, side), sides[side]);
       extend_spl_sur(blend, {blend.u_range(), {held.start_pt() - growth.start, held.end_pt() + growth.end}});
     }
     if (crosses_crease(blend.spine())) trim_v_rb_spl_sur(blend, held);

@@ -1,6 +1,7 @@
 // Lengthening a rolling-ball surface past its open ends, and widening the spline faces that it is to rest on.
 #pragma once
 
+#include "blnd/blend_stage1_geom/widening_limits.hpp"
 #include "kernel/base/transf.hpp"
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
 
@@ -18,12 +19,6 @@ struct round_end {
   bool open = false;
   segend* section = nullptr;
   bool rejected = false;  // The spine does not pass through the section.
-};
-
-// Which sides of a support that is itself a blend may be widened to carry the extension.
-struct extension_sides {
-  bool low = true;
-  bool high = true;
 };
 
 enum extension_choice { extension_longer = 0, extension_shorter = 1 };

@@ -10,9 +10,11 @@
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 #include "blnd/blend_stage1/evaluated_ends.hpp"
+#include "blnd/blend_stage1_geom/widening_limits.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_proto_entent/end_caps.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
+#include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
@@ -21,7 +23,9 @@
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
-#include "kernel/model/topology.hpp"
+#include "kernel/geometry/intcurve.hpp"
+#include "kernel/geometry/pcurve.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/numerics/bounded_geometry.hpp"
 #include "kernel/numerics/svec.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -90,6 +94,83 @@ wanted_ends ends_to_extend(ATT_BL_ENT_ENT* att) {
   return wanted;
 }
 
+// ---- The blends on which this one rests
+
+struct blend_below {
+  use_handle<blend_spl_sur> shape;
+  extension_sides sides;
+};
+
+// Those between which the centre moves, and those between which their own do.
+void get_spl_sur_from_def_crv(blend_spl_sur const& blend, std::vector<blend_below>& found) {
+  constexpr std::size_t most = 20;
+  if (!CUR_is_intcurve(blend.def_curve())) return;
+  for (int const side : {0, 1}) {
+    surface const* const under = as<intcurve>(blend.def_curve()).get_int_cur().surf(side);
+    blend_spl_sur* const shape = under ? spl_sur_of<blend_spl_sur>(*under) : nullptr;
+    if (!shape || found.size() == most) continue;
+    found.push_back({shape, {}});
+    get_spl_sur_from_def_crv(*shape, found);
+  }
+}
+
+std::vector<FACE*> faces_of_support(support_entity const* support) {
+  if (auto const* const on_face = dynamic_cast<support_face const*>(support)) return {on_face->face()};
+  auto const* const on_edge = dynamic_cast<support_edge const*>(support);
+  COEDGE const* const coedge = on_edge ? on_edge->edge()->coedge() : nullptr;
+  std::vector<FACE*> faces;
+  if (coedge) faces.push_back(coedge->face());
+  if (coedge && coedge->partner()) faces.push_back(coedge->partner()->face());
+  std::erase(faces, nullptr);
+  return faces;
+}
+
+// Whether the body goes on smoothly beyond an edge that bounds the blend's face along this side of its section.
+bool goes_on_smoothly(FACE const* face, double side_u) {
+  if (loops_of(face).size() != 1) return false;
+  return std::ranges::any_of(coedges_of(face), [&](COEDGE* coedge) {
+    if (!coedge->geometry()) return false;
+    pcurve const image = coedge->geometry()->equation();
+    QELinterval const range = image.param_range();
+    return std::abs(image.eval_position(range.start_pt()).u - side_u) < QELresnor &&
+           std::abs(image.eval_position(range.end_pt()).u - side_u) < QELresnor && is_smooth_throughout(coedge->edge());
+  });
+}
+
+// A spring that ends within the section needs none of what lies beyond it.
+void limit_sides(std::vector<blend_below>& below, support_entity const* support) {
+  curve const* const spring = support->point_curve->cur();
+  if (!spring) return;
+  for (FACE const* const face : faces_of_support(support)) {
+    surface const& shape = face->geometry()->equation();
+    auto const found = std::ranges::find(below, spl_sur_of<blend_spl_sur>(shape), &blend_below::shape);
+    if (found == below.end()) continue;
+    for (double const end : {spring->param_range().start_pt(), spring->param_range().end_pt()}) {
+      double const u = shape.param(spring->eval_position(end)).u;
+      if (std::abs(u) < QELresnor) {
+        if (goes_on_smoothly(face, 0.0)) found->sides.low = false;
+      } else if (std::abs(u - 1.0) < QELresnor) {
+        if (goes_on_smoothly(face, 1.0)) found->sides.high = false;
+      } else if (u > 0.0 && u < 1.0) {
+        found->sides = {false, false};
+      }
+    }
+  }
+}
+
+std::vector<blend_below> blends_below(ATT_BL_ENT_ENT const& att) {
+  std::vector<blend_below> found;
+  auto const* const shape = spl_sur_of<blend_spl_sur>(att.geometry()->sf());
+  if (shape) get_spl_sur_from_def_crv(*shape, found);
+  if (!found.empty()) {
+    limit_sides(found, att.support_chain());
+    limit_sides(found, att.support_chain()->next());
+  }
+  return found;
+}
+
+// ---- How far to lengthen it
+
 // How far the support reaches beyond that end of its spring, in the parameter of the spring; nothing for a point. Along
 // the spring itself, the attitude of the body has no say in it.
 std::optional<double> reach_beyond(support_entity const* support, blend_end which_end) {
@@ -143,6 +224,8 @@ void ATT_BL_ENT_ENT::extend_blend_geom(bool at_low_end, bool at_high_end, bool l
   bool const low = at_low_end && geom_sense() != 1;
   bool const high = at_high_end && geom_sense() != -1;
 
+  std::vector<blend_below> const under = blends_below(*this);
+
   // A second time where the first has not reached far enough.
   for (int pass = 0; pass < 2; ++pass) {
     double const below = low ? recommended_extension(support_chain(), at_start, least) : 0.0;
@@ -150,6 +233,8 @@ void ATT_BL_ENT_ENT::extend_blend_geom(bool at_low_end, bool at_high_end, bool l
     if (below < QELresnor && above < QELresnor) return;
     QELinterval const range = geometry()->range();
     double const growth = least_growth * range.length();
+    widening_limits limits;
+    for (blend_below const& each : under) limits.limit(each.shape.get(), each.sides);
     geometry()->extend({range.start_pt() - (below < QELresnor ? 0.0 : std::max(margin * below, growth)),
                         range.end_pt() + (above < QELresnor ? 0.0 : std::max(margin * above, growth))});
     if (geometry()->range().length() < range.length() + QELresnor) return;

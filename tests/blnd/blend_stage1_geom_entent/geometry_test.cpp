@@ -49,6 +49,8 @@ char const* const step = "block -10 0 -5 10 20 0; block -10 0 -2 0 20 2; unite";
 char const* const slot = "block -10 0 -10 10 20 0; block -2 -1 -6 2 21 1; subtract";
 char const* const wide_slot = "block -10 0 -10 10 20 0; prism -6 1 -1.46 -1 1.46 -1 2.34 21 -2.34 21; subtract";
 char const* const tee = "cylinder -20 0 0 20 0 0 10; cylinder 0 0 0 0 0 25 5; unite";
+char const* const halved_tee =
+    "cylinder -20 0 0 20 0 0 10; cylinder 0 0 0 0 0 25 5; unite; block -30 -30 -30 30 0 30; subtract";
 char const* const pin = "cylinder -15 0 0 15 0 0 10; cylinder 0 0 0 0 0 10.5 4; unite";
 char const* const spike = "cylinder -15 0 0 15 0 0 10; hull -0.4 -0.4 9 0.4 -0.4 9 0.4 0.4 9 -0.4 0.4 9 0 0 12; unite";
 char const* const plate_spike =
@@ -159,6 +161,26 @@ TEST_F(entity_blends, the_ball_touches_both_supports_all_along) {
       blend->lose();
     }
   }
+}
+
+// Its path would follow what the fillet is widened by, and the body follows the cylinders beside it.
+TEST_F(entity_blends, a_ball_on_a_fillet_stops_where_the_body_leaves_it) {
+  owned_body const body = shape_from(halved_tee);
+  ASSERT_TRUE(api_blend_edges({sharp_edge_at(body.get(), {0, 5, 8.66})}, 1.5).ok());
+  ENTITY* const fillet = scenarios::chosen_entity(body.get(), {face, {5.44, 0.3, 10.44}});
+  ENTITY* const cut = scenarios::chosen_entity(body.get(), {face, {0, 0, 0}});
+  auto* const blend = new ATT_BL_CR(body.get(), bl_convex, QELposition(5.4, 0.2, 10.4), 0.3);
+  ASSERT_TRUE(blend->set_entities(fillet, cut));
+  ASSERT_TRUE(blend->establish_parameters());
+  blend->make_blend_geom();
+  support_entity const* const on_fillet = blend->support_chain();
+  surface const& shape = static_cast<FACE const*>(fillet)->geometry()->equation();
+  QELinterval const range = blend->geometry()->range();
+  double const ends[] = {shape.param(on_fillet->point_curve->eval_position(range.start_pt())).u,
+                         shape.param(on_fillet->point_curve->eval_position(range.end_pt())).u};
+  EXPECT_NEAR(std::min(ends[0], ends[1]), 0.0, QELresfit);
+  EXPECT_NEAR(std::max(ends[0], ends[1]), 1.0, QELresfit);
+  blend->lose();
 }
 
 struct edge_case {
