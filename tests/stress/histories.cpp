@@ -30,7 +30,8 @@ using namespace scenarios;
 namespace stress {
 namespace {
 
-// Of processor time, for one step. What fails must do so much sooner, but the sanitizers slow it down twentyfold.
+// Of processor time, for one step. After the last one the body is examined, too: it takes a second to measure blends on
+// blends exactly, and eight times as long under the sanitizers.
 constexpr int seconds_before_a_hang = 30;
 constexpr double slow_failure = 2;  // s. Reported, but no fault: the machine may be busy.
 // Of volumes. Blends on blends are slow to integrate.
