@@ -9,6 +9,7 @@
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
+#include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -142,23 +143,49 @@ class whole_edges {
   std::vector<QELposition> middles_;
 };
 
-// Where caps are sought in less room, another may be the first, and let the blend go on to the end of its edge.
+bool is_one_network(ENTITY_LIST const& entities) {
+  ENTITY_LIST network;
+  if (!entities.empty()) find_blend_graph(entities.first(), network, false, entities);
+  return std::ranges::all_of(entities, [&](ENTITY* asked) { return !blended(asked) || network.contains(asked); });
+}
+
+// With the pieces of edges that the first ones cut.
+void fix_networks_in_turn(BODY const* body, ENTITY_LIST const& entities) {
+  scoped_entity<LOP_PROTECTED_LIST> const waiting(new LOP_PROTECTED_LIST);
+  waiting->add_ent(entities);
+  ENTITY_LIST begun;
+  for (ENTITY* entity : waiting->list()) {
+    if (begun.contains(entity) || !blended(entity)) continue;
+    ENTITY_LIST network;
+    find_blend_graph(entity, network, false, waiting->list());
+    begun.add(network);
+    fix_marked(body, network);
+  }
+}
+
 void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities) {
   bool cut_short = false;
-  auto const attempt = [&] {
-    cut_short = false;
-    whole_edges const asked(entities);
-    fix_marked(body, entities);
-    cut_short = true;
-    asked.reject_blends_cut_short();
-    cut_short = false;
+  auto const attempt = [&](auto fix) {
+    return bulletin_block([&] {
+      cut_short = false;
+      whole_edges const asked(entities);
+      fix(body, entities);
+      cut_short = true;
+      asked.reject_blends_cut_short();
+      cut_short = false;
+    });
   };
   retry_allowance const allowance;
-  outcome const first = bulletin_block(attempt);
+  outcome const first = attempt(fix_marked);
+  if (first.ok()) return;
+  // Where caps are sought in less room, another may be the first, and let the blend go on to the end of its edge.
   if (cut_short && allowance.left()) {
     cap_region::confinement const close_by;
-    if (bulletin_block(attempt).ok()) return;
+    if (attempt(fix_marked).ok()) return;
   }
+  // Blends that run into each other can often be made where the first is a part of the body that the next one meets.
+  if (bl_retry_allow.on() && allowance.left() && !is_one_network(entities) && attempt(fix_networks_in_turn).ok())
+    return;
   check_outcome(first);
 }
 
