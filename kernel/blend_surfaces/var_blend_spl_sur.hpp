@@ -61,6 +61,9 @@ class var_blend_spl_sur : public blend_spl_sur {
   bool zero_end_rad_slope(bool at_start, double tol) const;
   // Whether the section is that of a ball with one radius.
   bool is_circular() const;
+  // Where the surface has a ridge across it well within a range, in increasing order: a contact crosses a line on which
+  // the curvature of its support jumps, and turns there at once. The section of a ball hides that.
+  std::vector<double> ridges(QELinterval const& within) const;
 
   // Where a march along a holdline should end although nothing stops it there. Unbounded until set, and not saved.
   QELinterval const& soft_range() const { return soft_range_; }

@@ -26,8 +26,11 @@ EDGE* make_edge_to_draw(VERTEX* start, VERTEX* end, CURVE* geometry, relative_se
 // and the face's boundary only at shared vertices. Returns the pieces, the face itself first; attributes are told.
 std::vector<FACE*> split_face_along(FACE* face, std::span<EDGE* const> edges, piece_rating const& rating = nullptr);
 
-// Splits the face, and the edges that it meets, along the line on which u (or else v) is at a fraction of the face's
-// range. Returns the pieces.
+// Splits the face, and the edges that it meets, along the line on which u (or else v) has this value. Returns the
+// pieces.
+std::vector<FACE*> sg_split_face_at_param(FACE* face, bool split_u, double param);
+
+// The same at a fraction of the face's range.
 std::vector<FACE*> sg_split_face_at_percent(FACE* face, bool split_u, double fraction);
 
 }  // namespace qel

@@ -42,6 +42,7 @@ enum class fault_kind {
   loop_orientation,  // a loop that runs the wrong way, or lies outside its face
   loops_cross,
   folded_face,        // a surface whose normal turns over within the face
+  ridged_face,        // a surface whose normal jumps within the face
   ambiguous_surface,  // one whose points depend on those that were asked for before
   faces_intersect,
   shell_orientation  // a lump that is inside out, or shells that are nested wrongly

@@ -10,6 +10,7 @@
 #include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_stage2/stage_two.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_stage4/ridged_faces.hpp"
 #include "blnd/blend_stage4/stage_four.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
@@ -280,7 +281,9 @@ BODY* make_blend_wire(BODY* sheet, BODY* blank) {
 }
 
 bool complete_blends(BODY* wire, BODY* sheet, BODY* blank) {
+  ENTITY_LIST blend_faces(faces_of(sheet));
   if (!blend_stage_three(wire, sheet, blank, NULL_REF)) return false;
+  split_at_ridges(blend_faces);
   reject_faulty_changes(blank);
   return true;
 }

@@ -6,6 +6,7 @@
 #include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_stage2/stage_two.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_stage4/ridged_faces.hpp"
 #include "blnd/blend_stage4/self_intersections.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -154,6 +155,7 @@ void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_chan
   fix_up_blend_faces_list(blank, blend_faces);
   repair_self_intersections(blank, blend_faces);
   loosen_mismatched_edges(blend_faces);
+  split_at_ridges(blend_faces);
   reject_faulty_changes(blank);
   if (version_at_least(12, 0, 0)) make_approximating_curves(blend_faces, tol);
   make_remaining_rounds(blank);

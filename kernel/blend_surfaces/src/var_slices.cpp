@@ -6,6 +6,7 @@
 #include "kernel/blend_surfaces/src/slice_solver.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/extend.hpp"
+#include "kernel/numerics/false_position.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
@@ -203,6 +204,53 @@ bool var_blend_spl_sur::blend_too_big(v_bl_contacts const& slice) const {
     }
   }
   return folded(slice.v);
+}
+
+// Sections from the left contact to the right one turn with them.
+std::vector<double> var_blend_spl_sur::ridges(QELinterval const& within) const {
+  constexpr int stations = 32;
+  constexpr double beside = 1e-6;  // of the range, as is this
+  constexpr double at_an_end = 1e-4;
+  constexpr double least_angle = 1e-4;   // below which faces count as tangent
+  constexpr double on_the_line = 1e-10;  // in the parameters of the support
+  if (is_circular() || !within.finite()) return {};
+
+  auto const normal_at = [&](double u, double v) {
+    QELvector along[derivatives_up_to(1)];
+    evaluate_exact({u, v}, 1, along, 0, 0);
+    return cross(along[0], along[1]);
+  };
+  auto const turns_at = [&](double v) {
+    double const step = beside * within.length();
+    return std::ranges::any_of(std::array{0.0, 0.5, 1.0}, [&](double u) {
+      QELvector const below = normal_at(u, v - step), above = normal_at(u, v + step);
+      return cross(below, above).len() > least_angle * below.len() * above.len();
+    });
+  };
+
+  std::vector<double> found;
+  for (blend_surface_side const side : both_blend_sides) {
+    surface const* const on = support(side).get_surface();
+    for (int const direction : {u_direction, v_direction}) {
+      if (!on) continue;
+      for (double const joint : on->discontinuities(direction, 2)) {
+        auto const beyond_joint = [&](double v) {
+          double const at = slice_at(v, 0).svec[side].uv()[direction];
+          return nearest_periodic(at, on->natural_period(direction), joint) - joint;
+        };
+        double last_v = within.start_pt(), last = beyond_joint(last_v);
+        for (int i = 1; i <= stations; ++i) {
+          double const v = within.interpolate(double(i) / stations), now = beyond_joint(v);
+          if (last * now < 0.0) found.push_back(bracketed_root(beyond_joint, last_v, last, v, now, on_the_line));
+          last_v = v;
+          last = now;
+        }
+      }
+    }
+  }
+  std::erase_if(found, [&](double v) { return !within.contains(v, -at_an_end * within.length()) || !turns_at(v); });
+  std::ranges::sort(found);
+  return found;
 }
 
 // ---- Sections

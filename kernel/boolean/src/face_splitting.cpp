@@ -401,9 +401,11 @@ std::vector<FACE*> split_face_along(FACE* face, std::span<EDGE* const> edges, pi
 std::vector<FACE*> sg_split_face_at_percent(FACE* face, bool split_u, double fraction) {
   QELpar_box extent;
   if (!sg_get_face_par_box(face, extent)) return {face};
-  int const fixed = split_u ? u_direction : v_direction;
-  surf_surf_int const line(
-      face->geometry()->equation().param_line(1 - fixed, extent.range(fixed).interpolate(fraction)));
+  return sg_split_face_at_param(face, split_u, extent.range(split_u ? u_direction : v_direction).interpolate(fraction));
+}
+
+std::vector<FACE*> sg_split_face_at_param(FACE* face, bool split_u, double param) {
+  surf_surf_int const line(face->geometry()->equation().param_line(split_u ? v_direction : u_direction, param));
   if (!line.cur) return {face};
 
   geometry_use const shared(make_curve(*line.cur));

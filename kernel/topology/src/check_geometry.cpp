@@ -311,6 +311,15 @@ std::optional<QELposition> find_ambiguity(face_domain const& domain) {
   return std::nullopt;
 }
 
+std::optional<QELposition> find_ridge(face_domain const& domain) {
+  surface const& shape = domain.chart().geometry();
+  auto const* const blend = spl_sur_of<var_blend_spl_sur const>(shape);
+  QELpar_box const extent = domain.extent();
+  std::vector<double> const ridges = blend ? blend->ridges(extent.v_range()) : std::vector<double>();
+  if (ridges.empty()) return std::nullopt;
+  return shape.eval_position({extent.u_range().mid_pt(), ridges.front()});
+}
+
 bool is_closed(SHELL const* shell) {
   return std::ranges::any_of(faces_of(shell), [](FACE const* face) { return face->sides() == single_sided; });
 }
@@ -385,6 +394,8 @@ void check_loops(FACE const* face, fault_log& log, ENTITY_LIST const* suspects) 
     log.add(fault_kind::folded_face, face, "goes on where its ball has left the supports", nullptr, lost);
   } else if (std::optional<QELposition> const place = find_ambiguity(*domain)) {
     log.add(fault_kind::ambiguous_surface, face, "depends on where its evaluation starts", nullptr, place);
+  } else if (std::optional<QELposition> const ridge = find_ridge(*domain)) {
+    log.add(fault_kind::ridged_face, face, "has a ridge across it", nullptr, ridge);
   }
 }
 
