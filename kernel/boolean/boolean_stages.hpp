@@ -44,7 +44,7 @@ struct swallowed_faces {
   ENTITY_LIST const& discarded;  // the tool's, too
   std::span<FACE* const> adopted;
 };
-// Raises if they should have stayed. It is asked, if there are any, while all faces are still in place.
+// Raises if faces go that should have stayed. It is asked while all are still in place.
 using swallowed_test = std::function<void(swallowed_faces const&)>;
 
 // Deletes the faces that the relations discard and sews the rest of the tool into the blank. Where two edges are sewn,

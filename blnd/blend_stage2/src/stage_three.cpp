@@ -192,6 +192,7 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
   QEL_TRACE(blend3_module_header, 10, "Stage 3\ntestbed/graph_att %s found\n", shells ? "" : "not");
   bool_stage_three(sheet, blank, new_edges, shells ? shells->sl_list() : nullptr, UNION,
                    [&](swallowed_faces const& going) {
+                     reject_part_beyond_caps(blank, going, cap_faces);
                      // A blend may touch its support in a single point, and use it up.
                      if (std::ranges::all_of(going.swallowed, [&](ENTITY* face) { return supports.contains(face); }))
                        return;

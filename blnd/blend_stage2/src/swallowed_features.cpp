@@ -52,30 +52,68 @@ bool near_hull(std::vector<QELposition> const& corners, QELposition const& point
   return true;
 }
 
-}  // namespace
+// Whether they all lie near other faces, for the size of those.
+bool lie_near(std::vector<QELposition> const& points, std::vector<QELposition> const& corners) {
+  constexpr double near_sheet = 0.4;
+  double const margin = near_sheet * size_of(corners);
+  return std::ranges::all_of(points, [&](QELposition const& point) { return near_hull(corners, point, margin); });
+}
 
-// A part that hangs on by a neck reaches far beyond the sheet, and with the pieces of the cut faces is no small share
-// of the body.
-void reject_severed_part(BODY const* blank, swallowed_faces const& going) {
-  constexpr double near_sheet = 0.4;   // of its size
+// Whether it is no small share of the body, with the pieces of the cut faces.
+bool is_large_part(BODY const* blank, FACE const* of_part, ENTITY_LIST const& discarded) {
   constexpr double small_part = 0.25;  // of the area that is left
   constexpr double rough_accuracy = 1e-2;
-  std::vector<FACE*> const faces = going.swallowed.array<FACE>();
-  std::vector<QELposition> const sheet = boundary_points(going.adopted);
-  if (sheet.empty()) return;
-  double const margin = near_sheet * size_of(sheet);
-  if (std::ranges::all_of(boundary_points(faces),
-                          [&](QELposition const& point) { return near_hull(sheet, point, margin); }))
-    return;
-
   double excess = 0.0;
-  for (FACE const* face : going.discarded.array<FACE>()) {
+  for (FACE const* face : discarded.array<FACE>()) {
     if (get_owning_body(face) == blank) excess += face_area(face, rough_accuracy) / small_part;
   }
-  for (FACE const* face : faces_of(faces.front()->shell())) {
-    if (!going.discarded.contains(face) && (excess -= face_area(face, rough_accuracy)) < 0.0) return;
+  for (FACE const* face : faces_of(of_part->shell())) {
+    if (!discarded.contains(face) && (excess -= face_area(face, rough_accuracy)) < 0.0) return false;
   }
-  sys_error(BOOL_INCONSISTENT_RELATIONS);
+  return true;
+}
+
+// The caps that hang together with one, and the blends beside them.
+struct capped_end {
+  std::vector<FACE*> caps, blends;
+};
+capped_end end_capped_by(FACE* cap, ENTITY_LIST const& caps) {
+  capped_end end{{cap}, {}};
+  for (std::size_t i = 0; i < end.caps.size(); ++i) {
+    for (COEDGE const* coedge : coedges_of(end.caps[i])) {
+      if (!coedge->partner()) continue;
+      FACE* const beside = coedge->partner()->face();
+      std::vector<FACE*>& list = caps.contains(beside) ? end.caps : end.blends;
+      if (std::ranges::find(list, beside) == list.end()) list.push_back(beside);
+    }
+  }
+  return end;
+}
+
+}  // namespace
+
+// A part that hangs on by a neck reaches far beyond the sheet, and is no small share of the body.
+void reject_severed_part(BODY const* blank, swallowed_faces const& going) {
+  std::vector<FACE*> const faces = going.swallowed.array<FACE>();
+  std::vector<QELposition> const sheet = boundary_points(going.adopted);
+  if (sheet.empty() || lie_near(boundary_points(faces), sheet)) return;
+  if (is_large_part(blank, faces.front(), going.discarded)) sys_error(BOOL_INCONSISTENT_RELATIONS);
+}
+
+// A face that is extended to close the end of a blend may run on through the body, and nothing else bounds the strip
+// there.
+void reject_part_beyond_caps(BODY const* blank, swallowed_faces const& going, ENTITY_LIST const& caps) {
+  for (FACE* face : going.adopted) {
+    if (!caps.contains(face)) continue;
+    capped_end const end = end_capped_by(face, caps);
+    std::vector<QELposition> const blends = boundary_points(end.blends);
+    if (blends.empty() || lie_near(boundary_points(end.caps), blends)) continue;
+    for (FACE const* part : going.discarded.array<FACE>()) {
+      if (get_owning_body(part) != blank) continue;
+      if (is_large_part(blank, part, going.discarded)) sys_error(BOOL_INCONSISTENT_RELATIONS);
+      return;
+    }
+  }
 }
 
 }  // namespace qel

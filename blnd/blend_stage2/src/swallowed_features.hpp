@@ -4,9 +4,13 @@
 namespace qel {
 
 class BODY;
+class ENTITY_LIST;
 struct swallowed_faces;
 
 // Raises BOOL_INCONSISTENT_RELATIONS for what is no mere feature but a part of the body, which the blend severs.
 void reject_severed_part(BODY const* blank, swallowed_faces const& going);
+
+// The same for what a cap severs that reaches far beyond its blends.
+void reject_part_beyond_caps(BODY const* blank, swallowed_faces const& going, ENTITY_LIST const& caps);
 
 }  // namespace qel

@@ -146,10 +146,12 @@ class sewer {
       if (get_owning_body(face) != blank_ || std::ranges::any_of(coedges_of(face), is_on_seam)) continue;
       if (!carries_the_sheet(face)) swallowed.add(face);
     }
-    if (swallowed.empty() || (is_solid_body(tool_) && !is_half_space(tool_))) return;
-    std::vector<FACE*> faces = swallowed.array<FACE>();
-    faces.insert(faces.end(), selection_.adopted.begin(), selection_.adopted.end());
-    if (!find_face_clashes(faces, &swallowed).empty()) sys_error(BOOL_INCONSISTENT_RELATIONS);
+    if (is_solid_body(tool_) && !is_half_space(tool_)) return;
+    if (!swallowed.empty()) {
+      std::vector<FACE*> faces = swallowed.array<FACE>();
+      faces.insert(faces.end(), selection_.adopted.begin(), selection_.adopted.end());
+      if (!find_face_clashes(faces, &swallowed).empty()) sys_error(BOOL_INCONSISTENT_RELATIONS);
+    }
     if (test) test({swallowed, selection_.discarded, selection_.adopted});
   }
 
