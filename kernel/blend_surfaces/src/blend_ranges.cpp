@@ -290,11 +290,19 @@ bool blend_spl_sur::settle_range(QELinterval const& walked) {
 }
 
 std::unique_ptr<bs2_curve_def> blend_spl_sur::fit_spring(blend_surface_side side) const {
-  // Seen from a distant spine, a foot on what the support was extended by may lead on to others.
+  // Seen from a distant spine, a foot on what the support was extended by may lead on to others. What is known of the
+  // spring stays as it is.
   if (bs2_curve_def const* const known = supports_[side].get_bs2_curve(); known && (known->range() && v_range())) {
-    double const anchor = (known->range() & v_range()).mid_pt();
-    return construct_bs2_curve_from(anchor, known->position(anchor), spine(), v_range(),
-                                    *supports_[side].get_surface());
+    QELinterval const kept = known->range() & v_range();
+    auto const lead_on = [&](curve const& along, double from, double to, double last) -> bs2_curve_ptr {
+      if (to - from <= 2.0 * spline_knot_tolerance) return nullptr;
+      return construct_bs2_curve(along, {from, to}, *supports_[side].get_surface(), 0.0, known->position(last));
+    };
+    auto const backwards = spine().make_copy();
+    bs2_curve_ptr before = lead_on(backwards->negate(), -kept.start_pt(), -v_range().start_pt(), kept.start_pt());
+    bs2_curve_reverse(before.get());
+    return bs2_curve_join(bs2_curve_join(std::move(before), bs2_curve_subset(known, kept)),
+                          lead_on(spine(), kept.end_pt(), v_range().end_pt(), kept.end_pt()));
   }
   QELpar_pos const start = slice_at(v_range().start_pt(), 0).svec[side].uv();
   return construct_bs2_curve(spine(), v_range(), *supports_[side].get_surface(), 0.0, start);
