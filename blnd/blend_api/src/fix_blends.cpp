@@ -6,6 +6,7 @@
 #include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
+#include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
@@ -149,17 +150,21 @@ bool is_one_network(ENTITY_LIST const& entities) {
   return std::ranges::all_of(entities, [&](ENTITY* asked) { return !blended(asked) || network.contains(asked); });
 }
 
-// With the pieces of edges that the first ones cut.
 void fix_networks_in_turn(BODY const* body, ENTITY_LIST const& entities) {
-  scoped_entity<LOP_PROTECTED_LIST> const waiting(new LOP_PROTECTED_LIST);
-  waiting->add_ent(entities);
+  std::vector<awaited_entity> asked;
+  for (ENTITY* entity : entities) asked.emplace_back(entity);
+  scoped_entity<LOP_PROTECTED_LIST> const all(new LOP_PROTECTED_LIST);
+  all->add_ent(entities);
   ENTITY_LIST begun;
-  for (ENTITY* entity : waiting->list()) {
-    if (begun.contains(entity) || !blended(entity)) continue;
-    ENTITY_LIST network;
-    find_blend_graph(entity, network, false, waiting->list());
-    begun.add(network);
-    fix_marked(body, network);
+  for (awaited_entity const& next : asked) {
+    if (next.is_used_up() && !begun.contains(next.marked())) bl_sys_error(BL_UNFIN_SHEET);
+    for (ENTITY* entity : next.pieces()) {
+      if (begun.contains(entity) || !blended(entity)) continue;
+      ENTITY_LIST network;
+      find_blend_graph(entity, network, false, all->list());
+      begun.add(network);
+      fix_marked(body, network);
+    }
   }
 }
 
@@ -178,9 +183,15 @@ void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities) {
   retry_allowance const allowance;
   outcome const first = attempt(fix_marked);
   if (first.ok()) return;
+  // Nothing ends in a vertex that was marked. The other ways might merely lose it.
+  if (first.error_number() == BL_EMPTY_SHEET) check_outcome(first);
   // Where caps are sought in less room, another may be the first, and let the blend go on to the end of its edge.
   if (cut_short && allowance.left()) {
     cap_region::confinement const close_by;
+    if (attempt(fix_marked).ok()) return;
+  }
+  if (bl_retry_allow.on() && allowance.left() && blend_mix_convexity.on() && edges_mix_blends(entities)) {
+    other_convexity_first const reversed;
     if (attempt(fix_marked).ok()) return;
   }
   // Blends that run into each other can often be made where the first is a part of the body that the next one meets.

@@ -10,6 +10,7 @@
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/graph_queries.hpp"
 #include "blnd/blend_api/mixed_continuation.hpp"
+#include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
@@ -167,8 +168,10 @@ bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey, std::v
       if (has_mark(member, mix_group)) return is_convex(survey.blended[i]);
     }
   }
-  if (version_at_least(16, 0, 0) && survey.convex_lead == 0) return convex_first_by_tangents(vertex, survey);
-  return survey.convex_lead >= 0;
+  bool const convex_first = version_at_least(16, 0, 0) && survey.convex_lead == 0
+                                ? convex_first_by_tangents(vertex, survey)
+                                : survey.convex_lead >= 0;
+  return convex_first != other_convexity_first::wanted();
 }
 
 // False when a network would belong to both groups.
@@ -266,7 +269,12 @@ bool fix_body_by_networks(ENTITY const* body, ENTITY_LIST const& edges, corner_l
     if (mix.empty()) return false;
     mark_blend_vertices(mix, mix);
     std::vector<edge_middle> const put_off = middles_of(marked_edges(body, base_group));
+    std::vector<awaited_entity> awaited;
+    if (other_convexity_first::wanted()) {
+      for (ENTITY* edge : marked_edges(body, base_group)) awaited.emplace_back(edge);
+    }
     ENTITY_LIST const new_edges = make_mix_group(body, mix, stage);
+    if (std::ranges::any_of(awaited, &awaited_entity::is_used_up)) bl_sys_error(BL_UNFIN_SHEET);
     carry_base_group_over(body, new_edges);
     reject_dropped_blends(put_off, new_edges);
   }
