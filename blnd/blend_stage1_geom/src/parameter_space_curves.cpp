@@ -1,9 +1,12 @@
 #include "blnd/blend_stage1_geom/parameter_space_curves.hpp"
 
+#include <optional>
+
 #include "blnd/blend_util_geom/section_queries.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/version.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/cross_surface.hpp"
 #include "kernel/geometry/procedural_curves.hpp"
 #include "kernel/splines/bs2_curve.hpp"
@@ -140,6 +143,31 @@ curve_on_surface image_of(bs2_curve_ptr path, surface const& sf) {
 
 constexpr char const* adjusted = "\nmaking bs2_cur: par_pos after periodic adjustments)";
 
+curve_on_surface spring_in_parameters(curve_ends const& given, surface const& sf) {
+  parameter_ends ends(given, sf);
+  for (int k : {u_direction, v_direction}) ends.b[k] = nearest_periodic(ends.b[k], sf.period(k), ends.a[k]);
+  ends.b += best_crossing(sf, ends.chord(),
+                          [&](QELpar_vec const& shift) { return -approx_total_turn(ends, ends.b + shift, sf); });
+  ends.trace(adjusted);
+
+  bs2_curve_ptr path = ends.straight() ? bs2_curve_make_line(ends.a, ends.b) : parabola_between(ends);
+  return image_of(path ? std::move(path) : cubic_between(ends, sf), sf);
+}
+
+// A curve drawn in parameters would swerve round a pole that is closer than its ends are to each other. Then this gives
+// the same sphere with its equator through both.
+std::optional<sphere> turned_from_pole(curve_ends const& ends, sphere const& ball) {
+  double const reach = distance(ends.pos_a, ends.pos_b);
+  auto const near_pole = [&](QELposition const& end) {
+    QELvector const out = end - ball.centre;
+    QELvector const up = std::copysign(out.len(), dot(out, ball.pole_dir)) * ball.pole_dir;
+    return (out - up).len() < reach;
+  };
+  QELvector const pole = cross(ends.pos_a - ball.centre, ends.pos_b - ball.centre);
+  if (!(near_pole(ends.pos_a) || near_pole(ends.pos_b)) || pole.is_zero(QELresabs * std::abs(ball.radius))) return {};
+  return sphere(ball.centre, ball.radius, pole, interpolate(0.5, ends.pos_a, ends.pos_b) - ball.centre);
+}
+
 }  // namespace
 
 curve_on_surface make_par_int_curve(curve_ends const& given, surface const& sf, bl_param_info u_info,
@@ -162,14 +190,12 @@ curve_on_surface make_par_int_curve(curve_ends const& given, surface const& sf, 
 }
 
 curve_on_surface make_par_int_spring_curve(curve_ends const& given, surface const& sf) {
-  parameter_ends ends(given, sf);
-  for (int k : {u_direction, v_direction}) ends.b[k] = nearest_periodic(ends.b[k], sf.period(k), ends.a[k]);
-  ends.b += best_crossing(sf, ends.chord(),
-                          [&](QELpar_vec const& shift) { return -approx_total_turn(ends, ends.b + shift, sf); });
-  ends.trace(adjusted);
-
-  bs2_curve_ptr path = ends.straight() ? bs2_curve_make_line(ends.a, ends.b) : parabola_between(ends);
-  return image_of(path ? std::move(path) : cubic_between(ends, sf), sf);
+  if (is_sphere(&sf)) {
+    if (std::optional<sphere> const turned = turned_from_pole(given, as<sphere>(sf))) {
+      return spring_in_parameters(given, *turned);
+    }
+  }
+  return spring_in_parameters(given, sf);
 }
 
 }  // namespace qel

@@ -187,6 +187,8 @@ ATTRIB_FFBLEND* ATTRIB_VAR_BLEND::find_next_smooth_blend(bool at_start, bool* ot
     if (next == edge || !parallel_at(vertex, direction, next)) continue;
     ATTRIB_FFBLEND* const blend = find_ffblend_attrib(next);
     if (!is_ATTRIB_CONST_ROUND(blend) && !is_ATTRIB_VAR_BLEND(blend)) continue;
+    // Where a face ends in a cusp, its two sides may be blended from opposite ones.
+    if (blend->convex() != convex()) continue;
     if (other_at_start) *other_at_start = vertex == next->start();
     QEL_TRACE_ITEMS(blending_module_header, 30, "\nfind_next_smooth_blend returning ffbl_att ", blend);
     return blend;
