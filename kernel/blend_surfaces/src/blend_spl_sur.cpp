@@ -9,6 +9,7 @@
 #include "kernel/blend_surfaces/section_arc.hpp"
 #include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/blend_surfaces/src/slice_table.hpp"
+#include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/counted_search.hpp"
 #include "kernel/geometry/surf_int_cur.hpp"
 #include "kernel/splines/bs2_curve.hpp"
@@ -216,7 +217,7 @@ blend_spl_sur::remembered_slice* blend_spl_sur::solve_remembered(double v, int l
 bool blend_spl_sur::rests_on_blends() const {
   return std::ranges::any_of(supports_, [](blend_support const& side) {
     surface const* const geometry = side.get_surface();
-    return geometry && spl_sur_of<blend_spl_sur>(*geometry);
+    return geometry && (spl_sur_of<blend_spl_sur>(*geometry) || spl_sur_of<VBL_SURF>(*geometry));
   });
 }
 
@@ -278,8 +279,8 @@ std::optional<v_bl_contacts> blend_spl_sur::nearest_recent(double v) const {
   return nearest ? std::optional(nearest->slice) : std::nullopt;
 }
 
-// A support that is a blend on a ring may overlap itself beyond its ends, and there a ball may touch either layer. The
-// one that follows on from the middle counts, whatever slices were made lately.
+// Beyond its ends, a support that is a blend on a ring may overlap itself, and a patch on a vertex may curl up, so that
+// a ball may touch it at two places. The one that follows on from the middle counts, whatever slices were made lately.
 std::optional<v_bl_contacts> blend_spl_sur::signpost_near(double v) const {
   constexpr int most_steps = 32;  // over the range
   constexpr int farthest = 2;     // ranges
