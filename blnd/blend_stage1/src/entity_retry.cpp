@@ -265,10 +265,12 @@ bool single_smooth_edge_sequence(ENTITY_LIST const& ents, bool& closed, bool& al
   for (bool grown = true; grown && !waiting.empty();) {
     grown = false;
     for (EDGE const* edge : waiting.array<EDGE>()) {
-      chain_end* end = std::ranges::find_if(
-          ends, [&](chain_end const& e) { return e.vertex == edge->start() || e.vertex == edge->end(); });
+      // An edge that meets this end at an angle may still follow the other, in a chain that closes at a corner.
+      chain_end* end = std::ranges::find_if(ends, [&](chain_end const& e) {
+        return (e.vertex == edge->start() || e.vertex == edge->end()) &&
+               same_direc(e.direction(), chain_end{edge, e.vertex}.direction(), curvature_allowed);
+      });
       if (end == std::end(ends)) continue;
-      if (!same_direc(end->direction(), chain_end{edge, end->vertex}.direction(), curvature_allowed)) return false;
       *end = {edge, edge->other_vertex(end->vertex)};
       waiting.remove(edge);
       grown = true;
