@@ -29,7 +29,21 @@ class widening_limits {
   // Null is let pass.
   void limit(blend_spl_sur* shape, extension_sides const& sides);
 
+  // How many were set since the program started.
+  static long count() { return count_; }
+  // While one of these lives, there are none. A sheet may need what lies beyond them.
+  class [[nodiscard]] relaxation {
+   public:
+    relaxation() { ++relaxations_; }
+    relaxation(relaxation const&) = delete;
+    relaxation& operator=(relaxation const&) = delete;
+    ~relaxation() { --relaxations_; }
+  };
+
  private:
+  static long count_;
+  static int relaxations_;
+
   std::vector<use_handle<blend_spl_sur>> limited_;
 };
 

@@ -10,6 +10,7 @@
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
+#include "blnd/blend_stage1_geom/widening_limits.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -181,6 +182,7 @@ void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities) {
     });
   };
   retry_allowance const allowance;
+  long const limits_before = widening_limits::count();
   outcome const first = attempt(fix_marked);
   if (first.ok()) return;
   // Nothing ends in a vertex that was marked. The other ways might merely lose it.
@@ -188,6 +190,10 @@ void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities) {
   // Where caps are sought in less room, another may be the first, and let the blend go on to the end of its edge.
   if (cut_short && allowance.left()) {
     cap_region::confinement const close_by;
+    if (attempt(fix_marked).ok()) return;
+  }
+  if (widening_limits::count() != limits_before && allowance.left()) {
+    widening_limits::relaxation const further;
     if (attempt(fix_marked).ok()) return;
   }
   if (bl_retry_allow.on() && allowance.left() && blend_mix_convexity.on() && edges_mix_blends(entities)) {
