@@ -1,5 +1,7 @@
 #include "blnd/blend_stage1_imprint/change_points.hpp"
 
+#include <algorithm>
+
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -89,9 +91,12 @@ CHANGE_POINT_FVAL const& CHANGE_POINT_FUNCTION::curve_fval(CVEC const& point) {
   }
 
   constexpr double touching_in_resabs = 0.1;
+  constexpr double root_slack = 10.0;
   QELvector const nearer_normal = dot(to_contact.n, normal.N) > 0.0 ? normal.N : -normal.N;
-  value_.tangent =
-      (contact.P - slice.spine.P).len() * (to_contact.n - nearer_normal).len() < touching_in_resabs * QELresabs;
+  // For a very large ball that is finer than a root is known.
+  double const angle_allowed =
+      std::max(touching_in_resabs * QELresabs / (contact.P - slice.spine.P).len(), root_slack * QELresnor);
+  value_.tangent = (to_contact.n - nearer_normal).len() < angle_allowed;
   value_.stationary = contact.deriv(1).len() < touching_in_resabs * QELresabs * along.len();
 
   QELvector const across = cross(to_contact.n, along);

@@ -4,12 +4,16 @@
 #include <numbers>
 #include <optional>
 
+#include "blnd/blend_attrib/info_attributes.hpp"
+#include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
+#include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
@@ -95,6 +99,20 @@ bool lies_out_of_range(surface const& shape, QELposition const& point) {
     outside = outside || !span.contains(uv[direction], 0.0);
   }
   return outside;
+}
+
+// An analytic blend's surface goes on beyond the springs, and there it is no part of the ball's track.
+bool lies_beyond_springs(ATT_BL_ENT const& blend, QELposition const& point) {
+  support_entity const* const first = blend.support_chain();
+  if (!first || !first->next() || !first->point_curve || !first->next()->point_curve) return false;
+  double const t = blend.geometry()->ref_param(point);
+  QELposition centre;
+  blend.geometry()->eval_ent_ent(t, NULL_REF, centre, NULL_REF);
+  QELposition const from = first->point_curve->eval_position(t);
+  QELposition const to = first->next()->point_curve->eval_position(t);
+  QELvector const middle = (from - centre) + (to - centre);
+  if (middle.len() < QELresabs) return false;
+  return dot(point - from, middle) < -QELresabs * middle.len();
 }
 
 bool touches_face(ATT_CAP_INFO const* record, FACE const* face) {
@@ -189,9 +207,12 @@ bool cap_out_of_bounds(EDGE const* edge, FACE const* face1, FACE const* face2, c
   if (!blend || !open_faces->is_blend_face(blend)) return false;
   surface const& shape = blend->geometry()->equation();
   if (shape.parametric()) return false;
+  ATTRIB_EXPBLEND const* const marker = find_expblend_attrib(blend);
+  auto const* const ball = marker ? entity_cast<ATT_BL_ENT>(marker->imp_blend()) : nullptr;
   for (int i = 0; i <= bounds_intervals; ++i) {
     double const t = edge->param_range().interpolate(static_cast<double>(i) / bounds_intervals);
-    if (lies_out_of_range(shape, edge_param_pos(edge, t))) return true;
+    QELposition const point = edge_param_pos(edge, t);
+    if (lies_out_of_range(shape, point) || (ball && ball->geometry() && lies_beyond_springs(*ball, point))) return true;
   }
   return false;
 }

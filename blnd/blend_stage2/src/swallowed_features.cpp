@@ -52,10 +52,9 @@ bool near_hull(std::vector<QELposition> const& corners, QELposition const& point
   return true;
 }
 
-// Whether they all lie near other faces, for the size of those.
-bool lie_near(std::vector<QELposition> const& points, std::vector<QELposition> const& corners) {
-  constexpr double near_sheet = 0.4;
-  double const margin = near_sheet * size_of(corners);
+// Whether none lies farther from other faces than a multiple of the size of those.
+bool lie_near(std::vector<QELposition> const& points, std::vector<QELposition> const& corners, double multiple) {
+  double const margin = multiple * size_of(corners);
   return std::ranges::all_of(points, [&](QELposition const& point) { return near_hull(corners, point, margin); });
 }
 
@@ -94,20 +93,22 @@ capped_end end_capped_by(FACE* cap, ENTITY_LIST const& caps) {
 
 // A part that hangs on by a neck reaches far beyond the sheet, and is no small share of the body.
 void reject_severed_part(BODY const* blank, swallowed_faces const& going) {
+  constexpr double near_sheet = 0.4;
   std::vector<FACE*> const faces = going.swallowed.array<FACE>();
   std::vector<QELposition> const sheet = boundary_points(going.adopted);
-  if (sheet.empty() || lie_near(boundary_points(faces), sheet)) return;
+  if (sheet.empty() || lie_near(boundary_points(faces), sheet, near_sheet)) return;
   if (is_large_part(blank, faces.front(), going.discarded)) sys_error(BOOL_INCONSISTENT_RELATIONS);
 }
 
 // A face that is extended to close the end of a blend may run on through the body, and nothing else bounds the strip
-// there.
+// there. What a ball cuts off that rests on the far edges is wide, but no deeper than that.
 void reject_part_beyond_caps(BODY const* blank, swallowed_faces const& going, ENTITY_LIST const& caps) {
+  constexpr double near_blends = 1.0;
   for (FACE* face : going.adopted) {
     if (!caps.contains(face)) continue;
     capped_end const end = end_capped_by(face, caps);
     std::vector<QELposition> const blends = boundary_points(end.blends);
-    if (blends.empty() || lie_near(boundary_points(end.caps), blends)) continue;
+    if (blends.empty() || lie_near(boundary_points(end.caps), blends, near_blends)) continue;
     for (FACE const* part : going.discarded.array<FACE>()) {
       if (get_owning_body(part) != blank) continue;
       if (is_large_part(blank, part, going.discarded)) sys_error(BOOL_INCONSISTENT_RELATIONS);
