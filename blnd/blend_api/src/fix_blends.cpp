@@ -145,12 +145,6 @@ class whole_edges {
   std::vector<QELposition> middles_;
 };
 
-bool is_one_network(ENTITY_LIST const& entities) {
-  ENTITY_LIST network;
-  if (!entities.empty()) find_blend_graph(entities.first(), network, false, entities);
-  return std::ranges::all_of(entities, [&](ENTITY* asked) { return !blended(asked) || network.contains(asked); });
-}
-
 void fix_networks_in_turn(BODY const* body, ENTITY_LIST const& entities) {
   std::vector<awaited_entity> asked;
   for (ENTITY* entity : entities) asked.emplace_back(entity);
@@ -201,8 +195,8 @@ void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities) {
     if (attempt(fix_marked).ok()) return;
   }
   // Blends that run into each other can often be made where the first is a part of the body that the next one meets.
-  if (bl_retry_allow.on() && allowance.left() && !is_one_network(entities) && attempt(fix_networks_in_turn).ok())
-    return;
+  bool const several = entities.iteration_count() > 1;
+  if (bl_retry_allow.on() && allowance.left() && several && attempt(fix_networks_in_turn).ok()) return;
   check_outcome(first);
 }
 

@@ -213,7 +213,8 @@ void make_the_rest(ENTITY const* body, ENTITY_LIST edges, int& stage) {
 }
 
 void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges) {
-  ENTITY_LIST base = marked_edges(body, base_group);
+  ENTITY_LIST const asked = marked_edges(body, base_group);
+  ENTITY_LIST base = asked;
   for (ENTITY* entity : base) {
     auto* const edge = static_cast<EDGE*>(entity);
     if (!is_sharp(blend_edge_convexity(edge))) {
@@ -227,6 +228,9 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges) {
       break;
     }
   }
+  // The usual order leaves no sharp edge that the later blends could run on along. Here they would take it with them.
+  auto const unasked = [&](ENTITY const* edge) { return !asked.contains(edge) && !new_edges.contains(edge); };
+  if (other_convexity_first::wanted() && std::ranges::any_of(base, unasked)) bl_sys_error(BL_UNFIN_SHEET);
   mix_blend_add_mark(base, to_be_made);
 }
 
