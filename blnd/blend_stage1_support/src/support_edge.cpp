@@ -74,6 +74,24 @@ std::unique_ptr<curve> close_fit(curve const& shape) {
   return fitted;
 }
 
+// Of the coedge's face, at a parameter of the edge.
+QELunit_vector normal_beside(COEDGE const* coedge, double on_edge) {
+  return coedge_param_norm(coedge, coedge->sense() == REVERSED ? -on_edge : on_edge);
+}
+
+// Whether a blend that sets out from an edge in a direction passes to the wrong side of the face that stays there. No
+// ball rolls so: it would have gone through the body's surface.
+bool leaves_body(QELvector const& into_blend, COEDGE const* inner, double on_edge) {
+  constexpr double clear_sine = 1e-4;
+  COEDGE const* const outer = inner->partner();
+  if (!outer) return false;
+  QELunit_vector const stays = normal_beside(outer, on_edge);
+  QELvector const along = coedge_param_dir(inner, inner->sense() == REVERSED ? -on_edge : on_edge);
+  double const convexity = triple_product(normal_beside(inner, on_edge), stays, along);
+  double const height = dot(into_blend, stays);
+  return std::fabs(convexity) > clear_sine && (convexity > 0.0 ? height : -height) > clear_sine;
+}
+
 }  // namespace
 
 support_edge::support_edge(ATTRIB_BLEND* att, EDGE* supported) : support_entity(att, supported) {}
@@ -152,10 +170,12 @@ bool support_edge::check_cvxty(COEDGE* sheet_coedge) {
   double const on_edge = beneath->param(coedge_mid_pos(sheet_coedge), beneath->reversed ? -t : t).t();
   COEDGE const* const inner = beneath->interior_coed();
   if (!inner) return true;
-  QELunit_vector const face_normal = coedge_param_norm(inner, inner->sense() == REVERSED ? -on_edge : on_edge);
-  double const turn = triple_product(coedge_mid_norm(sheet_coedge), face_normal, coedge_mid_dir(sheet_coedge));
+  QELunit_vector const along = coedge_mid_dir(sheet_coedge), normal = coedge_mid_norm(sheet_coedge);
   double const tolerance = 100.0 * QELresnor;
-  return segment->convexity() == bl_concave ? turn < tolerance : turn > -tolerance;
+  double const side = segment->convexity() == bl_concave ? 1.0 : -1.0;
+  if (side * triple_product(normal, normal_beside(inner, on_edge), along) >= tolerance) return false;
+
+  return !leaves_body(cross(normal, along), inner, on_edge);
 }
 
 void support_edge::attach_non_ints(FACE* sheet_face) {
