@@ -1,5 +1,7 @@
 #include "kernel/blend_surfaces/src/contact_follower.hpp"
 
+#include <algorithm>
+#include <array>
 #include <utility>
 
 namespace qel {
@@ -101,6 +103,14 @@ void contact_follower::start_at(v_bl_contacts const& slice, blend_surface_side s
     uv_ = slice.svec[side].uv();
     has_guess_ = true;
   }
+}
+
+bool contact_follower::beyond_support() const {
+  if (shape_ != shape::general || !has_guess_) return false;
+  QELpar_box const held = surface_->param_range();
+  return std::ranges::any_of(std::array{u_direction, v_direction}, [&](int d) {
+    return surface_->natural_period(d) == 0.0 && !held.range(d).contains(uv_[d], QELresnor);
+  });
 }
 
 void contact_follower::place(QELposition const& point, int order, bool height_alone_to_the_last) {

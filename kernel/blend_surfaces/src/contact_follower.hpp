@@ -50,6 +50,8 @@ class contact_follower {
 
   // Parameters near those of the foot.
   void start_at(v_bl_contacts const& slice, blend_surface_side side);
+  // Whether the last foot lies past an end of the support, which may come back to where it began.
+  bool beyond_support() const;
   // The next foot is sought over the whole support.
   void start_anywhere() {
     has_guess_ = false;

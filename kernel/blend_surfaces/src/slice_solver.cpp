@@ -730,11 +730,13 @@ bool slice_solver::search_round_edge() {
 }
 
 // Half way round a closed edge, a foot that is sought from that of a slice at its end may be found on the wrong side.
+// Where the edge all but closes, so may one from its other end, on what its face would be if it went on.
 void slice_solver::place_feet_at_edge(v_bl_contacts const& neighbour) {
   QELposition const edge(frame_.edge.c[0]);
   double const size = std::abs(neighbour.radius[0]) + std::abs(neighbour.radius[1]);
   for (contact_follower& foot : feet_) {
-    if ((foot.drop(edge).point.c[0] - edge.from_origin()).len_sq() > size * size) foot.start_anywhere();
+    bool const near = (foot.drop(edge).point.c[0] - edge.from_origin()).len_sq() <= size * size;
+    if (!near || foot.beyond_support()) foot.start_anywhere();
   }
 }
 

@@ -174,11 +174,22 @@ class scanner {
       }
     }
 
+    if (stays_alongside(a, b)) return;
     if (dot(a.drift, b.drift) >= 0.0) return scan_monotone(a, b);
     approach const turn = turning_point(a, b, &approach::drift);
     if (touches(turn)) record(turn);
     scan_monotone(a, turn);
     scan_monotone(turn, b);
+  }
+
+  // Just out of reach all along, where the rates are mere rounding and would turn anywhere.
+  bool stays_alongside(approach const& a, approach const& b) {
+    double const unchanged = 1e-3 * tolerance_;
+    auto const same_gap = [&](approach const& other) { return std::fabs(other.gap.len() - a.gap.len()) < unchanged; };
+    if (touches(a) || touches(b) || !same_gap(b)) return false;
+    if ((b.t - a.t) * std::max(a.drift.len(), b.drift.len()) > unchanged) return false;
+    approach const middle = probe_between(a, b);
+    return !touches(middle) && same_gap(middle);
   }
 
   // Where the target doubles back, the two ends may have their feet on different legs of it. A gap measured to the
