@@ -214,8 +214,9 @@ void meeting_finder::add_boundary_crossings(edge_and_face const& meeting) {
     for (curve_curve_int const& hit : records_of(hits)) {
       if (hit.low_rel == cur_cur_normal && !is_shallow(hit, edge, other)) {
         add_edge_node(side, edge, other, hit.int_point);
-      } else if (hit.low_rel != cur_cur_coin && hit.high_rel != cur_cur_coin) {
-        touches_.push_back({side, edge, other, hit.int_point, hit.param1});
+      } else if (hit.low_rel != cur_cur_coin || hit.high_rel != cur_cur_coin) {
+        bool const parting = hit.low_rel == cur_cur_coin || hit.high_rel == cur_cur_coin;
+        touches_.push_back({side, edge, other, hit.int_point, hit.param1, parting});
       }
     }
   }
@@ -229,8 +230,11 @@ void meeting_finder::add_touch(touch const& found) {
     QELposition const known = sketch_.node(index).position;
     if (!clings_to(found.other, known, std::max(reach, sketch_.node(index).reach))) continue;
     double const param = nearest_periodic(closest_point_on_edge(found.edge, known).param, period, found.param);
-    double const halfway = reduce_to_range(found.edge->param_range(), period, 0.5 * (param + found.param));
-    if (!clings_to(found.other, edge_param_pos(found.edge, halfway), reach)) continue;
+    // Edges that run together cling to each other on the near side, so there it is the far side that tells.
+    double const between = found.parting ? 2.0 * found.param - param : 0.5 * (param + found.param);
+    QELinterval const range = found.edge->param_range();
+    double const place = range.clamp(reduce_to_range(range, period, between));
+    if (!clings_to(found.other, edge_param_pos(found.edge, place), reach)) continue;
     point = known;
     break;
   }

@@ -41,13 +41,14 @@ class meeting_finder {
     face_pair pair;
     surf_surf_int const* line;
   };
-  // Where an edge is tangent to an edge, or to the surface of a face.
+  // Where an edge is tangent to an edge, or to the surface of a face, or parts from an edge along which it has run.
   struct touch {
     body_side side;
     EDGE* edge;
     ENTITY* other;
     QELposition point;
     double param;
+    bool parting = false;
   };
   struct edge_index {
     std::vector<EDGE*> edges;

@@ -313,7 +313,7 @@ class scanner {
     approach const middle = probe(found.band().mid_pt(), start.place);
     for (int end : {0, 1}) {
       contact_end& edge = found.ends[end];
-      edge.parting = edge.limited ? edge.at.t : find_end(middle, end ? 1.0 : -1.0, exact_fraction * tolerance_).at.t;
+      edge.parting = edge.limited ? edge.at.t : find_parting(edge.at, middle).t;
     }
     return found;
   }
@@ -329,6 +329,20 @@ class scanner {
       step = std::min(longest_step_, 8.0 * step);
     }
     return {inside.beyond ? back_to_edge(inside) : inside, true};
+  }
+
+  // Inwards from the end of the band: a fitted curve may be a little off anywhere within it.
+  approach find_parting(approach outside, approach const& middle) {
+    double const limit = exact_fraction * tolerance_;
+    double const inwards = outside.t < middle.t ? 1.0 : -1.0;
+    double step = std::sqrt(limit) / (outside.velocity.len() + QELresnor);
+    while (step < std::fabs(middle.t - outside.t)) {
+      approach const next = probe(outside.t + inwards * step, outside.place);
+      if (next.gap.is_zero(limit)) return narrow_end(next, outside, limit).at;
+      outside = next;
+      step *= 2.0;
+    }
+    return narrow_end(middle, outside, limit).at;
   }
 
   contact_end narrow_end(approach inside, approach outside, double limit) {
