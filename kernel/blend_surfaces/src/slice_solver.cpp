@@ -599,10 +599,17 @@ slice_solver::unknowns slice_solver::start_at_edge() {
   QELvector const normals[] = {near[0].normal.c[0], near[1].normal.c[0]};
   double const cosine = dot(normals[0], normals[1]);
   if (has_two_points()) {
+    // An ellipse touches the planes about as far from the edge as a ball would.
+    double const half_turn = std::sqrt((1.0 - cosine) / std::max(1.0 + cosine, QELresnor));
+    auto const reach = [&](blend_surface_side side) {
+      if (kind_ == kind::ranges) return std::abs(frame_.radius[side].c[0]);
+      real_series<max_slice_order> const* const axes = frame_.ellipse;
+      return half_turn * 0.5 *
+             (axes[var_rad_rot_ellipse::major_axis].c[0] + axes[var_rad_rot_ellipse::minor_axis].c[0]);
+    };
     for (blend_surface_side const side : both_blend_sides) {
       QELvector const inwards = ball_sign() * normalise(normals[1 - side] - cosine * normals[side]);
-      double const size = std::abs(frame_.radius[side].c[0]);
-      QELvector const point = near[side].point.c[0] + size * inwards;
+      QELvector const point = near[side].point.c[0] + reach(side) * inwards;
       for (int i = 0; i < 3; ++i) x[3 * side + i] = point[i];
     }
     return x;

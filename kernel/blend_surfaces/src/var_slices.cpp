@@ -1,4 +1,7 @@
 // The slices and sections of a variable blend surface, and what is found by walking along them.
+#include <algorithm>
+#include <functional>
+
 #include "kernel/base/errors.hpp"
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/blend_surfaces/section_arc.hpp"
@@ -49,6 +52,11 @@ bool lies_along(QELvector const& normal, QELvector const& direction) {
   constexpr double least_cosine = 0.5;
   double const cosine = dot(normal, direction);
   return cosine * cosine < least_cosine * least_cosine * normal.len_sq() * direction.len_sq();
+}
+
+double radius_of_section(section_point const& at) {
+  double const pace = at.Su.len();
+  return pace * pace * pace / std::max(cross(at.Su, at.Suu).len(), QELresmch);
 }
 
 // Where the supports touch, the equations leave the centre free to first order.
@@ -194,13 +202,17 @@ v_bl_contacts var_blend_spl_sur::int_spring_curve(blend_surface_side side, curve
 
 bool var_blend_spl_sur::blend_too_big(v_bl_contacts const& slice) const {
   if (!has_section(slice)) return true;
-  bool const ball = radius_law().type() != VAR_RAD_FIXED_DISTANCE && radius_law().type() != VAR_RAD_ELLIPTICAL;
   for (blend_surface_side const side : both_blend_sides) {
-    if (!ball || support(side).type() != blend_support_surface) continue;
+    if (radius_law().type() == VAR_RAD_FIXED_DISTANCE || support(side).type() != blend_support_surface) continue;
     surf_princurv const bend = support(side).get_surface()->eval_prin_curv(slice.svec[side].uv());
-    double const height = convex_ ? -slice.radius[side] : slice.radius[side];
-    for (double const curvature : bend.curvature) {
-      if (1.0 + height * curvature < -QELresnor) return true;
+    auto const passes_through = [&](double radius, double curvature) {
+      return 1.0 + (convex_ ? -radius : radius) * curvature < -QELresnor;
+    };
+    if (radius_law().type() == VAR_RAD_ELLIPTICAL) {
+      section_point const end = eval_across(slice, side == blend_left ? 0.0 : 1.0);
+      if (passes_through(radius_of_section(end), bend.along(end.Su))) return true;
+    } else if (std::ranges::any_of(bend.curvature, std::bind_front(passes_through, slice.radius[side]))) {
+      return true;
     }
   }
   return folded(slice.v);
