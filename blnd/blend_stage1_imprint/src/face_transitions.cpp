@@ -6,6 +6,7 @@
 #include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -69,10 +70,15 @@ bool in_sector(QELvector const& direction, QELvector const& from, QELvector cons
   return along(from) || along(to) || angle_between(from, direction, normal) < angle_between(from, to, normal);
 }
 
-double transition_tolerance(EDGE const* edge) {
+// Where an edge passes for smooth, blends run on across it, however little its faces turn there.
+bool is_tangent(EDGE* edge, double t) {
   EDGE_cvty const convexity = edge->get_convexity();
-  bool const marked_tangent = is_tangent_cvty(convexity) && convexity != edge_cvty_tangent_inflect;
-  bool const lenient = bl_tol_hot.count() == 1 || (version_at_least(15, 0, 0) && marked_tangent);
+  if (convexity == edge_cvty_unknown) return bl_edge_param_smooth(edge, t);
+  return is_tangent_cvty(convexity) && convexity != edge_cvty_tangent_inflect;
+}
+
+double transition_tolerance(EDGE* edge, double t) {
+  bool const lenient = bl_tol_hot.count() == 1 || (version_at_least(15, 0, 0) && is_tangent(edge, t));
   return lenient ? res_near_tangent.value() : no_tolerance;
 }
 
@@ -170,7 +176,9 @@ std::vector<bl_ent_list> blend_int_face::get_transitions(bool side, blend_int*, 
   bool roll_on_edge = find_rollon_inst_attrib(coedge->edge(), point()) ||
                       (at_vertex(this) && find_rollon_inst_attrib(ffi_.leaving->start(), point()));
   ENTITY* next_face = nullptr;
-  if (smooth(side, transition_tolerance(coedge->edge()), 0.0, spine_P(blend_surface, spine), next_face) && next_face) {
+  if (smooth(side, transition_tolerance(coedge->edge(), side ? ffi_.leaving_param : ffi_.entering_param), 0.0,
+             spine_P(blend_surface, spine), next_face) &&
+      next_face) {
     options.push_back({next_face, bl_par_info::on_face(continuation_->uv), bl_option_rollon});
     roll_on_edge = roll_on_edge && find_cap_inst_attrib(next_face, point());
   }

@@ -63,7 +63,14 @@ std::vector<blend_int*> support_entity::contacts() const {
   return list;
 }
 
-double support_entity::param_tolerance() const { return param_res(point_curve ? point_curve->cur() : nullptr); }
+// Both supports must tell the same sections apart, or their contacts would fall out of step. So the faster spring
+// decides.
+double support_entity::param_tolerance() const {
+  support_entity const* const other = neighbour();
+  double const own = param_res(point_curve ? point_curve->cur() : nullptr);
+  bool const paired = other && other->point_curve && other->point_curve->cur();
+  return paired ? std::min(own, param_res(other->point_curve->cur())) : own;
+}
 
 blend_int* support_entity::lookup(double t, opt_ref<blend_int*> before, opt_ref<blend_int*> after) const {
   before.set(nullptr);
