@@ -6,6 +6,7 @@
 #include "blnd/blend_stage1_geom/src/offset_help_points.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/base/messages/intersect.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve_fit.hpp"
 #include "kernel/geometry/intcurve.hpp"
@@ -164,7 +165,11 @@ class spine_tracer {
     if (!from) return nullptr;
     for (int const side : {0, 1}) bracket_bsf_by_G1_discontinuity(*supports_[side], from->fval.svec(side).uv());
     ssi_.explore_help_point(from, direction);
-    return ssi_.make_curves();
+    surf_surf_list found;
+    outcome const traced = trap_errors([&] { found = ssi_.make_curves(); });
+    // Where the offsets fold, the march may leave points between which there is no curve.
+    if (traced.error_number() != INTERSECT_NO_CONVERGENCE) check_outcome(traced);
+    return found;
   }
 
   ATTRIB_CONST_ROUND* round_;
