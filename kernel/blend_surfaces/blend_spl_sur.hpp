@@ -76,6 +76,8 @@ class blend_spl_sur : public spl_sur {
   // This one walks one way, up or down, and adds to what an earlier walk found.
   bool extend_approx_sf_v(double from, double to, opt_ref<turned_box const> region = NULL_REF);
   bool approximated() const { return approximated_; }
+  // Whether a contact leaps across a hollow of its support though the ball moves smoothly.
+  bool leaps_within(QELinterval const& v_range) const;
 
   // Whether extension may widen the section beyond a spring. Both sides may at first; it is not saved.
   void set_may_extend(bool low_u, bool high_u) { may_extend_ = {low_u, high_u}; }

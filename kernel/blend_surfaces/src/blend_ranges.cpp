@@ -73,8 +73,8 @@ double sizes_off_defining_curve(v_bl_contacts const& slice) {
   return distance(slice.reference, slice.centre()) / std::max(size, QELresabs);
 }
 
-// Whether a contact leaps across a hollow of its support though the ball moves smoothly. However near two slices on
-// either side of that are, the contact does not get from one to the other at its own speed.
+// However near two slices on either side of a leap are, the contact does not get from one to the other at its own
+// speed.
 template <class Slices>
 bool contact_leaps(Slices const& slice_at, double from, double to) {
   constexpr int halvings = 12;
@@ -394,6 +394,16 @@ void blend_spl_sur::extend_defining_curve(QELinterval const& wanted) {
     if (oriented->left_handed_uv() != geometry->left_handed_uv()) oriented->negate();
     side = blend_support(*oriented, side.get_bs2_curve());
   }
+}
+
+bool blend_spl_sur::leaps_within(QELinterval const& v_range) const {
+  constexpr int spans = 8;
+  auto const slice_here = [this](double v) { return find_slice(v, 1); };
+  for (int i = 0; i < spans; ++i) {
+    if (contact_leaps(slice_here, v_range.interpolate(double(i) / spans), v_range.interpolate((i + 1.0) / spans)))
+      return true;
+  }
+  return false;
 }
 
 void blend_spl_sur::extend(QELpar_box const& wanted) {

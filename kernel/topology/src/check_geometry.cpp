@@ -296,9 +296,11 @@ std::optional<QELposition> find_ambiguity(face_domain const& domain) {
   constexpr int stations = 5;
   auto const* const blend = spl_sur_of<var_blend_spl_sur const>(domain.chart().geometry());
   if (!blend) return std::nullopt;
+  QELinterval const length = domain.extent().v_range();
+  if (blend->leaps_within(length)) return blend->eval_springs(length.mid_pt(), 0).centre();
   std::array<v_bl_contacts, stations> slices;
   for (int i = 0; i < stations; ++i) {
-    slices[i] = blend->eval_springs(domain.extent().v_range().interpolate((i + 0.5) / stations), 1);
+    slices[i] = blend->eval_springs(length.interpolate((i + 0.5) / stations), 1);
     if (!slices[i].made()) return std::nullopt;
   }
   for (v_bl_contacts const& from : slices) {
