@@ -254,7 +254,12 @@ std::vector<double> blend_spl_sur::walk(double from, double to, opt_ref<turned_b
       step *= 0.5;
       continue;
     }
-    if (torn) break;
+    if (torn) {
+      // At the very last ball, noise decides whether there is one.
+      double const clear = stations.back() - shortest * (to - from);
+      if (stations.size() > 1 && std::abs(clear - from) > std::abs(stations.end()[-2] - from)) stations.back() = clear;
+      break;
+    }
     if (stop_at_folds && next.pace < -fold_slack) {
       double sound = stations.back();
       double bad = v;
