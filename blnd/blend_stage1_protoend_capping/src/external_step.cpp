@@ -64,11 +64,6 @@ bool ends_within_face(ATT_CAP_INFO const* record, blend_end end) {
   return crossing && ((end == at_start) == record->sense() ? crossing->after : crossing->before) != cont_out;
 }
 
-bool leaves_blend(COEDGE const* along_blend, cap_info const& info) {
-  FACE const* const blend = cap_face_of(along_blend);
-  return cap_out_of_bounds(along_blend->edge(), blend, blend, info.open_faces);
-}
-
 // Whether the stretch of the cap's boundary that starts with `along_blend` runs right across the blend faces.
 bool crosses_blend(COEDGE const* step, COEDGE const* along_blend, cap_info const& info) {
   ATT_CAP_INFO const* const record = find_cap_att(along_blend);
@@ -76,14 +71,16 @@ bool crosses_blend(COEDGE const* step, COEDGE const* along_blend, cap_info const
     ATT_CAP_INFO const* const outer = find_cap_att(step->partner());
     return outer && cap_ffi_on_sheet_boundary(outer->ffi(info.end));
   }
-  if (!ends_within_face(record, opposite(info.end)) || leaves_blend(along_blend, info)) return false;
+  if (!ends_within_face(record, opposite(info.end)) ||
+      cap_runs_past_springs(along_blend->edge(), cap_face_of(along_blend)))
+    return false;
 
   COEDGE const* last = along_blend;
   for (step_limit limit;; limit.step()) {
     COEDGE const* const following = along_loop(last, info.end == at_end);
     if (!cap_face_of(following)) return false;
     if (following == along_blend || !info.open_faces->is_blend_face(cap_face_of(following))) break;
-    if (leaves_blend(following, info)) return false;
+    if (cap_runs_past_springs(following->edge(), cap_face_of(following))) return false;
     last = following;
   }
   return ends_within_face(find_cap_att(last), info.end);

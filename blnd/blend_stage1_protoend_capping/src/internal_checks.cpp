@@ -202,19 +202,27 @@ double coedge_param_cross_degen(COEDGE const* coedge, double t) {
   return std::numeric_limits<double>::infinity();
 }
 
+bool cap_runs_past_springs(EDGE const* edge, FACE const* blend) {
+  ATTRIB_EXPBLEND const* const marker = find_expblend_attrib(blend);
+  auto const* const ball = marker ? entity_cast<ATT_BL_ENT>(marker->imp_blend()) : nullptr;
+  if (!ball || !ball->geometry() || ball->geometry()->sf().parametric()) return false;
+  for (int i = 0; i <= bounds_intervals; ++i) {
+    double const t = edge->param_range().interpolate(static_cast<double>(i) / bounds_intervals);
+    if (lies_beyond_springs(*ball, edge_param_pos(edge, t))) return true;
+  }
+  return false;
+}
+
 bool cap_out_of_bounds(EDGE const* edge, FACE const* face1, FACE const* face2, cap_open_faces const* open_faces) {
   FACE const* const blend = open_faces->is_blend_face(face1) ? face1 : face2;
   if (!blend || !open_faces->is_blend_face(blend)) return false;
   surface const& shape = blend->geometry()->equation();
   if (shape.parametric()) return false;
-  ATTRIB_EXPBLEND const* const marker = find_expblend_attrib(blend);
-  auto const* const ball = marker ? entity_cast<ATT_BL_ENT>(marker->imp_blend()) : nullptr;
   for (int i = 0; i <= bounds_intervals; ++i) {
     double const t = edge->param_range().interpolate(static_cast<double>(i) / bounds_intervals);
-    QELposition const point = edge_param_pos(edge, t);
-    if (lies_out_of_range(shape, point) || (ball && ball->geometry() && lies_beyond_springs(*ball, point))) return true;
+    if (lies_out_of_range(shape, edge_param_pos(edge, t))) return true;
   }
-  return false;
+  return cap_runs_past_springs(edge, blend);
 }
 
 void do_face_extension(FACE* face, BODY const* blank, QELposition const& position, cap_region const& region) {

@@ -17,6 +17,9 @@ bool cap_check_cvxty_violation(face_face_int const* crossing, bool start_record,
 // Stands in for the cross curvature where that is infinite: a finite principal curvature, if there is one.
 double coedge_param_cross_degen(COEDGE const* coedge, double t);
 
+// Whether an edge of a cap leaves the track of a ball, which ends at the springs though an analytic surface goes on.
+bool cap_runs_past_springs(EDGE const* edge, FACE const* blend);
+
 // Whether the edge leaves the parameter range of an analytic blend face, if one of the two faces is such.
 bool cap_out_of_bounds(EDGE const* edge, FACE const* face1, FACE const* face2, cap_open_faces const* open_faces);
 

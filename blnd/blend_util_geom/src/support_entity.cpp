@@ -156,8 +156,18 @@ void support_entity::full_size(SizeAccumulator& total, bool count_self) const {
 }
 
 double param_res(curve const* cur) {
-  if (!cur || is_intcurve(cur)) return QELresabs;
-  double const speed = cur->eval_deriv_len(cur->param_range().mid_pt());
+  constexpr int spans = 4;
+  if (!cur) return QELresabs;
+  QELinterval const range = cur->param_range();
+  double speed = 0.0;
+  if (!is_intcurve(cur)) {
+    speed = cur->eval_deriv_len(range.mid_pt());
+  } else if (range.finite() && QELresnor * range.length() > QELresabs) {
+    // The centre of a very large ball, which gives the parameter, moves much faster than the contact.
+    for (int i = 0; i <= spans; ++i)
+      speed = std::max(speed, cur->eval_deriv_len(range.interpolate(i / static_cast<double>(spans))));
+    speed = std::min(speed, 1.0);
+  }
   return speed > QELresnor ? QELresabs / speed : QELresabs;
 }
 

@@ -571,7 +571,8 @@ void branch_tracer::trace_tangent(pair_place const& seed) {
 void branch_tracer::trace(pair_place const& seed, bool tangent, bool backwards, bool forwards) {
   march ahead(*this, seed, tangent, march_forwards, &seed);
   if (forwards) ahead.run();
-  bool const may_rejoin = !forwards || ahead.left_box;
+  // A loop that runs along an edge of a spline for a while may have seemed to end there.
+  bool const may_rejoin = !forwards || ahead.left_box || (ahead.samples.size() > 1 && !ahead.term);
   march behind(*this, seed, tangent, march_backwards, may_rejoin ? &ahead.samples.back() : nullptr);
   if (backwards && !ahead.closed) behind.run();
 
