@@ -89,11 +89,11 @@ class proto_blend_face_rf : cap_rf {
     ends.end = do_one_endcap_pass(body_, pair, *this);
     if (passes >= 2) {
       pair = swapped(pair);
-      ends.start = swapped(do_one_endcap_pass(body_, pair, turned_round(), swapped(ends.end)));
+      ends.start = swapped(do_one_endcap_pass(body_, pair, turned_round(), swapped(known_or_given(ends.end))));
       pair = swapped(pair);
     }
     if (passes >= 3) {
-      contact_pair const again = do_one_endcap_pass(body_, pair, *this, ends.start);
+      contact_pair const again = do_one_endcap_pass(body_, pair, *this, known_or_given(ends.start));
       for (bool const side : {entering_side, leaving_side}) {
         if (again[side]) ends.end[side] = again[side];
       }
@@ -102,6 +102,13 @@ class proto_blend_face_rf : cap_rf {
     trace_pair(40, "\nstart0 and start1:\n", ends.start);
     trace_pair(40, "\nend0 and end1:\n", ends.end);
     return ends;
+  }
+
+  // The next pass must come past these. A blend between two entities has no edge to say where it belongs, so where no
+  // end was found, it must not be cut off from where it was asked for.
+  contact_pair known_or_given(contact_pair const& ends) const {
+    if (edge) return ends;
+    return {ends[0] ? ends[0] : given_[0], ends[1] ? ends[1] : given_[1]};
   }
 
   void cross_curve_passes(int passes) {
