@@ -14,10 +14,11 @@ namespace scenarios {
 
 // Both need the option `blend_concurrent`.
 
-// Answers a complaint unless every entity then carries a concurrent blend and no other.
+// Answers a complaint unless every entity then carries a concurrent blend and no other, or all are as they were because
+// of one of a kind that is not converted.
 std::string convert_to_concurrent(ENTITY_LIST const& marked);
 
-// Makes the blend sheet and undoes it again. No complaint when there is none.
+// Makes the blend sheet and undoes it again. No complaint when there is none, or not all blends are concurrent.
 std::string check_marched(ENTITY_LIST const& marked, OrvoOptions* options);
 
 }  // namespace scenarios

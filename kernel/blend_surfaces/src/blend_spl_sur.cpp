@@ -285,7 +285,8 @@ std::optional<v_bl_contacts> blend_spl_sur::signpost_near(double v) const {
   constexpr int most_steps = 32;  // over the range
   constexpr int farthest = 2;     // ranges
   QELinterval const range = v_range();
-  if (!range.finite() || !(range.length() > QELresnor) || !rests_on_blends()) return std::nullopt;
+  if (!range.finite() || !(range.length() > QELresnor)) return std::nullopt;
+  if (!rests_on_blends() && !std::ranges::any_of(supports_, &blend_support::turns_back)) return std::nullopt;
   known_reach& known = reach();
   if (known.signposted != range) {
     known.signposts.clear();
