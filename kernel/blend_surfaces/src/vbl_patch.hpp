@@ -2,8 +2,9 @@
 //
 // A thin polynomial plate is bent to lie close to the sides. What it misses, in position and in slope, is kept as a
 // ribbon along each side, and the ribbons are blended in by inverse squared distance (Kato's transfinite
-// interpolation). The plate gives the shape and the ribbons the exactness; being small, they hardly ripple it.
-// Where every plate folds, the patch is a fan instead: see vbl_fan.hpp.
+// interpolation). The plate gives the shape and the ribbons the exactness. Most are too small to ripple it, and the
+// plate can be bent to make up for others: see vbl_fairing.hpp. Where every plate folds, the patch is a fan instead:
+// see vbl_fan.hpp.
 #pragma once
 
 #include <array>

@@ -5,6 +5,7 @@
 // adjoining sides at the corners. A second plate is then clamped to it.
 #include "kernel/base/errors.hpp"
 #include "kernel/base/maths.hpp"
+#include "kernel/blend_surfaces/src/vbl_fairing.hpp"
 #include "kernel/blend_surfaces/src/vbl_fan.hpp"
 #include "kernel/numerics/linear_solve.hpp"
 
@@ -20,6 +21,7 @@ constexpr double widest_gap = 10.0;  // between sides, in QELresfit
 constexpr double flattest = 0.4;     // the share of the natural departure that is left without any fullness
 constexpr double departures_tried[] = {1.0, 0.7, 0.45, 0.25, 1.5, 2.5};
 constexpr double reflex_sine = 1e-3;
+constexpr double least_waves = 0.02;  // in radians, that show
 constexpr int fold_rings = 8;
 constexpr int fold_rays_per_side = 6;
 
@@ -169,27 +171,60 @@ double arc_speed(double inward, double normal) {
   return chord > 0.0 ? 2.0 * chord * chord / (chord + std::max(inward, 0.0)) : 0.0;
 }
 
-// Whether the normal turns round anywhere between neighbouring points of a web over the polygon.
-bool folds(vbl_patch const& patch, vbl_domain const& domain) {
-  auto const normal_at = [&](QELpar_pos const& uv) {
-    QELvector d[2];
-    patch.evaluate(uv, 1, d);
-    return cross(d[0], d[1]);
-  };
-  QELvector const middle = normal_at(QELpar_pos());
-  for (int side = 0; side < domain.sides(); ++side) {
-    for (int ray = 0; ray < fold_rays_per_side; ++ray) {
-      QELpar_pos const rim = domain.on_side(side, (ray + 0.5) / fold_rays_per_side);
+// The normals of a patch at a web of points over its polygon.
+class normal_web {
+ public:
+  explicit normal_web(vbl_patch const& patch) : patch_(patch) {
+    QELvector const middle = normal_at(QELpar_pos());
+    for (QELpar_pos const& rim : rim_points()) {
       QELvector inner = middle;
-      for (int ring = 1; ring <= fold_rings; ++ring) {
+      for (int ring = 1; ring <= fold_rings && !folds_; ++ring) {
         double const share = std::sin(QEL_HALF_PI * ring / (fold_rings + 0.5));
-        QELvector const normal = normal_at(interpolate(share, QELpar_pos(), rim));
-        if (!(dot(normal, std::exchange(inner, normal)) > 0.0)) return true;
+        inside_.push_back(normal_at(interpolate(share, QELpar_pos(), rim)));
+        folds_ = !(dot(inside_.back(), std::exchange(inner, inside_.back())) > 0.0);
       }
     }
   }
-  return false;
-}
+
+  // Whether the normal turns round anywhere between neighbouring points.
+  bool folds() const { return folds_; }
+
+  // How far the normals inside lean beyond all those on the sides, as an angle. It is not positive where the patch is
+  // fair, and not measured where that turns through more than half a sphere.
+  double waviness() const {
+    std::vector<QELunit_vector> rim;
+    for (QELpar_pos const& point : rim_points()) rim.push_back(normalise(normal_at(point)));
+    std::optional<QELunit_vector> const middle = middle_of_cap(rim);
+    if (!middle) return 0.0;
+    auto const widest = [&](auto const& normals) {
+      double angle = 0.0;
+      for (QELvector const& normal : normals) angle = std::max(angle, angle_between(normal, *middle));
+      return angle;
+    };
+    return widest(inside_) - widest(rim);
+  }
+
+ private:
+  QELvector normal_at(QELpar_pos const& uv) const {
+    QELvector d[2];
+    patch_.evaluate(uv, 1, d);
+    return cross(d[0], d[1]);
+  }
+
+  std::vector<QELpar_pos> rim_points() const {
+    std::vector<QELpar_pos> points;
+    for (int side = 0; side < patch_.sides(); ++side) {
+      for (int ray = 0; ray < fold_rays_per_side; ++ray) {
+        points.push_back(patch_.domain().on_side(side, (ray + 0.5) / fold_rays_per_side));
+      }
+    }
+    return points;
+  }
+
+  vbl_patch const& patch_;
+  std::vector<QELvector> inside_;
+  bool folds_ = false;
+};
 
 class patch_builder {
  public:
@@ -214,8 +249,7 @@ class patch_builder {
     for (int i = 0; i < count_; ++i) choose_departure(i, loose);
     if (std::ranges::any_of(sides_, &patch_side::ends_in_reflex_corner)) return span_by_fan(given_);
     for (double const scale : departures_tried) {
-      std::unique_ptr<vbl_patch> patch = patch_for(scale);
-      if (!folds(*patch, domain_)) return patch;
+      if (std::unique_ptr<vbl_patch> patch = patch_without_folds(scale)) return patch;
     }
     return span_by_fan(given_);
   }
@@ -310,7 +344,21 @@ class patch_builder {
     }
   }
 
-  std::unique_ptr<vbl_patch> patch_for(double scale) const {
+  std::unique_ptr<vbl_patch> patch_without_folds(double scale) const {
+    vbl_plate const plate = plate_for(scale);
+    std::unique_ptr<vbl_patch> patch = patch_on(plate, scale);
+    normal_web const normals(*patch);
+    if (normals.folds()) return nullptr;
+    double const waves = normals.waviness();
+    if (waves < least_waves) return patch;
+
+    std::unique_ptr<vbl_patch> fair = patch_on(vbl_fairing::with_sides(count_).improved(plate, *patch), scale);
+    normal_web const fair_normals(*fair);
+    bool const better = !fair_normals.folds() && fair_normals.waviness() < waves;
+    return better ? std::move(fair) : std::move(patch);
+  }
+
+  vbl_plate plate_for(double scale) const {
     plate_equations clamped = pinned_;
     for (int i = 0; i < count_; ++i) {
       for (int k = 0; k < stations_per_side; ++k) {
@@ -319,8 +367,10 @@ class patch_builder {
                       sides_[i].departure(s, sides_[i].stations[k].frame, scale), clamp_stiffness / stations_per_side);
       }
     }
-    vbl_plate const plate = clamped.solve();
+    return clamped.solve();
+  }
 
+  std::unique_ptr<vbl_patch> patch_on(vbl_plate const& plate, double scale) const {
     std::vector<vbl_ribbon> ribbons;
     for (int i = 0; i < count_; ++i) {
       auto const missed = [&](double s) -> vbl_ribbon::row {

@@ -114,6 +114,29 @@ TEST(VertexPatch, SpansThreeToEightSidesOfASphere) {
   }
 }
 
+// The ribbons along the sides would ripple it, by twice as much.
+TEST(VertexPatch, IsSmoothBetweenLongAndShortSides) {
+  constexpr double colatitude = 0.5, shortest = 0.3;
+  for (int const arms : {4, 5}) {
+    SCOPED_TRACE(arms);
+    auto const corner = [&](int i) {
+      double const longitude = QEL_TWO_PI * (i / 2) / arms + (i % 2) * shortest;
+      return QELposition() + 2.0 * QELvector(std::sin(colatitude) * std::cos(longitude),
+                                             std::sin(colatitude) * std::sin(longitude), std::cos(colatitude));
+    };
+    outline ring;
+    for (int i = 0; i < 2 * arms; ++i) ring.push_back(arc({}, corner(i), corner((i + 1) % (2 * arms)), sphere({}, 2)));
+    spline const shape(patch_on(ring));
+    double steepest = 0.0;
+    for (int i = 0; i < 100; ++i) {
+      double const angle = 0.7 * i, reach = 0.0099 * i;
+      QELpar_pos const uv(reach * std::cos(angle), reach * std::sin(angle));
+      steepest = std::max(steepest, angle_between(shape.eval_normal(uv), shape.eval_position(uv).from_origin()));
+    }
+    EXPECT_LT(steepest, 0.15);
+  }
+}
+
 TEST(VertexPatch, SpansSetBackCornersWithoutFolding) {
   struct {
     std::array<double, 3> radii;
