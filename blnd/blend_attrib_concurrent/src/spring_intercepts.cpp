@@ -270,6 +270,14 @@ march_step march_record::stop_at_intercept(blend_slice* previous, std::unique_pt
       if (!nearest[side] || distance(found.pos, from) < distance(nearest[side]->pos, from)) nearest[side] = &found;
     }
   }
+  // Near a point where the springs meet, they may run farther than the spine. There is no boundary to cross.
+  for (int const side : {0, 1}) {
+    if (!nearest[side] || nearest[side]->edge_class != spring_intercept::at_pointy_end) continue;
+    QELposition const& point = std::exchange(nearest[side], nullptr)->pos;
+    if (nearest[1 - side] && nearest[1 - side]->edge_class != spring_intercept::at_pointy_end) continue;
+    for (int const each : {0, 1}) step = std::max(step, distance(point, previous->get_spring_pos(each)));
+    if (march_step const last = stop_at_pointy_end(previous); last.slice) return last;
+  }
   march_step result;
   if (!nearest[0] && !nearest[1]) {
     result.slice = link(previous, std::move(stepped));

@@ -19,19 +19,28 @@ struct curve_point {
   double t = 0.0;
   QELposition position;
   QELunit_vector tangent;
+  double speed = 0.0;
 };
 
 template <class Shape>
 curve_point point_at(Shape const& shape, double t, int side) {
   QELvector velocity[1];
   QELposition const position = shape.evaluate(t, velocity, side);
-  return {t, position, normalise(velocity[0])};
+  return {t, position, normalise(velocity[0]), velocity[0].len()};
 }
 
 double swerve(curve_point const& from, curve_point const& to) {
   QELvector const chord = to.position - from.position;
   if (chord.is_zero(QELresabs) || from.tangent.is_zero() || to.tangent.is_zero()) return 0.0;
   return (normalise(chord) - normalise(from.tangent + to.tangent)).len() - 0.6 * (to.tangent - from.tangent).len();
+}
+
+// Whether a span of a fit spans a gap, far longer than what the speeds at its ends would cover. Its points were of two
+// branches then, though which one is found may change.
+bool spans_gap(curve_point const& from, curve_point const& to) {
+  constexpr double clear_gap = 100.0, most_haste = 1e3;
+  double const chord = distance(from.position, to.position);
+  return chord > clear_gap * QELresabs && chord > most_haste * (to.t - from.t) * std::max(from.speed, to.speed);
 }
 
 // A bend that the span resolves poorly is smooth when looked at closely. A leap never is.
@@ -58,6 +67,7 @@ std::optional<QELposition> find_leap(int_cur const& shape, QELinterval const& ra
   auto const leap_before = [&](double t) -> std::optional<QELposition> {
     if (last && t <= last->t) return std::nullopt;
     std::optional<QELposition> leap;
+    if (last && spans_gap(*last, point_at(fit, t, -1))) return last->position;
     if (last && swerve(*last, point_at(fit, t, -1)) > most_swerve)
       leap = leap_between(shape, point_at(shape, last->t, 1), point_at(shape, t, -1));
     last = point_at(fit, t, 1);
