@@ -63,6 +63,10 @@ struct intercept_choice {
 
 class blend_int {
  public:
+  // A large sheet has as many contacts as entities, so they live with these.
+  static void* operator new(std::size_t size) { return ENTITY::operator new(size); }
+  static void operator delete(void* memory, std::size_t size) { ENTITY::operator delete(memory, size); }
+
   blend_int& operator=(blend_int const&) = delete;
   virtual ~blend_int();
   // With options of its own, and in no list.

@@ -7,6 +7,7 @@
 // which the system can map at once: to map so many pages one by one takes as long as to use them.
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <new>
 
 #include "kernel/base/freed_memory.hpp"
@@ -83,6 +84,7 @@ struct slab {
 
 constinit slab* slabs_with_room = nullptr;
 constinit int single_pages = 0, empty_slabs = 0;
+constinit void const* latest_given = nullptr;  // page of a slab
 
 void lose_slab(slab* empty) {
   --empty_slabs;
@@ -110,21 +112,25 @@ slab* new_slab() {
   return made;
 }
 
+// To clear a page brings it into the cache at once, where its first entities would fetch it bit by bit.
+void* clear_page(void* memory) { return memory == latest_given ? memory : std::memset(memory, 0, page_size); }
+
 void* take_from_slab() {
   slab* const from = slabs_with_room ? slabs_with_room : new_slab();
   if (from->used++ == 0) --empty_slabs;
   if (from->used == slab_capacity - 1) unlink(slabs_with_room, from);
   if (free_room* const memory = from->free) {
     from->free = memory->next;
-    return memory;
+    return clear_page(memory);
   }
-  return reinterpret_cast<char*>(from) + from->touched++ * page_spacing;
+  return clear_page(reinterpret_cast<char*>(from) + from->touched++ * page_spacing);
 }
 
 void give_to_slab(void* memory) {
   auto* const from = reinterpret_cast<slab*>(reinterpret_cast<std::uintptr_t>(memory) & ~(slab_size - 1));
   if (from->used-- == slab_capacity - 1) link(slabs_with_room, from);
   from->free = new (memory) free_room{from->free};
+  latest_given = memory;
   if (from->used > 0) return;
   ++empty_slabs;
   if (empty_slabs > most_empty_slabs || !reuses_freed_memory()) lose_slab(from);

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <limits>
 #include <memory>
+#include <ranges>
 
 #include "kernel/model/attrib.hpp"
 #include "kernel/model/bulletin_board.hpp"
@@ -18,36 +19,41 @@ namespace {
 constexpr int no_bulletin = -1;
 constexpr std::size_t long_log = 1024;  // A shorter one and its entities are mostly in the processor's cache.
 
-struct bulletin {
-  ENTITY* entity;   // null once the bulletin is void
-  ENTITY* backup;   // null when there is nothing to go back to: the entity is new, or only waits to be freed
-  int outer;        // the entity's bulletin in an outer board
-  bool cache_only;  // nothing but derived values were stored
-};
-
-// What else is asked of the entities of a whole board: most of them have long been out of the cache by then. So have
-// their bulletins when they are lost, and these are kept apart from them.
+// What else is asked of the entities of a whole board: most of them have long been out of the cache by then.
 enum class loss : std::uint8_t { none, of_attrib, of_other };
 
 loss loss_of(ENTITY const* entity) { return is_a<ATTRIB>(entity) ? loss::of_attrib : loss::of_other; }
 
+struct bulletin_marks {
+  loss lost : 2;
+  bool cache_only : 1;  // nothing but derived values were stored
+  bool has_past : 1;
+};
+
+// What only few bulletins have: nearly all entities of a large operation are new.
+struct bulletin_past {
+  int bulletin;
+  int outer;  // the entity's bulletin in an outer board
+  ENTITY* backup;
+};
+
 // Grows in blocks. A request may need millions of bulletins, and copying them would take as long as making them, and
-// half as much memory again.
+// half as much memory again. Each is kept small, since a large operation has more of them than the cache can hold.
 class bulletin_list {
  public:
   std::size_t size() const { return size_; }
-  bulletin& operator[](std::size_t index) const {
-    return blocks_[index / block_length]->bulletins[index % block_length];
-  }
-  loss& lost(std::size_t index) const { return blocks_[index / block_length]->losses[index % block_length]; }
+  // Null once the bulletin is void.
+  ENTITY*& entity(std::size_t index) const { return blocks_[index / block_length]->entities[index % block_length]; }
+  bulletin_marks& marks(std::size_t index) const { return blocks_[index / block_length]->marks[index % block_length]; }
 
   void make_room() {
     if (size_ == blocks_.size() * block_length) add_block();
   }
   // There must be room.
-  void push_back(bulletin const& next) {
-    lost(size_) = loss::none;
-    (*this)[size_++] = next;
+  void push_back(ENTITY* next, bulletin_marks marks) {
+    blocks_[size_ / block_length]->entities[size_ % block_length] = next;
+    blocks_[size_ / block_length]->marks[size_ % block_length] = marks;
+    ++size_;
   }
   void shorten(std::size_t size) { size_ = size; }
 
@@ -56,7 +62,7 @@ class bulletin_list {
     for (std::size_t from = first; from < size_;) {
       std::size_t const in_block = from % block_length, count = std::min(block_length - in_block, size_ - from);
       block& in = *blocks_[from / block_length];
-      for (std::size_t i = in_block; i < in_block + count; ++i) visit(in.bulletins[i], in.losses[i]);
+      for (std::size_t i = in_block; i < in_block + count; ++i) visit(in.entities[i], in.marks[i]);
       from += count;
     }
   }
@@ -64,8 +70,8 @@ class bulletin_list {
  private:
   static constexpr std::size_t block_length = 256;
   struct block {
-    std::array<bulletin, block_length> bulletins;
-    std::array<loss, block_length> losses;
+    std::array<ENTITY*, block_length> entities;
+    std::array<bulletin_marks, block_length> marks;
   };
 
   [[gnu::noinline]] void add_block() { blocks_.push_back(std::make_unique_for_overwrite<block>()); }
@@ -90,8 +96,10 @@ union lasting {
 };
 
 constinit lasting<bulletin_list> lasting_bulletins;
+constinit lasting<std::vector<bulletin_past>> lasting_pasts;
 constinit lasting<std::vector<board_mark>> lasting_boards;
 constinit bulletin_list& bulletins = lasting_bulletins.value;
+constinit std::vector<bulletin_past>& pasts = lasting_pasts.value;  // in the order of their bulletins
 constinit std::vector<board_mark>& boards = lasting_boards.value;
 
 activity current_activity = activity::modelling;
@@ -129,6 +137,19 @@ class activity_scope {
 
 int bulletin_count() { return static_cast<int>(bulletins.size()); }
 
+std::vector<bulletin_past>::iterator first_past_from(int bulletin) {
+  return std::ranges::lower_bound(pasts, bulletin, {}, &bulletin_past::bulletin);
+}
+
+bulletin_past* past_of(int bulletin) {
+  return bulletins.marks(bulletin).has_past ? &*first_past_from(bulletin) : nullptr;
+}
+
+int outer_bulletin(int bulletin) {
+  bulletin_past const* const past = past_of(bulletin);
+  return past ? past->outer : no_bulletin;
+}
+
 // Visits all bulletins, the latest first, since most of its entities may still be in the cache. In a long log the
 // others are not, so those that will be needed are fetched.
 template <class Test, class Visit>
@@ -137,12 +158,12 @@ void visit_with_entities(Test const& needs_entity, Visit const& visit) {
   constexpr std::uintptr_t cache_line = 64;
   bool const is_long = bulletins.size() >= long_log;
   for (std::size_t index = bulletins.size(); index-- > 0;) {
-    if (is_long && index >= ahead && needs_entity(bulletins[index - ahead], bulletins.lost(index - ahead))) {
-      auto const address = reinterpret_cast<std::uintptr_t>(bulletins[index - ahead].entity);
+    if (is_long && index >= ahead && needs_entity(bulletins.entity(index - ahead), bulletins.marks(index - ahead))) {
+      auto const address = reinterpret_cast<std::uintptr_t>(bulletins.entity(index - ahead));
       __builtin_prefetch(reinterpret_cast<void const*>(address));
       __builtin_prefetch(reinterpret_cast<void const*>(address + cache_line));
     }
-    visit(bulletins[index], bulletins.lost(index));
+    visit(bulletins.entity(index), bulletins.marks(index));
   }
 }
 
@@ -163,7 +184,7 @@ void history::record_creation(ENTITY& entity) {
     bulletins.make_room();
     entity.bulletin_ = bulletin_count();
     entity.changed_ = true;
-    bulletins.push_back({&entity, nullptr, no_bulletin, false});
+    bulletins.push_back(&entity, {});
   }
   entity.stamp_ = ++stamp_counter;
   ++live_count;
@@ -179,8 +200,9 @@ void history::record_change(ENTITY const& entity, bool cache_only) {
   face_summaries::forget(entity);
   if (entity.is_record_ || frozen()) return;
   if (int const index = bulletin_in_board(entity); index != no_bulletin) {
-    bulletins[index].cache_only &= cache_only;
-    entity.changed_ = !bulletins[index].cache_only;
+    bulletin_marks& marks = bulletins.marks(index);
+    marks.cache_only = marks.cache_only && cache_only;
+    entity.changed_ = !marks.cache_only;
   } else if (!boards.empty()) {
     record_first_change(entity, cache_only);
   }
@@ -189,17 +211,27 @@ void history::record_change(ENTITY const& entity, bool cache_only) {
 
 void history::record_first_change(ENTITY const& entity, bool cache_only) {
   bulletins.make_room();
+  pasts.push_back({bulletin_count(), entity.bulletin_, nullptr});
   activity_scope const copying(activity::backing_up);
   twin_source = &entity;
-  bulletins.push_back({const_cast<ENTITY*>(&entity), entity.make_copy(), entity.bulletin_, cache_only});
-  entity.bulletin_ = bulletin_count() - 1;
-  if (entity.lost_) bulletins.lost(entity.bulletin_) = loss_of(&entity);
+  try {
+    pasts.back().backup = entity.make_copy();
+  } catch (...) {
+    pasts.pop_back();
+    throw;
+  }
+  entity.bulletin_ = bulletin_count();
+  bulletin_marks marks{};
+  marks.lost = entity.lost_ ? loss_of(&entity) : loss::none;
+  marks.cache_only = cache_only;
+  marks.has_past = true;
+  bulletins.push_back(const_cast<ENTITY*>(&entity), marks);
   entity.changed_ = !cache_only;
 }
 
 void history::set_bulletin(ENTITY& entity, int index) {
   entity.bulletin_ = index;
-  entity.changed_ = index != no_bulletin && !bulletins[index].cache_only;
+  entity.changed_ = index != no_bulletin && !bulletins.marks(index).cache_only;
 }
 
 void history::record_loss(ENTITY& entity) {
@@ -208,9 +240,9 @@ void history::record_loss(ENTITY& entity) {
     // Final, but the caller may still be looking at it: it goes when the next board closes.
     bulletins.make_room();
     entity.bulletin_ = bulletin_count();
-    bulletins.push_back({&entity, nullptr, no_bulletin, false});
+    bulletins.push_back(&entity, {});
   }
-  bulletins.lost(entity.bulletin_) = loss_of(&entity);
+  bulletins.marks(entity.bulletin_).lost = loss_of(&entity);
   entity.lost_ = true;
   --live_count;
 }
@@ -222,45 +254,48 @@ void history::record_destruction(ENTITY& entity) {
   if (entity.lost_) return;
   // Its constructor threw, or it was a local variable.
   --live_count;
-  for (int index = entity.bulletin_; index != no_bulletin; index = bulletins[index].outer) {
-    bulletins[index].entity = nullptr;
+  for (int index = entity.bulletin_; index != no_bulletin; index = outer_bulletin(index)) {
+    bulletins.entity(index) = nullptr;
   }
 }
 
 BULLETIN_TYPE history::bulletin_type(ENTITY const& entity) {
   int const index = bulletin_in_board(entity);
-  if (index == no_bulletin || bulletins[index].cache_only) return NO_BULLETIN;
+  if (index == no_bulletin || bulletins.marks(index).cache_only) return NO_BULLETIN;
   if (entity.lost_) return DELETE_BULLETIN;
-  return bulletins[index].backup ? CHANGE_BULLETIN : CREATE_BULLETIN;
+  return bulletins.marks(index).has_past ? CHANGE_BULLETIN : CREATE_BULLETIN;
 }
 
 ENTITY* history::backup_copy(ENTITY const& entity) {
-  return bulletin_type(entity) == NO_BULLETIN ? nullptr : bulletins[entity.bulletin_].backup;
+  bulletin_past const* const past = bulletin_type(entity) == NO_BULLETIN ? nullptr : past_of(entity.bulletin_);
+  return past ? past->backup : nullptr;
 }
 
 void history::undo(int index) {
-  bulletin& entry = bulletins[index];
-  ENTITY* const entity = entry.entity;
+  ENTITY* const entity = bulletins.entity(index);
   if (!entity) return;
-  if (!entry.backup) {
+  bulletin_past const* const past = past_of(index);
+  if (!past) {
     if (entity->lost_) return;
     entity->roll_notify(CREATE_BULLETIN, nullptr);
-    bulletins.lost(index) = loss_of(entity);
+    bulletins.marks(index).lost = loss_of(entity);
     entity->lost_ = true;
     entity->stamp_ = ++stamp_counter;
     --live_count;
     return;
   }
-  if (!entry.cache_only && !entry.backup->lost_) {
-    entity->roll_notify(entity->lost_ ? DELETE_BULLETIN : CHANGE_BULLETIN, entry.backup);
+  ENTITY* const backup = past->backup;
+  bool const cache_only = bulletins.marks(index).cache_only;
+  if (!cache_only && !backup->lost_) {
+    entity->roll_notify(entity->lost_ ? DELETE_BULLETIN : CHANGE_BULLETIN, backup);
   }
-  if (entity->lost_ && !entry.backup->lost_) ++live_count;
-  std::uint64_t const stamp = entry.cache_only ? entity->stamp_ : ++stamp_counter;
-  twin_source = entry.backup;
-  entity->restore_from(*entry.backup);
+  if (entity->lost_ && !backup->lost_) ++live_count;
+  std::uint64_t const stamp = cache_only ? entity->stamp_ : ++stamp_counter;
+  twin_source = backup;
+  entity->restore_from(*backup);
   entity->stamp_ = stamp;
-  set_bulletin(*entity, entry.outer);
-  entry.entity = nullptr;
+  set_bulletin(*entity, past->outer);
+  bulletins.entity(index) = nullptr;
 }
 
 // An outer board that had no bulletins of its own yet can have them as they are.
@@ -280,41 +315,51 @@ void history::fold_into_outer_board() {
   activity_scope const freeing(activity::freeing);
   int const outer_first = boards.back().first_bulletin, count = bulletin_count() - first;
   bool const is_long = count >= static_cast<int>(long_log);
+  auto past = first_past_from(first), kept_past = past;
   int index = first, kept = first;
-  auto const hand_over = [&](bulletin& entry, loss& lost) {
-    if (entry.entity && entry.outer < outer_first) {
-      if (!is_long && kept != index) move_up(entry, lost, kept);
+  auto const hand_over = [&](ENTITY*& entity, bulletin_marks& marks) {
+    int const outer = marks.has_past ? past->outer : no_bulletin;
+    if (entity && outer < outer_first) {
+      int const place = is_long ? index : kept;
+      if (marks.has_past) *kept_past++ = {place, outer, (past++)->backup};
+      if (place != index) move_up(entity, marks, place);
       ++kept;
     } else {
-      if (entry.entity) {
-        bulletins[entry.outer].cache_only &= entry.cache_only;
-        if (lost != loss::none) bulletins.lost(entry.outer) = lost;
-        set_bulletin(*entry.entity, entry.outer);
+      if (entity) {
+        bulletin_marks& outer_marks = bulletins.marks(outer);
+        outer_marks.cache_only = outer_marks.cache_only && marks.cache_only;
+        if (marks.lost != loss::none) outer_marks.lost = marks.lost;
+        set_bulletin(*entity, outer);
       }
-      delete entry.backup;
-      if (is_long) entry = {};
+      if (marks.has_past) delete (past++)->backup;
+      entity = nullptr;
+      marks = {};
     }
     ++index;
   };
   bulletins.for_each(hand_over, first);
+  pasts.erase(kept_past, pasts.end());
   if (!is_long) return bulletins.shorten(kept);
 
   constexpr int many_gaps = 4;
   if (index - kept > count / many_gaps) close_gaps(first);
 }
 
-template <class Bulletin, class Loss>
-void history::move_up(Bulletin const& entry, Loss lost, int to) {
-  entry.entity->bulletin_ = to;
-  bulletins[to] = entry;
-  bulletins.lost(to) = lost;
+template <class Marks>
+void history::move_up(ENTITY* entity, Marks marks, int to) {
+  entity->bulletin_ = to;
+  bulletins.entity(to) = entity;
+  bulletins.marks(to) = marks;
 }
 
 void history::close_gaps(int first) {
+  auto past = first_past_from(first);
   int kept = first;
   bulletins.for_each(
-      [&](bulletin const& entry, loss lost) {
-        if (entry.entity) move_up(entry, lost, kept++);
+      [&](ENTITY* entity, bulletin_marks marks) {
+        if (!entity) return;
+        if (marks.has_past) (past++)->bulletin = kept;
+        move_up(entity, marks, kept++);
       },
       first);
   bulletins.shorten(kept);
@@ -323,23 +368,32 @@ void history::close_gaps(int first) {
 // Backups and attributes go first, since their destructors may look at what they were attached to.
 void history::free_lost_entities() {
   activity_scope const freeing(activity::freeing);
-  auto const is_live = [](bulletin const& entry, loss lost) { return entry.entity && lost == loss::none; };
-  auto const is_lost_attrib = [](bulletin const& entry, loss lost) { return entry.entity && lost == loss::of_attrib; };
-  auto const is_left = [](bulletin const& entry, loss) { return entry.entity != nullptr; };
+  for (bulletin_past const& past : pasts | std::views::reverse) {
+    delete past.backup;
+    if (past.outer == no_bulletin) continue;
+    // Another bulletin of the entity sees to it.
+    ENTITY*& entity = bulletins.entity(past.bulletin);
+    if (entity && bulletins.marks(past.bulletin).lost == loss::none) entity->bulletin_ = no_bulletin;
+    entity = nullptr;
+  }
+  pasts.clear();
 
-  visit_with_entities(is_live, [&](bulletin& entry, loss lost) {
-    delete std::exchange(entry.backup, nullptr);
-    bool const repeated = entry.outer != no_bulletin;
-    if (is_live(entry, lost)) entry.entity->bulletin_ = no_bulletin;
-    if (lost == loss::none || repeated) entry.entity = nullptr;
+  auto const is_live = [](ENTITY* entity, bulletin_marks marks) { return entity && marks.lost == loss::none; };
+  auto const is_lost_attrib = [](ENTITY* entity, bulletin_marks marks) {
+    return entity && marks.lost == loss::of_attrib;
+  };
+  auto const is_left = [](ENTITY* entity, bulletin_marks) { return entity != nullptr; };
+
+  visit_with_entities(is_live, [&](ENTITY*& entity, bulletin_marks marks) {
+    if (is_live(entity, marks)) std::exchange(entity, nullptr)->bulletin_ = no_bulletin;
   });
-  visit_with_entities(is_lost_attrib, [&](bulletin& entry, loss lost) {
-    if (is_lost_attrib(entry, lost)) delete std::exchange(entry.entity, nullptr);
+  visit_with_entities(is_lost_attrib, [&](ENTITY*& entity, bulletin_marks marks) {
+    if (is_lost_attrib(entity, marks)) delete std::exchange(entity, nullptr);
   });
-  visit_with_entities(is_left, [](bulletin const& entry, loss) {
-    if (!entry.entity) return;
-    if (entity_freed_hook) entity_freed_hook(entry.entity);
-    delete entry.entity;
+  visit_with_entities(is_left, [](ENTITY* entity, bulletin_marks) {
+    if (!entity) return;
+    if (entity_freed_hook) entity_freed_hook(entity);
+    delete entity;
   });
   bulletins.shorten(0);
   ++operation_counter;
@@ -378,8 +432,8 @@ int open_board_count() { return static_cast<int>(boards.size()); }
 std::vector<ENTITY*> entities_changed_in_board() {
   std::vector<ENTITY*> changed;
   if (boards.empty()) return changed;
-  auto const add = [&](bulletin const& entry, loss gone) {
-    if (entry.entity && !entry.cache_only && gone == loss::none) changed.push_back(entry.entity);
+  auto const add = [&](ENTITY* entity, bulletin_marks marks) {
+    if (entity && !marks.cache_only && marks.lost == loss::none) changed.push_back(entity);
   };
   bulletins.for_each(add, boards.back().first_bulletin);
   return changed;
@@ -388,10 +442,10 @@ std::vector<ENTITY*> entities_changed_in_board() {
 std::vector<ENTITY const*> entities_lost_in_board() {
   std::vector<ENTITY const*> lost;
   if (boards.empty()) return lost;
-  auto const add = [&](bulletin const& entry, loss gone) {
-    if (entry.entity && entry.backup && gone != loss::none && !entry.backup->is_lost()) lost.push_back(entry.backup);
-  };
-  bulletins.for_each(add, boards.back().first_bulletin);
+  for (bulletin_past const& past : std::ranges::subrange(first_past_from(boards.back().first_bulletin), pasts.end())) {
+    bool const gone = bulletins.entity(past.bulletin) && bulletins.marks(past.bulletin).lost != loss::none;
+    if (gone && !past.backup->is_lost()) lost.push_back(past.backup);
+  }
   return lost;
 }
 

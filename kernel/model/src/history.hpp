@@ -35,8 +35,8 @@ class history {
   static void record_first_change(ENTITY const& entity, bool cache_only);
   static int bulletin_in_board(ENTITY const& entity);
   static void set_bulletin(ENTITY& entity, int index);
-  template <class Bulletin, class Loss>
-  static void move_up(Bulletin const& entry, Loss lost, int to);
+  template <class Marks>
+  static void move_up(ENTITY* entity, Marks marks, int to);
   static void close_gaps(int first);
   static void free_lost_entities();
 };
