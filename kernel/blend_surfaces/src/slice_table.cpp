@@ -15,7 +15,8 @@ namespace {
 // Where each quantity starts in a row. The last are the parameters of the contacts on their supports.
 enum { centre_at = 0, reference_at = 3, contacts_at = 6, towards_at = 12, radii_at = 18, params_at = 20 };
 
-constexpr int worth_a_step = 4;  // requests
+constexpr int worth_a_step = 4;      // requests
+constexpr double least_step = 1e-8;  // of the range
 constexpr int deepest = 20;
 constexpr int freely_halved = 10, freely_halved_torn = 4;  // times
 constexpr int worth_another = 64;                          // requests
@@ -40,8 +41,10 @@ QELvector vector_in(double const* at) { return {at[0], at[1], at[2]}; }
 
 slice_table::slice_table(QELinterval const& range, std::vector<double> const& joints, int level)
     : range_(range), joints_{range.start_pt()}, level_(level) {
+  // Over a shorter step the rates would be lost in rounding.
+  double const least = least_step * range.length();
   for (double const joint : joints) {
-    if (joint > joints_.back() && joint < range.end_pt()) joints_.push_back(joint);
+    if (joint > joints_.back() + least && joint < range.end_pt() - least) joints_.push_back(joint);
   }
   joints_.push_back(range.end_pt());
   for (std::size_t i = 1; i < joints_.size(); ++i) steps_.push_back(step_over(joints_[i - 1], joints_[i]));
