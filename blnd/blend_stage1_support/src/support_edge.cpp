@@ -80,16 +80,17 @@ QELunit_vector normal_beside(COEDGE const* coedge, double on_edge) {
 }
 
 // Whether a blend that sets out from an edge in a direction passes to the wrong side of the face that stays there. No
-// ball rolls so: it would have gone through the body's surface.
-bool leaves_body(QELvector const& into_blend, COEDGE const* inner, double on_edge) {
+// ball rolls so: it would have gone through the body's surface. Round an edge of the other convexity there is room on
+// both sides.
+bool leaves_body(QELvector const& into_blend, bl_convexity blend, COEDGE const* inner, double on_edge) {
   constexpr double clear_sine = 1e-4;
   COEDGE const* const outer = inner->partner();
   if (!outer) return false;
   QELunit_vector const stays = normal_beside(outer, on_edge);
   QELvector const along = coedge_param_dir(inner, inner->sense() == REVERSED ? -on_edge : on_edge);
   double const convexity = triple_product(normal_beside(inner, on_edge), stays, along);
-  double const height = dot(into_blend, stays);
-  return std::fabs(convexity) > clear_sine && (convexity > 0.0 ? height : -height) > clear_sine;
+  double const sign = blend == bl_concave ? -1.0 : 1.0;
+  return sign * convexity > clear_sine && sign * dot(into_blend, stays) > clear_sine;
 }
 
 }  // namespace
@@ -175,7 +176,7 @@ bool support_edge::check_cvxty(COEDGE* sheet_coedge) {
   double const side = segment->convexity() == bl_concave ? 1.0 : -1.0;
   if (side * triple_product(normal, normal_beside(inner, on_edge), along) >= tolerance) return false;
 
-  return !leaves_body(cross(normal, along), inner, on_edge);
+  return !leaves_body(cross(normal, along), segment->convexity(), inner, on_edge);
 }
 
 void support_edge::attach_non_ints(FACE* sheet_face) {
