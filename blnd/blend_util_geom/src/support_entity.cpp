@@ -31,7 +31,15 @@ bool both_springs(support_entity const* support, bool (bl_point_curve::*are)() c
 
 }  // namespace
 
-support_entity::~support_entity() = default;
+// A large operation frees all its supports at the end, when their contacts have long been out of the cache. To fetch
+// these together takes little longer than to fetch one.
+support_entity::~support_entity() {
+  constexpr std::size_t cache_line = 64, usual_size = 256;
+  for (std::unique_ptr<blend_int> const& contact : contact_store_) {
+    auto const* const memory = reinterpret_cast<char const*>(contact.get());
+    for (std::size_t offset = 0; offset < usual_size; offset += cache_line) __builtin_prefetch(memory + offset);
+  }
+}
 
 support_entity* support_entity::first_other() const {
   support_entity* head = prev_;
