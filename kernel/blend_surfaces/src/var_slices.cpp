@@ -223,8 +223,9 @@ std::vector<double> var_blend_spl_sur::ridges(QELinterval const& within) const {
   constexpr int stations = 32;
   constexpr double beside = 1e-6;  // of the range, as is this
   constexpr double at_an_end = 1e-4;
-  constexpr double least_angle = 1e-4;   // below which faces count as tangent
-  constexpr double on_the_line = 1e-10;  // in the parameters of the support
+  double const narrowest = 10.0 * QELresabs;  // of the pieces on both sides
+  constexpr double least_angle = 1e-4;        // below which faces count as tangent
+  constexpr double on_the_line = 1e-10;       // in the parameters of the support
   if (is_circular() || !within.finite()) return {};
 
   auto const normal_at = [&](double u, double v) {
@@ -260,7 +261,10 @@ std::vector<double> var_blend_spl_sur::ridges(QELinterval const& within) const {
       }
     }
   }
-  std::erase_if(found, [&](double v) { return !within.contains(v, -at_an_end * within.length()) || !turns_at(v); });
+  std::erase_if(found, [&](double v) {
+    double const speed = std::max(def_curve().eval_deriv(v).len(), QELresmch);
+    return !within.contains(v, -std::max(at_an_end * within.length(), narrowest / speed)) || !turns_at(v);
+  });
   std::ranges::sort(found);
   return found;
 }
