@@ -224,7 +224,7 @@ std::vector<double> var_blend_spl_sur::ridges(QELinterval const& within) const {
   constexpr double beside = 1e-6;  // of the range, as is this
   constexpr double at_an_end = 1e-4;
   double const narrowest = 10.0 * QELresabs;  // of the pieces on both sides
-  constexpr double least_angle = 1e-4;        // below which faces count as tangent
+  constexpr double least_angle = 0.01;        // A slighter ridge does less harm than an edge along it.
   constexpr double on_the_line = 1e-10;       // in the parameters of the support
   if (is_circular() || !within.finite()) return {};
 
