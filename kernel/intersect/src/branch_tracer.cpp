@@ -571,8 +571,12 @@ void branch_tracer::trace_tangent(pair_place const& seed) {
 void branch_tracer::trace(pair_place const& seed, bool tangent, bool backwards, bool forwards) {
   march ahead(*this, seed, tangent, march_forwards, &seed);
   if (forwards) ahead.run();
-  // A loop that runs along an edge of a spline for a while may have seemed to end there.
-  bool const may_rejoin = !forwards || ahead.left_box || (ahead.samples.size() > 1 && !ahead.term);
+  // A loop that runs along an edge of a spline for a while may have seemed to end there. One of a few resolutions could
+  // not be told from an arc.
+  constexpr double least_gap = 10.0;
+  bool const seems_cut =
+      !ahead.term && !same_point(ahead.samples.back().point, seed.point, least_gap * pair_.tolerance());
+  bool const may_rejoin = !forwards || ahead.left_box || seems_cut;
   march behind(*this, seed, tangent, march_backwards, may_rejoin ? &ahead.samples.back() : nullptr);
   if (backwards && !ahead.closed) behind.run();
 
