@@ -13,7 +13,8 @@ class retry_allowance {
  public:
   // Whether so little has been done since this was made that more of it is worth a try.
   bool left() const {
-    return solved_curve_points() - points_before_ < most_points && solved_slices() - slices_before_ < most_slices;
+    return slice_limit::refusals() == refusals_before_ && solved_curve_points() - points_before_ < most_points &&
+           solved_slices() - slices_before_ < most_slices;
   }
 
  private:
@@ -21,6 +22,7 @@ class retry_allowance {
   static constexpr long most_slices = 150000;
   long points_before_ = solved_curve_points();
   long slices_before_ = solved_slices();
+  long refusals_before_ = slice_limit::refusals();
 };
 
 }  // namespace qel

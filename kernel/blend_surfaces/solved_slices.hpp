@@ -6,4 +6,22 @@ namespace qel {
 // `solved_curve_points` is to marched ones. Those that were interpolated count as far less.
 long solved_slices();
 
+// Bounds the slices that some work may solve for while this lives. Once they are used up no ball is found any more, so
+// that the work soon fails, whatever it was about.
+class slice_limit {
+ public:
+  explicit slice_limit(long most);
+  ~slice_limit();
+  slice_limit(slice_limit const&) = delete;
+  slice_limit& operator=(slice_limit const&) = delete;
+
+  bool reached() const { return refusals() != refusals_before_; }
+  // How many searches have been refused since the program started.
+  static long refusals();
+
+ private:
+  long outer_;
+  long refusals_before_ = refusals();
+};
+
 }  // namespace qel

@@ -22,6 +22,7 @@
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/base/messages/boolean.hpp"
 #include "kernel/base/messages/intersect.hpp"
+#include "kernel/blend_surfaces/solved_slices.hpp"
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/queries.hpp"
@@ -87,6 +88,14 @@ void run_stages(ENTITY_LIST const& ents, BODY* blank, int& stage, bool pre_proce
 
   enter_stage(stage, 4);
   blend_stage_four(blank, blend_faces, tolerance_changed, tol);
+}
+
+// Blends that are made take a few thousand slices each, and hardly ever more than this. One that ends where no ball
+// fits can take a thousand times as many, since each point near that end is a long search, and what rests on it
+// searches among such points.
+long most_slices_for(ENTITY_LIST const& ents) {
+  constexpr long for_any = 60000, for_each = 20000;
+  return for_any + for_each * ents.count();
 }
 
 bool is_one_of(int code, std::initializer_list<int> codes) { return std::ranges::find(codes, code) != codes.end(); }
@@ -246,11 +255,13 @@ void fix_blends(ENTITY_LIST const& ents, int& stage, bool no_retry, bool pre_pro
   stage = -1;
   QELblnd_use_approx_curves = bl_3curve_evaluator.on();
   QELblnd_approx_curves_used = false;
+  slice_limit const limit(most_slices_for(work));
   if (no_retry || debug_reboolean_option.on() || !bl_retry_allow.on()) {
     fix_blends_internal(work, stage, pre_process, QELresabs);
   } else {
     retrying_fix(work, stage, pre_process).run();
   }
+  if (limit.reached()) sys_error(VRBLN_BAD_SLICE);
 }
 
 void fix_blends_internal(ENTITY_LIST const& ents, int& stage, bool pre_process, double tol) {

@@ -89,6 +89,8 @@ real_series<N> series_of(radius_derivs const& law) {
 using slice_search = counted_search<class slice_solver, most_steps>;
 
 long slices_solved = 0;
+long slices_allowed = std::numeric_limits<long>::max();
+long slices_refused = 0;
 
 // Ends all the searches together, so that no support takes this for a place where it has no slice.
 struct hopeless_search {};
@@ -852,8 +854,17 @@ long solved_slices() {
   return slices_solved + interpolated_slices() / interpolated_in_the_time_of_one;
 }
 
+slice_limit::slice_limit(long most)
+    : outer_(std::exchange(slices_allowed, std::min(slices_allowed, solved_slices() + most))) {}
+slice_limit::~slice_limit() { slices_allowed = outer_; }
+long slice_limit::refusals() { return slices_refused; }
+
 bool solve_slice(slice_definition const& definition, v_bl_contacts& slice, int side, v_bl_contacts const* neighbour,
                  int ahead) {
+  if (solved_slices() >= slices_allowed) {
+    ++slices_refused;
+    return false;
+  }
   ++slices_solved;
   slice_search const search;
   try {
