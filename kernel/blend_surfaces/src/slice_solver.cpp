@@ -9,6 +9,7 @@
 #include "kernel/blend_surfaces/src/contact_follower.hpp"
 #include "kernel/blend_surfaces/src/slice_table.hpp"
 #include "kernel/geometry/counted_search.hpp"
+#include "kernel/geometry/evaluation_memory.hpp"
 #include "kernel/numerics/linear_solve.hpp"
 
 namespace qel {
@@ -856,7 +857,12 @@ long solved_slices() {
 
 slice_limit::slice_limit(long most)
     : outer_(std::exchange(slices_allowed, std::min(slices_allowed, solved_slices() + most))) {}
-slice_limit::~slice_limit() { slices_allowed = outer_; }
+// That no ball was found must not be remembered of surfaces that there were before.
+slice_limit::~slice_limit() {
+  slices_allowed = outer_;
+  if (reached()) forget_evaluations();
+}
+
 long slice_limit::refusals() { return slices_refused; }
 
 bool solve_slice(slice_definition const& definition, v_bl_contacts& slice, int side, v_bl_contacts const* neighbour,

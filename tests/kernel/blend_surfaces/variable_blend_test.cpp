@@ -139,6 +139,19 @@ TEST(VariableBlend, MakesSlicesAnywhere) {
 }
 
 // The cone has no normal there, and so no ball is easily found from there.
+TEST(VariableBlend, FindsNoMoreSlicesThanAreAllowed) {
+  edge_case const edge = edge_cases().front();
+  auto const blend = blend_on(edge, rising(1, 2), false);
+  {
+    slice_limit const limit(1);
+    EXPECT_TRUE(blend->eval_springs(2.125, 0).made());
+    EXPECT_FALSE(limit.reached());
+    EXPECT_FALSE(blend->eval_springs(7.875, 0).made());
+    EXPECT_TRUE(limit.reached());
+  }
+  EXPECT_TRUE(blend->eval_springs(7.875, 0).made());
+}
+
 TEST(VariableBlend, ReachesAnApex) {
   cone const roof({0, 0, 0}, {0, 0, 1}, {10, 0, 0}, 1, -std::sqrt(0.2), std::sqrt(0.8));
   plane const wall({0, 0, 0}, {-1, 0, 0});
