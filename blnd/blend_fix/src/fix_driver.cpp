@@ -94,7 +94,7 @@ void run_stages(ENTITY_LIST const& ents, BODY* blank, int& stage, bool pre_proce
 // fits can take a thousand times as many, since each point near that end is a long search, and what rests on it
 // searches among such points.
 long most_slices_for(ENTITY_LIST const& ents) {
-  constexpr long for_any = 60000, for_each = 20000;
+  constexpr long for_any = 40000, for_each = 20000;
   return for_any + for_each * ents.count();
 }
 
