@@ -6,6 +6,7 @@
 
 #include <vector>
 
+#include "kernel/base/counted_scope.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 
 namespace qel {
@@ -32,17 +33,10 @@ class widening_limits {
   // How many were set since the program started.
   static long count() { return count_; }
   // While one of these lives, there are none. A sheet may need what lies beyond them.
-  class [[nodiscard]] relaxation {
-   public:
-    relaxation() { ++relaxations_; }
-    relaxation(relaxation const&) = delete;
-    relaxation& operator=(relaxation const&) = delete;
-    ~relaxation() { --relaxations_; }
-  };
+  class relaxation : public counted_scope<relaxation> {};
 
  private:
   static long count_;
-  static int relaxations_;
 
   std::vector<use_handle<blend_spl_sur>> limited_;
 };

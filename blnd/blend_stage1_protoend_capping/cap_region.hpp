@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "kernel/base/counted_scope.hpp"
 #include "kernel/base/turned_box.hpp"
 
 namespace qel {
@@ -27,13 +28,7 @@ class cap_region {
   // cap needs, and where it is cut short decides which cap is found.
   cap_region surroundings() const;
   // While one of these lives, it keeps to the region itself. That may give another cap.
-  class [[nodiscard]] confinement {
-   public:
-    confinement() { ++confinements_; }
-    confinement(confinement const&) = delete;
-    confinement& operator=(confinement const&) = delete;
-    ~confinement() { --confinements_; }
-  };
+  class confinement : public counted_scope<confinement> {};
 
   bool contains(QELposition const& point, double tolerance) const;
   turned_box turned() const { return {upright_, extent_}; }
@@ -45,8 +40,6 @@ class cap_region {
  private:
   QELposition inner(QELposition const& point) const { return point * upright_; }
   QELposition corner(int index) const { return extent_.corner(index) * upright_.inverse(); }
-
-  static int confinements_;
 
   QELtransf upright_;
   QELbox extent_;  // After that.

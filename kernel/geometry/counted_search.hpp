@@ -3,21 +3,12 @@
 // Each level multiplies the steps, so a search without a solution can take minutes although every level has its limit.
 #pragma once
 
+#include "kernel/base/counted_scope.hpp"
+
 namespace qel {
 
 // While one lives, the searches that start have limits of their own, as their results will serve others.
-class counted_searches_apart {
- public:
-  counted_searches_apart() { ++count_; }
-  ~counted_searches_apart() { --count_; }
-  counted_searches_apart(counted_searches_apart const&) = delete;
-  counted_searches_apart& operator=(counted_searches_apart const&) = delete;
-
-  static int count() { return count_; }
-
- private:
-  static inline int count_ = 0;
-};
+class counted_searches_apart : public counted_scope<counted_searches_apart> {};
 
 // One lives in each running search of the kind that the owner makes.
 template <class Owner, int most_steps>

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "kernel/base/counted_scope.hpp"
 #include "kernel/base/param.hpp"
 #include "kernel/base/vector.hpp"
 
@@ -32,18 +33,7 @@ struct foot_limits {
 
 // One lives where a foot far beyond the edges is of no use. It is not followed there: beside a narrow strip it may be
 // hundreds of its widths away.
-class near_feet_only {
- public:
-  near_feet_only() { ++count_; }
-  ~near_feet_only() { --count_; }
-  near_feet_only(near_feet_only const&) = delete;
-  near_feet_only& operator=(near_feet_only const&) = delete;
-
-  static bool any() { return count_ > 0; }
-
- private:
-  static inline int count_ = 0;
-};
+class near_feet_only : public counted_scope<near_feet_only> {};
 
 // `evaluate(uv, d)` returns the point and writes Su, Sv, Suu, Suv and Svv. The distance never grows, and a parameter
 // that reaches a limit slides along it. Returns whether uv came to rest, which it does not where the surface is torn.

@@ -171,7 +171,7 @@ bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey, std::v
   bool const convex_first = version_at_least(16, 0, 0) && survey.convex_lead == 0
                                 ? convex_first_by_tangents(vertex, survey)
                                 : survey.convex_lead >= 0;
-  return convex_first != other_convexity_first::wanted();
+  return convex_first != other_convexity_first::any();
 }
 
 // False when a network would belong to both groups.
@@ -230,7 +230,7 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges) {
   }
   // The usual order leaves no sharp edge that the later blends could run on along. Here they would take it with them.
   auto const unasked = [&](ENTITY const* edge) { return !asked.contains(edge) && !new_edges.contains(edge); };
-  if (other_convexity_first::wanted() && std::ranges::any_of(base, unasked)) bl_sys_error(BL_UNFIN_SHEET);
+  if (other_convexity_first::any() && std::ranges::any_of(base, unasked)) bl_sys_error(BL_UNFIN_SHEET);
   mix_blend_add_mark(base, to_be_made);
 }
 
@@ -274,7 +274,7 @@ bool fix_body_by_networks(ENTITY const* body, ENTITY_LIST const& edges, corner_l
     mark_blend_vertices(mix, mix);
     std::vector<edge_middle> const put_off = middles_of(marked_edges(body, base_group));
     std::vector<awaited_entity> awaited;
-    if (other_convexity_first::wanted()) {
+    if (other_convexity_first::any()) {
       for (ENTITY* edge : marked_edges(body, base_group)) awaited.emplace_back(edge);
     }
     ENTITY_LIST const new_edges = make_mix_group(body, mix, stage);

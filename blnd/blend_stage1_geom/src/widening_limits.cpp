@@ -5,14 +5,13 @@
 namespace qel {
 
 long widening_limits::count_ = 0;
-int widening_limits::relaxations_ = 0;
 
 widening_limits::~widening_limits() {
   for (use_handle<blend_spl_sur> const& shape : limited_) shape->set_may_extend(/*low_u=*/true, /*high_u=*/true);
 }
 
 void widening_limits::limit(blend_spl_sur* shape, extension_sides const& sides) {
-  if (!shape || (sides.low && sides.high) || relaxations_ > 0) return;
+  if (!shape || (sides.low && sides.high) || relaxation::any()) return;
   ++count_;
   limited_.emplace_back(shape);
   shape->set_may_extend(sides.low, sides.high);

@@ -2,8 +2,6 @@
 
 namespace qel {
 
-int cap_region::confinements_ = 0;
-
 cap_region::cap_region(QELbox const& box) : extent_(box) {
   for (int i = 0; i < QELbox::corner_count && !box.empty(); ++i) points_.push_back(box.corner(i));
 }
@@ -40,7 +38,7 @@ cap_region cap_region::close_fit() const {
 
 cap_region cap_region::surroundings() const {
   cap_region around = *this;
-  around.ball_ = turned_ && !close_fit_ && !extent_.empty() && confinements_ == 0;
+  around.ball_ = turned_ && !close_fit_ && !extent_.empty() && !confinement::any();
   return around;
 }
 

@@ -1,6 +1,7 @@
 // The definition of a blend surface, its evaluation and its B-spline. Its ranges are in blend_ranges.cpp.
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 
+#include "kernel/base/counted_scope.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/base/messages/blend_surface.hpp"
@@ -90,17 +91,7 @@ std::vector<double> jumps_of_speed(curve const& along) {
 }
 
 // One lives while a slice is made. What asks for others then is a blend that rests on them.
-class slice_under_way {
- public:
-  slice_under_way() { ++count_; }
-  ~slice_under_way() { --count_; }
-  slice_under_way(slice_under_way const&) = delete;
-  slice_under_way& operator=(slice_under_way const&) = delete;
-
-  static bool any() { return count_ > 0; }
-
- private:
-  static inline int count_ = 0;
+class slice_under_way : public counted_scope<slice_under_way> {
   near_feet_only const near_;  // As a ball rests on its supports.
 };
 

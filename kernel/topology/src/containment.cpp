@@ -158,7 +158,8 @@ std::vector<FACE const*> solid_classifier::walls_near(QELposition const& positio
 point_containment solid_classifier::look_towards(QELposition const& position, QELposition const& target) const {
   if (same_point(position, target)) return point_unknown;
   straight const ray(position, target - position);
-  double nearest = 1.01 * distance(position, target) + QELresfit;
+  double const to_target = distance(position, target);
+  double nearest = 1.01 * to_target + QELresfit;
   point_containment seen = point_unknown;
   for (int const index : tree_.overlapping(QELbox(position, ray.eval_position(nearest)), QELresabs)) {
     FACE const* face = faces_[index];
@@ -180,7 +181,8 @@ point_containment solid_classifier::look_towards(QELposition const& position, QE
       break;
     }
   }
-  return seen;
+  // There is a face at the target, which may be as narrow as the resolution. It was missed, then.
+  return nearest > to_target + QELresabs ? point_unknown : seen;
 }
 
 point_containment point_in_body(QELposition const& position, BODY const* body) {

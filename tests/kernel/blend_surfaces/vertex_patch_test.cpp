@@ -120,7 +120,8 @@ TEST(VertexPatch, IsSmoothBetweenLongAndShortSides) {
   for (int const arms : {4, 5}) {
     SCOPED_TRACE(arms);
     auto const corner = [&](int i) {
-      double const longitude = QEL_TWO_PI * (i / 2) / arms + (i % 2) * shortest;
+      int const arm = i / 2;
+      double const longitude = QEL_TWO_PI * arm / arms + (i % 2) * shortest;
       return QELposition() + 2.0 * QELvector(std::sin(colatitude) * std::cos(longitude),
                                              std::sin(colatitude) * std::sin(longitude), std::cos(colatitude));
     };
