@@ -310,7 +310,8 @@ class face_integrator {
     breaks along_curve;
     for (int i = 0; i < piece_count(); ++i) {
       boundary_piece const& piece = domain_->pieces()[i];
-      if (piece.from.t == piece.to.t) continue;  // A turn that fell on a pole.
+      // A turn that fell on a pole, or on an end as near as numbers go.
+      if (!std::isnormal(piece.to.t - piece.from.t)) continue;
       if (!piece.coedge) {
         parts.push_back({i, piece.from.t, piece.to.t});
         continue;
