@@ -119,8 +119,10 @@ centre_surfaces::centre_surface::centre_surface(ball_problem const& problem, bal
 
 QELpar_pos centre_surfaces::centre_surface::nearest(QELposition const& centre) const {
   if (!edge || !shape->parametric()) return shape->param(centre);
-  // Without a guess, a tube is searched all along for its foot.
-  return shape->param(centre, QELpar_pos(0.5, edge->foot_param(centre)));
+  // Without a guess, a tube is searched all along for its foot. An edge may run on over the seam of its curve, and the
+  // tube with it.
+  double const along = reduce_to_range(bounded->v_range(), edge->param_period(), edge->foot_param(centre));
+  return shape->param(centre, QELpar_pos(0.5, along));
 }
 
 centre_surfaces::centre_surfaces(ball_problem const& problem)
