@@ -54,6 +54,8 @@ class support_edge : public support_entity {
   FACE* lateral_face() const override;
   point_face_containment on_support(v_bl_contacts* slice, bool left) override;
   bool check_cvxty(COEDGE* sheet_coedge) override;
+  // The same at any point of the spring, given the blend's outward normal there and the way to the other contact.
+  bool carries(QELposition const& contact, QELunit_vector const& normal, QELvector const& across, bool concave);
   void attach_global_ints(COEDGE* sheet_coedge, VERTEX* sheet_vertex, FACE* sheet_face) override;
   void attach_non_ints(FACE* sheet_face) override;
   void full_size(SizeAccumulator& total, bool count_self = true) const override;

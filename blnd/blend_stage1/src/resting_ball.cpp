@@ -74,10 +74,11 @@ class exit_chooser {
     bool const same_edge = candidate.record->edge == best.record->edge;
     // Round a boss that tapers, the far side of the rim is the higher one.
     if (newer && same_edge) return candidate.distance < best.distance;
-    if (candidate.height > best.height) return true;
+    // Where the section runs through a corner its two edges are alike, and rounding must not choose between them.
+    if (candidate.height > best.height + QELresabs) return true;
     if (newer && best.adjacent && !candidate.adjacent) return true;
-    if (std::fabs(candidate.height - best.height) >= QELresabs) return false;
-    return candidate.alignment > best.alignment;
+    if (candidate.height < best.height - QELresabs) return false;
+    return candidate.alignment > best.alignment + QELresnor;
   }
 
  private:

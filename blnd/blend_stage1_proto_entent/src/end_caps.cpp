@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1_proto_entent/end_caps.hpp"
 
 #include <cmath>
+#include <optional>
 
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
@@ -14,6 +15,7 @@
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/sheet_edge_capping.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
+#include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -232,6 +234,33 @@ bool has_wrong_convexity(COEDGE* coedge) {
   return segment && is_plain_spring(segment) && !segment->support()->check_cvxty(coedge);
 }
 
+// The middle of what the caps have left of the blend's spring on a support.
+std::optional<double> middle_of_spring(std::vector<FACE*> const& made, support_entity const* support) {
+  for (FACE const* face : made) {
+    for (COEDGE* coedge : coedges_of(face)) {
+      ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+      if (!segment || !is_plain_spring(segment) || segment->support() != support) continue;
+      return 0.5 * (segment->start()->param() + segment->end()->param());
+    }
+  }
+  return std::nullopt;
+}
+
+// Where caps have cut off the whole of one spring, whether the ball would have to pass through the body's surface to
+// rest on that edge.
+bool lost_spring_is_out_of_reach(ATT_BL_ENT_ENT* att) {
+  std::vector<FACE*> const made = faces_made_by(att, att->sheet_body());
+  support_entity* lost = att->support_chain();
+  support_entity* kept = lost->next();
+  if (middle_of_spring(made, lost)) std::swap(lost, kept);
+  std::optional<double> const v = middle_of_spring(made, kept);
+  auto* const edge = dynamic_cast<support_edge*>(lost);
+  if (!v || !edge || !edge->point_curve || !edge->point_curve->cur() || middle_of_spring(made, lost)) return false;
+  QELposition const contact = edge->point_curve->eval_position(*v);
+  return !edge->carries(contact, sg_get_face_normal(made.front(), contact),
+                        kept->point_curve->eval_position(*v) - contact, !att->convex());
+}
+
 }  // namespace
 
 void ATT_BL_ENT_ENT::process_caps() {
@@ -255,6 +284,7 @@ void ATT_BL_ENT_ENT::process_caps() {
       if (has_wrong_convexity(coedge)) bl_sys_error(TVX_CVXTY_VIOLATION, blended_ent());
     }
   }
+  if (lost_spring_is_out_of_reach(this)) bl_sys_error(TVX_CVXTY_VIOLATION, blended_ent());
 }
 
 bool compute_caps(ATT_BL_ENT_ENT* att, blend_int*& on_first, blend_int*& on_second, bool rising) {

@@ -93,6 +93,20 @@ bool leaves_body(QELvector const& into_blend, bl_convexity blend, COEDGE const* 
   return sign * convexity > clear_sine && sign * dot(into_blend, stays) > clear_sine;
 }
 
+// A blend face at its spring, seen so that the face lies on the left.
+struct spring_frame {
+  QELvector normal;
+  QELvector along;
+};
+
+// Whether the blend sets out from the edge within the body, under the face that it replaces.
+bool may_set_out(spring_frame const& blend, bl_convexity convexity, COEDGE const* inner, double on_edge) {
+  double const tolerance = 100.0 * QELresnor;
+  double const side = convexity == bl_concave ? 1.0 : -1.0;
+  if (side * triple_product(blend.normal, normal_beside(inner, on_edge), blend.along) >= tolerance) return false;
+  return !leaves_body(cross(blend.normal, blend.along), convexity, inner, on_edge);
+}
+
 }  // namespace
 
 support_edge::support_edge(ATTRIB_BLEND* att, EDGE* supported) : support_entity(att, supported) {}
@@ -171,12 +185,18 @@ bool support_edge::check_cvxty(COEDGE* sheet_coedge) {
   double const on_edge = beneath->param(coedge_mid_pos(sheet_coedge), beneath->reversed ? -t : t).t();
   COEDGE const* const inner = beneath->interior_coed();
   if (!inner) return true;
-  QELunit_vector const along = coedge_mid_dir(sheet_coedge), normal = coedge_mid_norm(sheet_coedge);
-  double const tolerance = 100.0 * QELresnor;
-  double const side = segment->convexity() == bl_concave ? 1.0 : -1.0;
-  if (side * triple_product(normal, normal_beside(inner, on_edge), along) >= tolerance) return false;
+  return may_set_out({coedge_mid_norm(sheet_coedge), coedge_mid_dir(sheet_coedge)}, segment->convexity(), inner,
+                     on_edge);
+}
 
-  return !leaves_body(cross(normal, along), segment->convexity(), inner, on_edge);
+bool support_edge::carries(QELposition const& contact, QELunit_vector const& normal, QELvector const& across,
+                           bool concave) {
+  COEDGE const* const inner = interior_coed();
+  if (!inner) return true;
+  double const on_edge = param(contact, 0.0).t();
+  QELvector const edge_dir = coedge_param_dir(inner, inner->sense() == REVERSED ? -on_edge : on_edge);
+  QELvector const into_blend = across - dot(across, normal) * normal - dot(across, edge_dir) * edge_dir;
+  return may_set_out({normal, normalise(cross(into_blend, normal))}, concave ? bl_concave : bl_convex, inner, on_edge);
 }
 
 void support_edge::attach_non_ints(FACE* sheet_face) {
