@@ -192,8 +192,16 @@ class normal_web {
   // How far the normals inside lean beyond all those on the sides, as an angle. It is not positive where the patch is
   // fair, and not measured where that turns through more than half a sphere.
   double waviness() const {
+    std::vector<QELvector> normals;
+    for (QELpar_pos const& point : rim_points()) normals.push_back(normal_at(point));
+    // On a side that is a point there is none, but for rounding.
+    constexpr double least_share = 1e-6;
+    double const longest = std::ranges::max(normals, {}, &QELvector::len_sq).len();
     std::vector<QELunit_vector> rim;
-    for (QELpar_pos const& point : rim_points()) rim.push_back(normalise(normal_at(point)));
+    for (QELvector const& normal : normals) {
+      if (normal.len() > least_share * longest) rim.push_back(normalise(normal));
+    }
+    if (rim.empty()) return 0.0;
     std::optional<QELunit_vector> const middle = middle_of_cap(rim);
     if (!middle) return 0.0;
     auto const widest = [&](auto const& normals) {
