@@ -71,8 +71,10 @@ void check_curve(EDGE const* edge, fault_log& log) {
 }
 
 void check_pcurve(COEDGE const* coedge, surface const& shape, fault_log& log) {
-  pcurve const image = coedge->geometry()->equation();
   EDGE const* edge = coedge->edge();
+  if (!coedge->geometry())
+    return log.add(fault_kind::missing_geometry, edge, "has no parameter curve on", coedge->face());
+  pcurve const image = coedge->geometry()->equation();
   if (image.undefined())
     return log.add(fault_kind::missing_geometry, edge, "has an empty parameter curve on", coedge->face());
   edge_path const path(coedge);

@@ -130,11 +130,19 @@ TEST_F(Checker, NamesTheFaultOfEachBrokenBody) {
   EXPECT_TRUE(is_valid(body.get()));
 }
 
-TEST_F(Checker, FindsANewLumpInMaterialAmongTheChanges) {
-  owned_body const body = shape_from(cube);
-  bulletin_board undone;
-  add("sphere 5 5 5 1")(body.get());
-  EXPECT_TRUE(check_changes(body.get()).has(fault_kind::shell_orientation));
+TEST_F(Checker, FindsFaultsAmongTheChanges) {
+  struct {
+    char const* shape;
+    std::function<void(BODY*)> damage;
+    fault_kind fault;
+  } const cases[] = {{cube, add("sphere 5 5 5 1"), fault_kind::shell_orientation},
+                     {wavy_slab, sg_rm_pcurves_from_entity, fault_kind::missing_geometry}};
+  for (auto const& each : cases) {
+    owned_body const body = shape_from(each.shape);
+    bulletin_board undone;
+    each.damage(body.get());
+    EXPECT_TRUE(check_changes(body.get()).has(each.fault)) << each.shape;
+  }
 }
 
 TEST_F(Checker, AcceptsTouchesVoidsAndIslands) {
