@@ -166,10 +166,14 @@ moving_foot<N> contact_follower::follow(vector_series<N> const& point) const {
       cone const& round = as<cone>(*surface_);
       QELvector const axis = round.base.normal;
       vector_series<N> const lifted = from_point(point, round.base.centre);
-      vector_series<N> const radial = unit(perpendicular_to(axis, lifted));
+      // Along the axis a direction is only known to the rounding of a place, so nothing far along it may meet `radial`.
+      vector_series<N> const arm = perpendicular_to(axis, lifted);
+      real_series<N> length = length_of(arm);
+      vector_series<N> const radial = reciprocal(length) * arm;
       vector_series<N> normal = round.cosine_angle * radial;
       normal.c[0] -= round.sine_angle * axis;
-      return dropped(point, normal, dot(lifted - round.base.major_axis.len() * radial, normal));
+      length.c[0] -= round.base.major_axis.len();
+      return dropped(point, normal, round.cosine_angle * length - round.sine_angle * dot(axis, lifted));
     }
     case shape::ring: {
       torus const& ring = as<torus>(*surface_);

@@ -138,6 +138,23 @@ TEST(VariableBlend, MakesSlicesAnywhere) {
   }
 }
 
+// The edge of a long half rod, whose wall is given by a circle at one end.
+TEST(VariableBlend, TouchesAHairFarAlongIt) {
+  double const hair = 2.5e-5, radius = 1e-5;
+  QELunit_vector const along = normalise(QELvector(2, 3, 5)), across = normalise(QELvector(3, -2, 0));
+  cone const wall({}, along, hair * across, 1, 0, 1);
+  plane const flat({}, cross(along, across));
+  straight const edge(QELposition() + hair * across, along);
+  use_handle<srf_srf_v_bl_spl_sur> const blend =
+      blend_on({"", given(wall), given(flat), true, given(edge), {0, 100}}, rising(radius, radius), true);
+  for (int i = 0; i <= 1000; ++i) {
+    double const v = 0.1 * i;
+    v_bl_contacts const slice = blend->eval_springs(v, 0);
+    ASSERT_TRUE(slice.made()) << v;
+    EXPECT_NEAR(distance(slice.centre(), QELposition() + v * along), hair - radius, 1e-12) << v;
+  }
+}
+
 // The cone has no normal there, and so no ball is easily found from there.
 TEST(VariableBlend, FindsNoMoreSlicesThanAreAllowed) {
   edge_case const edge = edge_cases().front();
