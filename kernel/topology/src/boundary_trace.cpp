@@ -106,14 +106,19 @@ boundary_point further_round(edge_path const& path, boundary_point const& from, 
   return point;
 }
 
-// Where a straight edge is a straight line in the parameters too.
-bool keeps_lines_straight(surface_chart const& chart) {
-  return chart.planar() || (SUR_is_cone(chart.geometry()) && as<cone>(chart.geometry()).cylinder());
+// Whether an edge is a straight line in the parameters too. Across a cylinder only a tolerant one can be straight, and
+// its foot bends.
+bool is_line_throughout(surface_chart const& chart, edge_path const& path) {
+  if (!path.straight()) return false;
+  if (chart.planar()) return true;
+  if (!SUR_is_cone(chart.geometry()) || !as<cone>(chart.geometry()).cylinder()) return false;
+  QELvector const way = path.position(path.range().end_pt()) - path.position(path.range().start_pt());
+  return perpendicular_part(way, as<cone>(chart.geometry()).base.normal).is_zero(QELresabs);
 }
 
 // All that is known of such a piece is known at its ends.
 bool is_line_throughout(surface_chart const& chart, boundary_piece const& piece) {
-  return piece.coedge && keeps_lines_straight(chart) && edge_path(piece.coedge).straight();
+  return piece.coedge && is_line_throughout(chart, edge_path(piece.coedge));
 }
 
 // Whether a curve is a circle about the axis of a surface of revolution. Its foot then goes round the axis as it does.
@@ -152,7 +157,7 @@ class coedge_tracer {
 
   void trace() {
     if (!path_.has_curve() || path_.range().length() <= 0.0) return;
-    if (path_.straight() && keeps_lines_straight(chart_)) return follow_line();
+    if (is_line_throughout(chart_, path_)) return follow_line();
     int const spans = path_.first_span_count();
     if (circles_axis(chart_, coedge_->edge()->geometry()->equation()) && follow_circle(spans)) return;
     most_pieces_ += most_pieces_per_span * spans;
@@ -395,7 +400,7 @@ std::optional<trace_key> key_of(surface_chart const& chart, COEDGE const* coedge
 double boundary_piece::length() const { return in_space(to.uv - from.uv, 0.5 * (from.metric + to.metric)).len(); }
 
 void trace_coedge(surface_chart const& chart, COEDGE const* coedge, std::vector<boundary_piece>& pieces) {
-  bool const quick = keeps_lines_straight(chart) && edge_path(coedge).straight();
+  bool const quick = is_line_throughout(chart, edge_path(coedge));
   std::optional<trace_key> const key = quick ? std::nullopt : key_of(chart, coedge);
   if (!key) return coedge_tracer(chart, coedge, pieces).trace();
   remembered_trace& known = place_for(*key);

@@ -10,6 +10,7 @@
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/split_merge.hpp"
+#include "kernel/topology/tolerant.hpp"
 #include "tests/kernel/topology/fixtures.hpp"
 
 namespace qel {
@@ -182,6 +183,20 @@ TEST_F(Measure, ProceduralFacesWithAPoleOrTangentNeighbours) {
   trim_face(end);
   EXPECT_TRUE(is_valid(stadium.get()));
   EXPECT_NEAR(body_volume(stadium.get()) / (800 + 200 * pi), 1.0, exact);
+}
+
+// The roof is an arch, and the straight edges at its ends are chords of it. What lies between counts as closed.
+TEST_F(Measure, TolerantLinesAcrossACylinder) {
+  constexpr double radius = 1250;
+  double const half_angle = std::asin(5 / radius);
+  owned_body const body = shape_from(cube);
+  FACE* const roof = face_at(body.get(), {5, 5, 10});
+  QELposition const middle(5, 5, 10 - radius * std::cos(half_angle));
+  roof->set_geometry(make_surface(cone(ellipse(middle, {1, 0, 0}, {0, 0, radius}), 0, 1)));
+  check_edge_error(ENTITY_LIST(edges_of(body.get())), QELresabs);
+  EXPECT_TRUE(is_valid(body.get()));
+  double const arch = radius * radius * (half_angle - 0.5 * std::sin(2 * half_angle));
+  EXPECT_NEAR(body_volume(body.get()) / (10 * (100 + arch)), 1.0, exact);
 }
 
 TEST_F(Measure, AnEdgeSplitsWhereItsConvexityChanges) {
