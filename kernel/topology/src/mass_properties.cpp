@@ -362,14 +362,17 @@ class face_integrator {
            distance(piece.from.position, piece.to.position) < tiny * lever_;
   }
 
+  // Whether the outer parameter stands still there, so that nothing is swept.
+  bool runs_level(boundary_point const& point) const {
+    return std::fabs(point.rate[outer()]) * point.metric[outer()] <= QELresmch * point.velocity.len();
+  }
+
   moments at_boundary(boundary_piece const& piece, boundary_point const& point) const {
-    double const rate = point.rate[outer()];
-    bool const level = piece.coedge && std::fabs(rate) * point.metric[outer()] <= QELresmch * point.velocity.len();
     moments sum;
     if (radial_) {
       sum = domain_->orientation() * cross(point.uv - QELpar_pos(), point.rate) * from_centre(point.uv);
-    } else if (!level) {
-      sum = turning() * rate * across(point.uv[inner_], point.uv[outer()]);
+    } else if (!piece.coedge || !runs_level(point)) {
+      sum = turning() * point.rate[outer()] * across(point.uv[inner_], point.uv[outer()]);
     }
     if (piece.coedge && !radial_) sum += round_pole(piece, point);
     sum.flux += flux_of_lift(point);
@@ -402,7 +405,8 @@ class face_integrator {
   // still at a spring, the noise of v is magnified. So the piece's way is taken along one line of constant u, and what
   // lies between that and the piece is added: hardly anything, and with it hardly any of the noise.
   bool goes_by_its_ends(boundary_piece const& piece) const {
-    return piece.coedge && !radial_ && !piece.touches_pole() && !edge_path(piece.coedge).analytic();
+    return piece.coedge && !radial_ && !piece.touches_pole() &&
+           (chart_.geometry().parametric() || !edge_path(piece.coedge).analytic());
   }
 
   // The same from both sides of an edge, whose errors then cancel out.
@@ -413,7 +417,9 @@ class face_integrator {
   double level_of(boundary_piece const& piece) const { return piece.range(inner_).start_pt(); }
 
   moments beside_level_line(boundary_piece const& piece, boundary_point const& point) const {
-    moments sum = turning() * point.rate[outer()] * between(level_of(piece), point.uv[inner_], point.uv[outer()]);
+    moments sum;
+    if (!runs_level(point))
+      sum = turning() * point.rate[outer()] * between(level_of(piece), point.uv[inner_], point.uv[outer()]);
     sum.flux += flux_of_lift(point);
     return sum;
   }
