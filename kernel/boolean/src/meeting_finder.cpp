@@ -149,9 +149,20 @@ ENTITY* meeting_finder::locate(FACE* face, QELposition const& point, double reac
   return point_in_face(point, face) == point_inside_face ? face : nullptr;
 }
 
-bool meeting_finder::is_inside_both(face_pair const& pair, QELposition const& point) {
-  return get_face_box(pair.blank) >> point && locate(pair.tool, point, QELresabs) == pair.tool &&
-         locate(pair.blank, point, QELresabs) == pair.blank;
+// A parameter at which a stretch of curve between two nodes is clear of the edges of both faces and inside them. If it
+// leaves an edge tangentially, that may only be so near its other end.
+std::optional<double> meeting_finder::place_inside_both(face_pair const& pair, curve const& path,
+                                                        QELinterval const& range) {
+  constexpr double near_end = 0.1;
+  for (double const fraction : {sample_fraction, near_end, 1.0 - near_end}) {
+    double const t = range.interpolate(fraction);
+    QELposition const point = path.eval_position(t);
+    ENTITY const* const on_tool = get_face_box(pair.blank) >> point ? locate(pair.tool, point, QELresabs) : nullptr;
+    ENTITY const* const on_blank = on_tool ? locate(pair.blank, point, QELresabs) : nullptr;
+    if (!on_blank) return std::nullopt;
+    if (on_tool == pair.tool && on_blank == pair.blank) return t;
+  }
+  return std::nullopt;
 }
 
 // ---- Nodes
@@ -375,15 +386,17 @@ void meeting_finder::add_line_arcs(face_pair const& pair, surf_surf_int const& l
     graph_arc arc;
     arc.nodes = {cuts[i - 1].node, cuts[i].node};
     arc.range = {cuts[i - 1].param, cuts[i].param};
-    double const t = arc.range.interpolate(sample_fraction);
-    arc.sample = line.cur->eval_position(t);
-    if (arc.sample == sketch_.node(arc.nodes[0]).position || !is_inside_both(pair, arc.sample)) continue;
+    if (line.cur->eval_position(arc.range.interpolate(sample_fraction)) == sketch_.node(arc.nodes[0]).position)
+      continue;
+    std::optional<double> const t = place_inside_both(pair, *line.cur, arc.range);
+    if (!t) continue;
+    arc.sample = line.cur->eval_position(*t);
     auto const is_same = [&](graph_arc const* known) { return known->sample == arc.sample; };
     if (std::ranges::any_of(sketch_.arcs_between(arc.nodes[0], arc.nodes[1]), is_same)) continue;
     if (!shared) shared = line.cur->make_copy();
     arc.on = {pair.blank, pair.tool};
     arc.new_curve = shared;
-    arc.direction = line.cur->eval_direction(t);
+    arc.direction = line.cur->eval_direction(*t);
     sketch_.add_arc(std::move(arc));
   }
 }

@@ -5,6 +5,7 @@
 // lie in the other body's surfaces and of the curves in which surfaces cut, that are in the faces concerned.
 #pragma once
 
+#include <optional>
 #include <set>
 #include <unordered_map>
 #include <vector>
@@ -61,7 +62,7 @@ class meeting_finder {
 
   std::vector<EDGE*> edges_near(FACE const* face, QELbox const& box);
   ENTITY* locate(FACE* face, QELposition const& point, double reach);
-  bool is_inside_both(face_pair const& pair, QELposition const& point);
+  std::optional<double> place_inside_both(face_pair const& pair, curve const& path, QELinterval const& range);
 
   void add_vertex_nodes(edge_and_face const& meeting);
   void add_piercings(edge_and_face const& meeting);

@@ -58,6 +58,8 @@ TEST(Boolean, CopesWithCoincidenceAndTangency) {
   constexpr char const* cube = "block 0 0 0 10 10 10";
   constexpr char const* rod = "cylinder 0 0 0 0 0 10 5";
   constexpr char const* ring = "torus 0 0 0 10 2";
+  // Its underside touches the plane y = 0 so near its end that the two are hardly clear of each other on that side.
+  constexpr char const* arch = "prism 0 1 -0.003 -4.50001012508583e-06 via 0.28 -0.04 0.6 -0.2 0.6 1 -0.003 1";
   struct {
     char const *first, *second;
     double common_volume;
@@ -88,6 +90,7 @@ TEST(Boolean, CopesWithCoincidenceAndTangency) {
       {ring, "cylinder 0 0 -5 0 0 5 10", 40 * QEL_PI * QEL_PI - 32 * QEL_PI / 3, 5, 1},
       {"block 0 0 0 10 10 10; sphere 5 5 5 3; subtract", "sphere 5 5 5 1", 0, 8, 2},
       {"block 0 0 0 10 10 10; sphere 5 5 5 3; subtract", "block 4 4 0 6 6 1", 4, 7, 1},
+      {arch, "block -1 0 0.5 2 0.5 2", 0.15075, 15, 1},
   };
   long const entities = live_entity_count();
   for (auto const& each : cases) {
