@@ -41,6 +41,18 @@ double sag_of_hook(QELposition const& end, QELposition const& other_end, QELposi
   return ahead > 0.0 ? 0.25 * chord.len() * aside / ahead : chord.len();
 }
 
+// The same for hooks that are too small for the curve's fit to show.
+double sag_of_hidden_hook(edge_path const& path, double t, double other_t, QELposition const& end,
+                          QELposition const& other_end) {
+  double const length = distance(end, other_end);
+  double sag = 0.0;
+  for (double const away : {1e1, 1e2, 1e3}) {
+    double const share = std::min(away * QELresabs / length, 0.5);
+    sag = std::max(sag, sag_of_hook(end, other_end, path.position(std::lerp(t, other_t, share)), QELresabs));
+  }
+  return sag;
+}
+
 std::vector<sleeve> sleeves_of(EDGE const* edge, int fineness = 1) {
   // Of the sag in the middle of a stretch, and of the chord of one that may be shaped like an S.
   constexpr double headroom = 1.5, wiggle = 0.02, near_end = 0.01;
@@ -58,8 +70,15 @@ std::vector<sleeve> sleeves_of(EDGE const* edge, int fineness = 1) {
     if (!path.analytic()) {
       double const noise = path.roughness() + QELresabs;
       sag += wiggle * distance(from, to) + path.roughness();
-      if (i == 0) sag = std::max(sag, sag_of_hook(from, to, point_at(near_end), noise));
-      if (last) sag = std::max(sag, sag_of_hook(to, from, point_at(count - near_end), noise));
+      double const t = path.division(i, count), next_t = path.division(i + 1, count);
+      if (i == 0) {
+        sag = std::max(
+            {sag, sag_of_hook(from, to, point_at(near_end), noise), sag_of_hidden_hook(path, t, next_t, from, to)});
+      }
+      if (last) {
+        sag = std::max({sag, sag_of_hook(to, from, point_at(count - near_end), noise),
+                        sag_of_hidden_hook(path, next_t, t, to, from)});
+      }
     }
     sleeves.push_back({{from, to}, {i == 0 ? edge->start() : nullptr, last ? edge->end() : nullptr}, sag});
   }

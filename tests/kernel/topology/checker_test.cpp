@@ -4,6 +4,7 @@
 #include "kernel/geometry/spline.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/splines/bs3_surface.hpp"
+#include "kernel/topology/edge_crossings.hpp"
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/tolerant.hpp"
 #include "tests/kernel/topology/fixtures.hpp"
@@ -197,6 +198,41 @@ TEST_F(Checker, SeesFacesCutEachOtherBesideTheirCommonEdge) {
     check_report const report = check_body_validity(wedge.get());
     EXPECT_TRUE(height > 0 ? report.ok() : report.has(fault_kind::faces_intersect)) << report;
   }
+}
+
+// Comes from the origin to the line x = 10 just beside the axis, crosses it, and only then turns to the axis. That is
+// too small for a fit to show.
+class hooked_line final : public int_cur {
+ public:
+  hooked_line() { set_range({0.0, 10.0}, OPEN); }
+  char const* type_name() const override { return "hooked_line"; }
+  std::size_t size() const override { return sizeof(*this) + common_size(); }
+  use_handle<int_cur> copy() const override { return new hooked_line(*this); }
+  void save_data() const override {}
+
+ private:
+  int exact_order() const override { return 1; }
+  QELposition evaluate_exact(double t, std::span<QELvector> derivatives, int) const override {
+    constexpr double turn = 9.999, hook = 10.0 - turn, aside = 2e-5;
+    double const share = (t - turn) / hook;
+    bool const hooked = share > 0.0;
+    for (QELvector& each : derivatives)
+      each = hooked ? aside / hook * QELvector(1.0 - 2.0 * share, -1.0, 0.0) : QELvector(10.0, aside, 0.0) / turn;
+    if (!hooked) return {10.0 * t / turn, aside * t / turn, 0.0};
+    return {10.0 + aside * share * (1.0 - share), aside * (1.0 - share), 0.0};
+  }
+};
+
+TEST_F(Checker, SeesANewEdgeCrossAnotherBesideTheirVertex) {
+  owned_body const body = shape_from(cube);
+  EDGE* const hooked = sharp_edge_at(body.get(), {5, 0, 0});
+  bool const reversed = hooked->start_pos().x() > 5.0;
+  hooked->set_geometry(make_curve(intcurve(new hooked_line)));
+  hooked->set_sense(reversed ? REVERSED : FORWARD);
+  hooked->set_param_range(reversed ? QELinterval(-10.0, 0.0) : QELinterval(0.0, 10.0));
+  std::vector<EDGE*> const edges{hooked, sharp_edge_at(body.get(), {10, 5, 0})};
+  EXPECT_TRUE(find_edge_crossing(edges));
+  EXPECT_TRUE(find_edge_crossing(edges, ENTITY_LIST{hooked}));
 }
 
 TEST_F(Checker, AllowsEachEntityItsOwnTolerance) {
