@@ -176,6 +176,8 @@ class blend_spl_sur : public spl_sur {
   std::optional<v_bl_contacts> nearest_recent(double v) const;
   // A slice near v that does not depend on what was asked for before.
   std::optional<v_bl_contacts> signpost_near(double v) const;
+  // Where the ball is certain, however far the surface has been extended since.
+  virtual QELinterval signposted_range() const { return v_range(); }
   section_curve const* section_of(remembered_slice& entry, int side) const;
   remembered_slice& remembered_at(double v, int level, int side) const;
 

@@ -79,8 +79,6 @@ class var_blend_spl_sur : public blend_spl_sur {
   }
   // Makes a slice again at its v if it holds fewer derivatives. False, leaving the level negative, if that fails.
   bool raise_level(v_bl_contacts& slice, int level) const;
-  // Slices without a guess start from this one. It is dropped with the approximations.
-  void start_from(v_bl_contacts const& slice) { start_ = slice; }
   using blend_spl_sur::forget_slices;
 
   // Where a spring meets a curve: the slice whose contact is nearest to it. Found near the guess, if there is one.
@@ -147,6 +145,7 @@ class var_blend_spl_sur : public blend_spl_sur {
   std::optional<double> v_of_ball_under(QELposition const& point, double guess, QELinterval const& within) const;
 
   int exact_order() const override;
+  QELinterval signposted_range() const override { return own_range_.empty() ? v_range() : own_range_; }
   void make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const override;
   std::unique_ptr<section_curve const> make_section(v_bl_contacts const& slice) const override;
   std::unique_ptr<bs2_curve_def> fit_spring(blend_surface_side side) const override;
@@ -161,7 +160,6 @@ class var_blend_spl_sur : public blend_spl_sur {
   std::shared_ptr<curve const> held_to_[2];  // A tangent edge that holds the ball.
   std::vector<blend_support> outgrown_;      // Slices made before a support was extended still lie on the old one.
   std::shared_ptr<BOUNDED_SURFACE const> beside_[2];  // An edge that is a support.
-  std::optional<v_bl_contacts> start_;
   QELinterval own_range_;
   QELinterval soft_range_{interval_infinite};
 };

@@ -234,7 +234,6 @@ void var_blend_spl_sur::transform(QELtransf const& transf) {
     set_beside(side, *face *= transf);
   }
   if (transf.reflect()) mirrored_ = !mirrored_;
-  start_.reset();
 }
 
 void var_blend_spl_sur::save_data() const {

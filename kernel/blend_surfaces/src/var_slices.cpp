@@ -135,7 +135,6 @@ void var_blend_spl_sur::make_slice(v_bl_contacts& slice, int side, v_bl_contacts
                                     convex_,
                                     mirrored_,
                                     among_slices(slice.v)};
-  if (!neighbour && start_) neighbour = &*start_;
   int const ahead = envelope_ ? 1 : 0;
   double const inwards = (v_range().empty() ? spine_range() : v_range()).mid_pt() - slice.v;
   if (!solve_slice(definition, slice, side, neighbour, ahead) &&
