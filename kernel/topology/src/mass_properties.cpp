@@ -140,10 +140,10 @@ at_rule_points<moments> along_chord(rule nodes, stretch const& part, QELposition
 }
 
 // Halves the worst stretch until the errors are small enough for the accuracy and the size, or for that of which this
-// is a part. The budget stops the chase after noise.
-template <class Sampler>
-moments integrate(std::vector<stretch>& parts, Sampler const& values_on, double accuracy, double lever, int budget,
-                  double whole = 0.0) {
+// is a part. The budget stops the chase after noise, and what is mere noise is taken anew, more simply.
+template <class Sampler, class Calmer>
+moments integrate(std::vector<stretch>& parts, Sampler const& values_on, Calmer const& calm_value, double accuracy,
+                  double lever, int budget, double whole = 0.0) {
   double error = 0.0, size = whole;
   for (stretch& part : parts) {
     estimate(rule_for(accuracy), part, values_on(part), lever);
@@ -158,7 +158,7 @@ moments integrate(std::vector<stretch>& parts, Sampler const& values_on, double 
     parts.pop_back();
     error -= worst.error;
     if (worst.is_noise(size)) {
-      sum += worst.value;
+      sum += calm_value(worst);
       continue;
     }
     double const middle = 0.5 * (worst.from + worst.to);
@@ -263,7 +263,8 @@ class face_integrator {
     std::vector<stretch> parts = boundary_parts();
     int const budget = splits_per_part * static_cast<int>(parts.size()) + spare_splits;
     auto const integrand = [this](stretch const& part) { return along_boundary(part); };
-    return integrate(parts, integrand, accuracy_, lever_, budget, added_to);
+    auto const calm = [this](stretch const& part) { return straight_along_boundary(part); };
+    return integrate(parts, integrand, calm, accuracy_, lever_, budget, added_to);
   }
 
  private:
@@ -352,6 +353,28 @@ class face_integrator {
     if (path.analytic()) return values;
     return along_chord(nodes(), part, part.from == piece.from.t ? piece.from.position : path.position(part.from),
                        part.to == piece.to.t ? piece.to.position : path.position(part.to), points, values);
+  }
+
+  // Where two surfaces are all but tangent, the derivatives of their curve may be noise. Its points are better.
+  moments straight_along_boundary(stretch const& part) const {
+    if (part.function >= piece_count() || !goes_by_its_ends(domain_->pieces()[part.function])) return part.value;
+    boundary_piece const& piece = domain_->pieces()[part.function];
+    boundary_point const from = point_of_piece(chart_, piece, part.from), to = point_of_piece(chart_, piece, part.to);
+    double const length = part.to - part.from;
+    stretch straight = part;
+    auto const value_at = [&](double t) {
+      double const share = (t - part.from) / length;
+      boundary_point point = from;
+      point.t = t;
+      point.uv = interpolate(share, from.uv, to.uv);
+      point.position = interpolate(share, from.position, to.position);
+      point.lift = interpolate(share, from.lift, to.lift);
+      point.rate = (to.uv - from.uv) / length;
+      point.velocity = (to.position - from.position) / length;
+      return beside_level_line(piece, point);
+    };
+    estimate(nodes(), straight, sample(nodes(), part, value_at), lever_);
+    return straight.value;
   }
 
   // Where a blend all but folds at its spring, a parameter races along within the resolution, and a piece's rates there
@@ -461,7 +484,7 @@ class face_integrator {
   template <class Integrand>
   moments inner_integral(Integrand const& integrand, int budget) const {
     auto const values_on = [&](stretch const& part) { return sample(nodes(), part, integrand); };
-    return integrate(scratch_, values_on, accuracy_, lever_, budget);
+    return integrate(scratch_, values_on, std::mem_fn(&stretch::value), accuracy_, lever_, budget);
   }
 
   std::unique_ptr<surface> turned_;
