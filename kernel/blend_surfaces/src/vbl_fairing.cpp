@@ -13,6 +13,10 @@ constexpr int term_count = vbl_plate::term_count;
 constexpr int rays_per_side = 4;
 constexpr double caution = 1e-5;  // how much a change of the plate costs by itself
 
+// A face that caps another blend goes on beyond its sides, where the plate must not make up for a calmer middle.
+constexpr double apron = 0.3;         // round the polygon, as a share of its size
+constexpr double apron_weight = 0.1;  // of its bends
+
 // Gauss's, over the unit interval. Most of a patch's bending is close to its sides.
 struct quadrature_node {
   double at, weight;
@@ -49,8 +53,12 @@ vbl_fairing::vbl_fairing(int sides) : matrix_(term_count * term_count) {
   for (int side = 0; side < sides; ++side) {
     for (int ray = 0; ray < rays_per_side; ++ray) {
       QELpar_pos const end = domain.on_side(side, (ray + 0.5) / rays_per_side);
+      auto const add_station = [&](double reach, double weight) {
+        stations_.push_back({interpolate(reach, QELpar_pos(), end), std::sqrt(reach * weight)});
+      };
       for (quadrature_node const& ring : rings) {
-        stations_.push_back({interpolate(ring.at, QELpar_pos(), end), std::sqrt(ring.at * ring.weight)});
+        add_station(ring.at, ring.weight);
+        add_station(1.0 + apron * ring.at, apron_weight * apron * ring.weight);
       }
     }
   }
