@@ -14,6 +14,7 @@ namespace {
 
 constexpr int max_foot_iterations = 50;
 constexpr int max_step_halvings = 12;
+constexpr int max_bounded_degree = 5;
 constexpr int max_length_depth = 14;
 constexpr double length_accuracy = 1e-12;       // relative
 constexpr double smooth_seam_tolerance = 1e-6;  // between unit tangents
@@ -24,6 +25,50 @@ void translate_rows(bspline& spline, std::span<double const> offset, double time
     double const weight = spline.width() > dimension ? spline.row(i)[dimension] : 1.0;
     for (int c = 0; c < dimension; ++c) spline.row(i)[c] += times * weight * offset[c];
   }
+}
+
+// The Bezier points of a span of a polynomial spline.
+template <int D>
+void write_bezier_points(bspline const& spline, int span, double* points) {
+  int const degree = spline.degree();
+  double const* const knots = spline.knots().data();
+  for (int j = 0; j <= degree; ++j) {
+    double blend[(max_bounded_degree + 1) * D];
+    std::copy_n(spline.row(span - degree), (degree + 1) * D, blend);
+    for (int round = 1; round <= degree; ++round) {
+      double const t = knots[round <= j ? span + 1 : span];
+      for (int i = degree; i >= round; --i) {
+        double const low = knots[span - degree + i];
+        double const share = (t - low) / (knots[span + 1 + i - round] - low);
+        for (int c = 0; c < D; ++c)
+          blend[i * D + c] = (1.0 - share) * blend[(i - 1) * D + c] + share * blend[i * D + c];
+      }
+    }
+    std::copy_n(blend + degree * D, D, points + j * D);
+  }
+}
+
+// No point of the span is nearer than this, and where the distance hardly changes, it is nearly attained.
+template <int D>
+double least_distance_squared(bspline const& spline, int span, double const* target) {
+  int const degree = spline.degree();
+  double points[(max_bounded_degree + 1) * D];
+  write_bezier_points<D>(spline, span, points);
+  for (int i = 0; i <= degree; ++i) {
+    for (int c = 0; c < D; ++c) points[i * D + c] = binomials[degree][i] * (points[i * D + c] - target[c]);
+  }
+  // The Bezier coefficients of the squared distance.
+  double least = std::numeric_limits<double>::max();
+  double choices = 1.0;
+  for (int k = 0; k <= 2 * degree; ++k) {
+    double sum = 0.0;
+    for (int i = std::max(0, k - degree); i <= std::min(k, degree); ++i) {
+      for (int c = 0; c < D; ++c) sum += points[i * D + c] * points[(k - i) * D + c];
+    }
+    least = std::min(least, sum / choices);
+    choices *= static_cast<double>(2 * degree - k) / (k + 1);
+  }
+  return least;
 }
 
 }  // namespace
@@ -133,6 +178,7 @@ double bs_curve<P, V, D>::nearest_param(P const& point) const {
   }
   double best = nearest_param(point, spline_.greville(closest));
   double best_distance = distance_squared(position(best));
+  bool const bounded = !rational() && degree() <= max_bounded_degree;
 
   // Only a span whose control points come nearer than the best so far can better it.
   for (int span = degree(); span < count(); ++span) {
@@ -142,6 +188,7 @@ double bs_curve<P, V, D>::nearest_param(P const& point) const {
     control_hull<D> hull;
     for (int i = span - degree(); i <= span; ++i) hull.add(spline_.row(i), rational());
     if (hull.distance_squared(target) >= best_distance) continue;
+    if (bounded && least_distance_squared<D>(spline_, span, target) >= best_distance) continue;
     int const steps = 2 * degree();
     double distances[2 * max_spline_degree + 1];
     for (int i = 0; i <= steps; ++i) distances[i] = distance_squared(position(from + (to - from) * i / steps));

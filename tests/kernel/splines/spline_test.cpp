@@ -60,6 +60,27 @@ TEST(Curves, DerivativesMatchDifferencesAndInversionReturnsTheParameter) {
   }
 }
 
+// From near the centre of a coil, most spans look as near as the right one.
+TEST(Curves, InversionFindsTheNearestFootOfAll) {
+  std::vector<QELposition> points;
+  for (int i = 0; i < 60; ++i)
+    points.push_back(helix(0.3 * i) + QELvector(0.02 * ((7 * i) % 5), 0.02 * ((3 * i) % 7), 0));
+  for (int const degree : {2, 3, 5, 7}) {
+    SCOPED_TRACE(degree);
+    std::vector<double> knots(degree, 0.0);
+    for (int i = 1; i <= 60 - degree; ++i) knots.push_back(i);
+    knots.insert(knots.end(), degree - 1, knots.back());
+    bs3_curve_ptr const curve = bs3_curve_from_ctrlpts(degree, /*closed=*/false, /*periodic=*/false, points, {}, knots);
+    for (int i = 0; i < 40; ++i) {
+      QELposition const from(0.05 * std::cos(i), 0.05 * std::sin(3 * i), 0.22 * i);
+      double least = std::numeric_limits<double>::max();
+      for (int k = 0; k <= 6000; ++k)
+        least = std::min(least, distance(curve->position(curve->range().interpolate(k / 6000.0)), from));
+      EXPECT_LE(distance(curve->position(curve->nearest_param(from)), from), least);
+    }
+  }
+}
+
 TEST(Curves, EditsKeepTheShape) {
   std::function<void(bs3_curve_ptr&)> const edits[] = {[](bs3_curve_ptr& c) { c->insert_knot(1.7, 2); },
                                                        [](bs3_curve_ptr& c) { c->elevate_degree(5); },
