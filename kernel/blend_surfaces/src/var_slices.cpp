@@ -19,6 +19,7 @@ namespace qel {
 namespace {
 
 constexpr int spring_stations = 24;
+constexpr int most_spring_spans = 250;  // Only a leap of the ball would take more.
 constexpr double settled_foot = 1e-11;
 constexpr double last_foot_step = 1e-7;  // The step after it would be lost in rounding.
 constexpr double near_the_strip = 0.25;  // in u
@@ -418,6 +419,7 @@ std::unique_ptr<bs2_curve_def> var_blend_spl_sur::fit_spring(blend_surface_side 
   request.seeds = {v_range().start_pt(), v_range().mid_pt(), v_range().end_pt()};
   request.breaks = discontinuities(v_direction, 1);
   request.tolerance = QELresfit;
+  request.max_spans = most_spring_spans;
   request.sample = [&](double v, int v_side, double* rows) {
     double const place = spring_stations * (v - v_range().start_pt()) / v_range().length();
     v_bl_contacts const& slice = slice_at(v, 1, v_side);
