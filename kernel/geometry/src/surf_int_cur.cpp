@@ -334,15 +334,23 @@ class extension_march {
     return on_side(0) && on_side(1);
   }
 
-  // Growing a surface is costly, so it is asked at once for what the next several steps will need.
+  // Growing a surface is costly, so it is asked at once for what the next several steps will need, and not again once
+  // it has come to its end.
   void grow_surface(int side, QELpar_pos const& from, QELpar_pos const& to, double steps_left) {
     if (!surfaces_[side]->parametric()) return;
-    QELpar_box wanted = surfaces_[side]->param_range();
+    QELpar_box const held = surfaces_[side]->param_range();
+    QELpar_box wanted = held;
     for (int const d : {u_direction, v_direction}) {
-      if (!within(side, d, to[d]))
+      if (!within(side, d, to[d]) && !ended_[side][d])
         wanted.range(d) |= QELinterval(to[d], interpolate(1.1 * std::min(steps_left, 4.0), from, to)[d]);
     }
+    if (wanted == held) return;
     extend_surface(*surfaces_[side], wanted);
+    QELpar_box const grown = surfaces_[side]->param_range();
+    for (int const d : {u_direction, v_direction}) {
+      auto const gap = [&](QELpar_box const& box) { return std::fabs(to[d] - box.range(d).clamp(to[d])); };
+      ended_[side][d] = ended_[side][d] || gap(grown) > 0.9 * gap(held);
+    }
   }
 
   surface_pair pair_;
@@ -353,6 +361,7 @@ class extension_march {
   double step_;
   double sense_ = 0.0;  // Of travel along N1 x N2; 0 if the march starts at a tangency.
   double least_stretch_ = -d3_large_value;
+  bool ended_[2][2] = {};   // Whether a surface hardly grew when it was last asked to, by side and direction.
   std::size_t probed_ = 0;  // The nodes there were when the shortest step was last tried.
   QELposition far_point_;
   QELvector far_velocity_;
