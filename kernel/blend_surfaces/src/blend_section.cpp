@@ -158,11 +158,22 @@ void blend_support::touch_surface(v_bl_contacts& slice, blend_surface_side side,
   }
 }
 
-void blend_support::touch_curve(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const*) const {
+void blend_support::touch_curve(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const* neighbour) const {
   pt_derivs const& centre = slice.spine;
   pt_derivs& contact = slice.contact[side];
   CVEC& foot = slice.cvec[side] = cvec();
-  foot.estimate_and_relax(centre.P);
+  // To look for the nearest foot of all is slow. One that is as far away as the radius is the contact, whatever led
+  // there.
+  auto const leads_to_contact = [&](CVEC const& near) {
+    if (near.bcu() != foot.bcu() || !near.has_param()) return false;
+    foot.overwrite(near.t());
+    return foot.estimate_and_relax(centre.P) &&
+           std::abs(distance(foot.P(), centre.P) - std::abs(slice.radius[side])) <= QELresabs;
+  };
+  if (!neighbour || !leads_to_contact(neighbour->cvec[side])) {
+    foot = cvec();
+    foot.estimate_and_relax(centre.P);
+  }
   foot.get_data(slice.level == 0 ? 0 : slice.level + 1);
   contact.P = foot.P();
   if (slice.level == 0) return;
