@@ -18,8 +18,9 @@ class retry_allowance {
   }
 
  private:
-  static constexpr long most_points = 600000;
-  static constexpr long most_slices = 150000;
+  // Retries hardly ever succeed after more than 10000 points or 40000 slices.
+  static constexpr long most_points = 150000;
+  static constexpr long most_slices = 60000;
   long points_before_ = solved_curve_points();
   long slices_before_ = solved_slices();
   long refusals_before_ = slice_limit::refusals();
