@@ -15,6 +15,7 @@
 #include "kernel/base/param.hpp"
 #include "kernel/base/vector.hpp"
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
+#include "kernel/model/deletion.hpp"
 
 namespace qel {
 
@@ -191,6 +192,7 @@ class ffsegment_chain {
   ffsegment_chain& operator=(ffsegment_chain&& other) noexcept {
     first = std::exchange(other.first, nullptr);
     store_ = std::move(other.store_);
+    proto_bodies_ = std::move(other.proto_bodies_);
     return *this;
   }
 
@@ -204,9 +206,12 @@ class ffsegment_chain {
   // These take segments without linking them, and answer the first.
   ffsegment* adopt(std::unique_ptr<ffsegment> segment);
   ffsegment* adopt(ffsegment_chain other);
+  // What has not gone over to the sheet when the chain goes is lost.
+  void keep(owned_body proto_faces) { proto_bodies_.push_back(std::move(proto_faces)); }
 
  private:
   std::vector<std::unique_ptr<ffsegment>> store_;
+  std::vector<owned_body> proto_bodies_;
 };
 
 void debug_ffseg_chain(ffsegment const* first, FILE* file);

@@ -1,6 +1,8 @@
 // Losing whole structures, finished or not.
 #pragma once
 
+#include <memory>
+
 #include "kernel/base/errors.hpp"
 
 namespace qel {
@@ -15,6 +17,12 @@ class OrvoOptions;
 void delete_entity(ENTITY* entity);
 // Loses the body and what lies below it, and nothing that its links merely lead to in another body.
 void delete_body(BODY* body);
+
+// A body that goes with its holder, unless it is lost before.
+struct body_deleter {
+  void operator()(BODY* body) const;
+};
+using owned_body = std::unique_ptr<BODY, body_deleter>;
 
 outcome api_del_entity(ENTITY* entity, OrvoOptions* options = nullptr);
 outcome api_del_entity_list(ENTITY_LIST const& entities, OrvoOptions* options = nullptr);

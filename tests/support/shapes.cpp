@@ -6,7 +6,6 @@
 
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/model/api_frame.hpp"
-#include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
@@ -14,8 +13,6 @@
 #include "kernel/topology/euler.hpp"
 
 namespace qel {
-
-void body_deleter::operator()(BODY* body) const { delete_body(body); }
 
 owned_body shape_from(std::string const& statements) {
   scenarios::shape_stack shapes;

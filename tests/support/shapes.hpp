@@ -4,11 +4,11 @@
 //   EDGE* rim = sharp_edge_at(body.get(), {7, 5, 10});
 #pragma once
 
-#include <memory>
 #include <span>
 #include <string>
 #include <vector>
 
+#include "kernel/model/deletion.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "tests/support/scenario.hpp"
 
@@ -16,11 +16,6 @@ namespace qel {
 
 class QELbox;
 class VERTEX;
-
-struct body_deleter {
-  void operator()(BODY* body) const;
-};
-using owned_body = std::unique_ptr<BODY, body_deleter>;
 
 // Raises when the shape cannot be made.
 owned_body shape_from(std::string const& statements);

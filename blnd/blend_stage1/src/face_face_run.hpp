@@ -92,7 +92,6 @@ class face_face_run {
   bool mitre_asks_for_capping(chain_end const& end, bool fuzzy) const;
   void mitre_ends();
   void make_faces();
-  void discard_proto_faces() const;
   bool should_give_up();
   int fail();
 

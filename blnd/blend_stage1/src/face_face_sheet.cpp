@@ -145,14 +145,9 @@ int face_face_run::make() {
   if (edge_ && is_sliver(att_, *geom_, *resolution_to_restore_)) bl_sys_error(TVX_RADIUS_SMALL, edge_);
   if (postpone_degenerate_sphere()) return handled;
 
-  try {
-    if (!make_chain()) return fail();
-    if (!complete_chain()) return -std::abs(att_->error_mess());
-    make_faces();
-  } catch (orvo_exception const&) {
-    discard_proto_faces();
-    throw;
-  }
+  if (!make_chain()) return fail();
+  if (!complete_chain()) return -std::abs(att_->error_mess());
+  make_faces();
   // Faces that were made at a finer resolution need it for the rest of the run.
   resolution_to_restore_.reset();
   return handled;

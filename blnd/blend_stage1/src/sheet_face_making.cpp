@@ -22,7 +22,6 @@
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/api_frame.hpp"
-#include "kernel/model/deletion.hpp"
 #include "kernel/model/save_restore.hpp"
 
 namespace qel {
@@ -142,14 +141,6 @@ void face_face_run::make_faces() {
   QEL_TRACE_ITEMS(
       blndtop_module_header, 30, "\n\n!!!! Sheet after calls to build_sheet:\n\n",
       [&](FILE* file) { debug_entity(sheet_, file); }, "\n!!!!\n\n");
-}
-
-// While the sheet is empty, no face of a segment can have become part of it.
-void face_face_run::discard_proto_faces() const {
-  if (sheet_->lump()) return;
-  for (ffsegment const* segment : chain_.segments()) {
-    if (segment->sheet_face && !segment->sheet_face->is_lost()) delete_entity(segment->sheet_face);
-  }
 }
 
 // Puts the blend off where its neighbours may yet give it ends to start from.

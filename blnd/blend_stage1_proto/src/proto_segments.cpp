@@ -34,7 +34,6 @@
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/geometry/curve.hpp"
-#include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -44,12 +43,6 @@ namespace {
 
 // An edge shorter than this fraction of its curve's period does not go right round.
 constexpr double open_edge_fraction = 0.9;
-
-struct body_deleter {
-  void operator()(BODY* body) const {
-    clean_up_model([body] { delete_body(body); });
-  }
-};
 
 bool complete(contact_pair const& pair) { return pair[0] && pair[1]; }
 
@@ -105,7 +98,7 @@ class proto_segmenter {
 
     ffsegment_chain segments =
         make_ffsegment_from_body(att_, geom_, body_.get(), left_, right_, remote_ints.on(), keep_faces);
-    if (keep_faces && segments) std::ignore = body_.release();
+    if (keep_faces && segments) segments.keep(std::move(body_));
     return segments;
   }
 
@@ -346,7 +339,7 @@ class proto_segmenter {
   bool use_edge_ = false;
   bool ends_are_cut_ = false;  // The face was made no longer than the sections allow.
   std::unique_ptr<bl_point_curve> spine_;
-  std::unique_ptr<BODY, body_deleter> body_;
+  owned_body body_;
   FACE* face_ = nullptr;
 };
 

@@ -55,12 +55,6 @@ FACE* first_blend_face(BODY const* body) {
   return nullptr;
 }
 
-struct proto_body_deleter {
-  void operator()(BODY* body) const {
-    clean_up_model([body] { delete_body(body); });
-  }
-};
-
 }  // namespace
 
 proto_face_info::proto_face_info(FACE* proto, BODY* blend_sheet, bool is_convex)
@@ -146,7 +140,7 @@ bool ATT_BL_ENT_ENT::make_segments() {
   }
 
   FACE* const proto = make_proto_blend_face(first, blend_surface, convexity(), spine, type_of(this), nullptr);
-  std::unique_ptr<BODY, proto_body_deleter> body(proto->shell()->lump()->body());
+  owned_body body(proto->shell()->lump()->body());
   for (COEDGE const* coedge : coedges_of(proto)) {
     if (coedge->partner()) add_del_att(coedge->partner()->face(), delete_list());
   }

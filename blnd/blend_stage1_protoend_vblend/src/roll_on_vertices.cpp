@@ -29,7 +29,6 @@
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
-#include "kernel/model/deletion.hpp"
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
@@ -124,14 +123,6 @@ class two_blend_vertex {
         last_fwd_(last.coedge->sense() == FORWARD) {}
   two_blend_vertex(two_blend_vertex const&) = delete;
   two_blend_vertex& operator=(two_blend_vertex const&) = delete;
-  // A body whose faces have gone over to the sheet is lost already.
-  ~two_blend_vertex() {
-    clean_up_model([this] {
-      for (BODY* body : proto_bodies_.array<BODY>()) {
-        if (!body->is_lost()) delete_body(body);
-      }
-    });
-  }
 
   int make(BODY* sheet, std::vector<FACE*>& faces) {
     find_mates();
@@ -268,7 +259,6 @@ class two_blend_vertex {
     if (!geom || geom->impossible()) return;
     segend* const end = start_mate_ ? nullptr : end_mate_.get();
     chain_ = edge_ffblend_segments(geom.get(), blend, start_mate_.get(), end, {}, seq, false);
-    for (ffsegment const* segment : chain_.segments()) proto_bodies_.add(get_owning_body(segment->sheet_face));
   }
 
   bool end_mate_on_own_faces() const {
@@ -397,7 +387,6 @@ class two_blend_vertex {
   std::unique_ptr<segend> start_mate_;
   std::unique_ptr<segend> end_mate_;
   ffsegment_chain chain_;
-  ENTITY_LIST proto_bodies_;
 };
 
 std::vector<blended_end> first_two_blends(VERTEX const* vertex) {

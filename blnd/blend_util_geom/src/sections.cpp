@@ -223,6 +223,7 @@ ffsegment* ffsegment_chain::adopt(std::unique_ptr<ffsegment> segment) {
 
 ffsegment* ffsegment_chain::adopt(ffsegment_chain other) {
   for (std::unique_ptr<ffsegment>& segment : other.store_) store_.push_back(std::move(segment));
+  for (owned_body& body : other.proto_bodies_) keep(std::move(body));
   return other.first;
 }
 

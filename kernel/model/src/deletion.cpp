@@ -85,6 +85,10 @@ void delete_body(BODY* body) {
   lose_all(doomed);
 }
 
+void body_deleter::operator()(BODY* body) const {
+  clean_up_model([body] { delete_body(body); });
+}
+
 outcome api_del_entity(ENTITY* entity, OrvoOptions* options) {
   return api_frame("api_del_entity", options, [&] { delete_entity(entity); });
 }
