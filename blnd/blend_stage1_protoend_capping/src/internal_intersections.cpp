@@ -144,6 +144,26 @@ std::optional<double> reach_to(surf_surf_int const& line, QELposition const& pos
   return reach;
 }
 
+// The search for branches may miss one that is shorter than its cells. But where the boundary of the cap stands on both
+// surfaces, one must pass, and from there it is found.
+void add_missed_branch(surf_surf_list& lines, surface const& first, surface const& second, int_state const* state,
+                       QELbox const& box) {
+  QELposition const& position = state->position();
+  auto const passes_by = [&](surf_surf_int const& line) {
+    return line.cur && reach_to(line, position, std::max(state->get_tolerance(), QELresabs));
+  };
+  for (surf_surf_int const& line : records_of(lines)) {
+    if (passes_by(line)) return;
+  }
+  surface_foot const on_first = first.find_foot(position), on_second = second.find_foot(position);
+  if (!same_point(on_first.point, position) || !same_point(on_second.point, position)) return;
+  if (cross(on_first.normal, on_second.normal).is_zero(QELresabs)) return;
+  help_point const seed{position, on_first.uv, on_second.uv};
+  surf_surf_list found = d3_sf_sf_int(first, second, box, QELresfit, {&seed, 1});
+  erase_records_if(found, [&](surf_surf_int const& line) { return !passes_by(line); });
+  append_records(lines, std::move(found));
+}
+
 // Whether a point is at one end or the other of what the box holds of a curve.
 struct curve_ends {
   curve_ends(curve const& path, QELbox const& box, QELposition const& point, double tolerance) {
@@ -249,6 +269,7 @@ surf_surf_int* cap_do_intersection(int_state* state, bool swapped, cap_step_face
     if (body == state->info()->blank) face_ints.add(attrib);
   }
   set_box_att(attrib, box);
+  add_missed_branch(attrib->edit_intersect(), *owner.surf, *other.surf, state, box);
   return attrib->edit_intersect().get();
 }
 
