@@ -1,5 +1,8 @@
 #include "blnd/blend_stage1_protoend_capping/cap_edge_face_records.hpp"
 
+#include <algorithm>
+#include <array>
+
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
@@ -9,6 +12,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -58,6 +62,14 @@ edge_face_ptr insert_by_band(ATTRIB_EFINT* attrib, edge_face_ptr const& record) 
     attrib->set_intersect(record);
   }
   return record;
+}
+
+// As it does where the next blend goes on in the surface of this one.
+bool lies_on_surface(EDGE const* edge, FACE const* face) {
+  return edge->geometry() && face->geometry() && std::ranges::all_of(std::array{0.25, 0.5, 0.75}, [&](double share) {
+    QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(share));
+    return face->geometry()->equation().test_point_tol(point);
+  });
 }
 
 bool beyond_safe_range(curve const* path, double t) {
@@ -131,7 +143,13 @@ void mark_coi_coed_efints(COEDGE const* coincident, EDGE* edge) {
 void set_tool_efints(EDGE* edge, bool at_start, face_face_int const* crossing) {
   if (!crossing) return;
   for (COEDGE const* coedge : coedges_round(*crossing)) {
-    if (find_seg_attrib(coedge)) cap_add_efint(edge, at_start, coedge->face(), curve_unknown, curve_unknown);
+    if (!find_seg_attrib(coedge)) continue;
+    FACE* const face = coedge->face();
+    if (!find_efint(edge, face) && lies_on_surface(edge, face)) {
+      cap_add_coincident_efints(edge, face);
+    } else {
+      cap_add_efint(edge, at_start, face, curve_unknown, curve_unknown);
+    }
   }
 }
 
