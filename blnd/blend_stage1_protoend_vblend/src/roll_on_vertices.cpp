@@ -406,6 +406,11 @@ bool blend_will_propagate(VERTEX* vertex, blended_end const& first, blended_end 
          (first.blend->n_sheet_faces() == 0 || last.blend->n_sheet_faces() == 0);
 }
 
+// A blend between two entities has taken its place, and comes up to the vertex by itself.
+bool is_replaced(ATTRIB_FFBLEND const* blend) {
+  return blend->suspended() && blend->n_sheet_faces() == 0 && blend->error_mess() == BL_NARROW_SUPPORT;
+}
+
 }  // namespace
 
 int do_rollon_or_bi_blend_vertex(ATTRIB_VBLEND* att, BODY* sheet, ENTITY_LIST& del_list, std::vector<FACE*>& faces) {
@@ -422,6 +427,10 @@ int do_rollon_or_bi_blend_vertex(ATTRIB_VBLEND* att, BODY* sheet, ENTITY_LIST& d
   }
   if (blend_will_propagate(vertex, ends[0], ends[1])) {
     QEL_TRACE(blend1_module_header, 30, "\nIgnoring prop bi-blend vertex");
+    return 0;
+  }
+  if (is_replaced(ends[0].blend) || is_replaced(ends[1].blend)) {
+    QEL_TRACE(blend1_module_header, 30, "\nleaving the vertex to an entity blend");
     return 0;
   }
   return two_blend_vertex(att, ends[0], ends[1], del_list).make(sheet, faces);
