@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "blnd/blend_stage1_geom/src/chamfer_supported_surfaces.hpp"
+#include "blnd/blend_stage1_geom/src/chamfer_supports.hpp"
 #include "blnd/blend_stage1_geom/src/chamfer_surface.hpp"
 #include "blnd/blend_stage1_geom/src/parametric_chamfer.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
@@ -209,6 +210,32 @@ bool runs_past_joint(ATTRIB_CONST_CHAMFER const& chamfer) {
          (runs_past_joint(chamfer, *own, at_start) || runs_past_joint(chamfer, *own, at_end));
 }
 
+// Whether the spring comes back from `beyond`, a part of the same surface that carries the next chamfer, to the face
+// beside its own edge. The two chamfers then meet where the faces do.
+bool returns_to_own_face(ATTRIB_CONST_CHAMFER const& chamfer, blend_side side, FACE const* beyond) {
+  FACE* const own_face = chamfer.side_face(side);
+  blend_graph const* const graph = current_blend_graph();
+  blend_edge const* const own = graph ? graph->find_edge(chamfer.blended_edge()) : nullptr;
+  if (!own || !same_surfaces(own_face->geometry()->equation(), own_face->sense() == REVERSED,
+                             beyond->geometry()->equation(), beyond->sense() == REVERSED)) {
+    return false;
+  }
+  return std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
+    blend_edge const* const next = own->continuation(end);
+    COEDGE const* const beside = next ? side_coedge(next->edge, side) : nullptr;
+    if (!beside || beside->face() != beyond) return false;
+    bool const to_start = end == at_end;
+    FACE* reached = own_face;
+    std::unique_ptr<surface> surf = chamfer_support_surface(chamfer, side);
+    chamfer_point found;
+    return iterate_to_chamfer_point(reached, surf, to_start ? edge_start_pos(own->edge) : edge_end_pos(own->edge),
+                                    to_start ? edge_start_dir(own->edge) : edge_end_dir(own->edge),
+                                    side == left_side ? chamfer.left_range() : chamfer.right_range(), side, found,
+                                    true) &&
+           reached == own_face;
+  });
+}
+
 }  // namespace
 
 ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_geometry(bool open_at_start, bool open_at_end, segend* start,
@@ -224,8 +251,8 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_geometry(bool open_at_start,
   backup();
   FACE *left = left_face(), *right = right_face();
   offsets_known_ = find_chamfer_supports(left, right, left_offset_, right_offset_);
-  if (left != left_face()) set_left_face(left);
-  if (right != right_face()) set_right_face(right);
+  if (left != left_face() && !returns_to_own_face(*this, left_side, left)) set_left_face(left);
+  if (right != right_face() && !returns_to_own_face(*this, right_side, right)) set_right_face(right);
 
   bool const follows_next = tvk_set_const_chamfer_callback && runs_past_joint(*this);
   ffblend_geom_ptr geom = follows_next ? nullptr : cylinder_rim::geometry_of(*this);

@@ -67,9 +67,9 @@ edge_face_ptr insert_by_band(ATTRIB_EFINT* attrib, edge_face_ptr const& record) 
 // As it does where the next blend goes on in the surface of this one.
 bool lies_on_surface(EDGE const* edge, FACE const* face) {
   return edge->geometry() && face->geometry() && std::ranges::all_of(std::array{0.25, 0.5, 0.75}, [&](double share) {
-    QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(share));
-    return face->geometry()->equation().test_point_tol(point);
-  });
+           QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(share));
+           return face->geometry()->equation().test_point_tol(point);
+         });
 }
 
 bool beyond_safe_range(curve const* path, double t) {
