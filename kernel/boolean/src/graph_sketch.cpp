@@ -93,6 +93,29 @@ void graph_arc::reverse() {
   direction = -direction;
 }
 
+// Just inside its boundary, an edge that passes through a face seems to meet the boundary too. Each place is within
+// reach of the truth, and yet they may be farther apart than that. Their middle serves for both.
+int graph_sketch::find_same_crossing(QELposition const& position, double reach, entity_pair const& on) {
+  for (body_side const side : {blank_side, tool_side}) {
+    ENTITY const* const other = on[opposite(side)];
+    if (!is_EDGE(on[side]) || is_VERTEX(other)) continue;
+    for (int const index : nodes_on(on[side])) {
+      graph_node& known = nodes_[index];
+      ENTITY const* const met = known.on[opposite(side)];
+      bool const bounds =
+          dimension_of(met) + dimension_of(other) == 3 && (is_part_of(met, other) || is_part_of(other, met));
+      if (known.on[side] != on[side] || !bounds ||
+          !same_point(known.position, position, 2.0 * std::max(reach, known.reach)))
+        continue;
+      known.position = interpolate(0.5, known.position, position);
+      std::erase_if(nodes_by_height_, [&](auto const& entry) { return entry.second == index; });
+      nodes_by_height_.emplace(height_of(known.position), index);
+      return index;
+    }
+  }
+  return -1;
+}
+
 int graph_sketch::add_node(QELposition const& position, double reach, entity_pair const& on) {
   largest_reach_ = std::max(largest_reach_, reach);
   double const height = height_of(position);
@@ -102,6 +125,7 @@ int graph_sketch::add_node(QELposition const& position, double reach, entity_pai
     graph_node const& known = nodes_[near->second];
     if (same_point(known.position, position, std::max(reach, known.reach))) index = near->second;
   }
+  if (index < 0) index = find_same_crossing(position, reach, on);
   if (index < 0) {
     index = static_cast<int>(nodes_.size());
     nodes_.push_back({position, reach, on});

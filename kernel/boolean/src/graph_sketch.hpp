@@ -66,6 +66,7 @@ class graph_sketch {
   BODY* make_body();
 
  private:
+  int find_same_crossing(QELposition const& position, double reach, entity_pair const& on);
   void note(int node, ENTITY const* entity);
 
   std::vector<graph_node> nodes_;

@@ -104,6 +104,7 @@ graph_sketch meeting_finder::find() {
   for (face_pair const& pair : pairs_) add_face_arcs(pair);
   for (given_line const& given : given_lines_) add_line_arcs(given.pair, *given.line);
   // The tool's edges go first, so that an arc along edges of both has the tool's curve.
+  lying_.insert(lying_.end(), grazing_.begin(), grazing_.end());
   std::ranges::stable_sort(lying_, std::greater{}, &edge_and_face::side);
   for (edge_and_face const& meeting : lying_) add_edge_arcs(meeting);
   return std::move(sketch_);
@@ -191,20 +192,26 @@ void meeting_finder::add_piercings(edge_and_face const& meeting) {
   ORVOExceptionCheck();
   ATTRIB_EFINT const* const recorded = trust_records_ ? find_efint(edge, face) : nullptr;
   edge_face_ptr const hits = recorded ? recorded->intersect() : edge_surface_hits(edge, surface_of(face));
-  bool lies_in_surface = false;
+  bool lies_in_surface = false, grazes = false;
   for (edge_face_int const& hit : records_of(hits)) {
     QELposition const point = drawn_to_apex(hit.int_point, edge, surface_of(face));
     if (is_coincident(hit.cs_int->low_rel) || is_coincident(hit.cs_int->high_rel)) {
       lies_in_surface = true;
-    } else if (hit.vertex) {
       continue;
-    } else if (hit.cs_int->fuzzy) {
+    }
+    grazes = grazes || hit.cs_int->fuzzy;
+    if (hit.vertex) continue;
+    if (hit.cs_int->fuzzy) {
       touches_.push_back({side, edge, face, point, hit.param});
     } else if (ENTITY* const other = locate(face, point, reach_of(edge))) {
       add_edge_node(side, edge, other, point);
     }
   }
-  if (lies_in_surface) lying_.push_back(meeting);
+  if (lies_in_surface) {
+    lying_.push_back(meeting);
+  } else if (grazes) {
+    grazing_.push_back(meeting);
+  }
 }
 
 void meeting_finder::add_boundary_crossings(edge_and_face const& meeting) {

@@ -87,6 +87,7 @@ class meeting_finder {
   std::vector<given_line> given_lines_;
   std::vector<edge_and_face> to_intersect_;
   std::vector<edge_and_face> lying_;
+  std::vector<edge_and_face> grazing_;  // These are tangent somewhere, and a short stretch may lie there.
   std::vector<touch> touches_;
   std::set<std::pair<ENTITY const*, ENTITY const*>> tried_;
   std::unordered_map<FACE const*, edge_index> indices_;

@@ -133,6 +133,10 @@ TEST(Boolean, CutsAcrossAContact) {
       {"block 0 0 0 10 10 10; block 10 10 0 20 20 10; unite", "block 5 5 3 15 15 7"},
       {"block 0 0 0 10 10 10; cylinder 6 6 4 6 6 10 4; subtract", "block -2 0 2 12 10 6"},
       {"cylinder 4 4 0 4 4 10 6; block 10 0 6 12 12 10; unite", "cylinder 4 4 10 10 4 10 4"},
+      // The foot of the post touches the bore, and its rim leaves the drilled hole a millionth above that.
+      {"cylinder -1.2 0 0 1.2 0 0 0.45; cylinder -1.24 0 0 1.24 0 0 0.33; subtract;"
+       "cylinder 0.114 -1.6 0.35 0.114 1.6 0.35 0.08; subtract",
+       "cylinder 0.026 -0.0966 0.33 0.026 -0.0966 1.134 0.192"},
   };
   for (auto const& [first, second] : cases) {
     EXPECT_TRUE(combine_every_way(first, second).complete() && combine_every_way(second, first).complete()) << first;
