@@ -22,7 +22,8 @@ namespace qel {
 namespace {
 
 constexpr std::size_t largest_kept = 8192;
-constexpr std::size_t most_bytes_kept = 4 * 1024 * 1024;
+constexpr std::size_t most_bytes_kept = 24 * 1024 * 1024;
+constexpr std::size_t bytes_kept_for_good = 4 * 1024 * 1024;
 
 struct free_block {
   free_block* next;
@@ -30,6 +31,7 @@ struct free_block {
 
 struct free_lists {
   std::size_t room = 0;                               // in bytes
+  std::size_t next_to_go = largest_kept;              // a size
   std::array<free_block*, largest_kept + 1> first{};  // by size
 };
 
@@ -64,12 +66,30 @@ struct thread_end {
   }
 };
 
+// What a large operation frees at its end is kept, since the next is mostly like it. Where that asks for other sizes,
+// the old ones make way, so that the two do not add up.
+void make_way_for(std::size_t size) {
+  free_lists& kept = *lists;
+  for (std::size_t given = 0; given < 2 * size && kept.room < most_bytes_kept - bytes_kept_for_good;) {
+    free_block* const block = kept.first[kept.next_to_go];
+    if (!block) {
+      kept.next_to_go = kept.next_to_go > sizeof(free_block) ? kept.next_to_go - 1 : largest_kept;
+      continue;
+    }
+    kept.first[kept.next_to_go] = block->next;
+    kept.room += kept.next_to_go;
+    given += kept.next_to_go;
+    __real__ZdlPvm(block, kept.next_to_go);
+  }
+}
+
 // Apart, so that the usual road of a request stays short.
 [[gnu::noinline]] void* new_block(std::size_t size) {
   if (lists == &no_lists && !is_off) {
     static thread_local thread_end const at_end;
     lists = new (__real__Znwm(sizeof(free_lists))) free_lists{.room = most_bytes_kept};
   }
+  if (lists != &no_lists && may_keep(size)) make_way_for(size);
   return __real__Znwm(size);
 }
 

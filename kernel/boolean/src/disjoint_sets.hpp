@@ -28,11 +28,12 @@ class disjoint_sets {
   // In the order of their lowest members, each ascending.
   std::vector<std::vector<int>> classes() {
     std::vector<std::vector<int>> found;
-    std::vector<std::size_t> place(parent_.size());
+    std::vector<std::size_t> place(parent_.size()), size(parent_.size());
+    for (int index = 0; index < std::ssize(parent_); ++index) ++size[root(index)];
     for (int index = 0; index < std::ssize(parent_); ++index) {
       if (root(index) == index) {
         place[index] = found.size();
-        found.emplace_back();
+        found.emplace_back().reserve(std::max(size[index], least_room));
       }
       found[place[root(index)]].push_back(index);
     }
@@ -40,6 +41,7 @@ class disjoint_sets {
   }
 
  private:
+  static constexpr std::size_t least_room = 2;  // Memory for less is not used again.
   std::vector<int> parent_;
 };
 

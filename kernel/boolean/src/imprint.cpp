@@ -47,19 +47,23 @@ struct mate {
 // Imprints the graph on one of the bodies.
 class imprinter {
  public:
-  imprinter(std::vector<EDGE*> const& graph_edges, body_side side) : graph_edges_(graph_edges), side_(side) {}
+  imprinter(std::vector<EDGE*> const& graph_edges, body_side side) : side_(side) {
+    arcs_.reserve(graph_edges.size());
+    for (EDGE const* edge : graph_edges) {
+      std::array<VERTEX const*, 2> const ends{edge->start(), edge->end()};
+      arcs_.push_back({edge, records_of_side(edge, side), ends, {entity_under(ends[0]), entity_under(ends[1])}});
+    }
+  }
 
   // The mates of each graph edge.
   std::vector<std::vector<mate>> imprint(BOOL_TYPE type) {
-    std::vector<std::vector<mate>> mates(graph_edges_.size());
+    std::vector<std::vector<mate>> mates(arcs_.size());
     note_grazed_ends();
-    for (EDGE const* graph_edge : graph_edges_) note_cuts(graph_edge);
+    for (arc const& each : arcs_) note_cuts(each);
     for (int i = 0; i < cut_edges_.count(); ++i) split_edge(static_cast<EDGE*>(cut_edges_[i]), cuts_[i]);
-    for (std::size_t i = 0; i < graph_edges_.size(); ++i) {
-      std::array const records = records_of_side(graph_edges_[i], side_);
-      mates[i] = records[FORWARD]->coedge() || records[REVERSED]->coedge()
-                     ? pieces_along(records)
-                     : std::vector{draw(graph_edges_[i], records)};
+    for (std::size_t i = 0; i < arcs_.size(); ++i) {
+      bool const is_laid = arcs_[i].records[FORWARD]->coedge() || arcs_[i].records[REVERSED]->coedge();
+      mates[i] = is_laid ? pieces_along(arcs_[i].records) : std::vector{draw(arcs_[i])};
     }
     auto const rating = [&](COEDGE const* coedge) {
       ATTRIB_INTCOED const* const record = find<ATTRIB_INTCOED>(coedge);
@@ -72,6 +76,13 @@ class imprinter {
   }
 
  private:
+  // A graph edge, with what is known of it. The way there is long, and mostly out of the cache.
+  struct arc {
+    EDGE const* edge;
+    std::array<ATTRIB_INTCOED const*, 2> records;
+    std::array<VERTEX const*, 2> ends;
+    std::array<ENTITY*, 2> under;  // the ends
+  };
   struct cut {
     double param;
     VERTEX const* graph_vertex;
@@ -90,14 +101,11 @@ class imprinter {
   // The end of an arc that is laid on an edge belongs to the edge's end if it lies beside that.
   void note_grazed_ends() {
     std::unordered_set<ENTITY const*> taken;
-    for (EDGE const* graph_edge : graph_edges_) {
-      for (VERTEX const* graph_vertex : {graph_edge->start(), graph_edge->end()})
-        taken.insert(entity_under(graph_vertex));
-    }
-    for (EDGE const* graph_edge : graph_edges_) {
-      for (ATTRIB_INTCOED const* record : records_of_side(graph_edge, side_)) {
+    for (arc const& each : arcs_) taken.insert(each.under.begin(), each.under.end());
+    for (arc const& each : arcs_) {
+      for (ATTRIB_INTCOED const* record : each.records) {
         if (!record->coedge()) continue;
-        for (VERTEX const* graph_vertex : {graph_edge->start(), graph_edge->end()}) {
+        for (VERTEX const* graph_vertex : each.ends) {
           VERTEX* const end = grazed_end(record->coedge()->edge(), graph_vertex->position());
           if (end && !vertices_.contains(graph_vertex) && taken.insert(end).second) vertices_[graph_vertex] = end;
         }
@@ -130,24 +138,23 @@ class imprinter {
       cuts_[index].push_back({closest_point_on_edge(edge, graph_vertex->position()).param, graph_vertex});
   }
 
-  void note_cuts(EDGE const* graph_edge) {
-    std::array const records = records_of_side(graph_edge, side_);
+  void note_cuts(arc const& along) {
     auto const is_imprinted = [&](FACE const* face) {
-      return face == records[0]->face() || face == records[1]->face();
+      return face == along.records[0]->face() || face == along.records[1]->face();
     };
-    for (VERTEX const* graph_vertex : {graph_edge->start(), graph_edge->end()}) {
-      ENTITY* const under = entity_under(graph_vertex);
+    for (std::size_t end = 0; end < along.ends.size(); ++end) {
+      VERTEX const* const graph_vertex = along.ends[end];
+      ENTITY* const under = along.under[end];
       // Where a body touches itself, the graph may pass a vertex or an edge that is none of these faces' business.
       if (!under || std::ranges::none_of(faces_of(under), is_imprinted)) continue;
       if (auto* const vertex = entity_cast<VERTEX>(under)) vertices_.try_emplace(graph_vertex, vertex);
       if (auto* const edge = entity_cast<EDGE>(under)) note_cut(edge, graph_vertex);
     }
-    for (ATTRIB_INTCOED const* record : records) {
+    for (ATTRIB_INTCOED const* record : along.records) {
       if (!record->coedge()) continue;
-      note_cut(record->coedge()->edge(), graph_edge->start());
-      note_cut(record->coedge()->edge(), graph_edge->end());
+      for (VERTEX const* graph_vertex : along.ends) note_cut(record->coedge()->edge(), graph_vertex);
       along_.try_emplace(record, record->coedge()->edge(), record->coedge()->sense(),
-                         closest_point_on_edge(record->coedge()->edge(), sample_of(graph_edge)).param);
+                         closest_point_on_edge(record->coedge()->edge(), sample_of(along.edge)).param);
     }
   }
 
@@ -188,19 +195,19 @@ class imprinter {
     return vertex;
   }
 
-  mate draw(EDGE const* graph_edge, std::array<ATTRIB_INTCOED const*, 2> const& records) {
-    VERTEX* const start = vertex_for(graph_edge->start());
-    EDGE* const edge = make_edge_to_draw(start, vertex_for(graph_edge->end()), graph_edge->geometry(),
-                                         graph_edge->sense(), graph_edge->param_range());
-    for (COEDGE* coedge : coedges_of(edge)) pass_on(records[coedge->sense()], coedge);
-    std::size_t const index = cut_faces_.add(records[FORWARD]->face());
+  mate draw(arc const& along) {
+    VERTEX* const start = vertex_for(along.ends[0]);
+    EDGE* const edge = make_edge_to_draw(start, vertex_for(along.ends[1]), along.edge->geometry(), along.edge->sense(),
+                                         along.edge->param_range());
+    for (COEDGE* coedge : coedges_of(edge)) pass_on(along.records[coedge->sense()], coedge);
+    std::size_t const index = cut_faces_.add(along.records[FORWARD]->face());
     drawn_.resize(cut_faces_.count());
     drawn_[index].push_back(edge);
     return {edge, false};
   }
 
-  std::vector<EDGE*> const& graph_edges_;
   body_side side_;
+  std::vector<arc> arcs_;
   std::unordered_map<VERTEX const*, VERTEX*> vertices_;
   // For each record that names a coedge: the edge and sense before any split, and a parameter under the graph edge.
   std::unordered_map<ATTRIB_INTCOED const*, std::tuple<EDGE*, relative_sense, double>> along_;

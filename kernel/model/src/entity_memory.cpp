@@ -2,9 +2,9 @@
 // fill more than the processor's cache. Those of one size share pages, in the order in which they are made, so that
 // neighbours in the model are mostly neighbours in memory, now and in the next operation.
 //
-// The first pages are each a single block of the application's memory. One goes back when its last entity does, and is
-// kept for reuse like any other block (freed_memory.hpp). A large operation goes on to slabs of many pages, each of
-// which the system can map at once: to map so many pages one by one takes as long as to use them.
+// Pages come from slabs, each of which is a single block of the application's memory. Its alignment tells the page of
+// an entity, which thus needs no header, and what is known of the pages lies together at the slab's start. A slab goes
+// back when its last entity does.
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -24,76 +24,94 @@ namespace qel {
 namespace {
 
 constexpr std::size_t page_size = 8192;
-constexpr std::size_t grain = __STDCPP_DEFAULT_NEW_ALIGNMENT__;
+constexpr std::size_t slab_size = 2 * 1024 * 1024;  // that of a huge page
+constexpr std::align_val_t slab_alignment{slab_size};
+constexpr std::size_t grain = sizeof(void*);  // An entity of an odd number of these is aligned to no more.
 constexpr std::size_t largest_shared = 1024;
+constexpr int most_empty_slabs = 1;
+constexpr std::uint16_t first_capacity = 64;  // of slabs, in pages
 
 struct free_room {
   free_room* next;
 };
 
-struct alignas(grain) page {
+struct page {
   page *next, *previous;  // among those of its kind with room
   free_room* free;        // rooms that were used before
-  std::uint32_t size;     // in bytes
-  std::uint32_t kind;
-  std::uint32_t capacity;
-  std::uint32_t used;
-  std::uint32_t touched;  // rooms that were ever used
-  bool in_slab;
+  std::uint16_t kind;     // the size of a room, in grains
+  std::uint16_t capacity;
+  std::uint16_t used;
+  std::uint16_t touched;  // rooms that were ever used
 };
 
-// Just before each entity.
-using home = page*;
+struct slab {
+  slab *next, *previous;  // those with free pages come first
+  free_room* free;        // pages that were used before
+  std::uint16_t capacity;
+  std::uint16_t used;
+  std::uint16_t touched;  // pages that were ever used
+};
 
-constexpr std::size_t first_room = sizeof(page) + grain;
+// The first page of a slab holds the slab and then the records of the other pages.
+constexpr std::uint16_t slab_capacity = slab_size / page_size - 1;
+static_assert(sizeof(slab) <= sizeof(page) && (slab_capacity + 1) * sizeof(page) <= page_size);
 
 constinit page* pages_with_room[largest_shared / grain + 1]{};
+constinit slab *first_slab = nullptr, *last_slab = nullptr;
+constinit int empty_slabs = 0;
+constinit long lone_entities = 0;              // small ones that were made while freed memory was not reused
+constinit void const* latest_given = nullptr;  // page
 
-template <class T>
-void link(T*& first, T* each) {
+std::uintptr_t offset_in_slab(void const* memory) { return reinterpret_cast<std::uintptr_t>(memory) & (slab_size - 1); }
+
+slab* slab_of(void* memory) { return reinterpret_cast<slab*>(static_cast<char*>(memory) - offset_in_slab(memory)); }
+
+page* page_of(void* room) { return reinterpret_cast<page*>(slab_of(room)) + offset_in_slab(room) / page_size; }
+
+char* rooms_of(page* of) {
+  return reinterpret_cast<char*>(slab_of(of)) + offset_in_slab(of) / sizeof(page) * page_size;
+}
+
+void link(page* each) {
+  page*& first = pages_with_room[each->kind];
   each->previous = nullptr;
   each->next = first;
   if (first) first->previous = each;
   first = each;
 }
 
-template <class T>
-void unlink(T*& first, T* each) {
-  (each->previous ? each->previous->next : first) = each->next;
+void unlink(page* each) {
+  (each->previous ? each->previous->next : pages_with_room[each->kind]) = each->next;
   if (each->next) each->next->previous = each->previous;
 }
 
-void link(page* each) { link(pages_with_room[each->kind], each); }
-void unlink(page* each) { unlink(pages_with_room[each->kind], each); }
+void unlink(slab* each) {
+  (each->previous ? each->previous->next : first_slab) = each->next;
+  (each->next ? each->next->previous : last_slab) = each->previous;
+}
 
-constexpr std::size_t slab_size = 2 * 1024 * 1024;  // that of a huge page
-constexpr std::align_val_t slab_alignment{slab_size};
-constexpr std::size_t cache_line = 64;
-constexpr std::size_t page_spacing = page_size + cache_line;  // or all pages would start in the same set of the cache
-constexpr std::uint32_t slab_capacity = slab_size / page_spacing;
-constexpr int most_single_pages = 128;
-constexpr int most_empty_slabs = 1;
+void link_first(slab* each) {
+  each->previous = nullptr;
+  each->next = first_slab;
+  (first_slab ? first_slab->previous : last_slab) = each;
+  first_slab = each;
+}
 
-// In the first page of each, which holds nothing else.
-struct slab {
-  slab *next, *previous;  // among those with free pages
-  free_room* free;        // pages that were used before
-  std::uint32_t used;
-  std::uint32_t touched;  // pages that were ever used
-};
-
-constinit slab* slabs_with_room = nullptr;
-constinit int single_pages = 0, empty_slabs = 0;
-constinit void const* latest_given = nullptr;  // page of a slab
+void link_last(slab* each) {
+  each->next = nullptr;
+  each->previous = last_slab;
+  (last_slab ? last_slab->next : first_slab) = each;
+  last_slab = each;
+}
 
 void lose_slab(slab* empty) {
   --empty_slabs;
-  unlink(slabs_with_room, empty);
+  unlink(empty);
   ::operator delete(empty, slab_size, slab_alignment);
 }
 
 void give_back_slabs() {
-  for (slab* each = slabs_with_room; each;) {
+  for (slab* each = first_slab; each;) {
     slab* const next = each->next;
     if (each->used == 0) lose_slab(each);
     each = next;
@@ -103,32 +121,49 @@ void give_back_slabs() {
 slab* new_slab() {
   set_give_back_hook(give_back_slabs);
   void* const memory = ::operator new(slab_size, slab_alignment);
+  // To map the pages of a large operation one by one takes as long as to use them. A small one needs few.
+  bool const is_large = first_slab != nullptr;
 #ifdef MADV_HUGEPAGE
-  madvise(memory, slab_size, MADV_HUGEPAGE);  // Without it everything works as well, if slower.
+  if (is_large) madvise(memory, slab_size, MADV_HUGEPAGE);
 #endif
-  auto* const made = new (memory) slab{nullptr, nullptr, nullptr, 0, 1};
-  link(slabs_with_room, made);
+  auto* const made = new (memory) slab{};
+  made->capacity = is_large ? slab_capacity : first_capacity;
+  link_first(made);
   ++empty_slabs;
   return made;
 }
 
-// To clear a page brings it into the cache at once, where its first entities would fetch it bit by bit.
-void* clear_page(void* memory) { return memory == latest_given ? memory : std::memset(memory, 0, page_size); }
-
-void* take_from_slab() {
-  slab* const from = slabs_with_room ? slabs_with_room : new_slab();
+[[gnu::noinline]] page* new_page(std::size_t kind) {
+  slab* const from = first_slab && first_slab->used < first_slab->capacity ? first_slab : new_slab();
   if (from->used++ == 0) --empty_slabs;
-  if (from->used == slab_capacity - 1) unlink(slabs_with_room, from);
-  if (free_room* const memory = from->free) {
-    from->free = memory->next;
-    return clear_page(memory);
+  void* memory = from->free;
+  if (memory) {
+    from->free = from->free->next;
+  } else {
+    memory = reinterpret_cast<char*>(from) + ++from->touched * page_size;
   }
-  return clear_page(reinterpret_cast<char*>(from) + from->touched++ * page_spacing);
+  if (from->used == from->capacity) {
+    unlink(from);
+    link_last(from);
+  }
+  // To clear a page brings it into the cache at once, where its first entities would fetch it bit by bit. The pages of
+  // a small operation are there already.
+  if (memory != latest_given && first_slab != last_slab) std::memset(memory, 0, page_size);
+  page* const made = new (page_of(memory)) page{};
+  made->kind = static_cast<std::uint16_t>(kind);
+  made->capacity = static_cast<std::uint16_t>(page_size / (kind * grain));
+  link(made);
+  return made;
 }
 
-void give_to_slab(void* memory) {
-  auto* const from = reinterpret_cast<slab*>(reinterpret_cast<std::uintptr_t>(memory) & ~(slab_size - 1));
-  if (from->used-- == slab_capacity - 1) link(slabs_with_room, from);
+[[gnu::noinline]] void lose_page(page* empty) {
+  unlink(empty);
+  slab* const from = slab_of(empty);
+  if (from->used-- == from->capacity) {
+    unlink(from);
+    link_first(from);
+  }
+  char* const memory = rooms_of(empty);
   from->free = new (memory) free_room{from->free};
   latest_given = memory;
   if (from->used > 0) return;
@@ -136,47 +171,50 @@ void give_to_slab(void* memory) {
   if (empty_slabs > most_empty_slabs || !reuses_freed_memory()) lose_slab(from);
 }
 
-// Where freed memory is not reused, each entity gets a page to itself.
-[[gnu::noinline]] page* new_page(std::size_t kind, std::size_t spacing) {
-  bool const shared = kind > 0 && reuses_freed_memory();
-  std::size_t const capacity = shared ? (page_size - first_room) / spacing : 1;
-  std::size_t const size = shared ? page_size : first_room + spacing;
-  bool const in_slab = shared && single_pages >= most_single_pages;
-  page* const made = new (in_slab ? take_from_slab() : ::operator new(size)) page{};
-  made->in_slab = in_slab;
-  if (!in_slab) ++single_pages;
-  made->size = static_cast<std::uint32_t>(size);
-  made->kind = static_cast<std::uint32_t>(kind);
-  made->capacity = static_cast<std::uint32_t>(capacity);
-  link(made);
-  return made;
+bool is_in_slab(void* memory) {
+  slab const* each = first_slab;
+  while (each && each != slab_of(memory)) each = each->next;
+  return each != nullptr;
+}
+
+[[gnu::noinline]] void* new_lone_entity(std::size_t size) {
+  void* const memory = ::operator new(size);
+  if (size <= largest_shared) ++lone_entities;
+  return memory;
+}
+
+[[gnu::noinline]] bool lost_lone_entity(void* memory, std::size_t size) {
+  if (size <= largest_shared) {
+    if (is_in_slab(memory)) return false;
+    --lone_entities;
+  }
+  ::operator delete(memory, size);
+  return true;
 }
 
 }  // namespace
 
 void* ENTITY::operator new(std::size_t size) {
-  std::size_t const spacing = (size + sizeof(home) + grain - 1) / grain * grain;
-  std::size_t const kind = spacing <= largest_shared ? spacing / grain : 0;
-  page* const from = pages_with_room[kind] ? pages_with_room[kind] : new_page(kind, spacing);
+  std::size_t const kind = (size + grain - 1) / grain;
+  page* from = size <= largest_shared ? pages_with_room[kind] : nullptr;
+  if (!from) {
+    if (size > largest_shared || !reuses_freed_memory()) return new_lone_entity(size);
+    from = new_page(kind);
+  }
   if (++from->used == from->capacity) unlink(from);
   if (free_room* const room = from->free) {
     from->free = room->next;
     return room;
   }
-  char* const room = reinterpret_cast<char*>(from) + first_room + from->touched++ * spacing;
-  new (room - sizeof(home)) home(from);
-  return room;
+  return rooms_of(from) + from->touched++ * kind * grain;
 }
 
-void ENTITY::operator delete(void* memory, std::size_t) {
-  page* const from = static_cast<home*>(memory)[-1];
+void ENTITY::operator delete(void* memory, std::size_t size) {
+  if ((size > largest_shared || lone_entities > 0) && lost_lone_entity(memory, size)) return;
+  page* const from = page_of(memory);
   if (from->used-- == from->capacity) link(from);
   from->free = new (memory) free_room{from->free};
-  if (from->used > 0) return;
-  unlink(from);
-  if (from->in_slab) return give_to_slab(from);
-  --single_pages;
-  ::operator delete(from, from->size);
+  if (from->used == 0) lose_page(from);
 }
 
 }  // namespace qel
