@@ -25,6 +25,7 @@ constexpr quadrature_node rings[] = {{0.0198550717512, 0.0506142681452}, {0.1016
                                      {0.237233795042, 0.156853322939},   {0.408282678752, 0.181341891689},
                                      {0.591717321248, 0.181341891689},   {0.762766204958, 0.156853322939},
                                      {0.898333238707, 0.111190517227},   {0.980144928249, 0.0506142681452}};
+constexpr quadrature_node apron_rings[] = {{0.112701665379, 5.0 / 18}, {0.5, 8.0 / 18}, {0.887298334621, 5.0 / 18}};
 
 // What the ribbons must be for the patch to vanish on its sides, together with its slope.
 std::vector<vbl_ribbon> cancelling_ribbons(vbl_domain const& domain, vbl_plate const& plate) {
@@ -56,10 +57,9 @@ vbl_fairing::vbl_fairing(int sides) : matrix_(term_count * term_count) {
       auto const add_station = [&](double reach, double weight) {
         stations_.push_back({interpolate(reach, QELpar_pos(), end), std::sqrt(reach * weight)});
       };
-      for (quadrature_node const& ring : rings) {
-        add_station(ring.at, ring.weight);
+      for (quadrature_node const& ring : rings) add_station(ring.at, ring.weight);
+      for (quadrature_node const& ring : apron_rings)
         add_station(1.0 + apron * ring.at, apron_weight * apron * ring.weight);
-      }
     }
   }
 
