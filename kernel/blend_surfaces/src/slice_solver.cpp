@@ -637,10 +637,15 @@ slice_solver::unknowns slice_solver::start_at_edge() {
 }
 
 // Whether the ball has moved little for its size, and its section has turned little. Round a path that is small for the
-// ball, a tangent leads to a ball on the far side of the supports.
+// ball, a tangent leads to a ball on the far side of the supports. In a hollow hardly wider than the ball its contact
+// may run right round while it all but stands still, and the foot cannot be followed so far.
 bool slice_solver::is_near(v_bl_contacts const& neighbour) const {
   constexpr double share = 0.5, least_cosine = 0.8;
   double const size = std::abs(neighbour.radius[0]) + std::abs(neighbour.radius[1]);
+  double const step = nearest_periodic(v_ - neighbour.v, definition_.defining->natural_period(), 0.0);
+  for (pt_derivs const& contact : neighbour.contact) {
+    if (neighbour.level > 0 && std::abs(step) * contact.d[0].len() > share * size) return false;
+  }
   QELvector const& along = frame_.edge.c[1];
   return (neighbour.reference.from_origin() - frame_.edge.c[0]).len_sq() <= share * share * size * size &&
          dot(neighbour.along, along) >= least_cosine * neighbour.along.len() * along.len();
