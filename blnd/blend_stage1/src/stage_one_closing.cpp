@@ -230,7 +230,6 @@ BODY* conclude_blend_one(blend1_data& data, BODY* sheet) {
     auto* vertex_blend = entity_cast<ATTRIB_VBLEND>(att);
     if (vertex_blend && vertex_blend->bi_blend()) vertex_blend->set_bi_blend(bl_v_unset);
     if (!blank) blank = get_owning_body(att->owner());
-    if (EDGE const* edge = entity_cast<EDGE>(att->owner())) lose_extrapolations(edge);
     att->set_sheet_face(nullptr);
     att->lift_suspension();
   }
@@ -240,6 +239,12 @@ BODY* conclude_blend_one(blend1_data& data, BODY* sheet) {
 }
 
 void abandon_blend_one(blend1_data& data) {
+  blend_graph const* const graph = current_blend_graph();
+  for (blend_seq const* seq = graph ? graph->seqs : nullptr; seq; seq = seq->next) {
+    for (blend_edge const* each : seq->edges()) {
+      if (!each->edge->is_lost()) lose_extrapolations(each->edge);
+    }
+  }
   if (blend_thread_ctx_ptr) blend_thread_ctx_ptr->blseq.graph.reset();
   bl_edge_clear_cvxty_attribs();
   data.clear();
