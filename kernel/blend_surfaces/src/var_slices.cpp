@@ -50,7 +50,7 @@ ball_circle circle_of(v_bl_contacts const& slice, bool envelope, double sense) {
 // Whether the plane with this normal runs along a direction rather than across it, as that of nearly opposite contacts
 // does when the radius changes.
 bool lies_along(QELvector const& normal, QELvector const& direction) {
-  constexpr double least_cosine = 0.5;
+  constexpr double least_cosine = 0.1;
   double const cosine = dot(normal, direction);
   return cosine * cosine < least_cosine * least_cosine * normal.len_sq() * direction.len_sq();
 }
