@@ -66,6 +66,17 @@ class foot_tracker {
     return near.second.uv + (races ? share * gap : ahead);
   }
 
+  // Where a ball comes to rest on an edge it stands still, so that the rate there leads past all the surface.
+  QELpar_vec within_surface(QELpar_vec ahead) const {
+    constexpr double short_stride = 0.125;
+    for (int const d : {u_direction, v_direction}) {
+      QELinterval const range = on_.natural_range(d);
+      if (range.finite() && std::fabs(ahead[d]) > range.length())
+        ahead[d] = std::copysign(short_stride * range.length(), ahead[d]);
+    }
+    return ahead;
+  }
+
   void walk(double t, double end) {
     constexpr double shortest_share = 1.0 / 512.0, longest_share = 1.0 / 4.0;
     constexpr std::size_t most_stops = 200;  // Some 30 are usual. Feet that jump all along have no path.
@@ -76,7 +87,7 @@ class foot_tracker {
       // A step in a minute range may be lost to rounding.
       double const next = std::fabs(end - t) < 1.25 * step || ahead == t ? end : ahead;
       foot const& last = known_[t];
-      QELpar_pos const predicted = last.uv + (next - t) * last.rate;
+      QELpar_pos const predicted = last.uv + within_surface((next - t) * last.rate);
       foot const found = find(next, 0, predicted);
       double const miss = separation(last.uv, last.uv + (found.uv - predicted));
       double const stride = separation(last.uv, predicted) + QELresabs;
