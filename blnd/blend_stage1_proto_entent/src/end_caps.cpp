@@ -1,15 +1,20 @@
 #include "blnd/blend_stage1_proto_entent/end_caps.hpp"
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 
 #include "blnd/blend_attrib/info_attributes.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1_geom/blend_cross_curve.hpp"
+#include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_proto/sheet_information.hpp"
 #include "blnd/blend_stage1_proto_entent/cap_processing.hpp"
 #include "blnd/blend_stage1_proto_entent/mitred_ends.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
@@ -24,7 +29,9 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/intersect/curve_curve.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/model/topology.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -261,6 +268,55 @@ bool lost_spring_is_out_of_reach(ATT_BL_ENT_ENT* att) {
                         kept->point_curve->eval_position(*v) - contact, !att->convex());
 }
 
+// ---- Judging the supports
+
+// The parameter of the face-face blend's section beside the point; nothing at and beyond the ends of an open edge.
+std::optional<double> section_param(ATTRIB_FFBLEND* asked, QELposition const& point) {
+  auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(asked);
+  EDGE const* edge = asked->blended_edge();
+  curve const& path = variable ? variable->def_curve()->equation() : edge->geometry()->equation();
+  bool const against = variable ? variable->reversed() : edge->sense() == REVERSED;
+  QELinterval const range = variable ? variable->base_v_range() : edge->param_range();
+  double const foot = path.foot_param(point);
+  double const t = reduce_to_range(range, path.param_period(), against ? -foot : foot);
+  bool const within = t > range.start_pt() + QELresnor && t < range.end_pt() - QELresnor;
+  return within || edge->closed() ? std::optional(t) : std::nullopt;
+}
+
+// Whether the ball that was asked for rests on its edge's own two faces beside the point, clear of what the blend rests
+// on instead.
+bool rests_on_own_faces(ATTRIB_FFBLEND* asked, ATT_BL_ENT_ENT const* att, QELposition const& point) {
+  std::optional<double> const t = section_param(asked, point);
+  std::unique_ptr<curve> section;
+  QELposition centre;
+  QELpar_pos left, right;
+  if (!t || make_blend_cross_curve(asked, *t, section, centre, left, right) != cross_curve_done || !section)
+    return false;
+  QELposition const on_left = section->eval_position(section->param_range().start_pt());
+  QELposition const on_right = section->eval_position(section->param_range().end_pt());
+  if (point_in_face(on_left, asked->left_face(), NULL_REF, left) != point_inside_face) return false;
+  if (point_in_face(on_right, asked->right_face(), NULL_REF, right) != point_inside_face) return false;
+  return std::ranges::all_of(att->supports(), [&](ENTITY* support) {
+    if (support == asked->left_face() || support == asked->right_face()) return true;
+    FACE const* face = entity_cast<FACE>(support);
+    return face && distance(centre, find_cls_ptto_face(centre, face)) > distance(centre, on_left) - QELresabs;
+  });
+}
+
+// Whether the cap lies on a face of a blended edge on which the ball should have come to rest there.
+bool is_cut_off_where_it_should_rest(ATT_BL_ENT_ENT const* att, COEDGE const* coedge) {
+  ATT_BL_SEG const* segment = find_seg_attrib(coedge);
+  FACE* const cap = coedge->partner() ? cap_face_of(coedge->partner()) : nullptr;
+  bl_parent_seq_info const* parent = att->parent_seq();
+  if (!cap || (segment && is_plain_spring(segment)) || !parent || !parent->seq_edge) return false;
+  if (cap == att->support_chain()->entity || cap == att->support_chain()->next()->entity) return false;
+  return std::ranges::any_of(parent->seq_edge->seq->edges(), [&](blend_edge const* member) {
+    ATTRIB_FFBLEND* const asked = find_ffblend_attrib(member->edge);
+    return asked && (cap == asked->left_face() || cap == asked->right_face()) &&
+           rests_on_own_faces(asked, att, coedge_mid_pos(coedge));
+  });
+}
+
 }  // namespace
 
 void ATT_BL_ENT_ENT::process_caps() {
@@ -282,6 +338,7 @@ void ATT_BL_ENT_ENT::process_caps() {
     }
     for (COEDGE* coedge : coedges_of(face)) {
       if (has_wrong_convexity(coedge)) bl_sys_error(TVX_CVXTY_VIOLATION, blended_ent());
+      if (is_cut_off_where_it_should_rest(this, coedge)) bl_sys_error(TVX_CAP_COMPLEX, blended_ent());
     }
   }
   if (lost_spring_is_out_of_reach(this)) bl_sys_error(TVX_CVXTY_VIOLATION, blended_ent());
