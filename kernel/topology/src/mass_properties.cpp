@@ -263,7 +263,7 @@ class face_integrator {
     std::vector<stretch> parts = boundary_parts();
     int const budget = splits_per_part * static_cast<int>(parts.size()) + spare_splits;
     auto const integrand = [this](stretch const& part) { return along_boundary(part); };
-    auto const calm = [this](stretch const& part) { return straight_along_boundary(part); };
+    auto const calm = [this](stretch const& part) { return by_chords(part); };
     return integrate(parts, integrand, calm, accuracy_, lever_, budget, added_to);
   }
 
@@ -355,15 +355,27 @@ class face_integrator {
                        part.to == piece.to.t ? piece.to.position : path.position(part.to), points, values);
   }
 
-  // Where two surfaces are all but tangent, the derivatives of their curve may be noise. Its points are better.
-  moments straight_along_boundary(stretch const& part) const {
+  // Where two surfaces are all but tangent, the derivatives of their curve may be noise. Its points are better, so they
+  // are joined by chords.
+  moments by_chords(stretch const& part) const {
+    constexpr int chords = 16;
     if (part.function >= piece_count() || !goes_by_its_ends(domain_->pieces()[part.function])) return part.value;
     boundary_piece const& piece = domain_->pieces()[part.function];
-    boundary_point const from = point_of_piece(chart_, piece, part.from), to = point_of_piece(chart_, piece, part.to);
-    double const length = part.to - part.from;
-    stretch straight = part;
+    moments sum;
+    boundary_point from = point_of_piece(chart_, piece, part.from);
+    for (int i = 1; i <= chords; ++i) {
+      boundary_point const to = point_of_piece(chart_, piece, interpolate(double(i) / chords, part.from, part.to));
+      sum += along_one_chord(piece, from, to);
+      from = to;
+    }
+    return sum;
+  }
+
+  moments along_one_chord(boundary_piece const& piece, boundary_point const& from, boundary_point const& to) const {
+    stretch chord{0, from.t, to.t};
+    double const length = to.t - from.t;
     auto const value_at = [&](double t) {
-      double const share = (t - part.from) / length;
+      double const share = (t - from.t) / length;
       boundary_point point = from;
       point.t = t;
       point.uv = interpolate(share, from.uv, to.uv);
@@ -373,8 +385,8 @@ class face_integrator {
       point.velocity = (to.position - from.position) / length;
       return beside_level_line(piece, point);
     };
-    estimate(nodes(), straight, sample(nodes(), part, value_at), lever_);
-    return straight.value;
+    estimate(nodes(), chord, sample(nodes(), chord, value_at), lever_);
+    return chord.value;
   }
 
   // Where a blend all but folds at its spring, a parameter races along within the resolution, and a piece's rates there
