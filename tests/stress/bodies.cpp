@@ -169,6 +169,12 @@ void polyhedron(script& out, dice& roll) {
       points.push_back(point);
       out.lengths({std::round(25 * point.x()), std::round(25 * point.y()), std::round(25 * point.z())});
     }
+    // All but one plane would hold no body.
+    constexpr double thinnest = 0.05;
+    QELunit_vector const up = normalise(cross(points[1] - points[0], points[2] - points[0]));
+    auto const is_level = [&](QELvector const& point) { return std::abs(dot(point - points[0], up)) < thinnest; };
+    if (std::ranges::all_of(points, is_level))
+      out.lengths({std::round(25 * up.x()), std::round(25 * up.y()), std::round(25 * up.z())});
     return;
   }
   // A skew frustum of a pyramid, or the whole pyramid.
