@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <optional>
 #include <span>
 
 #include "kernel/base/messages/topology.hpp"
@@ -140,7 +141,7 @@ at_rule_points<moments> along_chord(rule nodes, stretch const& part, QELposition
 }
 
 // Halves the worst stretch until the errors are small enough for the accuracy and the size, or for that of which this
-// is a part. The budget stops the chase after noise, and what is mere noise is taken anew, more simply.
+// is a part. The budget stops the chase after noise, and what is mere noise may be taken anew, more simply.
 template <class Sampler, class Calmer>
 moments integrate(std::vector<stretch>& parts, Sampler const& values_on, Calmer const& calm_value, double accuracy,
                   double lever, int budget, double whole = 0.0) {
@@ -157,8 +158,9 @@ moments integrate(std::vector<stretch>& parts, Sampler const& values_on, Calmer 
     stretch const worst = parts.back();
     parts.pop_back();
     error -= worst.error;
-    if (worst.is_noise(size)) {
-      sum += calm_value(worst);
+    std::optional<moments> const calm = worst.is_noise(size) ? calm_value(worst) : std::nullopt;
+    if (calm) {
+      sum += *calm;
       continue;
     }
     double const middle = 0.5 * (worst.from + worst.to);
@@ -356,11 +358,12 @@ class face_integrator {
   }
 
   // Where two surfaces are all but tangent, the derivatives of their curve may be noise. Its points are better, so they
-  // are joined by chords.
-  moments by_chords(stretch const& part) const {
+  // are joined by chords. A line across the surface has no noise, but a kink wherever the ball's speed jumps.
+  std::optional<moments> by_chords(stretch const& part) const {
     constexpr int chords = 16;
-    if (part.function >= piece_count() || !goes_by_its_ends(domain_->pieces()[part.function])) return part.value;
+    if (part.function >= piece_count()) return std::nullopt;
     boundary_piece const& piece = domain_->pieces()[part.function];
+    if (!goes_by_its_ends(piece)) return part.value;
     moments sum;
     boundary_point from = point_of_piece(chart_, piece, part.from);
     for (int i = 1; i <= chords; ++i) {
@@ -496,7 +499,8 @@ class face_integrator {
   template <class Integrand>
   moments inner_integral(Integrand const& integrand, int budget) const {
     auto const values_on = [&](stretch const& part) { return sample(nodes(), part, integrand); };
-    return integrate(scratch_, values_on, std::mem_fn(&stretch::value), accuracy_, lever_, budget);
+    return integrate(
+        scratch_, values_on, [](stretch const& part) { return std::optional(part.value); }, accuracy_, lever_, budget);
   }
 
   std::unique_ptr<surface> turned_;
