@@ -23,6 +23,10 @@ void set_spring_info(support_face* support, point_cur const& spring, bool revers
 void imprint_support(support_face* support, ATTRIB_FFBLEND* att, blend_side side, bl_end_condition start_cond,
                      bl_end_condition end_cond, support_face* other_support);
 
+// Adds the contacts with the faces beyond the edge's open ends, where these go on past their own boundaries.
+void imprint_far_faces(support_face* support, ATTRIB_FFBLEND* att, blend_side side, bl_end_condition start_cond,
+                       bl_end_condition end_cond, support_face* other_support);
+
 // Null when the blend surface knows its own spine.
 std::unique_ptr<bl_point_curve> make_spine_point_curve(ffblend_geom const* geom);
 

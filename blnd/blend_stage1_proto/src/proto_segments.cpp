@@ -113,10 +113,14 @@ class proto_segmenter {
     if (start_.section && end_.section) left_->wanted_stretch = right_->wanted_stretch = stretch_between_sections();
     auto const* variable = entity_cast<ATTRIB_VAR_BLEND>(att_);
     if (variable && variable->radius_form() == holdline && surface_.parametric()) {
-      bool const held = holdline_on_left(surface_);
-      imprint(held ? right_side : left_side);
-      if (!support(held ? left_side : right_side)->imprint_holdline(support(held ? right_side : left_side)))
-        imprint(held ? left_side : right_side);
+      blend_side const held = holdline_on_left(surface_) ? left_side : right_side;
+      support_face* const other = support(opposite(held));
+      imprint(opposite(held));
+      if (support(held)->imprint_holdline(other)) {
+        imprint_far_faces(support(held), att_, held, start_.condition, end_.condition, other);
+      } else {
+        imprint(held);
+      }
     } else {
       imprint(left_side);
       imprint(right_side);

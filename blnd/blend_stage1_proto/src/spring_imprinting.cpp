@@ -101,8 +101,12 @@ void imprint_support(support_face* support, ATTRIB_FFBLEND* att, blend_side side
     record_touches_of_own_edge(*support, edge);
   }
   support->imprint();
+  imprint_far_faces(support, att, side, start_cond, end_cond, other_support);
+}
 
-  if (!edge || !spring) return;
+void imprint_far_faces(support_face* support, ATTRIB_FFBLEND* att, blend_side side, bl_end_condition start_cond,
+                       bl_end_condition end_cond, support_face* other_support) {
+  if (!att->blended_edge() || !support->point_curve->cur()) return;
   for (blend_end const end : {at_start, at_end}) {
     if ((end == at_start ? start_cond : end_cond) == bl_end_open && may_have_wing(att, end)) {
       find_winged_intercept(support, att, side, end, other_support);
