@@ -79,16 +79,20 @@ class boundary_along {
     return true;
   }
 
-  bool runs_along(QELunit_vector const& direction, double t) const {
-    return biparallel(direction, reference_.eval_direction(t), QELresnor);
+  // On that side of the parameter, as the reference curve may have faint kinks between its edges.
+  bool runs_along(QELunit_vector const& direction, double t, int side) const {
+    return biparallel(direction, reference_.eval_direction(t, side), QELresnor);
   }
 
   // Placed in the turn of the reference curve that the blend is on.
   std::optional<QELinterval> stretch_along(COEDGE const* coedge) const {
     double start, end, middle;
     if (!on_reference(coedge->start_pos(), start) || !on_reference(coedge->end_pos(), end)) return std::nullopt;
-    if (!runs_along(coedge_start_dir(coedge), start) || !runs_along(coedge_end_dir(coedge), end)) return std::nullopt;
     on_reference(coedge_mid_pos(coedge), middle);
+    int const onward = nearest_periodic(start, turn_, middle) < middle ? 1 : -1;
+    if (!runs_along(coedge_start_dir(coedge), start, onward) || !runs_along(coedge_end_dir(coedge), end, -onward)) {
+      return std::nullopt;
+    }
     middle = nearest_periodic(middle, turn_, middle_);
     QELinterval const covered(nearest_periodic(start, turn_, middle), nearest_periodic(end, turn_, middle));
     return turn_ > 0.0 || range_ >> covered ? std::optional(covered) : std::nullopt;

@@ -64,11 +64,12 @@ class holdline_imprinter {
     record.entering_param = edge_param_at_end(record.entering);
     record.leaving_param = edge_param_at_start(record.leaving);
 
-    QELunit_vector const tangent = spring_.eval_direction(t);
+    // The spring shares the faint kinks of the boundary.
+    QELunit_vector const tangent = spring_.eval_direction(t, 1), before = spring_.eval_direction(t, -1);
     QELunit_vector const arriving = coedge_end_dir(record.entering);
     QELunit_vector const leaving = coedge_start_dir(record.leaving);
-    bool const along_entering = biparallel(tangent, arriving);
-    bool const along_leaving = biparallel(tangent, leaving);
+    bool const along_entering = biparallel(tangent, arriving) || biparallel(before, arriving);
+    bool const along_leaving = biparallel(tangent, leaving) || biparallel(before, leaving);
     if (along_entering == along_leaving && !(along_entering && dot(arriving, leaving) > 0.0)) return false;
 
     bool const with = dot(along_entering ? arriving : leaving, tangent) > 0.0;

@@ -58,9 +58,10 @@ moving_foot<N> dropped(vector_series<N> const& point, vector_series<N> const& no
 
 // ---- curve_follower
 
-void curve_follower::place(QELposition const& point, int order) {
+void curve_follower::place(QELposition const& point, int order, QELvector const& onward) {
   t_ = t_ == QELnull ? curve_->foot_param(point) : curve_->param(point, t_);
-  foot_ = curve_->evaluate(t_, std::span(d_, order + 1));
+  int const side = onward.is_zero() ? 0 : dot(curve_->eval_deriv(t_), onward) < 0.0 ? -1 : 1;
+  foot_ = curve_->evaluate(t_, std::span(d_, order + 1), side);
 }
 
 template <int N>

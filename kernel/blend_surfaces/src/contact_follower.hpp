@@ -28,8 +28,9 @@ class curve_follower {
   curve const* followed() const { return curve_; }
   double t() const { return t_; }
   void start_at(double t) { t_ = t; }
-  // Finds the foot of a point; `follow` can then go as far as this order.
-  void place(QELposition const& point, int order);
+  // Finds the foot of a point; `follow` can then go as far as this order. At a kink the curve goes on in the direction
+  // of `onward`, or either way if that is zero.
+  void place(QELposition const& point, int order, QELvector const& onward = {});
   // The foot, and the curve's derivative there.
   template <int N>
   std::pair<vector_series<N>, vector_series<N>> follow(vector_series<N> const& point) const;

@@ -160,6 +160,7 @@ class slice_solver {
 
   slice_definition const& definition_;
   double v_;
+  int side_;
   int ahead_;  // How many more derivatives a neighbour's centre has than its level says.
   kind kind_;
   int held_side_ = blend_left;
@@ -177,6 +178,7 @@ class slice_solver {
 slice_solver::slice_solver(slice_definition const& definition, double v, int side, int order, int ahead)
     : definition_(definition),
       v_(v),
+      side_(side),
       ahead_(ahead),
       kind_(kind_of(definition)),
       feet_{contact_follower(*definition.supports[0]), contact_follower(*definition.supports[1])} {
@@ -344,7 +346,8 @@ void slice_solver::place(unknowns const& x, int order) {
   if (kind_ != kind::holdline) return;
   path<1> at;
   for (int i = 0; i < count(); ++i) at[i] = real_series<1>(x[i]);
-  holdline_.place(QELposition(feet_[held_side_].follow(point_in(at, held_side_)).point.c[0]), order);
+  holdline_.place(QELposition(feet_[held_side_].follow(point_in(at, held_side_)).point.c[0]), order,
+                  side_ * frame_.normal.c[0]);
 }
 
 void slice_solver::write_row(int row, QELvector const& by_point) {
