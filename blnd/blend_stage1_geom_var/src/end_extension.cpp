@@ -186,7 +186,8 @@ class end_settler {
           end == at_start ? swept_.legal_range().bounded_below() : swept_.legal_range().bounded_above();
       if (!bounded) continue;
       v_bl_contacts const slice = legal_bound(end);
-      if (!slice.made()) return false;
+      // On a ring the bound may lie so far round that no ball fits there.
+      if (!slice.made() || slice.radius[blend_left] < -QELresabs) return false;
       att_.contacts().add(slice);
     }
     for (blend_end const end : {at_start, at_end}) {
