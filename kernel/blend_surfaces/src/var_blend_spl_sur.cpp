@@ -53,16 +53,17 @@ void var_blend_spl_sur::set_envelope(bool envelope) {
 
 // ---- Radii
 
-// The support on which a curve lies.
+// The support on which a curve lies beside the blend. Elsewhere it may have gone on to the next face.
 std::optional<blend_surface_side> var_blend_spl_sur::side_with(curve const* line) const {
   constexpr double shares[] = {0.03, 0.5, 0.97};
   if (!line) return std::nullopt;
-  QELinterval const whole = line->param_range();
-  QELinterval const range = whole.finite() ? whole : QELinterval(0.0, 1.0);
+  QELinterval const& beside = own_range_.finite() ? own_range_ : def_curve().param_range();
+  QELinterval const range = beside.finite() ? beside : QELinterval(0.0, 1.0);
   for (blend_surface_side const side : both_blend_sides) {
     surface const* const on = support(side).get_surface();
     auto const on_surface = [&](double share) {
-      QELposition const point = line->eval_position(range.interpolate(share));
+      QELposition point;
+      line->point_perp(def_curve().eval_position(range.interpolate(share)), point);
       return distance(on->find_foot(point).point, point) <= QELresfit;
     };
     if (on && std::ranges::all_of(shares, on_surface)) return side;
