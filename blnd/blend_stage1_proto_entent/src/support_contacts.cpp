@@ -8,6 +8,7 @@
 #include "blnd/blend_stage1_imprint/edge_contact.hpp"
 #include "blnd/blend_stage1_proto/intercept_finders.hpp"
 #include "blnd/blend_stage1_proto_entent/support_ranges.hpp"
+#include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
@@ -62,6 +63,26 @@ double period_of(support_entity const* support) {
   return has_curve(support) && support->point_curve->periodic() ? support->point_curve->param_period() : 0.0;
 }
 
+// The face across an edge that splits one surface, if the spring runs along that edge and has the blend beyond it.
+FACE* face_under_blend(support_face const& support) {
+  std::vector<blend_int*> const contacts = support.contacts();
+  bool const beyond = std::ranges::any_of(contacts, [](blend_int const* contact) {
+    return (contact->before() == bl_cont_on && contact->interior_before() == bl_cont_out) ||
+           (contact->after() == bl_cont_on && contact->interior_after() == bl_cont_out);
+  });
+  if (!beyond) return nullptr;
+  QELposition const middle =
+      support.point_curve->eval_position(0.5 * (contacts.front()->param() + contacts.back()->param()));
+  surface const& own = support.face()->geometry()->equation();
+  for (COEDGE const* coedge : coedges_of(support.face())) {
+    FACE* const across = coedge->partner() ? coedge->partner()->face() : nullptr;
+    if (!across || across == support.face() || !is_on_edge(middle, coedge->edge(), true)) continue;
+    bool const turned = across->sense() != support.face()->sense();
+    return same_surfaces(own, /*first_reversed=*/false, across->geometry()->equation(), turned) ? across : nullptr;
+  }
+  return nullptr;
+}
+
 // Imprints a spring that was made to run along an edge of its face. Answers the supports that are done with.
 std::vector<support_entity*> imprint_along_holdline(ATT_BL_ENT* att) {
   auto* const variable = entity_cast<ATT_BL_VR>(att);
@@ -76,8 +97,15 @@ std::vector<support_entity*> imprint_along_holdline(ATT_BL_ENT* att) {
   free->imprint();
   auto* const held_face = dynamic_cast<support_face*>(held);
   auto* const free_face = dynamic_cast<support_face*>(free);
-  if (held_face && free_face && held_face->imprint_holdline(free_face)) return {free, held};
-  return {free};
+  if (!held_face || !free_face || !held_face->imprint_holdline(free_face)) return {free};
+  // The caller may have named the face that stays rather than the one that the blend covers.
+  if (FACE* const covered = face_under_blend(*held_face)) {
+    held_face->entity = covered;
+    held_face->clear_surface();
+    held_face->clear_ints();
+    if (!held_face->imprint_holdline(free_face)) return {free};
+  }
+  return {free, held};
 }
 
 // A march that stopped at the end of an edge has its contacts there cross the edge.
