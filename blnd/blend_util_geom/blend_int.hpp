@@ -193,12 +193,12 @@ class blend_int {
   support_entity* support_;
   blend_int* next_ = nullptr;
   blend_int* prev_ = nullptr;
-  shadow_coedge shadow_;
   blend_int_marker marker_;
+  bool options_made_[2] = {};
   std::forward_list<bl_ent_list> option_store_;
   bl_ent_list* options_[2] = {};
-  bool options_made_[2] = {};
   // A blend has many contacts, and few of them are asked for these.
+  clone_ptr<shadow_coedge const> shadow_;
   mutable clone_ptr<section_points const> section_;
   mutable clone_ptr<pt_cvty_info const> convexity_[2];
 };

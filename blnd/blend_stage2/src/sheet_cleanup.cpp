@@ -44,9 +44,13 @@ void unmark_extra_vertex_face(FACE* face) {
   for (EDGE* edge : edges_around(marker->end_vert())) remove_generic_named_attribute(edge, "Intersecting Blend Edge");
 }
 
+// In one walk, since fetching the attributes is what takes the time in a large sheet.
 void strip(ENTITY const* entity) {
-  lose_attribs<ATTRIB_BLINFO>(entity);
-  lose_attribs<ATT_CAP_INFO>(entity);
+  for (ATTRIB* attrib = entity->attrib(); attrib;) {
+    ATTRIB* const next = attrib->next();
+    if (is_a<ATTRIB_BLINFO>(attrib) || is_a<ATT_CAP_INFO>(attrib)) attrib->lose();
+    attrib = next;
+  }
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ blend_int const* find_beyond(blend_int const* from, bool backward, Test passes) 
 }  // namespace
 
 blend_int::blend_int(blend_int const& other)
-    : support_(other.support_), shadow_(other.shadow_), marker_(other.marker_), section_(other.section_) {
+    : support_(other.support_), marker_(other.marker_), shadow_(other.shadow_), section_(other.section_) {
   for (bool const side : {entering_side, leaving_side}) {
     options_made_[side] = other.options_made_[side];
     convexity_[side] = other.convexity_[side];
@@ -104,12 +104,15 @@ pt_cvty_info blend_int::pt_cvty(bool side) const {
   return *convexity_[side];
 }
 
-void blend_int::set_shadow_capping_coed(COEDGE* coedge, bool side, QELparameter t) { shadow_ = {coedge, side, t}; }
+void blend_int::set_shadow_capping_coed(COEDGE* coedge, bool side, QELparameter t) {
+  shadow_ = std::make_unique<shadow_coedge const>(coedge, side, t);
+}
 
 COEDGE* blend_int::shadow_capping_coed(opt_ref<bool> side, opt_ref<QELparameter> t) const {
-  side.set(shadow_.side);
-  t.set(shadow_.t);
-  return shadow_.coedge;
+  shadow_coedge const shadow = shadow_ ? *shadow_ : shadow_coedge();
+  side.set(shadow.side);
+  t.set(shadow.t);
+  return shadow.coedge;
 }
 
 blend_int::section_points const& blend_int::section(surface const& blend_surface, bl_point_curve const* spine) const {

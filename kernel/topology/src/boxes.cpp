@@ -199,19 +199,28 @@ std::shared_ptr<boxed_loops const> boxed_stretches(FACE const* face) {
 }
 
 // Along a convex polygon the reach in one direction rises once and falls once, so the furthest corner is next to the
-// best of any few.
+// best of any few. Those are taken ever closer together.
 QELposition const& furthest_corner(std::span<QELposition const> polygon, QELvector const& towards) {
-  auto const reach = [&](std::size_t i) { return dot(polygon[i % polygon.size()] - polygon.front(), towards); };
-  auto const step = static_cast<std::size_t>(std::sqrt(polygon.size()));
-  std::size_t best = 0;
-  for (std::size_t i = step; i < polygon.size(); i += step) {
-    if (reach(i) > reach(best)) best = i;
+  constexpr std::size_t refinement = 8;
+  std::size_t const count = polygon.size();
+  auto const reach = [&](std::size_t i) { return dot(polygon[i % count] - polygon.front(), towards); };
+  std::size_t step = 1, best = 0;
+  while (step * refinement < count) step *= refinement;
+  double furthest = reach(0);
+  auto const try_corners = [&](std::size_t first, std::size_t last) {
+    for (std::size_t i = first; i <= last; i += step) {
+      double const its_reach = reach(i);
+      if (its_reach > furthest) furthest = its_reach, best = i;
+    }
+  };
+  try_corners(step, count - 1);
+  while (step > 1) {
+    std::size_t const apart = step;
+    step /= refinement;
+    std::size_t const centre = best % count + count;
+    try_corners(centre - apart, centre + apart);
   }
-  std::size_t const first = best + polygon.size() - step;
-  for (std::size_t i = first; i <= first + 2 * step; ++i) {
-    if (reach(i) > reach(best)) best = i;
-  }
-  return polygon[best % polygon.size()];
+  return polygon[best % count];
 }
 
 QELbox turned_box_of_polygon(std::span<QELposition const> polygon, QELtransf const& rotation) {
