@@ -16,6 +16,9 @@ EDGE* sg_split_edge_at_vertex(EDGE* edge, VERTEX* vertex, ENTITY_LIST* coedges =
 // The same where the vertex's edge parameter is known.
 EDGE* sg_split_edge_at_param(EDGE* edge, VERTEX* vertex, double param);
 
+// Whether the edge has the same oriented surface on both sides.
+bool parts_nothing(EDGE const* edge);
+
 // Removes those listed edges that have the same oriented surface on both sides, merging their faces; the older face
 // survives. Removed edges stay alive, without coedges or vertices, for the caller to lose. The surviving ends of all
 // listed edges are added to `vertices`.

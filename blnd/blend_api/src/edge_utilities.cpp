@@ -17,6 +17,7 @@
 #include "kernel/blend_surfaces/var_radius.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/split_merge.hpp"
 
 namespace qel {
 
@@ -85,7 +86,10 @@ void mark_blend_vertices(ENTITY_LIST const& ents, opt_ref<ENTITY_LIST> vertices,
   };
 
   for (VERTEX* vertex : shared_vertices(ents)) {
-    std::vector<COEDGE*> const fan = coedges_leaving(vertex);
+    std::vector<COEDGE*> fan = coedges_leaving(vertex);
+    if (version_at_least(16, 0, 0)) {
+      std::erase_if(fan, [](COEDGE const* coedge) { return parts_nothing(coedge->edge()); });
+    }
     if (fan.size() < 3 || !std::ranges::all_of(fan, takes_part)) continue;
     if (setback == automatic_setback) bulge = std::ranges::all_of(fan, chamfered) ? 0.0 : 1.0;
     if (!find<ATTRIB_BLEND>(vertex)) {

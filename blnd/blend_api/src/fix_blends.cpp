@@ -8,6 +8,7 @@
 #include "blnd/blend_api/mixed_convexity.hpp"
 #include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
+#include "blnd/blend_api/src/wall_joints.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
@@ -200,6 +201,19 @@ void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities) {
   check_outcome(first);
 }
 
+void fix_with_walls_whole(BODY const* body, ENTITY_LIST const& entities) {
+  wall_joints const joints = body && version_at_least(16, 0, 0) ? wall_joints_near(body, entities) : wall_joints();
+  if (!joints.edges.empty()) {
+    retry_allowance const allowance;
+    outcome const whole = bulletin_block([&] {
+      blend_whole_walls(body, joints, entities, [&](ENTITY_LIST const& left) { fix_to_the_ends(body, left); });
+    });
+    if (whole.ok()) return;
+    if (!allowance.left()) check_outcome(whole);
+  }
+  fix_to_the_ends(body, entities);
+}
+
 std::vector<ENTITY_LIST> split_by_body(ENTITY_LIST const& entities) {
   ENTITY_LIST bodies;
   std::vector<ENTITY_LIST> parts;
@@ -224,7 +238,7 @@ void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
   }
   if (journal_wanted(options)) J_api_fix_blends(work, options);
 
-  fix_to_the_ends(body, work);
+  patterned ? fix_to_the_ends(body, work) : fix_with_walls_whole(body, work);
   if (patterned) check_outcome(post_blend_pattern(body, aside.patterns, aside.seeds));
 }
 

@@ -339,7 +339,26 @@ class face_splitter {
   std::vector<LOOP*> spare_loops_;
 };
 
-// The vertex of the face's boundary at a point, made by splitting an edge if need be.
+}  // namespace
+
+EDGE* make_edge_to_draw(VERTEX* start, VERTEX* end, CURVE* geometry, relative_sense sense, QELinterval const& range) {
+  // The constructor displaces the edge that a vertex records, which may be the only way to one of its fans.
+  EDGE* const recorded[] = {start->edge(), end->edge()};
+  auto* const edge = new EDGE(start, end, geometry, sense, edge_cvty_unknown, range);
+  if (recorded[0]) start->replace_edge(edge, recorded[0]);
+  if (recorded[1]) end->replace_edge(edge, recorded[1]);
+  auto* const forward = new COEDGE(edge, FORWARD);
+  auto* const backward = new COEDGE(edge, REVERSED);
+  forward->set_partner(backward);
+  backward->set_partner(forward);
+  return edge;
+}
+
+std::vector<FACE*> split_face_along(FACE* face, std::span<EDGE* const> edges, piece_rating const& rating) {
+  if (edges.empty()) return {face};
+  return face_splitter(face, edges).split(rating);
+}
+
 VERTEX* boundary_vertex_at(FACE const* face, QELposition const& point) {
   for (VERTEX* vertex : vertices_of(face)) {
     if (same_point(vertex->position(), point, reach_of(vertex))) return vertex;
@@ -353,7 +372,6 @@ VERTEX* boundary_vertex_at(FACE const* face, QELposition const& point) {
   return vertex;
 }
 
-// The stretches of a curve that lie inside the face.
 std::vector<QELinterval> stretches_inside(FACE const* face, surf_surf_int const& line) {
   curve const& path = *line.cur;
   QELinterval const range = path.param_range();
@@ -376,26 +394,6 @@ std::vector<QELinterval> stretches_inside(FACE const* face, surf_surf_int const&
       inside.push_back(stretch);
   }
   return inside;
-}
-
-}  // namespace
-
-EDGE* make_edge_to_draw(VERTEX* start, VERTEX* end, CURVE* geometry, relative_sense sense, QELinterval const& range) {
-  // The constructor displaces the edge that a vertex records, which may be the only way to one of its fans.
-  EDGE* const recorded[] = {start->edge(), end->edge()};
-  auto* const edge = new EDGE(start, end, geometry, sense, edge_cvty_unknown, range);
-  if (recorded[0]) start->replace_edge(edge, recorded[0]);
-  if (recorded[1]) end->replace_edge(edge, recorded[1]);
-  auto* const forward = new COEDGE(edge, FORWARD);
-  auto* const backward = new COEDGE(edge, REVERSED);
-  forward->set_partner(backward);
-  backward->set_partner(forward);
-  return edge;
-}
-
-std::vector<FACE*> split_face_along(FACE* face, std::span<EDGE* const> edges, piece_rating const& rating) {
-  if (edges.empty()) return {face};
-  return face_splitter(face, edges).split(rating);
 }
 
 std::vector<FACE*> sg_split_face_at_percent(FACE* face, bool split_u, double fraction) {

@@ -56,21 +56,6 @@ void give_part_of(pcurve path, COEDGE* coedge) {
 // Whether the first was made earlier, so that it is the one that callers hold.
 bool is_older(ENTITY const* first, ENTITY const* second) { return first->serial_number() < second->serial_number(); }
 
-bool parts_nothing(EDGE const* edge) {
-  COEDGE const* coedge = edge->coedge();
-  COEDGE const* partner = coedge ? coedge->partner() : nullptr;
-  if (!partner || partner->partner() != coedge || partner->sense() == coedge->sense()) return false;
-  FACE const *left = coedge->face(), *right = partner->face();
-  surface const *left_shape = surface_or_null(left), *right_shape = surface_or_null(right);
-  if (!left_shape || !right_shape || left->sides() != right->sides() || left->cont() != right->cont()) return false;
-  if (left != right) return same_surfaces(*left_shape, left->sense(), *right_shape, right->sense());
-  if (!left_shape->parametric() || coedge->next() == partner || partner->next() == coedge) return true;
-  // A spline keeps its seam unless it is periodic and may do without.
-  return std::ranges::none_of(std::array{u_direction, v_direction}, [&](int direction) {
-    return left_shape->closed(direction) && (!left_shape->periodic(direction) || split_periodic_splines.on());
-  });
-}
-
 // Each surface may have been cut down, or grown, to suit its own face.
 void cover_both(FACE* kept, surface const& other) {
   surface const& own = kept->geometry()->equation();
@@ -238,6 +223,21 @@ EDGE* sg_split_edge_at_param(EDGE* edge, VERTEX* vertex, double param) {
   split_attrib(edge, piece);
   for (std::size_t i = 0; i < ring.size(); ++i) split_attrib(ring[i], pieces[i]);
   return piece;
+}
+
+bool parts_nothing(EDGE const* edge) {
+  COEDGE const* coedge = edge->coedge();
+  COEDGE const* partner = coedge ? coedge->partner() : nullptr;
+  if (!partner || partner->partner() != coedge || partner->sense() == coedge->sense()) return false;
+  FACE const *left = coedge->face(), *right = partner->face();
+  surface const *left_shape = surface_or_null(left), *right_shape = surface_or_null(right);
+  if (!left_shape || !right_shape || left->sides() != right->sides() || left->cont() != right->cont()) return false;
+  if (left != right) return same_surfaces(*left_shape, left->sense(), *right_shape, right->sense());
+  if (!left_shape->parametric() || coedge->next() == partner || partner->next() == coedge) return true;
+  // A spline keeps its seam unless it is periodic and may do without.
+  return std::ranges::none_of(std::array{u_direction, v_direction}, [&](int direction) {
+    return left_shape->closed(direction) && (!left_shape->periodic(direction) || split_periodic_splines.on());
+  });
 }
 
 void merge_edge_list(ENTITY_LIST const& edges, ENTITY_LIST& vertices) {

@@ -1,0 +1,103 @@
+#include "blnd/blend_api/src/wall_joints.hpp"
+
+#include <algorithm>
+
+#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_attrib/vertex_blend.hpp"
+#include "blnd/blend_stage1/mergeable_vertices.hpp"
+#include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
+#include "kernel/boolean/joined_faces.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/adjacency.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/split_merge.hpp"
+
+namespace qel {
+
+namespace {
+
+bool names_only_its_owner(ENTITY const* blended) {
+  ATTRIB_BLEND const* const blend = find<ATTRIB_BLEND>(blended);
+  auto const* const variable = entity_cast<ATTRIB_VAR_BLEND>(blend);
+  return is_ATTRIB_CONST_ROUND(blend) || is_ATTRIB_CONST_CHAMFER(blend) || is_ATTRIB_VBLEND(blend) ||
+         (variable && variable->radius_form() != holdline);
+}
+
+bool is_joint(EDGE const* edge) {
+  return parts_nothing(edge) && edge->coedge()->face() != edge->coedge()->partner()->face();
+}
+
+// Whether nothing but joints divides an edge there, of which only one part is blended.
+bool ends_blend_within_edge(VERTEX const* vertex) {
+  constexpr double angle = 1e-5;
+  std::vector<EDGE*> edges = edges_around(vertex);
+  std::erase_if(edges, is_joint);
+  return edges.size() == 2 && !find<ATTRIB_BLEND>(edges[0]) != !find<ATTRIB_BLEND>(edges[1]) &&
+         biparallel(edge_dir_at(edges[0], vertex), edge_dir_at(edges[1], vertex), angle);
+}
+
+bool must_stay(EDGE const* joint) {
+  auto const instructed = [](COEDGE const* coedge) { return find<ATT_BL_INST>(coedge->face()) != nullptr; };
+  return find<ATTRIB_BLEND>(joint) || find<ATT_BL_INST>(joint) || std::ranges::any_of(coedges_of(joint), instructed) ||
+         ends_blend_within_edge(joint->start()) || ends_blend_within_edge(joint->end());
+}
+
+// Edges that carry attributes stay, and so do those that the blends cannot reach.
+void merge_divided_edges(ENTITY_LIST const& vertices, QELbox const& region) {
+  ENTITY_LIST near, merged;
+  for (ENTITY* vertex : vertices) {
+    if (get_entity_box(vertex) && region) near.add(vertex);
+  }
+  merge_vertex_list(
+      near, [](EDGE* kept, EDGE* going) { return !kept->attrib() && !going->attrib(); }, merged);
+}
+
+// Answers the entities that are left.
+ENTITY_LIST merge_blended_edges(ENTITY_LIST const& entities) {
+  ENTITY_LIST blends, left;
+  for (ENTITY const* entity : entities) blends.add(find<ATTRIB_BLEND>(entity));
+  bl_merge(blends);
+  for (ENTITY* entity : entities) {
+    if (!entity->is_lost()) left.add(entity);
+  }
+  return left;
+}
+
+}  // namespace
+
+wall_joints wall_joints_near(BODY const* body, ENTITY_LIST const& blended) {
+  QELbox box;
+  double reach = 0.0;
+  for (ENTITY const* entity : blended) {
+    if (!names_only_its_owner(entity)) return {};
+    auto const* const blend = find<ATTRIB_FFBLEND>(entity);
+    if (!blend) continue;
+    box |= get_entity_box(entity);
+    reach = std::max({reach, 2.0 * blend->blend_size(true), 2.0 * blend->blend_size(false)});
+  }
+  if (box.empty()) return {};
+
+  wall_joints joints{{}, enlarge_box(box, reach)};
+  auto const near = [&](QELbox const& each) { return each && joints.region; };
+  for (FACE const* face : faces_near(body, box, reach)) {
+    for (COEDGE const* coedge : coedges_near(face, near)) {
+      if (is_joint(coedge->edge())) joints.edges.add(coedge->edge());
+    }
+  }
+  return std::ranges::any_of(joints.edges.array<EDGE>(), must_stay) ? wall_joints() : joints;
+}
+
+void blend_whole_walls(BODY const* body, wall_joints const& joints, ENTITY_LIST const& blended,
+                       std::function<void(ENTITY_LIST const&)> const& blend) {
+  joined_faces walls(joints.edges);
+  merge_divided_edges(walls.ends(), joints.region);
+  blend(merge_blended_edges(blended));
+  walls.part(body);
+  reject_faulty_changes(body);
+}
+
+}  // namespace qel
