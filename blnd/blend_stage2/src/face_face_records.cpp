@@ -8,6 +8,7 @@
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage2/src/implicit_blend_support.hpp"
 #include "blnd/blend_stage2/src/record_support.hpp"
@@ -227,6 +228,15 @@ void part_neighbours_from_support(FACE const* cap_face, ENTITY_LIST const& blend
   }
 }
 
+// Along a side that lies off its support from mitre to mitre, no contact tells capping what to set out from. The
+// Boolean must find for itself what cuts such a face off.
+bool hangs_over(FACE const* blend_face) {
+  return std::ranges::any_of(coedges_of(blend_face), [](COEDGE const* coedge) {
+    ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+    return segment_kinds::is_side_cap(segment) && !cap_face_of(coedge->edge());
+  });
+}
+
 void drop_leftovers(FACE* cap_face) {
   ENTITY_LIST capped_against;
   for (EDGE const* edge : edges_of(cap_face)) {
@@ -277,8 +287,12 @@ void attach_faceints(BODY* sheet, BODY* blank) {
   QEL_TRACE(blend2_module_header, 40, "\n in lists, %d blend faces %d lateral faces", blend_faces.count(),
             lateral_faces.count());
   record_rest_apart(blend_faces, lateral_faces.array<FACE>());
-  if (!remote_ints.on() && !lateral_faces.empty())
-    record_rest_apart(blend_faces, faces_within_reach(get_owning_body(lateral_faces.first()), blend_faces));
+  if (remote_ints.on() || lateral_faces.empty()) return;
+  ENTITY_LIST known;
+  for (FACE* face : blend_faces.array<FACE>()) {
+    if (!hangs_over(face)) known.add(face);
+  }
+  record_rest_apart(known, faces_within_reach(get_owning_body(lateral_faces.first()), known));
 }
 
 void set_faceint(FACE* body_face, FACE* sheet_face, COEDGE* coedge, bool tan_x, bool at_vertex, bool slope,
