@@ -11,13 +11,13 @@ class awaited_entity {
     pieces_->add_ent(marked);
   }
 
-  ENTITY const* marked() const { return marked_; }
+  ENTITY* marked() const { return marked_; }
   ENTITY_LIST const& pieces() const { return pieces_->list(); }
   // Blends that leave nothing of it would have its own passed over.
   bool is_used_up() const { return pieces().iteration_count() == 0; }
 
  private:
-  ENTITY const* marked_;
+  ENTITY* marked_;
   scoped_entity<LOP_PROTECTED_LIST> pieces_;
 };
 

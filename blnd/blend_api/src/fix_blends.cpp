@@ -13,7 +13,9 @@
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
+#include "blnd/blend_stage1_protoend_mitring/mitring_driver.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -146,22 +148,78 @@ class whole_edges {
   std::vector<QELposition> middles_;
 };
 
-void fix_networks_in_turn(BODY const* body, ENTITY_LIST const& entities) {
+// Makes the blends part by part. `begun_with` is left at the entity whose part came last.
+template <class FindPart, class FixPart>
+void fix_in_parts(ENTITY_LIST const& entities, FindPart find_part, FixPart fix_part, ENTITY*& begun_with) {
   std::vector<awaited_entity> asked;
   for (ENTITY* entity : entities) asked.emplace_back(entity);
   scoped_entity<LOP_PROTECTED_LIST> const all(new LOP_PROTECTED_LIST);
   all->add_ent(entities);
   ENTITY_LIST begun;
   for (awaited_entity const& next : asked) {
+    begun_with = next.marked();
     if (next.is_used_up() && !begun.contains(next.marked())) bl_sys_error(BL_UNFIN_SHEET);
     for (ENTITY* entity : next.pieces()) {
       if (begun.contains(entity) || !blended(entity)) continue;
-      ENTITY_LIST network;
-      find_blend_graph(entity, network, false, all->list());
-      begun.add(network);
-      fix_marked(body, network);
+      ENTITY_LIST part;
+      find_part(entity, part, all->list());
+      begun.add(part);
+      fix_part(part);
     }
   }
+}
+
+// Whether they are edges of which no more than two meet anywhere, so that there are mitres but no patches.
+bool meet_in_pairs(ENTITY_LIST const& entities) {
+  std::vector<VERTEX const*> ends;
+  for (ENTITY const* entity : entities) {
+    if (!is_EDGE(entity)) return false;
+    ends.push_back(static_cast<EDGE const*>(entity)->start());
+    ends.push_back(static_cast<EDGE const*>(entity)->end());
+  }
+  return std::ranges::none_of(ends, [&](VERTEX const* vertex) { return std::ranges::count(ends, vertex) > 2; });
+}
+
+void find_sequence(ENTITY* entity, ENTITY_LIST& sequence, ENTITY_LIST const& asked) {
+  ENTITY_LIST whole;
+  find_blend_seq(static_cast<EDGE*>(entity), /*smooth_only=*/true, whole);
+  sequence.add(entity);
+  for (ENTITY* edge : whole) {
+    if (asked.contains(edge)) sequence.add(edge);
+  }
+}
+
+// A sequence that fails after the others is made before them. False when no order will do.
+bool fix_sequences_in_turn(BODY const* body, ENTITY_LIST order, retry_allowance const& allowance) {
+  for (ENTITY_LIST moved; allowance.left();) {
+    ENTITY* failed = nullptr;
+    auto const fix_sequence = [&](ENTITY_LIST const& sequence) { fix_marked(body, sequence); };
+    if (bulletin_block([&] { fix_in_parts(order, find_sequence, fix_sequence, failed); }).ok()) return true;
+    if (moved.contains(failed)) return false;
+    moved.add(failed);
+    ENTITY_LIST next;
+    next.add(failed);
+    next.add(order);
+    order = next;
+  }
+  return false;
+}
+
+// Blends that run into each other can often be made where the first is a part of the body that the next one meets. So
+// can those of a network whose mitre failed because one of them had rolled on to another face.
+void fix_networks_in_turn(BODY const* body, ENTITY_LIST const& entities, retry_allowance const& allowance) {
+  auto const find_network = [](ENTITY* entity, ENTITY_LIST& network, ENTITY_LIST const& asked) {
+    find_blend_graph(entity, network, false, asked);
+  };
+  auto const fix_network = [&](ENTITY_LIST const& network) {
+    long const missed_before = mitres_missed_by_rolled_on_blends();
+    outcome const together = bulletin_block([&] { fix_marked(body, network); });
+    if (together.ok()) return;
+    bool const divisible = mitres_missed_by_rolled_on_blends() != missed_before && meet_in_pairs(network);
+    if (!divisible || !fix_sequences_in_turn(body, network, allowance)) check_outcome(together);
+  };
+  ENTITY* begun_with = nullptr;
+  fix_in_parts(entities, find_network, fix_network, begun_with);
 }
 
 void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities) {
@@ -195,9 +253,9 @@ void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities) {
     other_convexity_first const reversed;
     if (attempt(fix_marked).ok()) return;
   }
-  // Blends that run into each other can often be made where the first is a part of the body that the next one meets.
   bool const several = entities.iteration_count() > 1;
-  if (bl_retry_allow.on() && allowance.left() && several && attempt(fix_networks_in_turn).ok()) return;
+  auto const in_turn = [&](BODY const* blank, ENTITY_LIST const& all) { fix_networks_in_turn(blank, all, allowance); };
+  if (bl_retry_allow.on() && allowance.left() && several && attempt(in_turn).ok()) return;
   check_outcome(first);
 }
 

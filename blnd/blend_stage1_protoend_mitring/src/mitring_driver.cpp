@@ -1,6 +1,9 @@
 #include "blnd/blend_stage1_protoend_mitring/mitring_driver.hpp"
 
+#include <algorithm>
+
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_protoend_mitring/mitre_cap_records.hpp"
@@ -9,6 +12,7 @@
 #include "blnd/blend_stage1_protoend_mitring/standard_mitre.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/blend_int.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/model/api_frame.hpp"
@@ -38,6 +42,26 @@ bool mitre_by_capping(VERTEX* vertex, ENTITY_LIST const& atts, ENTITY_LIST& del_
   return true;
 }
 
+long missed_by_rolled_on = 0;
+
+// Whether the ball of an edge there has rolled on to another face, so that a blend between two faces stands in for the
+// edge's own.
+bool has_rolled_on(VERTEX const* vertex, ENTITY_LIST const& atts) {
+  return std::ranges::any_of(atts.array<ATTRIB>(), [&](ATTRIB const* att) {
+    auto const* const stand_in = entity_cast<ATT_BL_ENT_ENT>(att);
+    bl_parent_seq_info const* const parent = stand_in ? stand_in->parent_seq() : nullptr;
+    EDGE const* const edge = parent && parent->seq_edge ? parent->seq_edge->edge : nullptr;
+    support_entity const* const first = stand_in ? stand_in->support_chain() : nullptr;
+    return edge && (edge->start() == vertex || edge->end() == vertex) && first && first->next() &&
+           is_FACE(first->entity) && is_FACE(first->next()->entity);
+  });
+}
+
+// False when the mitre is left unmade without an error.
+bool make_mitre(VERTEX* vertex, ENTITY_LIST const& atts, ENTITY_LIST& del_list, bool& unhandled) {
+  return form_standard_mitre(vertex, del_list, unhandled) || (unhandled && mitre_by_capping(vertex, atts, del_list));
+}
+
 bool make_delayed_cap(COEDGE* coedge) {
   ATT_BL_SEG const* segment = find_seg_attrib(coedge);
   blend_end const end = segment->start()->boundary() ? at_start : at_end;
@@ -55,16 +79,22 @@ bool bl_do_new_mitring(blend_graph* graph, BODY* sheet, ENTITY_LIST& del_list) {
   for (blend_node const* node = graph->nodes; node; node = node->next) {
     if (node->kind != bl_node_mitre) continue;
     ORVOExceptionCheck();
-    bool unhandled = false;
     if (bl_cap_mitre.on()) {
       form_open_end_mitre(node->vertex, sheet);
-    } else if (!form_standard_mitre(node->vertex, del_list, unhandled)) {
-      if (unhandled && !mitre_by_capping(node->vertex, *graph->all_imp_atts(), del_list)) return false;
-      all_mitred = all_mitred && unhandled;
+      continue;
     }
+    ENTITY_LIST const& atts = *graph->all_imp_atts();
+    bool unhandled = false, mitred = false;
+    outcome const tried = trap_errors([&] { mitred = make_mitre(node->vertex, atts, del_list, unhandled); });
+    if (tried.error_number() == BL_MITRE_AWRY && has_rolled_on(node->vertex, atts)) ++missed_by_rolled_on;
+    check_outcome(tried);
+    if (!mitred && unhandled) return false;
+    all_mitred = all_mitred && mitred;
   }
   return all_mitred && bl_do_post_mitre_processing(sheet);
 }
+
+long mitres_missed_by_rolled_on_blends() { return missed_by_rolled_on; }
 
 bool bl_do_post_mitre_processing(BODY* sheet) {
   // A cap replaces the coedge for which it is made. If one is found a second time, capping it again would change
