@@ -111,7 +111,8 @@ class variable_round {
     if (choice == envelope_choice::envelope && version_at_least(8, 0, 0)) swept().set_envelope(true);
   }
 
-  // A defining curve that ends on a spring of a blend beneath it ends this blend there too.
+  // A defining curve that ends on a spring of a blend beneath it ends this blend there too. Not so on a chamfer, which
+  // goes on straight across its springs.
   void stop_at_sides_of_blends() {
     if (!version_at_least(13, 0, 0) || !CUR_is_intcurve(swept().def_curve())) return;
     std::unique_ptr<curve> const defining = swept().def_curve().make_copy();
@@ -119,6 +120,8 @@ class variable_round {
     for (int side = 0; side < int_cur::side_count; ++side) {
       surface const* const beneath = shape.surf(side);
       if (!beneath || !(SUR_is_rb_blend(*beneath) || SUR_is_var_blend(*beneath))) continue;
+      auto const* const variable = spl_sur_of<var_blend_spl_sur>(*beneath);
+      if (variable && variable->cross_section()->continuity() == section_position_continuous) continue;
       std::unique_ptr<pcurve> const on_it = defining->pcur(side + 1);
       for (blend_end const end : {at_start, at_end}) {
         double const t = end == at_start ? defining->param_range().start_pt() : defining->param_range().end_pt();
