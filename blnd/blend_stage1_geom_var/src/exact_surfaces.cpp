@@ -183,8 +183,11 @@ ffblend_geom_ptr chamfer_round_axis(ATTRIB_VAR_BLEND& att, cone const& stem) {
 
 // The contacts of a chamfer by ranges leave its plane or cone where the defining curve goes on along another edge.
 bool runs_along_springs(ATTRIB_VAR_BLEND& att, ffblend_geom const& geom) {
-  constexpr double samples[] = {0.125, 0.5, 0.875};
-  QELinterval const range(att.contacts().first()->v, att.contacts().end()->v);
+  constexpr double samples[] = {0.0, 0.125, 0.5, 0.875, 1.0};
+  QELinterval range(att.contacts().first()->v, att.contacts().end()->v);
+  // Beyond its own ends the curve is extended, and no longer exact.
+  curve const& path = att.def_curve()->equation();
+  if (!path.periodic()) range &= att.reversed() ? -path.param_range() : path.param_range();
   return std::ranges::all_of(samples, [&](double share) {
     v_bl_contacts const slice = att.eval_springs(range.interpolate(share), 0);
     return slice.made() && std::ranges::all_of(both_blend_sides, [&](blend_surface_side side) {
