@@ -204,7 +204,7 @@ bool runs_past_joint(ATTRIB_CONST_CHAMFER const& chamfer) {
   // Standard chamfers are made to meet each other.
   auto const is_parametric = [](blend_edge const* each) {
     auto* const other = find<ATTRIB_CONST_CHAMFER>(each->edge);
-    return other && !other->is_supported_chamfer();
+    return other && !has_standard_surface(*other);
   };
   return own && std::ranges::any_of(own->seq->edges(), is_parametric) &&
          (runs_past_joint(chamfer, *own, at_start) || runs_past_joint(chamfer, *own, at_end));
@@ -258,7 +258,7 @@ ffblend_geom_ptr ATTRIB_CONST_CHAMFER::find_ffblend_geometry(bool open_at_start,
   ffblend_geom_ptr geom = follows_next ? nullptr : cylinder_rim::geometry_of(*this);
   if (geom) {
     set_cached_geom(geom.get());
-  } else if (!follows_next && (!tvk_set_const_chamfer_callback || is_supported_chamfer())) {
+  } else if (!follows_next && (!tvk_set_const_chamfer_callback || has_standard_surface(*this))) {
     geom = ATTRIB_FFBLEND::find_ffblend_geometry(open_at_start, open_at_end, start, end, region, NULL_REF);
   } else {
     geom = find_parametric_chamfer_geometry(this, open_at_start, open_at_end, start, end, region);

@@ -54,10 +54,22 @@ bool continues_straight_chamfer(EDGE const* edge, VERTEX const* vertex, QELvecto
 
 bool ATTRIB_CONST_CHAMFER::is_supported_chamfer() {
   if (!left_face() || !right_face()) return false;
-  return share_a_symmetry(get_point_and_axis(left_face()->geometry()->equation()),
-                          get_point_and_axis(right_face()->geometry()->equation()),
-                          QELresabs / blend_size(/*at_start=*/true)) ||
-         (version_at_least(13, 0, 0) && is_supported_ruled_surface(this));
+  return has_constant_section(*this) || (version_at_least(13, 0, 0) && is_supported_ruled_surface(this));
+}
+
+bool has_constant_section(ATTRIB_CONST_CHAMFER& chamfer) {
+  return share_a_symmetry(get_point_and_axis(chamfer.left_face()->geometry()->equation()),
+                          get_point_and_axis(chamfer.right_face()->geometry()->equation()),
+                          QELresabs / chamfer.blend_size(/*at_start=*/true));
+}
+
+bool has_standard_surface(ATTRIB_CONST_CHAMFER& chamfer) {
+  auto const tapers = [](FACE const* face) {
+    surface const& support = face->geometry()->equation();
+    return is_cone(&support) && !is_cylinder(&support);
+  };
+  return chamfer.is_supported_chamfer() &&
+         (has_constant_section(chamfer) || (!tapers(chamfer.left_face()) && !tapers(chamfer.right_face())));
 }
 
 bool is_supported_ruled_surface(ATTRIB_CONST_CHAMFER* chamfer) {
