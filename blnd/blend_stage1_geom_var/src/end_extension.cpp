@@ -58,9 +58,18 @@ class end_probe {
     double const least_slope = version_at_least(14, 0, 0) ? QELresabs : 0.0;
     if (swept_.envelope() && -outwards_ * att_.eval_end_rad_slope(which_end_ == at_start) > least_slope)
       step *= envelope_factor;
+    if (att_.radius_form() == fixed_distance) step = std::max(step, reach_of_mitre());
     if (!version_at_least(11, 0, 0)) return step;
     v_bl_contacts const ahead = swept_.eval_springs(end_.v + outwards_ * look_ahead * step, 1);
     return ahead.made() && ahead.radius[blend_left] < 0.0 ? look_ahead * step : step;
+  }
+
+  // Round a sharp corner, the springs of two chamfers meet far beyond its vertex.
+  double reach_of_mitre() const {
+    constexpr double sharpest_corner = 2.0;  // the tangent of half the turn
+    double const width = std::max(distance(end_.reference, end_.left_pt()), distance(end_.reference, end_.right_pt()));
+    double const speed = end_.along.len();
+    return speed > QELresnor ? sharpest_corner * width / speed : 0.0;
   }
 
   // On what is nearly a ring, each end keeps to its own half of the gap, where the radius goes on from that end.
