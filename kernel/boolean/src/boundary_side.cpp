@@ -28,6 +28,11 @@ struct ray {
     on.eval(at, NULL_REF, first, second, way > 0.0 ? 1 : -1);
     speed = first.len();
     direction = normalise(way * first);
+    // A curve that comes to rest here leaves by its acceleration, either way.
+    if (speed * speed < QELresabs * second.len()) {
+      speed = 0.0;
+      direction = normalise(second);
+    }
     if (speed > 0.0) curvature = perpendicular_part(second, direction) / (speed * speed);
   }
 
