@@ -1,5 +1,6 @@
 #include "blnd/blend_stage1_protoend_vblend/src/roll_on_vertices.hpp"
 
+#include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
@@ -25,6 +26,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/blend_technology.hpp"
+#include "blnd/blend_util_init/extension_hooks.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/version.hpp"
@@ -249,13 +251,17 @@ class two_blend_vertex {
   // Rolls the blend over the two faces from whichever mate there is, the start mate by preference.
   void roll(ATTRIB_FFBLEND* blend, FACE* left, FACE* right, bool reversed) {
     blend_seq* const seq = sequence_of(blend);
-    detached_blend const detached(blend);
+    std::optional<detached_blend> detached;
+    // The extended interface makes chamfers along their edge.
+    bool const follows_edge = tvk_set_const_chamfer_callback && is_ATTRIB_CONST_CHAMFER(blend);
+    if (!follows_edge) detached.emplace(blend);
     set_supports(blend, left, right, reversed);
     blend->set_def_plane(plane(coedge_start_pos(first_.coedge), -coedge_start_dir(first_.coedge)));
     if (auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(blend)) recalibrate(variable);
 
     ffblend_geom_ptr const geom = make_ffblend_geometry(blend, /*open_at_start=*/false, /*open_at_end=*/false,
                                                         start_mate_.get(), end_mate_.get());
+    if (follows_edge) detached.emplace(blend);
     if (!geom || geom->impossible()) return;
     segend* const end = start_mate_ ? nullptr : end_mate_.get();
     chain_ = edge_ffblend_segments(geom.get(), blend, start_mate_.get(), end, {}, seq, false);
