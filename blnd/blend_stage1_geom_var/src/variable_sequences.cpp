@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
@@ -186,7 +187,9 @@ ATTRIB_FFBLEND* ATTRIB_VAR_BLEND::find_next_smooth_blend(bool at_start, bool* ot
   for (EDGE* next : around.array<EDGE>()) {
     if (next == edge || !parallel_at(vertex, direction, next)) continue;
     ATTRIB_FFBLEND* const blend = find_ffblend_attrib(next);
-    if (!is_ATTRIB_CONST_ROUND(blend) && !is_ATTRIB_VAR_BLEND(blend)) continue;
+    // A constant chamfer that is made as a variable one goes on to the next.
+    bool const both_chamfers = is_ATTRIB_CONST_CHAMFER(blend) && radius_form() == fixed_distance;
+    if (!is_ATTRIB_CONST_ROUND(blend) && !is_ATTRIB_VAR_BLEND(blend) && !both_chamfers) continue;
     // Where a face ends in a cusp, its two sides may be blended from opposite ones.
     if (blend->convex() != convex()) continue;
     if (other_at_start) *other_at_start = vertex == next->start();
