@@ -42,6 +42,12 @@ constexpr int max_cap_steps = 100'000;
 
 bool is_plain_spring(ATT_BL_SEG const* segment) { return segment->spring() && !segment->cap(); }
 
+// Whether the spring along the coedge goes on past that end.
+bool spring_goes_on(COEDGE const* coedge, blend_end end) {
+  ATT_BL_SEG const* const beyond = find_seg_attrib(end == at_start ? coedge->previous() : coedge->next());
+  return beyond && is_plain_spring(beyond);
+}
+
 bool belongs_to(COEDGE const* coedge, ATTRIB_BLEND const* att) {
   ATTRIB_EXPBLEND const* made = find_expblend_attrib(coedge->face());
   return made && made->imp_blend() == att;
@@ -396,7 +402,11 @@ COEDGE* blend_int_starts_coedge(ATT_BL_ENT* att, blend_int const* contact, bool 
       ATT_BL_SEG const* corner = find_seg_attrib(at_start ? coedge->start() : coedge->end(), contact->support());
       if (!corner || *corner->start() != *contact) continue;  // On a ring, the seam has two.
       ATT_BL_SEG const* segment = find_seg_attrib(coedge);
-      if (segment && is_plain_spring(segment)) return nullptr;
+      if (segment && is_plain_spring(segment)) {
+        // On a ring, a first cap leaves the spring on its far side in the same face.
+        if (spring_goes_on(coedge, end_from_flag(at_start))) return nullptr;
+        continue;
+      }
       if (segment && segment->cross() && !segment->cap()) {
         FACE const* beyond = coedge->partner() ? coedge->partner()->face() : nullptr;
         bool const same_surface = beyond && beyond->geometry() == face->geometry();
