@@ -42,6 +42,10 @@ int num_smooth_edges_at_vertex(VERTEX* vertex, opt_ref<EDGE*> first = NULL_REF);
 // Whether every edge is smooth where it meets the vertex.
 bool vertex_smooth(VERTEX* vertex);
 
+// The edge that goes on from this one at the vertex where only edges that part nothing divide the two. Null if they are
+// two edges in their own right, or there is none.
+EDGE* rest_of_divided_edge(EDGE const* edge, VERTEX const* vertex);
+
 // At the middle of the edge, as a set of `cvty` bits.
 int cap_edge_convexity(EDGE* edge);
 

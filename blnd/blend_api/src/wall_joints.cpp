@@ -9,11 +9,11 @@
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
 #include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/boolean/joined_faces.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
-#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/split_merge.hpp"
 
 namespace qel {
@@ -31,13 +31,12 @@ bool is_joint(EDGE const* edge) {
   return parts_nothing(edge) && edge->coedge()->face() != edge->coedge()->partner()->face();
 }
 
-// Whether nothing but joints divides an edge there, of which only one part is blended.
+// Whether it divides an edge of which only one part is blended.
 bool ends_blend_within_edge(VERTEX const* vertex) {
-  constexpr double angle = 1e-5;
-  std::vector<EDGE*> edges = edges_around(vertex);
-  std::erase_if(edges, is_joint);
-  return edges.size() == 2 && !find<ATTRIB_BLEND>(edges[0]) != !find<ATTRIB_BLEND>(edges[1]) &&
-         biparallel(edge_dir_at(edges[0], vertex), edge_dir_at(edges[1], vertex), angle);
+  return std::ranges::any_of(edges_around(vertex), [&](EDGE const* edge) {
+    EDGE const* const rest = find<ATTRIB_BLEND>(edge) ? rest_of_divided_edge(edge, vertex) : nullptr;
+    return rest && !find<ATTRIB_BLEND>(rest);
+  });
 }
 
 bool must_stay(EDGE const* joint) {

@@ -11,6 +11,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/maths.hpp"
+#include "kernel/base/version.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -46,11 +47,27 @@ void replace_vertex_blend(VERTEX* vertex, double bulge, bl_continuity continuity
   new ATTRIB_VBLEND(vertex, bulge, continuity, property);
 }
 
+// Whether what a divided edge has beyond this part makes up for its being too short.
+bool fits_whole_edge(ATTRIB_FFBLEND const* blend, VERTEX const* vertex, double setback) {
+  constexpr int most_parts = 1000;
+  double room = 0.0;
+  for (int part = 0; blend && part < most_parts; ++part) {
+    EDGE const* const edge = blend->blended_edge();
+    vertex = edge->other_vertex(vertex);
+    room += edge->length();
+    if (part > 0 && setback + blend->setback_at(edge->end() == vertex ? at_end : at_start) < room) return true;
+    EDGE const* const rest = version_at_least(16, 0, 0) ? rest_of_divided_edge(edge, vertex) : nullptr;
+    blend = rest ? find_ffblend_attrib(rest) : nullptr;
+  }
+  return false;
+}
+
 void set_back(ATTRIB_FFBLEND* blend, VERTEX const* vertex, double setback, bool must_fit) {
   EDGE const* const edge = blend->blended_edge();
   if (edge->start() == vertex) blend->set_setback_at_start(setback);
   if (edge->end() == vertex) blend->set_setback_at_end(setback);
-  if (must_fit && setback_too_large(edge, blend->setback_at_start(), blend->setback_at_end())) {
+  if (must_fit && setback_too_large(edge, blend->setback_at_start(), blend->setback_at_end()) &&
+      !fits_whole_edge(blend, vertex, setback)) {
     bl_sys_error(BL_SETBACK_TOO_LARGE, edge);
   }
 }

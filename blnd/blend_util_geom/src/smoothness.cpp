@@ -11,6 +11,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/split_merge.hpp"
 
 namespace qel {
 
@@ -187,6 +188,16 @@ bool vertex_smooth(VERTEX* vertex) {
   if (fan.open || fan.coedges.empty() || !std::ranges::all_of(fan.coedges, start_smooth)) return false;
   QEL_TRACE_ITEMS(blend1_module_header, 40, "smooth_vertex returning true for vertex ", vertex);
   return true;
+}
+
+EDGE* rest_of_divided_edge(EDGE const* edge, VERTEX const* vertex) {
+  constexpr double angle = 1e-5;
+  std::vector<EDGE*> edges = edges_around(vertex);
+  std::size_t const all = edges.size();
+  std::erase_if(edges, parts_nothing);
+  if (edges.size() != 2 || all == 2) return nullptr;
+  EDGE* const other = edges[edges[0] == edge];
+  return biparallel(edge_dir_at(edge, vertex), edge_dir_at(other, vertex), angle) ? other : nullptr;
 }
 
 int cap_edge_convexity(EDGE* edge) {
