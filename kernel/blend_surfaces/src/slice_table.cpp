@@ -27,7 +27,7 @@ constexpr int most_outer = 32;
 constexpr double greatest_error = 1e-10;
 constexpr double noisy_share = 10.0;           // where halving gains no more
 constexpr double greatest_param_error = 1e-7;  // of the support's range
-constexpr double greatest_cubic_error = 1e-8;
+constexpr double greatest_cubic_error = 1e-10;
 
 long slices_interpolated = 0;
 
