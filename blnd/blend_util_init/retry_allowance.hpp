@@ -11,18 +11,41 @@ namespace qel {
 
 class retry_allowance {
  public:
+  // While it lives, a new allowance is what is left of this one. What failed and was undone counts for each try after
+  // it, and those within that have retries of their own.
+  class [[nodiscard]] inheritance {
+   public:
+    explicit inheritance(retry_allowance const& from) {
+      spent_points = from.points();
+      spent_slices = from.slices();
+    }
+    ~inheritance() {
+      spent_points = outer_points_;
+      spent_slices = outer_slices_;
+    }
+    inheritance(inheritance const&) = delete;
+    inheritance& operator=(inheritance const&) = delete;
+
+   private:
+    long outer_points_ = spent_points, outer_slices_ = spent_slices;
+  };
+
   // Whether so little has been done since this was made that more of it is worth a try.
   bool left() const {
-    return slice_limit::refusals() == refusals_before_ && solved_curve_points() - points_before_ < most_points &&
-           solved_slices() - slices_before_ < most_slices;
+    return slice_limit::refusals() == refusals_before_ && points() < most_points && slices() < most_slices;
   }
 
  private:
   // Retries hardly ever succeed after more than 10000 points or 40000 slices.
   static constexpr long most_points = 150000;
   static constexpr long most_slices = 60000;
-  long points_before_ = solved_curve_points();
-  long slices_before_ = solved_slices();
+  static inline long spent_points = 0, spent_slices = 0;
+
+  long points() const { return solved_curve_points() - points_before_; }
+  long slices() const { return solved_slices() - slices_before_; }
+
+  long points_before_ = solved_curve_points() - spent_points;
+  long slices_before_ = solved_slices() - spent_slices;
   long refusals_before_ = slice_limit::refusals();
 };
 

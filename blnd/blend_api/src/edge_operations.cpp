@@ -182,6 +182,7 @@ outcome blend_edges(ENTITY_LIST const& edges, double radius) {
     return first_try;
   }
 
+  retry_allowance::inheritance const rest(allowance);
   ENTITY_LIST reversed = edges;
   reversed.reverse();
   outcome const retry = blend_edges_internal(reversed, radius);
@@ -228,6 +229,7 @@ outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_
   outcome const first_try = attempt(edges);
   if (first_try.ok() || !allowance.left() || !other_order_may_help(first_try.error_number(), several_graphs))
     return first_try;
+  retry_allowance::inheritance const rest(allowance);
   ENTITY_LIST reversed = edges;
   reversed.reverse();
   outcome const retry = attempt(reversed);

@@ -205,26 +205,39 @@ bool fix_sequences_in_turn(BODY const* body, ENTITY_LIST order, retry_allowance 
   return false;
 }
 
+// How all the blends of a request failed when they were made together.
+struct failure_together {
+  outcome result;
+  bool missed_mitres;
+};
+
 // Blends that run into each other can often be made where the first is a part of the body that the next one meets. So
 // can those of a network whose mitre failed because one of them had rolled on to another face.
-void fix_networks_in_turn(BODY const* body, ENTITY_LIST const& entities, retry_allowance const& allowance) {
+void fix_networks_in_turn(BODY const* body, ENTITY_LIST const& entities, failure_together const& last,
+                          retry_allowance const& allowance) {
   auto const find_network = [](ENTITY* entity, ENTITY_LIST& network, ENTITY_LIST const& asked) {
     find_blend_graph(entity, network, false, asked);
   };
   auto const fix_network = [&](ENTITY_LIST const& network) {
-    long const missed_before = mitres_missed_by_rolled_on_blends();
-    outcome const together = bulletin_block([&] { fix_marked(body, network); });
-    if (together.ok()) return;
-    bool const divisible = mitres_missed_by_rolled_on_blends() != missed_before && meet_in_pairs(network);
-    if (!divisible || !fix_sequences_in_turn(body, network, allowance)) check_outcome(together);
+    failure_together together = last;
+    if (network.iteration_count() != entities.iteration_count()) {
+      long const missed_before = mitres_missed_by_rolled_on_blends();
+      together.result = bulletin_block([&] { fix_marked(body, network); });
+      if (together.result.ok()) return;
+      together.missed_mitres = mitres_missed_by_rolled_on_blends() != missed_before;
+    }
+    bool const divisible = together.missed_mitres && meet_in_pairs(network);
+    if (!divisible || !fix_sequences_in_turn(body, network, allowance)) check_outcome(together.result);
   };
   ENTITY* begun_with = nullptr;
   fix_in_parts(entities, find_network, fix_network, begun_with);
 }
 
 void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities) {
+  retry_allowance const allowance;
   bool cut_short = false;
   auto const attempt = [&](auto fix) {
+    retry_allowance::inheritance const rest(allowance);
     return bulletin_block([&] {
       cut_short = false;
       whole_edges const asked(entities);
@@ -234,10 +247,10 @@ void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities) {
       cut_short = false;
     });
   };
-  retry_allowance const allowance;
-  long const limits_before = widening_limits::count();
+  long const limits_before = widening_limits::count(), missed_before = mitres_missed_by_rolled_on_blends();
   outcome const first = attempt(fix_marked);
   if (first.ok()) return;
+  failure_together const together{first, mitres_missed_by_rolled_on_blends() != missed_before};
   // Nothing ends in a vertex that was marked. The other ways might merely lose it.
   if (first.error_number() == BL_EMPTY_SHEET) check_outcome(first);
   // Where caps are sought in less room, another may be the first, and let the blend go on to the end of its edge.
@@ -254,7 +267,9 @@ void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities) {
     if (attempt(fix_marked).ok()) return;
   }
   bool const several = entities.iteration_count() > 1;
-  auto const in_turn = [&](BODY const* blank, ENTITY_LIST const& all) { fix_networks_in_turn(blank, all, allowance); };
+  auto const in_turn = [&](BODY const* blank, ENTITY_LIST const& all) {
+    fix_networks_in_turn(blank, all, together, allowance);
+  };
   if (bl_retry_allow.on() && allowance.left() && several && attempt(in_turn).ok()) return;
   check_outcome(first);
 }
@@ -268,6 +283,8 @@ void fix_with_walls_whole(BODY const* body, ENTITY_LIST const& entities) {
     });
     if (whole.ok()) return;
     if (!allowance.left()) check_outcome(whole);
+    retry_allowance::inheritance const rest(allowance);
+    return fix_to_the_ends(body, entities);
   }
   fix_to_the_ends(body, entities);
 }
