@@ -4,7 +4,9 @@
 #include <cmath>
 #include <memory>
 
+#include "kernel/base/errors.hpp"
 #include "kernel/base/maths.hpp"
+#include "kernel/base/messages/curve.hpp"
 #include "kernel/base/transf.hpp"
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
@@ -185,7 +187,9 @@ class round_copy {
     // Beyond its own range a blend may be torn, where its ball no longer fits.
     QELinterval const own = along() & shape_.range(1 - section_);
     request.seeds = {own.start_pt(), own.end_pt()};
-    return surface_of(fit_bspline(request));
+    bspline const within = fit_bspline(request, &achieved);
+    if (achieved > fit_tolerance(new_radius_)) sys_error(CURVE_FIT_FAILED);
+    return surface_of(within);
   }
 
   // The section of a torus, turned about the axis through rational arcs.
