@@ -38,7 +38,8 @@ class surface_chart {
   QELpar_pos near(QELpar_pos const& uv, QELpar_pos const& reference) const;
 
   // The direction whose whole parameter line has shrunk to this point, or -1.
-  int pole_direction(frame const& at) const;
+  int pole_direction(QELpar_pos const& uv) const { return pole_direction(uv, evaluate(uv)); }
+  int pole_direction(QELpar_pos const& uv, frame const& at) const;
   // Whether the low (0) or high (1) end of a direction's range is a single point.
   bool ends_in_pole(int direction, int end) const;
 

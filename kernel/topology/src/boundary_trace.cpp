@@ -71,7 +71,7 @@ boundary_point locate(surface_chart const& chart, edge_path const& path, double 
   point.uv = foot_of(chart, path, point, guess);
 
   surface_chart::frame frame = chart.evaluate(point.uv);
-  point.pole_direction = chart.pole_direction(frame);
+  point.pole_direction = chart.pole_direction(point.uv, frame);
   if (point.at_pole() && guess) {
     point.uv[point.pole_direction] = (*guess)[point.pole_direction];
     frame = chart.evaluate(point.uv);

@@ -34,7 +34,7 @@ surface_chart::foot foot_of_coedge(surface_chart const& chart, COEDGE const* coe
   surface_chart::foot foot = chart.project(position, guess ? &*guess : nullptr, path.reach());
   if (chart.planar() || SUR_is_sphere(chart.geometry()) || !path.has_curve()) return foot;
 
-  int const free = chart.pole_direction(chart.evaluate(foot.uv));
+  int const free = chart.pole_direction(foot.uv);
   if (free < 0) return foot;
   double const inwards = (t < path.range().mid_pt() ? step_off_pole : -step_off_pole) * path.range().length();
   QELpar_pos const inner = chart.project(path.position(t + inwards), guess ? &*guess : nullptr, path.reach()).uv;
@@ -202,7 +202,7 @@ bool coedge_start_at_apex(COEDGE const* coedge) {
     return !sides->cylinder() && same_point(sides->get_apex(), position, working_tolerance(coedge->start()));
   }
   surface_chart const chart(*shape);
-  return chart.pole_direction(chart.evaluate(foot_of_coedge(chart, coedge, coedge->start_param(), position).uv)) >= 0;
+  return chart.pole_direction(foot_of_coedge(chart, coedge, coedge->start_param(), position).uv) >= 0;
 }
 
 QELunit_vector sg_get_face_normal(FACE const* face, QELposition const& position) {

@@ -61,7 +61,7 @@ QELpar_pos surface_chart::near(QELpar_pos const& uv, QELpar_pos const& reference
   return {nearest_periodic(uv.u, period_[0], reference.u), nearest_periodic(uv.v, period_[1], reference.v)};
 }
 
-int surface_chart::pole_direction(frame const& at) const {
+int surface_chart::pole_direction(QELpar_pos const& uv, frame const& at) const {
   if (planar_) return -1;
   double const longest = QEL_TWO_PI * QELresabs;
   for (int const direction : {v_direction, u_direction}) {
@@ -69,9 +69,13 @@ int surface_chart::pole_direction(frame const& at) const {
       return (direction == v_direction ? place.sv : place.su).len() * range(direction).length();
     };
     if (!(length(at) < longest)) continue;
+    if (!geometry_->parametric()) return direction;
+    // The surface may only stand still for a moment, as where a ball comes to rest on an edge.
+    QELpar_pos elsewhere = uv;
+    elsewhere[direction] = range(direction).interpolate(uv[direction] < range(direction).mid_pt() ? 0.75 : 0.25);
+    if (distance(evaluate(elsewhere).position, at.position) > longest) continue;
     // A sliver is as narrow as this everywhere, and has no pole.
-    if (!geometry_->parametric() || length(evaluate({range(0).mid_pt(), range(1).mid_pt()})) > 2.0 * length(at))
-      return direction;
+    if (length(evaluate({range(0).mid_pt(), range(1).mid_pt()})) > 2.0 * length(at)) return direction;
   }
   return -1;
 }
