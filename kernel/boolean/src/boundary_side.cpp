@@ -57,19 +57,19 @@ struct boundary_ray : ray {
     return dot(direction, other.direction) > 0.0 && std::fabs(dot(inward, other.direction)) < plain_angle;
   }
 
-  // How far the other has strayed into the face a little way on, or farther along the edge.
-  double stray(ray const& other, double share_of_edge = probe_fraction) const {
-    if (speed == 0.0 || other.speed == 0.0) return 0.0;
-    double step = share_of_edge * speed * edge->param_range().length();
-    double const bend = std::max(curvature.len(), other.curvature.len());
-    if (bend * step > probe_fraction) step = probe_fraction / bend;
-    double far = other.t + other.sense * step / other.speed;
-    if (CUR_is_intcurve(*other.path) && other.path->natural_period() == 0.0) {
-      far = other.path->natural_range().clamp(far);
-    }
-    QELposition const probe = other.path->eval_position(far);
-    double const guess = t + sense * std::fabs(far - other.t) * other.speed / speed;
-    return dot(probe - path->eval_position(path->param(probe, guess)), inward);
+  // How far the other has strayed into the face a little way on.
+  double stray(ray const& other) const {
+    return stray_after(other, std::min(probe_fraction * length(), clear_way(other)));
+  }
+
+  // The same where it first strays farther than this, up to the end of the edge.
+  double first_stray(ray const& other, double reach) const {
+    double step = clear_way(other), strayed = 0.0;
+    do {
+      step = std::min(step, length());
+      strayed = stray_after(other, step);
+    } while (std::fabs(strayed) <= reach && (step *= 4.0) < 4.0 * length());
+    return strayed;
   }
 
   // For a ray that starts out nearly along this one.
@@ -80,7 +80,7 @@ struct boundary_ray : ray {
     double strayed = stray(other);
     // A curve that bends quite otherwise parts from a short edge only towards its far end.
     bool const bends_otherwise = std::fabs(bend) > least_part_of_bends * (curvature.len() + other.curvature.len());
-    if (std::fabs(strayed) <= reach && bends_otherwise) strayed = stray(other, 1.0);
+    if (std::fabs(strayed) <= reach && bends_otherwise) strayed = first_stray(other, reach);
     if (std::fabs(strayed) <= reach) return cont_on;
     // A crossing so shallow that the curve is back before it has left the tolerance is a touch.
     if (std::fabs(angle) > noise && angle * angle > 4.0 * std::fabs(bend) * reach && std::fabs(bend) > noise)
@@ -98,6 +98,26 @@ struct boundary_ray : ray {
   EDGE const* edge;
   QELunit_vector normal;
   QELunit_vector inward;
+
+ private:
+  double length() const { return speed * edge->param_range().length(); }
+
+  // Over which both curves bend but little.
+  double clear_way(ray const& other) const {
+    double const bend = std::max(curvature.len(), other.curvature.len());
+    return bend > 0.0 ? probe_fraction / bend : length();
+  }
+
+  double stray_after(ray const& other, double step) const {
+    if (speed == 0.0 || other.speed == 0.0) return 0.0;
+    double far = other.t + other.sense * step / other.speed;
+    if (CUR_is_intcurve(*other.path) && other.path->natural_period() == 0.0) {
+      far = other.path->natural_range().clamp(far);
+    }
+    QELposition const probe = other.path->eval_position(far);
+    double const guess = t + sense * std::fabs(far - other.t) * other.speed / speed;
+    return dot(probe - path->eval_position(path->param(probe, guess)), inward);
+  }
 };
 
 // The face round the point: it fills the angle from `ahead` anticlockwise to `behind`. Either is missing where the
