@@ -274,19 +274,19 @@ void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities) {
   check_outcome(first);
 }
 
+// Where the joints of a wall are in the way, the blends may still be made while it is whole.
 void fix_with_walls_whole(BODY const* body, ENTITY_LIST const& entities) {
-  wall_joints const joints = body && version_at_least(16, 0, 0) ? wall_joints_near(body, entities) : wall_joints();
-  if (!joints.edges.empty()) {
-    retry_allowance const allowance;
-    outcome const whole = bulletin_block([&] {
-      blend_whole_walls(body, joints, entities, [&](ENTITY_LIST const& left) { fix_to_the_ends(body, left); });
-    });
-    if (whole.ok()) return;
-    if (!allowance.left()) check_outcome(whole);
-    retry_allowance::inheritance const rest(allowance);
-    return fix_to_the_ends(body, entities);
-  }
-  fix_to_the_ends(body, entities);
+  retry_allowance const allowance;
+  outcome const divided = trap_errors([&] { fix_to_the_ends(body, entities); });
+  if (divided.ok()) return;
+  wall_joints const joints =
+      body && allowance.left() && version_at_least(16, 0, 0) ? wall_joints_near(body, entities) : wall_joints();
+  if (joints.edges.empty()) check_outcome(divided);
+  retry_allowance::inheritance const rest(allowance);
+  outcome const whole = bulletin_block([&] {
+    blend_whole_walls(body, joints, entities, [&](ENTITY_LIST const& left) { fix_to_the_ends(body, left); });
+  });
+  if (!whole.ok()) check_outcome(divided);
 }
 
 std::vector<ENTITY_LIST> split_by_body(ENTITY_LIST const& entities) {
