@@ -86,7 +86,8 @@ bool bl_do_new_mitring(blend_graph* graph, BODY* sheet, ENTITY_LIST& del_list) {
     ENTITY_LIST const& atts = *graph->all_imp_atts();
     bool unhandled = false, mitred = false;
     outcome const tried = trap_errors([&] { mitred = make_mitre(node->vertex, atts, del_list, unhandled); });
-    if (tried.error_number() == BL_MITRE_AWRY && has_rolled_on(node->vertex, atts)) ++missed_by_rolled_on;
+    bool const missed = tried.ok() ? !mitred : tried.error_number() == BL_MITRE_AWRY;
+    if (missed && has_rolled_on(node->vertex, atts)) ++missed_by_rolled_on;
     check_outcome(tried);
     if (!mitred && unhandled) return false;
     all_mitred = all_mitred && mitred;
