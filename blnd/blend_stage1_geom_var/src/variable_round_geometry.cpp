@@ -102,7 +102,7 @@ class variable_round {
     QELinterval range =
         swept().def_curve().periodic() ? calibrated : att_.base_v_range(version_at_least(15, 0, 0)) & calibrated;
     if (held() && !version_at_least(14, 0, 0)) range &= swept().legal_range();
-    if (held() && version_at_least(14, 0, 0) && !swept().legal_range().infinite()) range = swept().legal_range();
+    if (held() && version_at_least(14, 0, 0) && !swept().legal_range().infinite()) range = swept().soft_range();
     return enlarge_interval(range, -unchecked_margin * range.length());
   }
 
@@ -230,7 +230,8 @@ class variable_round {
     std::list<v_bl_contacts> const& met = att_.contacts().slices();
     double least = swept().radius(0.5 * (met.front().v + met.back().v), blend_left);
     for (v_bl_contacts const& slice : met) {
-      if (&slice != &met.front() && &slice != &met.back()) least = std::min(least, slice.radius[blend_left]);
+      bool const at_an_end = &slice == &met.front() || &slice == &met.back();
+      if (!at_an_end && checked >> slice.v) least = std::min(least, slice.radius[blend_left]);
     }
     return least;
   }
