@@ -9,6 +9,7 @@
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/mass_properties.hpp"
 #include "kernel/topology/split_merge.hpp"
+#include "kernel/topology/tolerant.hpp"
 #include "tests/tvx/extended/rounded_edge.hpp"
 
 namespace qel {
@@ -110,6 +111,16 @@ TEST_F(edge_halves, of_a_chain_share_its_law) {
   EXPECT_LT(distance_from_edges({9, 0, 20}), 1e-5);
   EXPECT_LT(distance_from_edges({4, 8, 20}), 1e-5);
   EXPECT_LT(distance_from_edges({2, 8, 20}), 1e-5);
+}
+
+// What is made of them is a new edge, exact again.
+TEST_F(edge_halves, that_are_tolerant_get_one_round) {
+  split();
+  for (double const x : {4, 14}) replace_edge_with_tedge(at(x), 1e-5);
+  std::array ends{QELposition(0, 0, 20), QELposition(20, 0, 20)};
+  expect_sound(api_blend_edges_pos_rad({at(4), at(14)}, ends, std::array{2.0, 2.0}));
+  expect_radius(4, 2);
+  expect_radius(14, 2);
 }
 
 TEST_F(edge_halves, with_unlike_blends_are_refused) {

@@ -21,6 +21,7 @@
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/api_frame.hpp"
+#include "kernel/model/collection.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
@@ -49,20 +50,20 @@ void show_radius_functions(debug_break const& where, ENTITY_LIST const& edges) {
 
 class chain_merger {
  public:
-  chain_merger(ENTITY_LIST const& edges, std::span<QELposition const> fixes) : edges_(edges), fixes_(fixes) {}
+  chain_merger(ENTITY_LIST const& edges, std::span<QELposition const> fixes)
+      : edges_(new LOP_PROTECTED_LIST), fixes_(fixes) {
+    edges_->add_ent(edges);
+  }
 
   ENTITY_LIST merge() {
     ENTITY_LIST vertices;
-    for (ENTITY const* edge : edges_) get_vertices(edge, vertices);
+    for (ENTITY const* edge : edges_->list()) get_vertices(edge, vertices);
     bool const at_fixes_too = version_at_least(13, 0, 0) && fixes_bound_rest(vertices);
     for (VERTEX* vertex : vertices.array<VERTEX>()) {
       if (vertex->is_lost() || (is_fixed(vertex) && !at_fixes_too) || !splits_chain(vertex)) continue;
-      if (!bl_merge_vertex(vertex, NULL_REF, false)) continue;
-      for (ENTITY const* edge : edges_) {
-        if (edge->is_lost()) edges_.remove(edge);
-      }
+      bl_merge_vertex(vertex, NULL_REF, false);
     }
-    return ENTITY_LIST(edges_.array());
+    return ENTITY_LIST(edges_->list().array());
   }
 
  private:
@@ -78,7 +79,7 @@ class chain_merger {
   bool splits_chain(VERTEX const* vertex) const {
     ENTITY_LIST const around = edges_at(vertex);
     return around.iteration_count() == 2 &&
-           std::ranges::all_of(around, [&](ENTITY const* edge) { return edges_.contains(edge); });
+           std::ranges::all_of(around, [&](ENTITY const* edge) { return edges_->list().contains(edge); });
   }
 
   // Whether the vertices that merely split an edge can be merged away: each of the others must have a radius given. A
@@ -108,7 +109,7 @@ class chain_merger {
     return planes == 1 && cones == 1;
   }
 
-  ENTITY_LIST edges_;
+  scoped_entity<LOP_PROTECTED_LIST> edges_;  // A tolerant edge that is merged gives way to a new one.
   std::span<QELposition const> fixes_;
 };
 
