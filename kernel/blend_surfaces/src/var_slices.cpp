@@ -274,8 +274,11 @@ std::vector<double> var_blend_spl_sur::ridges(QELinterval const& within) const {
 std::unique_ptr<section_curve const> var_blend_spl_sur::make_section(v_bl_contacts const& slice) const {
   if (is_circular()) {
     ball_circle const circle = circle_of(slice, envelope_, convex_ != mirrored_ ? 1.0 : -1.0);
-    // Without derivatives, the slice has only the direction of the defining curve.
-    if (!envelope_ && slice.level > 0 && lies_along(circle.axis.value, slice.spine.d[0])) return nullptr;
+    // Without derivatives, the slice has only the direction of the defining curve. While the ball stands still, that of
+    // its derivative is noise.
+    constexpr double still = 1e-5;
+    bool const moves = slice.level > 0 && slice.spine.d[0].len() > still * slice.along.len();
+    if (!envelope_ && moves && lies_along(circle.axis.value, slice.spine.d[0])) return nullptr;
     return std::make_unique<section_arc>(circle);
   }
   section_frame const frame(slice);

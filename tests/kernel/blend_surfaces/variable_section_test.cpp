@@ -269,6 +269,16 @@ TEST(VariableSection, HoldsTheBallToAWidthOrALine) {
   EXPECT_NEAR(follow->end_radius(/*at_start=*/false), 2.0, 1e-9);
 }
 
+// Where a ball turns back, rounding gives its velocity any direction.
+TEST(VariableSection, NeedsNoVelocityOfTheBall) {
+  auto const rounded = edges().front().blend(law<var_rad_two_ends>(1.0, 1.0));
+  rounded->set_envelope(false);
+  v_bl_contacts slice = rounded->eval_springs(5.0, 1);
+  QELposition const middle = rounded->eval_across(slice, 0.5).P;
+  slice.spine.d[0] = QELvector(1e-9, 0, 0);
+  EXPECT_EQ(rounded->eval_across(slice, 0.5).P, middle);
+}
+
 // A step lower than the ball: it rests on the step's top edge and on the floor, or on two edges.
 TEST(VariableSection, RestsOnEdges) {
   plane const floor({0, 0, 0}, {0, 0, 1}), riser({0, 0, 0}, {1, 0, 0});
