@@ -7,7 +7,7 @@
 
 namespace qel {
 
-// A rule of second order: central, unless a side is asked for or an end of the range is too near.
+// A rule of second order: central, unless a side is asked for, or an end of the range or a joint is too near.
 class difference_rule {
  public:
   struct term {
@@ -15,11 +15,17 @@ class difference_rule {
     double weight;
   };
 
-  // `depth` is 1 when the values to be differenced are exact, and more when they are differences themselves.
-  difference_rule(QELinterval const& range, bool periodic, double t, int side, int depth) {
+  // `depth` is 1 when the values to be differenced are exact, and more when they are differences themselves. They jump
+  // at the joints.
+  difference_rule(QELinterval const& range, bool periodic, double t, int side, int depth,
+                  std::span<double const> joints = {}) {
     double const h = (is_long(range) ? 1.0 : range.length()) * (depth <= 1 ? 1e-5 : 2e-4);
     if (!periodic && std::fabs(t - range.start_pt()) < 2.0 * h) side = 1;
     if (!periodic && std::fabs(t - range.end_pt()) < 2.0 * h) side = -1;
+    for (double const joint : joints) {
+      double const beyond = nearest_periodic(t - joint, periodic ? range.length() : 0.0, 0.0);
+      if (std::fabs(beyond) < 2.0 * h && (side == 0 || beyond != 0.0)) side = beyond < 0.0 ? -1 : 1;
+    }
     if (side == 0) {
       terms_[0] = {h, 0.5 / h};
       terms_[1] = {-h, -0.5 / h};

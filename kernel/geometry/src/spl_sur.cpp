@@ -82,7 +82,9 @@ QELposition spl_sur::evaluate(QELpar_pos const& uv, int order, QELvector* deriva
   // Differences in u give every derivative of this order but the last.
   QELposition const point = evaluate(at, order - 1, derivatives, u_side, v_side);
   for (int const d : {u_direction, v_direction}) {
-    difference_rule const rule(range(d), form_[d] == PERIODIC, at[d], sides[d], excess);
+    // Across a blend the flat part of a chamfer ends at once. Along it there are only the many knots of fitted curves.
+    std::vector<double> const joints = d == u_direction ? discontinuities(d, order - 1) : std::vector<double>();
+    difference_rule const rule(range(d), form_[d] == PERIODIC, at[d], sides[d], excess, joints);
     QELvector* const results =
         derivatives + (d == u_direction ? derivative_index(order, 0) : derivative_index(0, order));
     int const source = d == u_direction ? derivative_index(order - 1, 0) : derivative_index(0, order - 1);
