@@ -82,10 +82,15 @@ void refit_pcurve(COEDGE* coedge) {
   if (auto* edge = entity_cast<TEDGE>(coedge->edge())) edge->set_tolerance(0.0, true);
 }
 
-// Between the normals of the two faces, midway along.
-double angle_across(COEDGE const* coedge) {
-  double const t = coedge->param_range().mid_pt();
-  return angle_between(coedge_param_norm(coedge, t), coedge_param_norm(coedge->partner(), -t));
+// Between the normals of the two faces. It may grow all the way from one end to the other.
+double greatest_angle_across(COEDGE const* coedge) {
+  double greatest = 0.0;
+  for (double const share : {0.0, 0.5, 1.0}) {
+    double const t = coedge->param_range().interpolate(share);
+    greatest =
+        std::max(greatest, angle_between(coedge_param_norm(coedge, t), coedge_param_norm(coedge->partner(), -t)));
+  }
+  return greatest;
 }
 
 // Each test answers why the method does not apply, or null.
@@ -128,7 +133,7 @@ class tolerant_joint {
     // An edge across a blend is taken to be smooth. This one is to be measured instead where the faces have kept a
     // crease of the body, where their radii change too differently, or where it has no tolerance to cover a slight one.
     if (own_.is_creased() || other_.is_creased() || !is_TCOEDGE(joint) ||
-        angle_across(joint) > res_near_tangent.value()) {
+        greatest_angle_across(joint) > res_near_tangent.value()) {
       joint->edge()->set_convexity(edge_cvty_unknown);
     }
     own_section_->cross_sh_coed = joint->partner();
