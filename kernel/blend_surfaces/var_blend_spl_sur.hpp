@@ -61,9 +61,11 @@ class var_blend_spl_sur : public blend_spl_sur {
   bool zero_end_rad_slope(bool at_start, double tol) const;
   // Whether the section is that of a ball with one radius.
   bool is_circular() const;
-  // Where the surface has a ridge across it well within a range, in increasing order: a contact crosses a line on which
-  // the curvature of its support jumps, and turns there at once. The section of a ball hides that.
-  std::vector<double> ridges(QELinterval const& within) const;
+  // Where a ridge of at least this angle runs across the surface, well within a range, in increasing order: a contact
+  // crosses a line where the curvature of its support jumps, and turns there at once. The section of a ball hides that.
+  std::vector<double> ridges(QELinterval const& within, double least_angle) const;
+  // Leaves only this part of the surface, which may end at ridges. It then goes on smoothly where they were.
+  void keep_between_ridges(QELinterval const& part);
 
   // Where a march along a holdline should end although nothing stops it there. Unbounded until set, and not saved.
   QELinterval const& soft_range() const { return soft_range_; }
@@ -146,6 +148,7 @@ class var_blend_spl_sur : public blend_spl_sur {
 
   int exact_order() const override;
   QELinterval signposted_range() const override { return own_range_.empty() ? v_range() : own_range_; }
+  std::optional<double> last_before_ridge(double v) const;
   void make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const override;
   std::unique_ptr<section_curve const> make_section(v_bl_contacts const& slice) const override;
   std::unique_ptr<bs2_curve_def> fit_spring(blend_surface_side side) const override;

@@ -87,6 +87,26 @@ void take_rates_from_beside(slice_definition const& definition, v_bl_contacts& s
   }
 }
 
+// The slice at v of a surface that goes straight on from this slice.
+v_bl_contacts carried_on(v_bl_contacts slice, double v) {
+  double const step = v - slice.v;
+  auto const move = [step](pt_derivs& point) { point = {point.P + step * point.d[0], {point.d[0]}}; };
+  slice.v = v;
+  move(slice.spine);
+  slice.reference += step * slice.along;
+  for (blend_surface_side const side : both_blend_sides) {
+    move(slice.contact[side]);
+    QELvector* const towards = slice.towards[side];
+    vector_jet const there = unit(vector_jet{towards[0] + step * towards[1], towards[1], {}});
+    std::ranges::copy(std::array{there.value, there.first, there.second}, towards);
+    double* const rates = slice.radius_rate[side];
+    slice.radius[side] += step * rates[0];
+    std::fill_n(rates + 1, pt_derivs::max_order - 1, 0.0);
+    if (slice.svec[side].has_params()) slice.svec[side].overwrite(slice.svec[side].uv() + step * slice.uv_rate[side]);
+  }
+  return slice;
+}
+
 // Where the defining curve runs into an apex, a ball has no first direction to go, and one from across a ring leads
 // back there. One that is half its size away knows the way.
 bool solve_from_beside(slice_definition const& definition, v_bl_contacts& slice, double inwards, int side, int ahead) {
@@ -127,6 +147,16 @@ void var_blend_spl_sur::hold_to(blend_surface_side side, curve const* held) {
 // ---- Slices
 
 void var_blend_spl_sur::make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const {
+  if (std::optional<double> const inside = last_before_ridge(slice.v)) {
+    v_bl_contacts last;
+    last.v = *inside;
+    last.level = 1;
+    make_slice(last, side, neighbour && !last_before_ridge(neighbour->v) ? neighbour : nullptr);
+    int const level = last.made() ? slice.level : -1;
+    if (last.made()) slice = carried_on(last, slice.v);
+    slice.level = level;
+    return;
+  }
   if (side == 0) side = side_at_cusp(def_curve(), own_range_, slice.v);
   slice_definition const definition{{&left_support(), &right_support()},
                                     {held_to_[blend_left].get(), held_to_[blend_right].get()},
@@ -219,12 +249,11 @@ bool var_blend_spl_sur::blend_too_big(v_bl_contacts const& slice) const {
 }
 
 // Sections from the left contact to the right one turn with them.
-std::vector<double> var_blend_spl_sur::ridges(QELinterval const& within) const {
+std::vector<double> var_blend_spl_sur::ridges(QELinterval const& within, double least_angle) const {
   constexpr int stations = 32;
   constexpr double beside = 1e-6;  // of the range, as is this
   constexpr double at_an_end = 1e-4;
   double const narrowest = 10.0 * QELresabs;  // of the pieces on both sides
-  constexpr double least_angle = 0.01;        // A slighter ridge does less harm than an edge along it.
   constexpr double on_the_line = 1e-10;       // in the parameters of the support
   if (is_circular() || !within.finite()) return {};
 
@@ -267,6 +296,25 @@ std::vector<double> var_blend_spl_sur::ridges(QELinterval const& within) const {
   });
   std::ranges::sort(found);
   return found;
+}
+
+void var_blend_spl_sur::keep_between_ridges(QELinterval const& part) {
+  set_legal_range(legal_range() & part);
+  own_range_ &= part;
+  set_v_range(part.start_pt(), part.end_pt());
+  reset_approximations();
+}
+
+// Only there is it certain on which side of the ridge a contact is. The section of a ball hides a ridge.
+std::optional<double> var_blend_spl_sur::last_before_ridge(double v) const {
+  constexpr double clear_share = 1e-6;
+  QELinterval const &range = v_range(), &legal = legal_range();
+  if (is_circular() || !range.finite() || legal.infinite()) return std::nullopt;
+  double const clear = clear_share * range.length();
+  double const first = range.start_pt() + clear, last = range.end_pt() - clear;
+  if (v < first && legal.bounded_below() && legal.start_pt() == range.start_pt()) return first;
+  if (v > last && legal.bounded_above() && legal.end_pt() == range.end_pt()) return last;
+  return std::nullopt;
 }
 
 // ---- Sections

@@ -319,7 +319,8 @@ std::optional<QELposition> find_ridge(face_domain const& domain) {
   surface const& shape = domain.chart().geometry();
   auto const* const blend = spl_sur_of<var_blend_spl_sur const>(shape);
   QELpar_box const extent = domain.extent();
-  std::vector<double> const ridges = blend ? blend->ridges(extent.v_range()) : std::vector<double>();
+  constexpr double least_angle = 0.01;  // There are bodies with slighter ones, from when chamfers were not split there.
+  std::vector<double> const ridges = blend ? blend->ridges(extent.v_range(), least_angle) : std::vector<double>();
   if (ridges.empty()) return std::nullopt;
   return shape.eval_position({extent.u_range().mid_pt(), ridges.front()});
 }
