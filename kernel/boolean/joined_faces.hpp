@@ -39,12 +39,13 @@ class joined_faces {
     std::unique_ptr<curve> path;  // Runs with the edge, over its range.
     FACE* left;
     FACE* right;
+    bool ends_on_rim[2];  // Rather than where joints alone meet.
   };
   using face_by_side = std::unordered_map<COEDGE const*, FACE*>;
 
   void take_away(EDGE* edge);
   bool was_joined(FACE const* face) const;
-  bool ends_at_another(joint const& own, double t) const;
+  double new_end(joint const& own, bool at_end, curve const& whole, double limit) const;
   void draw_in(FACE* face);
   FACE* former_face(FACE const* piece) const;
   void give_back_faces();

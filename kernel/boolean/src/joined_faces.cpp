@@ -89,7 +89,14 @@ joined_faces::joined_faces(ENTITY_LIST const& edges) {
     COEDGE const* const forward = edge->coedge()->sense() == FORWARD ? edge->coedge() : edge->coedge()->partner();
     std::unique_ptr<curve> path = edge->oriented_curve();
     path->limit(edge->param_range());
-    joints_.push_back({edge, std::move(path), forward->face(), forward->partner()->face()});
+    auto const on_rim = [&](VERTEX const* vertex) {
+      return !std::ranges::all_of(edges_around(vertex), [&](EDGE const* each) { return chosen.contains(each); });
+    };
+    joints_.push_back({edge,
+                       std::move(path),
+                       forward->face(),
+                       forward->partner()->face(),
+                       {on_rim(edge->start()), on_rim(edge->end())}});
   }
   for (EDGE* edge : chosen.array<EDGE>()) take_away(edge);
 }
@@ -111,14 +118,35 @@ void joined_faces::take_away(EDGE* edge) {
   merge_edge_list({edge}, ends_);
 }
 
-bool joined_faces::ends_at_another(joint const& own, double t) const {
-  QELposition const point = own.path->eval_position(t);
-  return std::ranges::any_of(joints_, [&](joint const& other) {
-    QELinterval const range = other.path->param_range();
-    return &other != &own && share_surface(other.left, own.left) &&
-           (same_point(other.path->eval_position(range.start_pt()), point) ||
-            same_point(other.path->eval_position(range.end_pt()), point));
-  });
+// How far the edge goes on towards `limit` in a face that has grown there: up to the next place where another ends.
+// Where two would come towards each other, or several ended at one point, the first goes on alone.
+double joined_faces::new_end(joint const& own, bool at_end, curve const& whole, double limit) const {
+  constexpr double angle = 1e-5;
+  double const old = at_end ? own.path->param_range().end_pt() : own.path->param_range().start_pt();
+  if (!own.ends_on_rim[at_end] || (at_end ? limit <= old : limit >= old)) return old;
+  double nearest = limit;
+  bool goes_first = true, is_earlier = true;
+  for (joint const& other : joints_) {
+    if (&other == &own) is_earlier = false;
+    if (&other == &own || !share_surface(other.left, own.left)) continue;
+    for (bool const other_end : {false, true}) {
+      QELinterval const range = other.path->param_range();
+      double const tip = other_end ? range.end_pt() : range.start_pt();
+      QELposition const point = other.path->eval_position(tip);
+      double t = 0.0;
+      if (!whole.test_point_tol(point, QELresabs, old, t)) continue;
+      t = nearest_periodic(t, whole.natural_period(), 0.5 * (old + limit));
+      QELunit_vector const here = whole.eval_direction(t), onward = other.path->eval_direction(tip);
+      bool const comes_back = biparallel(onward, here, angle) && (dot(onward, here) < 0.0) == (other_end == at_end);
+      if (same_point(point, whole.eval_position(old))) {
+        if (is_earlier || comes_back) return old;
+      } else if (at_end ? old < t && t < nearest : nearest < t && t < old) {
+        nearest = t;
+        goes_first = !is_earlier || !comes_back;
+      }
+    }
+  }
+  return goes_first ? nearest : old;
 }
 
 void joined_faces::draw_in(FACE* face) {
@@ -136,16 +164,17 @@ void joined_faces::draw_in(FACE* face) {
     whole.cur->unlimit();
     QELinterval const range = each.path->param_range();
     double const period = whole.cur->natural_period();
-    bool const closed = period > 0.0 && range.length() > period - QELresnor;
-    // Where the face has grown, the edge goes on to its new boundary.
-    auto const end_at = [&](double own, double beyond) { return ends_at_another(each, own) ? own : beyond; };
+    auto const is_whole_turn = [&](QELinterval const& turn) {
+      return period > 0.0 && turn.length() > period - QELresnor;
+    };
     for (QELinterval const& found : stretches_inside(face, whole)) {
       std::optional<QELinterval> const stretch = in_period_of(range, found, period);
       if (!stretch) continue;
       double const from = stretch->start_pt(), to = stretch->end_pt();
-      QELinterval part(from < range.start_pt() ? end_at(range.start_pt(), from) : from,
-                       to > range.end_pt() ? end_at(range.end_pt(), to) : to);
-      if (closed) part = stretch->length() > period - QELresnor ? range : *stretch;
+      QELinterval part(from < range.start_pt() ? new_end(each, false, *whole.cur, from) : from,
+                       to > range.end_pt() ? new_end(each, true, *whole.cur, to) : to);
+      if (is_whole_turn(range)) part = *stretch;
+      if (is_whole_turn(*stretch)) part = range;
       VERTEX* const start = vertex_at(whole.cur->eval_position(part.start_pt()));
       VERTEX* const end = vertex_at(whole.cur->eval_position(part.end_pt()));
       EDGE* const edge = draw_edge(each.edge, start, end, part);
