@@ -111,8 +111,11 @@ std::unique_ptr<segend> leaving_blend::make_section(QELposition const& own, QELp
                                                     opt_ref<QELpar_pos const> far_uv) const {
   intercept const on_own(own, coedge_->face(), null_unitvec, own_uv, true);
   intercept const on_far(far, coedge_->partner()->face(), null_unitvec, far_uv, true);
-  return std::make_unique<segend>(0.0, QELposition(), QELposition(), null_unitvec, end_ == at_start ? on_own : on_far,
-                                  end_ == at_start ? on_far : on_own, cross, coedge_->edge(), coedge_->start());
+  auto section =
+      std::make_unique<segend>(0.0, QELposition(), QELposition(), null_unitvec, end_ == at_start ? on_own : on_far,
+                               end_ == at_start ? on_far : on_own, cross, coedge_->edge(), coedge_->start());
+  section->spine_set = false;  // Until it is placed there.
+  return section;
 }
 
 std::unique_ptr<segend> leaving_blend::make_point_section(ffblend_geom const& geom) const {

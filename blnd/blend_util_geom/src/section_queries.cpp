@@ -80,8 +80,9 @@ QELposition pos_from_segend(segend const* section) {
     ellipse const* arc = ellipse_of(edge);
     return arc ? arc->centre : coedge_mid_pos(section->cross_sh_coed);
   }
-  ellipse const* arc = as<ellipse>(section->cross_curve.get());
-  return arc ? arc->centre : QELposition();
+  curve const* const cross = section->cross_curve.get();
+  if (ellipse const* const arc = as<ellipse>(cross)) return arc->centre;
+  return cross && cross->param_range().finite() ? cross->eval_position(cross->param_range().mid_pt()) : QELposition();
 }
 
 QELunit_vector dir_from_segend(segend const* section, bool at_start, bool convex) {
