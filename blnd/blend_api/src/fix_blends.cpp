@@ -233,7 +233,7 @@ void fix_networks_in_turn(BODY const* body, ENTITY_LIST const& entities, failure
   fix_in_parts(entities, find_network, fix_network, begun_with);
 }
 
-void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities) {
+void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities, bool may_join_walls) {
   retry_allowance const allowance;
   bool cut_short = false;
   auto const attempt = [&](auto fix) {
@@ -253,6 +253,15 @@ void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities) {
   failure_together const together{first, mitres_missed_by_rolled_on_blends() != missed_before};
   // Nothing ends in a vertex that was marked. The other ways might merely lose it.
   if (first.error_number() == BL_EMPTY_SHEET) check_outcome(first);
+  // Where the joints of a wall are in the way, the blends may still be made while it is whole. The other ways might
+  // have them run on along edges that were not asked for.
+  if (may_join_walls && allowance.left() && version_at_least(16, 0, 0)) {
+    wall_joints const joints = wall_joints_near(body, entities);
+    auto const join_walls = [&](BODY const*, ENTITY_LIST const& all) {
+      blend_whole_walls(body, joints, all, [&](ENTITY_LIST const& left) { fix_to_the_ends(body, left, false); });
+    };
+    if (!joints.edges.empty() && attempt(join_walls).ok()) return;
+  }
   // Where caps are sought in less room, another may be the first, and let the blend go on to the end of its edge.
   if (cut_short && allowance.left()) {
     cap_region::confinement const close_by;
@@ -272,21 +281,6 @@ void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities) {
   };
   if (bl_retry_allow.on() && allowance.left() && several && attempt(in_turn).ok()) return;
   check_outcome(first);
-}
-
-// Where the joints of a wall are in the way, the blends may still be made while it is whole.
-void fix_with_walls_whole(BODY const* body, ENTITY_LIST const& entities) {
-  retry_allowance const allowance;
-  outcome const divided = trap_errors([&] { fix_to_the_ends(body, entities); });
-  if (divided.ok()) return;
-  wall_joints const joints =
-      body && allowance.left() && version_at_least(16, 0, 0) ? wall_joints_near(body, entities) : wall_joints();
-  if (joints.edges.empty()) check_outcome(divided);
-  retry_allowance::inheritance const rest(allowance);
-  outcome const whole = bulletin_block([&] {
-    blend_whole_walls(body, joints, entities, [&](ENTITY_LIST const& left) { fix_to_the_ends(body, left); });
-  });
-  if (!whole.ok()) check_outcome(divided);
 }
 
 std::vector<ENTITY_LIST> split_by_body(ENTITY_LIST const& entities) {
@@ -313,7 +307,7 @@ void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
   }
   if (journal_wanted(options)) J_api_fix_blends(work, options);
 
-  patterned ? fix_to_the_ends(body, work) : fix_with_walls_whole(body, work);
+  fix_to_the_ends(body, work, body && !patterned);
   if (patterned) check_outcome(post_blend_pattern(body, aside.patterns, aside.seeds));
 }
 
