@@ -569,8 +569,11 @@ bool slice_solver::approach(unknowns& x) {
     if (fruitless > most_fruitless) break;
     unknowns step = f_;
     if (!solve_shortest(step)) return false;
+    // The last step is below what the equations can tell, and may be long where the supports are all but tangent.
+    bool const settles = off <= noise;
+    if (settles && std::ranges::any_of(step, [](double each) { return std::abs(each) > accepted; })) return true;
     for (int i = 0; i < n; ++i) x[i] -= step[i];
-    if (off <= noise) return true;  // The last step is below what the equations can tell.
+    if (settles) return true;
   }
   if (!(least <= std::max(accepted, noise))) return false;
   if (x != best) jacobian_at(x = best);
