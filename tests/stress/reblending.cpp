@@ -26,6 +26,24 @@ bool is_patch(FACE const* face, std::set<double> const& radii) {
   return SUR_is_vertex_blend(shape) || (is_sphere(&shape) && is_round_of(radii, as<sphere>(shape).radius));
 }
 
+// Whether rounds of about one radius run on into each other through the patch. It may then pass for a round that has
+// both radii to within the tolerance of recognition, and re-blending gives the whole chain the mean of them.
+bool may_even_out_radii(FACE const* patch) {
+  constexpr double alike = 0.1;  // twice the tolerance from the mean
+  std::vector<double> radii;
+  for (COEDGE const* coedge : coedges_of(patch)) {
+    FACE const* const across = coedge->partner() ? coedge->partner()->face() : nullptr;
+    if (across) radii.push_back(std::abs(scenarios::tube_radius(across->geometry()->equation()).value_or(0.0)));
+  }
+  std::erase(radii, 0.0);
+  std::ranges::sort(radii);
+  for (std::size_t i = 1; i < radii.size(); ++i) {
+    double const step = radii[i] - radii[i - 1];
+    if (step > QELresabs && step < alike * radii[i]) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 std::optional<reblend_case> reblend_case_of(stress_case const& blended) {
@@ -62,7 +80,10 @@ std::optional<reblend_case> reblend_case_of(stress_case const& blended) {
     double const length = movable ? std::max(step * radius, least_step) : 0.0;
     added.statement("degrade", {radius, 0.5 * length, -0.7 * length, 0.5 * length});
   }
-  added.statement("reblend").statement("expect volume", {body_volume(body.get())}).word("within 1e-6");
+  added.statement("reblend");
+  if (std::ranges::none_of(faces_of(body.get()),
+                           [&](FACE const* face) { return is_patch(face, radii) && may_even_out_radii(face); }))
+    added.statement("expect volume", {body_volume(body.get())}).word("within 1e-6");
   std::string const heading = blended.placed.substr(0, blended.placed.find('\n'));
   return reblend_case{heading + "-reblend\n" + statements + added.text(), movable};
 }
