@@ -18,6 +18,7 @@
 #include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_records.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
+#include "blnd/blend_stage1_protoend_capping/lost_springs.hpp"
 #include "blnd/blend_stage1_protoend_capping/sheet_edge_capping.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
@@ -247,48 +248,12 @@ bool has_wrong_convexity(COEDGE* coedge) {
   return segment && is_plain_spring(segment) && !segment->support()->check_cvxty(coedge);
 }
 
-// The middle of what the caps have left of the blend's spring on a support.
-std::optional<double> middle_of_spring(std::vector<FACE*> const& made, support_entity const* support) {
-  for (FACE const* face : made) {
-    for (COEDGE* coedge : coedges_of(face)) {
-      ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
-      if (!segment || !is_plain_spring(segment) || segment->support() != support) continue;
-      return 0.5 * (segment->start()->param() + segment->end()->param());
-    }
-  }
-  return std::nullopt;
-}
-
-// A spring of which caps have left nothing, and where the ball that touches the middle of the other one touches it.
-struct lost_spring {
-  support_entity* support;
-  QELposition contact;
-  QELposition other_contact;
-};
-
-std::optional<lost_spring> find_lost_spring(ATT_BL_ENT_ENT* att) {
-  std::vector<FACE*> const made = faces_made_by(att, att->sheet_body());
-  support_entity* lost = att->support_chain();
-  support_entity* kept = lost->next();
-  if (middle_of_spring(made, lost)) std::swap(lost, kept);
-  std::optional<double> const v = middle_of_spring(made, kept);
-  if (!v || !lost->point_curve || !lost->point_curve->cur() || middle_of_spring(made, lost)) return std::nullopt;
-  return lost_spring{lost, lost->point_curve->eval_position(*v), kept->point_curve->eval_position(*v)};
-}
-
 // Whether the ball would have to pass through the body's surface to rest on the edge.
 bool is_out_of_reach(lost_spring const& lost, ATT_BL_ENT_ENT* att) {
   auto* const edge = dynamic_cast<support_edge*>(lost.support);
   FACE const* const made = faces_made_by(att, att->sheet_body()).front();
   return edge && !edge->carries(lost.contact, sg_get_face_normal(made, lost.contact), lost.other_contact - lost.contact,
                                 !att->convex());
-}
-
-// Whether the ball does rest on the face there, so that the caps have only cut the blend in two lengthwise, as at a
-// thin wall. What lies beyond them would go with the waste.
-bool rests_on_face(lost_spring const& lost) {
-  FACE* const face = entity_cast<FACE>(lost.support->entity);
-  return face && point_in_face(lost.contact, face) == point_inside_face;
 }
 
 // ---- Judging the supports
@@ -364,7 +329,7 @@ void ATT_BL_ENT_ENT::process_caps() {
       if (is_cut_off_where_it_should_rest(this, coedge)) bl_sys_error(TVX_CAP_COMPLEX, blended_ent());
     }
   }
-  std::optional<lost_spring> const lost = find_lost_spring(this);
+  std::optional<lost_spring> const lost = find_lost_spring(faces_made_by(this, sheet_body()), support_chain());
   if (lost && is_out_of_reach(*lost, this)) bl_sys_error(TVX_CVXTY_VIOLATION, blended_ent());
   if (lost && rests_on_face(*lost)) bl_sys_error(TVX_CAP_COMPLEX, blended_ent());
 }

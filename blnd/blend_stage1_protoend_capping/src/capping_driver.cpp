@@ -1,8 +1,10 @@
 #include "blnd/blend_stage1_protoend_capping/capping_driver.hpp"
 
 #include <algorithm>
+#include <optional>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
@@ -14,6 +16,7 @@
 #include "blnd/blend_stage1_protoend_capping/capping_box.hpp"
 #include "blnd/blend_stage1_protoend_capping/corner_capping.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
+#include "blnd/blend_stage1_protoend_capping/lost_springs.hpp"
 #include "blnd/blend_stage1_protoend_capping/open_coedge_capping.hpp"
 #include "blnd/blend_stage1_protoend_capping/sheet_edge_capping.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/between_blends_capping.hpp"
@@ -295,6 +298,14 @@ COEDGE const* find_cut_off_spring(ATTRIB_FFBLEND const* blend, BODY const* sheet
   return nullptr;
 }
 
+bool is_cut_in_two(ATTRIB_FFBLEND const* blend, BODY const* sheet) {
+  support_entity_stack const* const latest = blend->support_stack();
+  if (!latest) return false;
+  std::optional<lost_spring> const lost =
+      find_lost_spring(ATTRIB_EXPBLEND::faces_made_for(blend, sheet), latest->supports());
+  return lost && rests_on_face(*lost);
+}
+
 }  // namespace
 
 FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet) {
@@ -323,6 +334,7 @@ FACE* bl_do_new_capping(ATTRIB_FFBLEND* blend, BODY* sheet) {
     require(properly_bounded(capped_face), capped_face->loop()->start()->start()->position());
   if (COEDGE const* const cut_off = passes > 0 ? find_cut_off_spring(blend, sheet) : nullptr)
     require(false, coedge_mid_pos(cut_off));
+  if (passes > 0 && is_cut_in_two(blend, sheet)) bl_sys_error(BL_CAP_COMPLEX, blend->owner());
   return capped_face;
 }
 

@@ -1,0 +1,28 @@
+// Caps that have cut a blend in two lengthwise.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "kernel/base/vector.hpp"
+
+namespace qel {
+
+class FACE;
+class support_entity;
+
+// A spring of which caps have left nothing, and where the ball that touches the middle of the other one touches it.
+struct lost_spring {
+  support_entity* support;
+  QELposition contact;
+  QELposition other_contact;
+};
+
+// Among the faces that were made for the blend on these two supports.
+std::optional<lost_spring> find_lost_spring(std::vector<FACE*> const& made, support_entity* supports);
+
+// Whether the ball does rest on the face there, as at a thin wall or where a face that is all but in line with a
+// support was extended to cap the blend. What lies beyond the caps would go with the waste.
+bool rests_on_face(lost_spring const& lost);
+
+}  // namespace qel
