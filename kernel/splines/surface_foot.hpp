@@ -87,10 +87,19 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
     }
     QELvector const shift = d[0] * step[0] + d[1] * step[1];
     if (!std::isfinite(shift.len_sq())) return false;
-    double share = 1.0;
-    for (int k = 0; k < 2; ++k) {
-      if (share * std::abs(step[k]) > limits.max_step[k]) share = limits.max_step[k] / std::abs(step[k]);
+    // Where the surface is all but a line the parameter across it races, and must not hold up the one along it.
+    auto const excess = [&](int k) { return std::abs(step[k]) / limits.max_step[k]; };
+    int const farther = excess(0) < excess(1) ? 1 : 0;
+    bool const cut_down = excess(farther) > 1.0;
+    if (cut_down) {
+      step[farther] = std::copysign(limits.max_step[farther], step[farther]);
+      int const other = 1 - farther;
+      if (step[other] != 0.0) {
+        double const best = (pull[other] - coupling * step[farther]) / stiffness[other];
+        step[other] = std::clamp(best, -limits.max_step[other], limits.max_step[other]);
+      }
     }
+    double share = 1.0;
     auto const trial = [&] {
       return QELpar_pos(std::clamp(x[0] + share * step[0], limits.low[0], limits.high[0]),
                         std::clamp(x[1] + share * step[1], limits.low[1], limits.high[1]));
@@ -101,7 +110,7 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
     }
     // Far from the origin, rounding outweighs what the last steps gain.
     double const noise = settled + relative_noise * point.from_origin().len(), before = gap.len();
-    double const allowed = before + noise, full_share = share;
+    double const allowed = before + noise;
     QELvector const from = gap;
     int leaps = 0;
     double last_move = foot_limits::none;
@@ -115,9 +124,8 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
     }
     uv = trial();
     // Where the derivatives are unsure, as at a pole, cut-down steps would dither to the last iteration.
-    if (share < full_share && gap.len() > before - noise && ++fruitless > most_fruitless)
-      return shift.is_zero(1e4 * settled);
-    strides = full_share < 1.0 && share == full_share ? strides + 1 : 0;
+    if (share < 1.0 && gap.len() > before - noise && ++fruitless > most_fruitless) return shift.is_zero(1e4 * settled);
+    strides = cut_down && share == 1.0 ? strides + 1 : 0;
     if (strides == limits.most_strides) return false;
     x[0] = uv.u;
     x[1] = uv.v;

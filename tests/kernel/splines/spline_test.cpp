@@ -262,6 +262,21 @@ TEST(Surfaces, SearchForAFootEndsAtATear) {
   EXPECT_LT(evaluations, 20);
 }
 
+// The foot beside the strip is a thousand widths away, and that along it two steps.
+TEST(Surfaces, SearchForAFootRunsAlongAHairThinStrip) {
+  constexpr double width = 1e-6;
+  auto const strip = [](QELpar_pos const& uv, QELvector* d) {
+    std::fill_n(d, 5, QELvector());
+    d[0] = {width, 0, 0};
+    d[1] = {0, 1, 0};
+    return QELposition(width * uv.u, uv.v, 0);
+  };
+  QELpar_box const own(QELinterval(0, 1), QELinterval(0, 10));
+  QELpar_pos foot(0.5, 2.0);
+  relax_to_foot(strip, {1000 * width, 6, 0}, foot_limits(QELpar_box::everywhere(), own), foot);
+  EXPECT_NEAR(foot.v, 6.0, 1e-9);
+}
+
 TEST(Surfaces, FitAndInterpolationFollowAFunction) {
   auto const wave = [](QELpar_pos const& p, QELvector& su, QELvector& sv, QELvector& suv) {
     su = {1, 0, std::cos(p.u) * p.v * p.v}, sv = {0, 1, 2 * std::sin(p.u) * p.v}, suv = {0, 0, 2 * std::cos(p.u) * p.v};
