@@ -24,11 +24,13 @@ struct smooth_chain {
   QELinterval bend;
 };
 
-// On the face beside the middle of an edge.
+// On the face beside an edge. Nearer to one of its ends, since the chain may be smooth here and yet end at a vertex
+// where another sharp edge arrives: then it is the nearer end that counts.
 QELposition point_beside(EDGE const* edge) {
   COEDGE* const coedge = edge->coedge();
-  QELvector const inwards = coedge_mid_norm(coedge) * coedge_mid_dir(coedge);
-  return coedge_mid_pos(coedge) + 1e-3 * edge->length() * inwards;
+  double const t = coedge->param_range().interpolate(0.25);
+  QELvector const inwards = coedge_param_norm(coedge, t) * coedge_param_dir(coedge, t);
+  return coedge_param_pos(coedge, t) + 1e-3 * edge->length() * inwards;
 }
 
 // Whether two of the edges meet in a cusp, which no law can follow.

@@ -409,10 +409,11 @@ class face_integrator {
     moments sum;
     if (radial_) {
       sum = domain_->orientation() * cross(point.uv - QELpar_pos(), point.rate) * from_centre(point.uv);
+    } else if (boundary_point const* const pole = pole_of(piece)) {
+      sum = from_pole(piece, *pole, point);
     } else if (!piece.coedge || !runs_level(point)) {
       sum = turning() * point.rate[outer()] * across(point.uv[inner_], point.uv[outer()]);
     }
-    if (piece.coedge && !radial_) sum += round_pole(piece, point);
     sum.flux += flux_of_lift(point);
     return sum;
   }
@@ -423,19 +424,24 @@ class face_integrator {
     return triple_product(point.lift, point.velocity, point.position - origin_);
   }
 
-  // The v with which a piece reaches a pole is only an estimate, and the piece that goes on round the pole starts from
-  // there. This makes up the difference between the way that the piece really goes and the way between its ends.
-  moments round_pole(boundary_piece const& piece, boundary_point const& point) const {
-    boundary_point const& pole = piece.from.pole_direction == v_direction ? piece.from : piece.to;
-    if (pole.pole_direction != v_direction) return {};
+  // Where a piece enters or leaves a pole of constant u, if it does.
+  static boundary_point const* pole_of(boundary_piece const& piece) {
+    for (boundary_point const* end : {&piece.from, &piece.to}) {
+      if (piece.coedge && end->pole_direction == v_direction) return end;
+    }
+    return nullptr;
+  }
+
+  // The v with which a piece reaches a pole is only an estimate, and one that passes the pole within the resolution
+  // swings round it faster than the rule can follow. So the piece is taken to go evenly along the pole, from the v of
+  // one end to that of the other, and what lies between the pole and the piece is added: the nearer, the less.
+  moments from_pole(boundary_piece const& piece, boundary_point const& pole, boundary_point const& point) const {
     double const slope = (piece.to.uv.v - piece.from.uv.v) / (piece.to.t - piece.from.t);
-    double const excess = slope - point.rate.dv;
-    if (!(std::fabs(excess) > QELresmch)) return {};
-    // Along the piece this difference grows from nothing to the whole error of the estimate, and so sweeps the gap.
-    // Within the pole itself v stands still.
-    double const real_v = point.at_pole() ? (&pole == &piece.from ? piece.to : piece.from).uv.v : point.uv.v;
-    double const ahead = piece.from.uv.v + slope * (point.t - piece.from.t) - real_v;
-    return domain_->orientation() * excess * across(pole.uv.u, pole.uv.v - ahead);
+    moments sum;
+    if (std::fabs(slope) > QELresmch)
+      sum += slope * across(pole.uv.u, piece.from.uv.v + slope * (point.t - piece.from.t));
+    if (!runs_level(point)) sum += point.rate.dv * between(pole.uv.u, point.uv.u, point.uv.v);
+    return domain_->orientation() * sum;
   }
 
   // Only the way between the ends of such a piece is certain: where two surfaces become tangent their curve may slide
