@@ -349,7 +349,7 @@ class branch_tracer::march {
       step_ = std::min(step_, 0.5 * distance(end.point, last().point));
       return false;
     }
-    finish_at(end);
+    finish_at(is_tangency(node->at) ? with_settled_tangent(end) : end);
     term = node->term;
     return true;
   }
@@ -382,16 +382,43 @@ class branch_tracer::march {
     return sooner && !same_point(sooner->point, end.point, near);
   }
 
+  // Of the circular arc from one place to another.
+  static QELunit_vector mirrored_tangent(pair_place const& from, QELposition const& to) {
+    QELunit_vector const chord = normalise(to - from.point);
+    return normalise(2.0 * dot(from.tangent, chord) * chord - from.tangent);
+  }
+
+  static bool bend_alike(gap_form const& form) { return std::fabs(form.strong_bend) * form.scale <= shallow_sine; }
+
+  // Where the surfaces bend alike too, only the branch itself shows which way it comes in. So it is followed towards
+  // the end for as long as that tells more.
+  pair_place with_settled_tangent(pair_place end) const {
+    constexpr double least_progress = 0.5, settled = 1e-10;
+    if (!bend_alike(pair_.form(end))) return end;
+    pair_place at = last();
+    for (double last_change = most_turn; last_change > settled;) {
+      std::optional<pair_place> const nearer =
+          tracer_.correct(at, on_span(at, end, 0.5), normalise(at.tangent + end.tangent), tangent_);
+      if (!nearer) break;
+      at = *nearer;
+      QELunit_vector const tangent = normalise(perpendicular_part(mirrored_tangent(at, end.point), end.foot[0].normal));
+      double const change = (tangent - end.tangent).len();
+      if (!(change < least_progress * last_change)) break;
+      end.tangent = tangent;
+      last_change = change;
+    }
+    return end;
+  }
+
   pair_place arrival_at(branch_terminator const& node) const {
     constexpr double asymptote_cosine = 0.995;
     pair_place end = pair_.feet_of(node.at.point, last());
-    QELunit_vector const chord = normalise(end.point - last().point);
-    end.tangent = normalise(2.0 * dot(last().tangent, chord) * chord - last().tangent);
+    end.tangent = mirrored_tangent(last(), end.point);
     if (!is_tangency(node.at)) return end;
 
     gap_form const form = pair_.form(end);
     QELunit_vector const mirrored = end.tangent = normalise(perpendicular_part(end.tangent, end.foot[0].normal));
-    if (std::fabs(form.strong_bend) * form.scale <= shallow_sine) return end;
+    if (bend_alike(form)) return end;
     // Two branches may come in at a narrow angle, but N1 x N2 points towards the node on only one of them.
     QELunit_vector const& normal = end.foot[0].normal;
     double const facing = sense_ * dot(normal, end.foot[1].normal);

@@ -253,6 +253,25 @@ TEST(SurfaceSurface, RoundsAndTheirNeighbours) {
   });
 }
 
+// Tubes of one radius bend alike where one turns off from the other, so that neither their normals nor their curvatures
+// tell which way the curve leaves that circle: along the tubes, whichever way they part.
+TEST(SurfaceSurface, CurvesLeaveAlongPartingTubes) {
+  surface_ptr const bend = ring({2, 0, 0}, z_axis, 2.0, 0.5);
+  for (surface_ptr const& other : {tube(origin, y_axis, 0.5), ring({-3, 0, 0}, z_axis, 3.0, 0.5),
+                                   ring({3, 0, 0}, z_axis, 3.0, 0.5), ring({0, 0, 2}, x_axis, 2.0, 0.5)}) {
+    int ends = 0;
+    surf_surf_list const records = int_surf_surf(*bend, *other, region);
+    for (surf_surf_int const& record : records_of(records)) {
+      if (record.int_type == int_tangent) continue;
+      for (double const t : {record.start_param, record.end_param}) {
+        EXPECT_LT(cross(record.cur->eval_direction(t), y_axis).len(), 1e-7) << other->type_name();
+        ++ends;
+      }
+    }
+    EXPECT_GE(ends, 4);
+  }
+}
+
 TEST(SurfaceSurface, RandomPlacementsOfAllKinds) {
   constexpr int rounds = 2;
   std::vector<surface_ptr> const kinds = surface_kinds();
