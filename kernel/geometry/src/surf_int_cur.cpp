@@ -626,7 +626,8 @@ void surf_int_cur::extend_end(double target, int direction) {
   }
   extension_march march(*this, {writable_surf(0), writable_surf(1)}, start, direction);
   guide_builder& added = march.run(target);
-  if (added.nodes().size() < 2) return;
+  // Where the surfaces end in a point, the feet beyond it may have no place at all.
+  if (added.nodes().size() < 2 || !std::isfinite(added.fitol())) return;
   added.put_in_order();
 
   auto guide = std::make_unique<bs3_curve_def>(joined(*held_approximation(), *added.guide(), direction));
