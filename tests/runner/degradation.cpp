@@ -270,7 +270,10 @@ void replace_curve(EDGE* edge, degradation const& wanted) {
   intcurve copy(plain_copy(path, range, fit_tolerance(wanted.radius)));
   if (edge->periodic()) copy.set_periodic();
   copy *= translate_transf(wanted.step);
+  // Left to find its own, the edge would run on past the end of the copy, to the middle of a tolerant vertex.
+  QELinterval const kept = edge->param_range();
   edge->set_geometry(make_curve(copy));
+  edge->set_param_range(kept);
 }
 
 ENTITY_LIST rounds_of(BODY const* body, degradation const& wanted) {
