@@ -27,16 +27,29 @@ surface_pair pair_of(surf_int_cur const& shape) {
   return {{shape.surf(0), shape.surf(1)}, {shape.offset(0), shape.offset(1)}, shape.tangent_ends()};
 }
 
+// The surfaces hardly say where a curve crosses a slight ridge between them. If they are not quite tangent at its end,
+// it would pass that by and come to it along the surfaces' other meeting, round a sharp bend.
+void set_tilts(tangent_end& end, pair_point const& at) {
+  constexpr double most_lift = 0.5;  // In resolutions, over the whole reach. The weights leave a seventh of it.
+  QELunit_vector const &first = at.feet[0].normal, &second = at.feet[1].normal;
+  if (at.crossing().len() * end.reach > most_lift * QELresabs) return;
+  double const sense = dot(first, second) < 0.0 ? -1.0 : 1.0;
+  QELunit_vector const common = normalise(first + sense * second);
+  end.tilts[0] = first - common;
+  end.tilts[1] = second - sense * common;
+}
+
 // The reach keeps clear of the other end, unless that is the same point.
 tangent_end tangent_end_at(surface_pair const& pair, pair_point const& at, QELposition const& middle,
                            QELposition const& other_end) {
   constexpr double reach_fraction = 0.4;
   if (!at.crossing().is_zero(2.0 * std::sqrt(QELresabs))) return {};
-  tangent_end end{at.point, {}, reach_fraction * distance(at.point, other_end == at.point ? middle : other_end)};
+  tangent_end end{at.point, {}, reach_fraction * distance(at.point, other_end == at.point ? middle : other_end), {}};
   for (int const side : {0, 1}) {
     end.gaps[side] = dot(at.point - at.feet[side].point, at.feet[side].normal) - pair.offsets[side];
     if (std::fabs(end.gaps[side]) > QELresabs) return {};
   }
+  set_tilts(end, at);
   return end;
 }
 
@@ -445,16 +458,21 @@ surf_int_cur::surf_int_cur(std::span<intersection_sample const> samples, surface
   if (find_leap(*this, range())) sys_error(INTERSECT_NO_CONVERGENCE);
 }
 
+pair_point surf_int_cur::on_guide(double t) const {
+  pair_point at;
+  at.point = held_approximation()->position(t);
+  for (int const side : {0, 1}) {
+    QELpar_pos const guess = given_pcur(side) ? given_pcur(side)->position(t) : QELpar_pos();
+    at.feet[side] = surf(side)->find_foot(at.point, guess, {.beyond_edges = true});
+  }
+  return at;
+}
+
 void surf_int_cur::find_tangent_ends() {
   auto const guide_at = [&](double fraction) { return held_approximation()->position(range().interpolate(fraction)); };
   for (int const end : {0, 1}) {
-    pair_point at;
-    at.point = guide_at(end);
-    for (int const side : {0, 1}) {
-      QELpar_pos const guess = given_pcur(side) ? given_pcur(side)->position(range().interpolate(end)) : QELpar_pos();
-      at.feet[side] = surf(side)->find_foot(at.point, guess, {.beyond_edges = true});
-    }
-    tangent_ends_[end] = tangent_end_at(pair_of(*this), at, guide_at(0.5), guide_at(1 - end));
+    tangent_ends_[end] =
+        tangent_end_at(pair_of(*this), on_guide(range().interpolate(end)), guide_at(0.5), guide_at(1 - end));
   }
 }
 
@@ -599,6 +617,7 @@ void surf_int_cur::transform(QELtransf const& transf) {
   for (tangent_end& end : tangent_ends_) {
     end.point *= transf;
     for (double* const length : {&end.gaps[0], &end.gaps[1], &end.reach}) *length *= transf.scaling();
+    for (QELvector& tilt : end.tilts) tilt = transf.turn(tilt);
   }
 }
 
@@ -675,6 +694,7 @@ void surf_int_cur::restore_data() {
     if (end.reach == 0.0) continue;
     end.point = read_position();
     for (double& gap : end.gaps) gap = read_real();
+    set_tilts(end, on_guide(held_approximation()->nearest_param(end.point)));
   }
 }
 

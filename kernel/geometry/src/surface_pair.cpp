@@ -93,12 +93,17 @@ QELunit_vector surface_pair::direction_at_apex(pair_point const& at, int side, Q
   return found;
 }
 
-double surface_pair::eased_offset(int side, QELposition const& point) const {
+surface_pair::easing surface_pair::eased(int side, QELposition const& point) const {
   for (tangent_end const& end : ends) {
-    double const weight = end.reach > 0.0 ? 1.0 - distance_sq(point, end.point) / (end.reach * end.reach) : 0.0;
-    if (weight > 0.0) return offsets[side] + weight * weight * end.gaps[side];
+    QELvector const away = point - end.point;
+    double const reach_sq = end.reach * end.reach;
+    double const weight = end.reach > 0.0 ? 1.0 - away.len_sq() / reach_sq : 0.0;
+    if (weight <= 0.0) continue;
+    double const lift = end.gaps[side] + dot(end.tilts[side], away);
+    return {offsets[side] + weight * weight * lift,
+            weight * weight * end.tilts[side] - (4.0 * weight * lift / reach_sq) * away};
   }
-  return offsets[side];
+  return {offsets[side], {}};
 }
 
 // Newton's method crawls towards a double root, so the gap between the surfaces is taken to second order.
@@ -232,13 +237,13 @@ pair_point surface_pair::relax(QELposition const& start, QELunit_vector const& p
   search const places;
   if (!places.count_step()) sys_error(INTERSECT_NO_CONVERGENCE);
   bool const guided[] = {needs_guess(*surfaces[0]), needs_guess(*surfaces[1])};
-  double const heights[] = {eased_offset(0, start), eased_offset(1, start)};
-  bool const eased = heights[0] != offsets[0] || heights[1] != offsets[1];
-  if (!eased && SUR_is_spline(*surfaces[0]) && SUR_is_spline(*surfaces[1])) {
+  bool const is_eased = std::ranges::any_of(
+      ends, [&](tangent_end const& end) { return end.reach > 0.0 && same_point(start, end.point, end.reach); });
+  if (!is_eased && SUR_is_spline(*surfaces[0]) && SUR_is_spline(*surfaces[1])) {
     if (auto const found = slide_over_both(surfaces, offsets, start, plane_normal, guesses, wanted)) return *found;
   }
   for (int const side : {0, 1}) {
-    if (eased || !SUR_is_spline(*surfaces[side]) || guided[1 - side] || !has_no_apex(*surfaces[1 - side])) continue;
+    if (is_eased || !SUR_is_spline(*surfaces[side]) || guided[1 - side] || !has_no_apex(*surfaces[1 - side])) continue;
     if (auto const found = slide_over(side, start, plane_normal, guesses[side], wanted, with_params)) return *found;
   }
   auto const foot_of = [&](int side, QELposition const& point, QELpar_pos const& guess, bool curvatures) {
@@ -253,19 +258,22 @@ pair_point surface_pair::relax(QELposition const& start, QELunit_vector const& p
   place next{start, {guesses[0], guesses[1]}}, best = next;
   double least_error = std::numeric_limits<double>::infinity();
   bool curvatures = false, arrived = false;
-  auto const visit = [&](place const& where) -> pair_point {
-    return {where.point,
-            {foot_of(0, where.point, where.uv[0], curvatures), foot_of(1, where.point, where.uv[1], curvatures)}};
+  double gaps[2];
+  auto const visit = [&](place const& where) {
+    pair_point at{where.point, {}};
+    for (int const side : {0, 1}) {
+      surface_foot& foot = at.feet[side] = foot_of(side, where.point, where.uv[side], curvatures);
+      easing const here = eased(side, where.point);
+      gaps[side] = dot(at.point - foot.point, foot.normal) - here.height;
+      if (is_eased) foot.normal = normalise(foot.normal - here.slope);
+    }
+    return at;
   };
 
   for (int iteration = 0; iteration < max_iterations; ++iteration) {
     curvatures = curvatures || (arrived && wanted == detail::curvatures);
     pair_point at = visit(next);
-    double gaps[2];
-    for (int const side : {0, 1}) {
-      next.uv[side] = at.feet[side].uv;
-      gaps[side] = dot(at.point - at.feet[side].point, at.feet[side].normal) - heights[side];
-    }
+    for (int const side : {0, 1}) next.uv[side] = at.feet[side].uv;
     at.error = std::max(std::fabs(gaps[0]), std::fabs(gaps[1]));
     if (iteration == 0 && at.error <= QELresabs && apex_side(at)) return at;
     double const determinant = dot(at.crossing(), plane_normal);

@@ -52,7 +52,12 @@ struct surface_pair {
 
  private:
   QELunit_vector direction_at_apex(pair_point const& at, int side, QELunit_vector const& estimate) const;
-  double eased_offset(int side, QELposition const& point) const;
+  // Of one surface, near a tangent end: the offset with what is added to it, and how fast that grows.
+  struct easing {
+    double height;
+    QELvector slope;
+  };
+  easing eased(int side, QELposition const& point) const;
   std::optional<pair_point> slide_over(int side, QELposition const& start, QELunit_vector const& plane_normal,
                                        QELpar_pos uv, detail wanted, bool with_params) const;
   QELvector shallow_step(pair_point const& at, QELunit_vector const& plane_normal, double const (&gaps)[2]) const;
