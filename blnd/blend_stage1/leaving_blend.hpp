@@ -25,6 +25,8 @@ class leaving_blend {
   explicit leaving_blend(COEDGE* coedge);
 
   COEDGE* coedge() const { return coedge_; }
+  // The one that ends where the blend does. It is another where the joints of a wall divide the blended edge.
+  COEDGE* last_coedge() const;
   // Null on an edge without a blend, which then counts as one of no size and has no geometry.
   ATTRIB_BLEND* attribute() const;
   ATTRIB_FFBLEND* face_face() const { return face_face_; }

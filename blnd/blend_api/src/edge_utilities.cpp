@@ -29,7 +29,8 @@ namespace {
 
 bool has_mixed_blends(VERTEX const* vertex, ENTITY_LIST const& listed) {
   bool const any_valence = version_at_least(14, 0, 0);
-  std::vector<EDGE*> const edges = edges_around(vertex);
+  std::vector<EDGE*> edges = edges_around(vertex);
+  if (version_at_least(16, 0, 0)) std::erase_if(edges, parts_nothing);
   if (edges.size() < 3 || (edges.size() > 3 && !any_valence)) return false;
 
   edge_convexity_class reference = other_edge_class;

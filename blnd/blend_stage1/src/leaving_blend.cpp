@@ -5,7 +5,9 @@
 #include "blnd/blend_stage1/geometry_requests.hpp"
 #include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"
@@ -35,6 +37,17 @@ leaving_blend::leaving_blend(COEDGE* coedge) : coedge_(coedge) {
   end_ = concurrent_                  ? is_left_of(*concurrent_, coedge) ? at_start : at_end
          : coedge->sense() == FORWARD ? at_start
                                       : at_end;
+}
+
+COEDGE* leaving_blend::last_coedge() const {
+  constexpr int most_parts = 1000;
+  COEDGE* last = coedge_;
+  for (int part = 1; part < most_parts; ++part) {
+    EDGE const* const rest = rest_of_divided_edge(last->edge(), last->end());
+    if (!rest || !find<ATTRIB_BLEND>(rest)) break;
+    last = coedge_leaving(rest, last->end());
+  }
+  return last;
 }
 
 ATTRIB_BLEND* leaving_blend::attribute() const {

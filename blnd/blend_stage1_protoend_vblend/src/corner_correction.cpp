@@ -54,7 +54,8 @@ class cached_end : public leaving_blend {
  private:
   // How far an end may slide before it is in the way of the sections at the edge's other vertex.
   double room(bool own, ENTITY_LIST const& atts) const {
-    leaving_blend const opposite(own ? coedge()->next() : coedge()->partner());
+    COEDGE const* const last = last_coedge();
+    leaving_blend const opposite(own ? last->next() : last->partner());
     ffblend_geom_ptr const geom = find_cc_spring_cur_int(opposite.coedge(), atts);
     cc_x_info const* const crossing = opposite.crossing(geom.get());
     return crossing ? share_of_spring * distance(end(own), crossing->cc_x_pos) : std::numeric_limits<double>::max();

@@ -65,6 +65,8 @@ void fill_caches(VERTEX* vertex, ENTITY_LIST const& atts) {
                           [&](leaving_blend const& blend) { return blend.variable() && !blend.geometry(atts); }))
     return;
   for (leaving_blend const& blend : blends) {
+    // One that is left since the last time may have been moved to meet another that has gone.
+    while (retrieve_cache_segend(blend.attribute(), vertex)) continue;
     add_cache_segend(blend.attribute(), build_oblq_cross_curve(blend.coedge(), atts, vertex));
   }
   if (!vtx_blnd_simple_1.on()) return;

@@ -31,10 +31,18 @@ std::unique_ptr<segend> square_section_through(QELposition const& crossing, bool
   return make_isoparam_segend(own ? crossing : facing.point, own ? facing.point : crossing, geom, coedge, facing.spine);
 }
 
+// On the spine, which may end with the first part of a divided edge.
+double param_at_far_vertex(COEDGE* coedge, curve const& spine, double at_vertex) {
+  double const here = spine.foot_param(coedge->end()->position());
+  double const last = spine.foot_param(leaving_blend(coedge).last_coedge()->end()->position());
+  if (spine.periodic() || (last < at_vertex) == (here < at_vertex)) return last;
+  return here < at_vertex ? spine.param_range().start_pt() : spine.param_range().end_pt();
+}
+
 // Whether neither crossing is abreast of the edge.
 bool both_beyond_the_edge(COEDGE* coedge, curve const& spine, double at_vertex, QELposition const& own,
                           QELposition const& far) {
-  QELinterval const stretch(at_vertex, spine.foot_param(coedge->end()->position()));
+  QELinterval const stretch(at_vertex, param_at_far_vertex(coedge, spine, at_vertex));
   // On a closed spine that interval may be the rest of the turn.
   bool const complement = spine.periodic() && !(stretch >> spine.foot_param(edge_mid_pos(coedge->edge())));
   auto const beyond = [&](QELposition const& point) {
