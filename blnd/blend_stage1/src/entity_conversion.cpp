@@ -218,7 +218,8 @@ roll ball_search::roll_over(blend_side side, placement& ball) {
 }
 
 void ball_search::roll_over_both(placement& ball, left_and_right<bool>& failed) {
-  failed.left = roll_over(left_side, ball) == roll::failed;
+  roll const first = roll_over(left_side, ball);
+  failed.left = first == roll::failed;
   FACE* const next = sides_.right.exit && coedge_beyond(right_side) ? coedge_beyond(right_side)->face() : nullptr;
   roll const outcome = roll_over(right_side, ball);
   failed.right = outcome == roll::failed;
@@ -229,6 +230,9 @@ void ball_search::roll_over_both(placement& ball, left_and_right<bool>& failed) 
     // The ball may rest on the left edge again, which did not hold it.
     bool const on_left_edge = ball.on.left == sides_.left.edge();
     failed.left = failed.right = on_left_edge;
+  } else if (outcome == roll::settled && first == roll::not_tried && ball.on.left == sides_.left.edge()) {
+    // Until now the ball was held by the right edge.
+    failed.left = roll_over(left_side, ball) == roll::failed;
   }
 }
 
