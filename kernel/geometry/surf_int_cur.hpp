@@ -22,13 +22,13 @@ struct intersection_sample {
 };
 
 // An end at which the surfaces are tangent, and only within tolerance of each other. Their true intersection passes it
-// by, at about the square root of that tolerance, so within the reach the surfaces are eased onto the point, and into
-// one tangent plane there.
+// by, at about the square root of that tolerance, so within the reach the surfaces are eased onto the point, and kept
+// together along the curve there.
 struct tangent_end {
   QELposition point;
   double gaps[2] = {0.0, 0.0};
   double reach = 0.0;  // 0 at any other end.
-  QELvector tilts[2];  // Of the surfaces' normals from that plane's. None where they would be noticeable.
+  QELvector tilts[2];  // How fast the gaps grow along the curve; 0 where that would be noticeable.
 };
 
 class surf_int_cur : public int_cur {
@@ -74,6 +74,7 @@ class surf_int_cur : public int_cur {
   void extend_end(double target, int direction);
   void find_tangent_ends();
   pair_point on_guide(double t) const;
+  QELunit_vector guide_direction(double t) const;
 
   double offsets_[side_count] = {0.0, 0.0};
   tangent_end tangent_ends_[2];

@@ -27,21 +27,20 @@ surface_pair pair_of(surf_int_cur const& shape) {
   return {{shape.surf(0), shape.surf(1)}, {shape.offset(0), shape.offset(1)}, shape.tangent_ends()};
 }
 
-// The surfaces hardly say where a curve crosses a slight ridge between them. If they are not quite tangent at its end,
-// it would pass that by and come to it along the surfaces' other meeting, round a sharp bend.
-void set_tilts(tangent_end& end, pair_point const& at) {
+// Along the curve the gap between the surfaces must stay closed. Over a slight ridge they may come to their other
+// meeting at the end, and the curve would turn aside to that.
+void set_tilts(tangent_end& end, pair_point const& at, QELunit_vector const& along) {
   constexpr double most_lift = 0.5;  // In resolutions, over the whole reach. The weights leave a seventh of it.
-  QELunit_vector const &first = at.feet[0].normal, &second = at.feet[1].normal;
-  if (at.crossing().len() * end.reach > most_lift * QELresabs) return;
-  double const sense = dot(first, second) < 0.0 ? -1.0 : 1.0;
-  QELunit_vector const common = normalise(first + sense * second);
-  end.tilts[0] = first - common;
-  end.tilts[1] = second - sense * common;
+  double const sense = sign_of(dot(at.feet[0].normal, at.feet[1].normal));
+  double const slope = dot(at.feet[1].normal - sense * at.feet[0].normal, along);
+  if (std::fabs(slope) * end.reach > most_lift * QELresabs) return;
+  end.tilts[0] = (-0.5 * sense * slope) * along;
+  end.tilts[1] = (0.5 * slope) * along;
 }
 
 // The reach keeps clear of the other end, unless that is the same point.
-tangent_end tangent_end_at(surface_pair const& pair, pair_point const& at, QELposition const& middle,
-                           QELposition const& other_end) {
+tangent_end tangent_end_at(surface_pair const& pair, pair_point const& at, QELunit_vector const& along,
+                           QELposition const& middle, QELposition const& other_end) {
   constexpr double reach_fraction = 0.4;
   if (!at.crossing().is_zero(2.0 * std::sqrt(QELresabs))) return {};
   tangent_end end{at.point, {}, reach_fraction * distance(at.point, other_end == at.point ? middle : other_end), {}};
@@ -49,7 +48,7 @@ tangent_end tangent_end_at(surface_pair const& pair, pair_point const& at, QELpo
     end.gaps[side] = dot(at.point - at.feet[side].point, at.feet[side].normal) - pair.offsets[side];
     if (std::fabs(end.gaps[side]) > QELresabs) return {};
   }
-  set_tilts(end, at);
+  set_tilts(end, at, along);
   return end;
 }
 
@@ -435,9 +434,9 @@ surf_int_cur::surf_int_cur(std::span<intersection_sample const> samples, surface
   bool const closed = points.size() > 2 && points.back().point == points.front().point;
   if (closed) points.back().point = points.front().point;
   QELposition const& middle = points[points.size() / 2].point;
-  tangent_ends_[0] = tangent_end_at(pair, points.front(), middle, points.back().point);
-  tangent_ends_[1] = tangent_end_at(pair, points.back(), middle, points.front().point);
   std::vector<QELunit_vector> const directions = directions_at(pair, points, hints);
+  tangent_ends_[0] = tangent_end_at(pair, points.front(), directions.front(), middle, points.back().point);
+  tangent_ends_[1] = tangent_end_at(pair, points.back(), directions.back(), middle, points.front().point);
 
   std::vector<double> params{0.0};
   for (std::size_t i = 1; i < points.size(); ++i) {
@@ -468,11 +467,18 @@ pair_point surf_int_cur::on_guide(double t) const {
   return at;
 }
 
+QELunit_vector surf_int_cur::guide_direction(double t) const {
+  QELvector velocity[1];
+  held_approximation()->evaluate(t, velocity);
+  return normalise(velocity[0]);
+}
+
 void surf_int_cur::find_tangent_ends() {
   auto const guide_at = [&](double fraction) { return held_approximation()->position(range().interpolate(fraction)); };
   for (int const end : {0, 1}) {
+    double const t = range().interpolate(end);
     tangent_ends_[end] =
-        tangent_end_at(pair_of(*this), on_guide(range().interpolate(end)), guide_at(0.5), guide_at(1 - end));
+        tangent_end_at(pair_of(*this), on_guide(t), guide_direction(t), guide_at(0.5), guide_at(1 - end));
   }
 }
 
@@ -694,7 +700,8 @@ void surf_int_cur::restore_data() {
     if (end.reach == 0.0) continue;
     end.point = read_position();
     for (double& gap : end.gaps) gap = read_real();
-    set_tilts(end, on_guide(held_approximation()->nearest_param(end.point)));
+    double const t = held_approximation()->nearest_param(end.point);
+    set_tilts(end, on_guide(t), guide_direction(t));
   }
 }
 

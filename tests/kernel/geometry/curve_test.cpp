@@ -167,6 +167,18 @@ TEST(IntersectionCurves, FollowSurfacesThatTouchAllAlong) {
   }
 }
 
+// They cross at a few millionths of a radian, and again half a thousandth away.
+TEST(IntersectionCurves, KeepToOneOfTwoLinesWhereSurfacesAllButTouch) {
+  cone const roll({0, 0, 36}, x_axis, -36.0 * z_axis, 1.0, 0.0, 1.0);
+  plane const floor(origin, normalise(QELvector(0, -7e-6, 1)));
+  intersection_sample const samples[] = {
+      {origin, {}, x_axis}, {{0.119, 2e-5, 0}, {}, x_axis}, {{0.12, 0, 0}, {}, x_axis}};
+  auto const line = make_intersection_curve(samples, roll, floor);
+  for (double const fraction : fractions) {
+    EXPECT_NEAR(line->eval_position(line->param_range().interpolate(fraction)).y(), 0.0, 1e-7) << fraction;
+  }
+}
+
 TEST(IntersectionCurves, ExtensionStopsAtATangencyAndShortOfClosing) {
   auto const to_node = cylinder_crossing(4.0, 4.0, -0.5, 0.5, 4);
   double const end = extend_curve(*to_node, {0.0, 30.0}).end_pt();
