@@ -148,6 +148,7 @@ class slice_solver {
   bool iterate(unknowns& x);
   bool approach(unknowns& x);
   bool settle_between_opposites(unknowns& x);
+  bool settle_over_edge(unknowns& x);
   bool faces_the_edge() const;
   bool is_plausible() const;
   bool goes_on_from(v_bl_contacts const& neighbour, unknowns const& expected) const;
@@ -521,7 +522,7 @@ bool slice_solver::solve_shortest(unknowns& x) const {
   return true;
 }
 
-bool slice_solver::iterate(unknowns& x) { return approach(x) && settle_between_opposites(x); }
+bool slice_solver::iterate(unknowns& x) { return approach(x) && settle_between_opposites(x) && settle_over_edge(x); }
 
 // The largest ball that fits touches its supports at opposite points, and the equations have a double solution there.
 // The heights tell that centre only to the root of their rounding, but the normals tell it well.
@@ -545,6 +546,30 @@ bool slice_solver::settle_between_opposites(unknowns& x) {
   if (!(std::abs(bend) > least_bend)) return true;
   if (slope.c[0] * slope.c[0] - 2.0 * bend * gap > 2.0 * std::abs(bend) * settled) return true;
   for (int axis = 0; axis < 3; ++axis) x[axis] -= slope.c[0] / bend * moving.c[1][axis];
+  return std::isfinite(jacobian_at(x));
+}
+
+// Where the supports are all but tangent at the edge, the heights hardly tell where along them the ball lies. There it
+// touches them beside the edge, and the normals place its centre over that.
+bool slice_solver::settle_over_edge(unknowns& x) {
+  constexpr double most_sine = 1e-5, most_astray = 1e-3;
+  auto const nearly_tangent = [this](double sine) {
+    return dot(normals_[0], normals_[1]) > 0.0 && cross(normals_[0], normals_[1]).len_sq() <= sine * sine;
+  };
+  if (kind_ != kind::given_radius || !nearly_tangent(most_astray)) return true;
+
+  QELvector const edge = frame_.edge.c[0];
+  unknowns over{edge.x(), edge.y(), edge.z()};
+  jacobian_at(over);
+  if (nearly_tangent(most_sine)) {
+    QELvector const upright = normals_[0] + normals_[1];
+    QELvector const lift = -(f_[0] + f_[1]) / upright.len_sq() * upright;
+    for (int axis = 0; axis < 3; ++axis) over[axis] += lift[axis];
+    if (jacobian_at(over) <= accepted) {
+      x = over;
+      return true;
+    }
+  }
   return std::isfinite(jacobian_at(x));
 }
 
