@@ -8,6 +8,7 @@
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1/src/ridge_rolling.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
@@ -154,6 +155,13 @@ void ask_to_roll_on_at_open_ends(BODY const* sheet) {
   }
 }
 
+// These may start at the end of the blended edge, unlike those above.
+void ask_to_roll_on_over_ridges(ATTRIB_FFBLEND* blend) {
+  for (COEDGE const* ridge : ridges_rolled_over(blend)) {
+    if (!find<ATT_BL_INST>(ridge->edge())) new ATT_BL_INST(ridge->edge(), blend_rollon);
+  }
+}
+
 bool is_narrow(ATTRIB_FFBLEND const* blend) {
   return (version_at_least(10, 0, 0) && blend->error_mess() == BL_NARROW_SUPPORT) ||
          (version_at_least(13, 0, 0) && blend->support_stack() && blend->support_stack()->narrow_support());
@@ -231,6 +239,9 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
 
   QELresabs = tol;
   if (version_at_least(12, 0, 0) && solid && first_shell(sheet)) ask_to_roll_on_at_open_ends(sheet);
+  if (n_failed == -BL_CAP_COMPLEX && solid) {
+    for (ENTITY const* entity : entities) ask_to_roll_on_over_ridges(find_ffblend_attrib(entity));
+  }
   ATT_BL_ENT_ENT* replacement = find_best_starting_EE_pair(*chain);
   if (!replacement) return sheet;
 

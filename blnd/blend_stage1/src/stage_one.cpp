@@ -7,6 +7,7 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
+#include "blnd/blend_stage1/src/ridge_rolling.hpp"
 #include "blnd/blend_stage1/src/stage_one_checks.hpp"
 #include "blnd/blend_stage1/stage_one_frame.hpp"
 #include "blnd/blend_stage1/stage_one_record.hpp"
@@ -244,6 +245,7 @@ sheet_faces_result process_one_blended_ent(ENTITY* entry, blend_seq* seq, blend1
   show_at_break(att_being_blended_break,
                 [&](RenderingObject* drawing) { show_sheet_body_and_ATT(drawing, sheet, index, att, true); });
   sheet_faces_result const result = att->make_sheet_faces(data, sheet);
+  if (result != sheet_faces_failed) reject_lengthwise_caps(att, sheet);
   if (is_ATTRIB_CONC_BLEND(att)) return result;
   bool const all_failed = data.tried_all_atts() && data.none_succeeded();
   return all_failed && switch_to_entity_blend(seq, data) ? sheet_faces_handled : result;

@@ -170,9 +170,9 @@ double tvx_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, 
 
   lateral const arrival = arrival_lateral(run.last, which_end);
   if (!arrival.coedge) return cap_rejected;
-  if (!closes_on_itself(arrival.support, face_)) return cap_right;
+  bool const may_wrap = closes_on_itself(arrival.support, face_);
   lateral const departure = departure_lateral(run.first, which_end);
-  if (!arrival.entity || !departure.entity) return cap_rejected;
+  if (!arrival.entity || !departure.entity) return may_wrap ? cap_rejected : cap_right;
 
   int side_cap_ends = 0;
   for (bool const backwards : {false, true}) {
@@ -180,11 +180,12 @@ double tvx_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, 
     COEDGE* end = open_;
     capping_possible(open_, backwards, chain, end);
     ATT_BL_SEG const* segment = find_seg_attrib(end ? end : open_);
-    if (!segment) return cap_rejected;
+    if (!segment) return may_wrap ? cap_rejected : cap_right;
     side_cap_ends += segment->spring();
   }
   if (arrival.support != departure.support || side_cap_ends == 2) return cap_right;
-  return side_cap_ends == 1 ? cap_usable : score_returning_endcap(open_, arrival, which_end);
+  // An end cap that comes back to the spring where it set out will do only if there is none to the other spring.
+  return side_cap_ends == 1 || !may_wrap ? cap_usable : score_returning_endcap(open_, arrival, which_end);
 }
 
 }  // namespace qel

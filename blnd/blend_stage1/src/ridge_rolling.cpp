@@ -1,0 +1,86 @@
+#include "blnd/blend_stage1/src/ridge_rolling.hpp"
+
+#include <algorithm>
+#include <array>
+
+#include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/info_attributes.hpp"
+#include "blnd/blend_attrib/support_stack.hpp"
+#include "blnd/blend_stage1/src/resting_ball.hpp"
+#include "blnd/blend_stage1_imprint/face_contact.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/support_entity.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+namespace {
+
+double param_beside(EDGE const* edge, QELposition const& point) {
+  curve const& path = edge->geometry()->equation();
+  double const foot = path.foot_param(point);
+  return reduce_to_range(edge->param_range(), path.param_period(), edge->sense() == REVERSED ? -foot : foot);
+}
+
+// Whether the ball comes to rest on the face beyond while it is still beside the blended edge.
+bool rolls_over(ATTRIB_FFBLEND* blend, blend_side side, face_face_int const& crossing) {
+  EDGE const* const edge = blend->blended_edge();
+  double const left_at = param_beside(edge, crossing.int_point);
+  if (!edge->param_range().contains(left_at, -QELresnor)) return false;
+  return std::ranges::any_of(std::array{edge->start_param(), edge->end_param()}, [&](double end) {
+    double const t = interpolate(0.5, left_at, end);
+    facing_supports const facing{.face = blend->side_face(opposite(side))};
+    QELposition centre;
+    QELunit_vector direction;
+    bool on_edge = false;
+    return roll_onto_next_face(blend, t, crossing.entering->partner(), crossing.int_point, ball_radius(blend, side, t),
+                               side, facing, centre, direction, on_edge) &&
+           QELinterval(left_at, end).contains(param_beside(edge, centre), -QELresnor);
+  });
+}
+
+bool runs_along(COEDGE const* cap, EDGE const* blended) {
+  QELvector const chord = cap->end_pos() - cap->start_pos();
+  QELunit_vector const along = edge_param_dir(blended, param_beside(blended, coedge_mid_pos(cap)));
+  return std::fabs(dot(chord, along)) > cross(chord, along).len();
+}
+
+}  // namespace
+
+std::vector<COEDGE*> ridges_rolled_over(ATTRIB_FFBLEND* blend) {
+  std::vector<COEDGE*> ridges;
+  support_entity const* support = blend->support_stack() ? blend->support_stack()->supports() : nullptr;
+  for (; support; support = support->next()) {
+    blend_side const side = support->reversed ? left_side : right_side;
+    if (support->entity != blend->side_face(side)) continue;
+    for (blend_int const* contact : support->contacts()) {
+      if (!as_face_contact(contact) || !contact->change()) continue;
+      face_face_int const& crossing = as_face_contact(contact)->ffi();
+      if (crossing.inside_edge() && crossing.entering->partner() && rolls_over(blend, side, crossing))
+        ridges.push_back(crossing.entering);
+    }
+  }
+  return ridges;
+}
+
+void reject_lengthwise_caps(ATTRIB_BLEND* blend, BODY const* sheet) {
+  auto* const round = entity_cast<ATTRIB_CONST_ROUND>(blend);
+  if (!round || !round->blended_edge() || !round->blended_edge()->geometry()) return;
+  std::vector<FACE const*> caps;
+  for (FACE const* face : ATTRIB_EXPBLEND::faces_made_for(round, sheet)) {
+    for (COEDGE const* coedge : coedges_of(face)) {
+      if (!coedge->partner() || !coedge->edge()->geometry()) continue;
+      FACE const* const cap = cap_face_of(coedge->partner()->face());
+      if (cap && runs_along(coedge, round->blended_edge())) caps.push_back(cap);
+    }
+  }
+  if (caps.empty()) return;
+  for (COEDGE const* ridge : ridges_rolled_over(round)) {
+    if (std::ranges::count(caps, ridge->partner()->face()) > 0) bl_sys_error(BL_CAP_COMPLEX, round->owner());
+  }
+}
+
+}  // namespace qel
