@@ -114,7 +114,7 @@ class foot_tracker {
   foot find_directly(double t, int side, opt_ref<QELpar_pos const> guess, bool& singular) const {
     QELvector velocity[1];
     QELposition const point = sample_(t, velocity, side);
-    QELpar_pos const uv = on_.param(point, guess);
+    QELpar_pos const uv = back_from_fold(point, on_.param(point, guess));
     surface_derivs const derivs = on_.eval_derivs(uv, 1);
     QELvector const across = cross(derivs.Su(), derivs.Sv());
     singular = across.len() <= 1e-6 * std::max(derivs.Su().len_sq(), derivs.Sv().len_sq()) &&
@@ -128,6 +128,21 @@ class foot_tracker {
     QELpar_vec const rate(triple_product(velocity[0], derivs.Sv(), across),
                           triple_product(derivs.Su(), velocity[0], across));
     return {uv, rate / across.len_sq()};
+  }
+
+  // A surface that ends where it turns back on itself, as a blend does at a cusp, has a second foot beyond its end.
+  QELpar_pos back_from_fold(QELposition const& point, QELpar_pos const& uv) const {
+    QELpar_pos mirrored = uv;
+    for (int const d : {u_direction, v_direction}) {
+      QELinterval const range = on_.natural_range(d);
+      if (!range.finite() || on_.periodic(d)) continue;
+      double const past_end = uv[d] - range.clamp(uv[d]);
+      if (std::fabs(past_end) > 1e-6 * range.length()) mirrored[d] = range.clamp(range.clamp(uv[d]) - past_end);
+    }
+    if (mirrored == uv) return uv;
+    QELpar_pos const within = on_.param(point, mirrored);
+    bool const inside = on_.natural_range(u_direction) >> within.u && on_.natural_range(v_direction) >> within.v;
+    return inside && same_point(on_.eval_position(within), point) ? within : uv;
   }
 
   // Whether a parameter line shrinks to a point here. Those of a wide tube, or across a long strip, only run slowly
