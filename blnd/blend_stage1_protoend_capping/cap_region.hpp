@@ -23,6 +23,8 @@ class cap_region {
   }
   void add(QELbox const& box);
   void add(cap_region const& other);
+  // Moves each side outwards by a share of the distance to the opposite one, and by the same `room` for all.
+  void widen(double share, double room);
 
   // The ball round a turned region. The boundary of a single face of the cap may run there: it goes round more than the
   // cap needs, and where it is cut short decides which cap is found.

@@ -23,6 +23,7 @@
 #include "blnd/blend_stage1_proto/sheet_stitching.hpp"
 #include "blnd/blend_stage1_proto_entent/mate_hunting.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_scorers.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
 #include "blnd/blend_stage1_protoend_capping/corner_capping.hpp"
@@ -231,13 +232,15 @@ void mark_cross_edges(FACE const* face, ENTITY_LIST& marks) {
 }
 
 // Each section with the corner of the body that it rounds off, and half as much again.
-QELbox capping_region(march_record const& march) {
-  QELbox region;
-  for (blend_slice const* slice = march.first_slice; slice; slice = slice->next) {
-    QELvector const arm = slice->get_spring_pos(0) - slice->spine_pos;
-    QELvector const middle = arm + (slice->get_spring_pos(1) - slice->spine_pos);
-    region |= QELbox(slice->get_spring_pos(0), slice->get_spring_pos(1));
-    if (middle.len() > 2.0 * QELresabs) region |= slice->spine_pos + 3.0 * arm.len_sq() / middle.len_sq() * middle;
+cap_region capping_region(march_record const& march) {
+  cap_region region;
+  for (blend_slice* slice = march.first_slice; slice; slice = slice->next) {
+    QELposition const springs[] = {slice->get_spring_pos(0), slice->get_spring_pos(1)};
+    if (slice->eval_derivs(1)) region.turn_to(normalise(slice->get_spine_dir()), normalise(springs[1] - springs[0]));
+    QELvector const arm = springs[0] - slice->spine_pos;
+    QELvector const middle = arm + (springs[1] - slice->spine_pos);
+    for (QELposition const& point : springs) region.add(point);
+    if (middle.len() > 2.0 * QELresabs) region.add(slice->spine_pos + 3.0 * arm.len_sq() / middle.len_sq() * middle);
   }
   return region;
 }
@@ -272,14 +275,15 @@ bool awaits_side_cap(COEDGE const* coedge) {
   return expected && !expected->start_attempted() && !expected->end_attempted() && !expected->endcap_expected();
 }
 
-bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
+bool cap_coedge(COEDGE* open, bool convex, cap_region region) {
   start_and_end<spring_stop> const stops{spring_stop(open->previous(), at_end), spring_stop(open->next(), at_start)};
   if (!stops.start.coedge && !stops.end.coedge) return false;
-  QELbox box(open->start_pos(), open->end_pos());
-  box |= region;
   constexpr double margin = 0.01;
-  QELvector const slack = margin * (box.high() - box.low());
-  box = QELbox(box.low() - slack, box.high() + slack);
+  constexpr double least_margin = 5.0;  // in units of QELresabs, for very slight blends
+  region.add(open->start_pos());
+  region.add(open->end_pos());
+  region = region.close_fit();
+  region.widen(margin, least_margin * QELresabs);
 
   cap_open_faces open_faces(open, false);
   blend_end const nearer = nearer_end(open);
@@ -289,7 +293,7 @@ bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
     COEDGE const* const other = stops[end].beside_it ? from : stops[opposite(end)].beyond();
     BODY* const blank = from->face()->shell()->lump()->body();
     cap_info_ptr const info(
-        new cap_info(blank, &open_faces, nullptr, end == at_start, convex, box, other ? other->face() : nullptr));
+        new cap_info(blank, &open_faces, nullptr, end == at_start, convex, region, other ? other->face() : nullptr));
     cap_scorer any_cap;
     ENTITY_LIST bounding;
     bool made = false;
@@ -306,15 +310,33 @@ bool cap_coedge(COEDGE* open, bool convex, QELbox const& region) {
 
 namespace {
 
+// With room for the faces beyond a mitre, before which the march has stopped, to cut off all of the section.
+cap_region mitred_region(march_record const& march, int end) {
+  cap_region region = capping_region(march);
+  blend_slice* slice = march.first_slice;
+  while (end == 1 && slice->next) slice = slice->next;
+  if (!slice->eval_derivs(1)) return region;
+  QELposition const springs[] = {slice->get_spring_pos(0), slice->get_spring_pos(1)};
+  constexpr double widths_ahead = 2.0;
+  double const reach = (end == 1 ? widths_ahead : -widths_ahead) * distance(springs[0], springs[1]);
+  for (QELposition const& point : springs) region.add(point + reach * normalise(slice->get_spine_dir()));
+  return region;
+}
+
+// A blend that meets another, and the open coedge that it has there.
+struct mitred_end {
+  ATTRIB_CONC_BLEND const& blend;
+  int end;
+  COEDGE* open;
+
+  bool cap() const { return cap_coedge(open, blend.convex(), mitred_region(*blend.march(), end)); }
+};
+
 // Caps each blend by the faces beyond it, and then cuts the two sheets off where they cross.
-bool cap_and_intersect(ATTRIB_CONC_BLEND const& own, COEDGE* open, ATTRIB_CONC_BLEND const& other, COEDGE* others_open,
-                       bool starts_here, ENTITY_LIST& del_list) {
-  if (!cap_coedge(open, own.convex(), capping_region(*own.march())) ||
-      !cap_coedge(others_open, other.convex(), capping_region(*other.march()))) {
-    return false;
-  }
-  FACE* const own_face = own.sheet_face(0);
-  FACE* const other_face = other.sheet_face(0);
+bool cap_and_intersect(mitred_end const& own, mitred_end const& other, bool starts_here, ENTITY_LIST& del_list) {
+  if (!own.cap() || !other.cap()) return false;
+  FACE* const own_face = own.blend.sheet_face(0);
+  FACE* const other_face = other.blend.sheet_face(0);
   // The caps may have cut off all of a blend.
   for (FACE const* face : {own_face, other_face}) {
     if (!face || face->is_lost() || !face->loop()) return false;
@@ -368,7 +390,8 @@ void ATTRIB_CONC_BLEND::miter_coedge(int end, COEDGE* coedge, ENTITY_LIST& del_l
   // The corner has faces between the blends that neither of them borders.
   del_list = marked_before;
   bool const starts_here = static_cast<EDGE*>(owner())->start() == march_->end_vertex[end];
-  if (!cap_and_intersect(*this, coedge, *partner, across, starts_here, del_list)) check_outcome(joined_at_vertex);
+  if (!cap_and_intersect({*this, end, coedge}, {*partner, partner_end, across}, starts_here, del_list))
+    check_outcome(joined_at_vertex);
 }
 
 FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
@@ -432,11 +455,11 @@ void ATTRIB_CONC_BLEND::cap_chain(ENTITY_LIST& del_list, BODY* sheet) {
 
 FACE* ATTRIB_CONC_BLEND::cap_open_ends(FACE* face, BODY* sheet, ENTITY_LIST& del_list) {
   constexpr int most_caps = 1000;
-  QELbox region = capping_region(*march_);
+  cap_region region = capping_region(*march_);
   if (goes_on_half(*march_)) {
     // One cap may cut off all of them.
     for (ATTRIB_CONC_BLEND const* member : definition_->owners()) {
-      if (member->march() && member->march()->first_slice) region |= capping_region(*member->march());
+      if (member->march() && member->march()->first_slice) region.add(capping_region(*member->march()));
     }
   }
   bool mitred[2] = {};

@@ -28,6 +28,11 @@ void cap_region::add(cap_region const& other) {
   points_.insert(points_.end(), other.points_.begin(), other.points_.end());
 }
 
+void cap_region::widen(double share, double room) {
+  QELvector const slack = share * (extent_.high() - extent_.low());
+  extent_ = enlarge_box(QELbox(extent_.low() - slack, extent_.high() + slack), room);
+}
+
 cap_region cap_region::close_fit() const {
   cap_region fitting = *this;
   fitting.close_fit_ = true;
