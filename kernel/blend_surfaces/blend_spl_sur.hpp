@@ -107,6 +107,8 @@ class blend_spl_sur : public spl_sur {
   // Fills a slice whose v and level are set, or makes the level negative. The neighbour is the nearest one made lately,
   // or null.
   virtual void make_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const = 0;
+  // Where a support has come to its end the defining curve may still go on, and leave the contact behind.
+  virtual bool keeps_contact(v_bl_contacts const&) const { return true; }
   // The same, but a search that has failed is not made again.
   void seek_slice(v_bl_contacts& slice, int side, v_bl_contacts const* neighbour) const;
   // The section of such a slice, or null if it has none. Not called where all are arcs about the centres.

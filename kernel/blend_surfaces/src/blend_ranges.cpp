@@ -159,6 +159,7 @@ blend_spl_sur::station blend_spl_sur::station_at(double v) const {
   if (!found || !section_of(*found, 0)) return {};
   section_curve const& section = section_at(v, level);
   v_bl_contacts const& slice = slice_at(v, level);
+  if (!keeps_contact(slice)) return {};
   return {{slice.normal, normalise(slice.left_pt() - slice.centre()), normalise(slice.right_pt() - slice.centre())},
           {slice.left_pt(), section.at(0.5).P, slice.right_pt()},
           slowest_pace(slice, section),

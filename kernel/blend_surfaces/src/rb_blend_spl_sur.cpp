@@ -1,5 +1,6 @@
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 
+#include <algorithm>
 #include <limits>
 
 #include "kernel/base/debug.hpp"
@@ -70,6 +71,13 @@ void rb_blend_spl_sur::make_slice(v_bl_contacts& slice, int side, v_bl_contacts 
     slice.radius[which] = radius();
     support(which).touch(slice, which, neighbour, foot_of_spine(which, slice.v, side));
   }
+}
+
+bool rb_blend_spl_sur::keeps_contact(v_bl_contacts const& slice) const {
+  constexpr double most_off_radius = 0.01;
+  return std::ranges::all_of(slice.contact, [&](pt_derivs const& contact) {
+    return std::abs(distance(contact.P, slice.centre()) - radius()) <= most_off_radius * radius() + QELresfit;
+  });
 }
 
 // The normal at a foot is asked for next, so the slice is made with its derivatives at once.
