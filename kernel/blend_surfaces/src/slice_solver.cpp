@@ -168,7 +168,7 @@ class slice_solver {
   contact_follower feet_[2];
   curve_follower holdline_;
   slice_frame<max_slice_order> frame_;
-  double scale_ = 1.0;  // Of the radii, while they grow.
+  double scale_ = 1.0;  // Of the radii and axes, while they grow.
   unknowns x_{};
   unknowns f_{};
   square_matrix jacobian_{};
@@ -274,8 +274,9 @@ std::pair<vector_series<N>, vector_series<N>> slice_solver::ellipse_offsets(movi
     real_series<N> const a = frame.ellipse[var_rad_rot_ellipse::major_axis] * dot(direction, major);
     real_series<N> const b = frame.ellipse[var_rad_rot_ellipse::minor_axis] * dot(direction, minor);
     real_series<N> const share = reciprocal(square_root(a * a + b * b));
-    return share * (a * frame.ellipse[var_rad_rot_ellipse::major_axis] * major +
-                    b * frame.ellipse[var_rad_rot_ellipse::minor_axis] * minor);
+    return scale_ * share *
+           (a * frame.ellipse[var_rad_rot_ellipse::major_axis] * major +
+            b * frame.ellipse[var_rad_rot_ellipse::minor_axis] * minor);
   };
   return {touching(outward[0]), touching(outward[1])};
 }
@@ -696,11 +697,11 @@ slice_solver::unknowns slice_solver::start_near(v_bl_contacts const& neighbour) 
   return x;
 }
 
-// From the edge itself, where the ball has no size. It must not jump on the way.
+// From the edge itself, where the section has no size. It must not jump on the way.
 bool slice_solver::grow_from_edge() {
   constexpr double fastest_growth = 4.0;
-  if (kind_ != kind::given_radius) return false;
-  x_ = start_at_edge();
+  if (kind_ != kind::given_radius && kind_ != kind::ellipse) return false;
+  for (int i = 0; i < count(); ++i) x_[i] = frame_.edge.c[0][i % 3];
   double last = 0.0;
   bool sound = true;
   for (int step = 0; sound && step <= growing_steps; ++step) {
