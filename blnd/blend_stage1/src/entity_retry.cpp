@@ -155,11 +155,16 @@ void ask_to_roll_on_at_open_ends(BODY const* sheet) {
   }
 }
 
-// These may start at the end of the blended edge, unlike those above.
-void ask_to_roll_on_over_ridges(ATTRIB_FFBLEND* blend) {
-  for (COEDGE const* ridge : ridges_rolled_over(blend)) {
-    if (!find<ATT_BL_INST>(ridge->edge())) new ATT_BL_INST(ridge->edge(), blend_rollon);
+// These may start at the end of the blended edge, unlike those above. They concern this one run, and are to be lost
+// after it.
+ENTITY_LIST ask_to_roll_on_over_ridges(ENTITY_LIST const& chain) {
+  ENTITY_LIST instructions;
+  for (ENTITY const* entity : chain) {
+    for (COEDGE const* ridge : ridges_rolled_over(find_ffblend_attrib(entity))) {
+      if (!find<ATT_BL_INST>(ridge->edge())) instructions.add(new ATT_BL_INST(ridge->edge(), blend_rollon));
+    }
   }
+  return instructions;
 }
 
 bool is_narrow(ATTRIB_FFBLEND const* blend) {
@@ -239,9 +244,8 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
 
   QELresabs = tol;
   if (version_at_least(12, 0, 0) && solid && first_shell(sheet)) ask_to_roll_on_at_open_ends(sheet);
-  if (n_failed == -BL_CAP_COMPLEX && solid) {
-    for (ENTITY const* entity : entities) ask_to_roll_on_over_ridges(find_ffblend_attrib(entity));
-  }
+  ENTITY_LIST const over_ridges =
+      n_failed == -BL_CAP_COMPLEX && solid ? ask_to_roll_on_over_ridges(*chain) : ENTITY_LIST();
   ATT_BL_ENT_ENT* replacement = find_best_starting_EE_pair(*chain);
   if (!replacement) return sheet;
 
@@ -250,6 +254,7 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
   delete_entity(sheet);
   if (narrow) replacement->set_parent_seq(bl_parent_seq_info(closed, all_rollon, true));
   BODY* second_sheet = blend_stage_one(atts, false, &n_failed);
+  for (ENTITY* instruction : over_ridges) instruction->lose();
   if (second_sheet && n_failed == 0 && bl_feature::panel.detect_bl_retry_success(BL_RETRY_BL_ENT_ENT_SUCCESS)) {
     sys_error(BL_RETRY_BL_ENT_ENT_SUCCESS);
   }
