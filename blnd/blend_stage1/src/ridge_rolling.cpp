@@ -6,6 +6,7 @@
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
+#include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1/src/resting_ball.hpp"
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
@@ -19,18 +20,41 @@ namespace qel {
 
 namespace {
 
-double param_beside(EDGE const* edge, QELposition const& point) {
-  curve const& path = edge->geometry()->equation();
-  double const foot = path.foot_param(point);
-  return reduce_to_range(edge->param_range(), path.param_period(), edge->sense() == REVERSED ? -foot : foot);
-}
+// The curve along which a blend's sections are counted, where it runs on its own edge.
+class section_track {
+ public:
+  explicit section_track(ATTRIB_FFBLEND* blend) {
+    auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(blend);
+    EDGE const* const edge = blend->blended_edge();
+    path_ = variable ? &variable->def_curve()->equation() : &edge->geometry()->equation();
+    against_ = variable ? variable->reversed() : edge->sense() == REVERSED;
+    range_ = variable ? variable->base_v_range() : edge->param_range();
+  }
+
+  QELinterval const& range() const { return range_; }
+  double beside(QELposition const& point) const {
+    double const foot = path_->foot_param(point);
+    return reduce_to_range(range_, path_->param_period(), against_ ? -foot : foot);
+  }
+  // Whether the coedge of a cap leads along the blend rather than across it.
+  bool is_followed_by(COEDGE const* cap) const {
+    QELvector const chord = cap->end_pos() - cap->start_pos();
+    QELunit_vector const along = path_->eval_direction(path_->foot_param(coedge_mid_pos(cap)));
+    return std::fabs(dot(chord, along)) > cross(chord, along).len();
+  }
+
+ private:
+  curve const* path_;
+  QELinterval range_;
+  bool against_;
+};
 
 // Whether the ball comes to rest on the face beyond while it is still beside the blended edge.
 bool rolls_over(ATTRIB_FFBLEND* blend, blend_side side, face_face_int const& crossing) {
-  EDGE const* const edge = blend->blended_edge();
-  double const left_at = param_beside(edge, crossing.int_point);
-  if (!edge->param_range().contains(left_at, -QELresnor)) return false;
-  return std::ranges::any_of(std::array{edge->start_param(), edge->end_param()}, [&](double end) {
+  section_track const track(blend);
+  double const left_at = track.beside(crossing.int_point);
+  if (!track.range().contains(left_at, -QELresnor)) return false;
+  return std::ranges::any_of(std::array{track.range().start_pt(), track.range().end_pt()}, [&](double end) {
     double const t = interpolate(0.5, left_at, end);
     facing_supports const facing{.face = blend->side_face(opposite(side))};
     QELposition centre;
@@ -38,14 +62,8 @@ bool rolls_over(ATTRIB_FFBLEND* blend, blend_side side, face_face_int const& cro
     bool on_edge = false;
     return roll_onto_next_face(blend, t, crossing.entering->partner(), crossing.int_point, ball_radius(blend, side, t),
                                side, facing, centre, direction, on_edge) &&
-           QELinterval(left_at, end).contains(param_beside(edge, centre), -QELresnor);
+           QELinterval(left_at, end).contains(track.beside(centre), -QELresnor);
   });
-}
-
-bool runs_along(COEDGE const* cap, EDGE const* blended) {
-  QELvector const chord = cap->end_pos() - cap->start_pos();
-  QELunit_vector const along = edge_param_dir(blended, param_beside(blended, coedge_mid_pos(cap)));
-  return std::fabs(dot(chord, along)) > cross(chord, along).len();
 }
 
 }  // namespace
@@ -67,14 +85,17 @@ std::vector<COEDGE*> ridges_rolled_over(ATTRIB_FFBLEND* blend) {
 }
 
 void reject_lengthwise_caps(ATTRIB_BLEND* blend, BODY const* sheet) {
-  auto* const round = entity_cast<ATTRIB_CONST_ROUND>(blend);
+  auto* const round = entity_cast<ATTRIB_FFBLEND>(blend);
   if (!round || !round->blended_edge() || !round->blended_edge()->geometry()) return;
+  auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(round);
+  if (variable ? !variable->is_circular() : !is_ATTRIB_CONST_ROUND(round)) return;
+  section_track const track(round);
   std::vector<FACE const*> caps;
   for (FACE const* face : ATTRIB_EXPBLEND::faces_made_for(round, sheet)) {
     for (COEDGE const* coedge : coedges_of(face)) {
       if (!coedge->partner() || !coedge->edge()->geometry()) continue;
       FACE const* const cap = cap_face_of(coedge->partner()->face());
-      if (cap && runs_along(coedge, round->blended_edge())) caps.push_back(cap);
+      if (cap && track.is_followed_by(coedge)) caps.push_back(cap);
     }
   }
   if (caps.empty()) return;
