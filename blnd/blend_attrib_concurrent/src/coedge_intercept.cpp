@@ -61,6 +61,7 @@ std::optional<coedge_intercept> iterate_to_coed_intercept(COEDGE const* coedge, 
     double const too_far = apart.len() - radius;
     if (std::abs(out_of_plane) < QELresnor * std::max(1.0, tangent.len()) && std::abs(too_far) < QELresnor &&
         std::max(std::abs(step[0]), std::abs(step[1])) < QELresabs) {
+      if (edge->periodic()) t = map_param_into_interval(range, t);
       return coedge_intercept{t, spring.uv(), s, range >> t};
     }
     if (spring.singular() || !(apart.len() > QELresabs)) return std::nullopt;

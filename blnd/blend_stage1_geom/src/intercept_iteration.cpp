@@ -289,8 +289,22 @@ iter_code iterate_to_coed_intercept(COEDGE* coedge, double start, surface const&
   double reached = start;
   if (path) {
     pcurve const image = coedge->geometry() ? coedge->geometry()->equation() : pcurve();
-    status = find_intercept(*path, image, coedge->param_range(), start, first, second, second_guess, first_offset,
-                            second_offset, reached, first_uv, second_uv);
+    QELinterval const range = coedge->param_range();
+    bool const ring = !tolerant && coedge->edge()->periodic();
+    if (!ring) {
+      status = find_intercept(*path, image, range, start, first, second, second_guess, first_offset, second_offset,
+                              reached, first_uv, second_uv);
+    } else {
+      // It has no ends, and a spring may well cross it where its parameters begin.
+      QELinterval const around(start - 0.5 * range.length(), start + 0.5 * range.length());
+      status = find_intercept(*path, NULL_REF, around, start, first, second, second_guess, first_offset, second_offset,
+                              reached, first_uv, second_uv);
+      reached = map_param_into_interval(range, reached);
+      if (!image.undefined()) {
+        QELpar_pos const uv = first.param(path->eval_position(reached), image.eval_position(reached));
+        first_uv = bl_sided_par_pos(uv, first_uv.u_side, first_uv.v_side);
+      }
+    }
   }
   t.set(reached);
   return status;
