@@ -12,6 +12,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
+#include "kernel/base/maths.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -49,6 +50,17 @@ class section_track {
   bool against_;
 };
 
+// Where the walls turn by more than this, they meet at a corner.
+constexpr double most_turn = QEL_PI / 4.0;
+
+bool is_slight(face_face_int const& crossing) {
+  auto const normal = [&](COEDGE const* coedge) {
+    double const t = crossing.entering_param;
+    return coedge_param_norm(coedge, coedge->sense() == REVERSED ? -t : t);
+  };
+  return dot(normal(crossing.entering), normal(crossing.entering->partner())) > std::cos(most_turn);
+}
+
 // Whether the ball comes to rest on the face beyond while it is still beside the blended edge.
 bool rolls_over(ATTRIB_FFBLEND* blend, blend_side side, face_face_int const& crossing) {
   section_track const track(blend);
@@ -77,8 +89,8 @@ std::vector<COEDGE*> ridges_rolled_over(ATTRIB_FFBLEND* blend) {
     for (blend_int const* contact : support->contacts()) {
       if (!as_face_contact(contact) || !contact->change()) continue;
       face_face_int const& crossing = as_face_contact(contact)->ffi();
-      if (crossing.inside_edge() && crossing.entering->partner() && rolls_over(blend, side, crossing))
-        ridges.push_back(crossing.entering);
+      if (!crossing.inside_edge() || !crossing.entering->partner()) continue;
+      if (is_slight(crossing) && rolls_over(blend, side, crossing)) ridges.push_back(crossing.entering);
     }
   }
   return ridges;
