@@ -255,7 +255,13 @@ class face_integrator {
     if (smoother_in_v()) inner_ = v_direction;
     start_ = domain_->pieces().empty() ? lines_.front().u : nearest_side();
     for (boundary_piece const& piece : domain_->pieces()) {
-      if (goes_by_its_ends(piece)) lines_.push_back(level_line(piece));
+      if (!goes_by_its_ends(piece)) continue;
+      lines_.push_back(level_line(piece));
+      if (!chart_.geometry().parametric()) continue;
+      constexpr double least_share = 1e-8;
+      break_where_slow(piece, {piece.from.t, piece.from.uv[outer()], piece.from.position},
+                       {piece.to.t, piece.to.uv[outer()], piece.to.position},
+                       least_share * domain_->hull().range(outer()).length());
     }
   }
 
@@ -270,6 +276,34 @@ class face_integrator {
   }
 
  private:
+  // A ball that all but stands still sweeps much of a face within hardly any of the outer parameter, where no rule
+  // would look for it. The boundary shows the place, since it goes on.
+  struct boundary_place {
+    double t, outer;
+    QELposition position;
+  };
+  void break_where_slow(boundary_piece const& piece, boundary_place const& from, boundary_place const& to, double least,
+                        int depth = 0) {
+    constexpr int least_depth = 3, most_depth = 16, most_places = 60;
+    constexpr double slow = 0.2;
+    double const t = 0.5 * (from.t + to.t);
+    boundary_point const halfway = point_of_piece(chart_, piece, t);
+    boundary_place const middle{t, halfway.uv[outer()], halfway.position};
+    double const before = std::fabs(middle.outer - from.outer), after = std::fabs(to.outer - middle.outer);
+    if (before + after < least) return;
+    double const first = distance(from.position, middle.position) * after;
+    double const second = distance(middle.position, to.position) * before;
+    // Noise may look uneven all along.
+    bool const uneven = slow_places_ < most_places && std::min(first, second) < slow * std::max(first, second);
+    if (uneven) {
+      breaks_[outer()].values.push_back(middle.outer);
+      ++slow_places_;
+    }
+    if (depth >= (uneven ? most_depth : least_depth)) return;
+    break_where_slow(piece, from, middle, least, depth + 1);
+    break_where_slow(piece, middle, to, least, depth + 1);
+  }
+
   static std::shared_ptr<face_domain const> domain_on(surface const& shape, FACE const* face) {
     std::vector<face_domain::ring> rings;
     for (LOOP const* loop : loops_of(face)) {
@@ -519,6 +553,7 @@ class face_integrator {
   bool radial_;
   std::vector<face_domain::closing_line> lines_;
   breaks breaks_[2];
+  int slow_places_ = 0;
   mutable std::vector<stretch> scratch_;
 };
 
