@@ -8,6 +8,7 @@
 #include <ctime>
 #include <fstream>
 #include <map>
+#include <optional>
 #include <sstream>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
@@ -84,7 +85,7 @@ class history {
     int const steps = roll_.whole(4, 8);
     for (int made = 0, tries = 0; made < steps && tries < 60 && sound_; ++tries) {
       if (roll_.chance(0.2)) interrupt();
-      std::optional<history_step> const step = choose_step(life_.body(), state_, wild_share_, roll_);
+      std::optional<history_step> const step = choose_step(life_->body(), state_, wild_share_, roll_);
       if (!step) continue;
       take(*step, place::as_it_is);
       ++made;
@@ -105,7 +106,7 @@ class history {
     replayed_ = "scenario " + name_ + "-unmoved\n" + text;
     std::fprintf(log_, "scenario %s\n%s", name_.c_str(), text.c_str());
     announce("body", false);
-    if (!judge(life_.carry_out(text), 0)) return false;
+    if (!judge(life_->carry_out(text), 0)) return false;
     volume_ = volume_now();
     if (!shape.blend) return true;
     if (roll_.chance(0.5)) interrupt();
@@ -118,7 +119,7 @@ class history {
     return sound_;
   }
 
-  double volume_now() const { return body_mass_properties(life_.body(), accuracy).volume; }
+  double volume_now() const { return body_mass_properties(life_->body(), accuracy).volume; }
 
   // What may come between two operations of a user.
   void interrupt() {
@@ -136,7 +137,7 @@ class history {
   void pass(std::string const& text, std::string const& replayed) {
     std::fputs(text.c_str(), log_);
     announce("passage", false);
-    if (judge(life_.carry_out(text), 0)) replayed_ += replayed;
+    if (judge(life_->carry_out(text), 0)) replayed_ += replayed;
   }
 
   void take(history_step const& step, place chosen_at) {
@@ -174,13 +175,13 @@ class history {
     ++steps_;
 
     give_inexactly(text, replayed);
-    std::string const before = save_to_string(life_.body());
+    std::string const before = save_to_string(life_->body());
     double const start = processor_seconds();
-    report result = life_.carry_out(text);
+    report result = life_->carry_out(text);
     double const seconds = processor_seconds() - start;
     if (result.what == status::error) result = forget_marks(result);
     // Of marks that are refused one by one, the others may be made.
-    std::string const after = save_to_string(life_.body());
+    std::string const after = save_to_string(life_->body());
     bool const sound = result.what == status::ok || result.what == status::error;
     bool const made = result.what == status::ok || (sound && !step.fits && after != before);
     if (sound && !made && !is_same(before, after)) result = invalid("a failure leaves the body changed");
@@ -205,14 +206,14 @@ class history {
   void give_inexactly(std::string& text, std::string& replayed) {
     std::size_t const given = text.find("  reblend"), replay_given = replayed.find("  reblend");
     if (!text.starts_with("  degrade") || given == std::string::npos) return;
-    life_.carry_out(text.substr(0, given));
+    life_->carry_out(text.substr(0, given));
     text.erase(0, given);
     replayed_ += replayed.substr(0, replay_given);
     replayed.erase(0, replay_given);
   }
 
   report forget_marks(report const& failure) {
-    report const removed = life_.carry_out(forget_statement);
+    report const removed = life_->carry_out(forget_statement);
     return removed.what == status::ok ? failure : removed;
   }
 
@@ -238,9 +239,10 @@ class history {
 
   // The same without the moves must give the same body.
   void replay() {
-    report const end = life_.finish();
+    report const end = life_->finish();
     announce("end", false);
     if (!judge(end, 0)) return;
+    life_.reset();  // With its options, which would hold from the start.
     std::istringstream text(replayed_);
     std::string quoted = replayed_;
     for (char& c : quoted) c = c == '\n' ? replay_mark : c;
@@ -273,7 +275,7 @@ class history {
   family const* family_;
   std::string name_;
   history_state state_;
-  live_scenario life_{accuracy};
+  std::optional<live_scenario> life_{std::in_place, accuracy};
   std::string replayed_;
   QELtransf motion_;  // Since the body was drawn.
   int steps_ = 0;
