@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
@@ -66,6 +67,8 @@ bool rolls_over(ATTRIB_FFBLEND* blend, blend_side side, face_face_int const& cro
   section_track const track(blend);
   double const left_at = track.beside(crossing.int_point);
   if (!track.range().contains(left_at, -QELresnor)) return false;
+  // A chamfer has no ball to tell how far the face beyond reaches.
+  if (is_ATTRIB_CONST_CHAMFER(blend)) return true;
   return std::ranges::any_of(std::array{track.range().start_pt(), track.range().end_pt()}, [&](double end) {
     double const t = interpolate(0.5, left_at, end);
     facing_supports const facing{.face = blend->side_face(opposite(side))};
@@ -100,7 +103,7 @@ void reject_lengthwise_caps(ATTRIB_BLEND* blend, BODY const* sheet) {
   auto* const round = entity_cast<ATTRIB_FFBLEND>(blend);
   if (!round || !round->blended_edge() || !round->blended_edge()->geometry()) return;
   auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(round);
-  if (variable ? !variable->is_circular() : !is_ATTRIB_CONST_ROUND(round)) return;
+  if (variable ? !variable->is_circular() : !is_ATTRIB_CONST_ROUND(round) && !is_ATTRIB_CONST_CHAMFER(round)) return;
   section_track const track(round);
   std::vector<FACE const*> caps;
   for (FACE const* face : ATTRIB_EXPBLEND::faces_made_for(round, sheet)) {
