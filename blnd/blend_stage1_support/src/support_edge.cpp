@@ -1,5 +1,6 @@
 #include "blnd/blend_stage1_support/support_edge.hpp"
 
+#include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -74,6 +75,19 @@ std::unique_ptr<curve> close_fit(curve const& shape) {
   return fitted;
 }
 
+// Whether a ball all but fills the bend of a curve. Its contact then races along the curve, and would magnify every
+// ripple of a fit.
+bool all_but_fills_bend(double radius, curve const& shape) {
+  constexpr double least_share = 0.05;
+  constexpr int places = 8;
+  QELinterval const range = shape.param_range();
+  for (int i = 0; i <= places; ++i) {
+    double const bend = shape.eval_curvature(range.interpolate(double(i) / places)).len();
+    if (std::fabs(1.0 - radius * bend) < least_share) return true;
+  }
+  return false;
+}
+
 // Of the coedge's face, at a parameter of the edge.
 QELunit_vector normal_beside(COEDGE const* coedge, double on_edge) {
   return coedge_param_norm(coedge, coedge->sense() == REVERSED ? -on_edge : on_edge);
@@ -118,7 +132,8 @@ curve const* support_edge::crv() const {
   if (!curve_ && edge()->geometry()) {
     curve_ = edge()->geometry()->trans_curve(NULL_REF, edge()->sense());
     if (curve_->subsetted() && limits_say_nothing(*curve_)) curve_->unlimit();
-    if (is_edge_of_swept_surface(*curve_)) {
+    auto const* const ball = entity_cast<ATT_BL_CR>(blend);
+    if (is_edge_of_swept_surface(*curve_) && !(ball && all_but_fills_bend(ball->radius(), *curve_))) {
       if (std::unique_ptr<curve> fit = close_fit(*curve_)) curve_ = std::move(fit);
     }
   }

@@ -56,6 +56,13 @@ constexpr request requests[] = {
      "  subtract\n"
      "  round 8.455 at 1 0 2\n"
      "  set_round 0.511 at 1 0 7.9372539\n"},
+    // The ball turns all but on the spot, while its contact races round the lower edge of the band.
+    {"ball as wide as a pin with a wide band",
+     "  extended\n"
+     "  cylinder 0 0 0 0 0 11.1 9.2\n"
+     "  set_tvk width 3.82424380060203 from 0 -9.2 11.1 at -9.2 0 11.1\n"
+     "  fix\n"
+     "  set_round 9.2 at -9.2 0 0\n"},
 };
 
 constexpr char const* turns[] = {"-0.32 0.83 -0.45 332", "0.66 0.75 0.03 80", "-0.07 0.63 0.77 195"};
