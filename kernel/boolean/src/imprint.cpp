@@ -184,7 +184,10 @@ class imprinter {
       for (COEDGE* coedge : coedges_of(edge)) {
         if (coedge->sense() == coedge_sense) pass_on(records[sense], coedge);
       }
-      if (mates.empty() || mates.front().edge != edge) mates.push_back({edge, coedge_sense != sense});
+      if (!mates.empty() && mates.front().edge == edge) continue;
+      // Two graph edges along one piece bound a strip so thin that both its sides seem to lie there.
+      if (!laid_on_.insert(edge).second) sys_error(BOOL_INCONSISTENT_GRAPH);
+      mates.push_back({edge, coedge_sense != sense});
     }
     return mates;
   }
@@ -214,6 +217,7 @@ class imprinter {
   ENTITY_LIST cut_edges_;
   std::vector<std::vector<cut>> cuts_;
   std::unordered_map<EDGE const*, std::vector<piece>> pieces_;  // those split off, the last first
+  std::unordered_set<EDGE const*> laid_on_;
   ENTITY_LIST cut_faces_;
   std::vector<std::vector<EDGE*>> drawn_;
 };
