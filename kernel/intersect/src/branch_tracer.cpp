@@ -229,7 +229,8 @@ class branch_tracer::march {
       if (first && distance_sq(end.point, last().point) > distance_sq(first->point, last().point) - near * near) return;
       if (tracer_.span_holds(last(), next, end, tangent_)) first = &end;
     };
-    if (rejoin_ && !at_bounds) consider(*rejoin_);
+    // As long as the march is near its beginning, that lies behind it. A loop comes back to it from the other side.
+    if (rejoin_ && !at_bounds && fraction_along(last(), next, rejoin_->point) > 0.0) consider(*rejoin_);
     for (pair_place const& end : tracer_.store_.ends[way_]) consider(end);
     return first;
   }

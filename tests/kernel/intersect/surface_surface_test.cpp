@@ -339,10 +339,11 @@ TEST(SurfaceSurface, RefusesBadGeometry) {
 
 class seeded {
  public:
-  seeded(surface const& first, surface const& second, double first_offset = 0.0, double second_offset = 0.0)
+  seeded(surface const& first, surface const& second, double first_offset = 0.0, double second_offset = 0.0,
+         double tolerance = QELresabs)
       : first_(&first, first.param_range(region)),
         second_(&second, second.param_range(region)),
-        solver(&first_, &second_, region, -1.0, QELresabs, first_offset, second_offset) {}
+        solver(&first_, &second_, region, -1.0, tolerance, first_offset, second_offset) {}
 
   SSI_FVAL& near(QELposition const& point) {
     solver.fval().overwrite_svecs(first_.sf().param(point), second_.sf().param(point));
@@ -405,6 +406,17 @@ TEST(SeededMarcher, RunsFromEntryToExit) {
   ASSERT_EQ(summary(arc), "i");
   EXPECT_TRUE(arc->cur->eval_position(arc->param_range().start_pt()) == entry);
   EXPECT_TRUE(arc->cur->eval_position(arc->param_range().end_pt()) == exit);
+}
+
+TEST(SeededMarcher, TakesNoArcForALoopWhileItIsNearTheSeed) {
+  surface_ptr const first = hills(), second = flat({0.5, 0, 0}, {1, 0.2, 0});
+  for (double const tolerance : {QELresabs, 0.1}) {
+    seeded march(*first, *second, 0.0, 0.0, tolerance);
+    march.solver.add_help_point(march.on_curve({0.5, 0, 0}));
+    surf_surf_list const arc = march.solver.intersect();
+    ASSERT_EQ(summary(arc), "i");
+    EXPECT_FALSE(arc->cur->closed()) << tolerance;
+  }
 }
 
 TEST(SeededMarcher, FindsTheNodeUnaided) {
