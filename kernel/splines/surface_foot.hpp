@@ -35,29 +35,6 @@ struct foot_limits {
 // hundreds of its widths away.
 class near_feet_only : public counted_scope<near_feet_only> {};
 
-// Beyond a centre of curvature the Hessian leads uphill; the tangent plane does not. Where the surface bends away from
-// the point in the other direction, as a saddle does, the plane's steps are far too long that way, so that bend counts.
-inline void descending_stiffness(QELvector const (&d)[5], QELvector const& gap, double (&stiffness)[2],
-                                 double& coupling) {
-  constexpr double nearly_one = 1.0 - 1e-9;
-  double const flat[3] = {d[0].len_sq(), d[1].len_sq(), nearly_one * (d[0] % d[1])};
-  double const bend[3] = {gap % d[2], gap % d[4], gap % d[3]};
-  stiffness[0] = flat[0];
-  stiffness[1] = flat[1];
-  coupling = flat[2];
-  // The principal bends are the roots of determinant x^2 - 2 half_sum x + product.
-  double const determinant = flat[0] * flat[1] - flat[2] * flat[2];
-  double const half_sum = 0.5 * (flat[0] * bend[1] + flat[1] * bend[0]) - flat[2] * bend[2];
-  double const product = bend[0] * bend[1] - bend[2] * bend[2];
-  double const root = std::sqrt(std::max(half_sum * half_sum - determinant * product, 0.0));
-  double const away = (half_sum + root) / determinant, towards = (half_sum - root) / determinant;
-  if (!(away > 0.0 && towards < 0.0 && std::isfinite(away - towards))) return;
-  double const share = away / (away - towards);
-  stiffness[0] += share * (bend[0] - towards * flat[0]);
-  stiffness[1] += share * (bend[1] - towards * flat[1]);
-  coupling += share * (bend[2] - towards * flat[2]);
-}
-
 // `evaluate(uv, d)` returns the point and writes Su, Sv, Suu, Suv and Svv. The distance never grows, and a parameter
 // that reaches a limit slides along it. Returns whether uv came to rest, which it does not where the surface is torn.
 // `d` is left as the last evaluation wrote it.
@@ -91,7 +68,9 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
     bool const quadratic = !held[0] && !held[1] && stiffness[0] > 0.1 * metric[0] && stiffness[1] > 0.1 * metric[1] &&
                            coupling * coupling < 0.9 * stiffness[0] * stiffness[1];
     if (coupling * coupling >= (1.0 - 1e-9) * stiffness[0] * stiffness[1]) {
-      descending_stiffness(d, gap, stiffness, coupling);
+      // Beyond a centre of curvature the Hessian leads uphill; the tangent plane does not.
+      std::copy_n(metric, 2, stiffness);
+      coupling = (1.0 - 1e-9) * (d[0] % d[1]);
     }
     double step[2] = {0.0, 0.0};
     for (int k = 0; k < 2; ++k) {
