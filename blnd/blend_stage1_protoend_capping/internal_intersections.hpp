@@ -3,7 +3,7 @@
 // Intersections are kept in ATTRIB_FACEINTs, which own them; those on the blank are listed in the search's context.
 #pragma once
 
-#include <optional>
+#include <vector>
 
 #include "blnd/blend_stage1_protoend_capping/cap_edge_face_records.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -32,9 +32,9 @@ void check_boxes(ATTRIB_FACEINT*& attrib, QELbox& box, ENTITY_LIST& face_ints);
 // Limits periodic curves to the stretch between their terminators.
 void fix_up_terminators(surf_surf_int* lines);
 
-// A terminator at the state's position, if a rolling-ball surface is tangent to the other surface there.
-std::optional<help_point> cap_seed_terminators(int_state const* state, bool swapped, surface const& first,
-                                               surface const& second);
+// Terminators where the surfaces are tangent at the state's position or at a corner of a rolling-ball surface.
+std::vector<help_point> cap_seed_terminators(int_state const* state, bool swapped, surface const& first,
+                                             surface const& second, QELbox const& box);
 
 // With `swapped` the second face's surface is the first of the intersection.
 surf_surf_int* cap_do_intersection(int_state* state, bool swapped, cap_step_face const& first,

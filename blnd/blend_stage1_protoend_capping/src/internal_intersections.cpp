@@ -106,9 +106,48 @@ ATTRIB_FACEINT* remembered(cap_step_face const& owner, cap_step_face const& othe
 }
 
 surf_surf_list intersect(surface const& first, surface const& second, QELbox const& box,
-                         std::optional<help_point> const& seed) {
-  surf_surf_list lines = seed ? d3_sf_sf_int(first, second, box, QELresfit, {&*seed, 1}) : nullptr;
+                         std::span<help_point const> seeds) {
+  surf_surf_list lines = seeds.empty() ? nullptr : d3_sf_sf_int(first, second, box, QELresfit, seeds);
   return lines ? std::move(lines) : int_surf_surf(first, second, box);
+}
+
+// A ball that rolls on an edge comes to stand still there as it touches a face of that edge. Within the resolution the
+// blend then turns through a notable angle, and only its very corner is tangent to the face.
+std::optional<surface_foot> corner_at(surface const& shape, QELposition const& position) {
+  if (!SUR_is_rb_blend(shape)) return std::nullopt;
+  QELpar_pos corner = shape.find_foot(position).uv;
+  for (int const direction : {u_direction, v_direction}) {
+    if (shape.natural_period(direction) > 0.0) return std::nullopt;
+    QELinterval const range = shape.natural_range(direction);
+    corner[direction] = corner[direction] < range.mid_pt() ? range.start_pt() : range.end_pt();
+  }
+  QELposition const point = shape.eval_position(corner);
+  if (!same_point(point, position, 2.0 * QELresabs)) return std::nullopt;
+  return surface_foot{corner, point, shape.eval_normal(corner), {}};
+}
+
+std::vector<QELposition> corners_of(surface const& shape) {
+  std::vector<QELposition> corners;
+  if (!SUR_is_rb_blend(shape) || shape.natural_period(u_direction) > 0.0 || shape.natural_period(v_direction) > 0.0)
+    return corners;
+  QELinterval const us = shape.natural_range(u_direction), vs = shape.natural_range(v_direction);
+  for (double const u : {us.start_pt(), us.end_pt()}) {
+    for (double const v : {vs.start_pt(), vs.end_pt()}) corners.push_back(shape.eval_position({u, v}));
+  }
+  return corners;
+}
+
+std::optional<help_point> terminator_at(QELposition const& position, bool swapped, surface const& first,
+                                        surface const& second) {
+  std::optional<surface_foot> const first_corner = corner_at(first, position),
+                                    second_corner = corner_at(second, position);
+  surface_foot const on_first = first_corner ? *first_corner : first.find_foot(position);
+  surface_foot const on_second = second_corner ? *second_corner : second.find_foot(position);
+  bool const loose = bl_tol_hot.count() == 1 || first_corner || second_corner;
+  double const tol = (loose ? tolerant_tangency_factor : 1.0) * QELresnor;
+  if (cross(on_first.normal, on_second.normal).len() >= tol) return std::nullopt;
+  return help_point{position, swapped ? on_second.uv : on_first.uv, swapped ? on_first.uv : on_second.uv,
+                    help_terminator, on_range_boundary(first, on_first.uv) || on_range_boundary(second, on_second.uv)};
 }
 
 // The higher, the better a side is to set out on.
@@ -212,34 +251,23 @@ void fix_up_terminators(surf_surf_int* lines) {
   }
 }
 
-// A ball that rolls on an edge comes to stand still there as it touches a face of that edge. Within the resolution the
-// blend then turns through a notable angle, and only its very corner is tangent to the face.
-std::optional<surface_foot> corner_at(surface const& shape, QELposition const& position) {
-  if (!SUR_is_rb_blend(shape)) return std::nullopt;
-  QELpar_pos corner = shape.find_foot(position).uv;
-  for (int const direction : {u_direction, v_direction}) {
-    if (shape.natural_period(direction) > 0.0) return std::nullopt;
-    QELinterval const range = shape.natural_range(direction);
-    corner[direction] = corner[direction] < range.mid_pt() ? range.start_pt() : range.end_pt();
+std::vector<help_point> cap_seed_terminators(int_state const* state, bool swapped, surface const& first,
+                                             surface const& second, QELbox const& box) {
+  std::vector<help_point> seeds;
+  if (!version_at_least(12, 0, 2) || (!SUR_is_rb_blend(first) && !SUR_is_rb_blend(second))) return seeds;
+  auto const add = [&](QELposition const& position) {
+    if (auto const seed = terminator_at(position, swapped, first, second)) seeds.push_back(*seed);
+  };
+  add(state->position());
+  // The cap may end at such a corner as well as start there.
+  for (bool const on_first : {true, false}) {
+    for (QELposition const& corner : corners_of(on_first ? first : second)) {
+      bool const is_new = std::ranges::none_of(
+          seeds, [&](help_point const& seed) { return same_point(seed.position, corner, 2.0 * QELresabs); });
+      if (is_new && box >> corner && (on_first ? second : first).test_point_tol(corner, 2.0 * QELresabs)) add(corner);
+    }
   }
-  QELposition const point = shape.eval_position(corner);
-  if (!same_point(point, position, 2.0 * QELresabs)) return std::nullopt;
-  return surface_foot{corner, point, shape.eval_normal(corner), {}};
-}
-
-std::optional<help_point> cap_seed_terminators(int_state const* state, bool swapped, surface const& first,
-                                               surface const& second) {
-  if (!version_at_least(12, 0, 2) || (!SUR_is_rb_blend(first) && !SUR_is_rb_blend(second))) return std::nullopt;
-  QELposition const& position = state->position();
-  std::optional<surface_foot> const first_corner = corner_at(first, position),
-                                    second_corner = corner_at(second, position);
-  surface_foot const on_first = first_corner ? *first_corner : first.find_foot(position);
-  surface_foot const on_second = second_corner ? *second_corner : second.find_foot(position);
-  bool const loose = bl_tol_hot.count() == 1 || first_corner || second_corner;
-  double const tol = (loose ? tolerant_tangency_factor : 1.0) * QELresnor;
-  if (cross(on_first.normal, on_second.normal).len() >= tol) return std::nullopt;
-  return help_point{position, swapped ? on_second.uv : on_first.uv, swapped ? on_first.uv : on_second.uv,
-                    help_terminator, on_range_boundary(first, on_first.uv) || on_range_boundary(second, on_second.uv)};
+  return seeds;
 }
 
 surf_surf_int* cap_do_intersection(int_state* state, bool swapped, cap_step_face const& first,
@@ -259,8 +287,8 @@ surf_surf_int* cap_do_intersection(int_state* state, bool swapped, cap_step_face
     if (ATTRIB_FACEINT* const opposite = swapped ? remembered(other, owner, box, face_ints) : nullptr) {
       attrib = transpose_onto(owner, other, opposite, face_ints);
     } else {
-      surf_surf_list lines =
-          intersect(*owner.surf, *other.surf, box, cap_seed_terminators(state, swapped, *first.surf, *second.surf));
+      surf_surf_list lines = intersect(*owner.surf, *other.surf, box,
+                                       cap_seed_terminators(state, swapped, *first.surf, *second.surf, box));
       if (swapped && body == get_owning_body(other.stands_for))
         adopt_edge_curves(lines.get(), first.stands_for, second.stands_for, box);
       fix_up_terminators(lines.get());
