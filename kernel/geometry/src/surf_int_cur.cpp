@@ -214,6 +214,7 @@ std::vector<pair_point> distinct_points(surface_pair const& pair, std::span<inte
 
 std::vector<QELunit_vector> directions_at(surface_pair const& pair, std::vector<pair_point> const& points,
                                           std::vector<QELvector> const& hints) {
+  constexpr double least_cosine = 0.8;
   std::size_t const count = points.size();
   auto const chord = [&](std::size_t i) -> QELvector {
     return i + 1 < count ? normalise(points[i + 1].point - points[i].point) : QELvector();
@@ -221,7 +222,12 @@ std::vector<QELunit_vector> directions_at(surface_pair const& pair, std::vector<
   std::vector<QELunit_vector> directions;
   for (std::size_t i = 0; i < count; ++i) {
     QELvector const travel = chord(i) + (i > 0 ? chord(i - 1) : QELvector());
-    directions.push_back(pair.direction(points[i], normalise(dot(hints[i], travel) > 0.0 ? hints[i] : travel)));
+    bool const hinted = dot(hints[i], travel) > 0.0;
+    QELunit_vector const estimate = normalise(hinted ? hints[i] : travel);
+    QELunit_vector const found = pair.direction(points[i], estimate);
+    // Where a surface folds into a point its normal may be anything, and so may the direction that follows from it.
+    bool const astray = hinted && dot(found, estimate) < least_cosine && !pair.apex_side(points[i]);
+    directions.push_back(astray ? estimate : found);
   }
   return directions;
 }
