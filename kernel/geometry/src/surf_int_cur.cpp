@@ -554,6 +554,7 @@ QELposition surf_int_cur::relax_past_end(double t, std::span<QELvector> derivati
   evaluation_key const key{stamp().value(), end, 0};
   double const* const known = last_places.find(key);
   double last = known ? *known : end;
+  QELvector velocity[1];
   if (!known || std::fabs(t - end) <= std::fabs(last - end)) {
     surface_pair::search const all_together;
     QELposition found;
@@ -561,11 +562,10 @@ QELposition surf_int_cur::relax_past_end(double t, std::span<QELvector> derivati
     double gap = t;
     for (int i = 0; !known && i < halvings; ++i) {
       double const middle = 0.5 * (last + gap);
-      (trap_errors([&] { relax_onto(middle, {}, 0, feet); }).ok() ? last : gap) = middle;
+      (trap_errors([&] { relax_onto(middle, velocity, 0, feet); }).ok() ? last : gap) = middle;
     }
     last_places.add(key, double(last));
   }
-  QELvector velocity[1];
   QELposition const from = relax_onto(last, velocity, 0, feet);
   std::ranges::fill(derivatives, QELvector());
   if (!derivatives.empty()) derivatives[0] = velocity[0];
