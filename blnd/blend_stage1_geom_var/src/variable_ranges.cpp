@@ -124,11 +124,14 @@ double param_beside(BOUNDED_CURVE const& path, edge_end const& end) {
   return foot;
 }
 
-// Where the curve crosses the plane square to the edge.
+// Where the curve crosses the plane square to the edge. Round a corner it may do so only far away, if at all.
 double crossing_param(BOUNDED_CURVE const& path, edge_end const& end) {
-  CVEC point(&path, param_beside(path, end));
-  point.relax_to_plane(end.position, end.direction);
-  return point.t();
+  constexpr double farthest = 5.0;
+  CVEC const beside(&path, param_beside(path, end));
+  CVEC crossing = beside;
+  crossing.relax_to_plane(end.position, end.direction);
+  bool const near = distance(crossing.P(), end.position) <= farthest * distance(beside.P(), end.position) + QELresfit;
+  return near ? crossing.t() : beside.t();
 }
 
 QELinterval periodic_range(double start, double end, double middle, double period) {
