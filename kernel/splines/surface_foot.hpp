@@ -35,6 +35,25 @@ struct foot_limits {
 // hundreds of its widths away.
 class near_feet_only : public counted_scope<near_feet_only> {};
 
+// Comes with the figures of the tangent plane. A saddle bends away from the point in one direction, in which the
+// plane's steps are far too long, so that bend is added. It is that of the normal section: beside a pole the parameter
+// lines bend far more than the surface.
+inline void bend_plane_away(QELvector const (&d)[5], QELvector const& gap, double (&stiffness)[2], double& coupling) {
+  QELvector const across = cross(d[0], d[1]);
+  QELvector const height = ((gap % across) / across.len_sq()) * across;
+  double const bend[3] = {height % d[2], height % d[4], height % d[3]};
+  // The principal bends are the roots of determinant x^2 - 2 half_sum x + product.
+  double const determinant = stiffness[0] * stiffness[1] - coupling * coupling;
+  double const half_sum = 0.5 * (stiffness[0] * bend[1] + stiffness[1] * bend[0]) - coupling * bend[2];
+  double const product = bend[0] * bend[1] - bend[2] * bend[2];
+  double const root = std::sqrt(std::max(half_sum * half_sum - determinant * product, 0.0));
+  double const away = (half_sum + root) / determinant, towards = (half_sum - root) / determinant;
+  if (!(away > 0.0 && towards < 0.0 && std::isfinite(away - towards))) return;
+  double const share = away / (away - towards);
+  for (int k = 0; k < 2; ++k) stiffness[k] += share * (bend[k] - towards * stiffness[k]);
+  coupling += share * (bend[2] - towards * coupling);
+}
+
 // `evaluate(uv, d)` returns the point and writes Su, Sv, Suu, Suv and Svv. The distance never grows, and a parameter
 // that reaches a limit slides along it. Returns whether uv came to rest, which it does not where the surface is torn.
 // `d` is left as the last evaluation wrote it.
@@ -48,10 +67,12 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
   constexpr double last_newton_step = 1e-7;  // The step after it would be lost in rounding.
   constexpr double relative_noise = 1e-14;
   constexpr int most_leaps = 3;
+  constexpr double far_too_long = 0.125;                   // the share of a step that could be taken
   constexpr double least_leap = 1e-3, kept_by_leap = 0.9;  // a length, and the share of it that half the step leaps
   double x[2] = {std::clamp<double>(uv.u, limits.low[0], limits.high[0]),
                  std::clamp<double>(uv.v, limits.low[1], limits.high[1])};
   int fruitless = 0, strides = 0;
+  bool plane_overshoots = false;
   QELvector gap = evaluate(QELpar_pos(x[0], x[1]), d) - point;
   for (int iteration = 0; iteration < max_iterations; ++iteration) {
     uv = QELpar_pos(x[0], x[1]);
@@ -67,10 +88,12 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
     double coupling = d[0] % d[1] + gap % d[3];
     bool const quadratic = !held[0] && !held[1] && stiffness[0] > 0.1 * metric[0] && stiffness[1] > 0.1 * metric[1] &&
                            coupling * coupling < 0.9 * stiffness[0] * stiffness[1];
-    if (coupling * coupling >= (1.0 - 1e-9) * stiffness[0] * stiffness[1]) {
+    bool const uphill = coupling * coupling >= (1.0 - 1e-9) * stiffness[0] * stiffness[1];
+    if (uphill) {
       // Beyond a centre of curvature the Hessian leads uphill; the tangent plane does not.
       std::copy_n(metric, 2, stiffness);
       coupling = (1.0 - 1e-9) * (d[0] % d[1]);
+      if (plane_overshoots && !held[0] && !held[1]) bend_plane_away(d, gap, stiffness, coupling);
     }
     double step[2] = {0.0, 0.0};
     for (int k = 0; k < 2; ++k) {
@@ -82,7 +105,7 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
     for (int k = 0; k < 2; ++k) {
       if ((x[k] <= limits.low[k] && step[k] < 0.0) || (x[k] >= limits.high[k] && step[k] > 0.0)) {
         step[k] = 0.0;
-        step[1 - k] = held[1 - k] ? 0.0 : pull[1 - k] / stiffness[1 - k];
+        step[1 - k] = held[1 - k] ? 0.0 : pull[1 - k] / (uphill ? metric : stiffness)[1 - k];
       }
     }
     QELvector const shift = d[0] * step[0] + d[1] * step[1];
@@ -122,6 +145,7 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
       if (leaps == most_leaps) return false;
       last_move = move;
     }
+    plane_overshoots = plane_overshoots || (uphill && share <= far_too_long);
     uv = trial();
     // Where the derivatives are unsure, as at a pole, cut-down steps would dither to the last iteration.
     if (share < 1.0 && gap.len() > before - noise && ++fruitless > most_fruitless) return shift.is_zero(1e4 * settled);

@@ -277,6 +277,27 @@ TEST(Surfaces, SearchForAFootRunsAlongAHairThinStrip) {
   EXPECT_NEAR(foot.v, 6.0, 1e-9);
 }
 
+// Across the saddle it bends towards the point, which is beyond the centre of that bend; along it, away from the
+// point and far more sharply. The parabola across has its feet where its normals lead through the point.
+TEST(Surfaces, SearchForAFootSoonLeavesTheRidgeOfASaddle) {
+  constexpr double across = 0.25, along = -8.0, height = 8.0;
+  int evaluations = 0;
+  auto const saddle = [&](QELpar_pos const& uv, QELvector* d) {
+    ++evaluations;
+    double const x = uv.u + uv.v, y = uv.u - uv.v;
+    d[0] = {1, 1, across * x + along * y};
+    d[1] = {1, -1, across * x - along * y};
+    d[2] = d[4] = {0, 0, across + along};
+    d[3] = {0, 0, across - along};
+    return QELposition(x, y, 0.5 * (across * x * x + along * y * y));
+  };
+  QELpar_pos foot(1e-5, 0.0);
+  EXPECT_TRUE(relax_to_foot(saddle, {0, 0, height}, foot_limits(), foot));
+  EXPECT_NEAR(foot.u + foot.v, std::sqrt(2.0 * (height - 1.0 / across) / across), 1e-7);
+  EXPECT_NEAR(foot.u - foot.v, 0.0, 1e-7);
+  EXPECT_LT(evaluations, 100);
+}
+
 TEST(Surfaces, FitAndInterpolationFollowAFunction) {
   auto const wave = [](QELpar_pos const& p, QELvector& su, QELvector& sv, QELvector& suv) {
     su = {1, 0, std::cos(p.u) * p.v * p.v}, sv = {0, 1, 2 * std::sin(p.u) * p.v}, suv = {0, 0, 2 * std::cos(p.u) * p.v};
