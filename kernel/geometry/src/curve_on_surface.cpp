@@ -18,6 +18,7 @@ class foot_tracker {
   struct foot {
     QELpar_pos uv;
     QELpar_vec rate;
+    bool at_point = false;  // Rather than above or below it.
   };
 
   foot_tracker(curve_sampler const& sample, QELinterval const& range, surface const& on)
@@ -91,7 +92,9 @@ class foot_tracker {
       foot const found = find(next, 0, predicted);
       double const miss = separation(last.uv, last.uv + (found.uv - predicted));
       double const stride = separation(last.uv, predicted) + QELresabs;
-      if (share > shortest_share && miss > 0.4 * stride) {
+      // On a narrow strip the search may miss by little, and yet settle on a foot elsewhere.
+      bool const leaves = last.at_point && !found.at_point;
+      if (share > shortest_share && (leaves || miss > 0.4 * stride)) {
         share *= 0.5;
         continue;
       }
@@ -108,7 +111,7 @@ class foot_tracker {
     // At a pole one parameter is free, and takes the value with which the curve leaves.
     double const nudge = 1e-4 * range_.length() * (side != 0 ? side : t < range_.mid_pt() ? 1 : -1);
     foot const near = find_directly(t + nudge, 0, guess, singular);
-    return {near.uv - nudge * near.rate, near.rate};
+    return {near.uv - nudge * near.rate, near.rate, near.at_point};
   }
 
   foot find_directly(double t, int side, opt_ref<QELpar_pos const> guess, bool& singular) const {
@@ -120,14 +123,15 @@ class foot_tracker {
     singular = across.len() <= 1e-6 * std::max(derivs.Su().len_sq(), derivs.Sv().len_sq()) &&
                (all_but_closed(u_direction, derivs.Su()) || all_but_closed(v_direction, derivs.Sv()) ||
                 across.len() <= 1e-6 * derivs.Su().len() * derivs.Sv().len());
-    if (singular) return {uv, on_.param_dir(velocity[0], uv)};
+    bool const at_point = same_point(derivs.P, point, QELresfit);
+    if (singular) return {uv, on_.param_dir(velocity[0], uv), at_point};
     if (derivs.P != point) {
       double const height = dot(point - derivs.P, normalise(on_.left_handed_uv() ? -across : across));
       velocity[0] = on_.eval_prin_curv(uv).foot_velocity(velocity[0], height);
     }
     QELpar_vec const rate(triple_product(velocity[0], derivs.Sv(), across),
                           triple_product(derivs.Su(), velocity[0], across));
-    return {uv, rate / across.len_sq()};
+    return {uv, rate / across.len_sq(), at_point};
   }
 
   // A surface that ends where it turns back on itself, as a blend does at a cusp, has a second foot beyond its end.
@@ -166,7 +170,7 @@ class jump_watch {
 
   void note(double t, foot_tracker::foot const& found) {
     constexpr int most_jumps = 32;
-    auto const& [uv, rate] = found;
+    auto const& [uv, rate, unused] = found;
     double const elapsed = std::fabs(t - last_t_);
     // In space, since the parameters jump harmlessly at a pole.
     auto const has_leapt = [&] {
@@ -221,7 +225,7 @@ bs2_curve_ptr fit_feet(curve_sampler const& sample, QELinterval const& range, st
   request.sample = [&](double t, int side, double* rows) {
     foot_tracker::foot const found = tracker.at(t, side);
     watch.note(t, found);
-    auto const [uv, rate] = found;
+    auto const& [uv, rate, unused] = found;
     rows[0] = uv.u, rows[1] = uv.v, rows[2] = rate.du, rows[3] = rate.dv;
   };
   request.distance = [&](double const* exact, double const* fitted) {
