@@ -85,6 +85,30 @@ bool is_far_beyond(QELinterval const& range, double v) {
   return range.finite() && std::abs(v - range.mid_pt()) > (farthest_signpost + 0.5) * range.length();
 }
 
+// Whether the ball has come by another way than along the blend.
+bool leaps(v_bl_contacts const& from, v_bl_contacts const& to) {
+  constexpr double most_strides = 4.0;
+  double const speed = std::max(from.spine.d[0].len(), to.spine.d[0].len());
+  double const size = std::abs(from.radius[blend_left]) + std::abs(from.radius[blend_right]);
+  return distance(from.centre(), to.centre()) > most_strides * speed * std::abs(to.v - from.v) + size;
+}
+
+// A ball that leaps is led there by small steps, and has no place if it leaps again.
+template <class Seek>
+v_bl_contacts slice_led_to(double v, v_bl_contacts const& from, Seek const& seek) {
+  constexpr int small_steps = 4;
+  v_bl_contacts slice = seek(v, &from);
+  if (!slice.made() || !leaps(from, slice)) return slice;
+  v_bl_contacts last = from;
+  for (int i = 1; i <= small_steps; ++i) {
+    slice = seek(std::lerp(from.v, v, double(i) / small_steps), &last);
+    if (slice.made() && leaps(last, slice)) slice.level = -1;
+    if (!slice.made()) break;
+    last = slice;
+  }
+  return slice;
+}
+
 // The speed along a marched curve jumps where the cubics of its guide meet, though its shape does not.
 std::vector<double> jumps_of_speed(curve const& along) {
   if (!CUR_is_intcurve(along)) return {};
@@ -293,15 +317,20 @@ std::optional<v_bl_contacts> blend_spl_sur::signpost_near(double v) const {
     known.signposts.clear();
     known.signposted = range;
   }
+  auto const seek = [this](double at, v_bl_contacts const* neighbour) {
+    v_bl_contacts slice;
+    slice.v = at;
+    slice.level = 1;
+    seek_slice(slice, 0, neighbour);
+    return slice;
+  };
   // Where one is not found, it is not sought again.
   auto const signpost = [&](int place, double at, v_bl_contacts const* from) -> v_bl_contacts const* {
     auto const [held, added] = known.signposts.try_emplace(place);
     v_bl_contacts& slice = held->second;
     if (added) {
       counted_searches_apart const apart;
-      slice.v = at;
-      slice.level = 1;
-      seek_slice(slice, 0, from);
+      slice = from ? slice_led_to(at, *from, seek) : seek(at, nullptr);
     }
     return slice.made() ? &slice : nullptr;
   };
