@@ -46,6 +46,11 @@ double slowest_pace(v_bl_contacts const& slice, section_curve const& section) {
   return std::abs(std::atan2(-odd, -even)) < half ? middle - even - std::hypot(odd, even) : sampled;
 }
 
+// How fast the contact moves along a curve, for the speed of the centre.
+double pace_on_curve(v_bl_contacts const& slice, blend_surface_side side) {
+  return dot(slice.contact[side].d[0], slice.cvec[side].T()) / std::max(slice.spine.d[0].len(), QELresmch);
+}
+
 bool runs_backwards(v_bl_contacts const& slice, section_curve const& section, double u) {
   return !(pace_at(slice, section, u) >= -fold_slack);
 }
@@ -100,6 +105,25 @@ bool contact_leaps(Slices const& slice_at, double from, double to) {
     most = std::max(early, late);
   }
   return most > torn;
+}
+
+// Cuts a walk short where the contact comes to a stop on its curve. Running back, it would lead the spring over itself.
+template <class Slices>
+void stop_where_contact_turns(std::vector<double>& stations, blend_surface_side side, Slices const& slice_at) {
+  auto const pace = [&](double v) {
+    v_bl_contacts const* const slice = slice_at(v);
+    return slice ? pace_on_curve(*slice, side) : 0.0;
+  };
+  double const sense = pace(stations.front()) < 0.0 ? -1.0 : 1.0;
+  auto const turned = std::ranges::find_if(stations, [&](double v) { return sense * pace(v) < -fold_slack; });
+  if (turned == stations.begin() || turned == stations.end()) return;
+  double sound = turned[-1], back = *turned;
+  for (int i = 0; i < fold_halvings; ++i) {
+    double const middle = 0.5 * (sound + back);
+    (sense * pace(middle) < 0.0 ? back : sound) = middle;
+  }
+  *turned = sound;
+  stations.erase(turned + 1, stations.end());
 }
 
 // Infinite ends ask for nothing.
@@ -194,11 +218,9 @@ bool blend_spl_sur::find_stationary_pt(double v, bool upwards) {
   bool found = false;
   for (blend_surface_side const side : both_blend_sides) {
     if (support(side).type() != blend_support_curve) continue;
-    // How fast the contact moves along the curve, for the speed of the centre; 0 where the ball finds no place.
     auto const pace = [&](double at) {
       v_bl_contacts const* const slice = find_slice(at, 1, 0);
-      if (!slice) return 0.0;
-      return dot(slice->contact[side].d[0], slice->cvec[side].T()) / std::max(slice->spine.d[0].len(), QELresmch);
+      return slice ? pace_on_curve(*slice, side) : 0.0;  // The ball finds no place there.
     };
     double from = v;
     double const sign = pace(v) < 0.0 ? -1.0 : 1.0;
@@ -437,6 +459,10 @@ void blend_spl_sur::extend(QELpar_box const& wanted) {
         if (contact_leaps([&](double v) { return find_slice(v, 1); }, stations[i - 1], stations[i])) stations.resize(i);
       }
       while (stations.size() > 1 && strays(stations.back())) stations.pop_back();
+      for (blend_surface_side const side : both_blend_sides) {
+        if (support(side).type() == blend_support_curve)
+          stop_where_contact_turns(stations, side, [&](double v) { return find_slice(v, 1); });
+      }
       return stations.back();
     };
     double const start = reached(held.start_pt(), lowest);

@@ -6,6 +6,7 @@
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/intersect/ssi.hpp"
+#include "kernel/intersect/surface_surface.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 #include "surface_checks.hpp"
 
@@ -153,6 +154,27 @@ TEST(RollingBall, StopsShortOfAFold) {
   EXPECT_NEAR(round.v_range().mid_pt(), QEL_PI, 1e-3);
   EXPECT_FALSE(round.make_approximating_surface(NULL_REF, 0.0));
   EXPECT_TRUE(round.v_range().empty());
+}
+
+TEST(RollingBall, ExtendsNoFartherThanItsContactsGo) {
+  // As the ball passes over the lower of two rods, its contact with that comes to a stop and would run back.
+  straight const lower({}, {1, 0, 0}), upper({0, 0, 0.02}, {0, 1, 0});
+  cone const round_lower({}, {1, 0, 0}, {0, 1, 0}, 1, 0, 1), round_upper({0, 0, 0.02}, {0, 1, 0}, {1, 0, 0}, 1, 0, 1);
+  auto const centre_at = [](double y) {
+    double const z = std::sqrt(1.0 - y * y);
+    return QELposition(std::sqrt(1.0 - (z - 0.02) * (z - 0.02)), y, z);
+  };
+  surf_surf_list const spines = int_surf_surf(round_lower, round_upper, {{0, -2, 0.1}, {2, 2, 2}});
+  ASSERT_TRUE(spines);
+  curve const& spine = *spines->cur;
+  double const from = spine.param(centre_at(-0.5)), beyond = spine.param(centre_at(0.5));
+  ASSERT_EQ(spine.eval_position(beyond), centre_at(0.5));
+  auto const round =
+      make_handle<rb_blend_spl_sur>(blend_support(lower), blend_support(upper), spine, QELinterval(), 1.0, 1.0);
+  ASSERT_TRUE(round->make_approximating_surface(QELinterval(from - 0.1, from + 0.1), from));
+  extend_spl_sur(*round, {round->u_range(), QELinterval(from) | beyond});
+  double const end = beyond > from ? round->v_range().end_pt() : round->v_range().start_pt();
+  EXPECT_TRUE(same_point(spine.eval_position(end), centre_at(0.0), 1e-4));
 }
 
 TEST(Pipe, FollowsItsSpine) {
