@@ -8,6 +8,7 @@
 namespace qel {
 
 class ATTRIB_BLEND;
+class ATTRIB_FFBLEND;
 class EDGE;
 class ENTITY_LIST;
 class VERTEX;
@@ -19,6 +20,9 @@ void bl_merge(ENTITY_LIST& bl_list);
 
 // Whether the vertex has gone or, with `check_only`, looks as if it could. Without a list the edges need no blends.
 bool bl_merge_vertex(VERTEX* vertex, opt_ref<ENTITY_LIST> bl_list, bool check_only);
+
+// Whether one blend can be made of both requests. `opposed` edges run towards each other, or apart.
+bool join_up(ATTRIB_FFBLEND const* first, ATTRIB_FFBLEND const* second, bool opposed);
 
 // Makes the edge run the other way along the same curve.
 void rev_edge(EDGE* edge);

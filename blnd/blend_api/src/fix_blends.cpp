@@ -247,21 +247,25 @@ void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities, bool may_joi
       cut_short = false;
     });
   };
+  auto const fix_whole_walls = [&] {
+    wall_joints const joints = wall_joints_near(body, entities);
+    auto const join_walls = [&](BODY const*, ENTITY_LIST const& all) {
+      blend_whole_walls(body, joints, all, [&](ENTITY_LIST const& left) { fix_to_the_ends(body, left, false); });
+    };
+    return !joints.edges.empty() && attempt(join_walls).ok();
+  };
+  // A part of an edge may have a blend too wide for its own part of the wall, which would roll off that.
+  bool const divided = may_join_walls && joints_meet(entities);
+  if (divided && fix_whole_walls()) return;
   long const limits_before = widening_limits::count(), missed_before = mitres_missed_by_rolled_on_blends();
   outcome const first = attempt(fix_marked);
   if (first.ok()) return;
   failure_together const together{first, mitres_missed_by_rolled_on_blends() != missed_before};
   // Nothing ends in a vertex that was marked. The other ways might merely lose it.
   if (first.error_number() == BL_EMPTY_SHEET) check_outcome(first);
-  // Where the joints of a wall are in the way, the blends may still be made while it is whole. The other ways might
+  // Where other joints of a wall are in the way, the blends may still be made while it is whole. The other ways might
   // have them run on along edges that were not asked for.
-  if (may_join_walls && allowance.left() && version_at_least(16, 0, 0)) {
-    wall_joints const joints = wall_joints_near(body, entities);
-    auto const join_walls = [&](BODY const*, ENTITY_LIST const& all) {
-      blend_whole_walls(body, joints, all, [&](ENTITY_LIST const& left) { fix_to_the_ends(body, left, false); });
-    };
-    if (!joints.edges.empty() && attempt(join_walls).ok()) return;
-  }
+  if (may_join_walls && !divided && allowance.left() && fix_whole_walls()) return;
   // Where caps are sought in less room, another may be the first, and let the blend go on to the end of its edge.
   if (cut_short && allowance.left()) {
     cap_region::confinement const close_by;
@@ -307,7 +311,7 @@ void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
   }
   if (journal_wanted(options)) J_api_fix_blends(work, options);
 
-  fix_to_the_ends(body, work, body && !patterned);
+  fix_to_the_ends(body, work, body && !patterned && version_at_least(16, 0, 0));
   if (patterned) check_outcome(post_blend_pattern(body, aside.patterns, aside.seeds));
 }
 

@@ -45,20 +45,31 @@ bool must_stay(EDGE const* joint) {
          ends_blend_within_edge(joint->start()) || ends_blend_within_edge(joint->end());
 }
 
-// Edges that carry attributes stay, and so do those that the blends cannot reach.
+bool is_constant(ATTRIB_FFBLEND const* blend) { return is_ATTRIB_CONST_ROUND(blend) || is_ATTRIB_CONST_CHAMFER(blend); }
+
+bool may_merge(EDGE* kept, EDGE* going) {
+  auto const *const first = find<ATTRIB_FFBLEND>(kept), *const second = find<ATTRIB_FFBLEND>(going);
+  if (!first && !second) return !kept->attrib() && !going->attrib();
+  return is_constant(first) && is_constant(second) &&
+         join_up(first, second, kept->start() == going->start() || kept->end() == going->end());
+}
+
+// The edges that only joints had divided get their own curves back, by whose speed setbacks are measured. Edges that
+// carry other attributes stay, and so do those that the blends cannot reach.
 void merge_divided_edges(ENTITY_LIST const& vertices, QELbox const& region) {
   ENTITY_LIST near, merged;
   for (ENTITY* vertex : vertices) {
     if (get_entity_box(vertex) && region) near.add(vertex);
   }
-  merge_vertex_list(
-      near, [](EDGE* kept, EDGE* going) { return !kept->attrib() && !going->attrib(); }, merged);
+  merge_vertex_list(near, may_merge, merged);
 }
 
 // Answers the entities that are left.
 ENTITY_LIST merge_blended_edges(ENTITY_LIST const& entities) {
   ENTITY_LIST blends, left;
-  for (ENTITY const* entity : entities) blends.add(find<ATTRIB_BLEND>(entity));
+  for (ENTITY const* entity : entities) {
+    if (!entity->is_lost()) blends.add(find<ATTRIB_BLEND>(entity));
+  }
   bl_merge(blends);
   for (ENTITY* entity : entities) {
     if (!entity->is_lost()) left.add(entity);
@@ -67,6 +78,14 @@ ENTITY_LIST merge_blended_edges(ENTITY_LIST const& entities) {
 }
 
 }  // namespace
+
+bool joints_meet(ENTITY_LIST const& blended) {
+  auto const ends_joint = [](VERTEX const* vertex) { return std::ranges::any_of(edges_around(vertex), is_joint); };
+  return std::ranges::any_of(blended, [&](ENTITY const* entity) {
+    auto const* const edge = entity_cast<EDGE>(entity);
+    return edge && (ends_joint(edge->start()) || ends_joint(edge->end()));
+  });
+}
 
 wall_joints wall_joints_near(BODY const* body, ENTITY_LIST const& blended) {
   QELbox box;

@@ -125,29 +125,6 @@ void make_curve_forward(EDGE* edge) {
 
 bool equal_sizes(double a, double b) { return std::abs(a - b) <= QELresabs; }
 
-// Whether one blend can be made of both requests. `opposed` edges run towards each other, or apart.
-bool join_up(ATTRIB_FFBLEND const* first, ATTRIB_FFBLEND const* second, bool opposed) {
-  if (is_ATTRIB_CONST_ROUND(first) && is_ATTRIB_CONST_ROUND(second)) {
-    return equal_sizes(first->blend_size(true), second->blend_size(true));
-  }
-  if (is_ATTRIB_CONST_CHAMFER(first) || is_ATTRIB_CONST_CHAMFER(second)) {
-    auto const* const a = entity_cast<ATTRIB_CONST_CHAMFER>(first);
-    auto const* const b = entity_cast<ATTRIB_CONST_CHAMFER>(second);
-    return a && b && equal_sizes(a->left_range(), opposed ? b->right_range() : b->left_range()) &&
-           equal_sizes(a->right_range(), opposed ? b->left_range() : b->right_range());
-  }
-  auto const* const a = entity_cast<ATTRIB_VAR_BLEND>(first);
-  auto const* const b = entity_cast<ATTRIB_VAR_BLEND>(second);
-  if (a && b) {
-    return a->radius_form() == b->radius_form() &&
-           equal_sizes(a->eval_end_radius(/*at_start=*/true), b->eval_end_radius(!opposed)) &&
-           equal_sizes(a->eval_end_radius(/*at_start=*/false), b->eval_end_radius(opposed));
-  }
-  // Where a law meets a round, the attributes see to it.
-  ATTRIB_VAR_BLEND const* const law = a ? a : b;
-  return !law || law->radius_form() == two_ends || law->radius_form() == functional;
-}
-
 // Two edges that meet at a vertex where no other does. Both coedges start there.
 class edge_pair {
  public:
@@ -288,6 +265,28 @@ bool same_torus(torus const& a, torus const& b) {
 }
 
 }  // namespace
+
+bool join_up(ATTRIB_FFBLEND const* first, ATTRIB_FFBLEND const* second, bool opposed) {
+  if (is_ATTRIB_CONST_ROUND(first) && is_ATTRIB_CONST_ROUND(second)) {
+    return equal_sizes(first->blend_size(true), second->blend_size(true));
+  }
+  if (is_ATTRIB_CONST_CHAMFER(first) || is_ATTRIB_CONST_CHAMFER(second)) {
+    auto const* const a = entity_cast<ATTRIB_CONST_CHAMFER>(first);
+    auto const* const b = entity_cast<ATTRIB_CONST_CHAMFER>(second);
+    return a && b && equal_sizes(a->left_range(), opposed ? b->right_range() : b->left_range()) &&
+           equal_sizes(a->right_range(), opposed ? b->left_range() : b->right_range());
+  }
+  auto const* const a = entity_cast<ATTRIB_VAR_BLEND>(first);
+  auto const* const b = entity_cast<ATTRIB_VAR_BLEND>(second);
+  if (a && b) {
+    return a->radius_form() == b->radius_form() &&
+           equal_sizes(a->eval_end_radius(/*at_start=*/true), b->eval_end_radius(!opposed)) &&
+           equal_sizes(a->eval_end_radius(/*at_start=*/false), b->eval_end_radius(opposed));
+  }
+  // Where a law meets a round, the attributes see to it.
+  ATTRIB_VAR_BLEND const* const law = a ? a : b;
+  return !law || law->radius_form() == two_ends || law->radius_form() == functional;
+}
 
 //     before --> going_back --> kept           becomes     before --------> kept
 //     after  <--   going    <-- arriving                   after  <-------- arriving
