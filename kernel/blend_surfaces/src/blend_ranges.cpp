@@ -460,7 +460,8 @@ void blend_spl_sur::extend(QELpar_box const& wanted) {
       }
       while (stations.size() > 1 && strays(stations.back())) stations.pop_back();
       for (blend_surface_side const side : both_blend_sides) {
-        if (support(side).type() == blend_support_curve)
+        // Where balls are searched for, there is no telling the last before the turn from those after it.
+        if (has_plain_arcs() && support(side).type() == blend_support_curve)
           stop_where_contact_turns(stations, side, [&](double v) { return find_slice(v, 1); });
       }
       return stations.back();
