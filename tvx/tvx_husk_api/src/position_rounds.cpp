@@ -564,7 +564,7 @@ outcome api_blend_edges_pos_rad(ENTITY_LIST const& edges, std::span<QELposition>
       [&] {
         BODY const* const body = check_request(edges, radii);
         if (positions.size() != radii.size()) sys_error(API_EMPTY_LIST);
-        blend_edges_pos_rad(body, edges, positions, radii, slopes);
+        blame_request(edges, [&] { blend_edges_pos_rad(body, edges, positions, radii, slopes); });
       });
 }
 
