@@ -27,7 +27,6 @@ constexpr double hermite_error = 1.0 / 384.0;  // of a cubic on an arc, for unit
 constexpr int max_spans_across = 32;
 constexpr int max_spans_along = 500;
 constexpr int first_spans_along = 4;
-constexpr int farthest_signpost = 2;  // ranges from the middle
 
 // Writes the Bezier points of cubic spans across one section, and then their derivatives in v.
 void write_section_rows(section_curve const& section, QELinterval const& across, int spans, double* rows) {
@@ -79,10 +78,6 @@ bool leads_to(v_bl_contacts const& slice, double v) {
   constexpr double share = 0.5;
   double const size = std::abs(slice.radius[blend_left]) + std::abs(slice.radius[blend_right]);
   return std::abs(v - slice.v) * slice.spine.d[0].len() <= share * size;
-}
-
-bool is_far_beyond(QELinterval const& range, double v) {
-  return range.finite() && std::abs(v - range.mid_pt()) > (farthest_signpost + 0.5) * range.length();
 }
 
 // Whether the ball has come by another way than along the blend.
@@ -222,9 +217,7 @@ blend_spl_sur::remembered_slice* blend_spl_sur::solve_remembered(double v, int l
   evaluation_key const key{slices_.value(), v, side};
   remembered_slice const* const known = memory_.find(key);
   std::optional<v_bl_contacts> neighbour = known ? known->slice : nearest_recent(v);
-  // From the last signpost there may be several balls, and the one must not depend on what slices were made lately.
-  bool const past_signposts = is_far_beyond(signposted_range(), v);
-  if (!known && (past_signposts || !(neighbour && leads_to(*neighbour, v)))) {
+  if (!known && !(neighbour && leads_to(*neighbour, v))) {
     if (std::optional<v_bl_contacts> const signpost = signpost_near(v)) neighbour = signpost;
   }
   remembered_slice fresh;
@@ -306,6 +299,7 @@ std::optional<v_bl_contacts> blend_spl_sur::nearest_recent(double v) const {
 // the middle counts, whatever slices were made lately.
 std::optional<v_bl_contacts> blend_spl_sur::signpost_near(double v) const {
   constexpr int most_steps = 32;  // over the range
+  constexpr int farthest = 2;     // ranges
   QELinterval const range = signposted_range();
   if (!range.finite() || !(range.length() > QELresnor)) return std::nullopt;
   if (!rests_on_blends() && !std::ranges::any_of(supports_, &blend_support::turns_back) &&
@@ -339,7 +333,7 @@ std::optional<v_bl_contacts> blend_spl_sur::signpost_near(double v) const {
   int steps = 1;
   while (steps < most_steps && !leads_to(*last, last->v + range.length() / steps)) steps *= 2;
   double const step = range.length() / steps;
-  int const most = farthest_signpost * steps;
+  int const most = farthest * steps;
   int const wanted = std::clamp(static_cast<int>(std::lround((v - range.mid_pt()) / step)), -most, most);
   for (int i = 0; i != wanted;) {
     i += wanted < 0 ? -1 : 1;
