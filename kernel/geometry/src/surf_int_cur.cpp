@@ -666,6 +666,8 @@ void surf_int_cur::extend_end(double target, int direction) {
   if (safe_range_ >> start.t) safe_range_ |= added.guide()->range();
   for (int const side : {0, 1}) {
     bs2_curve_ptr path = added.path(side);
+    // Between two nodes the curve may go farther than at either.
+    if (path && surf(side)->parametric()) extend_surface(*writable_surf(side), bs2_curve_box(path.get()));
     if (path) *path = joined(*given_pcur(side), *path, direction);
     set_surface(side, *surf(side), std::move(path));
   }
