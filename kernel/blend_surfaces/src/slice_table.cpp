@@ -28,6 +28,7 @@ constexpr double greatest_error = 1e-10;
 constexpr double noisy_share = 10.0;           // where halving gains no more
 constexpr double greatest_param_error = 1e-7;  // of the support's range
 constexpr double greatest_cubic_error = 1e-10;
+constexpr double contact_error = 1e-12;  // a length, to which balls are solved for
 
 long slices_interpolated = 0;
 
@@ -36,6 +37,15 @@ void put(double* at, QELvector const& v) {
 }
 
 QELvector vector_in(double const* at) { return {at[0], at[1], at[2]}; }
+
+// What an error in a quantity counts for. The direction to a contact is known no better than the contact itself, which
+// a tiny ball turns into a larger angle.
+template <class Row>
+double weight_of(int quantity, Row const& value) {
+  if (quantity < towards_at || quantity >= radii_at) return 1.0;
+  double const radius = std::abs(value[radii_at + (quantity - towards_at) / 3]);
+  return std::min(1.0, greatest_error / contact_error * radius);
+}
 
 }  // namespace
 
@@ -215,7 +225,8 @@ double slice_table::cubic_error(step const& over) const {
   for (int q = 0; q < params_at; ++q) {
     double const value = 0.5 * (from.value[q] + to.value[q]) + 0.25 * over.half * (from.rate[q] - to.rate[q]);
     double const rate = 0.75 / over.half * (to.value[q] - from.value[q]) - 0.25 * (from.rate[q] + to.rate[q]);
-    worst = std::max({worst, std::abs(value - middle.value[q]), 0.1 * over.half * std::abs(rate - middle.rate[q])});
+    double const off = std::max(std::abs(value - middle.value[q]), 0.1 * over.half * std::abs(rate - middle.rate[q]));
+    worst = std::max(worst, weight_of(q, middle.value) * off);
   }
   return worst;
 }
@@ -226,8 +237,9 @@ double slice_table::quintic_error(step const& over, double v, node const& exact)
   interpolate(over, v, guess);
   double worst = 0.0;
   for (int q = 0; q < params_at; ++q) {
-    worst = std::max({worst, std::abs(guess[0][q] - exact.value[q]),
-                      rate_share * over.half * std::abs(guess[1][q] - exact.rate[q])});
+    double const off = std::max(std::abs(guess[0][q] - exact.value[q]),
+                                rate_share * over.half * std::abs(guess[1][q] - exact.rate[q]));
+    worst = std::max(worst, weight_of(q, exact.value) * off);
   }
   for (int q = params_at; q < quantities; ++q) {
     SVEC const& foot = sample_->svec[(q - params_at) / 2];

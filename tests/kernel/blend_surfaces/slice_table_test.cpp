@@ -30,6 +30,28 @@ TEST(SliceTable, IsAsGoodAsExactAcrossKnots) {
   }
 }
 
+// Balls are solved for to a length, which is a larger angle for the tiny ones.
+TEST(SliceTable, IsOfUseForTinyBalls) {
+  for (double const radius : {1.0, 1e-2, 1e-5}) {
+    int solved = 0;
+    auto const solve = [&](v_bl_contacts& slice, int) {
+      double const v = slice.v, noise = 5e-13 * std::sin(1e5 * v);
+      slice.spine = {QELposition(0, 0, v), {QELvector(0, 0, 1)}};
+      for (int const side : {0, 1}) {
+        slice.radius[side] = radius;
+        slice.towards[side][0] = QELvector(1, noise / radius, 0);
+        slice.contact[side] = {slice.centre() + radius * slice.towards[side][0], {QELvector(0, 0, 1)}};
+      }
+      slice.reference = slice.centre();
+      ++solved;
+      return true;
+    };
+    slice_table table({0, 2}, {}, 0);
+    for (int i = 1; i < 1000; ++i) table.slice_at(0.002 * i, solve);
+    EXPECT_LT(solved, 50) << radius;
+  }
+}
+
 }  // namespace
 
 }  // namespace qel
