@@ -761,8 +761,16 @@ bool slice_solver::goes_on_from(v_bl_contacts const& neighbour, unknowns const& 
 bool slice_solver::search_round_edge() {
   constexpr int directions = 8;
   QELvector const origin = frame_.edge.c[0], axis = normalise(frame_.normal.c[0]);
-  QELvector const least = std::abs(axis.x()) < 0.6 ? QELvector(1, 0, 0) : QELvector(0, 1, 0);
-  QELvector const across = normalise(cross(axis, least)), up = cross(axis, across);
+  // The directions turn with the supports, so that a body gets the same blend however it lies.
+  QELvector outwards;
+  for (contact_follower foot : feet_) {
+    foot.start_anywhere();
+    QELvector const normal = foot.drop(QELposition(origin)).normal.c[0];
+    if (std::isfinite(normal.len())) outwards += normal;  // An edge has none where the ball rests on it.
+  }
+  if (cross(axis, outwards).len() <= QELresnor)
+    outwards = std::abs(axis.x()) < 0.6 ? QELvector(1, 0, 0) : QELvector(0, 1, 0);
+  QELvector const across = normalise(cross(axis, outwards)), up = cross(axis, across);
   auto const away = [&](unknowns const& x) { return (QELvector(x[0], x[1], x[2]) - origin).len(); };
   std::optional<unknowns> nearest;
   for (int i = 0; i < directions; ++i) {
