@@ -29,6 +29,8 @@ class rb_blend_spl_sur final : public blend_spl_sur {
   use_handle<spl_sur> copy() const override;
   QELpar_pos relax_to_foot(QELposition const& point, QELpar_pos const& guess, QELpar_box const& bounds) const override;
   QELpar_pos estimate_param(QELposition const& point, QELpar_box const& within) const override;
+  // Where the ball turns about a point, that of the ball.
+  QELvector known_normal(QELpar_pos const& uv) const override;
   void transform(QELtransf const& transf) override;
   void save_data() const override;
   static use_handle<subtype_object> restore();

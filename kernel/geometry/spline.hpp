@@ -43,6 +43,7 @@ class spline final : public surface_kind<spline_type> {
   QELposition evaluate(QELpar_pos const& uv, int order, QELvector* derivatives, int u_side = 0,
                        int v_side = 0) const override;
   std::vector<double> discontinuities(int direction, int order) const override;
+  QELunit_vector eval_normal(QELpar_pos const& uv) const override;
   surface_foot find_foot(QELposition const& point, opt_ref<QELpar_pos const> guess = NULL_REF,
                          foot_request request = {}) const override;
   QELinterval natural_range(int direction) const override;

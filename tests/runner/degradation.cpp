@@ -19,6 +19,7 @@
 #include "kernel/splines/bs3_surface.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/pcurves.hpp"
 
 namespace qel {
@@ -230,15 +231,35 @@ class round_copy {
   bool tube_ = false;  // and across it
 };
 
-void replace_surface(FACE* face, degradation const& wanted) {
+// Where the ball comes to a stand still, a copy may be near enough and yet lean.
+bool leans(spline const& copy, surface const& old, FACE const* face) {
+  constexpr double most_sine = 1e-4;
+  constexpr int stations = 8;
+  for (EDGE const* edge : edges_of(face)) {
+    if (!edge->geometry()) continue;
+    for (int i = 0; i <= stations; ++i) {
+      QELposition const at = edge_param_pos(edge, edge->param_range().interpolate(double(i) / stations));
+      if (cross(copy.point_normal(at), old.point_normal(at)).len() > most_sine) return true;
+    }
+  }
+  return false;
+}
+
+struct copied_surface {
+  FACE* face;
+  spline shape;
+  bool opposed;
+};
+
+copied_surface copy_surface(FACE* face, degradation const& wanted) {
   std::unique_ptr<surface> const old = outward_surface(face);
   double const radius = *tube_radius(*old);
   spline copy(round_copy(face, radius, wanted.new_radius.value_or(radius)).make());
+  if (!wanted.new_radius && leans(copy, *old, face)) sys_error(CURVE_FIT_FAILED);
   QELpar_pos const middle(copy.param_range_u().mid_pt(), copy.param_range_v().mid_pt());
   bool const opposed = dot(copy.eval_normal(middle), old->point_normal(copy.eval_position(middle))) < 0.0;
   copy *= translate_transf(wanted.step);
-  face->set_geometry(make_surface(copy));
-  face->set_sense(opposed ? REVERSED : FORWARD);
+  return {face, copy, opposed};
 }
 
 // ---- Edges
@@ -307,10 +328,15 @@ std::optional<double> tube_radius(surface const& shape) {
 int degrade_rounds(BODY* body, degradation const& wanted) {
   ENTITY_LIST const faces = rounds_of(body, wanted);
   ENTITY_LIST edges, vertices;
+  std::vector<copied_surface> copies;  // All are made before the first takes its place.
   for (FACE* face : faces.array<FACE>()) {
     edges.add(edges_of(face));
     vertices.add(vertices_of(face));
-    replace_surface(face, wanted);
+    copies.push_back(copy_surface(face, wanted));
+  }
+  for (auto const& [face, shape, opposed] : copies) {
+    face->set_geometry(make_surface(shape));
+    face->set_sense(opposed ? REVERSED : FORWARD);
   }
   for (EDGE* edge : edges.array<EDGE>()) replace_curve(edge, wanted);
   for (VERTEX* vertex : vertices.array<VERTEX>()) {

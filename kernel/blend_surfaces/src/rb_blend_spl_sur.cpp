@@ -142,6 +142,14 @@ QELpar_pos rb_blend_spl_sur::estimate_param(QELposition const& point, QELpar_box
   return spl_sur::estimate_param(point, within);
 }
 
+QELvector rb_blend_spl_sur::known_normal(QELpar_pos const& uv) const {
+  QELvector d[derivatives_up_to(1)];
+  QELposition const point = evaluate(uv, 1, d);
+  v_bl_contacts const& slice = slice_at(uv.v, 1);
+  QELvector const arm = point - slice.centre();
+  return triple_product(d[0], slice.normal, arm) < 0.0 ? -arm : arm;
+}
+
 void rb_blend_spl_sur::transform(QELtransf const& transf) {
   blend_spl_sur::transform(transf);
   for (double& offset : offsets_) offset *= transf.scaling();

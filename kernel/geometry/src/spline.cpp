@@ -12,6 +12,8 @@ namespace qel {
 
 namespace {
 
+constexpr double least_sure_area = 1e-6;  // between the derivatives, for the square of the longer
+
 // The latest evaluation of a descent, which ends so near the foot that the surface need not be evaluated again there.
 class last_evaluation {
  public:
@@ -148,11 +150,21 @@ surface_foot spline::find_foot(QELposition const& point, opt_ref<QELpar_pos cons
   bool const carried = last.carry_to(uv, foot);
   if (!carried) foot = shape.evaluate(uv, 1, d);
   QELvector const across = reversed_ ? cross(d[1], d[0]) : cross(d[0], d[1]);
-  bool const regular = !across.is_zero(QELresnor * std::max(d[0].len_sq(), d[1].len_sq()));
-  return {uv, foot, regular ? normalise(across) : eval_normal(uv),
+  double const most = std::max(d[0].len_sq(), d[1].len_sq());
+  bool const regular = !across.is_zero(QELresnor * most);
+  return {uv, foot, across.is_zero(least_sure_area * most) ? eval_normal(uv) : normalise(across),
           !request.curvatures  ? surf_princurv()
           : carried && regular ? principal_curvatures(d, reversed_)
                                : eval_prin_curv(uv)};
+}
+
+QELunit_vector spline::eval_normal(QELpar_pos const& uv) const {
+  surface_derivs const at = eval_derivs(uv, 1);
+  QELvector const across = cross(at.Su(), at.Sv());
+  if (!across.is_zero(least_sure_area * std::max(at.Su().len_sq(), at.Sv().len_sq())))
+    return normalise(reversed_ ? -across : across);
+  QELvector const known = get_spl_sur().known_normal(uv);
+  return known.is_zero(0.0) ? surface::eval_normal(uv) : normalise(reversed_ ? -known : known);
 }
 
 QELinterval spline::natural_range(int direction) const {
