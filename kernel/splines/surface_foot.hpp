@@ -66,6 +66,9 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
   constexpr double settled = 1e-11;          // a length
   constexpr double last_newton_step = 1e-7;  // The step after it would be lost in rounding.
   constexpr double relative_noise = 1e-14;
+  // Beside the short side of a patch Su and Sv are all but parallel, and still tell the way along it. This is the
+  // square of the least angle between them that rounding leaves.
+  constexpr double least_slant = 1e-13;
   constexpr int most_leaps = 3;
   constexpr double far_too_long = 0.125;                   // the share of a step that could be taken
   constexpr double least_leap = 1e-3, kept_by_leap = 0.9;  // a length, and the share of it that half the step leaps
@@ -88,11 +91,11 @@ bool relax_to_foot(Evaluate const& evaluate, QELposition const& point, foot_limi
     double coupling = d[0] % d[1] + gap % d[3];
     bool const quadratic = !held[0] && !held[1] && stiffness[0] > 0.1 * metric[0] && stiffness[1] > 0.1 * metric[1] &&
                            coupling * coupling < 0.9 * stiffness[0] * stiffness[1];
-    bool const uphill = coupling * coupling >= (1.0 - 1e-9) * stiffness[0] * stiffness[1];
+    bool const uphill = coupling * coupling >= (1.0 - least_slant) * stiffness[0] * stiffness[1];
     if (uphill) {
       // Beyond a centre of curvature the Hessian leads uphill; the tangent plane does not.
       std::copy_n(metric, 2, stiffness);
-      coupling = (1.0 - 1e-9) * (d[0] % d[1]);
+      coupling = (1.0 - least_slant) * (d[0] % d[1]);
       if (plane_overshoots && !held[0] && !held[1]) bend_plane_away(d, gap, stiffness, coupling);
     }
     double step[2] = {0.0, 0.0};
