@@ -168,6 +168,11 @@ struct blend_spl_sur::station {
     return (centre - other.centre).len_sq() > reach * reach + QELresabs * QELresabs;
   }
 
+  // Whether a size has run out on the way from there, so that the section is turned inside out.
+  bool outlives(station const& other) const {
+    return radius[blend_left] * other.radius[blend_left] < 0.0 || radius[blend_right] * other.radius[blend_right] < 0.0;
+  }
+
   QELvector directions[3];
   QELposition across[3];
   double pace = -1.0;
@@ -175,6 +180,7 @@ struct blend_spl_sur::station {
   double v = 0.0;
   QELposition centre;
   QELvector velocity;
+  double radius[2] = {0.0, 0.0};
 };
 
 blend_spl_sur::station blend_spl_sur::station_at(double v) const {
@@ -190,7 +196,8 @@ blend_spl_sur::station blend_spl_sur::station_at(double v) const {
           true,
           v,
           slice.centre(),
-          slice.spine.d[0]};
+          slice.spine.d[0],
+          {slice.radius[blend_left], slice.radius[blend_right]}};
 }
 
 void blend_spl_sur::set_v_range(double from, double to) {
@@ -283,12 +290,13 @@ std::vector<double> blend_spl_sur::walk(double from, double to, opt_ref<turned_b
       if (stations.size() > 1 && std::abs(clear - from) > std::abs(stations.end()[-2] - from)) stations.back() = clear;
       break;
     }
-    if (stop_at_folds && next.pace < -fold_slack) {
+    auto const turned_over = [&here](station const& there) { return there.pace < -fold_slack || there.outlives(here); };
+    if (stop_at_folds && turned_over(next)) {
       double sound = stations.back();
       double bad = v;
       for (int i = 0; i < fold_halvings; ++i) {
         double const middle = 0.5 * (sound + bad);
-        (folded(middle) ? bad : sound) = middle;
+        (turned_over(station_at(middle)) ? bad : sound) = middle;
       }
       stations.push_back(sound);
       break;
