@@ -77,8 +77,6 @@ class blend_support {
   // Whether the ball is held to a given curve on this support.
   bool has_holdline() const { return has_holdline_; }
   void set_has_holdline(bool held) { has_holdline_ = held; }
-  // Whether it is a spline that runs so far round that its extensions may reach its other end.
-  bool turns_back() const;
   // New evaluators, without parameters.
   SVEC svec() const { return SVEC(surface_.get()); }
   CVEC cvec() const { return CVEC(curve_.get()); }
@@ -104,7 +102,6 @@ class blend_support {
   QELposition point_;
   std::shared_ptr<bs2_curve_def const> spring_;
   bool has_holdline_ = false;
-  mutable std::optional<bool> turns_back_;
 };
 
 }  // namespace qel

@@ -84,24 +84,6 @@ QELpar_pos sharpened(QELpar_pos const& guess, QELpar_pos const& known, surface c
   return sharp;
 }
 
-bool runs_far_round(surface const& shape) {
-  constexpr int stations = 4;
-  if (!shape.parametric()) return false;
-  for (int const direction : {u_direction, v_direction}) {
-    if (shape.periodic(direction) || !shape.range(direction).finite() || !shape.range(1 - direction).finite()) continue;
-    QELvector first;
-    for (int i = 0; i <= stations; ++i) {
-      QELpar_pos uv;
-      uv[direction] = shape.range(direction).interpolate(static_cast<double>(i) / stations);
-      uv[1 - direction] = shape.range(1 - direction).mid_pt();
-      QELvector const along = shape.eval_derivs(uv, 1).d[direction];
-      if (i == 0) first = along;
-      if (dot(first, along) < 0.0) return true;
-    }
-  }
-  return false;
-}
-
 // The apex is the foot of a whole region beyond it, so the contact stands still while the centre moves there.
 bool rests_on_apex(surface const& geometry, surface_foot const& foot, QELposition const& centre) {
   return SUR_is_cone(geometry) && geometry.singular(u_direction, foot.uv.u) &&
@@ -123,11 +105,6 @@ void blend_support::touch(v_bl_contacts& slice, blend_surface_side side, v_bl_co
   slice.contact[side] = {point_, {}};
   if (surface_) touch_surface(slice, side, neighbour, known_foot);
   if (curve_) touch_curve(slice, side, neighbour);
-}
-
-bool blend_support::turns_back() const {
-  if (!turns_back_) turns_back_ = surface_ && runs_far_round(surface_->sf());
-  return *turns_back_;
 }
 
 void blend_support::touch_surface(v_bl_contacts& slice, blend_surface_side side, v_bl_contacts const* neighbour,

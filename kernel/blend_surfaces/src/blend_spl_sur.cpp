@@ -294,16 +294,18 @@ std::optional<v_bl_contacts> blend_spl_sur::nearest_recent(double v) const {
   return nearest ? std::optional(nearest->slice) : std::nullopt;
 }
 
-// Beyond its ends, a support that is a blend on a ring may overlap itself, and a patch on a vertex may curl up, so that
-// a ball may touch it at two places. So may one between two edges, on either side of them. The one that follows on from
+// Beyond its ends, a support that is a blend on a ring may overlap itself, and any other spline may curl up, so that a
+// ball may touch it at two places. So may one between two edges, on either side of them. The one that follows on from
 // the middle counts, whatever slices were made lately.
 std::optional<v_bl_contacts> blend_spl_sur::signpost_near(double v) const {
   constexpr int most_steps = 32;  // over the range
   constexpr int farthest = 2;     // ranges
   QELinterval const range = signposted_range();
   if (!range.finite() || !(range.length() > QELresnor)) return std::nullopt;
-  if (!rests_on_blends() && !std::ranges::any_of(supports_, &blend_support::turns_back) &&
-      !std::ranges::all_of(supports_, &blend_support::get_curve)) {
+  auto const on_spline = [](blend_support const& side) {
+    return side.get_surface() && side.get_surface()->parametric();
+  };
+  if (std::ranges::none_of(supports_, on_spline) && !std::ranges::all_of(supports_, &blend_support::get_curve)) {
     return std::nullopt;
   }
   known_reach& known = reach();
