@@ -3,6 +3,8 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/base/messages/boolean.hpp"
+#include "kernel/blend_surfaces/solved_slices.hpp"
+#include "kernel/geometry/evaluation_memory.hpp"
 #include "kernel/topology/checker.hpp"
 
 namespace qel {
@@ -19,9 +21,17 @@ int code_for(fault_kind kind) {
   }
 }
 
+// A ball that was searched for while its blend was made must also be found without what is remembered of that, as on a
+// restored body.
+void forget_balls() {
+  static long solved = 0;
+  if (std::exchange(solved, solved_slices()) != solved) forget_evaluations();
+}
+
 }  // namespace
 
 void reject_faulty_changes(BODY const* blank) {
+  forget_balls();
   check_report const report = check_changes(blank);
   if (report.ok()) return;
   body_fault const& fault = report.faults.front();
