@@ -70,6 +70,11 @@ double surface_pair::bending(pair_point const& at, int side, QELvector const& a,
   return dot(a, bends.normal_change(bends.foot_velocity(b, offsets[side])));
 }
 
+double surface_pair::gap_noise(QELposition const& point) const {
+  bool const solved = needs_guess(*surfaces[0]) || needs_guess(*surfaces[1]);
+  return (solved ? solved_foot_factor : 1.0) * rounding_noise(point);
+}
+
 std::optional<int> surface_pair::apex_side(pair_point const& at) const {
   for (int const side : {0, 1}) {
     surface const& shape = *surfaces[side];
@@ -118,8 +123,7 @@ QELvector surface_pair::shallow_step(pair_point const& at, QELunit_vector const&
   double const first_bend = bending(at, 0, across, across), second_bend = bending(at, 1, across, across);
   double const gap = gaps[1] - ratio * gaps[0], slope = dot(at.feet[1].normal, across);
   double const bend = second_bend - ratio * first_bend;
-  bool const solved = needs_guess(*surfaces[0]) || needs_guess(*surfaces[1]);
-  double const noise = (solved ? solved_foot_factor : 1.0) * rounding_noise(at.point);
+  double const noise = gap_noise(at.point);
   double slide = nearest_root_or_extremum(gap, slope, bend, noise);
   // Surfaces that coincide to second order, or that meet only far away, say nothing of where the curve is.
   bool const alike = std::fabs(bend) < 1e-7 && std::fabs(slope) < QELresnor;
@@ -307,7 +311,8 @@ pair_point surface_pair::relax(QELposition const& start, QELunit_vector const& p
 QELunit_vector surface_pair::direction(pair_point const& at, QELunit_vector const& estimate) const {
   if (std::optional<int> const side = apex_side(at)) return direction_at_apex(at, *side, estimate);
   QELvector const crossing = at.crossing();
-  if (!crossing.is_zero(tangent_sine)) return normalise(dot(crossing, estimate) < 0.0 ? -crossing : crossing);
+  QELunit_vector const crossed = normalise(dot(crossing, estimate) < 0.0 ? -crossing : crossing);
+  if (!crossing.is_zero(tangent_sine)) return crossed;
   // Tangent surfaces stay together in the directions in which they bend alike.
   QELunit_vector const x = normalise(perpendicular_part(estimate, at.feet[0].normal));
   QELvector const y = cross(at.feet[0].normal, x);
@@ -317,6 +322,11 @@ QELunit_vector surface_pair::direction(pair_point const& at, QELunit_vector cons
   };
   double const xx = excess(x, x), xy = excess(x, y), yy = excess(y, y);
   if (std::fabs(xy) + std::fabs(yy) < 1e-7) return x;
+  // That holds at the tangency itself. Where they bend nearly alike it may be a long way off, and their normals still
+  // tell, if all that the point may be off the curve hardly turns them.
+  constexpr double clear_of_noise = 10.0;
+  double const sine = crossing.len(), off_curve = std::max(QELresabs, gap_noise(at.point) / sine);
+  if (sine > clear_of_noise * off_curve * (std::fabs(xx) + 2.0 * std::fabs(xy) + std::fabs(yy))) return crossed;
   double const slope = nearest_root_or_extremum(0.5 * xx, xy, yy, 1e-9 * std::fabs(yy));
   return std::fabs(slope) < 0.7 ? normalise(x + slope * y) : x;
 }

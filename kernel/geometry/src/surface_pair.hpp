@@ -51,6 +51,8 @@ struct surface_pair {
   static constexpr double shallow_sine = 1e-2;
 
  private:
+  // What the gap between the surfaces is known to.
+  double gap_noise(QELposition const& point) const;
   QELunit_vector direction_at_apex(pair_point const& at, int side, QELunit_vector const& estimate) const;
   // Of one surface, near a tangent end: the offset with what is added to it, and how fast that grows.
   struct easing {

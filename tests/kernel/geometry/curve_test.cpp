@@ -179,6 +179,26 @@ TEST(IntersectionCurves, KeepToOneOfTwoLinesWhereSurfacesAllButTouch) {
   }
 }
 
+// The plane cuts the saddle within a torus a nanometre below its middle, and the surfaces are never quite tangent.
+TEST(IntersectionCurves, TurnWithTheNormalsWhereSurfacesJustMissATangency) {
+  double const waist = 20.0, tube = 100.0, depth = 1e-9;
+  auto const height = [&](double z) {
+    double const rise = tube - orvo_sqrt(tube * tube - z * z) + depth;
+    return orvo_sqrt(rise * (2.0 * waist + rise - 2.0 * depth));
+  };
+  std::vector<intersection_sample> samples;
+  for (double const z : {-1.0, -5e-4, -1e-4, 1e-4, 5e-4, 1.0})
+    samples.push_back({{waist - depth, height(z), z}, {}, {}});
+  auto const bow =
+      make_intersection_curve(samples, torus(origin, z_axis, waist + tube, tube), plane({waist - depth, 0, 0}, x_axis));
+  for (double const z : {-3e-4, -1e-4, 0.0, 2e-4, 6e-4}) {
+    double const t = bow->foot_param({waist, height(z), z});
+    EXPECT_NEAR(bow->eval_position(t).y(), height(z), 1e-7) << z;
+    QELunit_vector const along = bow->eval_direction(t);
+    EXPECT_NEAR(along.y() / along.z(), waist / tube * z / height(z), 1e-3) << z;
+  }
+}
+
 TEST(IntersectionCurves, ExtensionStopsAtATangencyAndShortOfClosing) {
   auto const to_node = cylinder_crossing(4.0, 4.0, -0.5, 0.5, 4);
   double const end = extend_curve(*to_node, {0.0, 30.0}).end_pt();
