@@ -131,6 +131,24 @@ void contact_follower::place(QELposition const& point, int order, bool height_al
   }
 }
 
+double contact_follower::off_foot(QELposition const& point) const {
+  if (shape_ != shape::general || !near_) return 0.0;
+  QELvector const lift = point - near_->point.P;
+  return (lift - dot(lift, near_->normal.N) * near_->normal.N).len();
+}
+
+bool contact_follower::finish_search(QELposition const& point) {
+  double const off = off_foot(point);
+  if (off == 0.0) return false;
+  QELpar_pos const unfinished = uv_;
+  uv_ += surface_->param_dir(point - near_->point.P, uv_);
+  moving_foot<0> const found = drop(point);
+  QELvector const lift = point.from_origin() - found.point.c[0];
+  if ((lift - dot(lift, found.normal.c[0]) * found.normal.c[0]).len() < off) return true;
+  uv_ = unfinished;
+  return false;
+}
+
 moving_foot<0> contact_follower::drop(QELposition const& point) {
   if (shape_ == shape::general) {
     surface_foot const foot =

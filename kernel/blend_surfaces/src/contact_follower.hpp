@@ -60,6 +60,11 @@ class contact_follower {
   }
   // The height alone may be wanted to one order more than the foot and the normal, whose last terms then stay zero.
   void place(QELposition const& point, int order, bool height_alone_to_the_last = false);
+  // How far the place on the support that a point was given is from below it.
+  double off_foot(QELposition const& point) const;
+  // Beside a narrow strip the search for a foot may have ended many widths away, where the tangent plane still tells a
+  // ball its place, but not its contact. Goes on from there, and returns whether that led anywhere else.
+  bool finish_search(QELposition const& point);
   template <int N>
   moving_foot<N> follow(vector_series<N> const& point) const;
   // The foot of a point that stands still, which need not have been placed.

@@ -103,6 +103,9 @@ class slice_solver {
   slice_solver(slice_definition const& definition, double v, int side, int order, int ahead);
 
   bool solve(v_bl_contacts const* neighbour);
+  // Whether the ball touches its supports, and not just what they would be if they went on flat.
+  bool touches(int order);
+  // Of the ball that was last found to touch.
   void write(v_bl_contacts& slice, int order);
 
  private:
@@ -136,6 +139,10 @@ class slice_solver {
   // Whether the equations of each point stand alone, three by three.
   bool in_blocks() const { return kind_ == kind::given_radius || kind_ == kind::ranges; }
 
+  QELposition point_over(blend_surface_side which, unknowns const& x) const {
+    int const first = has_two_points() ? 3 * which : 0;
+    return {x[first], x[first + 1], x[first + 2]};
+  }
   void place(unknowns const& x, int order);
   double jacobian_at(unknowns const& x);
   double ball_jacobian_at(unknowns const& x);
@@ -340,11 +347,8 @@ void slice_solver::residuals(path<N> const& x, slice_frame<N> const& frame, real
 }
 
 void slice_solver::place(unknowns const& x, int order) {
-  for (blend_surface_side const which : both_blend_sides) {
-    int const first = has_two_points() ? 3 * which : 0;
-    feet_[which].place(QELposition(x[first], x[first + 1], x[first + 2]), order,
-                       ahead_ > 0 && kind_ == kind::given_radius);
-  }
+  for (blend_surface_side const which : both_blend_sides)
+    feet_[which].place(point_over(which, x), order, ahead_ > 0 && kind_ == kind::given_radius);
   if (kind_ != kind::holdline) return;
   path<1> at;
   for (int i = 0; i < count(); ++i) at[i] = real_series<1>(x[i]);
@@ -877,8 +881,26 @@ void slice_solver::write_orders(v_bl_contacts& slice) const {
   }
 }
 
+bool slice_solver::touches(int order) {
+  constexpr double unfinished = 1e-8;
+  std::array<double, 2> off;
+  auto const place_feet = [&] {
+    place(x_, order);
+    for (blend_surface_side const which : both_blend_sides) off[which] = feet_[which].off_foot(point_over(which, x_));
+  };
+  place_feet();
+  bool found_elsewhere = false;
+  for (blend_surface_side const which : both_blend_sides) {
+    if (off[which] > unfinished && feet_[which].finish_search(point_over(which, x_))) found_elsewhere = true;
+  }
+  if (found_elsewhere) {
+    if (!iterate(x_)) return false;
+    place_feet();
+  }
+  return std::max(off[0], off[1]) <= QELresabs;
+}
+
 void slice_solver::write(v_bl_contacts& slice, int order) {
-  place(x_, order);
   slice.reference = QELposition(frame_.edge.c[0]);
   slice.along = frame_.edge.c[1];
   switch (order) {
@@ -921,7 +943,7 @@ bool solve_slice(slice_definition const& definition, v_bl_contacts& slice, int s
   try {
     int const order = std::clamp(slice.level + ahead, 0, max_slice_order);
     slice_solver solver(definition, slice.v, side, order, ahead);
-    if (!solver.solve(neighbour)) return false;
+    if (!solver.solve(neighbour) || !solver.touches(order)) return false;
     solver.write(slice, order);
     return true;
   } catch (hopeless_search) {

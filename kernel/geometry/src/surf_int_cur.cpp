@@ -519,8 +519,14 @@ struct remembered_point {
 };
 evaluation_memory<remembered_point, 2048> memory;
 
-// The last places past the ends of curves to which their surfaces were followed.
-evaluation_memory<double, 64> last_places;
+// The last place past the end of a curve to which its surfaces were followed.
+struct last_place {
+  double t = 0.0;
+  QELposition point{};
+  QELvector velocity{};
+  QELpar_pos feet[2]{};
+};
+evaluation_memory<last_place, 64> last_places;
 
 }  // namespace
 
@@ -552,24 +558,31 @@ QELposition surf_int_cur::relax_past_end(double t, std::span<QELvector> derivati
   constexpr int halvings = 10;
   double const end = range().clamp(t);
   evaluation_key const key{stamp().value(), end, 0};
-  double const* const known = last_places.find(key);
-  double last = known ? *known : end;
-  QELvector velocity[1];
-  if (!known || std::fabs(t - end) <= std::fabs(last - end)) {
+  auto const place_at = [&](double where) {
+    last_place here{.t = where};
+    here.point = relax_onto(where, std::span(&here.velocity, 1), 0, here.feet);
+    return here;
+  };
+  last_place const* const known = last_places.find(key);
+  last_place last = known ? *known : last_place{.t = end};
+  if (!known || std::fabs(t - end) <= std::fabs(last.t - end)) {
     surface_pair::search const all_together;
     QELposition found;
     if (trap_errors([&] { found = relax_onto(t, derivatives, side, feet); }).ok()) return found;
     double gap = t;
     for (int i = 0; !known && i < halvings; ++i) {
-      double const middle = 0.5 * (last + gap);
-      (trap_errors([&] { relax_onto(middle, velocity, 0, feet); }).ok() ? last : gap) = middle;
+      double const middle = 0.5 * (last.t + gap);
+      if (!trap_errors([&] { last = place_at(middle); }).ok()) gap = middle;
     }
-    last_places.add(key, double(last));
   }
-  QELposition const from = relax_onto(last, velocity, 0, feet);
+  if (!known) {
+    if (last.t == end) last = place_at(end);
+    last_places.add(key, last_place(last));
+  }
+  std::copy_n(last.feet, side_count, feet);
   std::ranges::fill(derivatives, QELvector());
-  if (!derivatives.empty()) derivatives[0] = velocity[0];
-  return from + (t - last) * velocity[0];
+  if (!derivatives.empty()) derivatives[0] = last.velocity;
+  return last.point + (t - last.t) * last.velocity;
 }
 
 // The point P satisfies (P - G) . G' = 0 for the guide G, and keeps its distance from each surface.

@@ -2,6 +2,7 @@
 #include "kernel/blend_surfaces/solved_slices.hpp"
 #include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
+#include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/spline.hpp"
@@ -266,6 +267,23 @@ TEST(VariableBlend, StopsWhereTheBallNoLongerFits) {
   list_of_contacts slices;
   for (double const v : {0.0, 1.9}) slices.add(blend.eval_springs(v, 1));
   EXPECT_FALSE(march(blend, QELresfit, slices));
+}
+
+// A patch on a square of side 2 can be followed to a little past its sides.
+TEST(VariableBlend, RestsOnNothingBeyondACornerPatch) {
+  plane const floor({}, {0, 0, 1}), wall({}, {1, 0, 0});
+  QELposition const corners[] = {{-1, -1, 0}, {1, -1, 0}, {1, 1, 0}, {-1, 1, 0}};
+  auto const patch = make_handle<VBL_SURF>(4);
+  for (int i = 0; i < 4; ++i) {
+    QELposition const &from = corners[i], &to = corners[(i + 1) % 4];
+    patch->set_geometry(i, straight(from, normalise(to - from)), 0, 2, floor, {.fullness = 1.0});
+  }
+  ASSERT_TRUE(patch->make_sur());
+  srf_srf_v_bl_spl_sur blend(wall, spline(patch), false, straight({}, {0, 1, 0}), {-0.5, 0.5}, rising(0.1, 0.1));
+  blend.calibrate_radius(-0.5, 0.5);
+  for (double const v : {-0.9, 0.0, 0.9}) expect_touches(blend, v);
+  EXPECT_TRUE(blend.eval_springs(1.2, 1).made());
+  for (double const v : {-20.0, -3.0, 2.0, 30.0}) EXPECT_FALSE(blend.eval_springs(v, 1).made()) << v;
 }
 
 // A round that turns all the way, and one that rests on it.
