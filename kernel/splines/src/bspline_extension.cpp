@@ -39,17 +39,25 @@ bspline taylor_piece(bspline const& spline, int order, double length) {
   return bspline(degree, width, std::move(knots), std::move(rows));
 }
 
+// Whether no weight after a row is much less than that row's.
+bool keeps_weights(bspline const& spline, int first, int dimension) {
+  for (int c = dimension; c < spline.width(); c += dimension + 1) {
+    for (int i = first + 1; i < spline.count(); ++i) {
+      if (spline.row(i)[c] < least_weight_ratio * spline.row(first)[c]) return false;
+    }
+  }
+  return true;
+}
+
 // Whether every control polygon of a piece keeps its weights and goes on roughly as it set out.
 bool tame(bspline const& piece, int dimension, bool rational) {
+  if (rational && !keeps_weights(piece, 0, dimension)) return false;
   int const stride = dimension + (rational ? 1 : 0);
   for (int offset = 0; offset < piece.width(); offset += stride) {
     auto const weight = [&](int i) { return rational ? piece.row(i)[offset + dimension] : 1.0; };
     auto const leg = [&](int i, int c) {
       return piece.row(i + 1)[offset + c] / weight(i + 1) - piece.row(i)[offset + c] / weight(i);
     };
-    for (int i = 1; i < piece.count(); ++i) {
-      if (weight(i) < least_weight_ratio * weight(0)) return false;
-    }
     for (int i = 1; i + 1 < piece.count(); ++i) {
       double first = 0.0, along = 0.0, own = 0.0;
       for (int c = 0; c < dimension; ++c) {
@@ -95,6 +103,25 @@ bspline with_longer_last_span(bspline spline, double t) {
   return bspline(degree, spline.width(), std::move(knots), spline.coefficients());
 }
 
+// A conic's parameter is infinite half way round from where it runs fastest. Short of that it hardly moves any more,
+// and whatever follows it there is lost. How far it goes that is osculated at the end.
+double farthest_round_conic(bspline const& spline, double t, int dimension) {
+  constexpr double most_slowing = 16.0;  // 150 degrees round; the speed goes down as the weight goes up
+  int const width = spline.width();
+  std::vector<double> derivatives(3 * width);
+  spline.evaluate(spline.end(), std::min(2, spline.degree()), derivatives.data(), -1);
+  double reach = t - spline.end();
+  for (int c = dimension; c < width; c += dimension + 1) {
+    double const rate = derivatives[width + c], bend = 0.5 * derivatives[2 * width + c];
+    auto const growth = [&](double x) { return x * (rate + x * bend); };
+    double const fastest = bend > 0.0 ? std::clamp(-0.5 * rate / bend, spline.start() - spline.end(), 0.0) : 0.0;
+    double const room = (most_slowing - 1.0) * derivatives[c] + most_slowing * growth(fastest);
+    if (room <= 0.0) return spline.end();
+    if (growth(reach) > room) reach = 2.0 * room / (rate + std::sqrt(rate * rate + 4.0 * bend * room));
+  }
+  return spline.end() + reach;
+}
+
 }  // namespace
 
 void bspline::extend_to(double t, int dimension, bool rational) {
@@ -104,17 +131,20 @@ void bspline::extend_to(double t, int dimension, bool rational) {
     reverse();
     return;
   }
+  if (rational) t = farthest_round_conic(*this, t, dimension);
   for (auto const& [order, halvings] :
        {std::pair(degree_, 0), std::pair(2, max_halvings), std::pair(1, max_halvings)}) {
     std::optional<bspline> piece = longest_tame_piece(*this, order, t - end(), halvings, dimension, rational);
     if (!piece) continue;
     if (std::abs(piece->end() - t) < spline_knot_tolerance) piece->reparam(end(), t);
-    // The control points beyond might have weights below zero.
-    if (order == degree_ && !rational && can_lengthen_last_span(*this, piece->end())) {
-      *this = with_longer_last_span(*this, piece->end());
-    } else {
-      append(std::move(*piece));
+    if (order == degree_ && can_lengthen_last_span(*this, piece->end())) {
+      bspline longer = with_longer_last_span(*this, piece->end());
+      if (!rational || keeps_weights(longer, longer.count() - degree_ - 1, dimension)) {
+        *this = std::move(longer);
+        continue;
+      }
     }
+    append(std::move(*piece));
   }
 }
 

@@ -120,10 +120,22 @@ TEST(Curves, ExtensionReachesFarAndStaysSmooth) {
 }
 
 TEST(Curves, ExtensionInStepsIsThatInOne) {
-  bs3_curve_ptr const at_once = wavy(false), in_steps = wavy(false);
-  at_once->extend(QELinterval(0, 4.3));
-  for (double const end : {4 + 1e-6, 4.3}) in_steps->extend(QELinterval(0, end));
-  EXPECT_LT(worst_gap(points_of(*at_once), points_of(*in_steps), QELinterval(0, 4.3)), 1e-11);
+  for (bool const rational : {false, true}) {
+    bs3_curve_ptr const at_once = wavy(rational), in_steps = wavy(rational);
+    at_once->extend(QELinterval(0, 4.3));
+    for (double const end : {4 + 1e-6, 4.3}) in_steps->extend(QELinterval(0, end));
+    EXPECT_LT(worst_gap(points_of(*at_once), points_of(*in_steps), QELinterval(0, 4.3)), 1e-11);
+  }
+}
+
+// Opposite its middle the parameter of an arc is infinite.
+TEST(Curves, ExtensionOfAnArcEndsWhereItStillMoves) {
+  bs3_curve_ptr const arc = bs3_curve_make_arc({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, QELinterval(-0.5, 0.5));
+  for (double const end : {2.0, 30.0, 1e4, 1e8}) arc->extend(QELinterval(-0.5, end));
+  QELposition const reached = arc->position(arc->range().end_pt());
+  EXPECT_NEAR(distance(reached, QELposition(0, 0, 0)), 1.0, 1e-9);
+  EXPECT_GT(distance(reached, QELposition(-1, 0, 0)), 0.1);
+  EXPECT_LT(reached.x(), 0.0);
 }
 
 TEST(Curves, UnclampedKnotsAreClamped) {
