@@ -55,6 +55,8 @@ class surf_int_cur : public int_cur {
   use_handle<int_cur> copy() const override;
   QELinterval safe_range() const override { return safe_range_ & range(); }
   std::vector<double> discontinuities(int order) const override;
+  // Where the curvature jumps, as that of a surface does. A fit across such a place would bend too tightly beside it.
+  std::vector<double> jumps_of_bend() const;
   void transform(QELtransf const& transf) override;
   bool reparam(QELinterval const& range) override;
   // Marches on, extending spline surfaces as it goes. It stops at a tangency, and short of closing on itself.

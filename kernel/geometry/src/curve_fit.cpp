@@ -5,6 +5,7 @@
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/src/curve_on_surface.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
+#include "kernel/geometry/surf_int_cur.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_curve.hpp"
 
@@ -43,7 +44,12 @@ bs3_curve_ptr bs3_curve_make_cur(curve const& shape, double start, double end, d
   auto const sample = [&](double t, int side, QELposition& point, QELvector& derivative) {
     point = shape.evaluate(t, std::span(&derivative, 1), side);
   };
-  return bs3_curve_fit(sample, range, tol > 0.0 ? tol : QELresfit, shape.subset(range)->discontinuities(1), achieved);
+  std::vector<double> breaks = shape.subset(range)->discontinuities(1);
+  if (auto const* const marched = int_cur_of<surf_int_cur>(shape)) {
+    double const sense = as<intcurve>(shape).reversed() ? -1.0 : 1.0;
+    for (double const t : marched->jumps_of_bend()) breaks.push_back(sense * t);
+  }
+  return bs3_curve_fit(sample, range, tol > 0.0 ? tol : QELresfit, breaks, achieved);
 }
 
 bs3_curve_ptr bs3_curve_make_str(straight const& line, double start, double end) {

@@ -201,6 +201,27 @@ bool is_uniform_line(bs2_curve_def const& path) {
   return true;
 }
 
+// The parameters at which a path crosses a line of the surface.
+void add_crossings(bs2_curve_def const& path, int direction, double value, foot_sampler const& exact,
+                   std::vector<double>& crossings) {
+  constexpr int bisections = 48, corrections = 2;
+  int const steps = 4 * path.count();
+  auto const above = [&](double t) { return path.position(t)[direction] > value; };
+  for (int i = 0; i < steps; ++i) {
+    double low = path.range().interpolate(double(i) / steps), high = path.range().interpolate(double(i + 1) / steps);
+    bool const starts_above = above(low);
+    if (above(high) == starts_above) continue;
+    double const rise = path.position(high)[direction] - path.position(low)[direction], step = high - low;
+    if (std::fabs(rise) < QELresnor) continue;
+    for (int k = 0; k < bisections; ++k) (above(0.5 * (low + high)) == starts_above ? low : high) = 0.5 * (low + high);
+    for (int k = 0; exact && k < corrections; ++k) {
+      double const miss = (exact(low)[direction] - value) / rise;
+      if (std::fabs(miss) < 1.0) low -= miss * step;
+    }
+    if (path.range().contains(low, -QELresnor)) crossings.push_back(low);
+  }
+}
+
 }  // namespace
 
 double fit_tolerance(curve_sampler const& sample, QELinterval const& range) {
@@ -238,6 +259,15 @@ bs2_curve_ptr fit_feet(curve_sampler const& sample, QELinterval const& range, st
   auto path = std::make_unique<bs2_curve_def>(fit_bspline(request));
   if (!is_uniform_line(*path)) return path;
   return bs2_curve_make_line(path->control_point(0), path->control_point(path->count() - 1), range);
+}
+
+std::vector<double> joints_crossed(bs2_curve_def const& path, surface const& on, int order, foot_sampler const& exact) {
+  std::vector<double> crossings;
+  for (int const direction : {u_direction, v_direction}) {
+    for (double const value : on.discontinuities(direction, order))
+      add_crossings(path, direction, value, exact, crossings);
+  }
+  return crossings;
 }
 
 QELinterval extend_surface_under(surface& on, bs2_curve_def const& path, QELinterval const& own) {

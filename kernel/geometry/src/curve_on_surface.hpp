@@ -40,6 +40,12 @@ inline QELvector foot_velocity(surface_foot const& foot, QELposition const& poin
   return foot.curvatures.foot_velocity(velocity, dot(point - foot.point, foot.normal));
 }
 
+// The parameters at which a parameter curve crosses the lines along which its surface is not smooth, up to an order. If
+// it only is near the feet of a curve, these put the crossings right.
+using foot_sampler = std::function<QELpar_pos(double t)>;
+std::vector<double> joints_crossed(bs2_curve_def const& path, surface const& on, int order,
+                                   foot_sampler const& exact = {});
+
 // Extends a surface to carry a parameter curve beyond the range `own`, and returns the range that it does carry.
 QELinterval extend_surface_under(surface& on, bs2_curve_def const& path, QELinterval const& own);
 

@@ -19,21 +19,6 @@ subtype_registration const planar_offset_registration("offset_curve", &planar_of
 
 int side_of_motion(double rate, int side) { return rate > 0.0 ? side : rate < 0.0 ? -side : 0; }
 
-// The parameters at which a path crosses a line of the surface.
-void add_crossings(bs2_curve_def const& path, int direction, double value, std::vector<double>& crossings) {
-  constexpr int bisections = 48;
-  int const steps = 4 * path.count();
-  auto const above = [&](double t) { return path.position(t)[direction] > value; };
-  for (int i = 0; i < steps; ++i) {
-    double low = path.range().interpolate(double(i) / steps), high = path.range().interpolate(double(i + 1) / steps);
-    bool const starts_above = above(low);
-    if (above(high) == starts_above) continue;
-    if (std::fabs(path.position(high)[direction] - path.position(low)[direction]) < QELresnor) continue;
-    for (int k = 0; k < bisections; ++k) (above(0.5 * (low + high)) == starts_above ? low : high) = 0.5 * (low + high);
-    if (path.range().contains(low, -QELresnor)) crossings.push_back(low);
-  }
-}
-
 // The feet of a curve that has grown, on a surface that is made to grow under them.
 bs2_curve_ptr regrown_feet(curve const& shape, QELinterval const& range, surface& on, bs2_curve_def const& old_feet) {
   bs2_curve_def continued = old_feet;
@@ -86,13 +71,7 @@ std::vector<double> par_int_cur::discontinuities(int order) const {
   discontinuity_info found;
   for (int each = 1; each <= std::min(order, max_spline_derivative); ++each)
     found.merge(path.discontinuities(each), each);
-  std::vector<double> crossings;
-  for (int const direction : {u_direction, v_direction}) {
-    for (double const value : surf(defining_side_)->discontinuities(direction, order)) {
-      add_crossings(path, direction, value, crossings);
-    }
-  }
-  found.merge(crossings, order);
+  found.merge(joints_crossed(path, *surf(defining_side_), order), order);
   return found.all_discontinuities(order);
 }
 

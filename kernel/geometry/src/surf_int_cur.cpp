@@ -636,6 +636,16 @@ QELposition surf_int_cur::relax_onto(double t, std::span<QELvector> derivatives,
 // The knots of the guide change the speed only, not the shape, and are not reported.
 std::vector<double> surf_int_cur::discontinuities(int) const { return held_approximation()->discontinuities(1); }
 
+std::vector<double> surf_int_cur::jumps_of_bend() const {
+  std::vector<double> found;
+  for (int const side : {0, 1}) {
+    if (!given_pcur(side)) continue;
+    auto const foot_at = [&](double t) { return sample(t).uv[side]; };
+    std::ranges::copy(joints_crossed(*given_pcur(side), *surf(side), 2, foot_at), std::back_inserter(found));
+  }
+  return found;
+}
+
 void surf_int_cur::transform(QELtransf const& transf) {
   int_cur::transform(transf);
   for (double& each : offsets_) each *= transf.scaling();
