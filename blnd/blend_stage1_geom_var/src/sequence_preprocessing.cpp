@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1_geom_var/sequence_preprocessing.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
@@ -81,6 +82,36 @@ bool keeps_its_circle(EDGE const* edge) {
   double const change = std::fabs(blend->start_rad() - blend->end_rad());
   return change / radius > steep_for_circle && change / edge->length() > steep_for_length &&
          std::max(blend->start_rad(), blend->end_rad()) < largest;
+}
+
+using chain_blends = std::vector<ATTRIB_VAR_BLEND*>;
+
+chain_blends blends_along(CURVE const* shared) {
+  chain_blends chain;
+  for (ENTITY* user : shared->owners()) {
+    auto* const blend = entity_cast<ATTRIB_VAR_BLEND>(user);
+    if (blend && blend->blended_edge()) chain.push_back(blend);
+  }
+  return chain;
+}
+
+QELunit_vector direction_leaving(EDGE const* edge, VERTEX const* vertex) {
+  return vertex == edge->start() ? edge_start_dir(edge) : -edge_end_dir(edge);
+}
+
+// A chain may be slightly bent where it goes on from an edge. The slices turn there with the chain's curve, so that the
+// blend of this edge would be torn before it reaches its mitre with the next.
+bool chain_bends_beyond(EDGE const* edge) {
+  constexpr double noticeable_bend = 1e-6;
+  ATTRIB_VAR_BLEND* const blend = find_var_ffblend_attrib(edge);
+  if (!blend || !blend->def_curve()) return false;
+  return std::ranges::any_of(blends_along(blend->def_curve()), [&](ATTRIB_VAR_BLEND* other) {
+    EDGE const* const next = other->blended_edge();
+    return next != edge && std::ranges::any_of(std::array{edge->start(), edge->end()}, [&](VERTEX const* vertex) {
+             return (vertex == next->start() || vertex == next->end()) &&
+                    !parallel(-direction_leaving(edge, vertex), direction_leaving(next, vertex), noticeable_bend);
+           });
+  });
 }
 
 bool served_by_its_edge(std::vector<blend_edge*> const& edges) {
@@ -204,8 +235,6 @@ std::vector<marked_group> gather_groups(variable_run const& run, CURVE* def_curv
   return groups;
 }
 
-using chain_blends = std::vector<ATTRIB_VAR_BLEND*>;
-
 // Where they lie on the defining curve that they have now.
 QELinterval range_on_curve(chain_blends const& blends) {
   QELinterval whole;
@@ -234,11 +263,11 @@ void move_part(chain_blends const& part, QELinterval const& chain, EDGE* first, 
   };
   std::vector<own_laws> laws(part.size());
   for (std::size_t i = 0; i < part.size(); ++i) {
-    if (!has_radius_function(*part[i])) continue;
     for (blend_surface_side const side : both_blend_sides) {
       if (side == blend_right && !part[i]->two_radii()) continue;
       std::unique_ptr<var_radius> law = part[i]->make_radius_object(side);
-      if (law) law->calibrate(part[i]->reversed() ? -chain : chain);
+      if (!law || !(law->has_radius_function() || law->type() == VAR_RAD_ELLIPTICAL)) continue;
+      law->calibrate(part[i]->reversed() ? -chain : chain);
       laws[i].sides[side] = part_of(std::move(law), part[i]->reversed() ? -share : share);
     }
   }
@@ -251,15 +280,6 @@ void move_part(chain_blends const& part, QELinterval const& chain, EDGE* first, 
     }
     part[i]->set_radius(laws[i].sides[blend_left].get(), laws[i].sides[blend_right].get());
   }
-}
-
-chain_blends blends_along(CURVE const* shared) {
-  chain_blends chain;
-  for (ENTITY* user : shared->owners()) {
-    auto* const blend = entity_cast<ATTRIB_VAR_BLEND>(user);
-    if (blend && blend->blended_edge()) chain.push_back(blend);
-  }
-  return chain;
 }
 
 // The rest of the chain is made later, when the edges of this part are gone.
@@ -361,7 +381,8 @@ void blend_pre_process_seq(blend_seq* seq) {
   bool const one_sequence = all_of_one_sequence(edges);
   QEL_TRACE(nblend_module_header, 20, "\n\tpre_process: %s",
             one_sequence ? "all same sequence, returning." : "not all same sequence, proceeding.");
-  if (one_sequence && (!along_spine || served_by_its_edge(edges))) return;
+  bool const by_its_edge = one_sequence && served_by_its_edge(edges);
+  if (one_sequence && (!along_spine || (by_its_edge && !chain_bends_beyond(edges.front()->edge)))) return;
 
   bool const ring = !seq->last;
   if (ring) {
@@ -373,7 +394,7 @@ void blend_pre_process_seq(blend_seq* seq) {
   CURVE* const along = smooth_edges_to_curve(chain, {.against_first = edges.front()->sense == REVERSED}).geometry;
   geometry_use<CURVE> const def_curve(along);
   for (variable_run const& run : runs_of(edges, ring)) update_var_atts(run, def_curve.get());
-  if (along_spine) spine_def_curve(*seq);
+  if (along_spine && !by_its_edge) spine_def_curve(*seq);
 }
 
 }  // namespace qel
