@@ -74,8 +74,15 @@ int surface_chart::pole_direction(QELpar_pos const& uv, frame const& at) const {
     QELpar_pos elsewhere = uv;
     elsewhere[direction] = range(direction).interpolate(uv[direction] < range(direction).mid_pt() ? 0.75 : 0.25);
     if (distance(evaluate(elsewhere).position, at.position) > longest) continue;
-    // A sliver is as narrow as this everywhere, and has no pole.
-    if (length(evaluate({range(0).mid_pt(), range(1).mid_pt()})) > 2.0 * length(at)) return direction;
+    // A sliver stays about as narrow as this for some way, even if it is wider elsewhere, and has no pole.
+    constexpr double some_way = 0.02;  // of the range
+    int const along = 1 - direction;
+    for (double const step : {-some_way, some_way}) {
+      elsewhere = uv;
+      elsewhere[along] += step * range(along).length();
+      if (period_[along] == 0.0) elsewhere[along] = range(along).clamp(elsewhere[along]);
+      if (length(evaluate(elsewhere)) > 2.0 * length(at)) return direction;
+    }
   }
   return -1;
 }
