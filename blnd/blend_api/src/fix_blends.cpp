@@ -9,6 +9,7 @@
 #include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
+#include "blnd/blend_api/whole_edges.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
@@ -107,46 +108,6 @@ void fix_marked(BODY const* body, ENTITY_LIST const& entities) {
   fix_in_turn(body, sequences, split_at_mitre);
   fix_lone_vertices(blended);
 }
-
-// The first cap that closes a blend is taken, even one on a face far short of the end of the edge. A blend that does
-// not reach the middle of its edge is not what was asked for, unless it was told to stop.
-class whole_edges {
- public:
-  explicit whole_edges(ENTITY_LIST const& entities) : members_(new LOP_PROTECTED_LIST) {
-    for (ENTITY const* entity : entities) {
-      ATTRIB_FFBLEND const* const blend = is_EDGE(entity) ? find<ATTRIB_FFBLEND>(entity) : nullptr;
-      if (!blend || blend->is_zero() || is_stopped(*blend)) continue;
-      auto const* const edge = static_cast<EDGE const*>(entity);
-      if (edge->geometry()) middles_.push_back(edge_mid_pos(edge));
-    }
-    members_->add_ent(entities);
-  }
-
-  void reject_blends_cut_short() const {
-    for (ENTITY* entity : members_->list()) {
-      auto* left_over = entity_cast<EDGE>(entity);
-      if (!left_over || !left_over->geometry() || bl_edge_mid_smooth(left_over)) continue;
-      // Blends far too large for their edges can do away with each other, and with the middles.
-      if (ATTRIB_FFBLEND const* const blend = find<ATTRIB_FFBLEND>(left_over); blend && !blend->is_zero())
-        bl_sys_error(BL_UNFIN_SHEET, left_over, nullptr, edge_mid_pos(left_over));
-      for (QELposition const& middle : middles_) {
-        if (closest_point_on_edge(left_over, middle).distance < QELresabs)
-          bl_sys_error(BL_UNFIN_SHEET, left_over, nullptr, middle);
-      }
-    }
-  }
-
- private:
-  static bool is_stopped(ATTRIB_FFBLEND const& blend) {
-    return std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end which_end) {
-      ffblend_end const& end = blend.end_data(which_end);
-      return end.setback > QELresabs || end.stop_angle != 0.0;
-    });
-  }
-
-  scoped_entity<LOP_PROTECTED_LIST> members_;  // with the pieces of edges that are cut
-  std::vector<QELposition> middles_;
-};
 
 // Makes the blends part by part. `begun_with` is left at the entity whose part came last.
 template <class FindPart, class FixPart>

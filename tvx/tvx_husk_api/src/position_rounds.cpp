@@ -9,6 +9,7 @@
 
 #include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/fix_blends.hpp"
+#include "blnd/blend_api/whole_edges.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
@@ -288,7 +289,9 @@ class position_rounds {
     if (std::cmp_not_equal(marked.count(), chain_.edges.size())) bl_sys_error(BL_INTERNAL_ERR, chain_.first);
     show_radius_functions(radii_break, marked);
     int stage = 0;
+    whole_edges const asked(marked);
     blame_request(marked, [&] { fix_blends(marked, stage, /*no_retry=*/ends_roll_on_, !ends_roll_on_); });
+    asked.reject_blends_cut_short();
   }
 
   // Within a stretch of constant radius.
