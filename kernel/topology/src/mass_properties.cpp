@@ -145,6 +145,21 @@ at_rule_points<moments> along_chord(rule nodes, stretch const& part, QELposition
 template <class Sampler, class Calmer>
 moments integrate(std::vector<stretch>& parts, Sampler const& values_on, Calmer const& calm_value, double accuracy,
                   double lever, int budget, double whole = 0.0) {
+  // If neither half shows anything of the error, there may be a jump so near the middle that no point of the rule lies
+  // between.
+  constexpr double clean = 1e-6;
+  std::vector<stretch> pieces;
+  auto const cut = [&](std::initializer_list<double> places, stretch const& part) {
+    pieces.clear();
+    double from = part.from, error = 0.0;
+    for (double const to : places) pieces.push_back({part.function, std::exchange(from, to), to});
+    pieces.push_back({part.function, from, part.to});
+    for (stretch& piece : pieces) {
+      estimate(rule_for(accuracy), piece, values_on(piece), lever);
+      error += piece.error;
+    }
+    return error;
+  };
   double error = 0.0, size = whole;
   for (stretch& part : parts) {
     estimate(rule_for(accuracy), part, values_on(part), lever);
@@ -164,14 +179,17 @@ moments integrate(std::vector<stretch>& parts, Sampler const& values_on, Calmer 
       continue;
     }
     double const middle = 0.5 * (worst.from + worst.to);
-    stretch halves[] = {{worst.function, worst.from, middle}, {worst.function, middle, worst.to}};
-    for (stretch& half : halves) estimate(rule_for(accuracy), half, values_on(half), lever);
-    double const left = halves[0].error + halves[1].error;
+    double left = cut({middle}, worst);
+    if (left < clean * worst.error) {
+      double const unseen = 2.0 * std::fabs(pieces.back().param(rule_for(accuracy).front()) - middle);
+      double const reach = std::copysign(unseen, worst.to - worst.from);
+      left = cut({middle - reach, middle, middle + reach}, worst);
+    }
     error += left;
-    for (stretch& half : halves) {
-      half.depth = worst.depth + 1;
-      half.left_over = worst.left_over * left / worst.error;
-      parts.push_back(half);
+    for (stretch& piece : pieces) {
+      piece.depth = worst.depth + 1;
+      piece.left_over = worst.left_over * left / worst.error;
+      parts.push_back(piece);
       std::ranges::push_heap(parts, {}, &stretch::error);
     }
   }
