@@ -275,7 +275,8 @@ class face_integrator {
     for (boundary_piece const& piece : domain_->pieces()) {
       if (!goes_by_its_ends(piece)) continue;
       lines_.push_back(level_line(piece));
-      if (!chart_.geometry().parametric()) continue;
+      // Within the resolution there is nothing to see but noise.
+      if (!chart_.geometry().parametric() || same_point(piece.from.position, piece.to.position)) continue;
       constexpr double least_share = 1e-8;
       break_where_slow(piece, {piece.from.t, piece.from.uv[outer()], piece.from.position},
                        {piece.to.t, piece.to.uv[outer()], piece.to.position},
