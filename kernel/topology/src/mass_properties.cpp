@@ -376,9 +376,32 @@ class face_integrator {
       along_curve.cut(i, piece.from.t, piece.to.t, parts);
     }
     for (int i = 0; i < std::ssize(lines_); ++i) {
-      breaks_[outer()].cut(piece_count() + i, lines_[i].v.start_pt(), lines_[i].v.end_pt(), parts);
+      std::vector<stretch> of_line;
+      breaks_[outer()].cut(piece_count() + i, lines_[i].v.start_pt(), lines_[i].v.end_pt(), of_line);
+      for (stretch const& part : of_line) cut_off_jumps(part, lines_[i].u, parts);
     }
     return parts;
+  }
+
+  // What is swept at once at the very end of a stretch lies beyond the outermost points of the rule.
+  void cut_off_jumps(stretch part, double level, std::vector<stretch>& parts) const {
+    constexpr double noticeable = 2e-3, beside_end = 1e-3;
+    if (chart_.geometry().parametric() && nodes().size() == fine_rule.size()) {
+      double const unseen = part.param(nodes().front()) - part.from;
+      auto const jumps = [&](double end, double inwards) {
+        double const there = across(level, end + beside_end * inwards).area, near = across(level, end + inwards).area;
+        return std::fabs(there - near) > noticeable * std::max(std::fabs(there), std::fabs(near));
+      };
+      if (jumps(part.from, unseen)) {
+        double const from = std::exchange(part.from, part.from + 2.0 * unseen);
+        parts.push_back({part.function, from, part.from});
+      }
+      if (jumps(part.to, -unseen)) {
+        double const to = std::exchange(part.to, part.to - 2.0 * unseen);
+        parts.push_back({part.function, part.to, to});
+      }
+    }
+    parts.push_back(part);
   }
 
   static breaks breaks_of(COEDGE const* coedge) {
