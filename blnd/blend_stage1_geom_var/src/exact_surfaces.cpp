@@ -231,7 +231,8 @@ point_cur create_pc(curve const* path, surface const* support, QELposition const
   double const turn = path->natural_period();
   double const t0 = path->param(p0);
   double t1 = path->param(p1);
-  while (turn > 0.0 && t1 <= t0) t1 += turn;
+  // Where a whole turn ends, rounding decides which of the two is more.
+  while (turn > 0.0 && t1 <= t0 + QELresnor) t1 += turn;
   QELinterval const range(t0, t1);
   // A whole ring would be imprinted where the blend does not run.
   std::unique_ptr<curve> const part = range.length() < turn - QELresnor ? path->subset(range) : path->make_copy();
