@@ -15,6 +15,7 @@
 #include "kernel/model/topology.hpp"
 #include "kernel/numerics/bounded_geometry.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -30,7 +31,11 @@ struct ball_place {
 QELpar_pos foot_of_edge(EDGE const* edge, double param, blend_side side, FACE const* face) {
   COEDGE const* const coedge = side_coedge(edge, side);
   if (coedge && coedge->face() == face) return coedge_param_uv(coedge, side == left_side ? param : -param);
-  return face->geometry()->equation().find_foot(edge_param_pos(edge, param)).uv;
+  // A ball that has rolled on may touch the surface elsewhere, too, beyond the face. Right over the edge of that, the
+  // surface that holds the centres may be all but a point.
+  constexpr double further = 0.1;
+  QELposition const start = edge_param_pos(edge, param), nearest = find_cls_ptto_face(start, face);
+  return face->geometry()->equation().find_foot(nearest + further * (nearest - start)).uv;
 }
 
 std::optional<ball_place> place_ball(ATTRIB_CONST_ROUND const* round, double param) {

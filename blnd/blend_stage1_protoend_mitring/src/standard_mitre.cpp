@@ -41,11 +41,12 @@ bool is_evaluated(ATTRIB_BLEND* blend, EDGE const* edge, ENTITY_LIST const& cand
 }
 
 bool already_mitred(segend const& first, segend const& second) {
+  // Those of a tolerant corner may have been joined at their caps.
+  if (first.cross_sh_coed && first.cross_sh_coed->partner() == second.cross_sh_coed) return true;
   COEDGE const* a = first.cross_sh_coed ? first.cross_sh_coed->partner() : nullptr;
   COEDGE const* b = second.cross_sh_coed ? second.cross_sh_coed->partner() : nullptr;
   ATT_BL_SEG const *const on_a = find_seg_attrib(a), *const on_b = find_seg_attrib(b);
-  return segment_kinds::is_cross_edge(on_a) && segment_kinds::is_cross_edge(on_b) &&
-         ((on_a->new_att() && on_b->new_att()) || a->partner() == b);
+  return segment_kinds::is_cross_edge(on_a) && segment_kinds::is_cross_edge(on_b) && on_a->new_att() && on_b->new_att();
 }
 
 bool cut_both_ends(segend* first, segend* second, bool& joined, ENTITY_LIST& del_list, opt_ref<bool> unhandled) {
