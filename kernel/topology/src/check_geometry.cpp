@@ -343,7 +343,11 @@ std::optional<QELposition> point_on(SHELL const* shell) {
 
 void check_geometry(std::span<EDGE* const> edges, fault_log& log) {
   for (EDGE const* edge : edges) {
-    if (edge->geometry()) check_extent(edge, log);
+    if (edge->geometry()) {
+      check_extent(edge, log);
+    } else if (edge->start() != edge->end()) {
+      log.add(fault_kind::missing_geometry, edge, "has no curve");
+    }
   }
   if (!log.clean()) return;
   for (EDGE const* edge : edges) {

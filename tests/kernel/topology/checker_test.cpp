@@ -136,8 +136,10 @@ TEST_F(Checker, FindsFaultsAmongTheChanges) {
     char const* shape;
     std::function<void(BODY*)> damage;
     fault_kind fault;
-  } const cases[] = {{cube, add("sphere 5 5 5 1"), fault_kind::shell_orientation},
-                     {wavy_slab, sg_rm_pcurves_from_entity, fault_kind::missing_geometry}};
+  } const cases[] = {
+      {cube, add("sphere 5 5 5 1"), fault_kind::shell_orientation},
+      {cube, [](BODY* body) { edges_of(body).front()->set_geometry(nullptr); }, fault_kind::missing_geometry},
+      {wavy_slab, sg_rm_pcurves_from_entity, fault_kind::missing_geometry}};
   for (auto const& each : cases) {
     owned_body const body = shape_from(each.shape);
     bulletin_board undone;
