@@ -11,11 +11,11 @@ namespace qel {
 namespace {
 
 // The root nearest to zero of value + slope x + bend x^2 / 2; its extremum, if that is no further from zero than the
-// noise or if there is no root. Infinite for a constant.
-double nearest_root_or_extremum(double value, double slope, double bend, double noise) {
-  double const discriminant = slope * slope - 2.0 * value * bend;
-  if (discriminant > 2.0 * std::fabs(bend) * noise) {
-    return -2.0 * value / (slope + std::copysign(std::sqrt(discriminant), slope));
+// noise or if there is no root. Infinite for a constant. A root is reached where no more than the slack is left.
+double nearest_root_or_extremum(double value, double slope, double bend, double noise, double slack = 0.0) {
+  if (slope * slope - 2.0 * value * bend > 2.0 * std::fabs(bend) * noise) {
+    double const excess = std::copysign(std::max(std::fabs(value) - slack, 0.0), value);
+    return -2.0 * excess / (slope + std::copysign(std::sqrt(slope * slope - 2.0 * excess * bend), slope));
   }
   return bend != 0.0 ? -slope / bend : std::numeric_limits<double>::infinity();
 }
@@ -124,11 +124,12 @@ QELvector surface_pair::shallow_step(pair_point const& at, QELunit_vector const&
   double const gap = gaps[1] - ratio * gaps[0], slope = dot(at.feet[1].normal, across);
   double const bend = second_bend - ratio * first_bend;
   double const noise = gap_noise(at.point);
-  double slide = nearest_root_or_extremum(gap, slope, bend, noise);
+  double slide = nearest_root_or_extremum(gap, slope, bend, noise, noise);
   // Surfaces that coincide to second order, or that meet only far away, say nothing of where the curve is.
   bool const alike = std::fabs(bend) < 1e-7 && std::fabs(slope) < QELresnor;
   // Nor does a gap that is lost in rounding: beside a node, both branches and all between them would pass for the
-  // curve.
+  // curve. A wider one is closed no further than that, or the curve would leap where its guide comes to the verge of
+  // it.
   bool const blurred = std::fabs(gap) <= noise;
   double const radius = 1.0 / (std::fabs(first_bend) + std::fabs(second_bend) + QELresmch);
   double farthest = std::clamp(near_share * radius, 1e3 * QELresfit, 1e5 * QELresfit);

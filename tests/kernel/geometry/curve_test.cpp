@@ -179,6 +179,20 @@ TEST(IntersectionCurves, KeepToOneOfTwoLinesWhereSurfacesAllButTouch) {
   }
 }
 
+// Far from the origin, planes at a millionth of a radian part by more than rounding only a few microns from their line.
+// The guide comes to that place halfway.
+TEST(IntersectionCurves, DoNotLeapWhereTheGapBetweenSurfacesEmergesFromRounding) {
+  plane const floor({1000, 0, 0}, z_axis), ramp({1000, 0, 0}, normalise(QELvector(0, -1e-6, 1)));
+  straight const drifting({1000, -6e-6, 0}, normalise(QELvector(1, 2e-5, 0)));
+  intcurve const line(bs3_curve_make_cur(drifting, 0.0, 1.0), 1e-5, floor, ramp);
+  QELposition last = line.eval_position(0.4);
+  for (double t = 0.401; t < 0.6; t += 0.001) {
+    QELposition const point = line.eval_position(t);
+    ASSERT_LT(std::fabs(point.y() - last.y()), 0.1 * QELresabs) << t;
+    last = point;
+  }
+}
+
 // The plane cuts the saddle within a torus a nanometre below its middle, and the surfaces are never quite tangent.
 TEST(IntersectionCurves, TurnWithTheNormalsWhereSurfacesJustMissATangency) {
   double const waist = 20.0, tube = 100.0, depth = 1e-9;
