@@ -16,6 +16,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/face_clashes.hpp"
@@ -117,20 +118,34 @@ class sewer {
     if (open && is_solid_body(blank_)) sys_error(BOOL_OPEN_RESULT);
   }
 
-  // A support that the sheet's blends use up exactly. Their springs lie on its surface, and may run along its edges.
+  // A support that the sheet's blends use up exactly. Their springs lie on its surface, and may run along its edges. An
+  // edge that only lies where the surface goes on beyond the face does not count.
   bool carries_the_sheet(FACE const* face) const {
     if (!face->geometry()) return false;
     surface const& shape = face->geometry()->equation();
     QELbox const box = get_face_box(face);
-    auto const lies_on_surface = [&](EDGE const* edge) {
-      if (!edge->geometry() || !get_edge_box(edge).overlaps(box, QELresabs)) return false;
-      return std::ranges::all_of(std::array{0.1, 0.4, 0.7, 1.0}, [&](double share) {
-        QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(share));
-        return same_point(shape.find_foot(point).point, point, QELresfit);
+    auto const lies_on_face = [&](EDGE const* edge) {
+      if (!edge->geometry() || !get_edge_box(edge).overlaps(box, QELresfit)) return false;
+      std::array<QELposition, 4> points;
+      std::ranges::transform(std::array{0.1, 0.4, 0.7, 1.0}, points.begin(), [&](double share) {
+        return edge_param_pos(edge, edge->param_range().interpolate(share));
       });
+      auto const is_on_surface = [&](QELposition const& point) {
+        return same_point(shape.find_foot(point).point, point, QELresfit);
+      };
+      auto const is_on_face = [&](QELposition const& point) {
+        return same_point(find_cls_ptto_face(point, face), point, QELresfit);
+      };
+      // The face may be short beside the spring.
+      auto const is_along = [&](EDGE const* side) {
+        return side->geometry() &&
+               closest_point_on_edge(edge, edge_param_pos(side, side->param_range().mid_pt())).distance < QELresfit;
+      };
+      return std::ranges::all_of(points, is_on_surface) &&
+             (std::ranges::any_of(points, is_on_face) || std::ranges::any_of(edges_of(face), is_along));
     };
     return std::ranges::any_of(selection_.adopted, [&](FACE const* adopted) {
-      return get_face_box(adopted).overlaps(box, QELresabs) && std::ranges::any_of(edges_of(adopted), lies_on_surface);
+      return get_face_box(adopted).overlaps(box, QELresfit) && std::ranges::any_of(edges_of(adopted), lies_on_face);
     });
   }
 
