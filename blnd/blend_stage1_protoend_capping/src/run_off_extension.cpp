@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1_protoend_capping/run_off_extension.hpp"
 
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
 #include "kernel/boolean/face_crossings.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/intcurve.hpp"
@@ -53,7 +54,7 @@ double param_to_leave(FACE const* face, curve const& path, double t, cap_directi
 }
 
 // False when it has not grown.
-bool extend_out_of_face(FACE const* face, intcurve& path, cap_direction direction) {
+bool extend_out_of_face(FACE const* face, curve& path, cap_direction direction) {
   QELinterval const range = path.param_range();
   double reach = overshoot;
   for (int go = 0; go < max_goes; ++go, reach *= growth) {
@@ -67,6 +68,40 @@ bool extend_out_of_face(FACE const* face, intcurve& path, cap_direction directio
     if (path.param_range().length() - reached.length() < 0.5 * more) break;
   }
   return !range.contains(path.param_range(), QELresmch);
+}
+
+// Growing the curve grows its own copies of its surfaces too, and the blend takes its one over. A curve that was
+// continued in space alone has left its surfaces behind.
+bool extend_with_surfaces(FACE const* face, cap_step_face const& blend, intcurve& path, cap_direction direction,
+                          std::unique_ptr<surface>& extended) {
+  bool blend_first = false;
+  surface const* const carrier = carrier_of(path, blend, blend_first);
+  if (!carrier) return false;
+  bool const reversed = !(*carrier == blend.face->geometry()->equation());
+  if (!extend_out_of_face(face, path, direction)) return false;
+  extended = copy_surf(blend_first ? path.surf1() : path.surf2());
+  if (extended && reversed) extended->negate();
+  return true;
+}
+
+// A line or an arc has no surfaces of its own, and may go on only where the blend can follow it.
+bool extend_over_surface(FACE const* face, cap_step_face const& blend, curve& path, cap_direction direction,
+                         std::unique_ptr<surface>& extended) {
+  QELinterval const range = path.param_range();
+  surface const& present = blend.face->geometry()->equation();
+  if (!present.parametric() || !(direction == cap_forward ? range.bounded_above() : range.bounded_below()))
+    return false;
+  auto const end = [&] {
+    QELinterval const reached = path.param_range();
+    return path.eval_position(direction == cap_forward ? reached.end_pt() : reached.start_pt());
+  };
+  QELposition const before = end();
+  if (!extend_out_of_face(face, path, direction)) return false;
+  extended = copy_surf(&present);
+  if (cap_extend_surface(*extended, before, distance(before, end())) && extended->test_point_tol(end(), QELresabs))
+    return true;
+  path.limit(range);
+  return false;
 }
 
 // Drops what the record held for the shorter curve; the new edge will take its parameter curves from the curve itself.
@@ -94,21 +129,16 @@ void remake_crossings(cap_step_face& side, cap_step_face const& other, surf_surf
 }  // namespace
 
 void cap_extend_run_off_curve(capping_curve& chosen, cap_step_face& first, cap_step_face& blend, QELbox const& box) {
-  if (chosen.direction == cap_undecided || !is_intcurve(chosen.line->cur.get()) || chosen.line->cur->closed()) return;
-  if (!meets_nothing_ahead(chosen, first.crossings)) return;
-  auto& path = as<intcurve>(*chosen.line->cur);
-  bool blend_first = false;
-  surface const* const carrier = carrier_of(path, blend, blend_first);
-  if (!carrier) return;
-  bool const carrier_reversed = !(*carrier == blend.face->geometry()->equation());
-
-  if (!extend_out_of_face(first.face, path, chosen.direction)) return;
+  curve& path = *chosen.line->cur;
+  if (chosen.direction == cap_undecided || path.closed() || !meets_nothing_ahead(chosen, first.crossings)) return;
+  std::unique_ptr<surface> extended;
+  bool const grown = is_intcurve(&path)
+                         ? extend_with_surfaces(first.face, blend, as<intcurve>(path), chosen.direction, extended)
+                         : extend_over_surface(first.face, blend, path, chosen.direction, extended);
+  if (!grown) return;
 
   refresh_record(*chosen.line, chosen.direction);
-  std::unique_ptr<surface> const extended = copy_surf(blend_first ? path.surf1() : path.surf2());
-  // A curve that was continued in space alone has left its surfaces behind.
   if (extended) {
-    if (carrier_reversed) extended->negate();
     blend.face->set_geometry(make_surface(*extended));
     blend.surf = blend.face->geometry()->trans_surface(NULL_REF, blend.face->sense());
   }
