@@ -20,7 +20,8 @@ class cap_scorer {
   virtual double score(cap_state* state, ENTITY_LIST const& tool_coedges, bool& may_delete);
 };
 
-// For face-face blends: an end cap must lead from one support to the other, a side cap back to its own.
+// For face-face blends: an end cap must lead from one support to the other, a side cap back to its own, and neither may
+// leave the part of the blend's surface between its contacts.
 class bl_cap_scorer : public cap_scorer {
  public:
   // The edge of the coedge chosen carries an ATTRIB_INTERCEPT.

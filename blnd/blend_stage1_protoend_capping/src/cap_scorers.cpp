@@ -12,10 +12,13 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
 namespace {
+
+constexpr double contact_slack = 1e-5;  // how far a cap may stray past a marched spring
 
 // The first run of a cap's coedges across one blend face. The cap sets out at `first`, and comes back at `last`.
 struct run_across_face {
@@ -125,6 +128,35 @@ bool closes_on_itself(support_entity const* support, FACE const* face) {
   return version_at_least(15, 0, 0) && SUR_is_spline(surf) && (surf.closed_u() || surf.closed_v());
 }
 
+// Whether a point of the blend's surface lies past the contact with this support, or on the far side of the ball.
+bool is_past_contact(QELposition const& point, FACE const* blend_face, support_entity const* support) {
+  bl_point_curve const& spring = *support->point_curve;
+  QELposition contact;
+  QELparameter t;
+  spring.closest_point(point, contact, NULL_REF, t);
+  QELunit_vector const normal = blend_face->geometry()->equation().point_normal(contact);
+  // The face lies on the left of its right spring, and on the right of its left one.
+  bool const inwards = (blend_face->sense() == FORWARD) != support->reversed;
+  double const distance = (point - contact) % (normal * spring.eval_tangent(t));
+  return (inwards ? distance : -distance) < -contact_slack;
+}
+
+bool has_spring(support_entity const* support) { return support->point_curve && support->point_curve->cur(); }
+
+// A blend's surface goes on beyond its contacts, and may come out at the far side of a thin plate. A cap that leads
+// there would cut away what the blend cannot reach.
+bool leaves_blend(COEDGE const* open, ENTITY_LIST const& tool_coedges) {
+  support_entity const* const first = support_of(find_seg_attrib(open));
+  support_entity const* const second = first ? first->first_other() : nullptr;
+  if (!second || !has_spring(first) || !has_spring(second)) return false;
+  for (COEDGE const* coedge : tool_coedges.array<COEDGE>()) {
+    if (cap_face_of(coedge) != open->face()) continue;
+    for (QELposition const& point : {coedge->start()->position(), coedge_mid_pos(coedge), coedge->end()->position()})
+      if (is_past_contact(point, open->face(), first) || is_past_contact(point, open->face(), second)) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 double cap_scorer::score(cap_state*, ENTITY_LIST const&, bool& may_delete) {
@@ -138,7 +170,7 @@ double bl_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, b
   run_across_face const run(tool_coedges, open_->face());
   if (tool_coedges.empty() || run.met_again) return cap_rejected;
   if (run.ends_on_sheet_boundary(end)) return cap_right;
-  if (!run.first) return cap_rejected;
+  if (!run.first || leaves_blend(open_, tool_coedges)) return cap_rejected;
 
   lateral const arrival = arrival_lateral(run.last, end);
   lateral const departure = departure_lateral(run.first, end);
