@@ -202,6 +202,11 @@ flat_point contact_below(flat_point centre, centre_line const& line) {
   return line.root + (line.to_contact / line.radius) * (centre - line.root);
 }
 
+bool lies_on_support(flat_point p, centre_line const& line) {
+  double const away = line.straight ? dot(p - line.root, line.normal) : length(p - line.root);
+  return std::fabs(away - line.to_contact) < QELresabs;
+}
+
 std::vector<flat_point> crossings(centre_line const& a, centre_line const& b) {
   if (a.straight && b.straight) {
     double const sine = a.normal.x * b.normal.y - a.normal.y * b.normal.x;
@@ -253,11 +258,13 @@ ball_section find_ball(ball_problem const& problem, section_plane const& section
   centre_line const lines[] = {centres_over(problem.supports[0], section, problem),
                                centres_over(problem.supports[1], section, problem)};
   for (centre_line const& line : lines) {
-    if (line.straight || line.radius > QELresabs) continue;
     // A ball that just fills its support cannot roll on it.
-    if (line.radius > -QELresabs) problem.fail_geometry();
-    problem.fail(TVX_RADIUS_BIG);
+    if (!line.straight && line.radius <= QELresabs) problem.fail(TVX_RADIUS_BIG);
   }
+  ball_support_kind const kinds[] = {problem.supports[0].kind, problem.supports[1].kind};
+  // Where an edge or vertex lies in the face, the ball would touch both in one place.
+  if (kinds[0] != ball_on_face && kinds[1] == ball_on_face && lies_on_support(lines[0].root, lines[1]))
+    problem.fail_geometry();
 
   std::vector<flat_point> centres = crossings(lines[0], lines[1]);
   bool const had_any = !centres.empty();
@@ -265,12 +272,16 @@ ball_section find_ball(ball_problem const& problem, section_plane const& section
   if (centres.empty()) {
     bool const both_straight = lines[0].straight && lines[1].straight;
     if (both_straight && !had_any) problem.fail_geometry();
+    if (kinds[0] == ball_on_edge && kinds[1] == ball_on_vertex) problem.fail_start();
     problem.fail(had_any || lines[0].shrunk || lines[1].shrunk ? TVX_RADIUS_BIG : TVX_RADIUS_SMALL);
   }
   if (centres.size() > 1 && !problem.start) problem.fail_start();
   flat_point const wanted = problem.start ? section.flat(*problem.start) : flat_point();
-  flat_point const centre =
-      std::ranges::min(centres, {}, [&](flat_point candidate) { return length(candidate - wanted); });
+  auto const off_wanted = [&](flat_point candidate) { return length(candidate - wanted); };
+  flat_point const centre = std::ranges::min(centres, {}, off_wanted);
+  bool const edge_over_plane = kinds[0] == ball_on_edge && is_plane(problem.supports[1].face);
+  if (edge_over_plane && centres.size() > 1 && std::fabs(off_wanted(centres[0]) - off_wanted(centres[1])) < QELresabs)
+    problem.fail_start();
   return {section, centre, {contact_below(centre, lines[0]), contact_below(centre, lines[1])}};
 }
 
@@ -343,6 +354,8 @@ std::unique_ptr<bl_point_curve> make_spring(surface const& tube, ball_section co
 std::unique_ptr<blend_geom> make_analytic_round(ball_problem const& problem) {
   symmetry const first = symmetry_of(problem.supports[0]), second = symmetry_of(problem.supports[1]);
   if (first.kind == plane_symmetry && second.kind == plane_symmetry && biparallel(first.axis, second.axis))
+    problem.fail_geometry();
+  if (first.kind == point_symmetry && second.kind == point_symmetry && same_point(first.point, second.point))
     problem.fail_geometry();
   std::optional<section_plane> const section = common_section(first, second, problem.start);
   if (!section) return nullptr;
