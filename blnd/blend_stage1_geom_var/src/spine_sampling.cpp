@@ -30,10 +30,19 @@ constexpr int cautious_rounds = 3;
 constexpr double nearly_parallel = 0.999;
 constexpr double misfit = 100.0;  // in resolutions
 
-// The signed distances of the ball's centre from the supports, which are the left and the right one.
+struct section_ellipse {
+  double major;
+  double minor;
+  double turn;  // Of the major axis away from the reference face.
+  int reference;
+};
+
+// The signed distances of the section's centre from the supports, which are the left and the right one.
 struct ball_offsets {
   double side[2] = {0.0, 0.0};
-  double width = 0.0;  // Where it is given, the two distances follow from it.
+  // Where one of these is given, the two distances follow from it and the supports' normals.
+  double width = 0.0;
+  std::optional<section_ellipse> ellipse;
 };
 
 struct support_foot {
@@ -210,15 +219,16 @@ class spine_sampler {
       if (at_apex(side, feet[side].uv) && !near_ends(edge_->param_range(), t, QELresnor)) return std::nullopt;
     }
 
-    ball_offsets const radii = offsets;
+    follow_ellipse(feet, offsets);
     if (offsets.width != 0.0) offsets.side[0] = offsets.side[1] = offsets.width / std::sqrt(2.0);
     if (takes_seam_path(feet)) {
       if (std::optional<seam_point> const found = bl_seam_offset_pt(edge_, t, feet, offsets)) {
         direction = found->direction;
-        return checked(found->point, radii);
+        return checked(found->point, offsets);
       }
     }
-    return checked(find_centre(on_edge, feet, offsets), radii);
+    QELposition const centre = find_centre(on_edge, feet, offsets);
+    return checked(centre, offsets);
   }
 
  private:
@@ -226,7 +236,7 @@ class spine_sampler {
     base_range_ = variable.base_v_range();
     laws_[0] = variable.make_radius_object();
     if (variable.two_radii()) laws_[1] = variable.make_radius_object(blend_right);
-    if (!laws_[0] || laws_[0]->has_radius_function()) return;
+    if (!laws_[0] || laws_[0]->has_radius_function() || laws_[0]->type() == VAR_RAD_ELLIPTICAL) return;
     if (laws_[0]->type() == VAR_RAD_FIXED_WIDTH) {
       constant_.width = sign_ * static_cast<var_rad_fixed_width const&>(*laws_[0]).width();
     }
@@ -238,7 +248,14 @@ class spine_sampler {
     QELinterval const range = edge_->param_range();
     double const v = base_range_.interpolate((t - range.start_pt()) / range.length());
     double const left = laws_[0]->radius(v);
-    return {{sign_ * left, sign_ * (laws_[1] ? laws_[1]->radius(v) : left)}, 0.0};
+    ball_offsets offsets{{sign_ * left, sign_ * (laws_[1] ? laws_[1]->radius(v) : left)}, 0.0, std::nullopt};
+    if (laws_[0]->type() == VAR_RAD_ELLIPTICAL && version_at_least(14, 0, 0)) {
+      auto const& law = static_cast<var_rad_rot_ellipse const&>(*laws_[0]);
+      offsets.ellipse = {law.eval_axis(v, var_rad_rot_ellipse::major_axis).r,
+                         law.eval_axis(v, var_rad_rot_ellipse::minor_axis).r,
+                         law.eval_axis(v, var_rad_rot_ellipse::turn).r, law.left_is_reference() ? 0 : 1};
+    }
+    return offsets;
   }
 
   support_foot foot_on(int side, QELposition const& point, std::optional<QELpar_pos> const& guess) const {
@@ -269,6 +286,17 @@ class spine_sampler {
     return false;
   }
 
+  // An ellipse's centre is as far from a support as from the ellipse's tangent there.
+  void follow_ellipse(support_foot const (&feet)[2], ball_offsets& offsets) const {
+    if (!offsets.ellipse) return;
+    auto const& [major, minor, turn, reference] = *offsets.ellipse;
+    double const between = std::acos(std::clamp(dot(feet[0].normal, feet[1].normal), -1.0, 1.0));
+    for (int const side : {0, 1}) {
+      double const angle = side == reference ? turn : turn + between;
+      offsets.side[side] = sign_ * std::hypot(major * std::sin(angle), minor * std::cos(angle));
+    }
+  }
+
   // For a given width, the distance at which the contacts are that far apart.
   static void follow_width(support_foot const (&feet)[2], ball_offsets& offsets) {
     if (offsets.width == 0.0) return;
@@ -276,7 +304,7 @@ class spine_sampler {
     offsets.side[0] = offsets.side[1] = offsets.width / std::sqrt(2.0 * (1.0 - cosine));
   }
 
-  QELposition find_centre(QELposition const& on_edge, support_foot const (&at_edge)[2], ball_offsets offsets) const {
+  QELposition find_centre(QELposition const& on_edge, support_foot const (&at_edge)[2], ball_offsets& offsets) const {
     double const cosine = std::clamp(dot(at_edge[0].normal, at_edge[1].normal), -1.0, 1.0);
     if (normals_parallel(at_edge, offsets, cosine)) {
       double const height = cosine > 0.0 ? 0.5 * (offsets.side[0] + offsets.side[1]) : 0.0;
@@ -289,6 +317,7 @@ class spine_sampler {
     for (int round = 0; round < max_rounds; ++round) {
       for (int const side : {0, 1}) feet[side] = foot_on(side, centre, feet[side].uv);
       follow_width(feet, offsets);
+      follow_ellipse(feet, offsets);
       if (round < cautious_rounds && version_at_least(13, 0, 0) && beyond_a_cone(centre, feet)) {
         return int_3_planes(at_edge, offsets.side, 1.0, on_edge);
       }

@@ -637,19 +637,27 @@ slice_solver::unknowns slice_solver::start_at_edge() {
   }
   QELvector const normals[] = {near[0].normal.c[0], near[1].normal.c[0]};
   double const cosine = dot(normals[0], normals[1]);
-  if (has_two_points()) {
-    // An ellipse touches the planes about as far from the edge as a ball would.
-    double const half_turn = std::sqrt((1.0 - cosine) / std::max(1.0 + cosine, QELresnor));
-    auto const reach = [&](blend_surface_side side) {
-      if (kind_ == kind::ranges) return std::abs(frame_.radius[side].c[0]);
-      real_series<max_slice_order> const* const axes = frame_.ellipse;
-      return half_turn * 0.5 *
-             (axes[var_rad_rot_ellipse::major_axis].c[0] + axes[var_rad_rot_ellipse::minor_axis].c[0]);
-    };
+  if (kind_ == kind::ranges) {
     for (blend_surface_side const side : both_blend_sides) {
       QELvector const inwards = ball_sign() * normalise(normals[1 - side] - cosine * normals[side]);
-      QELvector const point = near[side].point.c[0] + reach(side) * inwards;
+      QELvector const point = near[side].point.c[0] + std::abs(frame_.radius[side].c[0]) * inwards;
       for (int i = 0; i < 3; ++i) x[3 * side + i] = point[i];
+    }
+    return x;
+  }
+
+  // To the point at these heights over both planes. A fitted defining curve may be at quite different ones.
+  auto const lift_to = [&](double left, double right) {
+    double const rise[] = {left - near[0].height.c[0], right - near[1].height.c[0]};
+    return 0.5 * (rise[0] + rise[1]) / (1.0 + cosine) * (normals[0] + normals[1]) +
+           0.5 * (rise[0] - rise[1]) / std::max(1.0 - cosine, QELresnor) * (normals[0] - normals[1]);
+  };
+  if (kind_ == kind::ellipse) {
+    auto const [left, right] = ellipse_offsets(near, frame_.cut<1>());
+    QELvector const centre = origin + lift_to(-dot(left.c[0], normals[0]), -dot(right.c[0], normals[1]));
+    for (int i = 0; i < 3; ++i) {
+      x[i] = (centre + left.c[0])[i];
+      x[3 + i] = (centre + right.c[0])[i];
     }
     return x;
   }
@@ -663,10 +671,7 @@ slice_solver::unknowns slice_solver::start_at_edge() {
     double const away = (near[held_side_].point.c[0] - holdline_.follow(near[held_side_].point).first.c[0]).len();
     radius = height > away ? height : away * half_cosine / half_sine;
   }
-  // Onto both planes moved by the radius. A fitted defining curve may be at quite different heights over them.
-  double const rise[] = {ball_sign() * radius - near[0].height.c[0], ball_sign() * radius - near[1].height.c[0]};
-  QELvector const lift = 0.5 * (rise[0] + rise[1]) / (1.0 + cosine) * (normals[0] + normals[1]) +
-                         0.5 * (rise[0] - rise[1]) / std::max(1.0 - cosine, QELresnor) * (normals[0] - normals[1]);
+  QELvector const lift = lift_to(ball_sign() * radius, ball_sign() * radius);
   for (int i = 0; i < 3; ++i) x[i] += lift[i];
   x[3] = radius;
   return x;
