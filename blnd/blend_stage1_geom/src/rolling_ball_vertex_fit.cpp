@@ -73,13 +73,21 @@ void rest_on_blend(segend& section, COEDGE const* spring, bool at_spring_start) 
   corner.face_pars_set = spring->geometry() != nullptr;
 }
 
-bool spine_joins(ffblend_geom const& geom, QELposition const& from, QELposition const& to) {
+// Whether the ball rolls from one circle to the other, and touches the supports where these do.
+bool fills_boundary(ffblend_geom const& geom, rolling_boundary const& sides) {
   if (!geom.spine.is_curve() || !geom.left_spring.is_curve() || !geom.right_spring.is_curve()) return false;
-  curve const& spine = *geom.spine.cur();
-  if (version_at_least(14, 0, 0) && !(spine.test_point_tol(from) && spine.test_point_tol(to))) return false;
+  QELposition const &from = circle_across(*sides.start)->centre, &to = circle_across(*sides.end)->centre;
+  auto const joins = [](point_cur const& path, QELposition const& first, QELposition const& last) {
+    return path.cur()->test_point_tol(first) && path.cur()->test_point_tol(last);
+  };
+  if (version_at_least(14, 0, 0) &&
+      !(joins(geom.spine, from, to) && joins(geom.left_spring, sides.start->start_pos, sides.end->end_pos) &&
+        joins(geom.right_spring, sides.open->start_pos, sides.open->end_pos)))
+    return false;
 
   // The surface stops short where the spine turns too tightly for the ball.
   if (!geom.blend_surf->parametric() || geom.blend_surf->periodic_v()) return true;
+  curve const& spine = *geom.spine.cur();
   QELinterval const made = geom.spine.range();
   auto const reaches = [&](QELposition const& centre) {
     double const t = reduce_to_range(made, spine.natural_period(), spine.foot_param(centre));
@@ -140,7 +148,11 @@ vertex_fit rolling_ball_fits(ATTRIB_VBLEND* att, vblend_geom* geom, COEDGE* rbvb
   if (!v_blend_opt_rb.on() || n_segs != 3 || n_coinc != 2) return vertex_fit::not_made;
   std::optional<rolling_boundary> const sides = rolling_shape(geom->vseg_chain.get());
   if (!sides) return vertex_fit::not_made;
-  auto const chamfered = [](EDGE const* edge) { return is_chamfer(find<ATTRIB_BLEND>(edge)); };
+  auto const chamfered = [](EDGE const* edge) {
+    auto const* const blend = find<ATTRIB_BLEND>(edge);
+    auto const* const variable = entity_cast<ATTRIB_VAR_BLEND>(blend);
+    return is_chamfer(blend) || (variable && variable->is_VOR_VAR_CHAMFER());
+  };
   if (version_at_least(11, 0, 0) && std::ranges::any_of(edges_of(att->owner()), chamfered)) return vertex_fit::not_made;
 
   if (!rbvbl_spr_coed || !sheet_coed) return vertex_fit::failed;
@@ -162,7 +174,7 @@ vertex_fit rolling_ball_fits(ATTRIB_VBLEND* att, vblend_geom* geom, COEDGE* rbvb
 
   ffblend_geom_ptr const rolled = ball->find_ffblend_geometry(/*open_at_start=*/false, /*open_at_end=*/false,
                                                               start.get(), end.get(), NULL_REF, NULL_REF);
-  if (!rolled || !rolled->blend_surf || !spine_joins(*rolled, from.centre, to.centre)) {
+  if (!rolled || !rolled->blend_surf || !fills_boundary(*rolled, *sides)) {
     QEL_TRACE(blend1_module_header, 40, "\n\tfailed to find rb_vb geom (rb_possible T)");
     return vertex_fit::not_made;
   }
