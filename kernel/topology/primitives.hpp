@@ -59,13 +59,10 @@ BODY* make_hull(std::span<QELposition const> points);
 // A block standing on z = 0 whose top is the bicubic Bezier patch with these control heights, x running fastest.
 BODY* make_slab(double x0, double y0, double x1, double y1, std::array<double, 16> const& heights);
 
-// Moves the geometry itself, and leaves the body without a transform.
-void move_body(BODY* body, QELtransf const& motion);
-
 // Moves the lumps of `other`, which must not touch the body, into it. `other` is lost.
 void combine_bodies(BODY* body, BODY* other);
 
-// Adds copies of the body to it, so that it stands nx by ny times at the given spacings.
+// Adds copies of the body to it, so that it stands nx by ny times at the given spacings, in its own coordinates.
 void repeat_in_grid(BODY* body, int nx, int ny, double dx, double dy);
 
 // A face in no shell: a disk, or with `unbounded` the whole plane, which has no loop.

@@ -14,6 +14,8 @@
 #include "kernel/base/messages/base.hpp"
 #include "kernel/base/options.hpp"
 #include "kernel/model/api_options.hpp"
+#include "kernel/model/copy.hpp"
+#include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -23,6 +25,7 @@
 #include "tests/runner/degradation.hpp"
 #include "tests/runner/drawing.hpp"
 #include "tests/runner/extended_blends.hpp"
+#include "tests/runner/placement.hpp"
 #include "tests/runner/standing_checks.hpp"
 #include "tests/runner/variable_rounds.hpp"
 
@@ -76,8 +79,8 @@ std::vector<ENTITY const*> parts_of(BODY const* body) {
 class scenario_run {
  public:
   // A run that is only there to be timed skips the checks and expectations.
-  scenario_run(scenario const& script, bool checked, double accuracy)
-      : script_(script), checked_(checked), accuracy_(accuracy) {}
+  scenario_run(scenario const& script, bool checked, double accuracy, QELtransf const& placement)
+      : script_(script), checked_(checked), accuracy_(accuracy), placement_(placement) {}
   ~scenario_run() {
     while (!options_.empty()) options_.pop_back();
   }
@@ -184,6 +187,7 @@ class scenario_run {
     figures_.reset();
     outcome const made = step.action == verb::imprint ? imprint_shapes(step, shapes_) : apply_shape(step, shapes_);
     if (!made.ok()) throw abandoned{status::unbuilt, describe(made)};
+    if (!placement_.identity() && !body()->transform()) check_outcome(api_apply_transf(body(), placement_));
     if (!checked_) return;
     // What comes next will be checked, or else the end.
     only_moved_ = step.action == verb::move || step.action == verb::rotate;
@@ -245,8 +249,9 @@ class scenario_run {
 
     std::unordered_set<FACE const*> const faces_before = drawn_ ? faces_now() : std::unordered_set<FACE const*>();
     auto const start = std::chrono::steady_clock::now();
-    last_ = is_extended(step.action) ? call_extended_operation(step, operands, body(), &call_options_)
-                                     : call_blend_operation(step, operands, &call_options_, body());
+    statement const request = expressed_in_space(step, placement_);
+    last_ = is_extended(step.action) ? call_extended_operation(request, operands, body(), &call_options_)
+                                     : call_blend_operation(request, operands, &call_options_, body());
     report_.seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     concurrent.reset();
 
@@ -370,7 +375,7 @@ class scenario_run {
     failure_unjudged_ = false;
     if (step.action == verb::expect_sound) return;
     if (step.action == verb::expect_error_or_volume) {
-      if (last_.ok() && checked_) compare("volume", figures().volume, step.numbers[0], step.numbers[1]);
+      if (last_.ok() && checked_) compare("volume", volume(), step.numbers[0], step.numbers[1]);
     } else if (last_.ok()) {
       complain("expected an error");
     } else if (!step.name.empty() && step.name != report_.error) {
@@ -384,8 +389,8 @@ class scenario_run {
     if (step.action == verb::expect_surfaces)
       return compare((step.name + " surfaces").c_str(), count_surfaces(judged_body(), step.name), expected, 0);
     if (step.action == verb::expect_on) return expect_on(position_at(step.numbers, 0), step.numbers[3]);
-    bool const volume = step.action == verb::expect_volume;
-    compare(volume ? "volume" : "area", volume ? figures().volume : figures().area, expected, step.numbers[1]);
+    if (step.action == verb::expect_volume) return compare("volume", volume(), expected, step.numbers[1]);
+    compare("area", area(), expected, step.numbers[1]);
   }
 
   void compare(char const* figure, double found, double expected, double tolerance) {
@@ -396,7 +401,8 @@ class scenario_run {
   }
 
   void expect_on(QELposition const& point, double most) {
-    double const distance = distance_from_faces(judged_body(), point);
+    QELtransf const to_body = placement_ * get_owner_transf(judged_body()).inverse();
+    double const distance = distance_from_faces(judged_body(), point * to_body) / to_body.scaling();
     if (distance <= most) return;
     std::ostringstream text;
     text << "the point is " << distance << " from the nearest face";
@@ -407,14 +413,16 @@ class scenario_run {
     if (!figures_) figures_ = body_mass_properties(body(), accuracy_);
     return *figures_;
   }
+  double volume() { return figures().volume / std::pow(placement_.scaling(), 3); }
+  double area() { return figures().area / std::pow(placement_.scaling(), 2); }
 
   void finish() {
     if (only_moved_) stand(check_body());
-    report_.volume = figures().volume;
-    report_.area = figures().area;
+    report_.volume = volume();
+    report_.area = area();
     report_.faces = static_cast<int>(faces_of(body()).size());
     report_.measured = true;
-    stand(check_save_and_restore(body(), report_.volume, accuracy_));
+    stand(check_save_and_restore(body(), figures().volume, accuracy_));
   }
 
   std::unordered_set<FACE const*> faces_now() const {
@@ -452,6 +460,7 @@ class scenario_run {
   scenario const& script_;
   bool const checked_;
   double const accuracy_;
+  QELtransf const placement_;
   bool drawn_ = false;
   view view_;
   std::unordered_set<FACE const*> blend_faces_;
@@ -473,7 +482,8 @@ class scenario_run {
   report report_;
 };
 
-live_scenario::live_scenario(double accuracy) : run_(std::make_unique<scenario_run>(unwritten_, true, accuracy)) {}
+live_scenario::live_scenario(double accuracy, QELtransf const& placement)
+    : run_(std::make_unique<scenario_run>(unwritten_, true, accuracy, placement)) {}
 live_scenario::~live_scenario() = default;
 BODY* live_scenario::body() const { return run_->body(); }
 report live_scenario::finish() { return run_->end(); }
@@ -483,10 +493,11 @@ report live_scenario::carry_out(std::string const& statements) {
 }
 
 report run(scenario const& script, run_settings const& settings) {
-  report result = scenario_run(script, true, settings.accuracy).run(settings.drawing_folder);
+  report result = scenario_run(script, true, settings.accuracy, settings.placement).run(settings.drawing_folder);
   if (result.what != status::ok && result.what != status::error) return result;
   for (int i = 1; i < settings.repeat; ++i) {
-    result.seconds = std::min(result.seconds, scenario_run(script, false, settings.accuracy).run({}).seconds);
+    scenario_run timed(script, false, settings.accuracy, settings.placement);
+    result.seconds = std::min(result.seconds, timed.run({}).seconds);
   }
   return result;
 }

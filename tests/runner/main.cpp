@@ -5,9 +5,13 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <functional>
+#include <numbers>
+#include <sstream>
 #include <string_view>
 
 #include "tests/runner/isolation.hpp"
+#include "tests/runner/placement.hpp"
 
 using namespace qel;
 
@@ -18,7 +22,7 @@ namespace {
 constexpr int exit_bad_input = 2;
 constexpr char const* usage =
     "usage: run_scenarios [--json] [--repeat N] [--timeout SECONDS] [--only NAME] [--draw FOLDER] [--jobs N]\n"
-    "                     [--in-process] FILE...";
+    "                     [--in-process] [--place \"SCALE AX AY AZ ANGLE DX DY DZ\"] [--mirror] FILE...";
 
 struct command_line {
   bool json = false;
@@ -37,6 +41,17 @@ double number_from(double least, std::string const& flag, std::string const& tex
     throw std::invalid_argument(flag + " takes a positive number, not '" + text + "'");
   }
   return value;
+}
+
+QELtransf placement_from(std::string const& text) {
+  std::istringstream words(text);
+  double scale = 0, angle = 0;
+  QELvector axis, shift;
+  words >> scale >> axis[0] >> axis[1] >> axis[2] >> angle >> shift[0] >> shift[1] >> shift[2];
+  if (!words || !(words >> std::ws).eof() || !(scale > 0) || axis.is_zero()) {
+    throw std::invalid_argument("--place takes \"SCALE AX AY AZ ANGLE DX DY DZ\", not '" + text + "'");
+  }
+  return scale_transf(scale) * rotate_transf(angle * std::numbers::pi / 180, axis) * translate_transf(shift);
 }
 
 command_line read_command_line(int argc, char** argv) {
@@ -62,6 +77,10 @@ command_line read_command_line(int argc, char** argv) {
       read.only = value();
     } else if (word == "--draw") {
       read.run.drawing_folder = value();
+    } else if (word == "--place") {
+      read.run.placement *= placement_from(value());
+    } else if (word == "--mirror") {
+      read.run.placement = reflect_transf({1, 0, 0}) * read.run.placement;
     } else if (word.starts_with("--")) {
       throw std::invalid_argument("unknown flag " + word + "\n" + usage);
     } else {
@@ -81,6 +100,7 @@ std::vector<scenario> read_files(command_line const& command) {
       if (command.only.empty() || script.name == command.only) scripts.push_back(std::move(script));
     }
   }
+  if (!command.run.placement.identity()) std::erase_if(scripts, std::not_fn(can_be_placed));
   if (scripts.empty() && !command.only.empty()) throw std::runtime_error("no scenario is named " + command.only);
   return scripts;
 }

@@ -6,6 +6,7 @@
 
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/model/api_frame.hpp"
+#include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
@@ -109,8 +110,8 @@ outcome apply_shape(statement const& step, shape_stack& shapes) {
   return api_frame("apply_shape", nullptr, [&] {
     std::vector<double> const& n = step.numbers;
     switch (step.action) {
-      case verb::move: return move_body(shapes.back().get(), translate_transf({n[0], n[1], n[2]}));
-      case verb::rotate: return move_body(shapes.back().get(), rotate_transf(radians(n[3]), {n[0], n[1], n[2]}));
+      case verb::move: return transform_entity(shapes.back().get(), translate_transf({n[0], n[1], n[2]}));
+      case verb::rotate: return transform_entity(shapes.back().get(), rotate_transf(radians(n[3]), {n[0], n[1], n[2]}));
       case verb::open: return open_at(shapes.back().get(), position_at(n, 0));
       case verb::grid:
         return repeat_in_grid(shapes.back().get(), static_cast<int>(n[0]), static_cast<int>(n[1]), n[2], n[3]);

@@ -66,11 +66,6 @@ BODY* make_slab(double x0, double y0, double x1, double y1, std::array<double, 1
   return builder.finish();
 }
 
-void move_body(BODY* body, QELtransf const& motion) {
-  if (body->transform()) change_body_trans(body, nullptr);
-  transform_entity(body, motion);
-}
-
 void combine_bodies(BODY* body, BODY* other) {
   if (body->transform() || other->transform()) change_body_trans(other, body->transform());
   for (LUMP* lump : lumps_of(other)) add_lump(body, lump);
@@ -91,7 +86,7 @@ void repeat_in_grid(BODY* body, int nx, int ny, double dx, double dy) {
   for (int j = 0; j < ny; ++j) {
     for (int i = j == 0 ? 1 : 0; i < nx; ++i) {
       copies.push_back(copy_body_from_body(body));
-      move_body(copies.back(), translate_transf({i * dx, j * dy, 0.0}));
+      transform_entity(copies.back(), translate_transf({i * dx, j * dy, 0.0}));
     }
   }
   for (BODY* copy : copies) combine_bodies(body, copy);

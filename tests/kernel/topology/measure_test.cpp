@@ -3,6 +3,7 @@
 
 #include "kernel/geometry/procedural_surfaces.hpp"
 #include "kernel/model/bulletin_board.hpp"
+#include "kernel/model/copy.hpp"
 #include "kernel/model/named_attrib.hpp"
 #include "kernel/model/search.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -59,7 +60,7 @@ TEST_F(Measure, ShapesWithPolesAndNoSeamsWhereverTheyStand) {
     SCOPED_TRACE(each.shape);
     for (QELtransf const& motion : {QELtransf(), far_away, reflect_transf({1, 1, 1})}) {
       owned_body const body = shape_from(each.shape);
-      move_body(body.get(), motion);
+      transform_entity(body.get(), motion);
       EXPECT_TRUE(is_valid(body.get()));
       mass_properties const found = body_mass_properties(body.get());
       EXPECT_NEAR(found.volume / each.volume, 1.0, exact);
@@ -123,7 +124,7 @@ TEST_F(Measure, TheCornerOfABallHasATightBoxHoweverItLies) {
   for (int i = 0; i < 20; ++i) {
     owned_body const body = shape_from("sphere 0 0 0 5; block 0 0 0 9 9 9; intersect");
     QELtransf const turn = rotate_transf(3.0 * i, {coordinate(random), coordinate(random), coordinate(random)});
-    move_body(body.get(), turn);
+    transform_entity(body.get(), turn);
     EXPECT_TRUE(is_valid(body.get()));
     // The furthest point in a direction has its positive components, or else is the end of the nearest edge.
     auto const reach = [&](QELunit_vector const& towards) {
@@ -348,7 +349,7 @@ TEST_F(Measure, SearchesOfALongBoundaryLeaveOutWhatIsFarAway) {
   EDGE* const parted = first_edge_where(top, [&](EDGE const* edge) { return near(get_edge_box(edge)); });
   sg_split_edge_at_param(parted, new VERTEX(new APOINT(parted->mid_pos())), parted->param_range().mid_pt());
   expect_all_near();
-  move_body(disc.get(), rotate_transf(1.0, {0, 0, 1}));
+  transform_entity(disc.get(), rotate_transf(1.0, {0, 0, 1}));
   expect_all_near();
 }
 
@@ -378,7 +379,7 @@ TEST_F(Measure, SearchesOfALargeBodyFollowChangesAndRollBack) {
     expect_as_a_walk_finds();
     extract_face(face);
     expect_as_a_walk_finds();
-    move_body(plate.get(), translate_transf({-20, 0, 0}));
+    transform_entity(plate.get(), translate_transf({-20, 0, 0}));
     expect_as_a_walk_finds();
     board.roll_back();
     expect_as_a_walk_finds();
