@@ -3,16 +3,46 @@
 // Each face, edge and vertex that the operation has made or changed passes the kernel's checker and clashes with
 // nothing, or the operation fails. Nothing else may be counted on: the Boolean takes the sheet's word for where it
 // meets the blank, and no sign tells all the blends that have gone wrong. So whatever changes a body, by whatever road,
-// ends with this call, within the bulletin board that its failure is to undo.
+// ends with `reject_faulty_changes`, within the bulletin board that its failure is to undo.
+//
+// And a success is what was asked: each blend of the request is there, with its size and its stops, or the operation
+// fails. A blend may be left out, or be taken for a part of its neighbour, and the body still be sound; nor does an
+// edge that is gone prove anything, since another blend may have used it up. So an operation keeps what it is asked for
+// in `asked_blends` before its first attempt, and holds each attempt against that once the last blend has been made.
 #pragma once
+
+#include <vector>
 
 namespace qel {
 
 class BODY;
+class ENTITY_LIST;
+struct asked_blend;
 
 // Looks at what the innermost open board has recorded, so its cost follows what has changed. Raises
 // BL_BLEND_FACES_INTSECT for faces or edges that cross, BOOL_INCONSISTENT_RELATIONS for a void in what was cut away or
 // a lump in what was filled in, and BL_UNFIN_SHEET for other faults, with the place of the first.
 void reject_faulty_changes(BODY const* blank);
+
+// What the sizes of a constant chamfer are: the distances of its sides from the edge, or, as an operation that may also
+// make it by the extended interface allows, those of a point from the two faces, at whose feet it has its sides.
+enum class chamfer_sizes { from_edge, either };
+
+// What the marked edges of a list ask for, in a form that outlives them and their marks.
+class asked_blends {
+ public:
+  explicit asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning = chamfer_sizes::from_edge);
+  asked_blends(asked_blends const&) = delete;
+  asked_blends& operator=(asked_blends const&) = delete;
+  ~asked_blends();
+
+  // Raises BL_UNFIN_SHEET with a place on the first edge that lacks its blend. A ball may rest on the far edge of a
+  // face that is too narrow for it, and a blend may be covered by another of the request that reaches further; near the
+  // ends of an edge, it may be cut back.
+  void reject_unless_made() const;
+
+ private:
+  std::vector<asked_blend> blends_;
+};
 
 }  // namespace qel

@@ -6,6 +6,7 @@
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -158,6 +159,7 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
   check_outcome(api_set_const_chamfers(edges, left_range, right_range));
   bool const ordered = version_at_least(13, 0, 0);
   blend_request request(edges, ordered);
+  asked_blends const asked(edges, chamfer_sizes::either);
   ENTITY_LIST handled;
   ENTITY* start = ordered ? most_urgent_edge(request) : edges.first();
   while (start) {
@@ -169,6 +171,7 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
     chamfer_graph(graph, left_range, right_range);
     start = ordered ? first_unhandled_edge(request, handled) : request.next_marked_edge();
   }
+  if (several_graphs) asked.reject_unless_made();
 }
 
 }  // namespace
@@ -203,15 +206,18 @@ outcome blend_edges_internal(ENTITY_LIST const& edges, double radius, opt_ref<bo
   check_outcome(api_set_const_rounds(sharp, radius));
 
   blend_request request(sharp, true);
+  asked_blends const asked(sharp);
+  bool several = false;
   for (ENTITY* start = sharp.first(); start; start = request.next_marked_edge()) {
     request.note_start(start);
     ENTITY_LIST const graph = request.graph_of(start);
     if (start == sharp.first()) {
-      several_graphs.set(
-          std::ranges::any_of(request.entities(), [&](ENTITY* asked) { return !graph.contains(asked); }));
+      several = std::ranges::any_of(request.entities(), [&](ENTITY* entity) { return !graph.contains(entity); });
+      several_graphs.set(several);
     }
     if (!graph.empty()) check_outcome(api_fix_blends(graph));
   }
+  if (several) asked.reject_unless_made();
   return {};
 }
 

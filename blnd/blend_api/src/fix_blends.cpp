@@ -17,6 +17,7 @@
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 #include "blnd/blend_stage1_protoend_mitring/mitring_driver.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
@@ -202,9 +203,11 @@ void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities, bool may_joi
     return bulletin_block([&] {
       cut_short = false;
       whole_edges const asked(entities);
+      asked_blends const wanted(entities);
       fix(body, entities);
       cut_short = true;
       asked.reject_blends_cut_short();
+      wanted.reject_unless_made();
       cut_short = false;
     });
   };

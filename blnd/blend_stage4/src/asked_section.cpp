@@ -1,0 +1,119 @@
+#include "blnd/blend_stage4/src/asked_section.hpp"
+
+#include <algorithm>
+
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/geometry_holders.hpp"
+
+namespace qel {
+
+namespace {
+
+constexpr int most_steps = 20;
+
+// The point in the plane of the section whose distances from the supports are the sizes.
+std::optional<blend_place> rest_on_both(asked_blend const& asked, asked_section const& at) {
+  blend_place place;
+  place.centre = at.root;
+  for (int step = 0; step < most_steps; ++step) {
+    left_and_right<double> missing;
+    left_and_right<QELunit_vector> normal;
+    for (blend_side const side : {left_side, right_side}) {
+      surface_foot const foot = foot_on_support(asked, at, side, place.centre);
+      place.contacts[side] = foot.point;
+      normal[side] = foot.normal;
+      missing[side] = asked.sizes[side] - dot(place.centre - foot.point, foot.normal);
+    }
+    if (std::abs(missing.left) + std::abs(missing.right) < QELresabs) return place;
+
+    QELvector const &u = at.across.left, &v = at.across.right;
+    double const left_by_u = dot(u, normal.left), left_by_v = dot(v, normal.left);
+    double const right_by_u = dot(u, normal.right), right_by_v = dot(v, normal.right);
+    double const determinant = left_by_u * right_by_v - left_by_v * right_by_u;
+    if (!(std::abs(determinant) > QELresnor)) return std::nullopt;
+    place.centre += ((missing.left * right_by_v - missing.right * left_by_v) * u +
+                     (missing.right * left_by_u - missing.left * right_by_u) * v) /
+                    determinant;
+  }
+  return std::nullopt;
+}
+
+// The point of a support in the plane of the section that is so far from the edge, in a straight line.
+std::optional<QELposition> point_at_range(asked_blend const& asked, asked_section const& at, blend_side side) {
+  double const range = asked.sizes[side];
+  QELvector out = at.across[side];
+  for (int step = 0; step < most_steps; ++step) {
+    QELposition const point = at.root + range * out;
+    surface_foot const foot = foot_on_support(asked, at, side, point);
+    double const height = dot(point - foot.point, foot.normal);
+    if (std::abs(height) < QELresabs) return point;
+    QELvector const turn = cross(at.along, out);
+    double const rate = range * dot(turn, foot.normal);
+    if (!(std::abs(rate) > QELresnor * range)) return std::nullopt;
+    out = normalise(out - (height / rate) * turn);
+  }
+  return std::nullopt;
+}
+
+void set_chamfer(blend_place& place, asked_section const& at) {
+  place.middle = interpolate(0.5, place.contacts.left, place.contacts.right);
+  place.normal = normalise(cross(place.contacts.right - place.contacts.left, at.along));
+}
+
+}  // namespace
+
+std::optional<asked_section> section_of(asked_blend const& asked, double t) {
+  curve const& path = asked.path->equation();
+  asked_section at{path.eval_position(t), path.eval_direction(t), {}, {}};
+  left_and_right<QELunit_vector> normal;
+  for (blend_side const side : {left_side, right_side}) {
+    normal[side] = asked.supports[side]->equation().find_foot(at.root, NULL_REF, {.params = false}).normal;
+    QELunit_vector const across = normalise(cross(normal[side], at.along));
+    at.across[side] = asked.turned[side] ? -across : across;
+  }
+  for (blend_side const side : {left_side, right_side}) {
+    double const rise = dot(normal[side], at.across[opposite(side)]);
+    if (!(std::abs(rise) > QELresnor)) return std::nullopt;
+    at.facing[side] = rise > 0.0 ? 1.0 : -1.0;
+  }
+  return at;
+}
+
+std::optional<blend_place> place_of(asked_blend const& asked, asked_section const& at) {
+  switch (asked.kind) {
+    case asked_blend::shape::round: {
+      std::optional<blend_place> place = rest_on_both(asked, at);
+      if (!place) return std::nullopt;
+      place->normal = normalise((place->contacts.left - place->centre) + (place->contacts.right - place->centre));
+      place->middle = place->centre + asked.sizes.left * place->normal;
+      return place;
+    }
+    case asked_blend::shape::chamfer_by_offsets: return chamfer_place_by_offsets(asked, at);
+    case asked_blend::shape::chamfer_from_edge: {
+      auto const left = point_at_range(asked, at, left_side), right = point_at_range(asked, at, right_side);
+      if (!left || !right) return std::nullopt;
+      blend_place place;
+      place.contacts = {*left, *right};
+      set_chamfer(place, at);
+      return place;
+    }
+    case asked_blend::shape::other: return std::nullopt;
+  }
+  return std::nullopt;
+}
+
+std::optional<blend_place> chamfer_place_by_offsets(asked_blend const& asked, asked_section const& at) {
+  std::optional<blend_place> place = rest_on_both(asked, at);
+  if (place) set_chamfer(*place, at);
+  return place;
+}
+
+surface_foot foot_on_support(asked_blend const& asked, asked_section const& at, blend_side side,
+                             QELposition const& point) {
+  surface_foot foot =
+      asked.supports[side]->equation().find_foot(point, NULL_REF, {.beyond_edges = true, .params = false});
+  if (at.facing[side] < 0.0) foot.normal = -foot.normal;
+  return foot;
+}
+
+}  // namespace qel

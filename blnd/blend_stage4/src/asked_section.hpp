@@ -1,0 +1,65 @@
+// What is asked for along one edge, and where that must be, worked out from the edge and its two surfaces alone.
+#pragma once
+
+#include <optional>
+
+#include "kernel/base/interval.hpp"
+#include "kernel/base/vector.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
+#include "kernel/geometry/surface.hpp"
+
+namespace qel {
+
+class BODY;
+class CURVE;
+class SURFACE;
+
+// Geometry that a body has lost stays readable until the operation ends.
+struct asked_blend {
+  enum class shape {
+    round,
+    chamfer_from_edge,   // sized by the distances of its sides from the edge
+    chamfer_by_offsets,  // sized by the distances of a point from the two faces, at whose feet it has its sides
+    other
+  };
+
+  BODY const* body = nullptr;
+  shape kind = shape::other;
+  bool perhaps_by_offsets = false;  // of a chamfer that is sized from the edge
+  left_and_right<double> sizes;
+  CURVE const* path = nullptr;
+  QELinterval edge_range;           // in the parameter of the path
+  QELinterval blend_range;          // the same without what the blend leaves to a patch or a stop
+  start_and_end<bool> leaves_edge;  // whether a part of the edge stays sharp there
+  left_and_right<SURFACE const*> supports;
+  // Whether `along x normal of the surface` is the direction from the edge into the face, rather than its opposite.
+  left_and_right<bool> turned;
+};
+
+// An edge cut across.
+struct asked_section {
+  QELposition root;
+  QELunit_vector along;
+  left_and_right<QELunit_vector> across;  // from the edge into each face
+  left_and_right<double> facing;          // 1 where the surface's normal is on the side of the blend, else -1
+};
+
+// Where a blend must be that has room on both faces.
+struct blend_place {
+  QELposition middle;
+  QELunit_vector normal;
+  left_and_right<QELposition> contacts;
+  QELposition centre;  // of a round
+};
+
+// None where the faces are tangent.
+std::optional<asked_section> section_of(asked_blend const& asked, double t);
+// None when no such blend touches both surfaces, and for other shapes.
+std::optional<blend_place> place_of(asked_blend const& asked, asked_section const& at);
+std::optional<blend_place> chamfer_place_by_offsets(asked_blend const& asked, asked_section const& at);
+
+// The foot on a support, with the normal on the side of the blend.
+surface_foot foot_on_support(asked_blend const& asked, asked_section const& at, blend_side side,
+                             QELposition const& point);
+
+}  // namespace qel
