@@ -38,6 +38,16 @@ script& script::point(char const* text, QELposition const& where) {
   return numbers({moved.x(), moved.y(), moved.z()});
 }
 
+placement random_placement(double scale, dice& roll) {
+  QELunit_vector const axis = roll.direction();
+  double const angle = roll.whole(-180, 180);
+  QELvector const shift = scale * roll.between(0, 200) * roll.direction();
+  script moves;
+  moves.statement("rotate", {axis.x(), axis.y(), axis.z(), angle});
+  moves.statement("move", {shift.x(), shift.y(), shift.z()});
+  return {moves.text(), rotate_transf(angle * QEL_PI / 180, axis) * translate_transf(shift)};
+}
+
 namespace {
 
 // Sizes are round figures, as a designer's are.

@@ -42,6 +42,13 @@ class script {
   std::string text_;
 };
 
+// Statements that turn and move a body, and what they do to a point.
+struct placement {
+  std::string statements;
+  QELtransf motion;
+};
+placement random_placement(double scale, dice& roll);
+
 struct family {
   char const* name;
   void (*write)(script& out, dice& roll);

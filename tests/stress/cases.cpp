@@ -25,7 +25,6 @@ namespace qel {
 namespace stress {
 namespace {
 
-constexpr double degree = QEL_PI / 180;
 // Of the size at which something is used up exactly.
 constexpr double largest_share = 0.95;
 // Of a first blend. Where the first leaves no room, there is no second.
@@ -57,18 +56,6 @@ bool surround_a_corner(edge_array const& edges) {
              std::ranges::all_of(around, [&](EDGE* other) { return std::ranges::count(edges, other) > 0; });
     });
   });
-}
-
-// A mitre joins two blends, and a vertex blend needs all the edges: the library has nothing for what lies between.
-bool crowd_a_sharp_edge(edge_array const& edges) {
-  for (EDGE const* edge : edges) {
-    for (VERTEX const* vertex : vertices_of(edge)) {
-      edge_array const around = edges_of(vertex);
-      auto const blended = std::ranges::count_if(around, [&](EDGE* e) { return std::ranges::count(edges, e) > 0; });
-      if (blended > 2 && blended < std::ssize(around)) return true;
-    }
-  }
-  return false;
 }
 
 // One call of the library. An edge is named by a point that is nearer to it than to any other.
@@ -256,34 +243,17 @@ plan corners_then_rim(BODY const* body, LOOP const* loop, dice& roll) {
   return both;
 }
 
-edge_array some_of(edge_array edges, double share, dice& roll) {
-  std::erase_if(edges, [&](EDGE const*) { return !roll.chance(share); });
-  return edges;
-}
-
-edge_array edges_of_both_faces(EDGE const* edge) {
-  ENTITY_LIST edges;
-  for (COEDGE const* coedge : coedges_of(edge)) edges.add(sharp_edges_of(coedge->loop()->face()));
-  return edges.array<EDGE>();
-}
-
 plan choose_edges(BODY const* body, dice& roll) {
-  double const luck = roll.between(0, 1);
-  EDGE* const edge = roll.one_of(sharp_edges_of(body));
-  if (luck < 0.35) return {{}, {edge}, "edge"};
-  if (luck < 0.55) return {{}, sharp_edges_of(roll.one_of(loops_of(body))), "loop"};
-  if (luck < 0.72) return {{}, some_of(sharp_edges_of(edge->start()), 0.8, roll), "vertex"};
-  if (luck < 0.8) return {{}, edges_of_both_faces(edge), "faces"};
-  if (luck < 0.88) return {{}, some_of(sharp_edges_of(body), roll.between(0.2, 0.8), roll), "some"};
-  return {{}, sharp_edges_of(body), "all"};
+  edge_pick const picked = pick_edges(body, roll);
+  plan chosen{{}, with_tangent_chains(picked.edges), picked.choice};
+  chosen.has_corners = meet_at_corners(chosen.edges);
+  chosen.may_fit = !crowd_a_sharp_edge(chosen.edges) && !reach_an_apex(chosen.edges);
+  return chosen;
 }
 
 plan choose_blends(BODY const* body, dice& roll) {
   if (roll.chance(0.12)) return corners_then_rim(body, roll.one_of(loops_of(body)), roll);
   plan one = choose_edges(body, roll);
-  one.edges = with_tangent_chains(one.edges);
-  one.has_corners = meet_at_corners(one.edges);
-  one.may_fit = !crowd_a_sharp_edge(one.edges) && !reach_an_apex(one.edges);
   if (one.has_corners && roll.chance(0.35)) {
     mix_blends(one, body, roll);
   } else {
@@ -295,9 +265,6 @@ plan choose_blends(BODY const* body, dice& roll) {
 // At least one radius varies, or there are no operations.
 plan choose_variable(BODY const* body, dice& roll) {
   plan chosen = choose_edges(body, roll);
-  chosen.edges = with_tangent_chains(chosen.edges);
-  chosen.has_corners = meet_at_corners(chosen.edges);
-  chosen.may_fit = !crowd_a_sharp_edge(chosen.edges) && !reach_an_apex(chosen.edges);
   vary_blends(chosen, body, roll);
   if (std::ranges::none_of(chosen.operations, varies)) return {};
   return chosen;
@@ -398,16 +365,9 @@ using blend_writer = decltype(blend_request::write);
 
 void write_scenarios(stress_case& made, std::string const& name, std::string const& shape,
                      blend_writer const& blends_after, double scale, dice& roll) {
-  QELunit_vector const axis = roll.direction();
-  double const angle = roll.whole(-180, 180);
-  QELvector const shift = scale * roll.between(0, 200) * roll.direction();
-  script placement;
-  placement.statement("rotate", {axis.x(), axis.y(), axis.z(), angle});
-  placement.statement("move", {shift.x(), shift.y(), shift.z()});
-  QELtransf const motion = rotate_transf(angle * degree, axis) * translate_transf(shift);
-
+  placement const at = random_placement(scale, roll);
   std::string const ending = made.kind == case_kind::wild ? "  expect sound\n" : "";
-  made.placed = "scenario " + name + "\n" + shape + placement.text() + blends_after(motion) + ending;
+  made.placed = "scenario " + name + "\n" + shape + at.statements + blends_after(at.motion) + ending;
   made.unmoved = "scenario " + name + "-unmoved\n" + shape + blends_after({}) + ending;
 }
 
@@ -439,18 +399,6 @@ void blend_again(plan& blends, owned_body& body, std::string const& shape, bool 
   blends.choice = "again";
   blends.has_corners = blends.has_corners || meet_at_corners(blends.edges);
   if (!blends.mixed) blends.operations.push_back(fitting_operation(body.get(), blends.edges, roll));
-}
-
-// So that the body has a smooth chain, if one of its loops allows.
-void round_corners(owned_body& body, std::string& shape, dice& roll) {
-  plan corners = corners_then_rim(body.get(), roll.one_of(loops_of(body.get())), roll);
-  if (corners.operations.empty()) return;
-  corners.operations.pop_back();
-  std::string const rounded = shape + blend_statements(corners, {});
-  owned_body made;
-  if (!trap_errors([&] { made = body_from(rounded); }).ok()) return;
-  body = std::move(made);
-  shape = rounded;
 }
 
 case_kind choose_variable_kind(plan& blends, double wild_share, dice& roll) {
@@ -551,6 +499,17 @@ owned_body body_from(std::string const& statements) {
     if (step.action == verb::imprint) check_outcome(imprint_shapes(step, shapes));
   }
   return std::move(shapes.back());
+}
+
+void round_corners(owned_body& body, std::string& shape, dice& roll) {
+  plan corners = corners_then_rim(body.get(), roll.one_of(loops_of(body.get())), roll);
+  if (corners.operations.empty()) return;
+  corners.operations.pop_back();
+  std::string const rounded = shape + blend_statements(corners, {});
+  owned_body made;
+  if (!trap_errors([&] { made = body_from(rounded); }).ok()) return;
+  body = std::move(made);
+  shape = rounded;
 }
 
 std::optional<blend_request> choose_request(BODY const* body, char const* extended_kind, double least_size,

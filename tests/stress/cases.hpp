@@ -44,6 +44,9 @@ struct stress_case {
 // As shape_from, but some of the statements may be blends.
 owned_body body_from(std::string const& statements);
 
+// So that the body has a smooth chain, if one of its loops allows. The statements that made it are added to.
+void round_corners(owned_body& body, std::string& shape, dice& roll);
+
 struct case_settings {
   double wild_share = 0.15;
   bool variable = false;

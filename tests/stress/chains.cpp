@@ -5,12 +5,27 @@
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "tests/stress/dice.hpp"
 #include "tests/stress/room.hpp"
 #include "tests/support/shapes.hpp"
 
 namespace qel {
 
 namespace stress {
+namespace {
+
+edge_array some_of(edge_array edges, double share, dice& roll) {
+  std::erase_if(edges, [&](EDGE const*) { return !roll.chance(share); });
+  return edges;
+}
+
+edge_array edges_of_both_faces(EDGE const* edge) {
+  ENTITY_LIST edges;
+  for (COEDGE const* coedge : coedges_of(edge)) edges.add(sharp_edges_of(coedge->loop()->face()));
+  return edges.array<EDGE>();
+}
+
+}  // namespace
 
 edge_array sharp_edges_of(ENTITY const* entity) {
   edge_array edges = edges_of(entity);
@@ -38,6 +53,28 @@ edge_array with_tangent_chains(edge_array const& picked) {
     }
   }
   return edges.array<EDGE>();
+}
+
+bool crowd_a_sharp_edge(edge_array const& edges) {
+  for (EDGE const* edge : edges) {
+    for (VERTEX const* vertex : vertices_of(edge)) {
+      edge_array const around = edges_of(vertex);
+      auto const blended = std::ranges::count_if(around, [&](EDGE* e) { return std::ranges::count(edges, e) > 0; });
+      if (blended > 2 && blended < std::ssize(around)) return true;
+    }
+  }
+  return false;
+}
+
+edge_pick pick_edges(BODY const* body, dice& roll) {
+  double const luck = roll.between(0, 1);
+  EDGE* const edge = roll.one_of(sharp_edges_of(body));
+  if (luck < 0.35) return {{edge}, "edge"};
+  if (luck < 0.55) return {sharp_edges_of(roll.one_of(loops_of(body))), "loop"};
+  if (luck < 0.72) return {some_of(sharp_edges_of(edge->start()), 0.8, roll), "vertex"};
+  if (luck < 0.8) return {edges_of_both_faces(edge), "faces"};
+  if (luck < 0.88) return {some_of(sharp_edges_of(body), roll.between(0.2, 0.8), roll), "some"};
+  return {sharp_edges_of(body), "all"};
 }
 
 VERTEX* other_end(EDGE const* edge, VERTEX const* vertex) {

@@ -6,11 +6,14 @@
 
 namespace qel {
 
+class BODY;
 class EDGE;
 class ENTITY;
 class VERTEX;
 
 namespace stress {
+
+class dice;
 
 using edge_array = std::vector<EDGE*>;
 
@@ -21,6 +24,16 @@ bool reach_an_apex(edge_array const& edges);
 
 // A user who picks an edge gets the edges that are tangent to it as well.
 edge_array with_tangent_chains(edge_array const& picked);
+
+// A mitre joins two blends, and a vertex blend needs all the edges: the library has nothing for what lies between.
+bool crowd_a_sharp_edge(edge_array const& edges);
+
+// What a user might pick on a body: an edge, a loop, the edges at a vertex or of two faces, some of them, or all.
+struct edge_pick {
+  edge_array edges;
+  char const* choice = "";
+};
+edge_pick pick_edges(BODY const* body, dice& roll);
 
 VERTEX* other_end(EDGE const* edge, VERTEX const* vertex);
 

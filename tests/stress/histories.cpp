@@ -124,14 +124,9 @@ class history {
   // What may come between two operations of a user.
   void interrupt() {
     if (roll_.chance(0.5)) return pass("  reload\n", "  reload\n");
-    QELunit_vector const axis = roll_.direction();
-    double const angle = roll_.whole(-180, 180);
-    QELvector const shift = state_.scale * roll_.between(0, 200) * roll_.direction();
-    script moves;
-    moves.statement("rotate", {axis.x(), axis.y(), axis.z(), angle});
-    moves.statement("move", {shift.x(), shift.y(), shift.z()});
-    motion_ *= rotate_transf(angle * QEL_PI / 180, axis) * translate_transf(shift);
-    pass(moves.text(), "");
+    placement const moved = random_placement(state_.scale, roll_);
+    motion_ *= moved.motion;
+    pass(moved.statements, "");
   }
 
   void pass(std::string const& text, std::string const& replayed) {

@@ -15,6 +15,7 @@
 #include "tests/stress/chains.hpp"
 #include "tests/stress/extended_requests.hpp"
 #include "tests/stress/room.hpp"
+#include "tests/stress/sections.hpp"
 
 namespace qel {
 
@@ -154,11 +155,6 @@ std::optional<history_step> corner(BODY const* body, history_state const& state,
 }
 
 // ---- Between the two faces of an edge
-
-QELposition point_beside(COEDGE const* coedge, double distance) {
-  QELvector const inwards = coedge_mid_norm(coedge) * coedge_mid_dir(coedge);
-  return coedge_mid_pos(coedge) + distance * inwards;
-}
 
 bool share_one_edge(FACE const* a, FACE const* b) {
   return std::ranges::count_if(edges_of(a), [&](EDGE const* edge) {

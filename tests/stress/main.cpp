@@ -14,6 +14,7 @@
 #include "tests/stress/concurrency.hpp"
 #include "tests/stress/histories.hpp"
 #include "tests/stress/reblending.hpp"
+#include "tests/stress/request_runs.hpp"
 
 using namespace qel;
 
@@ -26,6 +27,7 @@ constexpr char const* usage =
     "usage: stress SEED COUNT [--family NAME,...] [--corners yes|no] [--failures FILE] [--jobs N] [--timeout SECONDS]\n"
     "                         [--least-rate PERCENT] [--any-size PERCENT] [--reblend] [--variable]\n"
     "                         [--extended yes|no] [--concurrent]\n"
+    "       stress SEED COUNT --requests [--family NAME,...] [--failures FILE] [--jobs N] [--least-rate PERCENT]\n"
     "       stress SEED COUNT --histories [--failures FILE] [--jobs N] [--least-rate PERCENT] [--any-size PERCENT]";
 
 constexpr char const* volume_moves = "volume moves";
@@ -41,6 +43,7 @@ struct settings {
   bool reblend = false;
   bool concurrent = false;
   bool histories = false;
+  bool requests = false;
   isolation_settings limits;
 };
 
@@ -49,10 +52,12 @@ settings read_settings(std::vector<std::string> words) {
   bool const variable = std::erase(words, "--variable") > 0;
   bool const concurrent = std::erase(words, "--concurrent") > 0;
   bool const histories = std::erase(words, "--histories") > 0;
+  bool const requests = std::erase(words, "--requests") > 0;
   if (words.size() < 2 || words.size() % 2 != 0) throw std::invalid_argument(usage);
   settings read;
   read.reblend = reblend;
   read.histories = histories;
+  read.requests = requests;
   read.cases.variable = variable;
   read.concurrent = read.cases.whole_chains = concurrent;
   read.seed = std::stoull(words[0]);
@@ -82,18 +87,6 @@ settings read_settings(std::vector<std::string> words) {
     }
   }
   return read;
-}
-
-struct finding {
-  std::string cause;  // empty when all is well
-  bool unsound = false;
-  bool of_unmoved = false;
-};
-
-std::optional<finding> fault_in(report const& result, bool of_unmoved) {
-  if (result.what == status::ok || result.what == status::error) return std::nullopt;
-  constexpr char const* names[] = {"ok", "error", "invalid", "unbuilt", "crash", "timeout"};
-  return finding{names[static_cast<int>(result.what)] + (", " + gist_of(result.complaint)), true, of_unmoved};
 }
 
 finding judge(stress_case const& tried, report const& placed, report const& unmoved) {
@@ -269,6 +262,12 @@ int main(int argc, char** argv) {
     if (asked.histories) {
       return run_histories(
                  {asked.seed, asked.count, asked.cases.wild_share, asked.least_rate, asked.failures_file, asked.limits})
+                 ? 0
+                 : 1;
+    }
+    if (asked.requests) {
+      return run_edge_requests(
+                 {asked.seed, asked.count, asked.families, asked.least_rate, asked.failures_file, asked.limits})
                  ? 0
                  : 1;
     }

@@ -1,0 +1,191 @@
+#include "tests/stress/demands.hpp"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+#include <optional>
+
+#include "kernel/base/maths.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/containment.hpp"
+#include "kernel/topology/edge_convexity.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/mass_properties.hpp"
+#include "tests/stress/room.hpp"
+#include "tests/support/shapes.hpp"
+
+namespace qel {
+
+namespace stress {
+namespace {
+
+constexpr std::array shares = {0.2, 0.5, 0.8};
+constexpr double on_face = 1e-5;
+// Of the gap between the edge and the middle of its blend, so that a wrong size shows.
+constexpr double accuracy = 1e-3;
+// Where two blends come this close they may be joined, and share what lies between them.
+constexpr double clearance = 1.2;
+constexpr std::size_t most_bystanders = 16;
+
+// By these names failures are sorted. The first index is 1 for a chamfer, the second for a stop.
+constexpr char const* blend_names[2][2] = {{"a round", "a stopped round"}, {"a chamfer", "a stopped chamfer"}};
+constexpr char const* unlike_names[2] = {"a round that runs on into an unlike blend",
+                                         "a chamfer that runs on into an unlike blend"};
+
+bool is_open(BODY const* body) {
+  return std::ranges::any_of(edges_of(body), [](EDGE const* edge) { return !edge->coedge()->partner(); });
+}
+
+bool run_on_into_each_other(EDGE const* a, EDGE const* b) {
+  return std::ranges::any_of(vertices_of(a), [&](VERTEX const* vertex) {
+    return (b->start() == vertex || b->end() == vertex) && tangent_at(vertex, a, b);
+  });
+}
+
+class survey {
+ public:
+  survey(BODY const* body, std::vector<edge_request> const& requests)
+      : body_(body), requests_(requests), faces_(faces_of(body)) {
+    if (!is_open(body)) material_.emplace(faces_);
+    for (edge_request const& each : requests) {
+      double reach = 0, width = 0;
+      for (double const share : {0.0, 0.25, 0.5, 0.75, 1.0}) {
+        reach = std::max(reach, reach_of(each.blend, share));
+        std::optional<blend_section> const section = section_at(each.blend, share);
+        width = std::max(width, section && leads_across(each, *section) ? section->width() : reach);
+      }
+      reaches_.push_back(reach);
+      widths_.push_back(width);
+    }
+  }
+
+  demands all() const {
+    demands found;
+    for (std::size_t i = 0; i < requests_.size(); ++i) {
+      for (double const share : shares) demand_blend(i, share, found.points);
+      demand_rest_of_edge(i, found.points);
+    }
+    demand_bystanders(found.points);
+    found.volume = material_ ? possible_volume() : QELinterval(interval_finite, 1, 0);
+    return found;
+  }
+
+ private:
+  // Whether the blend leads from one of the two faces to the other, and nothing is in its way.
+  bool leads_across(edge_request const& request, blend_section const& section) const {
+    for (COEDGE const* coedge : coedges_of(request.blend.edge)) {
+      double const gap =
+          std::min(distance_to(coedge->face(), section.feet[0]), distance_to(coedge->face(), section.feet[1]));
+      if (gap > on_face) return false;
+    }
+    double const room = section.radius * (1 - 1e-6) - on_face;
+    if (std::ranges::any_of(faces_, [&](FACE const* face) { return distance_to(face, section.centre) < room; }))
+      return false;
+    if (!material_) return true;
+    bool const convex = bl_edge_mid_cvx(request.blend.edge);
+    return material_->classify(section.middle) == (convex ? point_inside : point_outside);
+  }
+
+  static double distance_to(FACE const* face, QELposition const& point) {
+    return scenarios::distance_to_face(face, point);
+  }
+
+  bool is_covered(std::size_t own, QELposition const& point) const {
+    EDGE const* const edge = requests_[own].blend.edge;
+    for (std::size_t i = 0; i < requests_.size(); ++i) {
+      EDGE const* const other = requests_[i].blend.edge;
+      if (i == own || run_on_into_each_other(edge, other)) continue;
+      if (closest_point_on_edge(other, point).distance < clearance * widths_[i]) return true;
+    }
+    return false;
+  }
+
+  void demand_blend(std::size_t index, double share, std::vector<demand>& points) const {
+    edge_request const& request = requests_[index];
+    double const length = request.blend.edge->length(), margin = widths_[index] / length;
+    double const stop = request.stop > 0 ? request.stop / length + margin : 0;
+    if (share < stop || share > 1 - stop) return;
+    std::optional<blend_section> const section = section_at(request.blend, share);
+    if (!section) return;
+    // What is in the way a little farther on may end the blend here.
+    for (double const near : {share, std::max(0.0, share - margin), std::min(1.0, share + margin)}) {
+      std::optional<blend_section> const beside = section_at(request.blend, near);
+      if (!beside || !leads_across(request, *beside)) return;
+    }
+    for (QELposition const& point : {section->feet[0], section->feet[1], section->middle}) {
+      if (is_covered(index, point)) return;
+    }
+    double const gap = distance(section->on_edge, section->middle);
+    points.push_back({section->middle, on_face + accuracy * gap, name_of(index)});
+  }
+
+  char const* name_of(std::size_t index) const {
+    sized_blend const& own = requests_[index].blend;
+    bool const differs = std::ranges::any_of(requests_, [&](edge_request const& other) {
+      bool const alike = other.blend.chamfer == own.chamfer && other.blend.sizes == own.sizes;
+      return !alike && run_on_into_each_other(own.edge, other.blend.edge);
+    });
+    return differs ? unlike_names[own.chamfer] : blend_names[own.chamfer][requests_[index].stop > 0];
+  }
+
+  // Between a stop and the end of the edge it stays sharp.
+  void demand_rest_of_edge(std::size_t index, std::vector<demand>& points) const {
+    edge_request const& request = requests_[index];
+    if (request.stop <= 2 * widths_[index]) return;
+    EDGE const* const edge = request.blend.edge;
+    double const share = request.stop / edge->length() / 4;
+    for (double const at : {share, 1 - share}) {
+      QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(at));
+      if (!is_covered(index, point)) points.push_back({point, on_face, "the edge beyond a stop"});
+    }
+  }
+
+  bool is_in_reach(QELposition const& point) const {
+    for (std::size_t i = 0; i < requests_.size(); ++i) {
+      if (closest_point_on_edge(requests_[i].blend.edge, point).distance < clearance * reaches_[i]) return true;
+    }
+    return false;
+  }
+
+  void demand_bystanders(std::vector<demand>& points) const {
+    std::vector<QELposition> far;
+    for (VERTEX const* vertex : vertices_of(body_)) far.push_back(vertex->position());
+    for (EDGE const* edge : edges_of(body_)) {
+      if (edge->geometry()) far.push_back(edge_mid_pos(edge));
+    }
+    std::erase_if(far, [&](QELposition const& point) { return is_in_reach(point); });
+    std::size_t const step = far.size() / most_bystanders + 1;
+    for (std::size_t i = 0; i < far.size(); i += step)
+      points.push_back({far[i], on_face, "out of reach of every blend"});
+  }
+
+  // Every blend changes no more than a bar along its edge, as wide as it can reach.
+  QELinterval possible_volume() const {
+    double less = 0, more = 0;
+    for (std::size_t i = 0; i < requests_.size(); ++i) {
+      EDGE const* const edge = requests_[i].blend.edge;
+      double const change = widths_[i] * widths_[i] * (edge->length() + 2 * reaches_[i]);
+      (bl_edge_mid_cvx(edge) ? less : more) += change;
+      // The chord of a chamfer may pass through a curved face.
+      if (requests_[i].blend.chamfer) less += change, more += change;
+    }
+    double const volume = body_volume(body_), slack = 1e-7 * volume;
+    return {std::max(0.0, volume - less - slack), volume + more + slack};
+  }
+
+  BODY const* const body_;
+  std::vector<edge_request> const& requests_;
+  std::vector<FACE*> const faces_;
+  std::optional<solid_classifier> material_;  // Of a solid.
+  // Of each request: as far as it can change anything, and as far as it does on its own two faces.
+  std::vector<double> reaches_, widths_;
+};
+
+}  // namespace
+
+demands demands_on(BODY const* body, std::vector<edge_request> const& requests) { return survey(body, requests).all(); }
+
+}  // namespace stress
+
+}  // namespace qel

@@ -1,0 +1,124 @@
+#include "tests/stress/sections.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kernel/base/maths.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+namespace stress {
+namespace {
+
+constexpr int most_steps = 50;
+constexpr double settled = 1e-12;  // In sizes.
+
+// The place on an edge where a section is taken.
+struct station {
+  QELposition at;
+  QELunit_vector along;
+  std::array<COEDGE const*, 2> sides;     // The left one runs with the edge.
+  std::array<QELunit_vector, 2> normals;  // Of the two faces, outwards.
+  std::array<QELunit_vector, 2> inwards;  // Into the two faces, square to the edge.
+  bool convex = false;
+
+  station(EDGE const* edge, double share) {
+    COEDGE const* const any = edge->coedge();
+    sides = {any, any->partner()};
+    if (any->sense() == REVERSED) std::swap(sides[0], sides[1]);
+    double const t = edge->param_range().interpolate(share);
+    at = edge_param_pos(edge, t);
+    along = edge_param_dir(edge, t);
+    for (int side : {0, 1}) {
+      double const own = side == 0 ? t : -t;
+      normals[side] = coedge_param_norm(sides[side], own);
+      inwards[side] = normalise(normals[side] * coedge_param_dir(sides[side], own));
+    }
+    convex = dot(inwards[0], normals[1]) < 0;
+  }
+
+  surface const& support(int side) const { return sides[side]->face()->geometry()->equation(); }
+};
+
+struct foot {
+  QELposition at;
+  QELunit_vector normal;  // Of the face.
+};
+
+foot foot_of(QELposition const& point, station const& place, int side) {
+  foot found;
+  place.support(side).point_perp(point, found.at, found.normal);
+  if (place.sides[side]->face()->sense() == REVERSED) found.normal = -found.normal;
+  return found;
+}
+
+// Moves the centre until it is a radius from both surfaces, in the plane square to the edge.
+std::optional<blend_section> round_section(station const& place, double radius) {
+  double const height = place.convex ? -radius : radius;  // Above the faces.
+  QELvector const up = place.normals[0] + place.normals[1];
+  QELposition centre = place.at + height / (1 + dot(place.normals[0], place.normals[1])) * up;
+  for (int step = 0; step < most_steps; ++step) {
+    foot const left = foot_of(centre, place, 0), right = foot_of(centre, place, 1);
+    QELvector const across[] = {right.normal * place.along, place.along * left.normal, left.normal * right.normal};
+    double const spread = dot(left.normal, across[0]);
+    if (std::abs(spread) < QELresnor) return std::nullopt;
+    double const misses[] = {dot(centre - left.at, left.normal) - height, dot(centre - right.at, right.normal) - height,
+                             dot(centre - place.at, place.along)};
+    QELvector const move = (misses[0] * across[0] + misses[1] * across[1] + misses[2] * across[2]) / spread;
+    if (!(move.len() < 10 * radius)) return std::nullopt;
+    centre -= move;
+    if (move.len() > settled * radius) continue;
+    QELposition const middle = centre - height * normalise(left.normal + right.normal);
+    return blend_section{place.at, {left.at, right.at}, middle, centre, radius};
+  }
+  return std::nullopt;
+}
+
+// The point of a face that is straight across from the edge, at a distance.
+std::optional<QELposition> point_across(station const& place, int side, double range) {
+  QELposition point = place.at + range * place.inwards[side];
+  for (int step = 0; step < most_steps; ++step) {
+    QELvector across = foot_of(point, place, side).at - place.at;
+    across -= dot(across, place.along) * place.along;
+    if (across.len() < range / 10) return std::nullopt;
+    QELposition const next = place.at + range * normalise(across);
+    double const moved = distance(next, point);
+    point = next;
+    if (moved <= settled * range) return point;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+double blend_section::width() const { return std::max(distance(on_edge, feet[0]), distance(on_edge, feet[1])); }
+
+std::optional<blend_section> section_at(sized_blend const& blend, double share) {
+  station const place(blend.edge, share);
+  if (!blend.chamfer) return round_section(place, blend.sizes[0]);
+  std::optional<QELposition> const left = point_across(place, 0, blend.sizes[0]);
+  std::optional<QELposition> const right = point_across(place, 1, blend.sizes[1]);
+  if (!left || !right) return std::nullopt;
+  QELposition const middle = *left + (*right - *left) / 2;
+  return blend_section{place.at, {*left, *right}, middle, middle, 0};
+}
+
+double reach_of(sized_blend const& blend, double share) {
+  station const place(blend.edge, share);
+  double const half_bend = angle_between(place.normals[0], place.normals[1]) / 2;
+  double const longer = std::max(blend.sizes[0], blend.sizes[1]);
+  double const radius = blend.chamfer ? longer / std::tan(half_bend) : longer;
+  return radius * (1 + 1 / std::cos(half_bend));
+}
+
+QELposition point_beside(COEDGE const* coedge, double distance) {
+  QELvector const inwards = coedge_mid_norm(coedge) * coedge_mid_dir(coedge);
+  return coedge_mid_pos(coedge) + distance * inwards;
+}
+
+}  // namespace stress
+
+}  // namespace qel

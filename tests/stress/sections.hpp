@@ -1,0 +1,44 @@
+// The sections that a blend must have, worked out from the two faces of its edge alone, as they are before the blend.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "kernel/base/vector.hpp"
+
+namespace qel {
+
+class COEDGE;
+class EDGE;
+
+namespace stress {
+
+// A constant round, or a chamfer with its ranges on the left and the right of the edge.
+struct sized_blend {
+  EDGE const* edge = nullptr;
+  bool chamfer = false;
+  std::array<double, 2> sizes = {};
+};
+
+struct blend_section {
+  QELposition on_edge;
+  std::array<QELposition, 2> feet;  // On the left and the right face, where the blend runs into them.
+  QELposition middle;               // Of the arc or the chord between them.
+  QELposition centre;               // Of the ball that the blend rests on, whose radius is 0 for a chamfer.
+  double radius = 0;
+
+  double width() const;  // From the edge to the farther foot.
+};
+
+// At a share of the edge's parameter range. Nothing where no ball rests on the two surfaces, or no chord reaches them.
+std::optional<blend_section> section_at(sized_blend const& blend, double share);
+
+// No farther from an edge than this does its blend change anything, were the faces flat.
+double reach_of(sized_blend const& blend, double share);
+
+// On the face beside the middle of the coedge.
+QELposition point_beside(COEDGE const* coedge, double distance);
+
+}  // namespace stress
+
+}  // namespace qel
