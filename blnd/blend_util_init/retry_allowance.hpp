@@ -4,10 +4,15 @@
 // try, so a hopeless request on marched surfaces would keep its caller waiting several times over.
 #pragma once
 
+#include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/base/kernel_options.hpp"
 #include "kernel/blend_surfaces/solved_slices.hpp"
 #include "kernel/geometry/surf_int_cur.hpp"
 
 namespace qel {
+
+// Whether the caller lets anything be tried again. If not, a failure is that of the one run.
+inline bool may_retry() { return bl_retry_allow.on() && !debug_reboolean_option.on(); }
 
 class retry_allowance {
  public:
@@ -30,9 +35,10 @@ class retry_allowance {
     long outer_points_ = spent_points, outer_slices_ = spent_slices;
   };
 
-  // Whether so little has been done since this was made that more of it is worth a try.
+  // Whether so little has been done since this was made that more of it is worth a try, if the caller allows any.
   bool left() const {
-    return slice_limit::refusals() == refusals_before_ && points() < most_points && slices() < most_slices;
+    return may_retry() && slice_limit::refusals() == refusals_before_ && points() < most_points &&
+           slices() < most_slices;
   }
 
  private:

@@ -1,8 +1,11 @@
 #include "blnd/blend_api/edge_operations.hpp"
 
+#include <unordered_map>
+
 #include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/fix_blends.hpp"
+#include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
@@ -30,7 +33,10 @@ class blend_request {
  public:
   blend_request(ENTITY_LIST const& edges, bool with_vertex_blends) : members_(new LOP_PROTECTED_LIST) {
     ENTITY_LIST entities = edges;
-    for (ENTITY const* edge : edges) bodies_.add(get_owner(edge));
+    for (ENTITY const* edge : edges) {
+      bodies_.add(get_owner(edge));
+      places_.emplace(edge, edge);
+    }
     if (with_vertex_blends) mark_blend_vertices(edges, entities);
     members_->add_ent(entities);
   }
@@ -52,10 +58,16 @@ class blend_request {
     return nullptr;
   }
 
-  // A fix that succeeds and leaves its mark would otherwise be repeated for ever.
-  void note_start(ENTITY* start) {
+  // The graph to fix next. A fix that succeeds and leaves its mark would otherwise be repeated for ever.
+  ENTITY_LIST begin_graph_of(ENTITY* start) {
     if (starts_.contains(start)) bl_sys_error(BL_UNFIN_SHEET, start);
     starts_.add(start);
+    ENTITY_LIST graph = graph_of(start);
+    for (ENTITY* entity : graph) {
+      auto const place = places_.find(entity);
+      if (place != places_.end() && place->second.are_taken({entity})) bl_sys_error(BL_BLEND_TOO_BIG, entity);
+    }
+    return graph;
   }
 
  private:
@@ -91,6 +103,7 @@ class blend_request {
   repeated_face_search unfinished_faces_;
   ENTITY_LIST bodies_;
   ENTITY_LIST starts_;
+  std::unordered_map<ENTITY const*, resting_places> places_;
 };
 
 bool reports_retry(int code) {
@@ -100,9 +113,28 @@ bool reports_retry(int code) {
 }
 
 bool other_order_may_help(int code, bool several_graphs) {
-  if (!bl_retry_allow.on() || reports_retry(code) || !version_at_least(11, 0, 0)) return false;
+  if (reports_retry(code) || !version_at_least(11, 0, 0)) return false;
   if (version_at_least(15, 0, 0)) return several_graphs;
   return version_between({11, 0, 0}, {11, 0, 6}) || version_between({12, 0, 0}, {12, 0, 2}) || code != BL_MITRE_AWRY;
+}
+
+ENTITY_LIST sharp_edges_of(ENTITY_LIST const& edges) {
+  ENTITY_LIST sharp;
+  for (EDGE* edge : edges.array<EDGE>()) {
+    if (bl_edge_mid_smooth(edge)) {
+      sys_warning(BL_SMOOTH_EDGE);
+    } else {
+      sharp.add(edge);
+    }
+  }
+  return sharp;
+}
+
+// Leaves the order of the marked edges to the fix, which also knows what to do where they have no room for each other.
+outcome fix_at_once(ENTITY_LIST const& edges) {
+  ENTITY_LIST entities = edges;
+  mark_blend_vertices(edges, entities);
+  return api_fix_blends(entities);
 }
 
 // Corners are the hardest to fit in afterwards, then rings.
@@ -163,8 +195,7 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
   ENTITY_LIST handled;
   ENTITY* start = ordered ? most_urgent_edge(request) : edges.first();
   while (start) {
-    request.note_start(start);
-    ENTITY_LIST const graph = request.graph_of(start);
+    ENTITY_LIST const graph = request.begin_graph_of(start);
     several_graphs = several_graphs || !handled.empty() || first_unhandled_edge(request, graph);
     handled.add(start);
     handled.add(graph);
@@ -188,29 +219,27 @@ outcome blend_edges(ENTITY_LIST const& edges, double radius) {
   retry_allowance::inheritance const rest(allowance);
   ENTITY_LIST reversed = edges;
   reversed.reverse();
-  outcome const retry = blend_edges_internal(reversed, radius);
+  outcome const retry = bulletin_block([&] { return blend_edges_internal(reversed, radius); });
   if (retry.ok()) bl_feature::panel.detect_bl_retry_success(BL_RETRY_BL_EDGES);
-  return retry;
+  if (retry.ok() || !allowance.left()) return retry;
+  outcome const at_once = bulletin_block([&] {
+    ENTITY_LIST const sharp = sharp_edges_of(edges);
+    check_outcome(api_set_const_rounds(sharp, radius));
+    return fix_at_once(sharp);
+  });
+  return at_once.ok() ? at_once : retry;
 }
 
 outcome blend_edges_internal(ENTITY_LIST const& edges, double radius, opt_ref<bool> several_graphs) {
   several_graphs.set(false);
-  ENTITY_LIST sharp;
-  for (EDGE* edge : edges.array<EDGE>()) {
-    if (bl_edge_mid_smooth(edge)) {
-      sys_warning(BL_SMOOTH_EDGE);
-    } else {
-      sharp.add(edge);
-    }
-  }
+  ENTITY_LIST const sharp = sharp_edges_of(edges);
   check_outcome(api_set_const_rounds(sharp, radius));
 
   blend_request request(sharp, true);
   asked_blends const asked(sharp);
   bool several = false;
   for (ENTITY* start = sharp.first(); start; start = request.next_marked_edge()) {
-    request.note_start(start);
-    ENTITY_LIST const graph = request.graph_of(start);
+    ENTITY_LIST const graph = request.begin_graph_of(start);
     if (start == sharp.first()) {
       several = std::ranges::any_of(request.entities(), [&](ENTITY* entity) { return !graph.contains(entity); });
       several_graphs.set(several);
@@ -239,7 +268,12 @@ outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_
   ENTITY_LIST reversed = edges;
   reversed.reverse();
   outcome const retry = attempt(reversed);
-  return retry.ok() ? retry : first_try;
+  if (retry.ok()) return retry;
+  outcome const at_once = bulletin_block([&] {
+    check_outcome(api_set_const_chamfers(edges, left_range, right_range));
+    return fix_at_once(edges);
+  });
+  return at_once.ok() ? at_once : first_try;
 }
 
 EDGE* get_next_edge_for_blend(ENTITY const* body, opt_ref<ENTITY_LIST const> edges) {

@@ -6,15 +6,14 @@
 #include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
-#include "blnd/blend_api/src/awaited_entity.hpp"
+#include "blnd/blend_api/src/fixing_in_turn.hpp"
+#include "blnd/blend_api/src/fixing_order.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
 #include "blnd/blend_api/whole_edges.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
-#include "blnd/blend_stage1_graph/blend_networks.hpp"
-#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 #include "blnd/blend_stage1_protoend_mitring/mitring_driver.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
@@ -110,121 +109,37 @@ void fix_marked(BODY const* body, ENTITY_LIST const& entities) {
   fix_lone_vertices(blended);
 }
 
-// Makes the blends part by part. `begun_with` is left at the entity whose part came last.
-template <class FindPart, class FixPart>
-void fix_in_parts(ENTITY_LIST const& entities, FindPart find_part, FixPart fix_part, ENTITY*& begun_with) {
-  std::vector<awaited_entity> asked;
-  for (ENTITY* entity : entities) asked.emplace_back(entity);
-  scoped_entity<LOP_PROTECTED_LIST> const all(new LOP_PROTECTED_LIST);
-  all->add_ent(entities);
-  ENTITY_LIST begun;
-  for (awaited_entity const& next : asked) {
-    begun_with = next.marked();
-    if (next.is_used_up() && !begun.contains(next.marked())) bl_sys_error(BL_UNFIN_SHEET);
-    for (ENTITY* entity : next.pieces()) {
-      if (begun.contains(entity) || !blended(entity)) continue;
-      ENTITY_LIST part;
-      find_part(entity, part, all->list());
-      begun.add(part);
-      fix_part(part);
-    }
-  }
-}
-
-// Whether they are edges of which no more than two meet anywhere, so that there are mitres but no patches.
-bool meet_in_pairs(ENTITY_LIST const& entities) {
-  std::vector<VERTEX const*> ends;
-  for (ENTITY const* entity : entities) {
-    if (!is_EDGE(entity)) return false;
-    ends.push_back(static_cast<EDGE const*>(entity)->start());
-    ends.push_back(static_cast<EDGE const*>(entity)->end());
-  }
-  return std::ranges::none_of(ends, [&](VERTEX const* vertex) { return std::ranges::count(ends, vertex) > 2; });
-}
-
-void find_sequence(ENTITY* entity, ENTITY_LIST& sequence, ENTITY_LIST const& asked) {
-  ENTITY_LIST whole;
-  find_blend_seq(static_cast<EDGE*>(entity), /*smooth_only=*/true, whole);
-  sequence.add(entity);
-  for (ENTITY* edge : whole) {
-    if (asked.contains(edge)) sequence.add(edge);
-  }
-}
-
-// A sequence that fails after the others is made before them. False when no order will do.
-bool fix_sequences_in_turn(BODY const* body, ENTITY_LIST order, retry_allowance const& allowance) {
-  for (ENTITY_LIST moved; allowance.left();) {
-    ENTITY* failed = nullptr;
-    auto const fix_sequence = [&](ENTITY_LIST const& sequence) { fix_marked(body, sequence); };
-    if (bulletin_block([&] { fix_in_parts(order, find_sequence, fix_sequence, failed); }).ok()) return true;
-    if (moved.contains(failed)) return false;
-    moved.add(failed);
-    ENTITY_LIST next;
-    next.add(failed);
-    next.add(order);
-    order = next;
-  }
-  return false;
-}
-
-// How all the blends of a request failed when they were made together.
-struct failure_together {
-  outcome result;
-  bool missed_mitres;
-};
-
-// Blends that run into each other can often be made where the first is a part of the body that the next one meets. So
-// can those of a network whose mitre failed because one of them had rolled on to another face.
-void fix_networks_in_turn(BODY const* body, ENTITY_LIST const& entities, failure_together const& last,
-                          retry_allowance const& allowance) {
-  auto const find_network = [](ENTITY* entity, ENTITY_LIST& network, ENTITY_LIST const& asked) {
-    find_blend_graph(entity, network, false, asked);
-  };
-  auto const fix_network = [&](ENTITY_LIST const& network) {
-    failure_together together = last;
-    if (network.iteration_count() != entities.iteration_count()) {
-      long const missed_before = mitres_missed_by_rolled_on_blends();
-      together.result = bulletin_block([&] { fix_marked(body, network); });
-      if (together.result.ok()) return;
-      together.missed_mitres = mitres_missed_by_rolled_on_blends() != missed_before;
-    }
-    bool const divisible = together.missed_mitres && meet_in_pairs(network);
-    if (!divisible || !fix_sequences_in_turn(body, network, allowance)) check_outcome(together.result);
-  };
-  ENTITY* begun_with = nullptr;
-  fix_in_parts(entities, find_network, fix_network, begun_with);
-}
-
-void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities, bool may_join_walls) {
+void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_join_walls) {
   retry_allowance const allowance;
   bool cut_short = false;
-  auto const attempt = [&](auto fix) {
+  auto const attempt = [&](api_step fix) {
     retry_allowance::inheritance const rest(allowance);
     return bulletin_block([&] {
       cut_short = false;
       whole_edges const asked(entities);
       asked_blends const wanted(entities);
-      fix(body, entities);
+      fix();
       cut_short = true;
       asked.reject_blends_cut_short();
       wanted.reject_unless_made();
       cut_short = false;
     });
   };
+  auto const fix_all = [&] { fix_marked(body, entities); };
   auto const fix_whole_walls = [&] {
     wall_joints const joints = wall_joints_near(body, entities);
-    auto const join_walls = [&](BODY const*, ENTITY_LIST const& all) {
-      blend_whole_walls(body, joints, all, [&](ENTITY_LIST const& left) { fix_to_the_ends(body, left, false); });
+    auto const join_walls = [&] {
+      blend_whole_walls(body, joints, entities, [&](ENTITY_LIST const& left) { fix_to_the_ends(body, left, false); });
     };
     return !joints.edges.empty() && attempt(join_walls).ok();
   };
   // A part of an edge may have a blend too wide for its own part of the wall, which would roll off that.
-  bool const divided = may_join_walls && joints_meet(entities);
+  bool const divided = may_join_walls && allowance.left() && joints_meet(entities);
   if (divided && fix_whole_walls()) return;
   long const limits_before = widening_limits::count(), missed_before = mitres_missed_by_rolled_on_blends();
-  outcome const first = attempt(fix_marked);
+  outcome const first = attempt(fix_all);
   if (first.ok()) return;
-  failure_together const together{first, mitres_missed_by_rolled_on_blends() != missed_before};
+  bool const missed_mitres = mitres_missed_by_rolled_on_blends() != missed_before;
   // Nothing ends in a vertex that was marked. The other ways might merely lose it.
   if (first.error_number() == BL_EMPTY_SHEET) check_outcome(first);
   // Where other joints of a wall are in the way, the blends may still be made while it is whole. The other ways might
@@ -233,21 +148,22 @@ void fix_to_the_ends(BODY const* body, ENTITY_LIST const& entities, bool may_joi
   // Where caps are sought in less room, another may be the first, and let the blend go on to the end of its edge.
   if (cut_short && allowance.left()) {
     cap_region::confinement const close_by;
-    if (attempt(fix_marked).ok()) return;
+    if (attempt(fix_all).ok()) return;
   }
   if (widening_limits::count() != limits_before && allowance.left()) {
     widening_limits::relaxation const further;
-    if (attempt(fix_marked).ok()) return;
+    if (attempt(fix_all).ok()) return;
   }
-  if (bl_retry_allow.on() && allowance.left() && blend_mix_convexity.on() && edges_mix_blends(entities)) {
+  if (allowance.left() && blend_mix_convexity.on() && edges_mix_blends(entities)) {
     other_convexity_first const reversed;
-    if (attempt(fix_marked).ok()) return;
+    if (attempt(fix_all).ok()) return;
   }
-  bool const several = entities.iteration_count() > 1;
-  auto const in_turn = [&](BODY const* blank, ENTITY_LIST const& all) {
-    fix_networks_in_turn(blank, all, together, allowance);
-  };
-  if (bl_retry_allow.on() && allowance.left() && several && attempt(in_turn).ok()) return;
+  if (entities.iteration_count() > 1) {
+    outcome const in_turn = fix_by_networks({body, entities, first, missed_mitres, allowance, fix_marked, attempt});
+    if (in_turn.ok()) return;
+    // This says more than how the blends got into each other's way.
+    if (in_turn.error_number() == BL_BLEND_TOO_BIG) check_outcome(in_turn);
+  }
   check_outcome(first);
 }
 
@@ -275,7 +191,7 @@ void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
   }
   if (journal_wanted(options)) J_api_fix_blends(work, options);
 
-  fix_to_the_ends(body, work, body && !patterned && version_at_least(16, 0, 0));
+  fix_to_the_ends(body, in_fixing_order(body, work), body && !patterned && version_at_least(16, 0, 0));
   if (patterned) check_outcome(post_blend_pattern(body, aside.patterns, aside.seeds));
 }
 

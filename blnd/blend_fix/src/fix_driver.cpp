@@ -256,7 +256,7 @@ void fix_blends(ENTITY_LIST const& ents, int& stage, bool no_retry, bool pre_pro
   QELblnd_use_approx_curves = bl_3curve_evaluator.on();
   QELblnd_approx_curves_used = false;
   slice_limit const limit(most_slices_for(work));
-  if (no_retry || debug_reboolean_option.on() || !bl_retry_allow.on()) {
+  if (no_retry || !may_retry()) {
     fix_blends_internal(work, stage, pre_process, QELresabs);
   } else {
     retrying_fix(work, stage, pre_process).run();

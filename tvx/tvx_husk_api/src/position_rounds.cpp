@@ -15,7 +15,7 @@
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
 #include "blnd/blend_stage1_support/visual_debug.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/retry_allowance.hpp"
 #include "kernel/base/debug_break.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/base/version.hpp"
@@ -153,7 +153,7 @@ class position_rounds {
 
     outcome const made = bulletin_block([this] { make_by_runs(); });
     if (made.ok()) return;
-    if (!bl_retry_allow.on()) check_outcome(made);
+    if (!may_retry()) check_outcome(made);
     if (smooth_) return make_in_one_again();
     // Where the chain bends, the runs may still meet like ordinary blends.
     ends_roll_on_ = false;

@@ -1,0 +1,21 @@
+// Blends of one convexity that reach into each other, and leave each other no face to rest on.
+//
+// Each is made as if the others were not there. Convex ones leave what all of them leave of the body, and concave ones
+// fill what any of them fills, so that they meet in a ridge where their surfaces cross.
+#pragma once
+
+#include <functional>
+
+#include "kernel/model/entity_list.hpp"
+
+namespace qel {
+
+class BODY;
+
+// Makes those of the listed blends that it can in the body, and answers the others.
+using fix_some = std::function<ENTITY_LIST(BODY* body, ENTITY_LIST const& entities)>;
+
+// All on solids, and all convex or all concave. `fix` must make some each time, or raise.
+void fix_crossing_blends(BODY* body, ENTITY_LIST const& entities, bool convex, fix_some const& fix);
+
+}  // namespace qel

@@ -1,0 +1,201 @@
+#include "blnd/blend_api/src/fixing_in_turn.hpp"
+
+#include <algorithm>
+#include <vector>
+
+#include "blnd/blend_api/src/awaited_entity.hpp"
+#include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_api/src/resting_places.hpp"
+#include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+#include "blnd/blend_stage1_protoend_mitring/mitring_driver.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/retry_allowance.hpp"
+#include "kernel/model/queries.hpp"
+
+namespace qel {
+
+namespace {
+
+// Finds what is made together with an entity, among those asked for.
+using part_finder = void (*)(ENTITY* entity, ENTITY_LIST& part, ENTITY_LIST const& asked);
+using part_fixer = std::function<void(ENTITY_LIST const&)>;
+
+void find_network(ENTITY* entity, ENTITY_LIST& network, ENTITY_LIST const& asked) {
+  find_blend_graph(entity, network, false, asked);
+}
+
+void find_sequence(ENTITY* entity, ENTITY_LIST& sequence, ENTITY_LIST const& asked) {
+  ENTITY_LIST whole;
+  find_blend_seq(static_cast<EDGE*>(entity), /*smooth_only=*/true, whole);
+  sequence.add(entity);
+  for (ENTITY* edge : whole) {
+    if (asked.contains(edge)) sequence.add(edge);
+  }
+}
+
+struct progress {
+  ENTITY* latest = nullptr;   // One of the part that came last.
+  bool has_no_place = false;  // Another blend lies where it would have to rest.
+};
+
+void fix_in_parts(ENTITY_LIST const& entities, part_finder find_part, part_fixer const& fix_part, progress& at) {
+  struct awaited_blend {
+    awaited_entity entity;
+    resting_places places;
+  };
+  std::vector<awaited_blend> asked;
+  for (ENTITY* entity : entities) asked.push_back({awaited_entity(entity), resting_places(entity)});
+  scoped_entity<LOP_PROTECTED_LIST> const all(new LOP_PROTECTED_LIST);
+  all->add_ent(entities);
+  ENTITY_LIST begun;
+  for (auto const& [next, places] : asked) {
+    at.latest = next.marked();
+    if (!begun.contains(next.marked())) {
+      if (next.is_used_up()) bl_sys_error(BL_UNFIN_SHEET);
+      at.has_no_place = places.are_taken(next.pieces());
+      if (at.has_no_place) bl_sys_error(BL_BLEND_TOO_BIG, next.pieces().first());
+    }
+    for (ENTITY* entity : next.pieces()) {
+      if (begun.contains(entity) || !blended(entity)) continue;
+      ENTITY_LIST part;
+      find_part(entity, part, all->list());
+      begun.add(part);
+      fix_part(part);
+    }
+  }
+}
+
+ENTITY_LIST without(ENTITY_LIST list, ENTITY_LIST const& removed) {
+  for (ENTITY const* entity : removed) list.remove(entity);
+  return list;
+}
+
+// A part that fails is made before the others, and then after them.
+class order_of_parts {
+ public:
+  order_of_parts(ENTITY_LIST const& entities, part_finder find_part) : order_(entities), find_part_(find_part) {}
+
+  ENTITY_LIST const& entities() const { return order_; }
+
+  // False when it has failed in both places.
+  bool move(ENTITY* failed) {
+    ENTITY_LIST part;
+    find_part_(failed, part, order_);
+    part.add(failed);
+    ENTITY_LIST const others = without(order_, part);
+    if (part.contains(order_.first())) tried_first_.add(part);
+    bool const goes_first = !tried_first_.contains(failed);
+    if (others.empty() || (!goes_first && tried_last_.contains(failed))) return false;
+    (goes_first ? tried_first_ : tried_last_).add(part);
+    order_ = goes_first ? part : others;
+    order_.add(goes_first ? others : part);
+    return true;
+  }
+
+ private:
+  ENTITY_LIST order_, tried_first_, tried_last_;
+  part_finder find_part_;
+};
+
+// Whether they are edges of which no more than two meet anywhere, so that there are mitres but no patches.
+bool meet_in_pairs(ENTITY_LIST const& entities) {
+  std::vector<VERTEX const*> ends;
+  for (ENTITY const* entity : entities) {
+    if (!is_EDGE(entity)) return false;
+    ends.push_back(static_cast<EDGE const*>(entity)->start());
+    ends.push_back(static_cast<EDGE const*>(entity)->end());
+  }
+  return std::ranges::none_of(ends, [&](VERTEX const* vertex) { return std::ranges::count(ends, vertex) > 2; });
+}
+
+bool fix_sequences_in_turn(ENTITY_LIST const& network, part_fixer const& fix, retry_allowance const& allowance) {
+  order_of_parts order(network, find_sequence);
+  while (allowance.left()) {
+    progress made;
+    if (bulletin_block([&] { fix_in_parts(order.entities(), find_sequence, fix, made); }).ok()) return true;
+    if (!order.move(made.latest)) break;
+  }
+  return false;
+}
+
+// A network may fail for a mitre that one of its blends misses, since it has rolled on to another face. Then its smooth
+// sequences are made in turn.
+void fix_network(failed_request const& request, ENTITY_LIST const& network) {
+  auto const fix = [&](ENTITY_LIST const& part) { request.fix(request.body, part); };
+  outcome together = request.result;
+  bool missed_mitres = request.missed_mitres;
+  if (network.iteration_count() != request.entities.iteration_count()) {
+    long const missed_before = mitres_missed_by_rolled_on_blends();
+    together = bulletin_block([&] { fix(network); });
+    if (together.ok()) return;
+    missed_mitres = mitres_missed_by_rolled_on_blends() != missed_before;
+  }
+  if (network.iteration_count() > 1 && request.allowance.left()) {
+    // What a blend finds out serves its neighbours, so it can matter where a network is begun.
+    ENTITY_LIST from_the_last = network;
+    from_the_last.reverse();
+    if (bulletin_block([&] { fix(from_the_last); }).ok()) return;
+  }
+  bool const divisible = missed_mitres && meet_in_pairs(network);
+  if (!divisible || !fix_sequences_in_turn(network, fix, request.allowance)) check_outcome(together);
+}
+
+bool is_of_kind(ENTITY_LIST const& network, edge_convexity_class kind) {
+  return std::ranges::all_of(network, [&](ENTITY const* entity) {
+    return !is_EDGE(entity) || blend_edge_convexity(static_cast<EDGE const*>(entity)) == kind;
+  });
+}
+
+// Answers the networks that the others leave no room for.
+ENTITY_LIST fix_what_fits(failed_request const& request, BODY* body, ENTITY_LIST entities, edge_convexity_class kind) {
+  auto const fix = [&](ENTITY_LIST const& network) { request.fix(body, network); };
+  for (ENTITY_LIST left;;) {
+    progress made;
+    outcome const result = bulletin_block([&] { fix_in_parts(entities, find_network, fix, made); });
+    if (result.ok()) return left;
+    ENTITY_LIST network;
+    find_network(made.latest, network, entities);
+    entities = without(entities, network);
+    if (entities.empty() || network.empty() || !is_of_kind(network, kind)) check_outcome(result);
+    left.add(network);
+  }
+}
+
+void fix_in_ridges(failed_request const& request) {
+  ENTITY_LIST convex;
+  for (ENTITY* entity : request.entities) {
+    ENTITY_LIST network;
+    find_network(entity, network, request.entities);
+    if (is_of_kind(network, convex_edge_class)) convex.add(entity);
+  }
+  scoped_entity<LOP_PROTECTED_LIST> const others(new LOP_PROTECTED_LIST);
+  others->add_ent(without(request.entities, convex));
+  auto const fix = [&](ENTITY_LIST const& entities, edge_convexity_class kind) {
+    if (entities.empty()) return;
+    fix_crossing_blends(request.body, entities, kind == convex_edge_class, [&](BODY* body, ENTITY_LIST const& asked) {
+      return fix_what_fits(request, body, asked, kind);
+    });
+  };
+  fix(convex, convex_edge_class);
+  fix(others->list(), concave_edge_class);
+}
+
+}  // namespace
+
+outcome fix_by_networks(failed_request const& request) {
+  auto const fix = [&](ENTITY_LIST const& network) { fix_network(request, network); };
+  order_of_parts order(request.entities, find_network);
+  outcome result = request.result;
+  while (request.allowance.left()) {
+    progress made;
+    result = request.attempt([&] { fix_in_parts(order.entities(), find_network, fix, made); });
+    if (result.ok() || made.has_no_place || !order.move(made.latest)) break;
+  }
+  bool const may_cross = !result.ok() && request.allowance.left() && is_solid_body(request.body);
+  if (may_cross && request.attempt([&] { fix_in_ridges(request); }).ok()) return {};
+  return result;
+}
+
+}  // namespace qel

@@ -1,0 +1,34 @@
+// Making the blends of a request network by network, where they cannot be made together.
+//
+// Blends that run into each other can often be made where the first is a part of the body that the next one meets.
+#pragma once
+
+#include <functional>
+
+#include "kernel/base/errors.hpp"
+#include "kernel/model/api_frame.hpp"
+#include "kernel/model/entity_list.hpp"
+
+namespace qel {
+
+class BODY;
+class retry_allowance;
+
+// A request that has failed as a whole.
+struct failed_request {
+  BODY* body;
+  ENTITY_LIST const& entities;  // In the order in which to make them.
+  outcome result;
+  bool missed_mitres;  // since a blend had rolled on to another face.
+  retry_allowance const& allowance;
+  // Makes some of the blends together, or raises.
+  std::function<void(BODY*, ENTITY_LIST const&)> fix;
+  // Runs a step that makes all of them, and undoes it if it fails or leaves anything to be desired.
+  std::function<outcome(api_step)> attempt;
+};
+
+// Tries other orders after a failure. Where blends of one convexity use up the face between them, it has them meet in a
+// ridge, and if that fails too, the outcome is BL_BLEND_TOO_BIG.
+outcome fix_by_networks(failed_request const& request);
+
+}  // namespace qel

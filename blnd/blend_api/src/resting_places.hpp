@@ -1,0 +1,31 @@
+// Whether a blend that is made after others can still rest on the faces of its edge.
+//
+// Another blend may have used such a face up, and lie on that side of the edge now. One of the other convexity will do
+// for a support. One of the same convexity lies where the later ball would have to go, so that no such ball fits.
+#pragma once
+
+#include "kernel/base/vector.hpp"
+#include "kernel/blend_surfaces/sides_and_ends.hpp"
+
+namespace qel {
+
+class EDGE;
+class ENTITY;
+class ENTITY_LIST;
+
+class resting_places {
+ public:
+  // Before the other blends. Only those of edges are known.
+  explicit resting_places(ENTITY const* blended);
+  // Whether another blend has taken them all along what is left of the edge.
+  bool are_taken(ENTITY_LIST const& pieces) const;
+
+ private:
+  bool are_taken(EDGE const* piece) const;
+
+  double size_ = 0.0;
+  bool convex_ = false;
+  left_and_right<QELposition> beside_;  // On the two faces, near the middle of the edge.
+};
+
+}  // namespace qel
