@@ -21,6 +21,10 @@ struct coedge_fan {
 // loop. At an open boundary the walk goes on from the far side of the gap, or stops if `cross_gap` is clear.
 coedge_fan fan_from(COEDGE* first, bool cross_gap = true);
 
+// The same round an end of an edge, beginning with the edge's own coedge. A free edge that runs into the vertex has
+// none that leaves it; there the walk begins on the far side of the gap.
+coedge_fan fan_round(EDGE const* edge, VERTEX const* vertex, bool cross_gap = true);
+
 // The coedges met after `from`, which may start or end at the vertex, stepping to the partner of the neighbour at the
 // vertex until the edge of `from` comes back (its coedge is listed last) or the sheet ends.
 coedge_fan fan_beyond(COEDGE* from, VERTEX const* vertex);

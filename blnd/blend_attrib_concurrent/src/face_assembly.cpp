@@ -97,7 +97,6 @@ marched_surface assemble_analytic(march_record& march, march_ends const& ends) {
   }
   for (int const side : {0, 1}) {
     march.support(side)->point_curve = analytic_spring(march, ends, side, stretches[side], *made.shape);
-    march.support(side)->reversed = side == 0;
   }
   if (march.analytic_spine) {
     made.spine = march.analytic_spine->make_copy();

@@ -15,6 +15,7 @@ namespace qel {
 namespace {
 
 void add_support(march_record& march, int side, std::unique_ptr<support_entity> support) {
+  support->reversed = side == 0;
   if (side == 0) {
     march.supports = std::move(support);
   } else {

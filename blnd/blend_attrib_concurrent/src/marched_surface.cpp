@@ -103,7 +103,6 @@ void give_spring(concurrent_march& march, int side, std::unique_ptr<curve> sprin
   }
   std::unique_ptr<pcurve> on_blend = spring->pcur(1);
   support->point_curve = std::make_unique<bl_point_curve>(std::move(on_blend), std::move(spring), &shape, QELresabs);
-  support->reversed = side_at(side) == left_side;
 }
 
 }  // namespace

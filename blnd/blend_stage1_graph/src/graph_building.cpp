@@ -183,11 +183,8 @@ blend_edge* add_edges(blend_edge* start, ENTITY_LIST const& ents, ENTITY_LIST& d
 blend_node* make_blend_node(blend_graph* graph, VERTEX* vertex, ENTITY_LIST const& ents, bool patch) {
   if (!vertex->edge()) return nullptr;
   blend_node* node = graph->make_node(vertex, patch ? bl_node_patch : bl_node_mitre);
-  COEDGE* first = coedge_leaving(vertex->edge(), vertex);
-  if (!first && vertex->edge()->coedge()) first = vertex->edge()->coedge()->next();
-
   blend_seq_end* link = &node->first_end;
-  for (COEDGE const* coedge : fan_from(first).coedges) {
+  for (COEDGE const* coedge : fan_round(vertex->edge(), vertex).coedges) {
     blend_edge const* edge = takes_part(coedge->edge(), ents) ? graph->find_edge(coedge->edge()) : nullptr;
     if (!edge || !edge->seq->last || (edge != edge->seq->first && edge != edge->seq->last)) continue;
     blend_seq_end const end{edge->seq, coedge->sense() != edge->sense};

@@ -51,7 +51,7 @@ double tangency_tolerance(EDGE const* edge, VERTEX const* vertex, EDGE const* ot
 
 bool stops_at_apex(EDGE const* edge, VERTEX const* vertex) {
   if (version_at_least(14, 0, 0)) {
-    return std::ranges::any_of(fan_from(coedge_leaving(edge, vertex)).coedges, coedge_start_at_apex);
+    return std::ranges::any_of(fan_round(edge, vertex).coedges, coedge_start_at_apex);
   }
   auto const touches_apex = [](COEDGE const* coedge) {
     return coedge && (coedge_start_at_apex(coedge) || coedge_start_at_apex(coedge->next()));
@@ -65,7 +65,7 @@ EDGE* continuation(EDGE* edge, VERTEX* vertex, bool convex, ENTITY_LIST const& c
   edge_tangency_cache cache;
   EDGE* found = nullptr;
   int sharp = 0;
-  for (COEDGE const* coedge : fan_from(coedge_leaving(vertex->edge(), vertex)).coedges) {
+  for (COEDGE const* coedge : fan_round(vertex->edge(), vertex).coedges) {
     EDGE* other = coedge->edge();
     if (other == edge) continue;
     if (chain.contains(other)) return nullptr;
@@ -121,7 +121,7 @@ bool add_eds_at_smooth_bl_v(VERTEX* vertex, bool same_blend, ENTITY_LIST& list) 
   QEL_TRACE_ITEMS(blend1_module_header, 40, "\nadd_eds_at_smooth_bl_v ", vertex, "\n");
   if (sheet_v(vertex)) return false;
   COEDGE* arriving = nullptr;
-  for (COEDGE* coedge : fan_from(coedge_leaving(vertex->edge(), vertex)).coedges) {
+  for (COEDGE* coedge : fan_round(vertex->edge(), vertex).coedges) {
     if (!blended(coedge->edge()) && (same_blend || smooth_edge(coedge->edge()))) continue;
     if (!arriving) {
       arriving = coedge->partner();

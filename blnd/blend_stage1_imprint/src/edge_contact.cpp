@@ -50,11 +50,7 @@ COEDGE* blend_int_edge::interior_coed() const { return edge_support().interior_c
 bool blend_int_edge::runs_along_edge() const { return edge_support().direction != edge_has_no_inside; }
 
 std::vector<COEDGE*> blend_int_edge::coedges_round(VERTEX const* vertex) const {
-  COEDGE* const inner = interior_coed();
-  COEDGE* const first = !inner                     ? coedge_leaving(supported_edge(), vertex)
-                        : inner->start() == vertex ? inner
-                                                   : inner->partner();
-  return fan_from(first).coedges;
+  return fan_round(supported_edge(), vertex).coedges;
 }
 
 COEDGE* blend_int_edge::capping_coed(bool side, opt_ref<double> t) const {
@@ -144,7 +140,7 @@ void blend_int_edge::attach_touching_ints(COEDGE* sheet_coedge, bl_coedge_place 
   ATT_BL_SEG const* next_segment = find_seg_attrib(neighbour);
   bool const capped_beyond = neighbour && (!next_segment || next_segment->cap());
   if (!segment || segment->cap() || capped_beyond || !vertex_met()) return;
-  for (COEDGE* coedge : fan_from(coedge_leaving(supported_edge(), vertex_met()), false).coedges) {
+  for (COEDGE* coedge : coedges_round(vertex_met())) {
     if (find_efint(sheet_coedge->edge(), coedge->face())) continue;
     record(coedge, edge_param_at_start(coedge), curve_unknown, curve_unknown);
   }
@@ -168,11 +164,11 @@ void blend_int_edge::attach_body_ints(COEDGE* sheet_coedge, bl_coedge_place plac
 
   VERTEX const* vertex = vertex_met();
   if (!vertex) return;
-  COEDGE* const along = coedge_leaving(supported_edge(), vertex);
-  QELunit_vector const direction = coedge_start_dir(along);
-  QELvector const curvature = coedge_start_curv(along);
-  for (COEDGE* coedge : fan_from(along, false).coedges) {
-    if (coedge->edge() == along->edge()) continue;
+  EDGE const* const along = supported_edge();
+  QELunit_vector const direction = edge_dir_at(along, vertex);
+  QELvector const curvature = vertex == along->start() ? edge_start_curv(along) : edge_end_curv(along);
+  for (COEDGE* coedge : coedges_round(vertex)) {
+    if (coedge->edge() == along) continue;
     record(coedge, edge_param_at_start(coedge), relation_beside(coedge, direction, curvature));
   }
 }

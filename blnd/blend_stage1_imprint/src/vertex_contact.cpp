@@ -42,7 +42,7 @@ std::vector<bl_ent_list> blend_int_vertex::get_transitions(bool, blend_int*, boo
 void blend_int_vertex::attach_touching_ints(COEDGE* sheet_coedge, bl_coedge_place place) {
   if (!find_seg_attrib(sheet_coedge)) return;
   double const t = place == bl_at_coedge_start ? edge_param_at_start(sheet_coedge) : edge_param_at_end(sheet_coedge);
-  for (COEDGE* coedge : fan_from(coedge_leaving(vertex()->edge(), vertex()), false).coedges) {
+  for (COEDGE* coedge : fan_round(vertex()->edge(), vertex()).coedges) {
     if (find_efint(sheet_coedge->edge(), coedge->face())) continue;
     bl_set_efint(point(), coedge->face(), sheet_coedge, t,
                  bl_get_face_pars(coedge, edge_param_at_start(coedge), point()), curve_unknown, curve_unknown);

@@ -38,7 +38,7 @@ intercept intercept_at_end(COEDGE const* open, blend_end end) {
 
 // Where the cap that cut this slit left the face of the blank on which it lay.
 face_face_int const* crossing_beyond(COEDGE const* slit, blend_end end) {
-  for (COEDGE const* member : {slit->partner(), slit->partner()->partner()}) {
+  for (COEDGE const* member = slit->partner(); member != slit; member = member->partner()) {
     if (cap_face_of(member)) return find_cap_att(member)->ffi(end);
   }
   return nullptr;

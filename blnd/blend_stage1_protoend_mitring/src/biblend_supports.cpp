@@ -44,10 +44,9 @@ bool leads_to(COEDGE const* from, bool forward, EDGE const* wanted, blend_seq co
 
 bl_bi_supports::bl_bi_supports(VERTEX* vertex) {
   blend_graph const* const graph = current_blend_graph();
-  COEDGE* const first = vertex && vertex->edge() ? coedge_leaving(vertex->edge(), vertex) : nullptr;
-  if (!graph || !first) return;
+  if (!graph || !vertex) return;
 
-  for (COEDGE* coedge : fan_from(first).coedges) {
+  for (COEDGE* coedge : fan_round(vertex->edge(), vertex).coedges) {
     auto* const blend = entity_cast<ATTRIB_FFBLEND>(blended_in_list(coedge->edge(), *graph->all_imp_atts()));
     if (!blend) continue;
     if (leaving_[outgoing]) {

@@ -61,7 +61,7 @@ void find_mitre_atts(VERTEX* vertex, ENTITY_LIST const& candidates, COEDGE** fir
   COEDGE* coedges[2] = {};
   ATTRIB_FFBLEND* blends[2] = {};
   int found = 0;
-  for (COEDGE* coedge : fan_from(coedge_leaving(vertex->edge(), vertex)).coedges) {
+  for (COEDGE* coedge : fan_round(vertex->edge(), vertex).coedges) {
     QEL_TRACE_ITEMS(blend1_module_header, 30, "\nfind_mitre_atts: testing coedge ", coedge);
     auto* blend = entity_cast<ATTRIB_FFBLEND>(blended_in_list(coedge->edge(), candidates));
     if (!blend || !is_evaluated(blend, coedge->edge(), candidates)) continue;

@@ -76,7 +76,7 @@ void fill_caches(VERTEX* vertex, ENTITY_LIST const& atts) {
 // Where no patch can be made on the cached sections, others take their place.
 void try_caches(ATTRIB_VBLEND* att, ENTITY_LIST const& atts) {
   auto* const vertex = static_cast<VERTEX*>(att->owner());
-  coedge_fan const around = fan_from(coedge_leaving(vertex->edge(), vertex), false);
+  coedge_fan const around = fan_round(vertex->edge(), vertex, false);
   auto const closed = [](COEDGE const* coedge) { return coedge->start() == coedge->end(); };
   if (around.open || std::ranges::any_of(around.coedges, closed)) return;
 

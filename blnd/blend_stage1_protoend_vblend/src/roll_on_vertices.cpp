@@ -398,7 +398,7 @@ class two_blend_vertex {
 std::vector<blended_end> first_two_blends(VERTEX const* vertex) {
   std::vector<blended_end> ends;
   ENTITY_LIST const& atts = *current_blend_graph()->all_imp_atts();
-  for (COEDGE* coedge : fan_from(coedge_leaving(vertex->edge(), vertex)).coedges) {
+  for (COEDGE* coedge : fan_round(vertex->edge(), vertex).coedges) {
     auto* const blend = entity_cast<ATTRIB_FFBLEND>(blended_in_list(coedge->edge(), atts));
     if (blend && ends.size() < 2) ends.push_back({coedge, blend});
   }

@@ -116,8 +116,7 @@ class ring_builder {
   bool blended(COEDGE const* coedge) const { return blended_in_list(coedge->edge(), atts_) != nullptr; }
 
   void gather_sections() {
-    COEDGE* const first = coedge_leaving(vertex_->edge(), vertex_);
-    coedge_fan fan = first ? fan_from(first, false) : coedge_fan{{}, true};
+    coedge_fan fan = fan_round(vertex_->edge(), vertex_, false);
     if (fan.open) bl_sys_error(BL_ON_SH_BNDRY, vertex_);
     walk_ = std::move(fan.coedges);
     for (int i = 0; i < count(); ++i) {

@@ -72,11 +72,12 @@ void imprint_closed_edge(support_edge& support) {
   contact->met = vertex;
 }
 
-void imprint_open_edge(support_edge& support, COEDGE const* along) {
+// The spring passes the end at `first` before the one at `last`.
+void imprint_open_edge(support_edge& support, VERTEX* first, VERTEX* last) {
   bl_point_curve const& spring = *support.point_curve;
   QELinterval const range = spring.param_range();
   for (blend_end const end : {at_start, at_end}) {
-    VERTEX* const vertex = end == at_start ? along->start() : along->end();
+    VERTEX* const vertex = end == at_start ? first : last;
     std::optional<double> guess;
     bool const bounded = end == at_start ? range.bounded_below() : range.bounded_above();
     if (bounded && !range.empty() && !support.crv()->periodic())
@@ -293,10 +294,10 @@ void support_edge::imprint_vertex_pts() {
   if (crv()->periodic() && edge()->start() == edge()->end()) {
     imprint_closed_edge(*this);
   } else {
-    COEDGE const* along = interior_coed();
-    if (along && reversed) along = along->partner();
-    if (!along) return;
-    imprint_open_edge(*this, along);
+    COEDGE const* const inner = interior_coed();
+    if (!inner) return;
+    reversed ? imprint_open_edge(*this, inner->end(), inner->start())
+             : imprint_open_edge(*this, inner->start(), inner->end());
   }
   canonicalise_interferences();
 }
@@ -308,7 +309,10 @@ void support_edge::imprint_face_pts() {
     return;
   }
   if (!spl_sur_of<blend_spl_sur>(*blend_surface->blend)) return;
-  for (bool const interior : {true, false}) change_point_search(*this, interior).run();
+  COEDGE const* const inner = interior_coed();
+  bool const free = inner && !inner->partner();  // Nothing lies beyond it that the blend could touch.
+  change_point_search(*this, /*interior=*/true).run();
+  if (!free) change_point_search(*this, /*interior=*/false).run();
 }
 
 }  // namespace qel

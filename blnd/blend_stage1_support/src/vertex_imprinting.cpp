@@ -88,7 +88,7 @@ void support_vertex::imprint() {
   if (!att || !att->geometry()) return;
   surface const& shape = att->geometry()->sf();
   auto const* swept = spl_sur_of<blend_spl_sur>(shape);
-  for (COEDGE* coedge : fan_from(coedge_leaving(vertex()->edge(), vertex())).coedges) {
+  for (COEDGE* coedge : fan_round(vertex()->edge(), vertex()).coedges) {
     blend_int* const old_list = first_int();
     set_first_int(nullptr);
     if (swept) {

@@ -80,8 +80,7 @@ void record_zero_radius_end(FACE* face, EDGE* edge, bool convex, BODY* blank) {
 void record_edges_at_vertex(FACE* face, VERTEX* vertex, BODY* blank) {
   bool const is_cuspate = cuspate(vertex);
   QEL_TRACE_ITEMS(blend2_module_header, 30, "\n\tblended vertex ", vertex, is_cuspate ? " (cuspate)" : "");
-  COEDGE* const first = coedge_leaving(vertex->edge(), vertex);
-  std::vector<COEDGE*> const fan = first ? fan_from(first).coedges : std::vector<COEDGE*>();
+  std::vector<COEDGE*> const fan = fan_round(vertex->edge(), vertex).coedges;
   if (version_at_least(12, 0, 3) || version_between({11, 0, 8}, {12, 0, 0}))
     record_extra_face_corners(face, fan, blank);
 

@@ -175,16 +175,14 @@ bool start_smooth(COEDGE const* coedge) {
 
 int num_smooth_edges_at_vertex(VERTEX* vertex, opt_ref<EDGE*> first) {
   if (vertex->count_edges() > 1) sys_error(BL_NON_MAN_EDVERT);
-  COEDGE* start = vertex->edge() ? vertex->edge()->coedge() : nullptr;
-  if (start && start->start() != vertex) start = start->next();
-  std::vector<COEDGE*> coedges = fan_from(start).coedges;
+  std::vector<COEDGE*> coedges = fan_round(vertex->edge(), vertex).coedges;
   std::erase_if(coedges, [](COEDGE const* coedge) { return !coedge->partner() || !smooth(coedge); });
   first.set(coedges.empty() ? nullptr : coedges.front()->edge());
   return static_cast<int>(coedges.size());
 }
 
 bool vertex_smooth(VERTEX* vertex) {
-  coedge_fan const fan = fan_from(coedge_leaving(vertex->edge(), vertex), false);
+  coedge_fan const fan = fan_round(vertex->edge(), vertex, false);
   if (fan.open || fan.coedges.empty() || !std::ranges::all_of(fan.coedges, start_smooth)) return false;
   QEL_TRACE_ITEMS(blend1_module_header, 40, "smooth_vertex returning true for vertex ", vertex);
   return true;

@@ -42,6 +42,13 @@ coedge_fan fan_from(COEDGE* first, bool cross_gap) {
   return fan;
 }
 
+coedge_fan fan_round(EDGE const* edge, VERTEX const* vertex, bool cross_gap) {
+  COEDGE* const leaving = coedge_leaving(edge, vertex);
+  if (leaving || !edge || !edge->coedge()) return fan_from(leaving, cross_gap);
+  COEDGE* const next = edge->coedge()->next();
+  return fan_from(next ? far_side_of_gap(next) : nullptr, cross_gap);
+}
+
 coedge_fan fan_beyond(COEDGE* from, VERTEX const* vertex) {
   coedge_fan fan;
   for (COEDGE* coedge = from; coedge;) {

@@ -49,6 +49,18 @@ TEST_F(edge_tools, a_tube_runs_on_straight_beyond_an_edge) {
   EXPECT_NEAR(area(tube.get()), 2 * pi * 2 * 14, 1e-4);
 }
 
+// Each edge goes on straight beside a face that is missing.
+TEST_F(edge_tools, a_tube_ends_where_the_boundary_of_a_sheet_begins) {
+  body = shape_from("prism 0 10 0 0 5 0 10 0 10 10 0 10; open 7.5 0 5");
+  for (double const z : {0.0, 10.0}) {
+    ENTITY_LIST edges{sharp_edge_at(body.get(), {2.5, 0, z})};
+    for (EDGE* edge : edges_of(body.get())) {
+      if (!edge->coedge()->partner()) edges.add(edge);
+    }
+    EXPECT_EQ(faces_of(tube_round(edges, 1).get()).size(), 3U);
+  }
+}
+
 // The lines in which it meets the faces bound the round of its radius.
 TEST_F(edge_tools, a_tube_draws_holdlines) {
   EDGE* const edge = sharp_edge_at(body.get(), {5, 0, 10});

@@ -29,12 +29,13 @@ bool smooth(COEDGE const* before, COEDGE const* after) {
   return dot(arriving, leaving) > 0.0 && cross(arriving, leaving).len() < QELresnor;
 }
 
-// The listed coedge that goes on smoothly from this one. Looks at those that leave its end, from face to face.
+// The listed coedge that goes on smoothly from this one. Looks at those that leave its end, from face to face, as far
+// as the boundary of a sheet.
 COEDGE* next_of_chain(COEDGE const* coedge, ENTITY_LIST const& edges) {
   COEDGE* next = coedge->next();
-  while (next && next->partner() != coedge) {
+  while (next && next->partner() && next->partner() != coedge) {
     if (edges.contains(next->edge()) && smooth(coedge, next)) return next;
-    next = next->partner() ? next->partner()->next() : nullptr;
+    next = next->partner()->next();
   }
   return nullptr;
 }
