@@ -1,6 +1,8 @@
 #include "blnd/blend_stage1_protoend_capping/sheet_edge_capping.hpp"
 
 #include <algorithm>
+#include <array>
+#include <optional>
 
 #include "blnd/blend_stage1_geom/curves_on_surfaces.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
@@ -25,9 +27,6 @@ namespace qel {
 
 namespace {
 
-// Of the longest side of the box in which a plane section is sought.
-constexpr double section_box_margin = 0.01;
-
 // An edge of the blend face as it was made, and no slit left by a cap.
 bool is_two_sided(COEDGE const* coedge) { return !coedge->partner() || coedge->partner()->partner() == coedge; }
 
@@ -42,6 +41,44 @@ face_face_int const* crossing_beyond(COEDGE const* slit, blend_end end) {
     if (cap_face_of(member)) return find_cap_att(member)->ffi(end);
   }
   return nullptr;
+}
+
+// Where an end of the new edge lies on the free boundary of the blank; a parameter of the coedge.
+struct boundary_place {
+  COEDGE const* coedge = nullptr;
+  double t = 0.0;
+};
+
+boundary_place place_on_boundary(COEDGE const* boundary, COEDGE const* open, blend_end end) {
+  if (is_two_sided(boundary)) {
+    intercept const incpt = intercept_at_end(open, end);
+    if (!incpt.coedge()) return {};
+    return {incpt.coedge(), by_sense_of(incpt.coedge(), incpt.edge_par)};
+  }
+  face_face_int const* crossing = crossing_beyond(boundary, end);
+  COEDGE const* free_edge = !crossing ? nullptr : end == at_start ? crossing->leaving : crossing->entering;
+  if (!free_edge) return {};
+  return {free_edge, by_sense_of(free_edge, end == at_start ? crossing->leaving_param : crossing->entering_param)};
+}
+
+bool lies_in(COEDGE const* coedge, plane const& flat) {
+  constexpr std::array shares{0.0, 0.3, 0.7, 1.0};
+  return std::ranges::all_of(shares, [&](double share) {
+    QELposition const point = coedge_param_pos(coedge, coedge->param_range().interpolate(share));
+    return std::fabs(flat.signed_distance(point)) < QELresabs;
+  });
+}
+
+// The plane of the free boundary on both sides of the gap; nothing where it has none.
+std::optional<plane> plane_of_gap(boundary_place const& from, boundary_place const& to) {
+  if (!from.coedge || !to.coedge) return std::nullopt;
+  QELposition const point = coedge_param_pos(from.coedge, from.t);
+  QELunit_vector const along = coedge_param_dir(from.coedge, from.t);
+  QELvector normal = along * coedge_param_dir(to.coedge, to.t);
+  if (normal.is_zero(QELresnor)) normal = along * (coedge_param_pos(to.coedge, to.t) - point);
+  if (normal.is_zero()) return std::nullopt;
+  plane const flat(point, normalise(normal));
+  return lies_in(from.coedge, flat) && lies_in(to.coedge, flat) ? std::optional(flat) : std::nullopt;
 }
 
 // A side cap may reach the free boundary only at the far end of the next coedge, which then becomes an open one too.
@@ -64,11 +101,11 @@ class closing_edge {
         from_(previous->end()->position()),
         to_(next->start()->position()) {}
 
-  // A direction that is not known is zero.
-  bool find_curve(QELvector const& leaving, QELvector const& arriving) {
+  // A direction that is not known is zero. Where the gap has a plane, the new edge lies in it.
+  bool find_curve(std::optional<plane> const& gap, QELvector const& leaving, QELvector const& arriving, bool smooth) {
     bool const across = !segment_ || segment_->cross() || !version_at_least(15, 0, 0);
-    if (across && version_at_least(11, 0, 0)) cut_by_plane(leaving, arriving);
-    if (!curve_) draw_on_surface(leaving, arriving);
+    if (gap && across && version_at_least(11, 0, 0)) cut_by_plane(*gap, leaving);
+    if (!curve_) draw_on_surface(smooth ? leaving : QELvector(), smooth ? arriving : QELvector());
     if (!surface_.parametric()) image_.reset();
     return curve_ != nullptr;
   }
@@ -102,16 +139,15 @@ class closing_edge {
     return crossing;
   }
 
-  // Where the two free edges lie in one plane, the new edge does too.
-  void cut_by_plane(QELvector const& leaving, QELvector const& arriving) {
-    QELvector const normal = leaving * arriving;
-    if (normal.is_zero() || std::fabs((to_ - from_) % normalise(normal)) >= QELresnor) return;
-    QELbox const box = QELbox(from_, to_) | (from_ + ((to_ - from_) % leaving) * leaving);
-    double const size = std::max({box.x_range().length(), box.y_range().length(), box.z_range().length()});
-    surf_surf_list lines = int_surf_surf(surface_, plane(to_, normal), enlarge_box(box, section_box_margin * size));
-    if (!lines || !lines->cur || !lines->cur->test_point_tol(from_) || !lines->cur->test_point_tol(to_)) return;
-    if (runs_backwards(*lines->cur, leaving)) lines->reverse();
-    curve_ = std::move(lines->cur);
+  void cut_by_plane(plane const& gap, QELvector const& leaving) {
+    QELbox const box = enlarge_box(QELbox(from_, to_), distance(from_, to_));
+    surf_surf_list const lines = int_surf_surf(surface_, gap, box);
+    for (surf_surf_int& line : records_of(lines)) {
+      if (!line.cur || !line.cur->test_point_tol(from_) || !line.cur->test_point_tol(to_)) continue;
+      if (runs_backwards(*line.cur, leaving)) line.reverse();
+      curve_ = std::move(line.cur);
+      return;
+    }
   }
 
   // Only a closed section leaves a choice. Where the plane touches the blend, an open one may leave in any direction.
@@ -174,8 +210,10 @@ bool sheet_cap_coedge(COEDGE* open, bl_continuity continuity, bool convex, BODY*
 
   bool const smooth = continuity == slope_continuous || continuity == curvature_continuous;
   closing_edge edge(open, previous, next);
-  if (!edge.find_curve(smooth ? get_boundary_dir(previous, open, at_start) : QELvector(),
-                       smooth ? get_boundary_dir(next, last_open, at_end) : QELvector()))
+  std::optional<plane> const gap =
+      plane_of_gap(place_on_boundary(previous, open, at_start), place_on_boundary(next, last_open, at_end));
+  if (!edge.find_curve(gap, get_boundary_dir(previous, open, at_start), get_boundary_dir(next, last_open, at_end),
+                       smooth))
     return false;
 
   COEDGE const* beyond = edge.make_cap();
@@ -212,19 +250,18 @@ bool coedge_on_sheet_edge(COEDGE* boundary, COEDGE* open, blend_end end) {
 }
 
 QELvector get_boundary_dir(COEDGE* boundary, COEDGE* open, blend_end end) {
-  if (is_two_sided(boundary)) {
-    intercept const incpt = intercept_at_end(open, end);
-    if (!incpt.coedge()) return {};
-    return coedge_param_dir(incpt.coedge(), by_sense_of(incpt.coedge(), incpt.edge_par));
-  }
+  boundary_place const place = place_on_boundary(boundary, open, end);
+  if (!place.coedge) return {};
+  QELunit_vector const free_dir = coedge_param_dir(place.coedge, place.t);
+  if (is_two_sided(boundary)) return free_dir;
 
-  face_face_int const* crossing = crossing_beyond(boundary, end);
-  COEDGE const* free_edge = !crossing ? nullptr : end == at_start ? crossing->leaving : crossing->entering;
-  if (!free_edge) return {};
-  double const t = by_sense_of(free_edge, end == at_start ? crossing->leaving_param : crossing->entering_param);
-  QELunit_vector const outward = normalise(coedge_param_dir(free_edge, t) * coedge_param_norm(free_edge, t));
+  // The face that is missing may turn either way from the one that caps the blend. The other end of the gap tells
+  // which.
+  QELunit_vector const outward = normalise(free_dir * coedge_param_norm(place.coedge, place.t));
   QELvector const along = (end == at_start ? coedge_end_norm(boundary) : coedge_start_norm(boundary)) * outward;
-  return along.is_zero(QELresnor) ? QELvector() : along;
+  QELvector const ahead = end == at_start ? open->end()->position() - boundary->end()->position()
+                                          : boundary->start()->position() - open->start()->position();
+  return along.is_zero(QELresnor) ? QELvector() : along % ahead < 0.0 ? -along : along;
 }
 
 }  // namespace qel

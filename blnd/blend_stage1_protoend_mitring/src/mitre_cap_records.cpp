@@ -20,8 +20,9 @@ void fill_chain(COEDGE* coedge, ENTITY_LIST& chain) {
   for (bool backwards : {false, true}) capping_possible(coedge, backwards, chain, last);
 }
 
+// The cap may run on over the blends that are mitred with this one.
 bool cap_from(COEDGE* open, blend_end end, COEDGE* beyond, bool convex, cap_region const& region) {
-  cap_open_faces faces(open);
+  cap_open_faces faces(open, /*by_sequence=*/false);
   cap_info_ptr const info =
       make_handle<cap_info>(get_owning_body(beyond), &faces, nullptr, end == at_start, convex, region, nullptr);
   cap_scorer any_cap;
