@@ -43,17 +43,19 @@ class side_search {
   bool label_by_supports() {
     std::vector<COEDGE*> const springs = to_.springs.array<COEDGE>();
     FACE* supports[2] = {face_across(springs[0]), nullptr};
-    for (std::size_t i = 0; i < springs.size(); ++i) {
-      FACE* const support = face_across(springs[i]);
+    std::vector<side> sides;
+    for (COEDGE const* spring : springs) {
+      FACE* const support = face_across(spring);
       if (faces_equal(supports[0], support)) {
-        to_.sides[i] = left_side;
+        sides.push_back(left_side);
       } else {
         if (!supports[1]) supports[1] = support;
         if (!faces_equal(supports[1], support)) return false;
-        to_.sides[i] = right_side;
+        sides.push_back(right_side);
       }
     }
     if (!supports[1]) return false;
+    to_.sides = std::move(sides);
 
     // Which way the blend runs follows from the sides, so either may be called the left one.
     if (to_.crosses.count() == 0) {

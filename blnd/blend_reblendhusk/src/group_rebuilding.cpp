@@ -254,12 +254,16 @@ class group_rebuild {
     double radius;
   };
 
-  // None where the rounds were not recognised but declared, for those may change their radius.
+  // Of the rounds that rest on others. None where the rounds were not recognised but declared, for those may change
+  // their radius.
   std::vector<corner> corners_now() const {
+    auto const is_round = [](ENTITY const* support) { return get_blend_attrib(static_cast<FACE const*>(support)); };
     std::vector<corner> corners;
     if (!find_aggr_reblend(get_owning_body(group_.faces.first()))) return corners;
     for (FACE const* face : group_.faces.array<FACE>()) {
-      double const radius = bl_att_radius(get_blend_attrib(face));
+      ATTRIB_BLEND const* const att = get_blend_attrib(face);
+      if (std::ranges::none_of(att->supports(), is_round)) continue;
+      double const radius = bl_att_radius(att);
       for (VERTEX const* vertex : vertices_of(face)) corners.push_back({vertex, vertex->position(), radius});
     }
     return corners;

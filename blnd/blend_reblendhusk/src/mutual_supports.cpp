@@ -96,28 +96,4 @@ void process_spr_spr_adj_faces(ENTITY_LIST& faces, double tol) {
   }
 }
 
-void process_free_sided_faces(ENTITY_LIST& faces) {
-  // Of the cosine between a spring and the way that the blend runs, and of the sine between the faces at an edge.
-  constexpr double along_blend = 0.5, angle_by_design = 0.01;
-  for (FACE* face : faces.array<FACE>()) {
-    ATTRIB_BLEND* const att = get_blend_attrib(face);
-    if (!att) continue;
-    QELunit_vector const along = get_def_plane(att).normal;
-    auto const bears_a_round = [&](COEDGE const* coedge) {
-      ATTRIB_BLEND const* const beside = get_blend_attrib(face_across(coedge));
-      return beside && rests_on(beside, face) && std::abs(dot(coedge_mid_dir(coedge), along)) > along_blend;
-    };
-    auto const meant_to_be_sharp = [&](COEDGE const* coedge) {
-      EDGE const* const edge = coedge->edge();
-      return rests_on(att, face_across(coedge)) && !stch_check_edge_tangency(edge, angle_by_design) &&
-             compute_edge_error(edge) <= QELresabs;
-    };
-    std::vector<COEDGE*> const boundary = coedges_of(face);
-    bool const stands_free = is_fblend(face) && std::ranges::none_of(boundary, bears_a_round);
-    if (stands_free || std::ranges::any_of(boundary, meant_to_be_sharp)) {
-      lose_declaration(face, faces);
-    }
-  }
-}
-
 }  // namespace qel

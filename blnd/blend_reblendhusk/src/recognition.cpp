@@ -110,7 +110,6 @@ int test_all_blend_faces(BODY* body, double tol) {
   merge_edges_on_same_surfaces(body);
   ENTITY_LIST found = recognised_faces(faces_of(body), tol);
   process_spr_spr_adj_faces(found, tol);
-  process_free_sided_faces(found);
 
   ENTITY_LIST atts;
   get_explicit_blend_faces(body, atts);
@@ -129,7 +128,6 @@ int test_for_blend_faces(ENTITY_LIST const& faces, std::vector<ENTITY_LIST>& seq
   ENTITY_LIST smooth_edges;
   ENTITY_LIST kept = recognised_faces(candidates, tol, smooth_edges);
   process_spr_spr_adj_faces(kept, tol);
-  process_free_sided_faces(kept);
   spline_extension(faces, smooth_edges, tol).extend(kept);
 
   ENTITY_LIST atts;
