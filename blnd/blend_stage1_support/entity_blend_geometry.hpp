@@ -30,7 +30,7 @@ class blend_geom {
   // The first of the blend's supports.
   support_entity* support() const { return support_; }
 
-  // From the left spring to the right one, through the contact.
+  // From the right spring to the left one, through the contact.
   virtual std::unique_ptr<bl_point_curve> cross_curve(blend_int const* contact) const = 0;
   // The section: its reference point, the spine's point, and the normal of its plane, which points along the blend.
   void eval_xcrv_info(blend_int const* contact, opt_ref<QELposition> reference, opt_ref<QELposition> spine,
@@ -106,8 +106,8 @@ class blend_geom_par final : public blend_geom {
 // contact is a point, or lies on a circle too.
 class blend_geom_ball final : public blend_geom {
  public:
-  // The supports must have their springs.
-  blend_geom_ball(support_entity* support, std::unique_ptr<surface> shape);
+  // The supports must have their springs. The blend sets out from the given parameter.
+  blend_geom_ball(support_entity* support, std::unique_ptr<surface> shape, double start);
   ~blend_geom_ball() override;
 
   std::unique_ptr<bl_point_curve> cross_curve(blend_int const* contact) const override;
@@ -122,6 +122,7 @@ class blend_geom_ball final : public blend_geom {
   curve const& circle() const;
 
   std::unique_ptr<bl_point_curve> spine_;
+  double start_;
 };
 
 }  // namespace qel

@@ -1,6 +1,6 @@
 // Drawing the working data of blends for a visual debugger.
 //
-// A routine without a RenderingObject draws into one of the installed callback's, and draws nothing when there is no
+// Without a RenderingObject a routine draws into one of the installed callback's, and draws nothing when there is no
 // callback. Counts and codes are answered all the same. The short names are for typing at a debugger's prompt.
 #pragma once
 
@@ -14,6 +14,7 @@ class CURVE;
 class EDGE;
 class ENTITY;
 class ENTITY_LIST;
+class QELtransf;
 class blend_int;
 class bs2_curve_def;
 class bs3_curve_def;
@@ -42,7 +43,7 @@ int count_slices(ENTITY const* entity);
 
 // ---- Geometry
 
-// A straight line in the parameters of a surface.
+// A straight line in the parameters of a surface. This needs a drawing.
 void show_param_line(QELpar_pos const& from, QELpar_pos const& to, surface const& on, rgb_color const& color,
                      RenderingObject* drawing);
 void show_param_line(QELposition const& from, QELposition const& to, surface const& on, rgb_color const& color,
@@ -72,9 +73,11 @@ void sh_vector(QELposition const& from, QELvector const& vector, int color = -1)
 void sh_plane(QELposition const& root, QELunit_vector const& normal, double size, int color = -1);
 void sh_surface(surface const* shape, int color = -1);
 void sh_srf(surface const* shape, int color = -1);
-void sh_crv(curve const* shape, int color = -1);
+void sh_crv(curve const* shape, int color = -1, QELtransf const* placed = nullptr);
 void sh_curve(curve const* shape, double from, double to, int color = -1);
+void sh_curve(curve const* shape, double from, double to, QELtransf const* placed);
 void sh_CURVE(CURVE const* shape, double from, double to, int color = -1);
+void sh_CURVE(CURVE const* shape, double from, double to, QELtransf const* placed);
 void sh_pcurve(pcurve const* shape, int color = -1);
 void sh_bs2(bs2_curve_def const* shape, surface const* on, int color = -1);
 void sh_bs3(bs3_curve_def const* shape, int color = -1);

@@ -292,8 +292,9 @@ double ball_radius(ATTRIB_FFBLEND* att, blend_side side, double t) {
   auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(att);
   if (!variable) return 0.0;
   variable->make_blend_surf();
-  if (!variable->calibrate_radius(nullptr, nullptr) || !variable->blend_splsur()) return 0.0;
-  return std::fabs(variable->blend_splsur()->eval_section(t).radius[index_of(side)]);
+  variable->calibrate_radius(nullptr, nullptr);
+  if (!variable->blend_splsur()) return 0.0;
+  return std::fabs(variable->blend_splsur()->radius(t, index_of(side)));
 }
 
 std::unique_ptr<ellipse> ellipse_about_edge_pt(ATTRIB_FFBLEND* att, EDGE* edge, blend_side side,

@@ -19,6 +19,7 @@ namespace qel {
 namespace {
 
 constexpr double turn = 2.0 * std::numbers::pi;
+constexpr double contact_param = 0.0;  // On a circle that is not whole.
 
 // Whether the surface shrinks to its spine when it is raised by this much.
 bool srf_offsets_to_curve(surface const& shape, double height) {
@@ -84,7 +85,8 @@ class standing_ball {
     for (int i : {0, 1}) {
       if (!on_tube_[i]) place_point(i);
     }
-    return std::make_unique<blend_geom_ball>(problem_.blend.support_chain(), std::move(ball));
+    double const start = both ? contact_param : range_.start_pt();
+    return std::make_unique<blend_geom_ball>(problem_.blend.support_chain(), std::move(ball), start);
   }
 
  private:

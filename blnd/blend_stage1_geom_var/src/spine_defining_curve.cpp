@@ -10,6 +10,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/intcurve.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/numerics/cvec.hpp"
 #include "kernel/splines/bs2_curve.hpp"
@@ -216,8 +217,15 @@ void close_ring(std::vector<QELposition>& points) {
 struct ring_tangents {
   QELunit_vector start;
   QELunit_vector end;
-  bool known = false;  // Where the spine was sampled on a seam.
+  bool fixed = false;  // They are to be kept, and not smoothed.
 };
+
+bool beside_open_seam(EDGE const* edge) {
+  return std::ranges::any_of(faces_of(edge), [](FACE const* face) {
+    surface const& shape = face->geometry()->equation();
+    return (shape.closed_u() && !shape.periodic_u()) || (shape.closed_v() && !shape.periodic_v());
+  });
+}
 
 ring_tangents tangents_of(blend_seq const& ring, std::vector<QELposition> const& points) {
   auto const direction = [](blend_edge const* edge, blend_end end) {
@@ -227,8 +235,13 @@ ring_tangents tangents_of(blend_seq const& ring, std::vector<QELposition> const&
   };
   auto const set = [](QELunit_vector const& v) { return !same_vector(v, null_unitvec); };
 
+  // Directions are set where the spine was sampled on a seam, or where the ring closes.
+  auto const fixes = [&](QELunit_vector const& sampled, blend_edge const* edge) {
+    return set(sampled) && (version_at_least(14, 0, 3) || beside_open_seam(edge->edge));
+  };
+
   ring_tangents tangents{direction(ring.first, at_start), direction(ring.first->prev, at_end)};
-  tangents.known = set(tangents.start) || set(tangents.end);
+  tangents.fixed = fixes(tangents.start, ring.first) || fixes(tangents.end, ring.first->prev);
   if (!set(tangents.start)) tangents.start = normalise(points[1] - points[points.size() - 2]);
   if (!set(tangents.end)) tangents.end = tangents.start;
   if (version_at_least(14, 0, 3) && parallel(tangents.start, tangents.end, QELresabs)) tangents.start = tangents.end;
@@ -247,7 +260,7 @@ std::unique_ptr<intcurve> make_def_crv(blend_seq const& seq, std::vector<blend_e
   ring_tangents const tangents = ring ? tangents_of(seq, points) : ring_tangents();
   bs3_curve_ptr shape = bs3_curve_interp(points, tangents.start, tangents.end);
   if (!shape) return nullptr;
-  if (ring && !tangents.known) c2_if_closed__2(shape);
+  if (ring && !tangents.fixed) c2_if_closed__2(shape);
   bs3_curve_set_form(shape.get());
   return std::make_unique<intcurve>(std::move(shape));
 }

@@ -60,15 +60,15 @@ crossing_array::iterator place_for(crossing_array& crossings, double t) {
 
 // ---- Mixed ends
 
-curve_surf_int const* choose_hit(curve_surf_list const& list, bool into_surface, QELposition const& corner) {
+curve_surf_int const* choose_hit(curve_surf_list const& list, bool leaving, QELposition const& corner) {
   std::vector<curve_surf_int const*> hits;
   for (curve_surf_int const& hit : records_of(list)) hits.push_back(&hit);
-  if (into_surface) std::ranges::reverse(hits);
+  if (leaving) std::ranges::reverse(hits);
 
   curve_surf_int const* touch = nullptr;
   for (curve_surf_int const* hit : hits) {
-    if (hit->high_rel == (into_surface ? curve_in : curve_out)) return hit;
-    if (hit->high_rel != curve_in_tangent && hit->high_rel != curve_out_tangent) continue;
+    if (hit->low_rel == (leaving ? curve_in : curve_out)) return hit;
+    if (hit->low_rel != curve_in_tangent && hit->low_rel != curve_out_tangent) continue;
     if (!touch || distance(hit->int_point, corner) < distance(touch->int_point, corner)) touch = hit;
   }
   return touch;

@@ -193,8 +193,8 @@ void blend_geom_par::full_size(SizeAccumulator& total, bool count_self) const {
 
 // ---- On a ball that stands still
 
-blend_geom_ball::blend_geom_ball(support_entity* support, std::unique_ptr<surface> shape)
-    : blend_geom(support, std::move(shape)) {
+blend_geom_ball::blend_geom_ball(support_entity* support, std::unique_ptr<surface> shape, double start)
+    : blend_geom(support, std::move(shape)), start_(start) {
   QELposition const& centre = as<sphere>(sf()).centre;
   spine_ = std::make_unique<bl_point_curve>(centre, range(), period() > 0.0, QELresabs);
 }
@@ -210,8 +210,8 @@ std::unique_ptr<bl_point_curve> blend_geom_ball::cross_curve(blend_int const* co
   support_entity const* const left = first->reversed ? first : first->next();
   support_entity const* const right = first->reversed ? first->next() : first;
   QELposition const& centre = spine_->point();
-  QELvector const from = left->point_curve->eval_position(contact->param()) - centre;
-  QELvector const to = right->point_curve->eval_position(contact->param()) - centre;
+  QELvector const from = right->point_curve->eval_position(contact->param()) - centre;
+  QELvector const to = left->point_curve->eval_position(contact->param()) - centre;
   auto section = std::make_unique<ellipse>(centre, cross(from, to), from, 1.0);
   section->limit({0.0, angle_between(from, to)});
   return std::make_unique<bl_point_curve>(std::unique_ptr<pcurve>(), std::move(section), nullptr, QELresabs);
@@ -233,7 +233,7 @@ QELinterval blend_geom_ball::range() const { return circle().param_range(); }
 double blend_geom_ball::period() const { return circle().param_period(); }
 
 double blend_geom_ball::ref_param(QELposition const& near, opt_ref<double const> guess) const {
-  return same_point(near, spine_->point()) ? range().start_pt() : circle().foot_param(near, guess);
+  return same_point(near, spine_->point()) ? start_ : circle().foot_param(near, guess);
 }
 
 }  // namespace qel

@@ -43,8 +43,15 @@ void draw_point(QELposition const& point, rgb_color const& color) {
   });
 }
 
-void draw_line(RenderingObject* drawing, QELposition const& from, QELposition const& to) {
-  if (!same_point(from, to)) drawing->draw_polyline(std::array{from, to});
+void draw_line(RenderingObject& drawing, QELposition const& from, QELposition const& to) {
+  if (!same_point(from, to)) drawing.draw_polyline(std::array{from, to});
+}
+
+// At once where no drawing is given.
+template <class Draw>
+void draw_into(RenderingObject* drawing, Draw draw) {
+  if (drawing) return draw(*drawing);
+  draw_now([&](RenderingObject* own) { draw(*own); });
 }
 
 template <class PointAt>
@@ -52,6 +59,13 @@ void draw_path_now(QELinterval const& range, int color, PointAt point_at) {
   draw_now([&](RenderingObject* drawing) {
     drawing->set_color(color_of_index(chosen(color)));
     draw_path(*drawing, range, point_at);
+  });
+}
+
+void draw_curve_now(curve const& shape, QELinterval const& range, int color, QELtransf const* placed) {
+  draw_path_now(range, color, [&](double t) {
+    QELposition const point = shape.eval_position(t);
+    return placed ? point * *placed : point;
   });
 }
 
@@ -101,6 +115,22 @@ QELunit_vector between_faces(ATTRIB_FFBLEND const* blend, QELposition const& poi
     if (face) sum += sg_get_face_normal(const_cast<FACE*>(face), point);
   }
   return normalise(sum);
+}
+
+void draw_radius(ATTRIB_FFBLEND const& blend, radius_path const& path, RenderingObject& drawing) {
+  QELtransf const to_model = get_owner_transf(blend.blended_edge());
+  drawing.set_color(path.color);
+  std::optional<QELposition> last;
+  for (int i = 0; i <= radius_samples; ++i) {
+    double const t = path.range.interpolate(static_cast<double>(i) / radius_samples);
+    double const radius = path.radius(t);
+    if (!path.law && radius <= QELresabs) return;
+    QELposition const on_edge = path.along->eval_position(t);
+    QELposition const end = radius > QELresabs ? on_edge + radius * between_faces(&blend, on_edge) : on_edge;
+    draw_line(drawing, on_edge * to_model, end * to_model);
+    if (last) draw_line(drawing, *last * to_model, end * to_model);
+    last = end;
+  }
 }
 
 }  // namespace
@@ -178,22 +208,8 @@ void show_param_line(QELposition const& from, QELposition const& to, surface con
 
 void show_blend_radius(ATTRIB_BLEND const* blend, RenderingObject* drawing) {
   auto const* const face_face = entity_cast<ATTRIB_FFBLEND>(blend);
-  if (!drawing || !face_face) return;
-  std::optional<radius_path> const path = radius_path_of(face_face);
-  if (!path) return;
-  QELtransf const to_model = get_owner_transf(face_face->blended_edge());
-  drawing->set_color(path->color);
-  std::optional<QELposition> last;
-  for (int i = 0; i <= radius_samples; ++i) {
-    double const t = path->range.interpolate(static_cast<double>(i) / radius_samples);
-    double const radius = path->radius(t);
-    if (!path->law && radius <= QELresabs) return;
-    QELposition const on_edge = path->along->eval_position(t);
-    QELposition const end = radius > QELresabs ? on_edge + radius * between_faces(face_face, on_edge) : on_edge;
-    draw_line(drawing, on_edge * to_model, end * to_model);
-    if (last) draw_line(drawing, *last * to_model, end * to_model);
-    last = end;
-  }
+  std::optional<radius_path> const path = face_face ? radius_path_of(face_face) : std::nullopt;
+  if (path) draw_into(drawing, [&](RenderingObject& into) { draw_radius(*face_face, *path, into); });
 }
 
 void show_blend_radius(EDGE const* edge, RenderingObject* drawing) {
@@ -201,8 +217,10 @@ void show_blend_radius(EDGE const* edge, RenderingObject* drawing) {
 }
 
 void show_blend_radius(EDGE const* edge, int color, RenderingObject* drawing) {
-  show_entity(edge, color, drawing);
-  show_blend_radius(edge, drawing);
+  draw_into(drawing, [&](RenderingObject& into) {
+    show_entity(edge, color, &into);
+    show_blend_radius(edge, &into);
+  });
 }
 
 // ---- By short names
@@ -253,16 +271,21 @@ void sh_surface(surface const* shape, int color) {
 }
 void sh_srf(surface const* shape, int color) { sh_surface(shape, color); }
 
-void sh_curve(curve const* shape, double from, double to, int color) {
-  if (shape) draw_path_now({from, to}, color, [&](double t) { return shape->eval_position(t); });
+void sh_crv(curve const* shape, int color, QELtransf const* placed) {
+  QELinterval const range = shape ? shape->param_range() : QELinterval();
+  if (shape && range.finite()) draw_curve_now(*shape, range, color, placed);
 }
-void sh_crv(curve const* shape, int color) {
-  if (!shape) return;
-  QELinterval const range = shape->param_range();
-  if (range.finite()) sh_curve(shape, range.start_pt(), range.end_pt(), color);
+void sh_curve(curve const* shape, double from, double to, int color) {
+  if (shape) draw_curve_now(*shape, {from, to}, color, nullptr);
+}
+void sh_curve(curve const* shape, double from, double to, QELtransf const* placed) {
+  if (shape) draw_curve_now(*shape, {from, to}, -1, placed);
 }
 void sh_CURVE(CURVE const* shape, double from, double to, int color) {
   if (shape) sh_curve(&shape->equation(), from, to, color);
+}
+void sh_CURVE(CURVE const* shape, double from, double to, QELtransf const* placed) {
+  if (shape) sh_curve(&shape->equation(), from, to, placed);
 }
 
 void sh_pcurve(pcurve const* shape, int color) {
@@ -297,11 +320,7 @@ void sh_slices(ENTITY const* blend, int color) {
   for (v_bl_contacts const& slice : variable->contacts().slices()) sh_slice(&slice, color);
 }
 
-void sh_blend_radius(ATTRIB_BLEND const* blend) {
-  draw_now([&](RenderingObject* drawing) { show_blend_radius(blend, drawing); });
-}
-void sh_blend_radius(EDGE const* edge, int color) {
-  draw_now([&](RenderingObject* drawing) { show_blend_radius(edge, chosen(color), drawing); });
-}
+void sh_blend_radius(ATTRIB_BLEND const* blend) { show_blend_radius(blend, nullptr); }
+void sh_blend_radius(EDGE const* edge, int color) { show_blend_radius(edge, chosen(color), nullptr); }
 
 }  // namespace qel
