@@ -78,7 +78,9 @@ outcome api_complete_blends(BODY* wire, BODY* sheet, BODY* blank, OrvoOptions* o
       },
       [&] { J_api_complete_blends(options); },
       [&] {
-        if (wire->wire()) check_origin(wire, blank, sheet);
+        // Of the wire, a missing one is reported as an empty one is.
+        if (!sheet || !blank) sys_error(BL_WRONG_INPUT);
+        if (wire && wire->wire()) check_origin(wire, blank, sheet);
         return outcome(complete_blends(wire, sheet, blank) ? 0 : API_FAILED);
       });
 }

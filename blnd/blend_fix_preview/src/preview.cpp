@@ -72,10 +72,11 @@ class blend_sampler {
   double min_step_;
 };
 
-// Laid out along the whole chain of edges that share it.
+// Laid out along the whole chain of edges that share it. Null where the radius is not given as such.
 std::unique_ptr<var_radius> law_of(ATTRIB_VAR_BLEND* blend) {
   std::unique_ptr<var_radius> law = blend->make_radius_object();
-  if (!law || blend->radius_form() != two_ends) return law;
+  if (!law || !law->has_radius_function()) return nullptr;
+  if (blend->radius_form() != two_ends) return law;
   bool const alone = blend->edge_seq_start() == blend->edge_seq_end();
   QELinterval range = alone ? blend->v_param_range() : blend->def_curve()->equation().param_range();
   if (!alone && blend->reversed()) range.negate();

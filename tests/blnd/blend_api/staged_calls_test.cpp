@@ -4,6 +4,7 @@
 #include "blnd/blend_reblendhusk/round_on_face.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/maths.hpp"
+#include "kernel/model/api_checks.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/topology/mass_properties.hpp"
@@ -66,6 +67,10 @@ TEST_F(staged_calls, staged_calls_give_the_body_of_one_fix) {
     ASSERT_OK(api_make_blend_wire(sheet, body.get(), wire));
     owned_body const no_wire(new BODY());
     EXPECT_EQ(api_complete_blends(no_wire.get(), sheet, body.get()).error_number(), BL_EMPTY_INT_GRAPH);
+    api_checking(false);
+    EXPECT_EQ(api_complete_blends(nullptr, sheet, body.get()).error_number(), BL_EMPTY_INT_GRAPH);
+    EXPECT_EQ(api_complete_blends(wire, nullptr, body.get()).error_number(), BL_WRONG_INPUT);
+    api_checking(true);
     ASSERT_OK(api_complete_blends(wire, sheet, body.get()));
     expect_solid(body, body_volume(fixed.get()));
     EXPECT_EQ(faces_of(body.get()).size(), faces_of(fixed.get()).size());

@@ -7,6 +7,7 @@
 #include <limits>
 
 #include "blnd/blend_api/edge_operations.hpp"
+#include "blnd/blend_api/staged_blends.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
 #include "blnd/blend_util_init/extension_hooks.hpp"
 #include "kernel/base/messages/api.hpp"
@@ -138,6 +139,22 @@ TEST_F(extended_marks, that_nothing_can_come_of_are_refused) {
     EXPECT_NEAR(body_volume(body.get()), volume, 1e-9);
   }
   api_checking(true);
+}
+
+TEST_F(extended_marks, are_previewed_where_their_radius_is_given_as_such) {
+  radius_ptr width, ellipse, steady;
+  ASSERT_TRUE(api_make_radius_fixed_width(3, width).ok());
+  ASSERT_TRUE(api_make_radius_rot_ellipse(4, 3, 2, 2, 0, 0.4, true, ellipse).ok());
+  ASSERT_TRUE(api_make_radius_constant(3, steady).ok());
+  for (radius_ptr* law : {&width, &ellipse, &steady}) {
+    ASSERT_TRUE(api_set_tvk_blends({front()}, std::move(*law)).ok());
+    BODY* made = nullptr;
+    ENTITY_LIST failed;
+    ASSERT_TRUE(api_preview_blends(body.get(), made, {front()}, failed).ok());
+    owned_body const preview(made);
+    EXPECT_EQ(failed.count(), law == &steady ? 0 : 1);
+    EXPECT_EQ(faces_of(made).size(), law == &steady ? 1u : 0u);
+  }
 }
 
 TEST_F(extended_marks, chamfer_every_chain_that_is_listed) {
