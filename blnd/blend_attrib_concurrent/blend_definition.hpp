@@ -21,6 +21,9 @@ class blend_definition {
   explicit blend_definition(std::unique_ptr<var_radius> left = nullptr, std::unique_ptr<var_radius> right = nullptr,
                             blend_kind kind = is_round);
 
+  // An independent one, which has no owners yet.
+  std::unique_ptr<blend_definition> copy() const;
+
   blend_kind kind() const { return kind_; }
   // Without any law nothing is constant, and the radius is 0.
   bool is_const(int side = 0) const;

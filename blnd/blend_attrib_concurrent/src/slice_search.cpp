@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "blnd/blend_attrib_concurrent/blend_slice.hpp"
+#include "blnd/blend_attrib_concurrent/concurrent_options.hpp"
 #include "blnd/blend_attrib_concurrent/src/section_plane.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -14,6 +15,15 @@ namespace qel {
 namespace {
 
 constexpr int most_steps_to_param = 31;
+
+void show_directions(blend_slice& slice, int side) {
+  show_at_break(disc_directions_break, [&](RenderingObject* drawing) {
+    QELposition const& from = slice.get_spring_pos(side);
+    show_vector(from, slice.svec[side]->Pu(), RED, drawing);
+    show_vector(from, slice.svec[side]->Pv(), GREEN, drawing);
+    show_vector(from, slice.get_spring_dir(side), BLUE, drawing);
+  });
+}
 
 }  // namespace
 
@@ -77,6 +87,7 @@ blend_slice* blend_slice::iterate_slice_to_surf_param(int side, bool u_param, do
       QELpar_pos const uv = found->get_fsupp_uv(side);
       double const missing = target - (u_param ? uv.u : uv.v);
       if (std::abs(missing) < bs3_surface_knottol()) break;
+      if (!u_param) show_directions(*found, side);
       double const rate = found->svec[side]->direction(found->get_spring_dir(side))[u_param ? 0 : 1];
       if (steps == most_steps_to_param || !(std::abs(rate) > QELresnor)) return made.reset(), nullptr;
       double const step = missing / rate;

@@ -4,12 +4,14 @@
 #include <array>
 
 #include "blnd/blend_attrib_entent/earmark.hpp"
+#include "blnd/blend_stage1_geom_var/approx_geometry_output.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_stage1_support/support_vertex.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/enum_table.hpp"
 #include "kernel/base/save_stream.hpp"
@@ -86,6 +88,7 @@ std::vector<ENTITY*> ATT_BL_ENT::supports() const {
 void ATT_BL_ENT::set_geometry(std::unique_ptr<blend_geom> geometry) {
   backup();
   geometry_ = std::move(geometry);
+  if (geometry_ && output_tvk_vr_blend_geom.on()) write_approx_geometry(&geometry_->sf());
 }
 
 void ATT_BL_ENT::set_earmark(bl_earmark const& earmark) { set_field(earmark_, std::make_shared<bl_earmark>(earmark)); }

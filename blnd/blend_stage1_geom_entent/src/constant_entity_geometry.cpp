@@ -8,15 +8,19 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
+#include "kernel/base/debug_break.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs2_curve.hpp"
+#include "kernel/topology/entity_drawing.hpp"
 
 namespace qel {
 
 namespace {
 
 using geometry_ptr = std::unique_ptr<blend_geom>;
+
+debug_break const spline_face_face_break("make_blend_geom_spline_ff", "Blend");
 
 geometry_ptr analytic(ATT_BL_CR& blend, support_entity* first, support_entity* second) {
   return make_analytic_round(ball_problem(blend, blend.radius(), first, second));
@@ -98,7 +102,9 @@ geometry_ptr ATT_BL_CR::make_blend_geom_ve(support_entity* on_edge, support_enti
   return known ? std::move(known) : marched(*this, on_edge, at_vertex);
 }
 geometry_ptr ATT_BL_CR::make_blend_geom_spline_ff(support_entity* first, support_entity* second) {
-  return marched(*this, first, second);
+  geometry_ptr made = marched(*this, first, second);
+  show_at_break(spline_face_face_break, [&](RenderingObject* drawing) { show_surface(&made->sf(), WHITE, drawing); });
+  return made;
 }
 geometry_ptr ATT_BL_CR::make_blend_geom_spline_ef(support_entity* on_edge, support_entity* on_face) {
   return marched(*this, on_edge, on_face);

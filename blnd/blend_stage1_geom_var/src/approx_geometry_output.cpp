@@ -6,6 +6,7 @@
 #include "kernel/base/debug.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/spline.hpp"
+#include "kernel/model/deletion.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs3_surface.hpp"
@@ -51,8 +52,8 @@ void write_bs3curv_geometry(bs3_curve_def const* shape) {
   if (!shape) return;
   EDGE* edge = nullptr;
   check_outcome(api_mk_ed_bs3_curve(shape, edge));
-  scoped_entity<EDGE> const written(edge);
   write_to_next_file(edge);
+  check_outcome(api_del_entity(edge));
 }
 
 void write_bs3surf_geometry(bs3_surf_def const* shape) {

@@ -9,6 +9,7 @@
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
+#include "blnd/blend_attrib_concurrent/concurrent_options.hpp"
 #include "blnd/blend_attrib_concurrent/edge_hits.hpp"
 #include "blnd/blend_attrib_concurrent/face_assembly.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
@@ -40,6 +41,7 @@
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/entity_drawing.hpp"
 #include "kernel/topology/euler.hpp"
 
 namespace qel {
@@ -284,6 +286,10 @@ bool cap_coedge(COEDGE* open, bool convex, cap_region region) {
   region.add(open->end_pos());
   region = region.close_fit();
   region.widen(margin, least_margin * QELresabs);
+  show_at_break(concurrent_capping_box_break, [&](RenderingObject* drawing) {
+    show_entity(open, RED, drawing);
+    show_box(region.box(), YELLOW, drawing);
+  });
 
   cap_open_faces open_faces(open, false);
   blend_end const nearer = nearer_end(open);

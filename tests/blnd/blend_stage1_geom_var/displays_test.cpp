@@ -108,6 +108,12 @@ TEST(VariableRound, HasItsSplineFittedThroughItsSlicesAndDumped) {
   scoped_entity<FACE> const face(static_cast<FACE*>(restored[0]));
   QELpar_pos const uv(0.5, shape.param_range_v().mid_pt());
   EXPECT_TRUE(face->geometry()->equation().eval_position(uv) == shape.sur()->position(uv));
+
+  long const alive = live_entity_count();
+  std::string const next = "apxgeom" + std::to_string(blend_context().findgeom.file_no) + ".orx";
+  write_approx_geometry(&blend->blend_splsur()->def_curve());
+  EXPECT_EQ(std::remove(next.c_str()), 0);
+  EXPECT_EQ(live_entity_count(), alive);
 }
 
 // Between planes the steps are as long as allowed, and the last two share what is left.
