@@ -8,6 +8,7 @@
 
 #include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_stage1_geom_entent/src/ball_supports.hpp"
+#include "blnd/blend_stage1_geom_entent/src/centre_surfaces.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
@@ -30,6 +31,7 @@ struct symmetry {
   QELposition point;
   QELunit_vector axis;     // The normal of a plane.
   bool prismatic = false;  // It can also be moved along its axis.
+  bool turns = true;       // About its axis. An oval cylinder can only be moved.
 };
 
 symmetry symmetry_of(surface const& shape) {
@@ -40,8 +42,8 @@ symmetry symmetry_of(surface const& shape) {
     }
     case cone_type: {
       auto const& round = as<cone>(shape);
-      if (!round.circular()) return {};
-      return {axis_symmetry, round.base.centre, round.base.normal, round.cylinder()};
+      if (!round.circular() && !round.cylinder()) return {};
+      return {axis_symmetry, round.base.centre, round.base.normal, round.cylinder(), round.circular()};
     }
     case sphere_type: return {point_symmetry, as<sphere>(shape).centre, {}};
     case torus_type: {
@@ -120,19 +122,20 @@ std::optional<section_plane> common_section(symmetry const& a, symmetry const& b
   if (a.kind == plane_symmetry && b.kind == plane_symmetry)
     return section_across(normalise(cross(a.axis, b.axis)), a.axis, origin);
   if (a.kind == plane_symmetry && b.kind == axis_symmetry) {
-    if (biparallel(a.axis, b.axis)) return section_through(b.axis, b.point, start);
     if (b.prismatic && perpendicular(a.axis, b.axis)) return section_across(b.axis, a.axis, origin);
-    return {};
+    if (!biparallel(a.axis, b.axis) || !b.turns) return {};
+    return section_through(b.axis, b.point, start);
   }
   if (a.kind == plane_symmetry) return section_through(a.axis, b.point, start);
   if (a.kind == axis_symmetry && b.kind == axis_symmetry) {
     if (!biparallel(a.axis, b.axis)) return {};
-    if (on_axis(a, b.point)) return section_through(a.axis, a.point, start);
-    if (a.prismatic && b.prismatic) return section_across(a.axis, b.point - a.point, origin);
+    bool const coaxial = on_axis(a, b.point);
+    if (coaxial && a.turns && b.turns) return section_through(a.axis, a.point, start);
+    if (!coaxial && a.prismatic && b.prismatic) return section_across(a.axis, b.point - a.point, origin);
     return {};
   }
   if (a.kind == axis_symmetry) {
-    if (!on_axis(a, b.point)) return {};
+    if (!on_axis(a, b.point) || !a.turns) return {};
     return section_through(a.axis, a.point, start);
   }
   if (same_point(a.point, b.point)) return {};
@@ -254,6 +257,17 @@ struct ball_section {
   }
 };
 
+// Where a support is neither a line nor a circle in the section.
+ball_section search_ball(ball_problem const& problem, section_plane const& section) {
+  QELposition centre = problem.start.value_or(QELposition());
+  if (!problem.start || !centre_surfaces(problem).settle(centre)) problem.fail_start();
+  auto const contact = [&](ball_support const& support) {
+    if (support.face) return section.flat(support.face->find_foot(centre).point);
+    return section.flat(support.edge ? support.edge->eval_position(support.edge->foot_param(centre)) : support.vertex);
+  };
+  return {section, section.flat(centre), {contact(problem.supports[0]), contact(problem.supports[1])}};
+}
+
 ball_section find_ball(ball_problem const& problem, section_plane const& section) {
   centre_line const lines[] = {centres_over(problem.supports[0], section, problem),
                                centres_over(problem.supports[1], section, problem)};
@@ -359,7 +373,7 @@ std::unique_ptr<blend_geom> make_analytic_round(ball_problem const& problem) {
     problem.fail_geometry();
   std::optional<section_plane> const section = common_section(first, second, problem.start);
   if (!section) return nullptr;
-  ball_section ball = find_ball(problem, *section);
+  ball_section ball = first.turns && second.turns ? find_ball(problem, *section) : search_ball(problem, *section);
   bool const runs_round = section->through_axis;
   if (ball.stands_still()) turn_to_earmark(problem, ball);
 

@@ -10,6 +10,7 @@
 #include "kernel/base/transf.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/copy.hpp"
@@ -158,6 +159,33 @@ TEST_F(entity_blends, the_ball_touches_both_supports_all_along) {
       expect_rolling_ball(blend, one.radius);
       support_entity const* const head = blend->support_chain();
       EXPECT_NE(head->reversed, head->next()->reversed);
+      blend->lose();
+    }
+  }
+}
+
+// The rod's face is given an oval section, which no shape of the language has.
+TEST_F(entity_blends, a_ball_beside_an_oval_rod_sweeps_a_cylinder) {
+  owned_body const body =
+      shape_from("block -20 -20 -5 20 20 0; cylinder -15 0 3 15 0 3 5; unite; cylinder -15 12 3 15 12 3 4; unite");
+  auto const face_near = [&](std::vector<double> const& point) {
+    return static_cast<FACE*>(scenarios::chosen_entity(body.get(), {face, point}));
+  };
+  FACE* const rod = face_near({0, 0, 8});
+  rod->set_geometry(make_surface(cone(ellipse({-15, 0, 3}, {1, 0, 0}, {0, 5, 0}, 0.8), 0.0, 1.0)));
+  struct {
+    std::vector<double> beside;
+    QELposition help;
+  } const tries[] = {{{0, -15, 0}, {0, -7, 2}}, {{0, 12, 7}, {0, 7, 8}}};
+  for (auto const& [beside, help] : tries) {
+    for (bool const swapped : {false, true}) {
+      auto* const blend = new ATT_BL_CR(body.get(), bl_concave, help, 2.0);
+      FACE* const other = face_near(beside);
+      ASSERT_TRUE(swapped ? blend->set_entities(other, rod) : blend->set_entities(rod, other));
+      ASSERT_TRUE(blend->establish_parameters());
+      blend->make_blend_geom();
+      EXPECT_EQ(blend->geometry()->sf().type_name(), std::string("cone"));
+      expect_rolling_ball(blend, 2.0);
       blend->lose();
     }
   }
