@@ -72,7 +72,6 @@ struct march_record : concurrent_march {
   // Where the supports have a discontinuity: in the left u (or the left edge's t), left v, right u (or t), right v.
   std::vector<double> disc_params[4];
   bool disc_params_loaded = false;
-  int n_disc_slices = 0;
 
   bool closed_loop = false;
 

@@ -13,6 +13,7 @@ namespace qel {
 class ATTRIB_BLEND;
 class ENTITY_LIST;
 class blend_int_face;
+class support_entity;
 
 // All of the following, for a whole face.
 void munge_attributes(FACE* face, ffsegment* segment, COEDGE* start_rel_coedge, COEDGE* end_rel_coedge,
@@ -29,6 +30,8 @@ bool attach_endcap_atts(ATT_BL_SEG const* cap, EDGE* blended_edge, ffsegment* se
 
 // With `remote`, a stretch that is univex at both ends is not to be capped.
 void attach_sidecap_atts(ATT_BL_SEG const* cap, bool remote, bool convex);
+// Caps are not to extend the faces that the blend rests on.
+void keep_supports_as_they_are(support_entity const* first);
 
 // Also marks the back face for deletion.
 void attach_spring_atts(ATT_BL_SEG const* spring, ffsegment* segment, ENTITY_LIST& del_list);

@@ -3,6 +3,7 @@
 #include "tests/stress/bodies.hpp"
 
 #include <cmath>
+#include <optional>
 
 #include "kernel/base/maths.hpp"
 

@@ -86,10 +86,7 @@ std::unique_ptr<blend_slice> march_record::disc_slice_inbtw_slices(blend_slice* 
     if (!made) break;
     nearest = std::move(made);
   }
-  if (nearest) {
-    ++n_disc_slices;
-    place_beyond(*previous, *nearest);
-  }
+  if (nearest) place_beyond(*previous, *nearest);
   return nearest;
 }
 
@@ -102,7 +99,6 @@ void march_record::insert_discontinuity_slices(blend_slice* first, blend_slice c
       slice = slice->next;
       continue;
     }
-    ++n_disc_slices;
     made->next = slice->next;
     slice->next = made.release();
   }

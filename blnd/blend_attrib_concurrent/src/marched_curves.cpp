@@ -150,10 +150,7 @@ bool march_record::attach_span_at_the_end(blend_slice* from, blend_slice* to) {
 
 void march_record::drop_slices_beyond(blend_slice* kept) {
   blend_slice* dropped = forwards() ? std::exchange(kept->next, nullptr) : std::exchange(first_slice, kept);
-  while (dropped && dropped != kept) {
-    n_disc_slices -= dropped->discontinuity;
-    delete std::exchange(dropped, dropped->next);
-  }
+  while (dropped && dropped != kept) delete std::exchange(dropped, dropped->next);
 }
 
 }  // namespace qel

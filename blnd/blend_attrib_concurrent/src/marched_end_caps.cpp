@@ -132,16 +132,20 @@ double predict_endcap_extent(march_record& march, blend_slice const& slice, bool
   }
 
   // The nearer face closes each sample.
-  double extent = 0.0;
+  sample_depths const* deepest = nullptr;
+  int at = 0;
   for (int i = 0; i < n_samples; ++i) {
     sample_depths const* nearest = nullptr;
     for (sample_depths const& row : rows) {
       if (row[i] && (!nearest || *row[i] <= *(*nearest)[i])) nearest = &row;
     }
-    if (nearest && *(*nearest)[i] > extent) extent = *(*nearest)[i] + 2.0 * margin_at(*nearest, i);
+    if (!nearest || (deepest && *(*nearest)[i] <= *(*deepest)[at])) continue;
+    deepest = nearest;
+    at = i;
   }
   constexpr double slack = 1.1;
-  return extent > 0.0 ? std::max(slack * extent, 2.0 * QELresabs) : 0.0;
+  if (!deepest || *(*deepest)[at] <= 0.0) return 0.0;
+  return std::max(slack * (*(*deepest)[at] + 2.0 * margin_at(*deepest, at)), 2.0 * QELresabs);
 }
 
 }  // namespace qel

@@ -246,13 +246,15 @@ class pairing_walk final : public intercept_walk {
   void note_numbered(int count) override { n_done_ += count; }
 
   void classify(crossing_pair const& met, blend_slice&) override {
+    // The right spring alone does not go on smoothly while the left one is off its face.
+    bool const held_back = !met[0] && pending_[0];
     for (int const side : {0, 1}) {
-      if (met[side]) classify(*met[side], side);
+      if (met[side]) classify(*met[side], side, is_smooth_crossing(*met[side]) && !held_back);
     }
   }
 
-  void classify(spring_intercept& met, int side) {
-    if (is_smooth_crossing(met)) {
+  void classify(spring_intercept& met, int side, bool smooth) {
+    if (smooth) {
       met.edge_class = spring_intercept::at_smooth_edge;
       going_on_ = false;
       if (!is_seam(met.coedge)) return;
@@ -305,7 +307,8 @@ class searching_walk final : public intercept_walk {
   }
   double least_step_share() const override { return 0.001; }
   bool may_be_met(spring_intercept const& each) const override {
-    return each.edge_class == spring_intercept::unclassified;
+    return each.edge_class == spring_intercept::unclassified ||
+           (looks_ahead_ && each.edge_class == spring_intercept::at_smooth_seam);
   }
   void begin_direction() override { found_[0].clear(), found_[1].clear(); }
 
@@ -424,7 +427,9 @@ class searching_walk final : public intercept_walk {
         if (step < 0.01 * base_step_) return nullptr;
         continue;
       }
+      looks_ahead_ = true;
       std::vector<spring_intercept*> const met = met_between(from, *next, side, but);
+      looks_ahead_ = false;
       if (!met.empty()) {
         for (spring_intercept* each : met) each->processed = false;
         found_[side].insert(found_[side].end(), met.begin(), met.end());
@@ -443,6 +448,7 @@ class searching_walk final : public intercept_walk {
   }
 
   std::vector<spring_intercept*> found_[2];
+  bool looks_ahead_ = false;  // Past the crossings in hand, where a seam counts too.
 };
 
 }  // namespace

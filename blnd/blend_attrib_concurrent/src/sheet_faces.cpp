@@ -334,6 +334,7 @@ bool ATTRIB_CONC_BLEND::ready_to_march(ENTITY_LIST& del_list, BODY* sheet) {
   }
   // A blend that rolled onto these supports has begun the march.
   if (march_ && march_->march_state > march_not_begun) return true;
+  if (march_ && march_->march_state == march_done) return false;
   if (!march_ && waits_for_chain(*this)) {
     put_off();
     return false;
@@ -347,6 +348,7 @@ bool ATTRIB_CONC_BLEND::ready_to_march(ENTITY_LIST& del_list, BODY* sheet) {
     if (!is_already_covered(sheet)) return true;
     set_covered(true);
   }
+  begin_march().march_state = march_done;
   suspend();
   return false;
 }

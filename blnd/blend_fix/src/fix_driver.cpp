@@ -163,7 +163,8 @@ class retrying_fix {
   }
 
   void retry_without_pre_processing() {
-    if (!pre_process_ || !failed_with({TVX_CVXTY_VIOLATION, VRBLN_NO_GEOMETRY, VRBLN_MARCH_FAILED})) return;
+    if (!pre_process_ || !failed_with({TVX_CVXTY_VIOLATION, VRBLN_NO_GEOMETRY, VRBLN_MARCH_FAILED, BL_BLEND_TOO_BIG}))
+      return;
     ATTRIB_VAR_BLEND* blend = find_var_ffblend_attrib(ents_.first());
     if (blend && blend->radius_form() == functional && blend->def_curve()) {
       take_if_success(attempt(false), BL_RETRY_FIX_BL_INT2);

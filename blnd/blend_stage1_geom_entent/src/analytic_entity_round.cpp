@@ -12,6 +12,7 @@
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
+#include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -257,6 +258,25 @@ struct ball_section {
   }
 };
 
+bool stands_on_plane(ball_problem const& problem, bool (*is_other)(surface const*)) {
+  surface const *const first = problem.supports[0].face, *const second = problem.supports[1].face;
+  return (is_plane(first) && is_other(second)) || (is_plane(second) && is_other(first));
+}
+
+// Older versions compared the start itself with the balls in one section, and not the start turned into it.
+flat_point wanted_centre(ball_problem const& problem, section_plane const& section, flat_point any_centre) {
+  if (!problem.start) return {};
+  flat_point const wanted = section.flat(*problem.start);
+  curve const* const edge = problem.supports[0].edge;
+  if (!version_at_least(13, 0, 0) && section.through_axis && is_ellipse(edge) && is_cone(problem.supports[1].face)) {
+    QELvector const out = perpendicular_part(edge->eval_position(0.0) - section.origin, section.y);
+    return {qel::dot(*problem.start - section.origin, normalise(out)), wanted.y};
+  }
+  if (!version_at_least(14, 0, 0) && section.through_axis && stands_on_plane(problem, is_torus))
+    return {length({wanted.x, wanted.y - any_centre.y}), any_centre.y};
+  return wanted;
+}
+
 // Where a support is neither a line nor a circle in the section.
 ball_section search_ball(ball_problem const& problem, section_plane const& section) {
   QELposition centre = problem.start.value_or(QELposition());
@@ -282,7 +302,10 @@ ball_section find_ball(ball_problem const& problem, section_plane const& section
 
   std::vector<flat_point> centres = crossings(lines[0], lines[1]);
   bool const had_any = !centres.empty();
-  if (section.through_axis) std::erase_if(centres, [](flat_point centre) { return centre.x < -QELresabs; });
+  auto const beyond_axis = [&](flat_point centre) { return section.through_axis && centre.x < -QELresabs; };
+  if (!version_at_least(14, 0, 0) && std::ranges::any_of(centres, beyond_axis) && stands_on_plane(problem, is_torus))
+    problem.fail(TVX_RADIUS_BIG);
+  std::erase_if(centres, beyond_axis);
   if (centres.empty()) {
     bool const both_straight = lines[0].straight && lines[1].straight;
     if (both_straight && !had_any) problem.fail_geometry();
@@ -290,7 +313,7 @@ ball_section find_ball(ball_problem const& problem, section_plane const& section
     problem.fail(had_any || lines[0].shrunk || lines[1].shrunk ? TVX_RADIUS_BIG : TVX_RADIUS_SMALL);
   }
   if (centres.size() > 1 && !problem.start) problem.fail_start();
-  flat_point const wanted = problem.start ? section.flat(*problem.start) : flat_point();
+  flat_point const wanted = wanted_centre(problem, section, centres.front());
   auto const off_wanted = [&](flat_point candidate) { return length(candidate - wanted); };
   flat_point const centre = std::ranges::min(centres, {}, off_wanted);
   bool const edge_over_plane = kinds[0] == ball_on_edge && is_plane(problem.supports[1].face);
@@ -373,6 +396,8 @@ std::unique_ptr<blend_geom> make_analytic_round(ball_problem const& problem) {
     problem.fail_geometry();
   std::optional<section_plane> const section = common_section(first, second, problem.start);
   if (!section) return nullptr;
+  bool const two_cones = is_cone(problem.supports[0].face) && is_cone(problem.supports[1].face);
+  if (two_cones && section->through_axis && !version_at_least(11, 0, 0)) return nullptr;
   ball_section ball = first.turns && second.turns ? find_ball(problem, *section) : search_ball(problem, *section);
   bool const runs_round = section->through_axis;
   if (ball.stands_still()) turn_to_earmark(problem, ball);
@@ -387,7 +412,11 @@ std::unique_ptr<blend_geom> make_analytic_round(ball_problem const& problem) {
     // A ball that swings about an edge does not move along it.
     auto* const on_edge = static_cast<support_edge*>(support.record);
     on_edge->blend_surface = surface_on_edge{tube.get(), left_side, problem.blend.convex()};
-    if (!on_edge->point_curve->cur()) on_edge->direction = edge_has_no_inside;
+    if (on_edge->point_curve->cur()) continue;
+    on_edge->direction = edge_has_no_inside;
+    surface const* const other = problem.supports[1 - i].face;
+    on_edge->wraps_forwards =
+        other && dot(other->point_normal(ball.contact(1 - i)), support.edge->point_direction(ball.contact(i))) < 0.0;
   }
   return std::make_unique<blend_geom_par>(problem.blend.support_chain(), std::move(tube), runs_round);
 }

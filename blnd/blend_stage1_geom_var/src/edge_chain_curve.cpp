@@ -301,7 +301,7 @@ bool closure_agrees(bs3_curve_def const& fitted, chain_closure closure) {
 // A looser fit of a procedural curve may miss the closure of the chain, and is then made again.
 std::unique_ptr<curve> fitted_curve(std::vector<chain_edge> const& chain) {
   constexpr double refinement = 0.1;
-  chain_closure const closure = sequence_closure(chain);
+  chain_closure const closure = version_at_least(13, 0, 0) ? sequence_closure(chain) : chain_open;
   double const tolerance = fit_tolerance(chain);
   bs3_curve_ptr fitted = fit_chain(chain, closure, tolerance);
   bool const procedural = std::ranges::any_of(
@@ -384,7 +384,7 @@ void c2_if_closed__2(bs3_curve_ptr& closed) {
 edge_chain_curve smooth_edges_to_curve(ENTITY_LIST const& edges, edge_chain_request const& request) {
   edge_chain_curve chain;
   chain.edges = chain_builder(edges, request.tangent).build(request.against_first);
-  chain.all_chained = std::cmp_equal(chain.edges.size(), edges.count());
+  chain.all_chained = !version_at_least(13, 0, 0) || std::cmp_equal(chain.edges.size(), edges.count());
   if (chain.edges.empty()) return chain;
 
   std::unique_ptr<curve> const along = curve_along(chain.edges);

@@ -89,10 +89,19 @@ class end_search {
     return {slice};
   }
 
+  // Versions 13 allow a turn on either side of the first slice. Later ones choose the turn for all slices of an end.
+  void keep_near_first(v_bl_contacts& slice) const {
+    double const turn = swept_.def_curve().param_period();
+    v_bl_contacts const* const first = att_.contacts().first();
+    if (version_at_least(14, 0, 0) || !version_at_least(13, 0, 0) || turn == 0.0 || !first) return;
+    if (std::fabs(slice.v - first->v) > turn + QELresnor) slice.v = nearest_periodic(slice.v, turn, first->v);
+  }
+
   slice_chain from_section() const {
     v_bl_contacts const* const previous = version_at_least(14, 0, 0) ? att_.contacts().closing_slice(end_) : nullptr;
     std::optional<v_bl_contacts> slice = vbl_slice_from_segend(section_, level_, end_ == at_start, &att_, v_, previous);
     if (!slice) return {};
+    keep_near_first(*slice);
     if (end_of_legal_range(*slice)) return last(*slice);
     slice_chain found{*slice};
     if (att_.radius_form() != fixed_distance) return found;

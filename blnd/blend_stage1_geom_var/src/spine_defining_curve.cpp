@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <vector>
 
 #include "blnd/blend_attrib/var_blend.hpp"
@@ -293,6 +294,10 @@ class knot_mapper {
     std::vector<double> const shares = shares_of_spans(knots);
     std::vector<double> mapped;
     for (std::size_t i = 0; i < knots.size(); ++i) {
+      if (std::optional<double> const end = matching_end(knots[i])) {
+        mapped.push_back(*end);
+        continue;
+      }
       if (i == 0) {
         mapped.push_back(crossing(knots[i], proportional(knots[i])));
         continue;
@@ -310,6 +315,14 @@ class knot_mapper {
   }
 
  private:
+  // Older versions lay the ends of the radii exactly on the ends of the new curve.
+  std::optional<double> matching_end(double knot) const {
+    if (version_at_least(11, 0, 0)) return std::nullopt;
+    if (std::fabs(knot - old_range_.start_pt()) < bs2_curve_knottol()) return new_.range().start_pt();
+    if (std::fabs(knot - old_range_.end_pt()) < bs2_curve_knottol()) return new_.range().end_pt();
+    return std::nullopt;
+  }
+
   // How much of the old curve lies between each knot and the one before. The whole is the sum of the same pieces, or
   // the shares would not add up to one.
   std::vector<double> shares_of_spans(std::vector<double> const& knots) const {

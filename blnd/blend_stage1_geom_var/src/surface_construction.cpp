@@ -5,17 +5,22 @@
 
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_util_geom/blend_geometry.hpp"
+#include "kernel/base/debug_break.hpp"
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/blend_surfaces/list_of_contacts.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/cross_surface.hpp"
 #include "kernel/geometry/pcurve.hpp"
+#include "kernel/geometry/spline.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
+#include "kernel/topology/entity_drawing.hpp"
 
 namespace qel {
 
 namespace {
+
+debug_break const old_method_break("Surface approx OldMethod", "Blend");
 
 // A point where the ball turns on the spot.
 point_cur make_point_cur(spline const& whole, var_blend_spl_sur const& swept, blend_surface_side side) {
@@ -174,6 +179,10 @@ ffblend_geom_ptr ATTRIB_VAR_BLEND::construct_geom_old() {
   }
   std::unique_ptr<bs3_surf_def> fitted = cubic_bspline_srf(sections, params);
   if (!fitted) return nullptr;
+  show_at_break(old_method_break, [&](RenderingObject* drawing) {
+    spline const shape(bs3_surface_copy(fitted.get()));
+    show_surface(&shape, MAGENTA, drawing);
+  });
   double const tolerance = strays_by(*fitted, swept, params);
   swept.set_sur(std::move(fitted));
   swept.set_fitol(tolerance);

@@ -65,6 +65,7 @@ bool blend_int_edge::smooth(double size, opt_ref<COEDGE*> found, double tol) con
   if (!met) return true;
   if (!vertex_met()) return false;
   COEDGE* const inner = interior_coed();
+  if (!inner) return false;
   COEDGE* from = support()->reversed ? inner->partner() : inner;
   if (from && after() == bl_cont_out) from = from->partner();
   if (!from) return false;

@@ -362,9 +362,10 @@ class segment_face {
   // In the direction of the cross coedge: the end much the nearer to the blended edge, or else the one further in.
   cap_preferred_end preferred_end(intercept const& from, intercept const& to, blend_end end) const {
     if (edge_ && from.coedge() && to.coedge()) {
-      double const from_distance = loop_distance(from.pos, from.coedge(), coedge_leaving(edge_, end), end == at_start);
+      double const from_distance =
+          loop_distance(from.pos, from.coedge(), coedge_leaving(edge_, end), /*forwards=*/true);
       double const to_distance =
-          loop_distance(to.pos, to.coedge(), coedge_leaving(edge_, opposite(end)), end == at_end);
+          loop_distance(to.pos, to.coedge(), coedge_leaving(edge_, opposite(end)), /*forwards=*/false);
       if (to_distance > much_further * from_distance) return cap_prefer_start;
       if (from_distance > much_further * to_distance) return cap_prefer_end;
     }

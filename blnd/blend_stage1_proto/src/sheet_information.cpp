@@ -277,6 +277,13 @@ void attach_sidecap_atts(ATT_BL_SEG const* cap, bool remote, bool convex) {
   if (end.attempted) marker->set_end_attempted(true);
 }
 
+void keep_supports_as_they_are(support_entity const* first) {
+  for (support_entity const* support = first; support; support = support->next()) {
+    FACE* const face = support->lateral_face();
+    if (face && !find_cap_ext(face)) new ATT_CAP_EXT(face);
+  }
+}
+
 void attach_spring_atts(ATT_BL_SEG const* spring, ffsegment* segment, ENTITY_LIST& del_list) {
   support_entity const* support = spring->support();
   if (support->point_curve && !support->point_curve->cur()) return;

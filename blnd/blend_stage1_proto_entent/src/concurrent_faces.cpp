@@ -36,6 +36,7 @@
 #include "blnd/blend_stage2/entity_sheet_records.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/deletion.hpp"
@@ -423,7 +424,7 @@ FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
     if (segment->cross() && segment->cap()) {
       attach_endcap_atts(segment, nullptr, nullptr, nullptr, nullptr, bl_end_unset, bl_end_unset, true);
     } else if (segment->spring() && segment->cap()) {
-      attach_sidecap_atts(segment, false, convex());
+      attach_sidecap_atts(segment, remote_ints.on(), convex());
     }
     if (segment->spring() && !segment->cap()) {
       mark_spring(coedge->edge(), *segment->support(), continuity(left_side));
@@ -441,6 +442,7 @@ FACE* ATTRIB_CONC_BLEND::assemble_the_face(ENTITY_LIST& del_list, BODY* sheet) {
   hunt_for_mates(body, sheet, this, face);
   stitch_blend_face_to_sheet(face, sheet);
   if (!body->lump()) delete_body(body);
+  keep_supports_as_they_are(march.supports.get());
   return goes_on_half(march) ? face : cap_open_ends(face, sheet, del_list);
 }
 

@@ -7,6 +7,7 @@
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1/stage_one_record.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
+#include "blnd/blend_stage1_proto/sheet_information.hpp"
 #include "blnd/blend_stage1_proto_entent/blend_segments.hpp"
 #include "blnd/blend_stage1_proto_entent/cap_processing.hpp"
 #include "blnd/blend_stage1_proto_entent/follow_on_blends.hpp"
@@ -44,14 +45,6 @@ graph_impl_atts* pending_with(ATT_BL_ENT* att) {
 void drop(ATTRIB_BLEND* att, graph_impl_atts* pending) {
   if (pending) pending->remove_imp_att(att);
   att->lose();
-}
-
-// A face that the blend rests on is not to be extended by caps.
-void keep_supports_as_they_are(support_entity const* first) {
-  for (support_entity const* support = first; support; support = support->next()) {
-    FACE* const face = support->lateral_face();
-    if (face && !find<ATT_CAP_EXT>(face)) new ATT_CAP_EXT(face);
-  }
 }
 
 void annotate(ATT_BL_ENT const* att, FACE* face) {

@@ -122,10 +122,12 @@ std::unique_ptr<segend> bl_vertedge_geom_new(ATTRIB_VBLEND* att, ENTITY_LIST con
   if (att->rolling_ball()) return nullptr;
 
   fill_caches(vertex, atts);
-  if (untried_sections) {
-    untried_sections->note_use(vertex);
-  } else {
-    try_caches(att, atts);
+  if (vtx_blnd_simple_1.on()) {
+    if (untried_sections) {
+      untried_sections->note_use(vertex);
+    } else {
+      try_caches(att, atts);
+    }
   }
   return retrieve_cache_segend(blend, vertex);
 }

@@ -26,25 +26,28 @@ namespace {
 
 // ---- Chains of edges
 
+enum class at_fork { takes_first, takes_last };
+
 // The edge that goes on smoothly from this one through the vertex; null also where the chain comes back to itself.
-EDGE* next_along(EDGE* edge, VERTEX* vertex, ENTITY_LIST const& chain) {
+EDGE* next_along(EDGE* edge, VERTEX* vertex, ENTITY_LIST const& chain, at_fork choice) {
   edge_tangency_cache cache;
   EDGE* next = nullptr;
   for (EDGE* other : edges_around(vertex)) {
     if (other == edge) continue;
     if (chain.contains(other)) return nullptr;
+    if (next && choice == at_fork::takes_first) continue;
     if (smooth_blnd_tan_edges(edge, vertex, cache, other)) next = other;
   }
   return next;
 }
 
 // Smooth edges count too. First those beyond the edge's end, then those beyond its start.
-ENTITY_LIST get_smooth_edge_seq(EDGE* edge) {
+ENTITY_LIST get_smooth_edge_seq(EDGE* edge, at_fork choice) {
   ENTITY_LIST chain{edge};
   for (VERTEX* const way : {edge->end(), edge->start()}) {
     EDGE* current = edge;
     VERTEX* vertex = way;
-    while (EDGE* const next = next_along(current, vertex, chain)) {
+    while (EDGE* const next = next_along(current, vertex, chain, choice)) {
       chain.add(next);
       vertex = next->other_vertex(vertex);
       current = next;
@@ -94,7 +97,8 @@ class holdlines {
       paths_.back().along->add();
       return;
     }
-    chains_ = chains_among(entities, extended, get_smooth_edge_seq);
+    at_fork const choice = version_at_least(14, 0, 0) ? at_fork::takes_last : at_fork::takes_first;
+    chains_ = chains_among(entities, extended, [&](EDGE* edge) { return get_smooth_edge_seq(edge, choice); });
     for (ENTITY_LIST const& chain : chains_) paths_.push_back(path_along(chain));
   }
   holdlines(holdlines const&) = delete;
@@ -177,9 +181,9 @@ void blend_holdline_face_face(FACE* first, FACE* second, ENTITY_LIST const& held
     if (held_to.iteration_count() > 1) bl_sys_error(BL_MULT_HOLDLINE_CURVES);
     if (!is_CURVE(given)) bl_sys_error(BL_NON_EDGE_OR_CURVE_HOLDLINE, given);
   }
+  auto const chain = [&] { return get_smooth_edge_seq(static_cast<EDGE*>(given), at_fork::takes_first); };
   holdline_path const held =
-      is_EDGE(given) ? path_along(extended ? get_smooth_edge_seq(static_cast<EDGE*>(given)) : ENTITY_LIST{given})
-                     : holdline_path{static_cast<CURVE*>(given)};
+      is_EDGE(given) ? path_along(extended ? chain() : ENTITY_LIST{given}) : holdline_path{static_cast<CURVE*>(given)};
   if (!held.along) bl_sys_error(BL_UNABLE_TO_CREATE_CALIBRATION_CURVE, given);
 
   // The radius comes in model space, and the defining curve in the body's own.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <optional>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
@@ -87,6 +88,15 @@ class edge_room {
     return most;
   }
 
+  // The radius of a circular edge between a plane and a cone or cylinder, which a round may just reach.
+  std::optional<double> circle_on_flat() const {
+    if (!CUR_is_ellipse(path()) || !as<ellipse>(path()).circular() || !faces_[0] || !faces_[1]) return std::nullopt;
+    auto const between = [&](int flat, int round) {
+      return is_PLANE(faces_[flat]->geometry()) && is_CONE(faces_[round]->geometry());
+    };
+    return between(0, 1) || between(1, 0) ? std::optional(as<ellipse>(path()).major_axis_length()) : std::nullopt;
+  }
+
  private:
   curve const& path() const { return edge_->geometry()->equation(); }
 
@@ -117,7 +127,8 @@ void limit_to_room(EDGE const* edge, bool from_supports, std::span<radius_fix> a
     }
   } else if (tight && ((start_radius > cap && end_radius > cap) || cap < mean)) {
     start->radius = end->radius = cap;
-    if (capped) capped->insert(capped->end(), {*start, *end});
+    double const reported = room.circle_on_flat().value_or(cap);
+    if (capped) capped->insert(capped->end(), {{start->position, reported}, {end->position, reported}});
   } else if (!from_supports || most < room_share / QELresabs) {
     double const apart = (most - mean) / most * 0.5 * (end_radius - start_radius);
     start->radius = std::min(mean - apart, cap);
