@@ -61,13 +61,29 @@ class round_marcher {
     if (!crossing.settle(centre_)) problem_.fail_start();
     if (problem_.blend.earmark() && !same_point(wanted, centre_, start_tolerance())) problem_.fail_geometry();
     surf_surf_list const found = crossing.trace();
-    if (!found) problem_.fail_geometry();
+    if (!found) {
+      if (version_at_least(16, 0, 0) && edge_bends_too_tightly()) problem_.fail(BL_ILLEGAL_SPINE_FOR_EF);
+      problem_.fail_geometry();
+    }
     spine_ = std::move(found->cur);
     pcurve const* const images[] = {found->pcur1.get(), found->pcur2.get()};
     for (int i : {0, 1}) {
       if (problem_.supports[i].face && images[i]) springs_[i] = bs2_curve_copy(images[i]->cur());
     }
     round().cache_spine(*spine_);
+  }
+
+  // The tube round an edge folds where the ball is the wider of the two.
+  bool edge_bends_too_tightly() const {
+    constexpr int samples = 16;
+    auto const& [on_edge, on_face] = problem_.supports;
+    if (!on_edge.edge || !on_face.face) return false;
+    QELinterval const range = static_cast<support_edge const*>(on_edge.record)->edge()->param_range();
+    for (int i = 0; i <= samples; ++i) {
+      double const t = range.interpolate(static_cast<double>(i) / samples);
+      if (on_edge.edge->eval_curvature(t).len() * problem_.radius >= 1.0) return true;
+    }
+    return false;
   }
 
   double start_tolerance() const {

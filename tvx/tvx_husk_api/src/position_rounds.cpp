@@ -278,7 +278,8 @@ class position_rounds {
       marked.add(edge);
     }
     bool all_single = true;
-    for (chain_run const& run : runs()) {
+    std::vector<chain_run> const changing = runs();
+    for (chain_run const& run : changing) {
       all_single = all_single && run.first == run.last;
       bool const turned = run.ends[1].constant_beyond && !run.ends[0].constant_beyond && !run.ends[1].sharp;
       if (turned && !all_single) {
@@ -287,6 +288,11 @@ class position_rounds {
       mark_run(run, marked);
     }
     if (std::cmp_not_equal(marked.count(), chain_.edges.size())) bl_sys_error(BL_INTERNAL_ERR, chain_.first);
+    // The oldest versions fix anything else with all the retries.
+    if (!version_at_least(8, 0, 0) && (changing.empty() || !all_single)) {
+      check_outcome(api_fix_blends(marked));
+      return;
+    }
     show_radius_functions(radii_break, marked);
     int stage = 0;
     whole_edges const asked(marked);
