@@ -61,6 +61,10 @@ COEDGE* neighbour_on_spring(COEDGE const* coedge) {
   return nullptr;
 }
 
+QELbox box_beside(EDGE const* edge) {
+  return version_at_least(15, 0, 0) ? enlarge_box(get_edge_box(edge), QELresabs) : get_edge_box(edge);
+}
+
 class spring_crossing_search {
  public:
   spring_crossing_search(mitre_flank& own, mitre_flank& other, QELposition const& vertex_pos, surface const* gate)
@@ -116,6 +120,14 @@ class spring_crossing_search {
  private:
   bool gated() const { return gate_ && !own_.use_support; }
 
+  // The springs may cross beyond the place where just one of them passes the gate.
+  bool reaches_gate(spring_stretch const& spring) const {
+    double t = 0.0;
+    QELposition at_gate;
+    return !spring.on_support() &&
+           pos_from_edge_sur(spring.edge(), gate_, box_beside(spring.edge()), vertex_pos_, t, at_gate);
+  }
+
   void keep_nearer(std::optional<QELposition>& held, QELposition const& point) const {
     if (!held || distance_sq(point, vertex_pos_) < distance_sq(*held, vertex_pos_)) held = point;
   }
@@ -128,11 +140,8 @@ class spring_crossing_search {
   std::optional<QELposition> cross_within(spring_stretch const& a, spring_stretch const& b,
                                           std::optional<QELposition>& outside) const {
     if (!a.path() || !b.path()) return std::nullopt;
-    QELbox box = get_edge_box(a.on_support() ? b.edge() : a.edge());
-    if (version_at_least(15, 0, 0)) box = enlarge_box(box, QELresabs);
-    double t = 0.0;
-    QELposition at_gate;
-    if (gated() && !pos_from_edge_sur(a.edge(), gate_, box, vertex_pos_, t, at_gate)) {
+    QELbox const box = box_beside(a.on_support() ? b.edge() : a.edge());
+    if (gated() && !reaches_gate(a) && !reaches_gate(b)) {
       QEL_TRACE(blend1_module_header, 30, "\nFailed to find intersection.");
       return std::nullopt;
     }
