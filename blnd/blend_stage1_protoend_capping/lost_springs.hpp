@@ -11,7 +11,8 @@ namespace qel {
 class FACE;
 class support_entity;
 
-// A spring of which caps have left nothing, and where the ball that touches the middle of the other one touches it.
+// A spring of which caps have left nothing, between two edges of its support at least, and where the ball touches it
+// and the other one there.
 struct lost_spring {
   support_entity* support;
   QELposition contact;

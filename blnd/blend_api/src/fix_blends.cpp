@@ -13,6 +13,7 @@
 #include "blnd/blend_api/whole_edges.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
+#include "blnd/blend_stage1/sheet_orientation.hpp"
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
 #include "blnd/blend_stage1_protoend_mitring/mitring_driver.hpp"
@@ -50,6 +51,8 @@ void fix_together(ENTITY_LIST& blended) {
   if (blend_mix_convexity.on()) {
     ENTITY_LIST edges;
     for (ENTITY* entity : blended) edges.add(entity_cast<EDGE>(entity));
+    ENTITY_LIST turned;
+    orient_sheets(edges, turned);
     mark_blend_vertices(edges, blended);
     if (edges_mix_blends(edges)) {
       fix_mix_blends(blended, stage);

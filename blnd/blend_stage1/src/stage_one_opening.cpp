@@ -7,6 +7,7 @@
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
+#include "blnd/blend_stage1/sheet_orientation.hpp"
 #include "blnd/blend_stage1/src/stage_one_checks.hpp"
 #include "blnd/blend_stage1/stage_one_frame.hpp"
 #include "blnd/blend_stage1/stage_one_record.hpp"
@@ -22,9 +23,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
-#include "kernel/model/search.hpp"
 #include "kernel/topology/adjacency.hpp"
-#include "kernel/topology/euler.hpp"
 
 namespace qel {
 
@@ -73,54 +72,6 @@ void bring_to_working_form(ENTITY_LIST& atts) {
 }
 
 FACE* face_of_edge(EDGE const* edge) { return edge && edge->coedge() ? edge->coedge()->face() : nullptr; }
-
-FACE* seed_face(ENTITY_LIST const& atts) {
-  for (ENTITY const* att : atts) {
-    if (!att->owner()) break;
-    if (FACE* face = face_of_edge(entity_cast<EDGE>(att->owner()))) return face;
-  }
-  return nullptr;
-}
-
-void turn_over(FACE* face) {
-  reverse_face(face);
-  if (version_at_least(13, 0, 2) || version_between({12, 0, 8}, {13, 0, 0})) {
-    for (EDGE* edge : edges_of(face)) edge->set_convexity(edge_cvty_unknown);
-  }
-  QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tsheet face now reversed ", face);
-}
-
-bool runs_with_partner(COEDGE const* coedge) {
-  return coedge->partner() && coedge->partner()->sense() == coedge->sense();
-}
-
-// Makes all the faces that are joined to the first blended edge agree on which side is the outside.
-bool orient_faces(blend1_data& data) {
-  QEL_TRACE(blend1_module_header, 30, "\n\norient_faces called");
-  data.reversed_faces.clear();
-  FACE* const seed = seed_face(data.att_list);
-  // The faces of a solid always agree. Those of a sheet nearly always do, which is much quicker to see than to
-  // establish face by face.
-  if (seed && seed->shell() && !blend1_module_header.at_least(30) &&
-      (seed->sides() == single_sided ||
-       !first_coedge_where(seed->shell(), [](COEDGE const* coedge) { return runs_with_partner(coedge); })))
-    return true;
-  ENTITY_LIST reached{seed};
-  for (ENTITY const* face : reached) {
-    QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\tchecking entity ", face);
-    for (COEDGE const* coedge : coedges_of(face)) {
-      COEDGE const* partner = coedge->partner();
-      if (!partner || partner->partner() != coedge || !partner->face()) continue;
-      if (partner->sense() == coedge->sense()) {
-        if (reached.contains(partner->face())) return false;
-        turn_over(partner->face());
-        data.reversed_faces.add(partner->face());
-      }
-      reached.add(partner->face());
-    }
-  }
-  return true;
-}
 
 FACE* face_under(ATT_BL_ENT const* blend) {
   support_entity const* first = blend ? blend->support_chain() : nullptr;
@@ -257,7 +208,9 @@ BODY* initialise_blend_one(blend1_data& data, bool pre_process) {
     att->lift_suspension();
   }
 
-  if (!orient_faces(data)) {
+  ENTITY_LIST edges;
+  for (ENTITY const* att : data.att_list) edges.add(entity_cast<EDGE>(att->owner()));
+  if (!orient_sheets(edges, data.reversed_faces)) {
     QEL_TRACE(blend1_module_header, 10, "\nUnable to orient double-sided sheet faces");
     return nullptr;
   }

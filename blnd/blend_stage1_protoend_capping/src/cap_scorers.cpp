@@ -47,6 +47,12 @@ struct run_across_face {
     ATT_CAP_INFO const* beyond = find_cap_att(final_coedge->partner());
     return beyond && cap_ffi_on_sheet_boundary(beyond->ffi(end));
   }
+
+  // The face at which a blend is stopped has no boundary either.
+  bool lies_on_sheet() const {
+    FACE const* const cap = cap_face_of(final_coedge->partner());
+    return cap && cap->sides() == double_sided;
+  }
 };
 
 // What the blend rests on where a cap meets the boundary of its face.
@@ -169,8 +175,10 @@ double bl_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, b
   blend_end const end = state->info()->end;
   run_across_face const run(tool_coedges, open_->face());
   if (tool_coedges.empty() || run.met_again) return cap_rejected;
+  bool const may_leave_blend = run.ends_on_sheet_boundary(end) && !run.lies_on_sheet();
+  if (!may_leave_blend && leaves_blend(open_, tool_coedges)) return cap_rejected;
   if (run.ends_on_sheet_boundary(end)) return cap_right;
-  if (!run.first || leaves_blend(open_, tool_coedges)) return cap_rejected;
+  if (!run.first) return cap_rejected;
 
   lateral const arrival = arrival_lateral(run.last, end);
   lateral const departure = departure_lateral(run.first, end);

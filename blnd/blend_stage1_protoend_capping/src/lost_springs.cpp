@@ -1,8 +1,11 @@
 #include "blnd/blend_stage1_protoend_capping/lost_springs.hpp"
 
+#include <algorithm>
+#include <array>
 #include <utility>
 
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
 #include "blnd/blend_util_geom/blend_int.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -25,6 +28,35 @@ std::optional<double> middle_of_spring(std::vector<FACE*> const& made, support_e
   return std::nullopt;
 }
 
+bool keeps_spring_at(std::vector<FACE*> const& made, support_entity const* support, double t) {
+  QELposition const point = support->point_curve->eval_position(t);
+  return std::ranges::any_of(made, [&](FACE const* face) {
+    return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
+      ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+      return segment && segment->spring() && !segment->cap() && segment->support()->entity == support->entity &&
+             is_on_edge(point, coedge->edge(), true);
+    });
+  });
+}
+
+// On a sheet, a wall that lacks the side that would stop it may have cut off all that lies beyond it, say, a boss.
+std::optional<lost_spring> find_lost_part(std::vector<FACE*> const& made, support_entity* support,
+                                          support_entity const* other) {
+  constexpr std::array places{0.02, 0.2, 0.5, 0.8, 0.98};
+  FACE const* const face = entity_cast<FACE>(support->entity);
+  if (!face || face->sides() == single_sided || !support->point_curve->cur()) return std::nullopt;
+  for (blend_int const* contact = support->first_int(); contact && contact->next(); contact = contact->next()) {
+    if (contact->global_after() != bl_cont_in) continue;
+    QELinterval const part(contact->param(), contact->next()->param());
+    double const middle = part.mid_pt();
+    if (!keeps_spring_at(made, other, middle)) continue;
+    if (std::ranges::any_of(places, [&](double at) { return keeps_spring_at(made, support, part.interpolate(at)); }))
+      continue;
+    return lost_spring{support, support->point_curve->eval_position(middle), other->point_curve->eval_position(middle)};
+  }
+  return std::nullopt;
+}
+
 }  // namespace
 
 std::optional<lost_spring> find_lost_spring(std::vector<FACE*> const& made, support_entity* supports) {
@@ -32,8 +64,10 @@ std::optional<lost_spring> find_lost_spring(std::vector<FACE*> const& made, supp
   support_entity* kept = lost->next();
   if (middle_of_spring(made, lost)) std::swap(lost, kept);
   std::optional<double> const v = middle_of_spring(made, kept);
-  if (!v || !lost->point_curve || !lost->point_curve->cur() || middle_of_spring(made, lost)) return std::nullopt;
-  return lost_spring{lost, lost->point_curve->eval_position(*v), kept->point_curve->eval_position(*v)};
+  if (v && lost->point_curve && lost->point_curve->cur() && !middle_of_spring(made, lost))
+    return lost_spring{lost, lost->point_curve->eval_position(*v), kept->point_curve->eval_position(*v)};
+  std::optional<lost_spring> const part = find_lost_part(made, lost, kept);
+  return part ? part : find_lost_part(made, kept, lost);
 }
 
 bool rests_on_face(lost_spring const& lost) {

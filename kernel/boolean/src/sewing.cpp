@@ -87,6 +87,7 @@ class sewer {
     discard_faces();
     for (FACE* face : selection_.adopted) adopt(face, type == SUBTRACTION);
     for (seam const& each : seams_) sew(each);
+    take_sides();
     for (ENTITY* edge : lost_edges_) {
       listed_.remove(edge);
       edge->lose();
@@ -233,10 +234,6 @@ class sewer {
     lose_attribs<ATTRIB_FACEINT>(face);
     face->set_shell(nullptr);
     face->set_next(nullptr);
-    if (FACE const* const model = cut_shells_.empty() ? nullptr : static_cast<SHELL*>(cut_shells_.first())->face()) {
-      face->set_sides(model->sides());
-      face->set_cont(model->cont());
-    }
     for (COEDGE* coedge : coedges_of(face)) {
       if (!coedge->edge()->geometry() && !coedge->partner() && coedge->next() != coedge) close_up(coedge);
     }
@@ -280,6 +277,31 @@ class sewer {
     going->set_coedge(nullptr);
     lost_edges_.add(going);
     joined_.push_back({moved, same_curve ? old_range : QELinterval()});
+  }
+
+  // A body may hold solids beside sheets, so each adopted face becomes as the blank is where it was sewn on.
+  void take_sides() {
+    ENTITY_LIST waiting(selection_.adopted);
+    ENTITY_LIST settled;
+    auto const take_from = [&](FACE* face, FACE const* model) {
+      face->set_sides(model->sides());
+      face->set_cont(model->cont());
+      waiting.remove(face);
+      settled.add(face);
+    };
+    for (FACE* face : selection_.adopted) {
+      for (COEDGE const* coedge : coedges_of(face)) {
+        FACE const* const beside = coedge->partner() ? coedge->partner()->face() : nullptr;
+        if (waiting.contains(face) && beside && !waiting.contains(beside) && !settled.contains(beside))
+          take_from(face, beside);
+      }
+    }
+    for (ENTITY const* face : settled) {
+      for (COEDGE const* coedge : coedges_of(static_cast<FACE const*>(face))) {
+        FACE* const beside = coedge->partner() ? coedge->partner()->face() : nullptr;
+        if (waiting.contains(beside)) take_from(beside, static_cast<FACE const*>(face));
+      }
+    }
   }
 
   void settle_vertices() {
