@@ -46,8 +46,10 @@ std::optional<lost_spring> find_lost_part(std::vector<FACE*> const& made, suppor
   FACE const* const face = entity_cast<FACE>(support->entity);
   if (!face || face->sides() == single_sided || !support->point_curve->cur()) return std::nullopt;
   for (blend_int const* contact = support->first_int(); contact && contact->next(); contact = contact->next()) {
-    if (contact->global_after() != bl_cont_in) continue;
-    QELinterval const part(contact->param(), contact->next()->param());
+    if (contact->global_before() == bl_cont_in || contact->global_after() != bl_cont_in) continue;
+    blend_int const* end = contact->next();
+    while (end->next() && end->global_after() == bl_cont_in) end = end->next();
+    QELinterval const part(contact->param(), end->param());
     double const middle = part.mid_pt();
     if (!keeps_spring_at(made, other, middle)) continue;
     if (std::ranges::any_of(places, [&](double at) { return keeps_spring_at(made, support, part.interpolate(at)); }))
