@@ -40,6 +40,9 @@ class asked_blends {
   // face that is too narrow for it, and a blend may be covered by another of the request that reaches further; near the
   // ends of an edge, it may be cut back.
   void reject_unless_made() const;
+  // The same at the middle of each edge alone. For the end of a request that was made in parts, each of which has
+  // passed the other: a later blend may have taken an earlier one away, or an edge that was still to be blended.
+  void reject_taken_away() const;
 
  private:
   std::vector<asked_blend> blends_;

@@ -202,7 +202,7 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
     chamfer_graph(graph, left_range, right_range);
     start = ordered ? first_unhandled_edge(request, handled) : request.next_marked_edge();
   }
-  if (several_graphs) asked.reject_unless_made();
+  if (several_graphs) asked.reject_taken_away();
 }
 
 }  // namespace
@@ -246,7 +246,7 @@ outcome blend_edges_internal(ENTITY_LIST const& edges, double radius, opt_ref<bo
     }
     if (!graph.empty()) check_outcome(api_fix_blends(graph));
   }
-  if (several) asked.reject_unless_made();
+  if (several) asked.reject_taken_away();
   return {};
 }
 

@@ -10,7 +10,6 @@
 #include "blnd/blend_api/src/fixing_order.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
-#include "blnd/blend_api/whole_edges.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1/sheet_orientation.hpp"
@@ -115,16 +114,14 @@ void fix_marked(BODY const* body, ENTITY_LIST const& entities) {
 void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_join_walls) {
   retry_allowance const allowance;
   bool cut_short = false;
+  asked_blends const asked(entities);
   auto const attempt = [&](api_step fix) {
     retry_allowance::inheritance const rest(allowance);
     return bulletin_block([&] {
       cut_short = false;
-      whole_edges const asked(entities);
-      asked_blends const wanted(entities);
       fix();
       cut_short = true;
-      asked.reject_blends_cut_short();
-      wanted.reject_unless_made();
+      asked.reject_unless_made();
       cut_short = false;
     });
   };

@@ -26,7 +26,8 @@ struct asked_blend {
   BODY const* body = nullptr;
   shape kind = shape::other;
   bool perhaps_by_offsets = false;  // of a chamfer that is sized from the edge
-  left_and_right<double> sizes;
+  left_and_right<double> sizes;     // of a round whose radius varies, the least
+  double largest_radius = 0.0;      // of a round
   CURVE const* path = nullptr;
   QELinterval edge_range;           // in the parameter of the path
   QELinterval blend_range;          // the same without what the blend leaves to a patch or a stop
@@ -34,6 +35,8 @@ struct asked_blend {
   left_and_right<SURFACE const*> supports;
   // Whether `along x normal of the surface` is the direction from the edge into the face, rather than its opposite.
   left_and_right<bool> turned;
+
+  bool varies() const { return largest_radius > sizes.left * (1.0 + 1e-6); }
 };
 
 // An edge cut across.

@@ -92,7 +92,8 @@ TEST_F(variable_marks, leave_two_chains_when_the_middle_is_marked_anew) {
     EXPECT_EQ(blend->edge_seq_start(), edge);
     EXPECT_EQ(blend->edge_seq_end(), edge);
   }
-  EXPECT_LT(fixed_volume(body.get()), 4000);
+  // Their radii do not meet, so no round runs along all three.
+  EXPECT_FALSE(api_fix_blends(rim).ok());
 }
 
 TEST_F(variable_marks, roll_back_with_the_owners_of_the_curve) {

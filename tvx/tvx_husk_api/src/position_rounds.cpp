@@ -9,11 +9,11 @@
 
 #include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/fix_blends.hpp"
-#include "blnd/blend_api/whole_edges.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
 #include "blnd/blend_stage1_support/visual_debug.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/retry_allowance.hpp"
 #include "kernel/base/debug_break.hpp"
@@ -295,9 +295,9 @@ class position_rounds {
     }
     show_radius_functions(radii_break, marked);
     int stage = 0;
-    whole_edges const asked(marked);
+    asked_blends const asked(marked);
     blame_request(marked, [&] { fix_blends(marked, stage, /*no_retry=*/ends_roll_on_, !ends_roll_on_); });
-    asked.reject_blends_cut_short();
+    asked.reject_unless_made();
   }
 
   // Within a stretch of constant radius.

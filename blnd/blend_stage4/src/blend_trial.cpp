@@ -1,0 +1,252 @@
+#include "blnd/blend_stage4/src/blend_trial.hpp"
+
+#include <array>
+
+#include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/bulletin_board.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+namespace {
+
+// Marched geometry is good to this share of its size, and differences between what was asked and what was not are more.
+constexpr double alike = 1e-3;
+constexpr double roughly = 0.05;
+
+QELbox box_round(QELposition const& point) { return {point, point}; }
+
+bool lies_on(surface const& shape, blend_place const& place, double tolerance) {
+  constexpr double turned = 0.1;
+  surface_foot const foot = shape.find_foot(place.middle, NULL_REF, {.params = false});
+  return distance(foot.point, place.middle) < tolerance && biparallel(foot.normal, place.normal, turned);
+}
+
+bool is_of_support(asked_blend const& asked, blend_side side, FACE const* face) {
+  SURFACE const* const support = asked.supports[side];
+  return face->geometry() == support || face->geometry()->equation() == support->equation();
+}
+
+// A face that the edge sees across the section, by its nearest point.
+struct seen_face {
+  FACE const* face;
+  QELposition point;
+  double distance;
+};
+
+std::vector<seen_face> faces_seen_from(asked_blend const& asked, asked_section const& at, double reach) {
+  std::vector<seen_face> seen;
+  for (FACE const* face : faces_near(asked.body, box_round(at.root), reach)) {
+    QELposition const point = find_cls_ptto_face(at.root, face);
+    auto const is_beyond = [&](blend_side side) {
+      surface_foot const foot = foot_on_support(asked, at, side, point);
+      return dot(point - foot.point, foot.normal) > -alike * reach;
+    };
+    if (is_beyond(left_side) && is_beyond(right_side)) seen.push_back({face, point, distance(point, at.root)});
+  }
+  std::ranges::sort(seen, {}, &seen_face::distance);
+  return seen;
+}
+
+bool is_on_support(asked_blend const& asked, blend_side side, QELposition const& point, double tolerance) {
+  return std::ranges::any_of(faces_near(asked.body, box_round(point), tolerance), [&](FACE const* face) {
+    return is_of_support(asked, side, face) && point_in_face(point, face) != point_outside_face;
+  });
+}
+
+struct rolled_ball {
+  QELposition centre;
+  double radius;
+};
+
+// The ball whose path the surface is, if that is one of the radius that was asked for.
+std::optional<rolled_ball> ball_of(asked_blend const& asked, surface const& shape, QELposition const& point) {
+  // The path of a ball that grows is bent a little less than the ball.
+  double const slack = asked.varies() ? roughly : alike;
+  surface_foot const foot = shape.find_foot(point, NULL_REF, {.curvatures = true});
+  for (double const curvature : foot.curvatures.curvature) {
+    double const radius = 1.0 / std::abs(curvature);
+    if (radius > asked.sizes.left * (1.0 - slack) && radius < asked.largest_radius * (1.0 + slack))
+      return rolled_ball{foot.point - foot.normal / curvature, radius};
+  }
+  return std::nullopt;
+}
+
+// A ball may leave a support over its far edge, but not cut into it.
+bool cuts_into_a_support(asked_blend const& asked, asked_section const& at, rolled_ball const& ball) {
+  auto const& [centre, radius] = ball;
+  double const tolerance = (asked.varies() ? roughly : alike) * radius;
+  return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+    surface_foot const foot = foot_on_support(asked, at, side, centre);
+    double const height = dot(centre - foot.point, foot.normal);
+    if (height > radius - tolerance) return false;
+    QELunit_vector const outwards = normalise(perpendicular_part(at.across[side], foot.normal));
+    double const half_chord = std::sqrt(std::max(0.0, radius * radius - height * height));
+    return is_on_support(asked, side, foot.point - half_chord * outwards, tolerance);
+  });
+}
+
+bool reaches_both_supports(asked_blend const& asked, asked_section const& at, rolled_ball const& ball) {
+  return std::ranges::all_of(std::array{left_side, right_side}, [&](blend_side side) {
+    surface_foot const foot = foot_on_support(asked, at, side, ball.centre);
+    return dot(ball.centre - foot.point, foot.normal) < ball.radius * (1.0 + alike);
+  });
+}
+
+// Where a line in the section meets a support.
+std::optional<QELposition> meeting_with(asked_blend const& asked, asked_section const& at, blend_side side,
+                                        QELposition point, QELunit_vector const& direction) {
+  constexpr int most_steps = 20;
+  for (int step = 0; step < most_steps; ++step) {
+    surface_foot const foot = foot_on_support(asked, at, side, point);
+    double const height = dot(point - foot.point, foot.normal), rate = dot(direction, foot.normal);
+    if (std::abs(height) < QELresabs) return point;
+    if (!(std::abs(rate) > QELresnor)) return std::nullopt;
+    point -= (height / rate) * direction;
+  }
+  return std::nullopt;
+}
+
+bool leads_from_support_to_support(asked_blend const& asked, asked_section const& at, FACE const* face,
+                                   QELposition const& point) {
+  surface_foot const foot = face->geometry()->equation().find_foot(point, NULL_REF, {.params = false});
+  QELunit_vector const direction = normalise(cross(foot.normal, at.along));
+  double const tolerance = alike * std::max(asked.sizes.left, asked.sizes.right);
+  return std::ranges::all_of(std::array{left_side, right_side}, [&](blend_side side) {
+    std::optional<QELposition> const end = meeting_with(asked, at, side, foot.point, direction);
+    return end && is_on_support(asked, side, *end, tolerance);
+  });
+}
+
+}  // namespace
+
+changed_faces::changed_faces() {
+  for (ENTITY const* entity : entities_changed_in_board()) {
+    FACE const* const face = entity_cast<FACE>(entity);
+    if (!face || !face->geometry() || !face->loop()) continue;
+    faces_.push_back(face);
+    boxes_.push_back(get_face_box(face));
+  }
+  if (faces_.size() > many) tree_ = box_tree(boxes_);
+}
+
+bool is_left_sharp(asked_blend const& asked, QELposition const& point) {
+  auto const is_near = [&](QELbox const& box) { return enlarge_box(box, QELresabs) >> point; };
+  for (FACE const* face : faces_near(asked.body, box_round(point), QELresabs)) {
+    if (!is_of_support(asked, left_side, face)) continue;
+    for (COEDGE const* coedge : coedges_near(face, is_near)) {
+      EDGE* const edge = coedge->edge();
+      if (!edge->geometry() || !is_near(get_edge_box(edge)) || bl_edge_mid_smooth(edge)) continue;
+      if (!std::ranges::any_of(faces_of(edge),
+                               [&](FACE const* beside) { return is_of_support(asked, right_side, beside); }))
+        continue;
+      if (closest_point_on_edge(edge, point).distance < QELresabs) return true;
+    }
+  }
+  return false;
+}
+
+bool blend_trial::is_in_place() const {
+  if (is_in(place_)) return true;
+  if (asked_.varies()) return is_between_bounds();
+  if (!asked_.perhaps_by_offsets || asked_.kind != asked_blend::shape::chamfer_from_edge) return false;
+  std::optional<blend_place> const other_place = chamfer_place_by_offsets(asked_, at_);
+  return other_place && is_in(*other_place);
+}
+
+double blend_trial::tolerance() const {
+  return std::min(QELresfit, alike * distance(at_.root, place_.middle)) + QELresabs;
+}
+
+bool blend_trial::is_in(blend_place const& place) const {
+  return changed_.any_near(place.middle, tolerance(),
+                           [&](FACE const* face) { return lies_on(face->geometry()->equation(), place, tolerance()); });
+}
+
+// Whether a face passes between the places of the smallest ball and of the largest.
+bool blend_trial::is_between_bounds() const {
+  asked_blend largest = asked_;
+  largest.sizes = {asked_.largest_radius, asked_.largest_radius};
+  std::optional<blend_place> const far_place = place_of(largest, at_);
+  if (!far_place) return false;
+  QELbox const between = box_round(place_.middle) | box_round(far_place->middle);
+  QELvector const slack = roughly * (far_place->middle - at_.root);
+  return std::ranges::any_of(faces_near(asked_.body, between, slack.len()), [&](FACE const* face) {
+    surface const& shape = face->geometry()->equation();
+    surface_foot const low = shape.find_foot(place_.middle - slack, NULL_REF, {.params = false}),
+                       high = shape.find_foot(far_place->middle + slack, NULL_REF, {.params = false});
+    return face->bulletin_type() == CREATE_BULLETIN &&
+           dot(place_.middle - slack - low.point, low.normal) *
+                   dot(far_place->middle + slack - high.point, high.normal) <=
+               0.0;
+  });
+}
+
+// Caps, mitres and patches may have cut the blend back there.
+bool blend_trial::is_near_an_end() const {
+  curve const& path = asked_.path->equation();
+  double const reach = std::max(distance(at_.root, place_.contacts.left), distance(at_.root, place_.contacts.right));
+  auto const is_near = [&](double t) { return distance(at_.root, path.eval_position(t)) < reach; };
+  return is_near(asked_.blend_range.start_pt()) || is_near(asked_.blend_range.end_pt());
+}
+
+// Where a face is too narrow for the blend.
+bool blend_trial::is_made_elsewhere() const {
+  double const reach = distance(at_.root, place_.middle) + std::max(asked_.sizes.left, asked_.sizes.right);
+  std::vector<seen_face> const seen = faces_seen_from(asked_, at_, reach);
+  return std::ranges::any_of(seen, [&](seen_face const& each) {
+    bool const nearest = each.distance < seen.front().distance + alike * reach;
+    return asked_.kind == asked_blend::shape::round ? is_wide_round(each.face, each.point, nearest)
+                                                    : nearest && is_wide_chamfer(each.face, each.point);
+  });
+}
+
+bool blend_trial::is_wide_round(FACE const* face, QELposition const& point, bool nearest) const {
+  surface const& shape = face->geometry()->equation();
+  if (nearest && lies_on(shape, place_, tolerance())) return true;
+  std::optional<rolled_ball> const ball = ball_of(asked_, shape, point);
+  return ball && (nearest || reaches_both_supports(asked_, at_, *ball)) && !cuts_into_a_support(asked_, at_, *ball);
+}
+
+bool blend_trial::is_wide_chamfer(FACE const* face, QELposition const& point) const {
+  return lies_on(face->geometry()->equation(), place_, tolerance()) ||
+         (face->bulletin_type() == CREATE_BULLETIN &&
+          (has_varying_section() || !leads_from_support_to_support(asked_, at_, face, point)));
+}
+
+// A chamfer keeps its sizes exactly only where they mean the same all along.
+bool blend_trial::has_varying_section() const {
+  auto const opening = [](asked_section const& at) { return dot(at.across.left, at.across.right); };
+  return std::ranges::any_of(std::array{0.0, 1.0}, [&](double end) {
+    std::optional<asked_section> const there = section_of(asked_, asked_.edge_range.interpolate(end));
+    return !there || std::abs(opening(*there) - opening(at_)) > QELresabs;
+  });
+}
+
+bool blend_trial::is_covered_by_another() const {
+  return std::ranges::any_of(request_, [&](asked_blend const& other) { return &other != &asked_ && is_under(other); });
+}
+
+bool blend_trial::is_under(asked_blend const& other) const {
+  curve const& path = other.path->equation();
+  double const t = other.edge_range.clamp(path.foot_param(at_.root, other.edge_range.mid_pt()));
+  std::optional<asked_section> const there = section_of(other, t);
+  if (!there || other.body != asked_.body) return false;
+  QELvector const offset = at_.root - there->root;
+  if (std::abs(dot(offset, there->along)) > QELresabs + alike * offset.len()) return false;
+  std::optional<blend_place> const place = place_of(other, *there);
+  if (!place) return false;
+  bool const round = other.kind == asked_blend::shape::round;
+  double const beyond =
+      round ? distance(at_.root, place->centre) - other.sizes.left
+            : std::abs(dot(place->middle - there->root, place->normal)) - std::abs(dot(offset, place->normal));
+  double const reach =
+      std::max(distance(there->root, place->contacts.left), distance(there->root, place->contacts.right));
+  return beyond > alike * reach && offset.len() < reach;
+}
+
+}  // namespace qel

@@ -1,0 +1,72 @@
+// One place along an edge whose blend was asked for, held against the result.
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "blnd/blend_stage4/src/asked_section.hpp"
+#include "kernel/topology/box_tree.hpp"
+
+namespace qel {
+
+class FACE;
+
+// The faces that the innermost open board has made or changed.
+class changed_faces {
+ public:
+  changed_faces();
+
+  template <class Test>
+  bool any_near(QELposition const& point, double margin, Test const& test) const {
+    QELbox const region(point, point);
+    if (faces_.size() > many)
+      return std::ranges::any_of(tree_.overlapping(region, margin), [&](int index) { return test(faces_[index]); });
+    for (std::size_t i = 0; i < faces_.size(); ++i) {
+      if (boxes_[i].overlaps(region, margin) && test(faces_[i])) return true;
+    }
+    return false;
+  }
+
+ private:
+  static constexpr std::size_t many = 16;
+
+  std::vector<FACE const*> faces_;
+  std::vector<QELbox> boxes_;
+  box_tree tree_;
+};
+
+// Whether the edge is still there. Another may touch it, so its faces tell.
+bool is_left_sharp(asked_blend const& asked, QELposition const& point);
+
+// The arguments must outlive it.
+class blend_trial {
+ public:
+  blend_trial(std::vector<asked_blend> const& request, changed_faces const& changed, asked_blend const& asked,
+              asked_section const& at, blend_place const& place)
+      : request_(request), changed_(changed), asked_(asked), at_(at), place_(place) {}
+
+  // Whether a face lies just where the blend must be that has room on both supports.
+  bool is_in_place() const;
+  // Whether it may look otherwise there: near an end, where a support is too narrow, or under another blend.
+  bool is_excused() const { return is_near_an_end() || is_made_elsewhere() || is_covered_by_another(); }
+
+ private:
+  double tolerance() const;
+  bool is_in(blend_place const& place) const;
+  bool is_between_bounds() const;
+  bool is_near_an_end() const;
+  bool is_made_elsewhere() const;
+  bool is_wide_round(FACE const* face, QELposition const& point, bool nearest) const;
+  bool is_wide_chamfer(FACE const* face, QELposition const& point) const;
+  bool has_varying_section() const;
+  bool is_covered_by_another() const;
+  bool is_under(asked_blend const& other) const;
+
+  std::vector<asked_blend> const& request_;
+  changed_faces const& changed_;
+  asked_blend const& asked_;
+  asked_section const& at_;
+  blend_place const& place_;
+};
+
+}  // namespace qel
