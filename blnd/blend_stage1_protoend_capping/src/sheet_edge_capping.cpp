@@ -1,7 +1,6 @@
 #include "blnd/blend_stage1_protoend_capping/sheet_edge_capping.hpp"
 
 #include <algorithm>
-#include <array>
 #include <optional>
 
 #include "blnd/blend_stage1_geom/curves_on_surfaces.hpp"
@@ -21,6 +20,7 @@
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/plane_of_edges.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 namespace qel {
@@ -61,24 +61,9 @@ boundary_place place_on_boundary(COEDGE const* boundary, COEDGE const* open, ble
   return {free_edge, by_sense_of(free_edge, end == at_start ? crossing->leaving_param : crossing->entering_param)};
 }
 
-bool lies_in(COEDGE const* coedge, plane const& flat) {
-  constexpr std::array shares{0.0, 0.3, 0.7, 1.0};
-  return std::ranges::all_of(shares, [&](double share) {
-    QELposition const point = coedge_param_pos(coedge, coedge->param_range().interpolate(share));
-    return std::fabs(flat.signed_distance(point)) < QELresabs;
-  });
-}
-
 // The plane of the free boundary on both sides of the gap; nothing where it has none.
 std::optional<plane> plane_of_gap(boundary_place const& from, boundary_place const& to) {
-  if (!from.coedge || !to.coedge) return std::nullopt;
-  QELposition const point = coedge_param_pos(from.coedge, from.t);
-  QELunit_vector const along = coedge_param_dir(from.coedge, from.t);
-  QELvector normal = along * coedge_param_dir(to.coedge, to.t);
-  if (normal.is_zero(QELresnor)) normal = along * (coedge_param_pos(to.coedge, to.t) - point);
-  if (normal.is_zero()) return std::nullopt;
-  plane const flat(point, normalise(normal));
-  return lies_in(from.coedge, flat) && lies_in(to.coedge, flat) ? std::optional(flat) : std::nullopt;
+  return from.coedge && to.coedge ? plane_of_edges(from.coedge->edge(), to.coedge->edge()) : std::nullopt;
 }
 
 // A side cap may reach the free boundary only at the far end of the next coedge, which then becomes an open one too.

@@ -1,8 +1,10 @@
 #include "kernel/healing/boundary_repair.hpp"
 
 #include <Eigen/Eigenvalues>
+#include <algorithm>
 #include <limits>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "kernel/base/messages/healing.hpp"
@@ -19,6 +21,7 @@
 #include "kernel/topology/checker.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/pcurves.hpp"
+#include "kernel/topology/plane_of_edges.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 namespace qel {
@@ -56,6 +59,36 @@ std::unique_ptr<curve> nearest_branch(EDGE const* edge, double gap, surf_surf_li
     nearest = std::move(candidate);
   }
   return nearest;
+}
+
+void replace_curve(EDGE* edge, curve& found) {
+  curve const& old = edge->geometry()->equation();
+  double const t = edge->curve_range().mid_pt();
+  if (dot(old.eval_direction(t), found.point_direction(old.eval_position(t))) < 0.0) found.negate();
+  rq_set_geometry(edge, make_curve(found));
+}
+
+// The free edge beyond one end of another.
+EDGE const* next_free_edge(EDGE const* edge, VERTEX const* vertex) {
+  std::vector<EDGE*> const edges = edges_around(vertex);
+  auto const next = std::ranges::find_if(
+      edges, [&](EDGE const* other) { return other != edge && other->coedge() && !other->coedge()->partner(); });
+  return next == edges.end() ? nullptr : *next;
+}
+
+// Where the free boundary beside an edge of it is plane, the edge stays in that plane. Any other keeps its curve.
+void cut_face_by_boundary(EDGE* edge) {
+  constexpr double reach = 0.1;  // in lengths of the edge
+  COEDGE const* const coedge = edge->coedge();
+  if (!edge->geometry() || coedge->partner() || edge->start() == edge->end()) return;
+  EDGE const *const before = next_free_edge(edge, edge->start()), *const after = next_free_edge(edge, edge->end());
+  std::optional<plane> const beyond = before && after ? plane_of_edges(before, after) : std::nullopt;
+  if (!beyond) return;
+  QELbox const box = enlarge_box(get_edge_box(edge), reach * edge->length());
+  std::unique_ptr<curve> const found = nearest_branch(
+      edge, compute_edge_error(edge), int_surf_surf(coedge->face()->geometry()->equation(), *beyond, box));
+  if (!found || distance_from(edge, *found) < QELresabs) return;
+  replace_curve(edge, *found);
 }
 
 // ---- Vertices
@@ -194,16 +227,16 @@ void intersect_faces_of(EDGE* edge) {
     if (edge->get_tolerance() > 0.0) return;
     fail(HEAL_EDGE_NOT_MENDED, edge);
   }
-  curve const& old = edge->geometry()->equation();
-  double const t = edge->curve_range().mid_pt();
-  if (dot(old.eval_direction(t), found->point_direction(old.eval_position(t))) < 0.0) found->negate();
-  rq_set_geometry(edge, make_curve(*found));
+  replace_curve(edge, *found);
   // Faces that were tangent there may now meet at an angle.
   if (is_tangent_cvty(edge->get_convexity())) edge->set_convexity(edge_cvty_unknown);
 }
 
 void settle_boundaries(ENTITY_LIST const& faces) {
   ENTITY_LIST vertices, edges;
+  for (FACE const* face : faces.array<FACE>()) {
+    for (EDGE* edge : edges_of(face)) cut_face_by_boundary(edge);
+  }
   for (ENTITY const* face : faces) vertices.add(vertices_of(face));
   for (VERTEX const* vertex : vertices.array<VERTEX>()) edges.add(edges_around(vertex));
 
