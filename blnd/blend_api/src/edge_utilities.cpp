@@ -10,6 +10,7 @@
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_conversion.hpp"
+#include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
@@ -78,7 +79,8 @@ bool edges_mix_blends(ENTITY_LIST const& edges, opt_ref<ENTITY_LIST> vertices) {
 void mark_blend_vertices(ENTITY_LIST const& ents, opt_ref<ENTITY_LIST> vertices, double bulge, double setback) {
   if (ents.iteration_count() < 2) return;
   auto const takes_part = [&](COEDGE const* coedge) {
-    return coedge->partner() && find<ATTRIB_BLEND>(coedge->edge()) && ents.contains(coedge->edge());
+    return coedge->partner() && find<ATTRIB_BLEND>(coedge->edge()) && ents.contains(coedge->edge()) &&
+           !stops_short_of(coedge->start(), coedge->edge());
   };
   auto const concurrent = [](COEDGE const* coedge) { return find<ATTRIB_CONC_BLEND>(coedge->edge()); };
   auto const chamfered = [&](COEDGE const* coedge) {

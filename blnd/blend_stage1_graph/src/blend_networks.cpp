@@ -85,9 +85,15 @@ bool set_back_at(EDGE const* edge, VERTEX const* vertex) {
                  (vertex == edge->end() && att->setback_at_end() > 0.0));
 }
 
+std::vector<EDGE*> arriving_edges(VERTEX const* vertex) {
+  std::vector<EDGE*> edges = edges_of(vertex);
+  std::erase_if(edges, [&](EDGE const* edge) { return stops_short_of(vertex, edge); });
+  return edges;
+}
+
 // These put on the work list the edges to follow from the vertex, and answer whether its own blend is taken along.
 bool pass_any_convexity(VERTEX const* vertex, ENTITY_LIST& work) {
-  std::vector<EDGE*> const edges = edges_of(vertex);
+  std::vector<EDGE*> const edges = arriving_edges(vertex);
   if (version_at_least(16, 0, 0) || blended(vertex) || std::ranges::count_if(edges, blended) <= blends_at_a_mitre) {
     work.add(edges);
   }
@@ -95,7 +101,7 @@ bool pass_any_convexity(VERTEX const* vertex, ENTITY_LIST& work) {
 }
 
 bool pass_same_convexity(VERTEX const* vertex, ENTITY_LIST& work) {
-  std::vector<EDGE*> edges = edges_of(vertex);
+  std::vector<EDGE*> edges = arriving_edges(vertex);
   auto const arrival = std::ranges::find_if(edges, [&](EDGE const* edge) { return work.contains(edge); });
   if (arrival == edges.end()) return blended(vertex);
   bool const convex = sharply_convex(*arrival);
@@ -123,8 +129,9 @@ void gather_network(ENTITY* start, ENTITY_LIST& list, bool same_cvx, opt_ref<ENT
   for (ENTITY* entity : work) {
     if (EDGE* edge = entity_cast<EDGE>(entity); edge && blended(edge)) {
       keep(edge);
-      work.add(edge->start());
-      work.add(edge->end());
+      for (VERTEX* vertex : {edge->start(), edge->end()}) {
+        if (!stops_short_of(vertex, edge)) work.add(vertex);
+      }
     } else if (VERTEX* vertex = entity_cast<VERTEX>(entity)) {
       if (!vertex->edge()) return;
       bool const by_convexity = same_cvx && version_at_least(11, 0, 0);
@@ -182,6 +189,12 @@ bool find_blend_graph(ENTITY* start, ENTITY_LIST& list, bool same_cvx, opt_ref<E
 bool smooth_edge(EDGE* edge) { return bl_edge_mid_smooth(edge); }
 
 bool blended(ENTITY const* entity) { return find<ATTRIB_BLEND>(entity) != nullptr; }
+
+bool stops_short_of(VERTEX const* vertex, EDGE const* edge) {
+  ATTRIB_FFBLEND const* const blend = blended(vertex) ? nullptr : find_ffblend_attrib(edge);
+  return blend && ((vertex == edge->start() && blend->start_stop_angle() > 0.0) ||
+                   (vertex == edge->end() && blend->end_stop_angle() > 0.0));
+}
 
 double get_radius(ATTRIB_FFBLEND* att, bool at_end) {
   if (att->identity() == ATTRIB_CONST_ROUND_TYPE) return static_cast<ATTRIB_CONST_ROUND*>(att)->radius();

@@ -23,7 +23,11 @@ namespace qel {
 
 namespace {
 
-bool takes_part(EDGE const* edge, ENTITY_LIST const& ents) { return ents.contains(edge) && blended(edge); }
+// Whether the edge has a blend that gets to the vertex at which the coedge starts.
+bool arrives(COEDGE const* leaving, ENTITY_LIST const& ents) {
+  EDGE const* const edge = leaving->edge();
+  return ents.contains(edge) && blended(edge) && !stops_short_of(leaving->start(), edge);
+}
 
 // A periodic edge may pass through its own vertex although other edges meet there, if all are of one convexity.
 bool passes_own_vertex(EDGE const* edge, VERTEX* vertex) {
@@ -157,9 +161,10 @@ blend_edge* add_edges(blend_edge* start, ENTITY_LIST const& ents, ENTITY_LIST& d
       return current;
     }
 
+    if (stops_short_of(vertex, current->edge)) return current;
     COEDGE* own = coedge_leaving(current->edge, vertex);
     std::vector<COEDGE*> const fan = fan_from(own).coedges;
-    auto const is_other_blend = [&](COEDGE const* coedge) { return coedge != own && takes_part(coedge->edge(), ents); };
+    auto const is_other_blend = [&](COEDGE const* coedge) { return coedge != own && arrives(coedge, ents); };
     auto const others = std::ranges::count_if(fan, is_other_blend);
     if (others == 0) return current;
 
@@ -185,7 +190,7 @@ blend_node* make_blend_node(blend_graph* graph, VERTEX* vertex, ENTITY_LIST cons
   blend_node* node = graph->make_node(vertex, patch ? bl_node_patch : bl_node_mitre);
   blend_seq_end* link = &node->first_end;
   for (COEDGE const* coedge : fan_round(vertex->edge(), vertex).coedges) {
-    blend_edge const* edge = takes_part(coedge->edge(), ents) ? graph->find_edge(coedge->edge()) : nullptr;
+    blend_edge const* edge = arrives(coedge, ents) ? graph->find_edge(coedge->edge()) : nullptr;
     if (!edge || !edge->seq->last || (edge != edge->seq->first && edge != edge->seq->last)) continue;
     blend_seq_end const end{edge->seq, coedge->sense() != edge->sense};
     (end.end ? end.seq->end_node : end.seq->start_node) = node;
