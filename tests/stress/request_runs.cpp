@@ -4,12 +4,15 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
+#include <limits>
 #include <map>
 #include <sstream>
 
+#include "kernel/base/maths.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "tests/stress/bodies.hpp"
 #include "tests/stress/causes.hpp"
+#include "tests/stress/dice.hpp"
 #include "tests/stress/edge_requests.hpp"
 
 namespace qel {
@@ -21,12 +24,39 @@ namespace {
 
 constexpr double slack = 1e-6;  // Of the figures of one request that is made in two ways.
 
+// The same request is made in several ways.
+enum class way { as_made, reordered, placed, transformed };
+
 struct attempt {
+  way made;
   std::string script;
-  report result;
+  report result = {};
 
   bool succeeded() const { return result.what == status::ok; }
 };
+
+// A transform that the bodies of a run are given, and the flags with which `./dev run` gives it to them.
+struct body_transform {
+  QELtransf transf;
+  std::string flags;
+};
+
+body_transform transform_for(std::uint64_t seed) {
+  dice roll(seed, std::numeric_limits<std::uint32_t>::max());
+  double const scale = roll.one_of<double>({0.5, 2, 3});
+  QELvector const axis(roll.whole(1, 5), roll.whole(-5, 5), roll.whole(-5, 5));
+  QELvector const shift(roll.whole(-300, 300), roll.whole(-300, 300), roll.whole(-300, 300));
+  int const angle = roll.whole(-180, 180);
+  bool const mirrored = roll.chance(0.7);
+  std::ostringstream flags;
+  flags << "--place \"" << scale;
+  for (int i : {0, 1, 2}) flags << ' ' << axis[i];
+  flags << ' ' << angle;
+  for (int i : {0, 1, 2}) flags << ' ' << shift[i];
+  flags << '"' << (mirrored ? " --mirror" : "");
+  QELtransf const placed = scale_transf(scale) * rotate_transf(angle * QEL_PI / 180, axis) * translate_transf(shift);
+  return {mirrored ? reflect_transf({1, 0, 0}) * placed : placed, flags.str()};
+}
 
 // A complaint names a line, and a demand says behind it what it is for.
 std::string broken_demand(attempt const& tried) {
@@ -41,35 +71,37 @@ std::string broken_demand(attempt const& tried) {
 // A sheet has no volume.
 bool differ(report const& a, report const& b) { return std::abs(a.area - b.area) > slack * a.area; }
 
-finding judge(edge_requests_case const& made, attempt const& first, attempt const& other, bool reordered) {
+finding judge(edge_requests_case const& made, attempt const& first, attempt const& other) {
   if (auto const fault = fault_in(other.result)) return *fault;
   if (other.succeeded() && !other.result.complaint.empty()) return {broken_demand(other), true};
-  if (&first == &other) return {made.fits && !first.succeeded() ? gist_of(first.result.complaint) : ""};
+  if (other.made == way::as_made) return {made.fits && !first.succeeded() ? gist_of(first.result.complaint) : ""};
+  bool const reordered = other.made == way::reordered;
   if (reordered && !made.one_order) return {};
-  std::string const way = reordered ? "in another order" : "at another place";
-  // At another place rounding alone may tip a blend that hardly fits.
-  if (first.succeeded() != other.succeeded())
-    return {(other.succeeded() ? "made only " : "refused only ") + way, reordered};
-  if (first.succeeded() && differ(first.result, other.result)) return {"another body " + way, true};
+  // Elsewhere rounding alone may tip a blend that hardly fits.
+  if (first.succeeded() != other.succeeded()) return {other.succeeded() ? "made only" : "refused only", reordered};
+  if (first.succeeded() && differ(first.result, other.result)) return {"another body", true};
   return {};
 }
 
 class account {
  public:
+  explicit account(std::string const& transform_flags)
+      : ways_{"", " in another order", " at another place", " with " + transform_flags} {}
+
   void add(edge_requests_case const& made, std::vector<attempt> const& attempts) {
     for (std::string const& row : {made.family, std::string("total")}) {
       score& entry = scores_[row][made.sheet ? 2 : made.fits ? 0 : 1];
       ++entry.tried;
       entry.made += attempts[0].succeeded();
     }
-    for (std::size_t i = 0; i < attempts.size(); ++i) {
-      bool const reordered = i == 1 && attempts.size() == 3;
-      finding const found = judge(made, attempts[0], attempts[i], reordered);
+    // Where it went wrong as it was made, the other ways say no more.
+    for (attempt const& each : attempts) {
+      finding const found = judge(made, attempts[0], each);
       if (found.cause.empty()) continue;
-      std::string const heading = (found.unsound ? "UNSOUND, " : "") + found.cause;
+      std::string const heading = (found.unsound ? "UNSOUND, " : "") + found.cause + ways_[static_cast<int>(each.made)];
       unsound_ += found.unsound;
       ++causes_[heading][made.family];
-      failures_[heading] += attempts[i].script;
+      failures_[heading] += each.script;
       return;
     }
   }
@@ -100,6 +132,7 @@ class account {
   bool passes(double least_rate) { return unsound_ == 0 && scores_["total"][0].rate() >= least_rate; }
 
  private:
+  std::array<std::string, 4> const ways_;
   std::map<std::string, std::array<score, 3>> scores_;
   std::map<std::string, std::map<std::string, int>> causes_;
   std::map<std::string, std::string> failures_;
@@ -118,28 +151,44 @@ std::vector<edge_requests_case> make_all(request_run_settings const& asked) {
   return cases;
 }
 
+std::vector<attempt> attempts_at(edge_requests_case const& made) {
+  std::vector<attempt> attempts{{way::as_made, made.as_made}};
+  if (!made.reordered.empty()) attempts.push_back({way::reordered, made.reordered});
+  attempts.push_back({way::placed, made.placed});
+  attempts.push_back({way::transformed, made.as_made});
+  return attempts;
+}
+
+void run_attempts(std::vector<std::vector<attempt>>& attempts, bool transformed, run_settings const& settings,
+                  isolation_settings const& limits) {
+  std::vector<scenario> scripts;
+  std::vector<attempt*> in_turn;
+  for (std::vector<attempt>& request : attempts) {
+    for (attempt& each : request) {
+      if ((each.made == way::transformed) != transformed) continue;
+      std::istringstream text(each.script);
+      scripts.push_back(read_scenarios(text, "stress").front());
+      in_turn.push_back(&each);
+    }
+  }
+  run_isolated(scripts, settings, limits, [&](scenario const& script, report const& result) {
+    in_turn[&script - scripts.data()]->result = result;
+  });
+}
+
 }  // namespace
 
 bool run_edge_requests(request_run_settings const& asked) {
   std::vector<edge_requests_case> const cases = make_all(asked);
-  std::vector<scenario> scripts;
-  std::vector<std::vector<attempt>> attempts(cases.size());
-  std::vector<attempt*> in_order;
-  for (std::size_t i = 0; i < cases.size(); ++i) {
-    for (std::string const* text : {&cases[i].as_made, &cases[i].reordered, &cases[i].placed}) {
-      if (!text->empty()) attempts[i].push_back({*text, {}});
-    }
-    for (attempt& each : attempts[i]) {
-      std::istringstream text(each.script);
-      scripts.push_back(read_scenarios(text, "stress").front());
-      in_order.push_back(&each);
-    }
-  }
-  run_isolated(scripts, {}, asked.limits, [&](scenario const& script, report const& result) {
-    in_order[&script - scripts.data()]->result = result;
-  });
+  std::vector<std::vector<attempt>> attempts;
+  for (edge_requests_case const& each : cases) attempts.push_back(attempts_at(each));
+  body_transform const transform = transform_for(asked.seed);
+  run_settings placed;
+  placed.placement = transform.transf;
+  run_attempts(attempts, /*transformed=*/false, {}, asked.limits);
+  run_attempts(attempts, /*transformed=*/true, placed, asked.limits);
 
-  account all;
+  account all(transform.flags);
   for (std::size_t i = 0; i < cases.size(); ++i) all.add(cases[i], attempts[i]);
   all.print();
   if (!asked.failures_file.empty()) all.write_failures(asked.failures_file);
