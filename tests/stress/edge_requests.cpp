@@ -64,6 +64,8 @@ void choose_stops(request& wanted, dice& roll) {
     if (edge->start() == edge->end() || !roll.chance(0.5)) continue;
     each.stop = roll.between(0.05, 0.4) * edge->length();
     each.stop_angle = roll.chance(0.6) ? 90 : roll.whole(60, 120);
+    // The rest of a smooth chain would have nothing to end at.
+    wanted.fits = wanted.fits && with_tangent_chains({const_cast<EDGE*>(edge)}).size() == 1;
   }
 }
 
