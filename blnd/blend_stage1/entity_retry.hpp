@@ -20,6 +20,8 @@ bool single_smooth_edge_sequence(ENTITY_LIST const& ents, bool& closed, bool& al
 bool same_direc(QELunit_vector const& a, QELunit_vector const& b, double curvature);
 // Whether every entry is an edge whose blend is constant and could be made as an entity-entity blend.
 bool are_smooth_edges_with_ConstR_FFBLEND(ENTITY_LIST const& ents);
+// Whether one ball that rolls along all the edges makes what their blends ask for: rounds of one radius without stops.
+bool one_ball_serves(ENTITY_LIST const& ents);
 // Judged from the loops on the two sides of the edge, of each of which a positive `n` limits the walk to 2n coedges.
 bool is_blank_body_solid(EDGE const* edge, int n);
 // The converted blend from which the retry starts; null when no edge gives one.

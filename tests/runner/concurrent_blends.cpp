@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
@@ -33,6 +34,7 @@ bool keeps_its_size(ATTRIB_VAR_BLEND const& blend) {
 }
 
 bool is_convertible(ATTRIB_BLEND const* blend) {
+  if (auto const* on_edge = entity_cast<ATTRIB_FFBLEND>(blend); on_edge && has_stop(*on_edge)) return false;
   auto const* const variable = entity_cast<ATTRIB_VAR_BLEND>(blend);
   if (variable) return variable->is_VOR_VAR_CHAMFER() && keeps_its_size(*variable);
   return is_ATTRIB_CONST_ROUND(blend) || is_ATTRIB_CONST_CHAMFER(blend) || is_ATTRIB_VBLEND(blend);

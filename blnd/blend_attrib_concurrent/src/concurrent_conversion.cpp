@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
@@ -41,6 +42,8 @@ definition_ptr define_variable_chamfer(ATTRIB_VAR_BLEND const& blend) {
 
 // Null for a blend that is not converted.
 definition_ptr define_like(ATTRIB_BLEND const* blend) {
+  // A march knows no stops.
+  if (auto const* on_edge = entity_cast<ATTRIB_FFBLEND>(blend); on_edge && has_stop(*on_edge)) return nullptr;
   if (auto const* round = entity_cast<ATTRIB_CONST_ROUND>(blend)) return define_round(round->radius());
   if (auto const* variable = entity_cast<ATTRIB_VAR_BLEND>(blend)) return define_variable_chamfer(*variable);
   // A vertex blend has no radius of its own.

@@ -1,9 +1,11 @@
 // `blend1_data::make_ent_ent_blend`: what takes the place of face-face blends that have all failed.
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/radius_functions.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
+#include "blnd/blend_stage1/entity_retry.hpp"
 #include "blnd/blend_stage1/stage_one_record.hpp"
 #include "blnd/blend_stage1_geom_var/edge_chain_curve.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
@@ -22,6 +24,7 @@ using round_chain = std::vector<ATTRIB_FFBLEND*>;
 
 // Whether a round can be part of one blend of variable radius.
 bool joins_chain(ATTRIB_BLEND* att) {
+  if (is_ATTRIB_FFBLEND(att) && has_stop(*static_cast<ATTRIB_FFBLEND*>(att))) return false;
   if (is_ATTRIB_CONST_ROUND(att)) return true;
   auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(att);
   if (!variable || (variable->radius_form() != two_ends && variable->radius_form() != functional)) return false;
@@ -44,12 +47,16 @@ round_chain variable_chain(ENTITY_LIST const& atts) {
   return any_variable && chain.size() > 1 ? chain : round_chain();
 }
 
+// At an end of the edge. The law may run along a whole chain of edges, and has a range of its own until it is put
+// there.
 double end_radius(ATTRIB_FFBLEND* att, blend_end end) {
   if (auto const* round = entity_cast<ATTRIB_CONST_ROUND>(att)) return round->radius();
-  std::unique_ptr<var_radius> const radius = static_cast<ATTRIB_VAR_BLEND*>(att)->make_radius_object();
+  auto const* const variable = static_cast<ATTRIB_VAR_BLEND const*>(att);
+  std::unique_ptr<var_radius> const radius = variable->make_radius_object();
   if (!radius) return 0.0;
-  QELinterval const range = static_cast<ATTRIB_VAR_BLEND*>(att)->rad_param_range();
-  return radius->eval(end == at_start ? range.start_pt() : range.end_pt()).r;
+  QELinterval const law = variable->rad_param_range(), own = variable->base_v_range();
+  radius->set_param_range(law.start_pt(), law.end_pt());
+  return radius->radius(end == at_start ? own.start_pt() : own.end_pt());
 }
 
 bl_convexity convexity_of(ATTRIB_FFBLEND* att) {
@@ -101,6 +108,16 @@ ATTRIB_BLEND* convert_chain(round_chain const& chain, CURVE* along) {
   return blend;
 }
 
+// An entity-entity blend does not keep to one edge, but runs on along the whole sequence.
+bool may_run_on(ATTRIB_FFBLEND const& blend) {
+  blend_edge const* const edge = blend.blended_edge() ? current_blend_edge(blend.blended_edge()) : nullptr;
+  ENTITY_LIST sequence;
+  if (edge) {
+    for (blend_edge const* member : edge->seq->edges()) sequence.add(member->edge);
+  }
+  return one_ball_serves(sequence);
+}
+
 }  // namespace
 
 ATTRIB_BLEND* blend1_data::make_ent_ent_blend() {
@@ -117,7 +134,8 @@ ATTRIB_BLEND* blend1_data::make_ent_ent_blend() {
 
   for (ENTITY* entry : att_list) {
     auto* const blend = entity_cast<ATTRIB_FFBLEND>(entry);
-    if (ATTRIB_BLEND* replacement = blend ? blend->make_ent_ent_blend() : nullptr) return replacement;
+    if (!blend || !may_run_on(*blend)) continue;
+    if (ATTRIB_BLEND* const replacement = blend->make_ent_ent_blend()) return replacement;
   }
   return nullptr;
 }

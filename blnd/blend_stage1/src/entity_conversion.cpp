@@ -9,6 +9,7 @@
 #include <optional>
 #include <vector>
 
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
@@ -465,7 +466,7 @@ ATT_BL_ENT_ENT* make_entity_blend(ATTRIB_FFBLEND* att, BODY* body, QELposition c
 
 ATT_BL_ENT_ENT* ATTRIB_FFBLEND::make_ent_ent_blend(opt_ref<double const> param) {
   BODY* const body = body_of(owner());
-  if (!ent_ent_blend_implemented() || !body) return nullptr;
+  if (!ent_ent_blend_implemented() || has_stop(*this) || !body) return nullptr;
   ENTITY* first = nullptr;
   ENTITY* second = nullptr;
   QELposition centre;

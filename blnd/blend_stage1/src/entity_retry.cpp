@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/sheet_markers.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
@@ -51,7 +52,8 @@ std::optional<ENTITY_LIST> blended_entities(ENTITY_LIST const& ents, ENTITY_LIST
 
 ATTRIB_FFBLEND* convertible_blend(ENTITY const* entity) {
   ATTRIB_FFBLEND* blend = is_EDGE(entity) ? find_ffblend_attrib(entity) : nullptr;
-  return blend && !is_ATTRIB_VAR_BLEND(blend) && blend->ent_ent_blend_implemented() ? blend : nullptr;
+  bool const can_change = blend && blend->ent_ent_blend_implemented() && !has_stop(*blend);
+  return can_change && !is_ATTRIB_VAR_BLEND(blend) ? blend : nullptr;
 }
 
 // A free edge of the sheet that runs straight across the blend and was never capped.
@@ -236,6 +238,7 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
   bool closed = false, all_rollon = false, narrow = false;
   if (!chain || !single_smooth_edge_sequence(*chain, closed, all_rollon, narrow)) return sheet;
   if (!version_between({11, 0, 0}, {11, 0, 4}) && !are_smooth_edges_with_ConstR_FFBLEND(*chain)) return sheet;
+  if (!one_ball_serves(*chain)) return sheet;
 
   std::vector<ENTITY*> const entities = chain->array();
   bool const solid = is_blank_body_solid(static_cast<EDGE const*>(*std::ranges::find_if(entities, is_EDGE)), 0);
@@ -306,6 +309,19 @@ bool same_direc(QELunit_vector const& a, QELunit_vector const& b, double curvatu
 
 bool are_smooth_edges_with_ConstR_FFBLEND(ENTITY_LIST const& ents) {
   return std::ranges::all_of(ents.array(), convertible_blend);
+}
+
+bool one_ball_serves(ENTITY_LIST const& ents) {
+  std::optional<double> radius;
+  for (ENTITY const* entity : ents) {
+    ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(entity);
+    if (blend && has_stop(*blend)) return false;
+    auto const* const round = entity_cast<ATTRIB_CONST_ROUND>(blend);
+    if (!round) continue;
+    if (radius && std::abs(*radius - round->radius()) > QELresabs) return false;
+    radius = round->radius();
+  }
+  return true;
 }
 
 bool is_blank_body_solid(EDGE const* edge, int n) {

@@ -305,6 +305,14 @@ ball_section find_ball(ball_problem const& problem, section_plane const& section
   auto const beyond_axis = [&](flat_point centre) { return section.through_axis && centre.x < -QELresabs; };
   if (!version_at_least(14, 0, 0) && std::ranges::any_of(centres, beyond_axis) && stands_on_plane(problem, is_torus))
     problem.fail(TVX_RADIUS_BIG);
+  if (problem.start && centres.size() > 1) {
+    flat_point const start = section.flat(*problem.start);
+    auto const [nearest, other] =
+        std::ranges::minmax(centres, {}, [&](flat_point centre) { return length(centre - start); });
+    // The ball that is asked for would roll on the far side of its supports. One in place of it would be another.
+    if (beyond_axis(nearest) && length(other - start) - length(nearest - start) > QELresabs)
+      problem.fail(TVX_RADIUS_BIG);
+  }
   std::erase_if(centres, beyond_axis);
   if (centres.empty()) {
     bool const both_straight = lines[0].straight && lines[1].straight;

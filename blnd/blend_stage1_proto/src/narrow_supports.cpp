@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
@@ -30,7 +30,8 @@ bool is_single(blend_edge const* edge) { return !edge->prev && !edge->next; }
 bool is_blended(COEDGE const* coedge) { return find_ffblend_attrib(coedge->edge()) != nullptr; }
 
 bool may_be_replaced(ATTRIB_FFBLEND const* att, blend_edge const* edge) {
-  if (!version_at_least(13, 0, 0) || !edge || !att->ent_ent_blend_implemented() || !att->support_stack()) return false;
+  if (!version_at_least(13, 0, 0) || !edge || !att->support_stack()) return false;
+  if (!att->ent_ent_blend_implemented() || has_stop(*att)) return false;
   for (blend_end end : {at_start, at_end}) {
     if (edge->start_special_endcap(end == at_end) || edge->start_cond_actual(end == at_end) == bl_end_vertex_blend)
       return false;

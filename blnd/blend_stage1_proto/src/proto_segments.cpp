@@ -29,6 +29,7 @@
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
 #include "blnd/blend_stage1_proto/src/segment_method.hpp"
 #include "blnd/blend_stage1_proto/src/two_face_caps.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_technology.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
@@ -256,9 +257,10 @@ class proto_segmenter {
   void cut_at_stop(proto_end const& end) {
     ffblend_end const& stop = att_->end_data(end.which);
     if (end.condition != bl_end_open || stop.stop_angle <= 0.0) return;
-    make_stopped_endcap(edge_, end.which, stop.setback, stop.setback_diff_set ? stop.setback_diff : 0.0,
-                        stop.stop_angle, face_, support(first_side(end.which)), support(second_side(end.which)),
-                        spine_.get(), convex_, surface_);
+    stopped_endcap_result const cut = make_stopped_endcap(
+        edge_, end.which, stop.setback, stop.setback_diff_set ? stop.setback_diff : 0.0, stop.stop_angle, face_,
+        support(first_side(end.which)), support(second_side(end.which)), spine_.get(), convex_, surface_);
+    if (cut == stopped_endcap_refused) bl_sys_error(BL_UNFIN_SHEET, edge_);
   }
 
   bool collapsed(bool open) {

@@ -1,0 +1,13 @@
+// Stops: ends at which a blend is cut off at an angle, at its setback, instead of running into the faces beyond.
+#pragma once
+
+#include "blnd/blend_attrib/face_face_blend.hpp"
+
+namespace qel {
+
+// Only the blend's own edge can give it its stops. An entity-entity blend in its place would run on past them.
+inline bool has_stop(ATTRIB_FFBLEND const& blend) {
+  return blend.start_stop_angle() > 0.0 || blend.end_stop_angle() > 0.0;
+}
+
+}  // namespace qel
