@@ -70,9 +70,11 @@ void run_stages(ENTITY_LIST const& ents, BODY* blank, int& stage, bool pre_proce
     retry_code = failure_behind(n_failed);
     QELresabs = resolution.saved();
   }
+  bool past_tight_corner = false;
   if (bl_retry_allow.on()) {
     bool used_entent = false;
     sheet = blend_stage_one_entent(ents, attributes, sheet, n_failed, used_entent, resolution.saved());
+    past_tight_corner = used_entent && has_tight_corner(ents);
   }
   if (n_failed != 0 || !sheet) sys_error(BL_UNFIN_SHEET);
   if (blending_module_header.at_least(30)) dump_sheet(sheet);
@@ -87,7 +89,7 @@ void run_stages(ENTITY_LIST const& ents, BODY* blank, int& stage, bool pre_proce
   QELresabs = resolution.saved();
 
   enter_stage(stage, 4);
-  blend_stage_four(blank, blend_faces, tolerance_changed, tol);
+  blend_stage_four(blank, blend_faces, tolerance_changed, tol, past_tight_corner);
 }
 
 // Blends that are made take a few thousand slices each, and hardly ever more than this. One that ends where no ball

@@ -57,6 +57,15 @@ bool has_rolled_on(VERTEX const* vertex, ENTITY_LIST const& atts) {
   });
 }
 
+// Whether a corner there is too tight for the ball, and its blend could not be rebuilt between the neighbouring ones.
+bool ends_at_unmade_corner(blend_node const* node) {
+  return std::ranges::any_of(node->ends(), [](blend_seq_end const& end) {
+    blend_edge const* const edge = end.end ? end.seq->last : end.seq->first;
+    ATTRIB_FFBLEND* const blend = edge ? find_ffblend_attrib(edge->edge) : nullptr;
+    return blend && blend->needs_reorder() && blend->n_sheet_faces() == 0;
+  });
+}
+
 // False when the mitre is left unmade without an error.
 bool make_mitre(VERTEX* vertex, ENTITY_LIST const& atts, ENTITY_LIST& del_list, bool& unhandled) {
   return form_standard_mitre(vertex, del_list, unhandled) || (unhandled && mitre_by_capping(vertex, atts, del_list));
@@ -77,6 +86,7 @@ bool bl_do_new_mitring(blend_graph* graph, BODY* sheet, ENTITY_LIST& del_list) {
   if (!graph || !sheet) return false;
   bool all_mitred = true;
   for (blend_node const* node = graph->nodes; node; node = node->next) {
+    if (ends_at_unmade_corner(node)) ++missed_by_rolled_on;
     if (node->kind != bl_node_mitre) continue;
     ORVOExceptionCheck();
     if (bl_cap_mitre.on()) {

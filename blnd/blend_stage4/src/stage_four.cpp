@@ -1,8 +1,11 @@
 #include "blnd/blend_stage4/stage_four.hpp"
 
+#include <algorithm>
+
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
+#include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage2/stage_three.hpp"
 #include "blnd/blend_stage2/stage_two.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
@@ -15,10 +18,12 @@
 #include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/model/api_frame.hpp"
+#include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/named_attrib.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/search.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/tolerant.hpp"
 
 namespace qel {
@@ -112,11 +117,50 @@ ATTRIB_CONST_ROUND* choose_unmade_round(BODY const* blank) {
   return best;
 }
 
-// A failure is rolled back, and the round stays unmade.
-bool make_alone(ATTRIB_CONST_ROUND* round, BODY* blank) {
-  round->lift_suspension();
+// Where the edge bends more tightly than the path of the ball's centre can, the ball leaves it out.
+bool ball_follows_edge(ATTRIB_CONST_ROUND* round) {
+  bulletin_board const trial;
+  EDGE const* const edge = round->blended_edge();
+  COEDGE const* const sides[] = {side_coedge(edge, left_side), side_coedge(edge, right_side)};
+  if (!sides[0] || !sides[1]) return false;
+  // The rounds that have been made may have put other faces beside the edge.
+  round->set_left_face(sides[0]->face());
+  round->set_right_face(sides[1]->face());
+
+  double const t = round->v_param_range().mid_pt();
+  ENTITY *first = nullptr, *second = nullptr;
+  QELposition centre;
+  round->find_ee_ents(t, first, second, centre);
+  return first && second && dot(centre - edge_param_pos(edge, t), edge_param_curv(edge, t)) < 1.0 - QELresfit;
+}
+
+// The unmade rounds along which the ball of this one rolls on smoothly, up to corners that are too tight for it. Those
+// are used up by the rounds on both sides.
+ENTITY_LIST rounds_rolled_along(ATTRIB_CONST_ROUND* round) {
+  ENTITY_LIST edges{round->blended_edge()}, rounds{round};
+  for (ENTITY* entity : edges) {
+    auto* const edge = static_cast<EDGE*>(entity);
+    ENTITY_LIST beyond;
+    for (VERTEX* vertex : {edge->start(), edge->end()})
+      add_bl_ed_of_smooth_v(vertex, edge, /*same_blend=*/true, beyond);
+    for (ENTITY* next : beyond) {
+      auto* const continued = find<ATTRIB_CONST_ROUND>(next);
+      if (!continued || edges.contains(next) || !ball_follows_edge(continued)) continue;
+      edges.add(next);
+      rounds.add(continued);
+    }
+  }
+  return rounds;
+}
+
+// A failure is rolled back, and the rounds stay unmade.
+bool make_together(ENTITY_LIST attributes, BODY* blank) {
+  for (ATTRIB_CONST_ROUND* round : attributes.array<ATTRIB_CONST_ROUND>()) {
+    round->lift_suspension();
+    // An earlier try may have let it wait for a neighbour that is not made now.
+    round->set_needs_reorder(false);
+  }
   return bulletin_block([&] {
-           ENTITY_LIST attributes{round};
            int n_failed = 0;
            BODY* const sheet = blend_stage_one(attributes, false, &n_failed);
            if (n_failed != 0 || !sheet) sys_error(BL_UNFIN_SHEET);
@@ -127,10 +171,11 @@ bool make_alone(ATTRIB_CONST_ROUND* round, BODY* blank) {
       .ok();
 }
 
-void make_remaining_rounds(BODY* blank) {
+void make_remaining_rounds(BODY* blank, bool past_tight_corner) {
   ENTITY_LIST tried;
   while (ATTRIB_CONST_ROUND* const round = choose_unmade_round(blank)) {
-    if (tried.contains(round) || !make_alone(round, blank)) return;
+    ENTITY_LIST const run = past_tight_corner ? rounds_rolled_along(round) : ENTITY_LIST{round};
+    if (tried.contains(round) || !make_together(run, blank)) return;
     tried.add(round);
   }
 }
@@ -149,7 +194,8 @@ void reject_unmade_rounds(BODY const* blank) {
 
 }  // namespace
 
-void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_changed, double tol) {
+void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_changed, double tol,
+                      bool past_tight_corner) {
   QEL_TRACE(blend4_module_header, 10, "blend_stage_four: \n");
   if (tolerance_changed) collapse_short_edges(blank);
   fix_up_blend_faces_list(blank, blend_faces);
@@ -158,9 +204,16 @@ void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_chan
   split_at_ridges(blend_faces);
   reject_faulty_changes(blank);
   if (version_at_least(12, 0, 0)) make_approximating_curves(blend_faces, tol);
-  make_remaining_rounds(blank);
+  make_remaining_rounds(blank, past_tight_corner);
   reject_unmade_rounds(blank);
   fix_up_blend_faces_list(blank, blend_faces);
+}
+
+bool has_tight_corner(ENTITY_LIST const& ents) {
+  return std::ranges::any_of(ents.array(), [](ENTITY const* entity) {
+    auto* const round = is_EDGE(entity) ? find<ATTRIB_CONST_ROUND>(entity) : nullptr;
+    return round && !ball_follows_edge(round);
+  });
 }
 
 void add_ffblend_mark(ENTITY_LIST const& ents) {
