@@ -32,7 +32,8 @@ class bl_cap_scorer : public cap_scorer {
   COEDGE* open_;
 };
 
-// For entity-entity blends, where only a closed blend can be capped the wrong way round.
+// For entity-entity blends, where only a closed blend can be capped the wrong way round. A cap must stay between the
+// contacts here too, and may not follow an edge on which the ball rests beyond that edge's end.
 class tvx_cap_scorer : public cap_scorer {
  public:
   tvx_cap_scorer(COEDGE* open, FACE* blend_face) : open_(open), face_(blend_face) {}

@@ -6,6 +6,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_intersection_lists.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/base/version.hpp"
@@ -134,31 +135,54 @@ bool closes_on_itself(support_entity const* support, FACE const* face) {
   return version_at_least(15, 0, 0) && SUR_is_spline(surf) && (surf.closed_u() || surf.closed_v());
 }
 
+// The place on the blend's spring that is nearest to a point.
+struct near_contact {
+  QELposition position;
+  QELparameter t;
+
+  near_contact(support_entity const* support, QELposition const& point) {
+    support->point_curve->closest_point(point, position, NULL_REF, t);
+  }
+};
+
 // Whether a point of the blend's surface lies past the contact with this support, or on the far side of the ball.
 bool is_past_contact(QELposition const& point, FACE const* blend_face, support_entity const* support) {
-  bl_point_curve const& spring = *support->point_curve;
-  QELposition contact;
-  QELparameter t;
-  spring.closest_point(point, contact, NULL_REF, t);
-  QELunit_vector const normal = blend_face->geometry()->equation().point_normal(contact);
+  near_contact const contact(support, point);
+  QELunit_vector const normal = blend_face->geometry()->equation().point_normal(contact.position);
   // The face lies on the left of its right spring, and on the right of its left one.
   bool const inwards = (blend_face->sense() == FORWARD) != support->reversed;
-  double const distance = (point - contact) % (normal * spring.eval_tangent(t));
+  double const distance = (point - contact.position) % (normal * support->point_curve->eval_tangent(contact.t));
   return (inwards ? distance : -distance) < -contact_slack;
 }
 
-bool has_spring(support_entity const* support) { return support->point_curve && support->point_curve->cur(); }
+// Whether the cap runs on along the edge over which the ball has rolled, beyond the end of that edge. There the ball
+// rests on nothing. Beyond an edge of another kind, which the blend only touches, there may be a face to rest on.
+bool outruns_edge(COEDGE const* coedge, support_entity const* support, bool convex) {
+  EDGE* const edge = entity_cast<EDGE>(support->entity);
+  int const own_kind = convex ? cvty_convex : cvty_concave;
+  if (!edge || cap_edge_convexity(edge) != own_kind) return false;
+  QELposition const middle = coedge_mid_pos(coedge);
+  near_contact const contact(support, middle);
+  return (contact.position - middle).len() < contact_slack &&
+         !pt_on_edge(middle, edge->geometry()->equation().param(middle), edge);
+}
 
 // A blend's surface goes on beyond its contacts, and may come out at the far side of a thin plate. A cap that leads
 // there would cut away what the blend cannot reach.
-bool leaves_blend(COEDGE const* open, ENTITY_LIST const& tool_coedges) {
+bool leaves_blend(COEDGE const* open, ENTITY_LIST const& tool_coedges, bool convex) {
   support_entity const* const first = support_of(find_seg_attrib(open));
   support_entity const* const second = first ? first->first_other() : nullptr;
-  if (!second || !has_spring(first) || !has_spring(second)) return false;
+  auto const has_spring = [](support_entity const* support) {
+    return support && support->point_curve && support->point_curve->cur();
+  };
+  if (!has_spring(first) || !has_spring(second)) return false;
   for (COEDGE const* coedge : tool_coedges.array<COEDGE>()) {
     if (cap_face_of(coedge) != open->face()) continue;
-    for (QELposition const& point : {coedge->start()->position(), coedge_mid_pos(coedge), coedge->end()->position()})
-      if (is_past_contact(point, open->face(), first) || is_past_contact(point, open->face(), second)) return true;
+    for (support_entity const* support : {first, second}) {
+      if (outruns_edge(coedge, support, convex)) return true;
+      for (QELposition const& point : {coedge->start()->position(), coedge_mid_pos(coedge), coedge->end()->position()})
+        if (is_past_contact(point, open->face(), support)) return true;
+    }
   }
   return false;
 }
@@ -176,7 +200,7 @@ double bl_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, b
   run_across_face const run(tool_coedges, open_->face());
   if (tool_coedges.empty() || run.met_again) return cap_rejected;
   bool const may_leave_blend = run.ends_on_sheet_boundary(end) && !run.lies_on_sheet();
-  if (!may_leave_blend && leaves_blend(open_, tool_coedges)) return cap_rejected;
+  if (!may_leave_blend && leaves_blend(open_, tool_coedges, state->info()->convex)) return cap_rejected;
   if (run.ends_on_sheet_boundary(end)) return cap_right;
   if (!run.first) return cap_rejected;
 
@@ -207,6 +231,7 @@ double tvx_cap_scorer::score(cap_state* state, ENTITY_LIST const& tool_coedges, 
   blend_end const which_end = state->info()->end;
   run_across_face const run(tool_coedges, face_);
   if (!run.first || open_->face() != face_ || run.ends_on_sheet_boundary(which_end)) return cap_right;
+  if (leaves_blend(open_, tool_coedges, state->info()->convex)) return cap_rejected;
 
   lateral const arrival = arrival_lateral(run.last, which_end);
   if (!arrival.coedge) return cap_rejected;
