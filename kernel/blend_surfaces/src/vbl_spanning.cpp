@@ -22,6 +22,7 @@ constexpr double flattest = 0.4;     // the share of the natural departure that 
 constexpr double departures_tried[] = {1.0, 0.7, 0.45, 0.25, 1.5, 2.5};
 constexpr double reflex_sine = 1e-3;
 constexpr double least_waves = 0.02;  // in radians, that show
+constexpr double most_relief = 1e-3;  // over the neighbours' tangent planes, as a share of the patch's size
 constexpr int fold_rings = 8;
 constexpr int fold_rays_per_side = 6;
 
@@ -257,7 +258,11 @@ class patch_builder {
     for (int i = 0; i < count_; ++i) choose_departure(i, loose);
     if (std::ranges::any_of(sides_, &patch_side::ends_in_reflex_corner)) return span_by_fan(given_);
     for (double const scale : departures_tried) {
-      if (std::unique_ptr<vbl_patch> patch = patch_without_folds(scale)) return patch;
+      std::unique_ptr<vbl_patch> patch = patch_without_folds(scale);
+      if (!patch) continue;
+      if (!stands_out(*patch)) return patch;
+      std::unique_ptr<vbl_patch> fan = span_by_fan(given_);
+      return fan && !stands_out(*fan) ? std::move(fan) : std::move(patch);
     }
     return span_by_fan(given_);
   }
@@ -350,6 +355,47 @@ class patch_builder {
         inner = b[3 * k] + perpendicular_part(inner - b[3 * k], own.given->at(k).normal);
       }
     }
+  }
+
+  // How far a point lies outside the tangent planes of the neighbours.
+  double height_over_neighbours(QELvector const& point, double outwards) const {
+    double highest = std::numeric_limits<double>::lowest();
+    for (patch_side const& own : sides_) {
+      for (patch_side::place const& there : own.stations) {
+        if (own.given->tangent) highest = std::max(highest, outwards * dot(point - there.point, there.frame.axes[2]));
+      }
+    }
+    return highest;
+  }
+
+  // Whether the patch leaves the convex corner that its sides are cut from.
+  bool stands_out(vbl_patch const& patch) const {
+    std::vector<QELvector> rim;
+    for (patch_side const& own : sides_) {
+      for (patch_side::place const& there : own.stations) rim.push_back(there.point);
+    }
+    double const slack = most_relief * std::ranges::max(rim, {}, &QELvector::len_sq).len();
+    auto const is_behind = [&](double outwards) {
+      return [=, this](QELvector const& point) { return height_over_neighbours(point, outwards) <= slack; };
+    };
+    for (double const outwards : {1.0, -1.0}) {
+      if (!std::ranges::all_of(rim, is_behind(outwards))) continue;
+      return !std::ranges::all_of(points_inside(patch), is_behind(outwards));
+    }
+    return false;
+  }
+
+  std::vector<QELvector> points_inside(vbl_patch const& patch) const {
+    std::vector<QELvector> points;
+    for (int i = 0; i < count_; ++i) {
+      for (int k = 0; k < stations_per_side; ++k) {
+        for (double const share : {0.0, 0.25, 0.5, 0.75}) {
+          QELpar_pos const uv = interpolate(share, QELpar_pos(), domain_.on_side(i, station_param(k)));
+          points.push_back(patch.evaluate(uv, 0, nullptr) - origin_);
+        }
+      }
+    }
+    return points;
   }
 
   std::unique_ptr<vbl_patch> patch_without_folds(double scale) const {
