@@ -25,6 +25,8 @@ void debug_item(FILE* file, Item const& item) {
     orvo_fprintf(file, "%g", item);
   } else if constexpr (std::is_pointer_v<Item>) {
     debug_pointer(item, file);
+  } else if constexpr (std::is_convertible_v<Item const&, void const*>) {
+    debug_pointer(static_cast<void const*>(item), file);
   } else if constexpr (std::is_invocable_v<Item const&, FILE*>) {
     item(file);
   } else if constexpr (requires { item.debug(file); }) {

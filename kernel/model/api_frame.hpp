@@ -13,6 +13,9 @@
 // The work fails by raising, or by returning a failed outcome; either way the model is rolled back. An exception that
 // is not the kernel's also rolls back, and then goes on to the caller. Frames and blocks nest.
 // An interruption is raised through nested frames, and is the outcome of the outermost.
+//
+// One thread at a time may work on models. While one is in a frame, the calls of others fail with API_BUSY and touch
+// nothing. Functions without a frame, such as make_block, do not ask.
 #pragma once
 
 #include <type_traits>

@@ -1,7 +1,9 @@
 // ENTITY: anything in the model that rolls back, copies, saves and carries attributes.
 //
 // Entities are made with `new`, held by plain pointer and ended by lose(). A lost entity stays readable, at its
-// address, until the outermost bulletin board closes. Call backup() before changing a field.
+// address, until the outermost bulletin board closes. After that, is_lost() still answers for the bodies, faces, edges,
+// coedges and vertices that were there before the operation, until 50,000 more have gone. Call backup() before changing
+// a field.
 //
 // A subclass needs three lines, a default constructor (private if you like), and only the hooks that it uses:
 //
@@ -326,6 +328,7 @@ struct entity_access {
   static void fix(ENTITY& entity) { entity.fix_common(); }
 
   static ENTITY tombstone;
+  static ENTITY lost_mark() { return ENTITY(ENTITY::tombstone{}); }
 
   // A member of each class, which takes no room. Constructors that copy leave the type as it was copied.
   template <class T>

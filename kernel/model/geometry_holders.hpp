@@ -89,6 +89,8 @@ class APOINT : public shared_geometry {
 };
 QEL_ENTITY_NAMES(APOINT);
 
+[[noreturn]] void raise_missing_geometry(ENTITY const& owner);
+
 // Made by make_curve(); the subclasses are in geometry_kinds.hpp.
 class CURVE : public shared_geometry {
   QEL_ENTITY_CLASS(CURVE, ENTITY, "curve");
@@ -143,6 +145,25 @@ class SURFACE : public shared_geometry {
   surface const* equation_ = nullptr;
 };
 QEL_ENTITY_NAMES(SURFACE);
+
+// What a face, an edge or a vertex says of its geometry: a plain pointer, null while there is none. An unfinished body
+// is legal, so whoever looks through a null one gets an error that names the owner.
+template <class Geometry>
+class geometry_link {
+ public:
+  geometry_link(Geometry* geometry, ENTITY const& owner) : geometry_(geometry), owner_(owner) {}
+  operator Geometry*() const { return geometry_; }
+  Geometry* get() const { return geometry_; }
+  Geometry* operator->() const {
+    if (!geometry_) [[unlikely]]
+      raise_missing_geometry(owner_);
+    return geometry_;
+  }
+
+ private:
+  Geometry* geometry_;
+  ENTITY const& owner_;
+};
 
 // New entities of the right class, holding copies.
 CURVE* make_curve(curve const& equation);

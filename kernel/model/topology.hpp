@@ -220,7 +220,7 @@ class FACE : public boxed_entity {
   FACE* next() const { return next_; }
   SHELL* shell() const { return shell_; }
   ENTITY* owner() const override { return shell_; }
-  SURFACE* geometry() const { return geometry_; }
+  geometry_link<SURFACE> geometry() const { return {geometry_, *this}; }
   relative_sense sense() const { return sense_; }
   face_sides sides() const { return sides_; }
   sheet_content cont() const { return sides_ == double_sided ? cont_ : void_on_both_sides; }
@@ -377,7 +377,7 @@ class EDGE : public boxed_entity {
   // The first of them in the face, or null.
   COEDGE* coedge(FACE const* face) const;
   ENTITY* owner() const override { return coedge_; }
-  CURVE* geometry() const { return geometry_; }
+  geometry_link<CURVE> geometry() const { return {geometry_, *this}; }
   relative_sense sense() const { return sense_; }
   EDGE_cvty get_convexity() const { return convexity_; }
 
@@ -395,6 +395,8 @@ class EDGE : public boxed_entity {
     if (given_range_.finite()) return given_range_;
     return range_ ? *range_ : store_derived_range();
   }
+  // Whether it was set as a whole.
+  bool has_given_range() const { return given_range_.finite(); }
   double start_param() const { return param_range().start_pt(); }
   double end_param() const { return param_range().end_pt(); }
   // NULL_REF drops the range. An end without a bound is derived.
@@ -455,8 +457,8 @@ class VERTEX : public ENTITY {
  public:
   explicit VERTEX(APOINT* geometry = nullptr);
 
-  APOINT* geometry() const { return geometry_; }
-  QELposition const& position() const { return geometry_->coords(); }
+  geometry_link<APOINT> geometry() const { return {geometry_, *this}; }
+  QELposition const& position() const { return geometry()->coords(); }
   void set_geometry(APOINT* geometry);
 
   int count_edges() const { return static_cast<int>(edges_.size()); }

@@ -59,6 +59,9 @@ BODY* make_hull(std::span<QELposition const> points);
 // A block standing on z = 0 whose top is the bicubic Bezier patch with these control heights, x running fastest.
 BODY* make_slab(double x0, double y0, double x1, double y1, std::array<double, 16> const& heights);
 
+// Moves the geometry itself, and leaves the body without a transform.
+void move_body(BODY* body, QELtransf const& motion);
+
 // Moves the lumps of `other`, which must not touch the body, into it. `other` is lost.
 void combine_bodies(BODY* body, BODY* other);
 

@@ -169,7 +169,7 @@ std::optional<QELposition> position_of(segend const* section) {
 
 QELinterval ATTRIB_VAR_BLEND::v_range_from_edge(bool extended) const {
   EDGE const* const edge = blended_edge();
-  CURVE const* const defining = def_crv_ ? def_crv_ : edge ? edge->geometry() : nullptr;
+  CURVE const* const defining = def_crv_ ? def_crv_ : edge ? edge->geometry().get() : nullptr;
   if (!defining) return QELinterval(1.0, 0.0);
   curve const& path = defining->equation();
   QELinterval const whole = path.param_range();
@@ -257,7 +257,7 @@ double ATTRIB_VAR_BLEND::blend_size(bool at_start) const {
 
 double ATTRIB_VAR_BLEND::blend_size_at_vtx(bool at_start) const {
   EDGE const* const edge = blended_edge();
-  CURVE const* const defining = def_crv_ ? def_crv_ : edge ? edge->geometry() : nullptr;
+  CURVE const* const defining = def_crv_ ? def_crv_ : edge ? edge->geometry().get() : nullptr;
   std::unique_ptr<var_radius> const law = make_radius_object();
   if (!defining || !law) return -1.0;
   QELinterval const whole = defining->equation().param_range();

@@ -58,7 +58,7 @@ void move_attribs(ENTITY const* from, ENTITY* to) {
 // where their edges, being springs of such rounds, have a faint kink.
 bool meet_without_crease(COEDGE const* joint) {
   auto const is_variable = [](COEDGE const* coedge) {
-    SURFACE const* const shape = coedge->face() ? coedge->face()->geometry() : nullptr;
+    SURFACE const* const shape = coedge->face() ? coedge->face()->geometry().get() : nullptr;
     return shape && SUR_is_var_blend(shape->equation());
   };
   // The crease may be deepest within a rounded corner of a chamfer.

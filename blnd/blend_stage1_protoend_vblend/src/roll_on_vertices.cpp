@@ -98,7 +98,7 @@ bool same_support(intercept const& a, intercept const& b) {
 
 sphere const* sphere_beyond(segend const& mate) {
   COEDGE const* const on_blend = mate.cross_sh_coed ? mate.cross_sh_coed->partner() : nullptr;
-  SURFACE const* const geometry = on_blend && on_blend->face() ? on_blend->face()->geometry() : nullptr;
+  SURFACE const* const geometry = on_blend && on_blend->face() ? on_blend->face()->geometry().get() : nullptr;
   return geometry && SUR_is_sphere(geometry->equation()) ? as<sphere>(&geometry->equation()) : nullptr;
 }
 

@@ -24,5 +24,6 @@ QEL_MESSAGE(qelorvo_api_errmod, 105, API_WRONG_ENTITY_TYPE, "entity is not of a 
 QEL_MESSAGE(qelorvo_api_errmod, 106, API_NEGATIVE_VALUE, "value is negative or not finite");
 QEL_MESSAGE(qelorvo_api_errmod, 107, API_VALUE_NOT_POSITIVE, "value is not positive or not finite");
 QEL_MESSAGE(qelorvo_api_errmod, 108, API_OUT_OF_RANGE, "value is outside its allowed range");
+QEL_MESSAGE(qelorvo_api_errmod, 109, API_BUSY, "another thread is in an operation");
 
 }  // namespace qel

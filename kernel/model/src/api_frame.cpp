@@ -1,6 +1,10 @@
 #include "kernel/model/api_frame.hpp"
 
+#include <atomic>
+#include <thread>
+
 #include "kernel/base/debug.hpp"
+#include "kernel/base/messages/api.hpp"
 #include "kernel/base/messages/base.hpp"
 #include "kernel/geometry/evaluation_memory.hpp"
 #include "kernel/model/bulletin_board.hpp"
@@ -13,6 +17,26 @@ constexpr unsigned trace_calls = 10;
 constexpr unsigned trace_results = 20;
 
 int open_frames = 0;
+std::atomic<std::thread::id> thread_in_operation;
+
+// The outermost frame claims all models for its thread.
+class thread_claim {
+ public:
+  thread_claim() : is_nested_(thread_in_operation.load() == std::this_thread::get_id()) {
+    std::thread::id nobody;
+    granted_ = is_nested_ || thread_in_operation.compare_exchange_strong(nobody, std::this_thread::get_id());
+  }
+  thread_claim(thread_claim const&) = delete;
+  thread_claim& operator=(thread_claim const&) = delete;
+  ~thread_claim() {
+    if (granted_ && !is_nested_) thread_in_operation.store({});
+  }
+  bool granted() const { return granted_; }
+
+ private:
+  bool is_nested_;
+  bool granted_;
+};
 
 // Warnings and interruptions belong to the outermost call.
 class frame_scope {
@@ -52,6 +76,8 @@ outcome in_board(api_step work) {
 }
 
 outcome traced(api_trace const& trace, api_step work) {
+  thread_claim const claim;
+  if (!claim.granted()) return outcome(API_BUSY);
   if (trace.name) QEL_TRACE(api_module_header, trace_calls, "%s %s\n", trace.opening, trace.name);
   frame_scope const frame;
   outcome const result = trapped(work);

@@ -21,7 +21,7 @@ void drop_face_box(COEDGE const* coedge) {
 }
 
 QELposition const& position_of(VERTEX const* vertex) {
-  if (!vertex || !vertex->geometry()) sys_error(MODEL_NO_POINT);
+  if (!vertex) sys_error(MODEL_NO_POINT);
   return vertex->position();
 }
 

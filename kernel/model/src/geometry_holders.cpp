@@ -3,10 +3,13 @@
 #include <algorithm>
 
 #include "kernel/base/debug.hpp"
+#include "kernel/base/messages/api.hpp"
 #include "kernel/base/messages/curve.hpp"
 #include "kernel/base/messages/model.hpp"
+#include "kernel/base/messages/topology.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/geometry/pcurve.hpp"
+#include "kernel/model/entity_error_info.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/geometry_kinds.hpp"
 #include "kernel/model/ranges.hpp"
@@ -33,6 +36,11 @@ QEL_ENTITY_DEFINE(TRANSFORM);
 
 void scan_geometry(ENTITY_LIST& list, SCAN_TYPE reason, ENTITY* geometry) {
   if (reason != SCAN_DELETE) list.add(geometry);
+}
+
+void raise_missing_geometry(ENTITY const& owner) {
+  int const code = is_FACE(&owner) ? TOPO_NO_SURFACE : is_EDGE(&owner) ? API_NO_CURVE : MODEL_NO_POINT;
+  sys_error(code, new entity_error_info(code, QEL_OUTCOME_FATAL, const_cast<ENTITY*>(&owner)));
 }
 
 // ---- Uses

@@ -11,6 +11,7 @@
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/entity_error_info.hpp"
 #include "kernel/model/src/face_summaries.hpp"
+#include "kernel/model/src/lost_entities.hpp"
 
 namespace qel {
 
@@ -28,6 +29,7 @@ struct bulletin_marks {
   loss lost : 2;
   bool cache_only : 1;  // nothing but derived values were stored
   bool has_past : 1;
+  bool lost_outside : 1;  // while no board was open
 };
 
 // What only few bulletins have: nearly all entities of a large operation are new.
@@ -241,6 +243,7 @@ void history::record_loss(ENTITY& entity) {
     bulletins.make_room();
     entity.bulletin_ = bulletin_count();
     bulletins.push_back(&entity, {});
+    bulletins.marks(entity.bulletin_).lost_outside = true;
   }
   bulletins.marks(entity.bulletin_).lost = loss_of(&entity);
   entity.lost_ = true;
@@ -390,9 +393,11 @@ void history::free_lost_entities() {
   visit_with_entities(is_lost_attrib, [&](ENTITY*& entity, bulletin_marks marks) {
     if (is_lost_attrib(entity, marks)) delete std::exchange(entity, nullptr);
   });
-  visit_with_entities(is_left, [](ENTITY* entity, bulletin_marks) {
+  visit_with_entities(is_left, [](ENTITY* entity, bulletin_marks marks) {
     if (!entity) return;
     if (entity_freed_hook) entity_freed_hook(entity);
+    bool const was_there_before = marks.has_past || marks.lost_outside;
+    if (was_there_before && lost_entities::may_be_named(*entity)) return lost_entities::bury(entity);
     delete entity;
   });
   bulletins.shorten(0);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -17,6 +18,7 @@ class link_reader {
       if (auto const* loop = entity_cast<LOOP>(entity); loop && !ring_closes(loop)) return "a loop does not close";
       if (auto const* edge = entity_cast<EDGE>(entity); edge && !partners_close(edge))
         return "an edge has loose coedges";
+      if (auto const* edge = entity_cast<EDGE>(entity); edge && winds(edge)) return "an edge winds round its curve";
       if (auto const* vertex = entity_cast<VERTEX>(entity); vertex && !leads_to_own_edges(vertex))
         return "a vertex records an edge that is not at it";
     }
@@ -80,6 +82,14 @@ class link_reader {
       at = at->partner();
     } while (at && at != edge->coedge());
     return at || !edge->coedge()->partner();
+  }
+
+  // Any other range can be worked with, but to follow such an edge could take for ever.
+  static bool winds(EDGE const* edge) {
+    constexpr double most_periods = 2.0;
+    if (!edge->geometry() || !edge->has_given_range()) return false;
+    double const period = edge->geometry()->equation().natural_period();
+    return period > 0.0 && edge->param_range().length() > most_periods * period;
   }
 
   static bool leads_to_own_edges(VERTEX const* vertex) {

@@ -149,6 +149,12 @@ std::string read_text(FILE* file) {
   return text;
 }
 
+std::string text_of_all(ENTITY_LIST const& entities) {
+  check_not_empty(entities);
+  for (ENTITY const* entity : entities) check_entity(entity);
+  return save_to_string(entities);
+}
+
 outcome restore_in_frame(char const* name, FILE* file, ENTITY_LIST& entities, OrvoOptions* options) {
   ENTITY_LIST extended;
   outcome const result = api_frame(name, options, [&] {
@@ -232,13 +238,13 @@ BODY* restore_body_from_string(std::string_view text) {
 }
 
 outcome api_save_entity_list(FILE* file, ENTITY_LIST const& entities, OrvoOptions* options) {
-  return api_frame("api_save_entity_list", options, [&] { write_text(file, save_to_string(entities)); });
+  return api_frame("api_save_entity_list", options, [&] { write_text(file, text_of_all(entities)); });
 }
 
 outcome api_save_entity_list_file(char const* path, ENTITY_LIST const& entities, OrvoOptions* options) {
   return api_frame("api_save_entity_list_file", options, [&] {
     // The text comes first, so that a model that cannot be saved does not cost the caller an older file.
-    std::string const text = save_to_string(entities);
+    std::string const text = text_of_all(entities);
     open_file file(path ? std::fopen(path, "wb") : nullptr);
     write_text(file.get(), text);
     if (std::fclose(file.release()) != 0) sys_error(MODEL_CANNOT_WRITE);

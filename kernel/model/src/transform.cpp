@@ -1,7 +1,9 @@
 // Moving entities.
 #include <algorithm>
+#include <cmath>
 #include <unordered_map>
 
+#include "kernel/base/messages/base.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/moving_together.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -45,6 +47,13 @@ ENTITY_LIST contents_of(ENTITY* entity) {
   return contents;
 }
 
+// What has been moved by NaN or infinity can never be saved.
+void check_finite(QELtransf const& transform) {
+  bool finite = std::isfinite(transform.scaling()) && std::isfinite(transform.translation().len_sq());
+  for (int axis = 0; axis < 3; ++axis) finite = finite && std::isfinite(transform.axis_image(axis).len_sq());
+  if (!finite) sys_error(BASE_BAD_TRANSFORM);
+}
+
 // Gives the contents their own copies of geometry that something else uses too.
 class unsharer {
  public:
@@ -73,6 +82,10 @@ class unsharer {
     ENTITY*& copy = copies_[geometry];
     if (!copy) copy = copy_entity_contents(geometry);
     return static_cast<Geometry*>(copy);
+  }
+  template <class Geometry>
+  Geometry* own_copy(geometry_link<Geometry> const& link) {
+    return own_copy(link.get());
   }
 
   template <class Owner>
@@ -130,6 +143,7 @@ void ENTITY::apply_transform(QELtransf const& transform, ENTITY_LIST& done) {
 
 void transform_entity(ENTITY* entity, QELtransf const& transform) {
   if (!entity || transform.identity()) return;
+  check_finite(transform);
   ENTITY_LIST contents = contents_of(entity);
   if (unsharer(contents).changed()) contents = contents_of(entity);
 
@@ -153,6 +167,7 @@ void change_body_trans(BODY* body, TRANSFORM const* transform) {
 outcome api_apply_transf(ENTITY* entity, QELtransf const& transform, OrvoOptions* options) {
   return api_frame("api_apply_transf", options, [&] {
     check_entity(entity);
+    check_finite(transform);
     BODY* const body = entity_cast<BODY>(entity);
     if (!body) return transform_entity(entity, transform);
     if (!body->transform()) return body->set_transform(new TRANSFORM(transform));

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/api_checks.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 #include "kernel/topology/surface_chart.hpp"
 
@@ -84,6 +85,7 @@ edge_foot foot_on_chord(EDGE const* edge, QELposition const& position) {
 QELposition edge_start_pos(EDGE const* edge, opt_transf transf) { return moved(edge->start_pos(), transf); }
 QELposition edge_end_pos(EDGE const* edge, opt_transf transf) { return moved(edge->end_pos(), transf); }
 QELposition edge_mid_pos(EDGE const* edge, opt_transf transf) {
+  check_edge(edge);
   return edge_param_pos(edge, edge->param_range().mid_pt(), transf);
 }
 QELposition edge_param_pos(EDGE const* edge, double t, opt_transf transf) {
@@ -213,6 +215,7 @@ QELunit_vector sg_get_face_normal(FACE const* face, QELposition const& position)
 }
 
 edge_foot closest_point_on_edge(EDGE const* edge, QELposition const& position) {
+  check_edge(edge);
   edge_path const path(edge);
   if (!path.has_curve()) return foot_on_chord(edge, position);
   curve const& shape = edge->geometry()->equation();

@@ -480,7 +480,8 @@ std::uint64_t signature_of(FACE const* face) {
       mix((coedge->sense() == FORWARD ? 2 : 0) + (edge->sense() == FORWARD ? 1 : 0));
       mix_geometry(coedge->geometry());
       mix_geometry(edge->geometry());
-      for (VERTEX const* vertex : {edge->start(), edge->end()}) mix_geometry(vertex ? vertex->geometry() : nullptr);
+      for (VERTEX const* vertex : {edge->start(), edge->end()})
+        mix_geometry(vertex ? vertex->geometry().get() : nullptr);
       for (double const value : {edge->start_param(), edge->end_param(), edge->get_tolerance()})
         mix(std::bit_cast<std::uint64_t>(value));
     }

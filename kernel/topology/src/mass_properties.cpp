@@ -11,6 +11,7 @@
 #include "kernel/base/messages/topology.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/model/api_checks.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_domain.hpp"
@@ -624,12 +625,14 @@ mass_properties properties_of(SHELL const* shell, double accuracy) {
 }  // namespace
 
 double face_area(FACE const* face, double accuracy) {
+  check_face(face);
   return face_integrator(face, middle_of(face), accuracy).total().area;
 }
 
 double shell_volume(SHELL const* shell, double accuracy) { return properties_of(shell, accuracy).volume; }
 
 mass_properties body_mass_properties(BODY const* body, double accuracy) {
+  check_body(body);
   double const scale = body->transform() ? body->transform()->transform().scaling() : 1.0;
   mass_properties sum;
   for (SHELL const* shell : shells_of(body)) {

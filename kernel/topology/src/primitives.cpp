@@ -1,6 +1,7 @@
 #include "kernel/topology/primitives.hpp"
 
 #include <algorithm>
+#include <cmath>
 
 #include "kernel/base/messages/topology.hpp"
 #include "kernel/geometry/intcurve.hpp"
@@ -67,6 +68,9 @@ BODY* make_slab(double x0, double y0, double x1, double y1, std::array<double, 1
 }
 
 void combine_bodies(BODY* body, BODY* other) {
+  check_body(body);
+  check_body(other);
+  if (body == other) sys_error(TOPO_BAD_EULER_INPUT);
   if (body->transform() || other->transform()) change_body_trans(other, body->transform());
   for (LUMP* lump : lumps_of(other)) add_lump(body, lump);
   for (WIRE* wire : wires_of(other)) {
@@ -81,7 +85,8 @@ void combine_bodies(BODY* body, BODY* other) {
 }
 
 void repeat_in_grid(BODY* body, int nx, int ny, double dx, double dy) {
-  if (nx < 1 || ny < 1) sys_error(TOPO_BAD_SIZE);
+  check_body(body);
+  if (nx < 1 || ny < 1 || !std::isfinite(nx * dx) || !std::isfinite(ny * dy)) sys_error(TOPO_BAD_SIZE);
   std::vector<BODY*> copies;
   for (int j = 0; j < ny; ++j) {
     for (int i = j == 0 ? 1 : 0; i < nx; ++i) {

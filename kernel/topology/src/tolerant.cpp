@@ -282,11 +282,17 @@ void check_vertex_error(ENTITY_LIST const& vertices, double tolerance, ENTITY_LI
 }
 
 outcome api_check_edge_errors(ENTITY_LIST const& edges, double tolerance, OrvoOptions* options) {
-  return api_frame("api_check_edge_errors", options, [&] { check_edge_error(edges, tolerance); });
+  return api_frame("api_check_edge_errors", options, [&] {
+    for (ENTITY const* edge : edges) check_edge(edge);
+    check_edge_error(edges, tolerance);
+  });
 }
 
 outcome api_check_vertex_errors(ENTITY_LIST const& vertices, double tolerance, OrvoOptions* options) {
-  return api_frame("api_check_vertex_errors", options, [&] { check_vertex_error(vertices, tolerance); });
+  return api_frame("api_check_vertex_errors", options, [&] {
+    for (ENTITY const* vertex : vertices) check_vertex(vertex);
+    check_vertex_error(vertices, tolerance);
+  });
 }
 
 void detect_short_edges(ENTITY const* entity, ENTITY_LIST& short_edges, double tolerance) {

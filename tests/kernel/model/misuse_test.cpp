@@ -1,0 +1,136 @@
+// Calls that no program should make, and that must be refused before they do harm.
+#include <filesystem>
+#include <functional>
+#include <limits>
+#include <thread>
+
+#include "kernel/base/messages/api.hpp"
+#include "kernel/base/messages/base.hpp"
+#include "kernel/base/messages/model.hpp"
+#include "kernel/base/messages/topology.hpp"
+#include "kernel/model/api_frame.hpp"
+#include "kernel/model/entity_error_info.hpp"
+#include "kernel/modelling.hpp"
+#include "kernel/topology/tolerant.hpp"
+#include "tests/support/expectations.hpp"
+
+namespace qel {
+
+namespace {
+
+int code_of(std::function<void()> const& call) {
+  try {
+    call();
+    return 0;
+  } catch (orvo_exception const& error) {
+    return error.result().error_number();
+  }
+}
+
+TEST(misuse, raises) {
+  owned_body const block = shape_from("block 0 0 0 1 1 1");
+  BODY* const body = block.get();
+  double const nan = std::numeric_limits<double>::quiet_NaN(), infinity = std::numeric_limits<double>::infinity();
+  struct {
+    char const* name;
+    int code;
+    std::function<void()> call;
+  } const cases[] = {
+      {"volume of null", API_NULL_ENTITY, [] { body_volume(nullptr); }},
+      {"area of null", API_NULL_ENTITY, [] { body_area(nullptr); }},
+      {"area of no face", API_NULL_ENTITY, [] { face_area(nullptr); }},
+      {"middle of null", API_NULL_ENTITY, [] { edge_mid_pos(nullptr); }},
+      {"foot on null", API_NULL_ENTITY, [] { closest_point_on_edge(nullptr, {}); }},
+      {"null moved", API_NULL_ENTITY, [] { move_body(nullptr, {}); }},
+      {"moved by NaN", BASE_BAD_TRANSFORM,
+       [&] {
+         move_body(body, translate_transf({nan, 0, 0}));
+       }},
+      {"grid of infinite width", TOPO_BAD_SIZE, [&] { repeat_in_grid(body, 2, 1, infinity, 1); }},
+      {"combined with itself", TOPO_BAD_EULER_INPUT, [&] { combine_bodies(body, body); }},
+      {"transformed by infinity", BASE_BAD_TRANSFORM,
+       [&] {
+         check_outcome(api_apply_transf(body, translate_transf({0, infinity, 0})));
+       }},
+      {"a face among edges", API_NO_EDGE,
+       [&] { check_outcome(api_check_edge_errors({faces_of(body).front()}, 1e-3)); }},
+  };
+  for (auto const& each : cases) EXPECT_EQ(code_of(each.call), each.code) << each.name;
+  expect_solid(body, 1);
+}
+
+TEST(misuse, saves_nothing) {
+  owned_body const block = shape_from("block 0 0 0 1 1 1");
+  std::string const path = testing::TempDir() + "older.orx";
+  ASSERT_OK(api_save_entity_list_file(path.c_str(), {block.get()}));
+  auto const size = std::filesystem::file_size(path);
+  BODY* const lost = make_block({0, 0, 0}, {1, 1, 1});
+  ASSERT_OK(api_del_entity(lost));
+  EXPECT_EQ(api_save_entity_list_file(path.c_str(), {}).error_number(), API_EMPTY_LIST);
+  EXPECT_EQ(api_save_entity_list_file(path.c_str(), {block.get(), lost}).error_number(), API_NULL_ENTITY);
+  EXPECT_EQ(std::filesystem::file_size(path), size);
+  std::filesystem::remove(path);
+}
+
+TEST(misuse, second_thread_is_refused) {
+  owned_body const block = shape_from("block 0 0 0 1 1 1");
+  auto const copy_fails_with = [&] {
+    BODY* copy = nullptr;
+    int const code = api_copy_body(block.get(), copy).error_number();
+    owned_body const owned(copy);
+    return code;
+  };
+  int during = 0, afterwards = -1;
+  outcome const result = api_frame("test", nullptr, [&] { std::thread([&] { during = copy_fails_with(); }).join(); });
+  std::thread([&] { afterwards = copy_fails_with(); }).join();
+  EXPECT_TRUE(result.ok());
+  EXPECT_EQ(during, API_BUSY);
+  EXPECT_EQ(afterwards, 0);
+}
+
+// An unfinished body is legal. Whoever comes to the gap says where it is.
+TEST(unfinished_bodies, name_what_is_missing) {
+  struct {
+    int code;
+    std::function<ENTITY*(BODY*)> leave_out;
+  } const cases[] = {
+      {TOPO_NO_SURFACE,
+       [](BODY* body) {
+         FACE* const face = faces_of(body).front();
+         face->set_geometry(nullptr);
+         return face;
+       }},
+      {MODEL_NO_POINT,
+       [](BODY* body) {
+         VERTEX* const vertex = vertices_of(body).front();
+         vertex->set_geometry(nullptr);
+         return vertex;
+       }},
+  };
+  for (auto const& each : cases) {
+    owned_body const body = shape_from("block 0 0 0 1 1 1");
+    ENTITY* const owner = each.leave_out(body.get());
+    try {
+      body_volume(body.get());
+      ADD_FAILURE() << each.code;
+    } catch (orvo_exception const& error) {
+      EXPECT_EQ(error.result().error_number(), each.code);
+      auto const* const info = dynamic_cast<entity_error_info const*>(error.result().get_error_info());
+      ASSERT_TRUE(info);
+      EXPECT_EQ(info->entity(), owner);
+    }
+  }
+}
+
+// To go round a circle a billion times would take for ever.
+TEST(unfinished_bodies, winding_edge_is_refused) {
+  owned_body const body = shape_from("cylinder 0 0 0 0 0 1 1");
+  EDGE* const rim = edges_of(body.get()).front();
+  rim->set_param_range(QELinterval(0, 1e9));
+  std::string const text = save_to_string(body.get());
+  EXPECT_EQ(code_of([&] { owned_body const restored(restore_body_from_string(text)); }), MODEL_DAMAGED_FILE);
+}
+
+}  // namespace
+
+}  // namespace qel
