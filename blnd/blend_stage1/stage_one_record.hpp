@@ -6,6 +6,7 @@
 
 #include <memory>
 
+#include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -20,13 +21,12 @@ class blend1_data {
 
   // Takes those of `atts` that are blend attributes.
   explicit blend1_data(ENTITY_LIST const& atts, int repeats = default_repeat_factor);
-  // A run may be given up with its sheet still there.
   ~blend1_data();
   blend1_data(blend1_data const&) = delete;
   blend1_data& operator=(blend1_data const&) = delete;
 
   ENTITY_LIST att_list;        // In the order in which they are tried; one that must wait moves to the end.
-  ENTITY_LIST del_list;        // Sheet faces, each with an ATTRIB_DEL, that go when the run concludes.
+  deletion_list del_list;      // Sheet faces, each with an ATTRIB_DEL, that go when the run concludes.
   ENTITY_LIST reversed_faces;  // Of a double-sided blank, turned over to agree with their neighbours.
   int num_atts = 0;
   int num_initial_atts = 0;  // Entries from this index on arrived during the run.

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "kernel/model/attrib.hpp"
+#include "kernel/model/entity_list.hpp"
 
 namespace qel {
 
@@ -49,16 +50,28 @@ T* latest_copy_of(T const* entity) {
   return duplicate ? static_cast<T*>(duplicate->owner()) : nullptr;
 }
 
-// Keeps its owner, and the pieces split from it, in a list of entities to delete. The list must outlive the mark.
+// Entities that are to go when a run concludes. Marks may outlive it, on a copy, on a piece that was split off, or
+// after a roll-back has brought them back. So each knows its list by number too, and asks whether it is still there.
+class deletion_list : public ENTITY_LIST {
+ public:
+  deletion_list();
+  deletion_list(deletion_list const&) = delete;
+  deletion_list& operator=(deletion_list const&) = delete;
+  ~deletion_list();
+
+  // 0 once it has ended.
+  static long number_of(ENTITY_LIST const* list);
+};
+
+// Keeps its owner, and the pieces split from it, in a deletion_list for as long as there is one.
 class ATTRIB_DEL : public ATTRIB_SYS {
   QEL_ENTITY_CLASS(ATTRIB_DEL, ATTRIB_SYS, "delete");
 
  public:
   explicit ATTRIB_DEL(ENTITY* owner = nullptr, ENTITY_LIST* del_list = nullptr);
 
-  ENTITY_LIST* del_list() const { return del_list_; }
-  // For a list that ends before the mark does. It is not backed up, or a roll-back would bring the list back.
-  void forget_del_list() { del_list_ = nullptr; }
+  // Null once the list has ended.
+  ENTITY_LIST* del_list() const;
 
   void lose() override;
   void roll_notify(BULLETIN_TYPE change, ENTITY* other) override;
@@ -72,6 +85,7 @@ class ATTRIB_DEL : public ATTRIB_SYS {
 
  private:
   ENTITY_LIST* del_list_;
+  long list_number_;
 };
 QEL_ENTITY_NAMES(ATTRIB_DEL);
 

@@ -29,13 +29,7 @@ blend1_data::blend1_data(ENTITY_LIST const& atts, int repeats) : repeat_factor(r
   num_atts = att_list.count();
 }
 
-blend1_data::~blend1_data() {
-  for (ENTITY const* entity : del_list) {
-    for (ATTRIB_DEL* mark = find<ATTRIB_DEL>(entity); mark; mark = find_next<ATTRIB_DEL>(mark)) {
-      if (mark->del_list() == &del_list) mark->forget_del_list();
-    }
-  }
-}
+blend1_data::~blend1_data() = default;
 
 void blend1_data::initialize() {
   del_list.clear();

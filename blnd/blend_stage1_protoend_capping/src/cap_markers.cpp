@@ -1,5 +1,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 
+#include <algorithm>
+
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/model/entity_list.hpp"
 
@@ -63,30 +65,59 @@ void ATT_COPY_MARKER::debug_ent(FILE* file) const {
     debug_old_pointer("Duplicate(s)", *latest, file);
 }
 
+namespace {
+
+struct numbered_list {
+  ENTITY_LIST const* list;
+  long number;
+};
+
+std::vector<numbered_list> lists_in_use;
+long latest_number = 0;
+
+}  // namespace
+
+deletion_list::deletion_list() { lists_in_use.push_back({this, ++latest_number}); }
+
+deletion_list::~deletion_list() {
+  std::erase_if(lists_in_use, [this](numbered_list const& each) { return each.list == this; });
+}
+
+long deletion_list::number_of(ENTITY_LIST const* list) {
+  auto const found = std::ranges::find(lists_in_use, list, &numbered_list::list);
+  return found == lists_in_use.end() ? 0 : found->number;
+}
+
 QEL_ENTITY_DEFINE(ATTRIB_DEL);
 
-ATTRIB_DEL::ATTRIB_DEL(ENTITY* owner, ENTITY_LIST* del_list) : ATTRIB_SYS(owner), del_list_(del_list) {
-  if (del_list_) del_list_->add(owner);
+ATTRIB_DEL::ATTRIB_DEL(ENTITY* owner, ENTITY_LIST* del_list)
+    : ATTRIB_SYS(owner), del_list_(del_list), list_number_(deletion_list::number_of(del_list)) {
+  if (ENTITY_LIST* const list = this->del_list()) list->add(owner);
+}
+
+ENTITY_LIST* ATTRIB_DEL::del_list() const {
+  return list_number_ != 0 && deletion_list::number_of(del_list_) == list_number_ ? del_list_ : nullptr;
 }
 
 void ATTRIB_DEL::lose() {
-  if (del_list_ && !is_lost()) del_list_->remove(owner());
+  if (ENTITY_LIST* const list = is_lost() ? nullptr : del_list()) list->remove(owner());
   ATTRIB_SYS::lose();
 }
 
 void ATTRIB_DEL::roll_notify(BULLETIN_TYPE change, ENTITY*) {
-  if (change == CREATE_BULLETIN && del_list_) del_list_->remove(owner());
+  if (ENTITY_LIST* const list = change == CREATE_BULLETIN ? del_list() : nullptr) list->remove(owner());
 }
 
-void ATTRIB_DEL::split_owner(ENTITY* piece) { new ATTRIB_DEL(piece, del_list_); }
+void ATTRIB_DEL::split_owner(ENTITY* piece) { new ATTRIB_DEL(piece, del_list()); }
 
 void ATTRIB_DEL::merge_owner(ENTITY* other, bool delete_owner) {
-  if (delete_owner) add_del_att(other, del_list_);
+  if (delete_owner) add_del_att(other, del_list());
 }
 
 void ATTRIB_DEL::copy_common(ATTRIB_DEL const& source, entity_map const& copies) {
   ATTRIB_SYS::copy_common(source, copies);
   del_list_ = source.del_list_;
+  list_number_ = source.list_number_;
 }
 
 ATTRIB_DEL* find_del_att(ENTITY const* entity, ENTITY_LIST const* list) {
