@@ -45,8 +45,8 @@ vertex_pair find_closest_verts(FACE const* first, FACE const* second) {
 // A little way from a point where the face touches another, towards the rest of the face.
 std::optional<QELposition> step_into_face(FACE const* face, QELposition const& from, double radius) {
   constexpr double step = 0.1;  // of the radius
-  for (double reach = radius; reach <= 16.0 * radius; reach *= 2.0) {
-    QELbox const nearby = get_face_box(face) & enlarge_box(QELbox(from), reach);
+  for (double const radii : {1.0, 2.0, 4.0, 8.0, 16.0}) {
+    QELbox const nearby = get_face_box(face) & enlarge_box(QELbox(from), radii * radius);
     if (!nearby.empty() && !same_point(nearby.mid(), from))
       return from + step * radius * normalise(nearby.mid() - from);
   }
