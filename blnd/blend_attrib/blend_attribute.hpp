@@ -14,6 +14,7 @@
 
 namespace qel {
 
+class ATTRIB_NAMED;
 class BLEND_EDIT;
 class BODY;
 class FACE;
@@ -94,6 +95,16 @@ class ATTRIB_BLEND : public ATTRIB_SYS {
   // After a Boolean, keeps of each split support only the pieces that touch the blend's face.
   virtual void normalise_supports() {}
 
+  // What the request names besides the owner; see named_entities.hpp. An entry may be null.
+  virtual std::vector<ENTITY*> named_entities() const { return {}; }
+  // The successor is null where nothing is left.
+  virtual void replace_named(ENTITY const* /*entity*/, ENTITY* /*successor*/) {}
+  std::vector<ATTRIB_NAMED*> const& name_records() const { return name_records_; }
+  void set_name_records(std::vector<ATTRIB_NAMED*> records) { set_field(name_records_, std::move(records)); }
+  // Whether something that the request named has gone.
+  bool incomplete() const { return incomplete_; }
+  void set_incomplete() { set_field(incomplete_, true); }
+
   // A new attribute without an owner that asks for the same blend, and has none of the working state.
   virtual ATTRIB_BLEND* copy() const;
 
@@ -109,6 +120,9 @@ class ATTRIB_BLEND : public ATTRIB_SYS {
   void debug_ent(FILE* file) const override;
   void full_size(SizeAccumulator& total, bool count_self = true) const override;
   bool pattern_compatible() const override;
+  // A request for which an entity is missing would come back as another one.
+  bool savable() const override { return !incomplete_ && ATTRIB_SYS::savable(); }
+  bool copyable() const override { return !incomplete_ && ATTRIB_SYS::copyable(); }
 
  protected:
   // `other` is of the same class.
@@ -124,6 +138,8 @@ class ATTRIB_BLEND : public ATTRIB_SYS {
   BLEND_EDIT* lop_ = nullptr;
   int attempt_count_ = 0;
   bool suspended_ = false;
+  bool incomplete_ = false;
+  std::vector<ATTRIB_NAMED*> name_records_;
   bool primary_ = true;
   bool no_out_of_body_ptrs_ = true;
 };

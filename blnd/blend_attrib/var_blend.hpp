@@ -91,6 +91,8 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   EDGE* edge_seq_end() const { return seq_end_ ? seq_end_ : blended_edge(); }
   void set_edge_seq_start(EDGE* edge) { set_field(seq_start_, edge); }
   void set_edge_seq_end(EDGE* edge) { set_field(seq_end_, edge); }
+  std::vector<ENTITY*> named_entities() const override;
+  void replace_named(ENTITY const* entity, ENTITY* successor) override;
   VERTEX* end_vertex(bool at_start) const;
   bool vtx_is_blended(bool at_start) const;
 
@@ -225,6 +227,7 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   bool same_request(ATTRIB_BLEND const& other) const override;
   void save_common() const override;
   void restore_common() override;
+  void fix_common() override;
   void copy_common(ATTRIB_VAR_BLEND const& source, entity_map const& copies);
 
   // Which end of either edge is at their common vertex.

@@ -114,6 +114,8 @@ class ATT_BL_ENT : public ATTRIB_BLEND {
   virtual void trans_blend(blend_transform how) = 0;
 
   std::vector<ENTITY*> supports() const override;
+  std::vector<ENTITY*> named_entities() const override { return supports(); }
+  void replace_named(ENTITY const* entity, ENTITY* successor) override;
   sheet_faces_result make_sheet_faces(blend1_data& data, BODY* sheet) override;
   bool attach_ints(BODY* sheet, BODY* blank) override;
   bool accept_zero_face_attr() const override;

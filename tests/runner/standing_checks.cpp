@@ -110,7 +110,8 @@ std::string check_attributes(BODY const* body, bool blends_may_remain) {
     // A round of no size only serves a vertex blend. Without one nothing is made of it, and it stays on its edge.
     if (auto const* round = entity_cast<ATTRIB_CONST_ROUND>(entity); round && round->is_zero()) continue;
     if (is_ATT_BL_INST(entity)) continue;  // A wish, which is part of the model.
-    bool const is_blend = is_of_family(entity, "blend") || is_of_family(entity, "bl_support");
+    bool const is_blend =
+        is_of_family(entity, "blend") || is_of_family(entity, "bl_support") || is_of_family(entity, "named_by_blend");
     if (is_blend && (blends_may_remain || (find_option("add_bl_atts")->on() && is_FACE(entity->owner())))) continue;
     return std::string("an attribute '") + entity->type_name() + "' is left on " +
            (entity->owner() ? std::string("a ") + entity->owner()->type_name() : "nothing");

@@ -15,9 +15,9 @@
 
 namespace qel {
 
-// What a blend rests on: the edge if there is one, else the face.
+// What a blend rests on: the side edge if there is one, else the face beside its own edge.
 struct blend_side_bounds {
-  FACE* face = nullptr;
+  bool on_face = false;
   EDGE* edge = nullptr;
   bool tangent = true;  // How it meets that edge.
 };
@@ -71,6 +71,8 @@ class ATTRIB_VOR_VAR_BLEND : public ATTRIB_VAR_BLEND {
   blend_side_bounds const& bounds(blend_surface_side side) const { return bounds_[side]; }
   void set_bounds(blend_side_bounds const& left, blend_side_bounds const& right);
   EDGE* loft_edge() const { return loft_edge_; }
+  std::vector<ENTITY*> named_entities() const override;
+  void replace_named(ENTITY const* entity, ENTITY* successor) override;
 
   // Raises BL_NOT_IMPLEM unless the sides are two faces, two sharp edges, or a face and an edge, and for a section that
   // is to be curvature-continuous.

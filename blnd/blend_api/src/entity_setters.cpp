@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 
+#include "blnd/blend_attrib/named_entities.hpp"
 #include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 #include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
@@ -45,6 +46,7 @@ void set_ee_cr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convexity con
   lose_blend_of(body);
   auto* const blend = new ATT_BL_CR(body, convexity, reference_to(in_body_coordinates(body, help_pos)), radius);
   if (first && second && !blend->set_entities(first, second)) sys_error(BL_WRONG_INPUT);
+  follow_named_entities(blend);
 }
 
 // The radius that all the given objects agree on, if they do.
@@ -122,9 +124,10 @@ outcome api_set_ee_vr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convex
         lose_blend_of(body);
         bool const along_coedge = is_COEDGE(first) || is_COEDGE(second);
         auto const make = along_coedge ? make_varying_blend<ATT_BL_TAN_ED> : make_varying_blend<ATT_BL_VR>;
-        make(body, convexity, help_pos, def_curve, two_radii ? second_radius : first_radius,
-             two_radii ? first_radius : nullptr, section)
-            ->set_entities(first, second);
+        ATT_BL_VR* const blend = make(body, convexity, help_pos, def_curve, two_radii ? second_radius : first_radius,
+                                      two_radii ? first_radius : nullptr, section);
+        blend->set_entities(first, second);
+        follow_named_entities(blend);
       });
 }
 

@@ -32,6 +32,12 @@ void check_coedge_lists(std::initializer_list<ENTITY_LIST const*> lists) {
   }
 }
 
+// Either may be left out, but not lost.
+void check_support_faces(FACE const* left, FACE const* right) {
+  if (left) check_face(left);
+  if (right) check_face(right);
+}
+
 void trace_face(char const* label, FACE const* face) {
   if (!api_module_header.at_least(10)) return;
   orvo_printf("\n\t%s ", label);
@@ -46,6 +52,7 @@ outcome api_set_exp_const_chamfer(FACE* bl_face, FACE* left_face, FACE* right_fa
       "api_set_exp_const_chamfer", options,
       [&] {
         check_face(bl_face);
+        check_support_faces(left_face, right_face);
         check_non_neg_length(left_range, "length");
         check_non_neg_length(right_range, "length");
       },
@@ -60,6 +67,7 @@ outcome api_set_exp_const_round(FACE* bl_face, FACE* left_face, FACE* right_face
       "api_set_exp_const_round", options,
       [&] {
         check_face(bl_face);
+        check_support_faces(left_face, right_face);
         check_non_neg_length(radius, "length");
       },
       [&] {

@@ -179,6 +179,16 @@ std::vector<ENTITY_LIST> split_by_body(ENTITY_LIST const& entities) {
   return parts;
 }
 
+bool is_marked(ENTITY const* entity) { return find<ATTRIB_BLEND>(entity) != nullptr; }
+
+// Other operations may have taken away what a mark names, such as a support.
+void reject_incomplete_marks(ENTITY_LIST const& entities) {
+  for (ENTITY* entity : entities) {
+    auto const* const mark = find<ATTRIB_BLEND>(entity);
+    if (mark && mark->incomplete()) bl_sys_error(BL_WRONG_INPUT, entity);
+  }
+}
+
 // The checks and the journal see the list as the patterns leave it.
 void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
   BODY* const body = get_owning_body(work.first());
@@ -191,6 +201,8 @@ void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
   }
   if (journal_wanted(options)) J_api_fix_blends(work, options);
 
+  if (std::ranges::none_of(work, is_marked)) sys_error(BL_EMPTY_SEQUENCE);
+  reject_incomplete_marks(work);
   fix_to_the_ends(body, in_fixing_order(body, work), body && !patterned && version_at_least(16, 0, 0));
   if (patterned) check_outcome(post_blend_pattern(body, aside.patterns, aside.seeds));
 }
@@ -201,7 +213,9 @@ outcome api_fix_blends(ENTITY_LIST const& entities, OrvoOptions* options) {
   return api_frame("api_fix_blends", options, [&] {
     time_val const start = timing_option.on() ? abs_time() : time_val();
     if (entities.empty()) fix_in_one_body(entities, options);
+    bool const any_marked = std::ranges::any_of(entities, is_marked);
     for (ENTITY_LIST const& part : split_by_body(entities)) {
+      if (any_marked && std::ranges::none_of(part, is_marked)) continue;
       blame_request(part, [&] { fix_in_one_body(part, options); });
     }
     if (timing_option.on()) {

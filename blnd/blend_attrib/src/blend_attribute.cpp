@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blnd/blend_attrib/attribute_debug.hpp"
+#include "blnd/blend_attrib/named_entities.hpp"
 #include "blnd/blend_attrib/src/save_versions.hpp"
 #include "blnd/blend_attrib/support_chain.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
@@ -55,6 +56,7 @@ std::unique_ptr<blend_info> ATTRIB_BLEND::recompute_blend_geom(std::span<FACE* c
 void ATTRIB_BLEND::lose() {
   if (is_lost()) return;
   if (is_FACE(owner())) lose_support_chains(this);
+  stop_following_named_entities(this);
   TRACE_STEP("\nlosing blend att ", this);
   ATTRIB_SYS::lose();
 }

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "blnd/blend_attrib/face_face_setting.hpp"
+#include "blnd/blend_attrib/named_entities.hpp"
 #include "blnd/blend_attrib/radius_functions.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -219,6 +220,7 @@ void set_var_blends(ENTITY_LIST const& edges, double start_radius, double end_ra
     if (!blend) continue;
     blend->set_edge_sense();
     blend->set_v_range(blend->base_v_range());
+    follow_named_entities(blend);
   }
 }
 

@@ -70,6 +70,13 @@ void ATTRIB_VAR_BLEND::share_sequence_ends(ENTITY* new_owner) {
   }
 }
 
+std::vector<ENTITY*> ATTRIB_VAR_BLEND::named_entities() const { return {seq_start_, seq_end_}; }
+
+void ATTRIB_VAR_BLEND::replace_named(ENTITY const* entity, ENTITY* successor) {
+  if (seq_start_ == entity) set_edge_seq_start(static_cast<EDGE*>(successor));
+  if (seq_end_ == entity) set_edge_seq_end(static_cast<EDGE*>(successor));
+}
+
 void ATTRIB_VAR_BLEND::merge_owner(ENTITY* other, bool delete_owner) {
   EDGE* const edge = blended_edge();
   EDGE* const going_edge = entity_cast<EDGE>(other);

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "blnd/blend_attrib/attribute_debug.hpp"
+#include "blnd/blend_attrib/named_entities.hpp"
 #include "blnd/blend_attrib/src/save_versions.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "kernel/base/enum_table.hpp"
@@ -147,6 +148,11 @@ void ATTRIB_VAR_BLEND::copy_common(ATTRIB_VAR_BLEND const& source, entity_map co
   take_def_curve(copies(source.def_crv_));
   seq_start_ = copies(source.seq_start_);
   seq_end_ = copies(source.seq_end_);
+}
+
+void ATTRIB_VAR_BLEND::fix_common() {
+  ATTRIB_FFBLEND::fix_common();
+  follow_named_entities(this);
 }
 
 void ATTRIB_VAR_BLEND::copy_scan(ENTITY_LIST& list, SCAN_TYPE reason) const {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "blnd/blend_attrib/named_entities.hpp"
 #include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_stage1_geom_var/approx_geometry_output.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
@@ -85,6 +86,18 @@ std::vector<ENTITY*> ATT_BL_ENT::supports() const {
   return entities;
 }
 
+// Once the attempt has begun, what becomes of the supports is its own doing.
+void ATT_BL_ENT::replace_named(ENTITY const* entity, ENTITY* successor) {
+  if (sheet_faces_made_) return;
+  std::vector<ENTITY*> entities = supports();
+  std::ranges::replace(entities, const_cast<ENTITY*>(entity), successor);
+  if (!successor) {
+    stop_following_named_entities(this);
+    entities.clear();
+  }
+  set_entities(entities);
+}
+
 void ATT_BL_ENT::set_geometry(std::unique_ptr<blend_geom> geometry) {
   backup();
   geometry_ = std::move(geometry);
@@ -158,6 +171,7 @@ void ATT_BL_ENT::copy_common(ATT_BL_ENT const& source, entity_map const& copies)
 void ATT_BL_ENT::fix_common() {
   ATTRIB_BLEND::fix_common();
   set_entities(std::exchange(pending_supports_, {}));
+  follow_named_entities(this);
 }
 
 // ---- ATT_BL_ENT_ENT

@@ -221,7 +221,7 @@ outcome api_blend_holdline_face_face(FACE* first, FACE* second, ENTITY_LIST cons
         check_face(first);
         check_face(second);
         check_not_empty(hl_ents);
-        for (ENTITY const* entity : hl_ents) check_entity(entity);
+        for (ENTITY const* entity : hl_ents) check_holdline_blend_entity(entity);
       },
       [&] { J_api_blend_holdline_face_face(first, second, hl_ents, find_smooth_hl, hlp_pos, convexity, options); },
       [&] { blend_holdline_face_face(first, second, hl_ents, find_smooth_hl, hlp_pos, convexity, options); });

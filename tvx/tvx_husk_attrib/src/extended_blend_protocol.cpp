@@ -14,15 +14,15 @@ namespace {
 
 constexpr int version_with_two_radii = 202;
 
-void save_bounds(blend_side_bounds const& bounds) {
-  write_ptr(bounds.face);
+void save_bounds(blend_side_bounds const& bounds, FACE const* face) {
+  write_ptr(bounds.on_face ? face : nullptr);
   write_ptr(bounds.edge);
   write_logical(bounds.tangent, "sharp", "smooth");
 }
 
 blend_side_bounds restore_bounds() {
   blend_side_bounds bounds;
-  bounds.face = read_ptr<FACE>();
+  bounds.on_face = read_ptr<FACE>() != nullptr;
   bounds.edge = read_ptr<EDGE>();
   bounds.tangent = read_logical("sharp", "smooth");
   return bounds;
@@ -43,7 +43,8 @@ void ATTRIB_VOR_VAR_BLEND::save_common() const {
   save_radius(laws_[blend_left].get());
   if (saves_two) save_radius(laws_[blend_right].get());
   save_cross_section(&section_);
-  for (blend_side_bounds const& bounds : bounds_) save_bounds(bounds);
+  save_bounds(bounds_[blend_left], left_face());
+  save_bounds(bounds_[blend_right], right_face());
   write_ptr(loft_edge_);
 }
 
@@ -56,6 +57,21 @@ void ATTRIB_VOR_VAR_BLEND::restore_common() {
   if (section) section_ = *section;
   for (blend_side_bounds& bounds : bounds_) bounds = restore_bounds();
   loft_edge_ = read_ptr<EDGE>();
+}
+
+std::vector<ENTITY*> ATTRIB_VOR_VAR_BLEND::named_entities() const {
+  std::vector<ENTITY*> named = ATTRIB_VAR_BLEND::named_entities();
+  named.insert(named.end(), {bounds_[blend_left].edge, bounds_[blend_right].edge, loft_edge_});
+  return named;
+}
+
+void ATTRIB_VOR_VAR_BLEND::replace_named(ENTITY const* entity, ENTITY* successor) {
+  ATTRIB_VAR_BLEND::replace_named(entity, successor);
+  auto* const edge = static_cast<EDGE*>(successor);
+  for (blend_side_bounds& bounds : bounds_) {
+    if (bounds.edge == entity) set_field(bounds.edge, edge);
+  }
+  if (loft_edge_ == entity) set_field(loft_edge_, edge);
 }
 
 void ATTRIB_VOR_VAR_BLEND::copy_own_request(ATTRIB_VOR_VAR_BLEND const& source) {
@@ -75,10 +91,7 @@ ATTRIB_VOR_VAR_BLEND* ATTRIB_VOR_VAR_BLEND::copy() const {
 void ATTRIB_VOR_VAR_BLEND::copy_common(ATTRIB_VOR_VAR_BLEND const& source, entity_map const& copies) {
   ATTRIB_VAR_BLEND::copy_common(source, copies);
   copy_own_request(source);
-  for (blend_side_bounds& bounds : bounds_) {
-    bounds.face = copies(bounds.face);
-    bounds.edge = copies(bounds.edge);
-  }
+  for (blend_side_bounds& bounds : bounds_) bounds.edge = copies(bounds.edge);
   loft_edge_ = copies(source.loft_edge_);
 }
 
@@ -99,9 +112,7 @@ void ATTRIB_VOR_VAR_BLEND::full_size(SizeAccumulator& total, bool count_self) co
 
 bool ATTRIB_VOR_VAR_BLEND::pattern_compatible() const {
   if (!ATTRIB_VAR_BLEND::pattern_compatible() || is_pattern_member(loft_edge_)) return false;
-  return std::ranges::none_of(bounds_, [](blend_side_bounds const& bounds) {
-    return is_pattern_member(bounds.face) || is_pattern_member(bounds.edge);
-  });
+  return std::ranges::none_of(bounds_, [](blend_side_bounds const& bounds) { return is_pattern_member(bounds.edge); });
 }
 
 void ATTRIB_VOR_VAR_BLEND::debug_ent(FILE* file) const {

@@ -1,6 +1,7 @@
 #include "tvx/tvx_husk_attrib/extended_blend_setting.hpp"
 
 #include "blnd/blend_attrib/face_face_setting.hpp"
+#include "blnd/blend_attrib/named_entities.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -27,11 +28,9 @@ placed_sides place_sides(EDGE const* first_edge, bool single, side_edge const& f
   placed_sides sides;
   sides.placed = as_given || exchanged;
   side_edge const* const order[] = {exchanged ? &second : &first, exchanged ? &first : &second};
-  COEDGE const* const coedges[] = {left, right};
   for (blend_surface_side const side : both_blend_sides) {
     int const index = side == blend_left ? 0 : 1;
-    sides.bounds[side] = {single ? coedges[index]->face() : nullptr, order[index]->edge,
-                          !sides.placed || order[index]->tangent};
+    sides.bounds[side] = {single, order[index]->edge, !sides.placed || order[index]->tangent};
   }
   return sides;
 }
@@ -61,8 +60,8 @@ void set_vor_var_blends(ENTITY_LIST const& edges, blend_laws laws, var_cross_sec
     blend->set_edge_sense();
     blend->set_v_range(blend->base_v_range());
     auto* const extended = entity_cast<ATTRIB_VOR_VAR_BLEND>(blend);
-    if (!extended || sides.placed) continue;
-    extended->set_bounds({extended->left_face(), first_side.edge}, {extended->right_face(), second_side.edge});
+    if (extended && !sides.placed) extended->set_bounds({true, first_side.edge}, {true, second_side.edge});
+    follow_named_entities(blend);
   }
 }
 

@@ -1,0 +1,111 @@
+// Entities that are used, or named by a mark, after an operation has taken them away.
+#include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blending.hpp"
+#include "kernel/base/messages/api.hpp"
+#include "kernel/base/messages/topology.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
+#include "kernel/model/save_restore.hpp"
+#include "kernel/modelling.hpp"
+#include "tests/runner/blend_calls.hpp"
+#include "tests/support/expectations.hpp"
+#include "tvx/extended_blending.hpp"
+
+namespace qel {
+
+namespace {
+
+class lost_entities_in_blending : public testing::Test {
+ protected:
+  EDGE* edge_at(QELposition const& point) const { return sharp_edge_at(body_.get(), point); }
+  FACE* face_at(QELposition const& point) const {
+    return static_cast<FACE*>(
+        scenarios::chosen_entity(body_.get(), {scenarios::entity_choice::face, {point.x(), point.y(), point.z()}}));
+  }
+
+  scenarios::started_library library_;
+  owned_body body_ = shape_from("block 0 0 0 10 10 10");
+};
+
+// Rounds take the edges beside their own, whose memory others would soon have.
+TEST_F(lost_entities_in_blending, stay_lost) {
+  std::vector<EDGE*> const edges = edges_of(body_.get());
+  int made = 0;
+  for (EDGE* edge : edges) {
+    outcome const result = api_blend_edges({edge}, 1);
+    if (result.ok()) {
+      ++made;
+    } else {
+      EXPECT_EQ(result.error_number(), API_NULL_ENTITY);
+      EXPECT_EQ(api_set_const_rounds({edge}, 1).error_number(), API_NULL_ENTITY);
+      EXPECT_THROW(edge_mid_pos(edge), orvo_exception);
+    }
+  }
+  EXPECT_GE(made, 4);
+  EXPECT_LT(made, 12);
+  EXPECT_TRUE(check_body_validity(body_.get()).ok());
+}
+
+// The face is split, and the mark goes on with the piece that keeps it. Then the face goes.
+TEST_F(lost_entities_in_blending, make_marks_incomplete) {
+  FACE *const top = face_at({5, 5, 10}), *const side = face_at({5, 0, 5});
+  ASSERT_OK(api_set_ee_cr_blend(body_.get(), top, side, bl_convex, NULL_REF, 1));
+  std::string const marked = save_to_string(body_.get());
+  ASSERT_OK(api_chamfer_edges({edge_at({5, 10, 10})}, 10, 10));
+  std::string const saved = save_to_string(body_.get());
+  owned_body const restored(restore_body_from_string(saved));
+  EXPECT_EQ(find<ATTRIB_BLEND>(restored.get()), nullptr);
+  EXPECT_EQ(api_fix_blends({body_.get()}).error_number(), BL_WRONG_INPUT);
+
+  owned_body const before(restore_body_from_string(marked));
+  EXPECT_TRUE(api_fix_blends({before.get()}).ok());
+  expect_solid(before, 1000 - 10 * (1 - std::numbers::pi / 4));
+}
+
+TEST_F(lost_entities_in_blending, are_no_side_edges) {
+  EDGE *const blended = edge_at({5, 0, 10}), *const far = edge_at({5, 10, 10});
+  ASSERT_OK(api_set_tvk_blends({blended}, std::make_unique<var_rad_two_ends>(1, 1), nullptr, nullptr, nullptr, nullptr,
+                               nullptr, nullptr, nullptr, true, true, 0, 0, far));
+  ASSERT_OK(api_blend_edges({far}, 1));
+  EXPECT_EQ(api_fix_blends({blended}).error_number(), BL_WRONG_INPUT);
+  owned_body const restored(restore_body_from_string(save_to_string(body_.get())));
+  for (EDGE const* edge : edges_of(restored.get())) EXPECT_EQ(find<ATTRIB_BLEND>(edge), nullptr);
+}
+
+TEST_F(lost_entities_in_blending, nothing_marked) {
+  EDGE *const marked = edge_at({5, 0, 10}), *const other = edge_at({5, 10, 10});
+  EXPECT_EQ(api_fix_blends({other}).error_number(), BL_EMPTY_SEQUENCE);
+  EXPECT_EQ(api_fix_blends({other, edge_at({5, 0, 0})}).error_number(), BL_EMPTY_SEQUENCE);
+  owned_body const beside = shape_from("block 20 0 0 30 10 10");
+  ASSERT_OK(api_set_const_rounds({marked}, 1));
+  EXPECT_TRUE(api_fix_blends({sharp_edge_at(beside.get(), {25, 0, 10}), other, marked}).ok());
+}
+
+// Its apex is an edge without a curve.
+TEST(apex_of_a_cone, is_refused) {
+  scenarios::started_library const library;
+  ASSERT_OK(api_initialize_vornic_blending());
+  owned_body const cone = shape_from("cone 0 0 0 0 0 10 5 0");
+  EDGE *apex = nullptr, *rim = nullptr;
+  for (EDGE* edge : edges_of(cone.get())) (edge->geometry() ? rim : apex) = edge;
+  ASSERT_TRUE(apex && rim);
+  FACE *const side = apex->coedge()->face(), *const base = faces_of(cone.get()).front() == side
+                                                               ? faces_of(cone.get()).back()
+                                                               : faces_of(cone.get()).front();
+  CURVE* along = nullptr;
+  EDGE *first = nullptr, *last = nullptr;
+  std::array positions{QELposition(5, 0, 0)};
+  std::array const radii{1.0};
+  EXPECT_EQ(api_smooth_edges_to_curve({apex}, along, first, last).error_number(), API_NO_CURVE);
+  EXPECT_EQ(api_tvk_vblend(apex, 1, 2).error_number(), API_NO_CURVE);
+  EXPECT_EQ(api_blend_edges_pos_rad({apex}, positions, radii).error_number(), API_NO_CURVE);
+  EXPECT_EQ(api_tvk_edge_project(cone.get(), apex, true, 1, true, {0, 0, 1}).error_number(), API_NO_CURVE);
+  EXPECT_EQ(api_blend_holdline({apex}, {rim}, true, true).error_number(), BL_BLENDED_EDGE_NULL_GEOM);
+  EXPECT_EQ(api_blend_holdline({rim}, {apex}, true, true).error_number(), BL_HOLDLINE_NULL_GEOM);
+  EXPECT_EQ(api_blend_holdline_face_face(side, base, {apex}, true, QELposition(6, 0, -1), bl_convex).error_number(),
+            BL_HOLDLINE_NULL_GEOM);
+  std::ignore = api_terminate_vornic_blending();
+}
+
+}  // namespace
+
+}  // namespace qel
