@@ -67,6 +67,12 @@ BODY* make_slab(double x0, double y0, double x1, double y1, std::array<double, 1
   return builder.finish();
 }
 
+void move_body(BODY* body, QELtransf const& motion) {
+  check_body(body);
+  if (body->transform()) change_body_trans(body, nullptr);
+  transform_entity(body, motion);
+}
+
 void combine_bodies(BODY* body, BODY* other) {
   check_body(body);
   check_body(other);
