@@ -32,6 +32,10 @@ int open_board_count();
 // Lets a higher layer drop what it remembers of a lost entity, just before that is freed. The hook must not allocate.
 void set_entity_freed_hook(void (*hook)(ENTITY const* entity));
 
+// Whether is_lost() still answers for entities of earlier operations; see entity.hpp. On unless turned off, which frees
+// what was kept for it, as a test for leaks wants.
+void remember_lost_entities(bool remember);
+
 // The live entities that were made or backed up inside the innermost open board.
 std::vector<ENTITY*> entities_changed_in_board();
 // Those that were there when it was opened, and have since been lost. They are readable as they were then.

@@ -397,7 +397,7 @@ void history::free_lost_entities() {
     if (!entity) return;
     if (entity_freed_hook) entity_freed_hook(entity);
     bool const was_there_before = marks.has_past || marks.lost_outside;
-    if (was_there_before && lost_entities::may_be_named(*entity)) return lost_entities::bury(entity);
+    if (was_there_before && lost_entities::are_remembered(*entity)) return lost_entities::bury(entity);
     delete entity;
   });
   bulletins.shorten(0);

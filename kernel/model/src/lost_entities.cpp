@@ -1,5 +1,6 @@
 #include "kernel/model/src/lost_entities.hpp"
 
+#include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -18,17 +19,25 @@ static_assert(sizeof(loss_mark) <= sizeof(VERTEX) && sizeof(loss_mark) <= sizeof
 
 constinit loss_mark *oldest = nullptr, *latest = nullptr;
 constinit int mark_count = 0;
+constinit bool remembers = true;
 
 void forget_oldest() {
   loss_mark* const gone = oldest;
   oldest = gone->next;
+  if (!oldest) latest = nullptr;
   --mark_count;
   ENTITY::operator delete(gone, gone->size);
 }
 
 }  // namespace
 
-bool lost_entities::may_be_named(ENTITY const& entity) {
+void remember_lost_entities(bool remember) {
+  remembers = remember;
+  while (!remember && oldest) forget_oldest();
+}
+
+bool lost_entities::are_remembered(ENTITY const& entity) {
+  if (!remembers) return false;
   return is_EDGE(&entity) || is_FACE(&entity) || is_VERTEX(&entity) || is_COEDGE(&entity) || is_BODY(&entity);
 }
 

@@ -12,7 +12,7 @@ namespace qel {
 class lost_entities {
  public:
   // Whether callers are handed such entities, and may give them back.
-  static bool may_be_named(ENTITY const& entity);
+  static bool are_remembered(ENTITY const& entity);
   // Ends the entity as `delete` does, but for its memory. Allocates nothing.
   static void bury(ENTITY* entity);
 };

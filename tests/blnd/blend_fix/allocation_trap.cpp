@@ -6,6 +6,7 @@
 #include "kernel/base/errors.hpp"
 #include "kernel/base/freed_memory.hpp"
 #include "kernel/base/messages/base.hpp"
+#include "kernel/model/bulletin_board.hpp"
 
 namespace qel {
 
@@ -21,7 +22,7 @@ long alive = 0;
 bool armed = false;
 long doomed = 0;
 fault trap_kind = fault::no_memory;
-bool const all_requests_arrive = (reuse_freed_memory(false), true);
+bool const all_requests_arrive = (reuse_freed_memory(false), remember_lost_entities(false), true);
 
 void spring_trap() {
   armed = trap_kind == fault::no_more_memory;

@@ -5,6 +5,7 @@
 
 #include "blnd/blend_stage1_proto/sheet_joining.hpp"
 #include "blnd/blend_stage1_proto/sheet_primitives.hpp"
+#include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -59,7 +60,7 @@ class sheet_under_test {
     }
   }
 
-  ENTITY_LIST scaffolding;
+  deletion_list scaffolding;
 
  private:
   BODY* body_ = new BODY;
