@@ -99,8 +99,8 @@ class ATTRIB_BLEND : public ATTRIB_SYS {
   virtual std::vector<ENTITY*> named_entities() const { return {}; }
   // The successor is null where nothing is left.
   virtual void replace_named(ENTITY const* /*entity*/, ENTITY* /*successor*/) {}
-  std::vector<ATTRIB_NAMED*> const& name_records() const { return name_records_; }
-  void set_name_records(std::vector<ATTRIB_NAMED*> records) { set_field(name_records_, std::move(records)); }
+  std::vector<ATTRIB_NAMED*> name_records() const;
+  void set_name_records(std::vector<ATTRIB_NAMED*> records);
   // Whether something that the request named has gone.
   bool incomplete() const { return incomplete_; }
   void set_incomplete() { set_field(incomplete_, true); }
@@ -139,7 +139,7 @@ class ATTRIB_BLEND : public ATTRIB_SYS {
   int attempt_count_ = 0;
   bool suspended_ = false;
   bool incomplete_ = false;
-  std::vector<ATTRIB_NAMED*> name_records_;
+  std::shared_ptr<std::vector<ATTRIB_NAMED*> const> name_records_;  // shared with backups, or null
   bool primary_ = true;
   bool no_out_of_body_ptrs_ = true;
 };

@@ -44,6 +44,15 @@ bool ATTRIB_BLEND::set_primary(bool primary) {
   return previous;
 }
 
+std::vector<ATTRIB_NAMED*> ATTRIB_BLEND::name_records() const {
+  return name_records_ ? *name_records_ : std::vector<ATTRIB_NAMED*>();
+}
+
+void ATTRIB_BLEND::set_name_records(std::vector<ATTRIB_NAMED*> records) {
+  set_field(name_records_,
+            records.empty() ? nullptr : std::make_shared<std::vector<ATTRIB_NAMED*>>(std::move(records)));
+}
+
 ATTRIB_BLEND* ATTRIB_BLEND::copy() const { return new ATTRIB_BLEND(); }
 
 sheet_faces_result ATTRIB_BLEND::make_sheet_faces(blend1_data&, BODY*) {
