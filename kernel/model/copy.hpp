@@ -24,6 +24,8 @@ ENTITY* copy_entity_contents(ENTITY const* entity);
 // Moves the geometry of the entity and all below it, and then tells their attributes. A body's TRANSFORM is left alone.
 // Geometry shared with other entities is first replaced by a copy. A reflection leaves the body right side out.
 void transform_entity(ENTITY* entity, QELtransf const& transform);
+// Gives the body a copy of the other's TRANSFORM, if that has one, for geometry in the other's coordinates.
+void place_like(BODY* body, BODY const* other);
 // Re-expresses the body under a copy of the given transform, or none, without moving it in the world.
 void change_body_trans(BODY* body, TRANSFORM const* transform);
 

@@ -9,6 +9,7 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/model/api_frame.hpp"
+#include "kernel/model/copy.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
@@ -64,6 +65,7 @@ outcome api_make_blend_wire(BODY* sheet, BODY* blank, BODY*& wire, OrvoOptions* 
       [&] {
         check_origin(sheet, blank);
         wire = make_blend_wire(sheet, blank);
+        if (wire) place_like(wire, blank);
         note_origin(sheet, blank);
         note_origin(wire, blank, sheet);
         return outcome(wire ? 0 : API_FAILED);

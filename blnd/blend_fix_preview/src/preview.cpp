@@ -13,6 +13,7 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/spline.hpp"
+#include "kernel/model/copy.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs3_surface.hpp"
@@ -266,7 +267,7 @@ SHELL* first_shell(BODY* body) {
 BODY* blend_preview(BODY const* blank, BODY* preview, ENTITY_LIST const& entities, ENTITY_LIST& failed) {
   if (!preview) {
     preview = new BODY();
-    if (blank && blank->transform()) preview->set_transform(new TRANSFORM(blank->transform()->transform()));
+    place_like(preview, blank);
   }
   SHELL* const shell = first_shell(preview);
   failed.clear();

@@ -20,6 +20,7 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/geometry/curve.hpp"
+#include "kernel/model/copy.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
@@ -181,7 +182,7 @@ void prepare_sequences(blend_graph const& graph, bool pre_process) {
 
 BODY* empty_sheet_for(BODY const* blank) {
   BODY* sheet = new BODY;
-  if (blank && blank->transform()) sheet->set_transform(new TRANSFORM(blank->transform()->transform()));
+  place_like(sheet, blank);
   return sheet;
 }
 

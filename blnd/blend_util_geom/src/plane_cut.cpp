@@ -8,6 +8,7 @@
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/boolean/boolean_api.hpp"
+#include "kernel/model/copy.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -28,7 +29,7 @@ BODY* make_tool(ENTITY_LIST const& faces, BODY const* blank) {
   std::vector<FACE*> const members = faces.array<FACE>();
   BODY* const tool = make_sheet_body(members.front());
   for (std::size_t i = 1; i < members.size(); ++i) combine_bodies(tool, make_sheet_body(members[i]));
-  if (blank->transform()) tool->set_transform(new TRANSFORM(blank->transform()->transform()));
+  place_like(tool, blank);
   return tool;
 }
 

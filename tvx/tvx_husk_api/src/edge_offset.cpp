@@ -8,6 +8,7 @@
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/api_frame.hpp"
+#include "kernel/model/copy.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/topology/body_builder.hpp"
@@ -101,8 +102,7 @@ BODY* tubes_round(std::vector<std::unique_ptr<curve>> const& paths, bool closed,
 BODY* tvk_edge_offset(BODY const* blank, double distance, ENTITY_LIST& edges) {
   auto const* const edge = entity_cast<EDGE>(edges.first());
   if (!edge || !edge->coedge() || !(distance > QELresabs) || !std::isfinite(distance)) sys_error(TOPO_BAD_SIZE);
-  TRANSFORM const* const placement = blank->transform();
-  double const radius = placement ? distance / placement->transform().scaling() : distance;
+  double const radius = distance / get_owner_transf(blank).scaling();
 
   std::deque<COEDGE*> const chain = chain_through(edge->coedge(), edges);
   bool const closed = smooth(chain.back(), chain.front());
@@ -117,7 +117,7 @@ BODY* tvk_edge_offset(BODY const* blank, double distance, ENTITY_LIST& edges) {
     paths.push_back(line_out_of(reach, coedge_end_pos(chain.back()), coedge_end_dir(chain.back())));
   }
   BODY* const tube = tubes_round(paths, closed, radius);
-  if (placement) tube->set_transform(new TRANSFORM(placement->transform()));
+  place_like(tube, blank);
   // One tube may cross another, but a face that is wider than its edge bends would be folded.
   if (!check_body_validity(tube, check_level::geometry).ok()) sys_error(TOPO_BAD_SIZE);
   return tube;

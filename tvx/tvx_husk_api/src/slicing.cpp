@@ -5,6 +5,7 @@
 #include "kernel/base/messages/api.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/model/api_frame.hpp"
+#include "kernel/model/copy.hpp"
 #include "kernel/model/topology.hpp"
 #include "tvx/tvx_husk_msc/extended_journal.hpp"
 
@@ -13,7 +14,10 @@ namespace qel {
 namespace {
 
 BODY* tvk_slice(BODY* blank, BODY* tool) {
-  return blank && tool && blank->lump() && tool->lump() ? slice_bodies(tool, blank) : nullptr;
+  if (!blank || !tool || !blank->lump() || !tool->lump()) return nullptr;
+  BODY* const graph = slice_bodies(tool, blank);
+  if (graph) place_like(graph, blank);
+  return graph;
 }
 
 bool tvk_imprint(BODY* graph, ENTITY_LIST const& edges) {
