@@ -11,6 +11,7 @@
 namespace qel {
 
 class ATTRIB_CONC_BLEND;
+class QELtransf;
 
 class blend_definition {
  public:
@@ -30,6 +31,11 @@ class blend_definition {
   double radius(double v, int side = 0) const;
   // The radius of a round, or the two ranges of a chamfer together: just the one when both sides share it.
   double blend_size() const;
+
+  // One without owners, for a blend that is moved so.
+  std::shared_ptr<blend_definition> moved(QELtransf const& transform) const;
+  void save() const;
+  static std::shared_ptr<blend_definition> restore();
 
   chain_state state = chain_unclassified;
 

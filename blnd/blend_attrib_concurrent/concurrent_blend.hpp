@@ -3,9 +3,8 @@
 //
 // It stands for a request that `convert_to_conc_blends` has taken over from another attribute. A march that goes on to
 // new supports adds attributes of its own; all of one chain share a definition. What a march finds out is kept in a
-// record of its own, and a roll-back leaves the attribute as if it had never been marched.
-//
-// Files hold no definition, so a restored attribute cannot be made. Neither can the copy on a copied body.
+// record of its own, and a roll-back leaves the attribute as if it had never been marched. Files and copies hold the
+// request alone. A file of an older version does not hold its definition, so that it cannot be made.
 #pragma once
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
@@ -118,6 +117,7 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   // An earlier fix may cut the edge, or make it longer, before this blend is made.
   void split_owner(ENTITY* piece) override;
   void merge_owner(ENTITY* other, bool delete_owner) override;
+  void trans_owner(QELtransf const& transform) override;
   void lose() override;
   void roll_notify(BULLETIN_TYPE change, ENTITY* other) override;
   void debug_ent(FILE* file) const override;
@@ -129,8 +129,12 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   bool same_request(ATTRIB_BLEND const& other) const override;
   void save_common() const override;
   void restore_common() override;
+  void copy_common(ATTRIB_CONC_BLEND const& source, entity_map const& copies);
 
  private:
+  void take_definition(std::shared_ptr<blend_definition> definition);
+  // All but the definition.
+  void take_settings(ATTRIB_CONC_BLEND const& source);
   // False when there is nothing to march, or it has been put off.
   bool ready_to_march(ENTITY_LIST& del_list, BODY* sheet);
   // At either end that is set back, a point of the edge.

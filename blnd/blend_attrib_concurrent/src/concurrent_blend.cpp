@@ -10,6 +10,7 @@
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/save_stream.hpp"
+#include "kernel/base/transf.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_convexity.hpp"
@@ -19,23 +20,32 @@ namespace qel {
 QEL_ENTITY_DEFINE(ATTRIB_CONC_BLEND);
 
 ATTRIB_CONC_BLEND::ATTRIB_CONC_BLEND(ENTITY* owner, std::shared_ptr<blend_definition> definition)
-    : ATTRIB_BLEND(owner), definition_(std::move(definition)) {
-  if (definition_) definition_->add_owner(this);
+    : ATTRIB_BLEND(owner) {
+  take_definition(std::move(definition));
 }
 
 ATTRIB_CONC_BLEND::ATTRIB_CONC_BLEND(ATTRIB_CONC_BLEND const& source) = default;
 ATTRIB_CONC_BLEND::ATTRIB_CONC_BLEND(ATTRIB_CONC_BLEND&& source) = default;
 ATTRIB_CONC_BLEND::~ATTRIB_CONC_BLEND() = default;
 
+void ATTRIB_CONC_BLEND::take_definition(std::shared_ptr<blend_definition> definition) {
+  definition_ = std::move(definition);
+  if (definition_) definition_->add_owner(this);
+}
+
+void ATTRIB_CONC_BLEND::take_settings(ATTRIB_CONC_BLEND const& source) {
+  how_ = source.how_;
+  start_ = source.start_;
+  end_ = source.end_;
+  bulge_ = source.bulge_;
+  continuity_ = source.continuity_;
+  property_ = source.property_;
+  auto_property_ = source.auto_property_;
+}
+
 ATTRIB_CONC_BLEND* ATTRIB_CONC_BLEND::copy() const {
   auto* const twin = new ATTRIB_CONC_BLEND(nullptr, definition_);
-  twin->how_ = how_;
-  twin->start_ = start_;
-  twin->end_ = end_;
-  twin->bulge_ = bulge_;
-  twin->continuity_ = continuity_;
-  twin->property_ = property_;
-  twin->auto_property_ = auto_property_;
+  twin->take_settings(*this);
   return twin;
 }
 
@@ -45,6 +55,18 @@ void ATTRIB_CONC_BLEND::split_owner(ENTITY* piece) {
 
 void ATTRIB_CONC_BLEND::merge_owner(ENTITY* other, bool delete_owner) {
   if (delete_owner && !march_ && !find<ATTRIB_BLEND>(other)) move(other);
+}
+
+// A roll-back finds the old definition as it was.
+void ATTRIB_CONC_BLEND::trans_owner(QELtransf const& transform) {
+  backup();
+  if (definition_) take_definition(definition_->moved(transform));
+  for (ffblend_end* end : {&start_, &end_}) {
+    end->setback *= transform.scaling();
+    end->setback_diff *= transform.scaling();
+    if (transform.reflect()) end->setback_diff = 0.0 - end->setback_diff;
+  }
+  cached_geom_.reset();
 }
 
 void ATTRIB_CONC_BLEND::lose() {
@@ -152,14 +174,58 @@ void ATTRIB_CONC_BLEND::debug_ent(FILE* file) const {
   if (n_supports() == 0) debug_title("No supports", file);
 }
 
+namespace {
+
+// Older files have the number of supports here, of which a reader can make nothing.
+constexpr int request_follows = -1;
+
+void save_end(ffblend_end const& end) {
+  write_real(end.setback);
+  write_real(end.setback_diff);
+  write_logical(end.setback_diff_set, "free", "set");
+}
+
+ffblend_end restore_end() {
+  ffblend_end end;
+  end.setback = read_real();
+  end.setback_diff = read_real();
+  end.setback_diff_set = read_logical("free", "set");
+  return end;
+}
+
+}  // namespace
+
 void ATTRIB_CONC_BLEND::save_common() const {
   ATTRIB_BLEND::save_common();
-  write_int(n_supports());
+  if (!definition_ || get_save_version_number() < first_version_with_extensions) return write_int(n_supports());
+  write_int(request_follows);
+  definition_->save();
+  write_enum(how_, bl_how_map);
+  save_end(start_);
+  save_end(end_);
+  write_real(bulge_);
+  write_enum(continuity_, continuity_map);
+  write_enum(property_, bl_v_prop_map);
+  write_enum(auto_property_, bl_v_auto_map);
 }
 
 void ATTRIB_CONC_BLEND::restore_common() {
   ATTRIB_BLEND::restore_common();
-  read_int();
+  if (read_int() != request_follows) return;
+  take_definition(blend_definition::restore());
+  how_ = static_cast<blend_how>(read_enum(bl_how_map));
+  start_ = restore_end();
+  end_ = restore_end();
+  bulge_ = read_real();
+  continuity_ = static_cast<bl_continuity>(read_enum(continuity_map));
+  property_ = static_cast<bl_v_property>(read_enum(bl_v_prop_map));
+  auto_property_ = static_cast<bl_v_auto_property>(read_enum(bl_v_auto_map));
+}
+
+void ATTRIB_CONC_BLEND::copy_common(ATTRIB_CONC_BLEND const& source, entity_map const& copies) {
+  ATTRIB_BLEND::copy_common(source, copies);
+  if (source.definition_) take_definition(source.definition_->moved(QELtransf()));
+  take_settings(source);
 }
 
 bool edge_is_smooth(EDGE const* edge) {

@@ -1,10 +1,15 @@
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/options.hpp"
 #include "kernel/model/bulletin_board.hpp"
+#include "kernel/model/copy.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/mass_properties.hpp"
@@ -62,7 +67,6 @@ TEST_F(ConcurrentConversion, IsAllOrNothing) {
   EXPECT_FALSE(converted(first));
 }
 
-// Files hold no definition, so it cannot be made; but it must not pass for made either.
 TEST_F(ConcurrentConversion, OutlastsItsOption) {
   ENTITY_LIST const corner{edge(5, 0, 10), edge(0, 5, 10), edge(0, 0, 5)};
   ASSERT_TRUE(api_set_const_rounds(corner, 2.0).ok());
@@ -74,18 +78,34 @@ TEST_F(ConcurrentConversion, OutlastsItsOption) {
   EXPECT_NEAR(body_volume(body_.get()), 975.58701389, 1e-5);
 }
 
-TEST_F(ConcurrentConversion, IsNotMadeAfterRestoring) {
-  EDGE* const rounded = edge(5, 0, 10);
-  ASSERT_TRUE(api_set_const_rounds({rounded}, 2.0).ok());
+TEST_F(ConcurrentConversion, IsMadeAlikeOnceSavedCopiedOrMoved) {
   option_scope const on(*find_option("blend_concurrent"), 1);
-  convert_to_conc_blends({rounded});
-  body_.reset(restore_body_from_string(save_to_string(body_.get())));
-  EDGE* const restored = edge(5, 0, 10);
-  ASSERT_TRUE(converted(restored));
-  EXPECT_FALSE(converted(restored)->is_zero());
-  EXPECT_FALSE(api_fix_blends({restored}).ok());
-  EXPECT_TRUE(api_delete_blends({restored}).ok());
-  EXPECT_FALSE(converted(restored));
+  scoped_entity<TRANSFORM> const frame(
+      new TRANSFORM(reflect_transf({1, 2, 3}) * scale_transf(4) * translate_transf({7, -8, 9})));
+  std::function<void(owned_body&)> const changes[] = {
+      [](owned_body&) {}, [](owned_body& body) { body.reset(restore_body_from_string(save_to_string(body.get()))); },
+      [](owned_body& body) { body.reset(copy_body_from_body(body.get())); },
+      [&](owned_body& body) { change_body_trans(body.get(), frame.get()); }};
+
+  for (auto const& change : changes) {
+    SCOPED_TRACE(&change - changes);
+    owned_body changed = shape_from("block 0 0 0 10 10 10");
+    ENTITY_LIST const chamfered{sharp_edge_at(changed.get(), {5, 10, 10})};
+    ASSERT_TRUE(api_set_const_chamfers(chamfered, 1.0, 3.0).ok());
+    convert_to_conc_blends(chamfered);
+    change(changed);
+    std::vector<EDGE*> edges = edges_of(changed.get());
+    std::erase_if(edges, [](EDGE const* edge) { return !converted(edge); });
+    ASSERT_EQ(edges.size(), 1u);
+    ASSERT_TRUE(api_fix_blends(ENTITY_LIST(edges)).ok());
+
+    if (&change == changes) body_ = std::move(changed);
+    if (!changed) continue;
+    for (VERTEX const* vertex : vertices_of(changed.get())) {
+      QELposition const place = vertex->position() * get_owner_transf(changed.get());
+      EXPECT_TRUE(same_point(vertex_at(body_.get(), place)->position(), place));
+    }
+  }
 }
 
 }  // namespace
