@@ -197,7 +197,8 @@ class ATTRIB_FFBLEND : public ATTRIB_BLEND {
   void find_ee_ents(double param, ENTITY*& first, ENTITY*& second, QELposition& centre);
   void find_ee_ents(ENTITY*& first, ENTITY*& second, QELposition& centre);
 
-  // Transforms the fields of one class only, without a backup; each level calls its own.
+  // Transforms the fields of one class only, without a backup; each level calls its own. An edge keeps its direction in
+  // a mirror, so what was asked for the left and the right changes places.
   virtual void trans_data(QELtransf const& transform);
   // By the transform of the owner's body.
   virtual void trans_blend(blend_transform how);

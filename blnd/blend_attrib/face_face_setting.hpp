@@ -6,7 +6,16 @@ namespace qel {
 
 class EDGE;
 class ENTITY;
+class ENTITY_LIST;
 class FACE;
+
+// By which a length in model space is multiplied to be one in the coordinates of the entity's body. It is 1 for
+// versions before 11, whose callers give lengths there.
+double scale_from_space(ENTITY const* entity);
+
+// The setters take lengths and sides in model space. For those that came in the body's own coordinates, this takes back
+// what the setters did to them.
+void undo_conversion_from_space(ENTITY_LIST const& edges);
 
 // Whether the setbacks overlap or run off the edge, judged from the curve's speed at the two ends.
 bool setback_too_large(EDGE const* edge, double start_setback, double end_setback);

@@ -83,7 +83,7 @@ class ATT_BL_VR : public ATT_BL_ENT_ENT {
   void settle_legal_range(double last, bool forward, bool ran_too_far);
   bool march_held(v_bl_contacts const& start);
   bool march_both_ways();
-  void transform_lengths(QELtransf const& transform);
+  void transform_sizes(QELtransf const& transform);
 
   std::shared_ptr<curve const> def_curve_;
   std::shared_ptr<var_radius const> left_radius_;

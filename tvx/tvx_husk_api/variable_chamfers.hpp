@@ -20,7 +20,8 @@ outcome api_tvk_chamfer_edges(ENTITY_LIST const& edges, double left_range, doubl
 outcome tvk_chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_range, double left_range_end,
                           double right_range_end, double left_round_radius, double right_round_radius);
 
-// For chamfers that the standard geometry cannot make: a whole graph in one go, and the marks of one chain.
+// For chamfers that the standard geometry cannot make: a whole graph in one go, and the marks of one chain. The latter
+// takes what a chamfer's own attribute holds, which is in the body's coordinates.
 outcome call_tvk_chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_range);
 outcome tvk_set_const_chamfers(ENTITY_LIST const& edges, double left_range, double right_range, double start_setback,
                                double end_setback, double start_setback_diff, double end_setback_diff,

@@ -108,7 +108,8 @@ class ATTRIB_VOR_VAR_BLEND : public ATTRIB_VAR_BLEND {
   template <class Change>
   void change_laws(Change const& change);
   void spread_laws_over_curve();
-  void exchange_sides();
+  // Gives each side the size that the other had.
+  void exchange_sizes();
   void extend_def_curve_over(EDGE const* going, blend_end end);
   void copy_own_request(ATTRIB_VOR_VAR_BLEND const& source);
   std::unique_ptr<curve> defining_path() const;

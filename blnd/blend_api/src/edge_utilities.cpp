@@ -6,6 +6,7 @@
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/face_face_setting.hpp"
 #include "blnd/blend_attrib/legacy_attributes.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
@@ -207,8 +208,7 @@ void set_round(edge_chain::link const& link, radius_pair radii) {
     if (link.reversed) std::swap(radii.in, radii.out);
     check_outcome(api_set_var_blends({link.edge}, radii.in, radii.out));
   }
-  // The setter took the radii for model space, but they came in the body's own.
-  find_ffblend_attrib(link.edge)->trans_blend({.with_base = true});
+  undo_conversion_from_space({link.edge});
 }
 
 // Blends made beside it may have asked for its radius when its edge was longer. Radii that were given at the ends of

@@ -9,6 +9,7 @@
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_attrib/face_face_setting.hpp"
 #include "blnd/blend_attrib/legacy_attributes.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_util_anno/blend_annotations.hpp"
@@ -127,7 +128,10 @@ void propogate_chamfer_attribute(ENTITY_LIST const& base, ENTITY_LIST const& new
     if (done.contains(edge) || blend_edge_convexity(edge) != convexity) continue;
     std::array<double, 2> sizes;
     find_neighbor_blend_type(edge, sizes);
-    if (sizes[0] > 0.0 || sizes[1] > 0.0) check_outcome(api_set_const_chamfers({edge}, sizes[0], sizes[1]));
+    if (sizes[0] > 0.0 || sizes[1] > 0.0) {
+      check_outcome(api_set_const_chamfers({edge}, sizes[0], sizes[1]));
+      undo_conversion_from_space({edge});
+    }
     done.add(edge);
   }
 }

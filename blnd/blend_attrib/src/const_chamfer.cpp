@@ -65,6 +65,7 @@ void ATTRIB_CONST_CHAMFER::reverse() {
 void ATTRIB_CONST_CHAMFER::trans_data(QELtransf const& transform) {
   left_range_ *= transform.scaling();
   right_range_ *= transform.scaling();
+  if (transform.reflect()) std::swap(left_range_, right_range_);
   forget_offsets();
 }
 
@@ -78,7 +79,6 @@ void ATTRIB_CONST_CHAMFER::trans_owner(QELtransf const& transform) {
   backup();
   trans_data(transform);
   ATTRIB_FFBLEND::trans_owner(transform);
-  if (transform.reflect()) reverse();
 }
 
 void ATTRIB_CONST_CHAMFER::split_owner(ENTITY* piece) {

@@ -44,6 +44,9 @@ void ATTRIB_FFBLEND::normalise_supports() { normalise_support_chains(this); }
 void ATTRIB_FFBLEND::trans_data(QELtransf const& transform) {
   if (def_plane_) *def_plane_ *= transform;
   cached_geom_.reset();
+  if (transform.reflect()) {
+    for (ffblend_end* end : {&start_, &end_}) end->setback_diff = 0.0 - end->setback_diff;
+  }
   if (!version_at_least(11, 0, 0)) return;
   for (ffblend_end* end : {&start_, &end_}) {
     end->setback *= transform.scaling();
@@ -64,10 +67,8 @@ void ATTRIB_FFBLEND::trans_owner(QELtransf const& transform) {
   backup();
   ATTRIB_FFBLEND::trans_data(transform);
   if (!transform.reflect()) return;
-  // The edge keeps its direction in the mirror, so left and right change places.
   std::swap(left_face_, right_face_);
   std::swap(reorder_.left, reorder_.right);
-  for (ffblend_end* end : {&start_, &end_}) end->setback_diff = 0.0 - end->setback_diff;
 }
 
 void ATTRIB_FFBLEND::take_setback(blend_end which_end, ffblend_end const& from) {

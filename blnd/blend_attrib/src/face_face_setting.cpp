@@ -6,7 +6,9 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "kernel/base/version.hpp"
 #include "kernel/model/entity_list.hpp"
+#include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -95,6 +97,14 @@ bool setback_too_large(EDGE const* edge, double start_setback, double end_setbac
 void reject_sheet_boundary(ENTITY* entity) {
   EDGE const* const edge = entity_cast<EDGE>(entity);
   if (edge && !(edge->coedge() && edge->coedge()->partner())) bl_sys_error(BL_ON_SH_BNDRY, edge);
+}
+
+double scale_from_space(ENTITY const* entity) {
+  return version_at_least(11, 0, 0) ? 1.0 / get_owner_transf(entity).scaling() : 1.0;
+}
+
+void undo_conversion_from_space(ENTITY_LIST const& edges) {
+  for (ENTITY const* edge : edges) find_ffblend_attrib(edge)->trans_blend({.with_base = true});
 }
 
 void delete_blend(ENTITY* entity) { lose_attribs<ATTRIB_BLEND>(entity); }

@@ -145,6 +145,10 @@ bool ATTRIB_VAR_BLEND::continues_curve_of(ATTRIB_VAR_BLEND* going, EDGE const* g
 }
 
 void ATTRIB_VAR_BLEND::trans_data(QELtransf const& transform) {
+  if (transform.reflect()) {
+    if (two_radii()) left_rad_fcn_.swap(right_rad_fcn_);
+    std::swap(left_thumbweight_, right_thumbweight_);
+  }
   double const scale = transform.scaling();
   if (std::fabs(scale - 1.0) < QELresnor) return;
   if (radius_form_ == two_ends) {
@@ -171,11 +175,6 @@ void ATTRIB_VAR_BLEND::trans_owner(QELtransf const& transform) {
   if (def_crv_) def_crv_->apply_transform(transform, moved);
   if (version_at_least(11, 0, 0)) remove_geometry();
   trans_data(transform);
-  if (transform.reflect()) {
-    // The edge keeps its direction in the mirror, so left and right change places.
-    if (two_radii()) left_rad_fcn_.swap(right_rad_fcn_);
-    std::swap(left_thumbweight_, right_thumbweight_);
-  }
   ATTRIB_FFBLEND::trans_owner(transform);
 }
 

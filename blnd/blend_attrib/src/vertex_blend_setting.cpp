@@ -84,6 +84,7 @@ void set_vblend(VERTEX* vertex, double bulge, double setback, bl_continuity cont
   if (two_edges_meet_smoothly(vertex)) bl_sys_error(BL_UNBL_VERTEX, vertex);
   replace_vertex_blend(vertex, bulge, continuity, property);
   if (setback < 0.0) return;
+  setback *= scale_from_space(vertex);
   for (blend_at_vertex const& at : blends_around(vertex)) set_back(at.blend, vertex, setback, true);
 }
 

@@ -73,11 +73,13 @@ std::unique_ptr<support_entity> ATT_BL_VR::make_support_entity(ENTITY* entity) {
   return support;
 }
 
-// A law may be shared with copies and backups, so it is replaced.
-void ATT_BL_VR::transform_lengths(QELtransf const& transform) {
+// A law may be shared with copies and backups, so it is replaced. The defining curve keeps its direction in a mirror,
+// so the sizes of the two sides change places.
+void ATT_BL_VR::transform_sizes(QELtransf const& transform) {
   auto const transformed = [&](std::shared_ptr<var_radius const> const& law) {
     std::unique_ptr<var_radius> changed = law->copy();
     changed->transform(transform);
+    if (transform.reflect()) changed->exchange_sides();
     return std::shared_ptr<var_radius const>(std::move(changed));
   };
   bool const one_law = left_radius_ == right_radius_;
@@ -88,17 +90,21 @@ void ATT_BL_VR::transform_lengths(QELtransf const& transform) {
     right_radius_ = transformed(right_radius_);
   }
   section_.transform(transform);
+  if (!transform.reflect()) return;
+  std::swap(left_radius_, right_radius_);
+  section_.reverse();
+  left_side_ = side_unknown;
 }
 
 void ATT_BL_VR::trans_blend(blend_transform how) {
   if (!version_at_least(11, 0, 0)) return;
   QELtransf const to_model = get_owner_transf(owner());
-  transform_lengths(how.inverse ? to_model.inverse() : to_model);
+  transform_sizes(how.inverse ? to_model.inverse() : to_model);
   if (how.with_base) ATT_BL_ENT_ENT::trans_blend(how);
 }
 
 void ATT_BL_VR::trans_data(QELtransf const& transform) {
-  transform_lengths(transform);
+  transform_sizes(transform);
   if (def_curve_) {
     std::unique_ptr<curve> moved = def_curve_->make_copy();
     *moved *= transform;

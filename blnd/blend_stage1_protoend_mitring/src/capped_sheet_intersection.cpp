@@ -16,6 +16,7 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/intersect/surface_surface.hpp"
+#include "kernel/model/copy.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/queries.hpp"
@@ -44,6 +45,7 @@ ENTITY* blended_entity(FACE const* face) {
 std::optional<crossing_curve> get_intersection_using_api(FACE* other_face, FACE* this_face) {
   BODY* body = nullptr;
   if (!api_fafa_int(this_face, other_face, body).ok() || !body) return std::nullopt;
+  transform_entity(body, get_owner_transf(this_face).inverse());  // It came in space.
   std::optional<crossing_curve> crossing;
   std::vector<EDGE*> const edges = edges_of(body);
   if (edges.size() == 1 && edges[0]->geometry() && wires_of(body).size() == 1 && faces_of(body).empty()) {

@@ -76,6 +76,13 @@ TEST_F(rounded_edge, is_the_same_on_a_body_with_a_transform) {
         std::array ends{QELposition(0, 0, 20), QELposition(20, 0, 20)};
         return api_blend_edges_pos_rad({edge}, ends, std::array{1.0, 2.0});
       },
+      [](EDGE* edge, EDGE*) {
+        std::array const places{QELposition(0, 0, 20), QELposition(10, 0, 20), QELposition(20, 0, 20)};
+        radius_ptr law;
+        check_outcome(api_make_radius_pos_rads(edge, places, std::array{1.0, 1.02, 2.0}, law));
+        check_outcome(api_set_tvk_blends({edge}, std::move(law)));
+        return api_fix_blends({edge});
+      },
       [](EDGE* edge, EDGE* holdline) {
         return api_blend_holdline({edge}, {holdline}, /*find_smooth_bl=*/true, /*find_smooth_hl=*/true);
       },

@@ -118,9 +118,10 @@ bool imprint_on_face(BODY* curtain, BODY* blank, FACE* face) {
 }
 
 bool tvk_project(BODY* blank, EDGE* in_edge, bool smooth, double dist, bool left, QELvector const& dir) {
-  COEDGE const* const coedge = coedge_beside(in_edge, side_from_flag(left));
-  if (!coedge || get_owning_body(in_edge) != blank || !std::isfinite(dist)) return false;
+  // The side is one in space, where a mirrored body has the edge's other face.
   QELtransf const placement = get_owner_transf(blank);
+  COEDGE const* const coedge = coedge_beside(in_edge, side_from_flag(left != placement.reflect()));
+  if (!coedge || get_owning_body(in_edge) != blank || !std::isfinite(dist)) return false;
   if (!crosses_face(dir, coedge, placement)) return false;
   std::unique_ptr<curve> const path = path_through(in_edge, smooth);
   if (!path) return false;

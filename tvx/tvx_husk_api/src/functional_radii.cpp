@@ -5,8 +5,10 @@
 
 #include "blnd/blend_api/curve_helpers.hpp"
 #include "blnd/blend_api/graph_queries.hpp"
+#include "blnd/blend_attrib/face_face_setting.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/messages/api.hpp"
+#include "kernel/base/transf.hpp"
 #include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/api_frame.hpp"
@@ -16,6 +18,7 @@
 #include "kernel/splines/bs3_curve.hpp"
 #include "tvx/tvx_husk_api/radius_objects.hpp"
 #include "tvx/tvx_husk_api/src/holdline_path.hpp"
+#include "tvx/tvx_husk_api/src/positions_in_space.hpp"
 #include "tvx/tvx_husk_msc/extended_journal.hpp"
 
 namespace qel {
@@ -48,6 +51,21 @@ outcome follow_positions(CURVE const* calibration, std::span<QELposition const> 
   radius_layout layout;
   layout.range = range;
   return follow(rad_fcn_from_positions(calibration, positions, radii, slopes, layout), law);
+}
+
+outcome follow_edge(EDGE const* edge, radii_at_positions const& given, radius_ptr& law) {
+  auto const follow_along = [&](CURVE const* path, opt_ref<QELinterval const> range) {
+    return follow_positions(path, given.positions, given.radii, given.slopes, range, law);
+  };
+  QELinterval range = edge->param_range();
+  if (!range.finite()) return follow_along(edge->geometry(), NULL_REF);
+  bool const reversed = edge->sense() == REVERSED;
+  if (!version_at_least(11, 0, 0)) {
+    if (reversed) range.negate();
+    return follow_along(edge->geometry(), range);
+  }
+  geometry_use<CURVE> const along_edge(make_curve(*edge->geometry()->trans_curve(NULL_REF, reversed)));
+  return follow_along(along_edge.get(), range);
 }
 
 // ---- Holdlines
@@ -91,15 +109,11 @@ outcome api_make_radius_pos_rads(EDGE* edge, std::span<QELposition const> positi
       [&] { J_api_make_radius_pos_rads(edge, positions, radii, slopes, options); },
       [&]() -> outcome {
         check_edge_geom(edge);
-        QELinterval range = edge->param_range();
-        if (!range.finite()) return follow_positions(edge->geometry(), positions, radii, slopes, NULL_REF, law);
-        bool const reversed = edge->sense() == REVERSED;
-        if (!version_at_least(11, 0, 0)) {
-          if (reversed) range.negate();
-          return follow_positions(edge->geometry(), positions, radii, slopes, range, law);
-        }
-        geometry_use<CURVE> const along_edge(make_curve(*edge->geometry()->trans_curve(NULL_REF, reversed)));
-        return follow_positions(along_edge.get(), positions, radii, slopes, range, law);
+        radii_at_positions const own = from_space(edge, positions, radii, slopes);
+        outcome const followed = follow_edge(edge, own, law);
+        // Whatever the law is then given to takes it in space.
+        if (law) law->transform(scale_transf(1.0 / scale_from_space(edge)));
+        return followed;
       });
 }
 

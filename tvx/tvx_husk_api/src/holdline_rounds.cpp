@@ -186,9 +186,8 @@ void blend_holdline_face_face(FACE* first, FACE* second, ENTITY_LIST const& held
       is_EDGE(given) ? path_along(extended ? chain() : ENTITY_LIST{given}) : holdline_path{static_cast<CURVE*>(given)};
   if (!held.along) bl_sys_error(BL_UNABLE_TO_CREATE_CALIBRATION_CURVE, given);
 
-  // The radius comes in model space, and the defining curve in the body's own.
-  auto radius = std::make_unique<var_rad_holdline>(held.in_space(is_EDGE(given) ? given : nullptr).get());
-  std::unique_ptr<curve> const defining = held.in_space(nullptr);
+  std::unique_ptr<curve> const defining = held.in_space(is_EDGE(given) ? given : nullptr);
+  auto radius = std::make_unique<var_rad_holdline>(defining.get());
   check_outcome(
       api_set_ee_vr_blend(body, first, second, convexity, help, *defining, radius.get(), nullptr, nullptr, options));
   radius.release();

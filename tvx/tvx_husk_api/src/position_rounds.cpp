@@ -10,6 +10,7 @@
 #include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/fix_blends.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/face_face_setting.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1/mergeable_vertices.hpp"
 #include "blnd/blend_stage1_support/visual_debug.hpp"
@@ -30,6 +31,7 @@
 #include "tvx/tvx_husk_api/extended_setters.hpp"
 #include "tvx/tvx_husk_api/src/arc_radius.hpp"
 #include "tvx/tvx_husk_api/src/position_fixes.hpp"
+#include "tvx/tvx_husk_api/src/positions_in_space.hpp"
 #include "tvx/tvx_husk_msc/extended_journal.hpp"
 
 namespace qel {
@@ -128,6 +130,7 @@ struct chain_run {
   run_end ends[2];
 };
 
+// All positions and radii are in the coordinates of the body.
 class position_rounds {
  public:
   position_rounds(ENTITY_LIST const& edges, std::span<QELposition const> positions, std::span<double const> radii,
@@ -189,6 +192,7 @@ class position_rounds {
   void make_in_one(ENTITY_LIST const& edges) {
     check_outcome(api_set_tvk_blends(edges, std::make_unique<var_rad_functional>(std::move(whole_)), nullptr, nullptr,
                                      along_.get(), chain_.first, chain_.last));
+    undo_conversion_from_space(edges);
     check_outcome(api_fix_blends(edges));
   }
 
@@ -275,6 +279,7 @@ class position_rounds {
       if (!is_constant(i)) continue;
       EDGE* const edge = chain_.edges[i].edge;
       check_outcome(api_set_const_rounds({edge}, radius_at(std::midpoint(chain_.params[i], end_param_of(chain_, i)))));
+      undo_conversion_from_space({edge});
       marked.add(edge);
     }
     bool all_single = true;
@@ -317,6 +322,7 @@ class position_rounds {
     std::unique_ptr<var_rad_functional> law = law_of_run(run, own);
     if (!law) bl_sys_error(BL_UNABLE_TO_CREATE_VRAD, own.first);
     check_outcome(api_set_tvk_blends(edges, std::move(law), nullptr, nullptr, own.geometry, own.first, own.last));
+    undo_conversion_from_space(edges);
     show_radius_functions(run_break, edges);
     if (!version_at_least(10, 0, 0) || !ends_roll_on_) return;
     for (EDGE const* edge : edges.array<EDGE>()) {
@@ -548,19 +554,14 @@ BODY* check_request(ENTITY_LIST const& edges, std::span<double const> radii) {
   return static_cast<BODY*>(bodies.first());
 }
 
-void blend_edges_pos_rad(BODY const* body, ENTITY_LIST const& edges, std::span<QELposition> positions,
-                         std::span<double const> radii, radius_end_slopes const& slopes) {
-  if (body->transform()) {
-    QELtransf const to_body = get_owner_transf(body).inverse();
-    for (QELposition& position : positions) position = position * to_body;
-  }
-  ENTITY_LIST const chain = version_at_least(11, 0, 0) ? chain_merger(edges, positions).merge() : edges;
-  position_rounds(chain, positions, radii, slopes).make();
+void blend_edges_pos_rad(ENTITY_LIST const& edges, radii_at_positions const& asked) {
+  ENTITY_LIST const chain = version_at_least(11, 0, 0) ? chain_merger(edges, asked.positions).merge() : edges;
+  position_rounds(chain, asked.positions, asked.radii, asked.slopes).make();
 }
 
 }  // namespace
 
-outcome api_blend_edges_pos_rad(ENTITY_LIST const& edges, std::span<QELposition> positions,
+outcome api_blend_edges_pos_rad(ENTITY_LIST const& edges, std::span<QELposition const> positions,
                                 std::span<double const> radii, radius_end_slopes const& slopes, OrvoOptions* options) {
   return api_frame(
       "api_blend_edges_pos_rad", options,
@@ -573,7 +574,8 @@ outcome api_blend_edges_pos_rad(ENTITY_LIST const& edges, std::span<QELposition>
       [&] {
         BODY const* const body = check_request(edges, radii);
         if (positions.size() != radii.size()) sys_error(API_EMPTY_LIST);
-        blame_request(edges, [&] { blend_edges_pos_rad(body, edges, positions, radii, slopes); });
+        radii_at_positions const asked = from_space(body, positions, radii, slopes);
+        blame_request(edges, [&] { blend_edges_pos_rad(edges, asked); });
       });
 }
 

@@ -8,6 +8,7 @@
 #include "blnd/blend_api/one_call_blends.hpp"
 #include "blnd/blend_attrib/chamfer_setters.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_attrib/face_face_setting.hpp"
 #include "blnd/blend_stage1_geom_var/edge_chain_curve.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
@@ -126,6 +127,7 @@ void set_chain_by_chain(ENTITY_LIST edges, double left_range, double right_range
     double const left = standard->left_range(), right = standard->right_range();
     for (ENTITY* edge : chain) edges.remove(edge);
     set_chamfer_by_offsets(chain, {left, right, left, right});
+    undo_conversion_from_space(chain);
   }
 }
 
@@ -242,6 +244,7 @@ outcome tvk_set_const_chamfers(ENTITY_LIST const& edges, double left_range, doub
         path.last(), nullptr, nullptr, /*first_tangent=*/true,
         /*second_tangent=*/true, start_setback, end_setback, nullptr, start_setback_diff, end_setback_diff,
         start_setback_diff_set, end_setback_diff_set, start_stop_angle, end_stop_angle));
+    undo_conversion_from_space(edges);
   });
 }
 

@@ -168,30 +168,28 @@ void ATTRIB_VOR_VAR_BLEND::set_bounds(blend_side_bounds const& left, blend_side_
 
 // ---- Changes of the owner and of direction
 
-void ATTRIB_VOR_VAR_BLEND::exchange_sides() {
+void ATTRIB_VOR_VAR_BLEND::exchange_sizes() {
+  change_laws([](var_radius& law) { law.exchange_sides(); });
   std::swap(laws_[blend_left], laws_[blend_right]);
-  std::swap(bounds_[blend_left], bounds_[blend_right]);
   section_.reverse();
 }
 
 void ATTRIB_VOR_VAR_BLEND::set_support_faces(FACE* left, FACE* right, bool reversed) {
   ATTRIB_VAR_BLEND::set_support_faces(left, right, reversed);
   if (!reversed) return;
-  change_laws([](var_radius& law) { law.exchange_sides(); });
-  exchange_sides();
+  exchange_sizes();
+  std::swap(bounds_[blend_left], bounds_[blend_right]);
 }
 
 void ATTRIB_VOR_VAR_BLEND::trans_data(QELtransf const& transform) {
   change_laws([&](var_radius& law) { law.transform(transform); });
   section_.transform(transform);
+  if (transform.reflect()) exchange_sizes();
 }
 
 void ATTRIB_VOR_VAR_BLEND::trans_owner(QELtransf const& transform) {
   ATTRIB_VAR_BLEND::trans_owner(transform);
-  if (!transform.reflect()) return;
-  // The edge keeps its direction in the mirror, so left and right change places.
-  change_laws([](var_radius& law) { law.exchange_sides(); });
-  exchange_sides();
+  if (transform.reflect()) std::swap(bounds_[blend_left], bounds_[blend_right]);
 }
 
 void ATTRIB_VOR_VAR_BLEND::reverse() {
@@ -200,7 +198,9 @@ void ATTRIB_VOR_VAR_BLEND::reverse() {
     law.reverse();
     law.set_param_range(-law.param_range().end_pt(), -law.param_range().start_pt());
   });
-  exchange_sides();
+  std::swap(laws_[blend_left], laws_[blend_right]);
+  std::swap(bounds_[blend_left], bounds_[blend_right]);
+  section_.reverse();
 }
 
 }  // namespace qel
