@@ -6,6 +6,7 @@
 #include "blnd/blend_api/src/awaited_entity.hpp"
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
+#include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage1_protoend_mitring/mitring_driver.hpp"
@@ -193,7 +194,9 @@ outcome fix_by_networks(failed_request const& request) {
     result = request.attempt([&] { fix_in_parts(order.entities(), find_network, fix, made); });
     if (result.ok() || made.has_no_place || !order.move(made.latest)) break;
   }
-  bool const may_cross = !result.ok() && request.allowance.left() && is_solid_body(request.body);
+  // Where concurrent blends would rest is not known, so nothing tells whether another has taken that place.
+  bool const concurrent = std::ranges::any_of(request.entities, find<ATTRIB_CONC_BLEND>);
+  bool const may_cross = !result.ok() && !concurrent && request.allowance.left() && is_solid_body(request.body);
   if (may_cross && request.attempt([&] { fix_in_ridges(request); }).ok()) return {};
   return result;
 }
