@@ -19,8 +19,8 @@ namespace {
 constexpr double longest_step = 0.125;  // of the range
 constexpr int max_retreats = 21;
 constexpr int slices_beyond_end = 2;  // after which an end that nothing stops is reached
-constexpr int max_slices = 100000;
-constexpr double knot_share = 0.1;  // of the tolerance on knots
+constexpr int max_slices = 5000;      // A holdline at right angles to the blend would take ever smaller steps.
+constexpr double knot_share = 0.1;    // of the tolerance on knots
 
 // The parameter of a contact in which its support has discontinuities.
 struct crossing_watch {

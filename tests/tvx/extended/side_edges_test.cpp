@@ -69,5 +69,16 @@ TEST_F(strip_edge, cannot_be_tangent_to_an_edge_and_rest_on_another) {
   }
 }
 
+// The ball would have to run along the holdline without getting on along its edge.
+TEST(holdline, square_to_its_edge_is_refused) {
+  scenarios::extended_library const library;
+  owned_body const block = shape_from("block 0 0 0 10 10 10");
+  ENTITY_LIST const blended{sharp_edge_at(block.get(), {5, 0, 0})};
+  radius_ptr law;
+  ASSERT_TRUE(api_make_radius_holdline(sharp_edge_at(block.get(), {0, 5, 0}), law).ok());
+  ASSERT_TRUE(api_set_tvk_blends(blended, std::move(law)).ok());
+  EXPECT_FALSE(api_fix_blends(blended).ok());
+}
+
 }  // namespace
 }  // namespace qel
