@@ -1,9 +1,10 @@
-// Builds an angle bracket with two holes, blends it, and saves it as bracket.orx.
+// Builds the angle bracket of the README's pictures, blends it, and saves it as bracket.orx.
 
 #include <cstdio>
 
 #include "blnd/blending.hpp"
 #include "kernel/modelling.hpp"
+#include "picking.hpp"
 
 using namespace qel;
 
@@ -14,17 +15,8 @@ BODY* make_bracket() {
   check_outcome(api_unite(make_block({52, 0, 0}, {60, 40, 45}), bracket));
   check_outcome(api_subtract(make_cylinder({20, 20, -1}, {20, 20, 9}, 7), bracket));
   check_outcome(api_subtract(make_cylinder({51, 20, 29}, {61, 20, 29}, 5), bracket));
+  check_outcome(api_unite(make_block({18, 34, 8}, {52, 40, 20}), bracket));
   return bracket;
-}
-
-ENTITY_LIST edges_through(BODY const* body, std::initializer_list<QELposition> points) {
-  ENTITY_LIST found;
-  for (EDGE* edge : edges_of(body)) {
-    for (QELposition const& point : points) {
-      if (closest_point_on_edge(edge, point).distance < QELresabs) found.add(edge);
-    }
-  }
-  return found;
 }
 
 void report(char const* step, outcome const& result, BODY const* body) {
@@ -39,21 +31,15 @@ int main() {
   BODY* bracket = make_bracket();
   report("as made", {}, bracket);
 
-  ENTITY_LIST const corners = edges_through(bracket, {{0, 0, 4}, {0, 40, 4}, {56, 0, 45}, {56, 40, 45}});
+  ENTITY_LIST const corners = edges_through(bracket, {{0, 0, 4}, {0, 40, 4}, {56, 0, 45}});
   report("round the corners", api_blend_edges(corners, 10), bracket);
-  report("fillet the bend", api_blend_edges(edges_through(bracket, {{52, 20, 8}}), 6), bracket);
+  ENTITY_LIST const bends = edges_through(bracket, {{52, 10, 8}, {35, 34, 8}, {52, 34, 14}});
+  report("fillet the bends", api_blend_edges(bends, 4), bracket);
 
   // A blend that cannot be made leaves the body as it was.
   ENTITY_LIST const rims = edges_through(bracket, {{27, 20, 8}, {52, 25, 29}});
   report("chamfer the holes, too deep", api_chamfer_edges(rims, 100), bracket);
-  report("chamfer the holes", api_chamfer_edges(rims, 1.5), bracket);
-
-  // One edge of an outline leads to all the edges that are tangent to it.
-  for (ENTITY* edge : edges_through(bracket, {{0, 20, 8}})) {
-    ENTITY_LIST outline;
-    check_outcome(api_smooth_edge_seq(static_cast<EDGE*>(edge), outline));
-    report("round the outline", api_blend_edges(outline, 2), bracket);
-  }
+  report("chamfer the holes", api_chamfer_edges(rims, 1), bracket);
 
   bool const valid = check_body_validity(bracket).ok();
   bool const saved = api_save_entity_list_file("bracket.orx", {bracket}).ok();

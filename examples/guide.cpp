@@ -4,6 +4,7 @@
 #include "blnd/blending.hpp"
 #include "kernel/base/options.hpp"
 #include "kernel/modelling.hpp"
+#include "kernel/topology/edge_convexity.hpp"
 #include "picking.hpp"
 #include "tvx/extended_blending.hpp"
 
@@ -43,6 +44,26 @@ void make_rounds_exact(BODY* body) {
   std::printf("%s; %d rounds keep their old geometry\n", done.ok() ? "done" : done.message(), left_alone);
 }
 
+void round_all_convex_edges(BODY* body) {
+  ENTITY_LIST convex;
+  for (EDGE* edge : edges_of(body)) {
+    if (bl_edge_mid_convex(edge) == bl_ed_convex) convex.add(edge);
+  }
+  api_blend_edges(convex, 1.0);
+}
+
+void round_one_by_one(BODY* body) {
+  for (EDGE* edge : edges_of(body)) {
+    if (!edge->is_lost()) api_blend_edges({edge}, 1.0);
+  }
+}
+
+QELposition in_own_coordinates(BODY const* body, QELposition const& picked) {
+  TRANSFORM const* const placed = body->transform();  // null if it was never moved
+  QELposition const own = placed ? picked * placed->transform().inverse() : picked;
+  return own;
+}
+
 void set_options() {
   find_option("bl_rem")->set(1);
   option_scope const largest(*find_option("cap_preference"), "max");
@@ -57,6 +78,13 @@ EDGE* edge_through(BODY const* body, QELposition const& point) {
 
 int main() {
   check_outcome(api_initialize_blending());
+  for (auto round_all : {round_all_convex_edges, round_one_by_one}) {
+    BODY* part = make_block({0, 0, 0}, {20, 20, 10});
+    round_all(part);
+    std::printf("%zu faces\n", faces_of(part).size());
+    api_del_entity(part);
+  }
+
   BODY* block = make_block({0, 0, 0}, {20, 20, 10});
   set_options();
   start_the_extended_interface();
@@ -70,6 +98,10 @@ int main() {
   check_outcome(api_subtract(make_cylinder({10, 10, 4}, {10, 10, 11}, 1.5), block));
   report_a_failure(edges_through(block, {{11.5, 10, 4}}));
   make_rounds_exact(block);
+
+  check_outcome(api_apply_transf(block, translate_transf({100, 0, 0})));
+  QELposition const own = in_own_coordinates(block, {110, 0, 0});
+  std::printf("picked %d edge\n", edges_through(block, {own}).count());
 
   bool const valid = check_body_validity(block).ok();
   api_del_entity(block);
