@@ -188,11 +188,18 @@ class scenario_run {
     outcome const made = step.action == verb::imprint ? imprint_shapes(step, shapes_) : apply_shape(step, shapes_);
     if (!made.ok()) throw abandoned{status::unbuilt, describe(made)};
     if (!placement_.identity() && !body()->transform()) check_outcome(api_apply_transf(body(), placement_));
+    if (step.action == verb::load) mark_again();
     if (!checked_) return;
     // What comes next will be checked, or else the end.
     only_moved_ = step.action == verb::move || step.action == verb::rotate;
     if (only_moved_) return;
-    if (std::string const complaint = check_body(); !complaint.empty()) throw abandoned{status::unbuilt, complaint};
+    faults_ = check_body();
+    if (step.action != verb::load) demand_sound_shape();
+  }
+
+  // One from a file may be there to be mended by re-blending.
+  void demand_sound_shape() const {
+    if (!faults_.empty()) throw abandoned{status::unbuilt, faults_};
   }
 
   // The body that comes of it is to be mended, so it is not held to the checks; but it must need mending.
@@ -231,6 +238,8 @@ class scenario_run {
   }
 
   void blend(statement const& step) {
+    if (step.action == verb::reblend) faults_.clear();
+    demand_sound_shape();
     figures_.reset();
     std::vector<ENTITY const*> parts;
     if (checked_ && only_marks(step.action)) parts = parts_of(body());
@@ -417,6 +426,7 @@ class scenario_run {
   double area() { return figures().area / std::pow(placement_.scaling(), 2); }
 
   void finish() {
+    demand_sound_shape();
     if (only_moved_) stand(check_body());
     report_.volume = volume();
     report_.area = area();
@@ -478,6 +488,7 @@ class scenario_run {
   bool failure_unjudged_ = false;
   bool only_moved_ = false;  // since the last check, or marked
   bool inexact_ = false;     // until the next re-blending
+  std::string faults_;       // of the last shape
   int line_ = 0;
   report report_;
 };

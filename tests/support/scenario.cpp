@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <filesystem>
 #include <sstream>
 
 #include "kernel/base/options.hpp"
@@ -74,6 +75,14 @@ class line_reader {
     expected("a whole number");
   }
 
+  // Of a file beside the scenario's own.
+  std::string path() {
+    std::filesystem::path const found = std::filesystem::path(file_).replace_filename(word("a path"));
+    if (std::filesystem::is_regular_file(found)) return found;
+    --next_;
+    expected("the path of a file");
+  }
+
   void numbers(int how_many, std::vector<double>& into) {
     for (int i = 0; i < how_many; ++i) into.push_back(number());
   }
@@ -108,7 +117,8 @@ enum class tail {
   positions,
   holdline,
   holdline_and_faces,
-  instruction
+  instruction,
+  path
 };
 
 struct form {
@@ -131,6 +141,7 @@ constexpr form forms[] = {
     {"revolve", verb::revolve, 1, tail::closed_profile, 0, 1},
     {"hull", verb::hull, 12, tail::points, 0, 1},
     {"slab", verb::slab, 20, tail::none, 0, 1},
+    {"load", verb::load, 0, tail::path, 0, 1},
     {"move", verb::move, 3, tail::none, 1, 0},
     {"rotate", verb::rotate, 4, tail::none, 1, 0},
     {"grid", verb::grid, 0, tail::two_counts, 1, 0},
@@ -288,6 +299,7 @@ void read_tail(line_reader& words, tail rest, statement& into) {
       into.name = words.one_of({"unknown", "runout", "cap", "rollon"});
       into.entities.push_back(read_entity(words));
       break;
+    case tail::path: into.text = words.path(); break;
     case tail::count:
       if (!words.done()) into.numbers = {words.count()};
       break;

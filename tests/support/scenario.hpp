@@ -24,6 +24,7 @@ enum class verb {
   revolve,
   hull,
   slab,
+  load,
   move,
   rotate,
   grid,
@@ -99,7 +100,7 @@ struct statement {
   int line = 0;
   std::vector<double> numbers;  // In the order written; an expected figure is followed by its tolerance.
   std::string name;  // Of an option, an error code, a kind of radius, a convexity, a transition or a kind of surface.
-  std::string text;  // The value of an option that takes a word, or the reference side of an ellipse.
+  std::string text;  // The value of an option that takes a word, the reference side of an ellipse, or a path.
   profile outline;
   std::vector<edge_choice> edges;
   std::vector<entity_choice> entities;

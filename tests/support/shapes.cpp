@@ -1,6 +1,8 @@
 #include "tests/support/shapes.hpp"
 
 #include <algorithm>
+#include <fstream>
+#include <iterator>
 #include <limits>
 #include <numbers>
 
@@ -8,6 +10,7 @@
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/model/save_restore.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -54,6 +57,14 @@ namespace {
 
 double radians(double degrees) { return degrees * std::numbers::pi / 180; }
 
+// With its transform put into the geometry, so that the body is where it is seen.
+BODY* load_body(std::string const& path) {
+  std::ifstream file(path);
+  BODY* const body = restore_body_from_string(std::string(std::istreambuf_iterator<char>(file), {}));
+  check_outcome(api_change_body_trans(body, nullptr));
+  return body;
+}
+
 BODY* make_shape(statement const& step) {
   std::vector<double> const& n = step.numbers;
   switch (step.action) {
@@ -75,6 +86,7 @@ BODY* make_shape(statement const& step) {
       std::copy(n.end() - heights.size(), n.end(), heights.begin());
       return make_slab(n[0], n[1], n[2], n[3], heights);
     }
+    case verb::load: return load_body(step.text);
     default: throw std::logic_error("not a statement that makes a shape");
   }
 }
