@@ -6,7 +6,7 @@
 
 namespace qel {
 
-// Standard output unless the application changes it.
+// Standard error unless the application changes it; null silences the library.
 extern FILE* debug_file_ptr;
 
 // A named level of diagnostic detail, 0 until raised. The environment variable QEL_DEBUG sets levels at load time:

@@ -10,7 +10,7 @@
 
 namespace qel {
 
-FILE* debug_file_ptr = stdout;
+FILE* debug_file_ptr = stderr;
 
 namespace {
 
