@@ -101,7 +101,7 @@ void check_on_face(COEDGE const* coedge, fault_log& log) {
   if (double const gap = gap_from_start_to_face(coedge); !(gap <= tolerance_at(vertex, edge))) {
     return log.add(fault_kind::vertex_off_face, vertex, by(gap), coedge->face(), vertex->position());
   }
-  surface const& shape = *surface_or_null(coedge->face());
+  surface const& shape = coedge->face()->geometry()->equation();
   if (shape.parametric() && edge->geometry()) check_pcurve(coedge, shape, log);
 }
 
