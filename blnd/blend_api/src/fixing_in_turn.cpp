@@ -47,7 +47,10 @@ void fix_in_parts(ENTITY_LIST const& entities, part_finder find_part, part_fixer
     resting_places places;
   };
   std::vector<awaited_blend> asked;
-  for (ENTITY* entity : entities) asked.push_back({awaited_entity(entity), resting_places(entity)});
+  for (ENTITY* entity : entities) {
+    at.latest = entity;  // Its surroundings may lack geometry.
+    asked.push_back({awaited_entity(entity), resting_places(entity)});
+  }
   scoped_entity<LOP_PROTECTED_LIST> const all(new LOP_PROTECTED_LIST);
   all->add_ent(entities);
   ENTITY_LIST begun;
