@@ -9,6 +9,8 @@
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/surface.hpp"
+#include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -21,6 +23,7 @@ namespace {
 
 // Far more faces than one end of a blend can cross.
 constexpr int max_passes = 1000;
+constexpr double contact_slack = 1e-5;  // how far a cap may stray past a marched spring
 
 COEDGE const* coedge_leaving_in(FACE const* face, VERTEX const* vertex) {
   std::vector<COEDGE*> const ring = coedges_of(vertex ? vertex->edge() : nullptr);
@@ -109,13 +112,36 @@ struct walker {
   }
 };
 
+// Whether a point of the blend's surface lies on the far side of a contact from the other one. These springs may run
+// either way.
+bool is_past_contact(QELposition const& point, surface const& blend, curve const& spring, curve const& other) {
+  double const t = spring.foot_param(point);
+  QELposition const contact = spring.eval_position(t);
+  QELunit_vector const across = normalise(cross(blend.point_normal(contact), spring.eval_direction(t)));
+  double const width = dot(other.eval_position(other.foot_param(contact)) - contact, across);
+  double const distance = dot(point - contact, across);
+  return (width > 0.0 ? distance : -distance) < -contact_slack;
+}
+
+// The blend's surface goes on beyond its contacts, and may come out at the far side of a thin wall. What is reached
+// there, the blend itself does not cut.
+void reject_past_contacts(edge_face_int const* reached, FACE const* blend_face, ffblend_geom const* geom) {
+  if (!reached || !geom || !geom->left_spring.is_curve() || !geom->right_spring.is_curve()) return;
+  surface const& blend = blend_face->geometry()->equation();
+  curve const &left = *geom->left_spring.cur(), &right = *geom->right_spring.cur();
+  if (is_past_contact(reached->int_point, blend, left, right) ||
+      is_past_contact(reached->int_point, blend, right, left))
+    bl_sys_error(BL_NO_CAP, reached->edge, nullptr, reached->int_point);
+}
+
 // True when the two sides have met.
-bool cross_next_faces(COEDGE* open, walker& from_start, walker& from_end) {
+bool cross_next_faces(COEDGE* open, ffblend_geom const* geom, walker& from_start, walker& from_end) {
   if (from_start.face) {
     edge_face_int* start = from_start.record;
     edge_face_int* end = from_start.face == from_end.face ? from_end.record : nullptr;
     sheet_face_face(open->face(), from_start.face, open, start, end);
     if (!start && !end) return true;
+    for (edge_face_int const* reached : {start, end}) reject_past_contacts(reached, open->face(), geom);
     from_start.advance_to(start);
     if (end) from_end.advance_to(end);
   }
@@ -124,6 +150,7 @@ bool cross_next_faces(COEDGE* open, walker& from_start, walker& from_end) {
     edge_face_int* end = from_end.record;
     sheet_face_face(open->face(), from_end.face, open, start, end);
     if (!end) return true;
+    reject_past_contacts(end, open->face(), geom);
     from_end.advance_to(end);
   }
   return false;
@@ -164,7 +191,7 @@ void process_univex_open_end(COEDGE* open, FACE* first_lateral, FACE* second_lat
   walker from_start(record_spring_end(open, at_start, first_edge, first_param, first_lateral), first_lateral);
   walker from_end(record_spring_end(open, at_end, second_edge, second_param, second_lateral), second_lateral);
   for (int pass = 0; pass < max_passes; ++pass) {
-    if (cross_next_faces(open, from_start, from_end)) return;
+    if (cross_next_faces(open, segment->ffbl_geom.get(), from_start, from_end)) return;
     if (!from_start.on_free_edge() || !from_end.on_free_edge()) continue;
 
     QEL_TRACE(blend1_module_header, 30, "close with a sheet edge\n");
