@@ -196,8 +196,11 @@ bool is_speck(curve const& spine, ATTRIB_CONST_ROUND const* round) {
 }  // namespace
 
 std::unique_ptr<surface> oriented_support(ATTRIB_FFBLEND const* blend, blend_side side) {
-  std::unique_ptr<surface> support = (side == left_side ? blend->left_tw_surf() : blend->right_tw_surf())->copy_surf();
-  if (blend->side_face(side)->sense() == REVERSED) support->negate();
+  FACE const* const face = blend->side_face(side);
+  surface const* const shape = side == left_side ? blend->left_tw_surf() : blend->right_tw_surf();
+  if (!shape) raise_missing_geometry(*face);
+  std::unique_ptr<surface> support = shape->copy_surf();
+  if (face->sense() == REVERSED) support->negate();
   return support;
 }
 
