@@ -8,6 +8,7 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "kernel/base/version.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 
@@ -68,6 +69,10 @@ ENTITY_LIST in_fixing_order(BODY const* body, ENTITY_LIST const& entities) {
     find_blend_graph(entity, connected, false, lying);
     std::vector<ENTITY*> members = connected.array();
     std::erase_if(members, [&](ENTITY const* member) { return !lying.contains(member); });
+    // Older versions can only make some networks with their branches as they lie in the body.
+    if (!version_at_least(16, 0, 0)) {
+      std::ranges::sort(members, {}, [&](ENTITY const* member) { return lying.lookup(member); });
+    }
     done.add(members);
     networks.emplace_back(members);
   }
