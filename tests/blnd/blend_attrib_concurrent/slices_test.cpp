@@ -10,7 +10,6 @@
 #include "blnd/blend_attrib_concurrent/slice_drawing.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
-#include "kernel/base/debug_break.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -23,6 +22,7 @@
 #include "kernel/splines/bs3_curve.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "tests/support/shapes.hpp"
+#include "tests/support/watching_debugger.hpp"
 
 namespace qel {
 
@@ -433,26 +433,6 @@ TEST(ConcurrentSlices, HaveTwoCurvaturesWhereASupportHas) {
   }
 }
 
-class watching_debugger final : public breakpoint_callback, public RenderingObject {
- public:
-  watching_debugger() { set_breakpoint_callback(this); }
-  ~watching_debugger() override { set_breakpoint_callback(nullptr); }
-  bool active() const override { return true; }
-  bool enabled(debug_break const&) const override { return false; }
-  RenderingObject* new_rendering_object() override { return this; }
-  void release(RenderingObject*) override {}
-  void stop(debug_break const&) override {}
-
-  void set_color(rgb_color const&) override {}
-  void set_line_width(double) override {}
-  void draw_point(QELposition const& point) override { centres.push_back(point); }
-  void draw_polyline(std::span<QELposition const> points) override { lines.emplace_back(points.begin(), points.end()); }
-  void draw_label(QELposition const&, std::string_view) override {}
-
-  std::vector<QELposition> centres;
-  std::vector<std::vector<QELposition>> lines;
-};
-
 TEST(ConcurrentSlices, CanBeWatched) {
   ready_march ready(cases[0]);
   blend_slice* const slice = ready.start();
@@ -460,10 +440,10 @@ TEST(ConcurrentSlices, CanBeWatched) {
   EXPECT_EQ(show_blend_slice(nullptr), -1.0);
   watching_debugger const debugger;
   EXPECT_EQ(show_blend_slices(slice), 1);
-  ASSERT_EQ(debugger.centres.size(), 1U);
+  ASSERT_EQ(debugger.points.size(), 1U);
   ASSERT_EQ(debugger.lines.size(), 2U);
   for (QELposition const& point : debugger.lines[1]) {
-    EXPECT_NEAR(distance(point, debugger.centres[0]), show_blend_slice(slice), 1e-9);
+    EXPECT_NEAR(distance(point, debugger.points[0]), show_blend_slice(slice), 1e-9);
   }
   EXPECT_TRUE(debugger.lines[1].back() == slice->get_spring_pos(1));
 }

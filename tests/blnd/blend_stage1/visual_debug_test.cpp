@@ -24,31 +24,10 @@
 #include "tests/runner/blend_calls.hpp"
 #include "tests/runner/variable_rounds.hpp"
 #include "tests/support/shapes.hpp"
+#include "tests/support/watching_debugger.hpp"
 
 namespace qel {
 namespace {
-
-class watching_debugger final : public breakpoint_callback, public RenderingObject {
- public:
-  watching_debugger() { set_breakpoint_callback(this); }
-  ~watching_debugger() override { set_breakpoint_callback(nullptr); }
-
-  bool active() const override { return true; }
-  bool enabled(debug_break const&) const override { return false; }
-  RenderingObject* new_rendering_object() override { return this; }
-  void release(RenderingObject*) override {}
-  void stop(debug_break const&) override {}
-
-  void set_color(rgb_color const&) override {}
-  void set_line_width(double) override {}
-  void draw_point(QELposition const& point) override { drawn |= QELbox(point); }
-  void draw_polyline(std::span<QELposition const> points) override {
-    for (QELposition const& point : points) draw_point(point);
-  }
-  void draw_label(QELposition const&, std::string_view) override {}
-
-  QELbox drawn;
-};
 
 TEST(VisualDebugging, DrawsEachThingInItsPlace) {
   scenarios::started_library const library;
