@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "blnd/blend_stage1_geom_var/marching_step.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/errors.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs3_curve.hpp"
@@ -103,7 +103,7 @@ class holdline_walk {
       return true;
     }
     if (!open_ || !off_face_) return false;
-    if (version_at_least(14, 0, 0)) return beyond_end_ >= slices_beyond_end;
+    if (march_goes_on_off_the_faces()) return beyond_end_ >= slices_beyond_end;
     v = limit_;
     return true;
   }
@@ -115,7 +115,7 @@ class holdline_walk {
   // Steps back by halves from a slice that cannot be.
   v_bl_contacts reach(double& v, double& step, v_bl_contacts const& previous) const {
     v_bl_contacts slice = swept_.eval_springs(v, 1, &previous);
-    if (!version_at_least(10, 0, 0)) return slice;
+    if (!march_steps_back_from_bad_slices()) return slice;
     for (int i = 0; i < max_retreats && too_far(slice); ++i) {
       step *= 0.5;
       v -= sign_ * step;
@@ -140,7 +140,7 @@ class holdline_walk {
     if (!slice.made()) return slice_status::missing;
     curve const& defining = swept_.def_curve();
     bool const beyond_curve =
-        version_at_least(14, 0, 0) && !defining.periodic() && !(defining.param_range() >> slice.v);
+        march_goes_on_off_the_faces() && !defining.periodic() && !(defining.param_range() >> slice.v);
     if (beyond_curve || leaves_faces(slice)) return slice_status::off_face;
     if (dot(turn_of(slice), turn_of(previous)) < 0.0) return slice_status::turned_over;
     bool const right_round = swept_.v_closure() == PERIODIC && !slices_.empty() &&
@@ -152,12 +152,12 @@ class holdline_walk {
   bool goes_on(slice_status status, v_bl_contacts const& slice) {
     if (status != slice_status::off_face) return status == slice_status::usable;
     QELinterval const inside = enlarge_interval(swept_.v_range(), -QELresnor);
-    if (version_at_least(14, 0, 0) && blend_.edge && inside.contains(slice.v, 0.0)) return true;
+    if (march_goes_on_off_the_faces() && blend_.edge && inside.contains(slice.v, 0.0)) return true;
     if (!open_) return false;
     off_face_ = true;
     if (sign_ * (slice.v - limit_) < 0.0) return true;
     ++beyond_end_;
-    return version_at_least(14, 0, 0);
+    return march_goes_on_off_the_faces();
   }
 
   void close_ring() {
@@ -168,7 +168,7 @@ class holdline_walk {
 
   // Adds a slice where a rising parameter of a contact crosses a discontinuity.
   void refine(v_bl_contacts const& from, v_bl_contacts const& to) {
-    if (!version_at_least(14, 0, 0)) return;
+    if (!march_adds_slices_at_discontinuities()) return;
     for (crossing_watch const& watch : watched_) {
       auto const value = std::ranges::find_if(
           watch.values, [&](double each) { return watch.param(from) < each && each < watch.param(to); });
