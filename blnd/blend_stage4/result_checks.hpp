@@ -18,6 +18,7 @@ namespace qel {
 class BODY;
 class ENTITY_LIST;
 struct asked_blend;
+struct unlisted_neighbour;
 
 // Looks at what the innermost open board has recorded, so its cost follows what has changed. Raises
 // BL_BLEND_FACES_INTSECT for faces or edges that cross, BOOL_INCONSISTENT_RELATIONS for a void in what was cut away or
@@ -38,7 +39,8 @@ class asked_blends {
 
   // Raises BL_UNFIN_SHEET with a place on the first edge that lacks its blend. A ball may rest on the far edge of a
   // face that is too narrow for it, and a blend may be covered by another of the request that reaches further; near the
-  // ends of an edge, it may be cut back.
+  // ends of an edge, it may be cut back. Raises BL_END_TOO_CMPLX for a blend that has run on along the next edge of its
+  // smooth chain, up to the far end of that, though that edge was not listed.
   void reject_unless_made() const;
   // The same at the middle of each edge alone. For the end of a request that was made in parts, each of which has
   // passed the other: a later blend may have taken an earlier one away, or an edge that was still to be blended.
@@ -46,6 +48,7 @@ class asked_blends {
 
  private:
   std::vector<asked_blend> blends_;
+  std::vector<unlisted_neighbour> neighbours_;
 };
 
 }  // namespace qel

@@ -8,6 +8,7 @@
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_stage4/src/blend_trial.hpp"
+#include "blnd/blend_stage4/src/unlisted_neighbours.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/queries.hpp"
@@ -162,10 +163,13 @@ void reject_unless_made_at(double share, std::vector<asked_blend> const& request
 }  // namespace
 
 asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning) {
-  for (ENTITY const* entity : entities) {
+  for (ENTITY* entity : entities) {
     asked_blend asked;
     asked.perhaps_by_offsets = meaning == chamfer_sizes::either;
-    if (is_EDGE(entity) && take_request(asked, static_cast<EDGE const*>(entity))) blends_.push_back(asked);
+    EDGE* const edge = entity_cast<EDGE>(entity);
+    if (!edge || !take_request(asked, edge)) continue;
+    blends_.push_back(asked);
+    std::ranges::copy(unlisted_neighbours_of(edge), std::back_inserter(neighbours_));
   }
 }
 
@@ -179,6 +183,10 @@ void asked_blends::reject_unless_made() const {
     reject_unless_made_at(0.5, blends_, changed, asked);
     if (is_ring(asked)) continue;
     for (double const near_end : {0.1, 0.9}) reject_unless_made_at(near_end, blends_, changed, asked);
+  }
+  for (unlisted_neighbour const& neighbour : neighbours_) {
+    if (std::optional<QELposition> const place = place_used_up(neighbour, blends_))
+      bl_sys_error(BL_END_TOO_CMPLX, nullptr, nullptr, *place);
   }
 }
 

@@ -1,6 +1,7 @@
 // What is asked for along one edge, and where that must be, worked out from the edge and its two surfaces alone.
 #pragma once
 
+#include <algorithm>
 #include <optional>
 
 #include "kernel/base/interval.hpp"
@@ -53,6 +54,10 @@ struct blend_place {
   QELunit_vector normal;
   left_and_right<QELposition> contacts;
   QELposition centre;  // of a round
+
+  double reach_from(QELposition const& root) const {
+    return std::max(distance(root, contacts.left), distance(root, contacts.right));
+  }
 };
 
 // None where the faces are tangent.

@@ -189,7 +189,7 @@ bool blend_trial::is_between_bounds() const {
 // Caps, mitres and patches may have cut the blend back there.
 bool blend_trial::is_near_an_end() const {
   curve const& path = asked_.path->equation();
-  double const reach = std::max(distance(at_.root, place_.contacts.left), distance(at_.root, place_.contacts.right));
+  double const reach = place_.reach_from(at_.root);
   auto const is_near = [&](double t) { return distance(at_.root, path.eval_position(t)) < reach; };
   return is_near(asked_.blend_range.start_pt()) || is_near(asked_.blend_range.end_pt());
 }
@@ -244,8 +244,7 @@ bool blend_trial::is_under(asked_blend const& other) const {
   double const beyond =
       round ? distance(at_.root, place->centre) - other.sizes.left
             : std::abs(dot(place->middle - there->root, place->normal)) - std::abs(dot(offset, place->normal));
-  double const reach =
-      std::max(distance(there->root, place->contacts.left), distance(there->root, place->contacts.right));
+  double const reach = place->reach_from(there->root);
   return beyond > alike * reach && offset.len() < reach;
 }
 

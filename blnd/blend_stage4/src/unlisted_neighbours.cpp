@@ -1,0 +1,59 @@
+#include "blnd/blend_stage4/src/unlisted_neighbours.hpp"
+
+#include <algorithm>
+
+#include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
+#include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/geometry_holders.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
+
+namespace qel {
+
+namespace {
+
+bool is_on_body(BODY const* body, QELposition const& point) {
+  return std::ranges::any_of(faces_near(body, QELbox(point, point), QELresfit), [&](FACE const* face) {
+    return distance(find_cls_ptto_face(point, face), point) < QELresfit;
+  });
+}
+
+// Where the size of a blend is not known, it may reach anywhere.
+bool is_in_reach(asked_blend asked, QELposition const& point) {
+  if (asked.kind == asked_blend::shape::round) asked.sizes = {asked.largest_radius, asked.largest_radius};
+  curve const& path = asked.path->equation();
+  double const nearest = asked.edge_range.clamp(path.foot_param(point, asked.edge_range.mid_pt()));
+  std::optional<asked_section> const at = section_of(asked, nearest);
+  std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
+  return !place || distance(at->root, point) < place->reach_from(at->root);
+}
+
+}  // namespace
+
+std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge) {
+  std::vector<unlisted_neighbour> found;
+  if (find<ATTRIB_CONC_BLEND>(edge)) return found;  // It rolls on by itself.
+  for (bool const at_end : {false, true}) {
+    EDGE const* const next = find_next_smooth_edge(edge, at_end);
+    if (next && next != edge && next->geometry() && !find<ATTRIB_BLEND>(next))
+      found.push_back({get_owning_body(next), next->geometry(), next->curve_range()});
+  }
+  return found;
+}
+
+std::optional<QELposition> place_used_up(unlisted_neighbour const& neighbour, std::vector<asked_blend> const& request) {
+  std::optional<QELposition> place;
+  for (double const share : {0.01, 0.1, 0.3, 0.5, 0.7, 0.9, 0.99}) {
+    QELposition const point = neighbour.path->equation().eval_position(neighbour.range.interpolate(share));
+    if (std::ranges::any_of(request, [&](asked_blend const& asked) { return is_in_reach(asked, point); })) continue;
+    if (is_on_body(neighbour.body, point)) return std::nullopt;
+    place = point;
+  }
+  return place;
+}
+
+}  // namespace qel

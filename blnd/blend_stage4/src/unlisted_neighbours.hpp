@@ -1,0 +1,27 @@
+// The edges of a smooth chain that were left out of a request.
+//
+// A blend that ends where the chain goes on finds no face there to stop at. It may run out into the next edge, where
+// that bends away from it, but must not use it up: the caller asked for no blend there.
+#pragma once
+
+#include <vector>
+
+#include "blnd/blend_stage4/src/asked_section.hpp"
+
+namespace qel {
+
+class EDGE;
+
+struct unlisted_neighbour {
+  BODY const* body;
+  CURVE const* path;
+  QELinterval range;
+};
+
+// Those into which the marked edge runs on.
+std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge);
+
+// Where it has gone from the body, if all of it has that none of the blends can reach from its own edge.
+std::optional<QELposition> place_used_up(unlisted_neighbour const& neighbour, std::vector<asked_blend> const& request);
+
+}  // namespace qel
