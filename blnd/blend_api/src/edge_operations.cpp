@@ -14,6 +14,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/retry_allowance.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/collection.hpp"
@@ -71,9 +72,8 @@ class blend_request {
   }
 
  private:
-  // Earlier versions also make blends that were marked before the call.
   opt_ref<ENTITY_LIST const> limit() const {
-    if (version_at_least(15, 0, 0)) return entities();
+    if (only_listed_blends_are_made()) return entities();
     return NULL_REF;
   }
 
@@ -113,9 +113,9 @@ bool reports_retry(int code) {
 }
 
 bool other_order_may_help(int code, bool several_graphs) {
-  if (reports_retry(code) || !version_at_least(11, 0, 0)) return false;
-  if (version_at_least(15, 0, 0)) return several_graphs;
-  return version_between({11, 0, 0}, {11, 0, 6}) || version_between({12, 0, 0}, {12, 0, 2}) || code != BL_MITRE_AWRY;
+  if (reports_retry(code) || !failed_blends_are_tried_in_another_order()) return false;
+  if (only_several_networks_have_another_order()) return several_graphs;
+  return missed_mitres_are_tried_in_another_order() || code != BL_MITRE_AWRY;
 }
 
 ENTITY_LIST sharp_edges_of(ENTITY_LIST const& edges) {
@@ -189,7 +189,7 @@ void chamfer_graph(ENTITY_LIST const& graph, double left_range, double right_ran
 // Of equally urgent graphs, that of the first edge comes first.
 void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_range, bool& several_graphs) {
   check_outcome(api_set_const_chamfers(edges, left_range, right_range));
-  bool const ordered = version_at_least(13, 0, 0);
+  bool const ordered = chamfers_start_with_the_most_urgent_network();
   blend_request request(edges, ordered);
   asked_blends const asked(edges, chamfer_sizes::either);
   ENTITY_LIST handled;

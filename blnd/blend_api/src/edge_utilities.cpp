@@ -14,8 +14,8 @@
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/ranges.hpp"
@@ -30,9 +30,9 @@ int get_ATTRIB_CHAMFER_TYPE() { return ATTRIB_CHAMFER_TYPE; }
 namespace {
 
 bool has_mixed_blends(VERTEX const* vertex, ENTITY_LIST const& listed) {
-  bool const any_valence = version_at_least(14, 0, 0);
+  bool const any_valence = corners_may_mix_any_number_of_blends();
   std::vector<EDGE*> edges = edges_around(vertex);
-  if (version_at_least(16, 0, 0)) std::erase_if(edges, parts_nothing);
+  if (corners_pass_over_edges_that_part_nothing()) std::erase_if(edges, parts_nothing);
   if (edges.size() < 3 || (edges.size() > 3 && !any_valence)) return false;
 
   edge_convexity_class reference = other_edge_class;
@@ -91,7 +91,7 @@ void mark_blend_vertices(ENTITY_LIST const& ents, opt_ref<ENTITY_LIST> vertices,
 
   for (VERTEX* vertex : shared_vertices(ents)) {
     std::vector<COEDGE*> fan = coedges_leaving(vertex);
-    if (version_at_least(16, 0, 0)) {
+    if (corners_pass_over_edges_that_part_nothing()) {
       std::erase_if(fan, [](COEDGE const* coedge) { return parts_nothing(coedge->edge()); });
     }
     if (fan.size() < 3 || !std::ranges::all_of(fan, takes_part)) continue;

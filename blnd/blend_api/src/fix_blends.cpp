@@ -21,6 +21,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/retry_allowance.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "blnd/blend_util_pattern/patterned_blending.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/kernel_options.hpp"
@@ -104,7 +105,7 @@ void fix_marked(BODY const* body, ENTITY_LIST const& entities) {
   }
 
   std::vector<int> sequences;
-  if (version_at_least(14, 0, 0)) sequences = split_seq_at_branch(blended);
+  if (sequences_are_divided_at_branches()) sequences = split_seq_at_branch(blended);
   bool const split_at_mitre = bl_split_miter_seq.on() && split_seq_for_miter(blended, sequences);
   if (sequences.empty()) return fix_together(blended);
   fix_in_turn(body, sequences, split_at_mitre);
@@ -203,7 +204,7 @@ void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
 
   if (std::ranges::none_of(work, is_marked)) sys_error(BL_EMPTY_SEQUENCE);
   reject_incomplete_marks(work);
-  fix_to_the_ends(body, in_fixing_order(body, work), body && !patterned && version_at_least(16, 0, 0));
+  fix_to_the_ends(body, in_fixing_order(body, work), body && !patterned && divided_walls_may_be_joined());
   if (patterned) check_outcome(post_blend_pattern(body, aside.patterns, aside.seeds));
 }
 

@@ -8,7 +8,7 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
 
@@ -70,7 +70,7 @@ ENTITY_LIST in_fixing_order(BODY const* body, ENTITY_LIST const& entities) {
     std::vector<ENTITY*> members = connected.array();
     std::erase_if(members, [&](ENTITY const* member) { return !lying.contains(member); });
     // Older versions can only make some networks with their branches as they lie in the body.
-    if (!version_at_least(16, 0, 0)) {
+    if (!blends_are_made_along_their_network()) {
       std::ranges::sort(members, {}, [&](ENTITY const* member) { return lying.lookup(member); });
     }
     done.add(members);

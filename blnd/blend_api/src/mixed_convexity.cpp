@@ -19,8 +19,8 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/model/annotation.hpp"
 #include "kernel/model/named_attrib.hpp"
 #include "kernel/model/queries.hpp"
@@ -168,7 +168,7 @@ bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey, std::v
       if (has_mark(member, mix_group)) return is_convex(survey.blended[i]);
     }
   }
-  bool const convex_first = version_at_least(16, 0, 0) && survey.convex_lead == 0
+  bool const convex_first = tangents_decide_between_equal_convexities() && survey.convex_lead == 0
                                 ? convex_first_by_tangents(vertex, survey)
                                 : survey.convex_lead >= 0;
   return convex_first != other_convexity_first::any();
@@ -327,7 +327,7 @@ void add_blends_beyond(EDGE* edge, ENTITY_LIST const& corners, ENTITY_LIST& mix)
   VERTEX* const far = corners.contains(edge->start()) ? edge->end() : edge->start();
   if (corners.contains(far) || !find_vblend_attrib(far)) return;
 
-  if (!version_at_least(11, 0, 0)) {
+  if (!edges_put_off_bring_their_whole_network_along()) {
     mix.add(far);
     for (EDGE* other : edges_around(far)) {
       if (find_ffblend_attrib(other)) mix.add(other);
@@ -346,7 +346,7 @@ void grow_mix_group(ENTITY_LIST& mix, ENTITY_LIST const& corners) {
     check_outcome(api_smooth_edge_seq(edge, chain));
     if (chain.iteration_count() > 1) {
       mix.add(chain);
-    } else if (version_at_least(10, 0, 0)) {
+    } else if (edges_put_off_bring_their_blends_along()) {
       add_blends_beyond(edge, corners, mix);
     }
   }
@@ -377,7 +377,7 @@ ENTITY_LIST make_mix_edges(ENTITY const* body, ENTITY_LIST const& corners, int& 
   if (marked == 0) return {};
   mark_blend_vertices(mix, mix);
   grow_mix_group(mix, corners);
-  if (version_at_least(11, 0, 0)) prune_mix_group(mix, corners, marked);
+  if (one_edge_is_put_off_at_each_corner()) prune_mix_group(mix, corners, marked);
   ENTITY_LIST const new_edges = make_mix_group(body, mix, stage);
 
   ENTITY_LIST base = marked_edges(body, base_group);
@@ -406,7 +406,7 @@ void mix_blend_fix_edges(ENTITY_LIST const& ents, int& stage) {
 
   for (ENTITY* body : owners) {
     make_the_rest(body, make_mix_edges(body, corners, stage), stage);
-    if (version_at_least(11, 0, 0)) log.annotate(body);
+    if (corners_are_annotated()) log.annotate(body);
   }
   log.lose_tags();
   // An edge of which a part stays sharp still has its marks.
@@ -417,7 +417,7 @@ void mix_blend_fix_edges(ENTITY_LIST const& ents, int& stage) {
 
 void fix_mix_blends(ENTITY_LIST const& ents, int& stage) {
   ENTITY_LIST remaining = ents;
-  if (version_at_least(14, 0, 0) && mix_blend_fix_graphs(remaining, stage)) return;
+  if (mixed_convexity_is_settled_by_network() && mix_blend_fix_graphs(remaining, stage)) return;
   mix_blend_fix_edges(remaining, stage);
 }
 

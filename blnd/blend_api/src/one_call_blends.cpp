@@ -4,6 +4,7 @@
 #include "blnd/blend_api/edge_operations.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/flat_on_faces.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -43,7 +44,7 @@ std::optional<double> resolution_near(ENTITY_LIST const& edges) {
 }
 
 outcome chamfer_tolerantly(ENTITY_LIST const& edges, double left_range, double right_range) {
-  std::optional<double> const widened = version_at_least(16, 0, 0) ? std::nullopt : resolution_near(edges);
+  std::optional<double> const widened = chamfers_keep_the_resolution() ? std::nullopt : resolution_near(edges);
   outcome result;
   {
     tolerance_scope resolution(QELresabs, widened.value_or(QELresabs));

@@ -8,9 +8,9 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/conical_vertex_chamfer.hpp"
 #include "blnd/blend_util_geom/vertex_chamfer.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "blnd/blend_util_pattern/patterned_blending.hpp"
 #include "kernel/base/messages/api.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/queries.hpp"
@@ -45,7 +45,7 @@ edge_triple widest_triple(VERTEX const* vertex, std::vector<EDGE*> const& edges,
     found.push_back({edge, edge_param_pos(edge, param), convexity});
   }
 
-  double const margin = version_at_least(14, 0, 0) ? QELresabs : 0.0;
+  double const margin = first_of_equal_chamfer_corners_is_taken() ? QELresabs : 0.0;
   edge_triple best{};
   double longest = 0.0;
   for (auto a = found.begin(); a != found.end(); ++a) {

@@ -2,10 +2,10 @@
 
 #include <cmath>
 
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/transf.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -70,7 +70,7 @@ void ATTRIB_CONST_CHAMFER::trans_data(QELtransf const& transform) {
 }
 
 void ATTRIB_CONST_CHAMFER::trans_blend(blend_transform how) {
-  if (!version_at_least(11, 0, 0)) return;
+  if (!sizes_follow_the_bodys_transform()) return;
   trans_data(owner_transform(how.inverse));
   if (how.with_base) ATTRIB_FFBLEND::trans_blend(how);
 }

@@ -4,10 +4,10 @@
 
 #include "blnd/blend_attrib/face_face_setting.hpp"
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/transf.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -47,7 +47,7 @@ bool face_reorder(FACE const* face, double radius, bool convex, ATTRIB_CONST_ROU
   // Positive when the face bends the way that the round does.
   double const support_radius = (face->sense() == FORWARD) == convex ? surface_radius : -surface_radius;
   if (support_radius <= 0.0 || support_radius + QELresabs >= radius) return false;
-  return !(version_at_least(11, 0, 0) && between_coaxial_cones(round));
+  return !(rounds_between_coaxial_cones_need_no_reordering() && between_coaxial_cones(round));
 }
 
 ATTRIB_CONST_ROUND::ATTRIB_CONST_ROUND(ENTITY* owner, double radius, ffblend_end const& start, ffblend_end const& end,
@@ -78,7 +78,7 @@ reorder_code ATTRIB_CONST_ROUND::right_reorder(opt_ref<bool const> convex_hint) 
 void ATTRIB_CONST_ROUND::trans_data(QELtransf const& transform) { radius_ *= transform.scaling(); }
 
 void ATTRIB_CONST_ROUND::trans_blend(blend_transform how) {
-  if (!version_at_least(11, 0, 0)) return;
+  if (!sizes_follow_the_bodys_transform()) return;
   trans_data(owner_transform(how.inverse));
   if (how.with_base) ATTRIB_FFBLEND::trans_blend(how);
 }

@@ -6,7 +6,7 @@
 #include "blnd/blend_attrib/support_chain.hpp"
 #include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
@@ -47,7 +47,7 @@ void ATTRIB_FFBLEND::trans_data(QELtransf const& transform) {
   if (transform.reflect()) {
     for (ffblend_end* end : {&start_, &end_}) end->setback_diff = 0.0 - end->setback_diff;
   }
-  if (!version_at_least(11, 0, 0)) return;
+  if (!sizes_follow_the_bodys_transform()) return;
   for (ffblend_end* end : {&start_, &end_}) {
     end->setback *= transform.scaling();
     end->setback_diff *= transform.scaling();
@@ -60,7 +60,7 @@ QELtransf ATTRIB_FFBLEND::owner_transform(bool inverse) const {
 }
 
 void ATTRIB_FFBLEND::trans_blend(blend_transform how) {
-  if (version_at_least(11, 0, 0)) ATTRIB_FFBLEND::trans_data(owner_transform(how.inverse));
+  if (sizes_follow_the_bodys_transform()) ATTRIB_FFBLEND::trans_data(owner_transform(how.inverse));
 }
 
 void ATTRIB_FFBLEND::trans_owner(QELtransf const& transform) {

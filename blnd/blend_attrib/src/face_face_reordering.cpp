@@ -1,6 +1,6 @@
 // Whether a face-face blend runs onto a smaller blend, which must then be built after it.
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -19,7 +19,7 @@ reorder_code code_for(bl_continuity continuity) {
 // each sees a convexity of its own.
 COEDGE const* coedge_between_opposed_faces(ATTRIB_FFBLEND& blend) {
   EDGE const* const edge = blend.blended_edge();
-  if (!edge || !version_at_least(11, 0, 0)) return nullptr;
+  if (!edge || !opposed_faces_have_their_own_convexity()) return nullptr;
   for (FACE const* face : {blend.left_face(), blend.right_face()}) {
     if (!face || !face->geometry()) return nullptr;
   }

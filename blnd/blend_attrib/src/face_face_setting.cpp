@@ -6,7 +6,7 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
@@ -100,7 +100,7 @@ void reject_sheet_boundary(ENTITY* entity) {
 }
 
 double scale_from_space(ENTITY const* entity) {
-  return version_at_least(11, 0, 0) ? 1.0 / get_owner_transf(entity).scaling() : 1.0;
+  return sizes_follow_the_bodys_transform() ? 1.0 / get_owner_transf(entity).scaling() : 1.0;
 }
 
 void undo_conversion_from_space(ENTITY_LIST const& edges) {

@@ -6,8 +6,8 @@
 #include <numeric>
 
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/splines/bs2_curve.hpp"
@@ -65,7 +65,7 @@ std::pair<double, double> cubic_bez_from_hermite(sample const& start, sample con
 // Spans shorter than the tolerance add nothing. Interior samples without a slope get one from their neighbours.
 bs2_curve_ptr rad_function(std::vector<sample> samples) {
   if (samples.size() < 2 || samples.back().param < samples.front().param + QELresabs) return nullptr;
-  if (version_at_least(8, 0, 5)) samples = distinct(samples);
+  if (coinciding_radii_are_merged()) samples = distinct(samples);
   if (samples.size() < 2) return nullptr;
   for (std::size_t i = 1; i + 1 < samples.size(); ++i) {
     if (!samples[i].slope) samples[i].slope = mid_slope(samples[i - 1], samples[i], samples[i + 1]);
@@ -102,7 +102,7 @@ class position_layout {
       : path_(path), layout_(layout), whole_(path.param_range()) {
     // A line has no ends of its own.
     range_ = layout.range && (CUR_is_ellipse(path) || !whole_.finite()) ? *layout.range : whole_;
-    tolerance_ = version_at_least(14, 0, 0) ? QELresabs : 100.0 * QELresabs;
+    tolerance_ = positions_snap_within_the_resolution() ? QELresabs : 100.0 * QELresabs;
     if (!path.closed()) return;
     double start = whole_.start_pt();
     double const period = whole_.length();
@@ -113,9 +113,9 @@ class position_layout {
 
   double param_of(QELposition const& position) {
     double t = path_.foot_param(position);
-    if (path_.closed() && version_at_least(14, 0, 2)) t = in_window(t);
-    if (!version_at_least(11, 0, 0)) return t;
-    if (version_at_least(13, 0, 0) && seam_inside_) {
+    if (path_.closed() && positions_lie_on_the_turn_of_their_edge()) t = in_window(t);
+    if (!positions_snap_to_the_ends()) return t;
+    if (seams_may_have_two_radii() && seam_inside_) {
       if (std::optional<double> const end = seam_param(t)) return *end;
     }
     return snapped(t);
@@ -152,7 +152,7 @@ class position_layout {
     return std::fabs(t - end_of_whole(start)) < tolerance;
   }
   bool meets_seam(double end, double seam) const {
-    return version_at_least(13, 0, 0) && path_.closed() && std::fabs(end - seam) < QELresnor;
+    return seams_may_have_two_radii() && path_.closed() && std::fabs(end - seam) < QELresnor;
   }
 
   // Two positions at the seam get an end each.

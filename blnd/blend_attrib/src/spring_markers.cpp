@@ -4,7 +4,7 @@
 #include "blnd/blend_attrib/biblend_info.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
@@ -105,7 +105,7 @@ ATTRIB_SPRING* find_spring_attrib(ENTITY const* entity, EDGE const* blended_edge
   for (ATTRIB_SPRING* spring = first; spring; spring = find_next<ATTRIB_SPRING>(spring)) {
     if (serves(*spring, blended_edge, propagated)) return spring;
   }
-  return version_at_least(15, 0, 0) ? nullptr : first;
+  return springs_are_found_by_the_edge_they_serve() ? nullptr : first;
 }
 
 ATTRIB_TAN_XEDGE::ATTRIB_TAN_XEDGE(EDGE* owner, COEDGE* coedge, FACE* lateral_face, surface const* aux_surface,

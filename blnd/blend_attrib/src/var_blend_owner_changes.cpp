@@ -5,8 +5,8 @@
 #include "blnd/blend_attrib/radius_functions.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/transf.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/curve_fit.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/topology.hpp"
@@ -163,7 +163,7 @@ void ATTRIB_VAR_BLEND::trans_data(QELtransf const& transform) {
 }
 
 void ATTRIB_VAR_BLEND::trans_blend(blend_transform how) {
-  if (!version_at_least(11, 0, 0)) return;
+  if (!sizes_follow_the_bodys_transform()) return;
   trans_data(owner_transform(how.inverse));
   if (how.with_base) ATTRIB_FFBLEND::trans_blend(how);
 }
@@ -173,7 +173,7 @@ void ATTRIB_VAR_BLEND::trans_owner(QELtransf const& transform) {
   // Once, although each blend of the chain asks for it.
   ENTITY_LIST moved;
   if (def_crv_) def_crv_->apply_transform(transform, moved);
-  if (version_at_least(11, 0, 0)) remove_geometry();
+  if (sizes_follow_the_bodys_transform()) remove_geometry();
   trans_data(transform);
   ATTRIB_FFBLEND::trans_owner(transform);
 }

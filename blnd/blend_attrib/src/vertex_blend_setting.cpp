@@ -10,8 +10,8 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/maths.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -56,7 +56,8 @@ bool fits_whole_edge(ATTRIB_FFBLEND const* blend, VERTEX const* vertex, double s
     vertex = edge->other_vertex(vertex);
     room += edge->length();
     if (part > 0 && setback + blend->setback_at(edge->end() == vertex ? at_end : at_start) < room) return true;
-    EDGE const* const rest = version_at_least(16, 0, 0) ? rest_of_divided_edge(edge, vertex) : nullptr;
+    EDGE const* const rest =
+        setbacks_may_use_the_rest_of_a_divided_edge() ? rest_of_divided_edge(edge, vertex) : nullptr;
     blend = rest ? find_ffblend_attrib(rest) : nullptr;
   }
   return false;

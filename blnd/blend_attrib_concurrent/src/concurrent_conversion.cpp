@@ -10,7 +10,7 @@
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/entity_list.hpp"
 
 namespace qel {
@@ -71,7 +71,7 @@ void take_settings(ATTRIB_CONC_BLEND& concurrent, ATTRIB_VBLEND const& blend) {
 }  // namespace
 
 void convert_to_conc_blends(ENTITY_LIST const& entities) {
-  if (!version_at_least(14, 0, 0) || !blend_concurrent.on()) return;
+  if (!blends_may_be_concurrent() || !blend_concurrent.on()) return;
 
   std::vector<std::pair<ATTRIB_BLEND*, definition_ptr>> conversions;
   for (ENTITY const* entity : entities) {

@@ -4,11 +4,11 @@
 
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/base/transf.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
@@ -35,9 +35,9 @@ void ATT_BL_CR::cache_spine(curve const& spine) { spine_cache_ = spine.make_copy
 bl_continuity ATT_BL_CR::continuity(blend_side side) const {
   support_entity const* support = support_chain();
   if (side == right_side && support) support = support->next();
-  if (!version_at_least(14, 0, 0) || !support || is_FACE(support->entity)) return slope_continuous;
+  if (!entity_blends_are_angled_at_edges() || !support || is_FACE(support->entity)) return slope_continuous;
   EDGE* const edge = entity_cast<EDGE>(support->entity);
-  bool const on_smooth_edge = !version_at_least(15, 0, 0) && edge && bl_edge_mid_smooth(edge);
+  bool const on_smooth_edge = !entity_blends_are_angled_at_smooth_edges() && edge && bl_edge_mid_smooth(edge);
   return on_smooth_edge ? slope_continuous : position_continuous;
 }
 
@@ -53,7 +53,7 @@ std::unique_ptr<support_entity> ATT_BL_CR::make_support_entity(ENTITY* entity) {
 }
 
 void ATT_BL_CR::trans_blend(blend_transform how) {
-  if (!version_at_least(11, 0, 0)) return;
+  if (!sizes_follow_the_bodys_transform()) return;
   double const scale = get_owner_transf(owner()).scaling();
   radius_ *= how.inverse ? 1.0 / scale : scale;
   if (how.with_base) ATT_BL_ENT_ENT::trans_blend(how);

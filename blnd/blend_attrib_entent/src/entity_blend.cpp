@@ -13,12 +13,12 @@
 #include "blnd/blend_stage1_support/support_vertex.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/enum_table.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/base/transf.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -209,7 +209,7 @@ void ATT_BL_ENT_ENT::trans_data(QELtransf const& transform) {
 }
 
 void ATT_BL_ENT_ENT::trans_owner(QELtransf const& transform) {
-  if (!version_at_least(11, 0, 0)) return;
+  if (!sizes_follow_the_bodys_transform()) return;
   backup();
   trans_data(transform);
 }

@@ -2,11 +2,11 @@
 
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/save_stream.hpp"
 #include "kernel/base/size_accumulator.hpp"
 #include "kernel/base/transf.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
@@ -57,9 +57,9 @@ bl_continuity ATT_BL_VR::continuity(blend_side side) const {
   auto const own = static_cast<bl_continuity>(section_.continuity());
   support_entity const* support = support_chain();
   if (side == right_side && support) support = support->next();
-  if (!version_at_least(14, 0, 0) || !support || is_FACE(support->entity)) return own;
+  if (!entity_blends_are_angled_at_edges() || !support || is_FACE(support->entity)) return own;
   EDGE* const edge = entity_cast<EDGE>(support->entity);
-  return !version_at_least(15, 0, 0) && edge && bl_edge_mid_smooth(edge) ? own : position_continuous;
+  return !entity_blends_are_angled_at_smooth_edges() && edge && bl_edge_mid_smooth(edge) ? own : position_continuous;
 }
 
 bool ATT_BL_VR::mate(ATT_BL_ENT const* other, cross_seg*, cross_seg*) const {
@@ -97,7 +97,7 @@ void ATT_BL_VR::transform_sizes(QELtransf const& transform) {
 }
 
 void ATT_BL_VR::trans_blend(blend_transform how) {
-  if (!version_at_least(11, 0, 0)) return;
+  if (!sizes_follow_the_bodys_transform()) return;
   QELtransf const to_model = get_owner_transf(owner());
   transform_sizes(how.inverse ? to_model.inverse() : to_model);
   if (how.with_base) ATT_BL_ENT_ENT::trans_blend(how);

@@ -17,6 +17,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/retry_allowance.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/base/messages/blend_surface.hpp"
@@ -66,7 +67,7 @@ void run_stages(ENTITY_LIST const& ents, BODY* blank, int& stage, bool pre_proce
   enter_stage(stage, 1);
   int n_failed = 0;
   BODY* sheet = blend_stage_one(attributes, pre_process, &n_failed);
-  if (failure_behind(n_failed) && version_at_least(11, 0, 0)) {
+  if (failure_behind(n_failed) && failed_retries_report_the_first_failure()) {
     retry_code = failure_behind(n_failed);
     QELresabs = resolution.saved();
   }
@@ -203,7 +204,7 @@ class retrying_fix {
   double raised_tolerance() const {
     if (is_tolerant(blank_)) return std::max(QELresfit, largest_tolerance());
     ATTRIB_CONST_ROUND const* round = find<ATTRIB_CONST_ROUND>(ents_.first());
-    bool const tiny = round && round->radius() < QELresfit && version_at_least(10, 0, 4);
+    bool const tiny = round && round->radius() < QELresfit && retry_is_finer_than_a_tiny_round();
     return tiny ? 0.5 * round->radius() : QELresfit;
   }
 

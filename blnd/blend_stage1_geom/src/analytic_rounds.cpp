@@ -7,7 +7,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/curve_surface.hpp"
@@ -45,7 +45,8 @@ class analytic_round {
     blend_side const flat_side = is_plane(left) ? left_side : right_side;
     surface const& other = *supports_[opposite(flat_side)];
     if (is_cone(&other)) return between_plane_and_cone(support<plane>(flat_side), support<cone>(opposite(flat_side)));
-    return version_at_least(13, 0, 0) && SUR_is_var_blend(other) ? ball_on_plane(flat_side) : nullptr;
+    return rounds_between_planes_and_variable_rounds_are_balls() && SUR_is_var_blend(other) ? ball_on_plane(flat_side)
+                                                                                            : nullptr;
   }
 
  private:
@@ -87,13 +88,13 @@ class analytic_round {
       line.limit(range);
       return point_cur(line, range);
     };
-    return finished(line_through(centre), tube, version_at_least(13, 0, 6),
+    return finished(line_through(centre), tube, springs_of_exact_rounds_are_projected(),
                     [&](blend_side side) { return line_through(contact(side, centre)); });
   }
 
   ffblend_geom_ptr between_planes(opt_ref<double> reduced_tol) const {
     plane const &left = support<plane>(left_side), &right = support<plane>(right_side);
-    if (double const cosine = dot(left.normal, right.normal); cosine > 0.0 && version_at_least(14, 0, 0)) {
+    if (double const cosine = dot(left.normal, right.normal); cosine > 0.0 && flat_rounds_tighten_the_resolution()) {
       constexpr double margin = 0.9;
       double const gap = radius_ * (1.0 / std::sqrt(0.5 * (cosine + 1.0)) - 1.0);
       if (radius_ > QELresabs && gap > 0.0 && gap < QELresabs) reduced_tol.set(margin * gap);
@@ -181,19 +182,19 @@ class analytic_round {
 
   ffblend_geom_ptr round_cone_on_plane(plane const& flat, cone const& conic) const {
     ellipse const& base = conic.base;
-    bool const square = version_at_least(13, 0, 4) ? std::abs(dot(base.normal, flat.normal)) > 1.0 - QELresabs
-                                                   : biparallel(base.normal, flat.normal);
+    bool const square = nearly_square_cones_have_exact_rounds()
+                            ? std::abs(dot(base.normal, flat.normal)) > 1.0 - QELresabs
+                            : biparallel(base.normal, flat.normal);
     if (!square) return nullptr;
 
-    bool const about_base = version_between({11, 0, 8}, {12, 0, 0}) || version_at_least(12, 0, 4);
     std::optional<meridian> const ball =
-        ball_in_meridian(base.centre + base.major_axis, about_base ? base : *edge_curve<ellipse>());
+        ball_in_meridian(base.centre + base.major_axis, rounds_turn_about_their_cone() ? base : *edge_curve<ellipse>());
     // A ball whose centre reaches the axis does not fit inside the cone.
     if (!ball || ball->radius_of(ball->centre) <= QELresabs) return nullptr;
     // The cosine hardly changes with the angle, by which a wide ring may still be off.
     double const tilt = cross(base.normal, flat.normal).len();
     if (tilt * (ball->radius_of(ball->centre) + radius_) > QELresabs) return nullptr;
-    return torus_round(*ball, version_at_least(13, 0, 6));
+    return torus_round(*ball, springs_of_exact_rounds_are_projected());
   }
 
   ffblend_geom_ptr between_cones() const {
@@ -204,7 +205,7 @@ class analytic_round {
       return base.circular() && std::abs(dot(normalise(apart), base.normal)) > 1.0 - QELresabs;
     };
     if (!rim || !along(left) || !along(right)) return nullptr;
-    if (version_at_least(12, 0, 6) && !perpendicular_part(apart, right.normal).is_zero()) return nullptr;
+    if (cones_are_in_line_by_distance() && !perpendicular_part(apart, right.normal).is_zero()) return nullptr;
 
     std::optional<meridian> const ball = ball_in_meridian(rim->eval_position(0.0), *rim);
     if (!ball) return nullptr;

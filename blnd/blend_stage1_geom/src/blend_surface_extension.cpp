@@ -8,7 +8,7 @@
 #include "blnd/blend_stage1_geom/src/offset_help_points.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -144,8 +144,8 @@ void for_blend_supports(blend_spl_sur const* blend, ATTRIB_CONST_ROUND* round, e
   }
 }
 
-void get_blend_extension_info_pre_fourteen(blend_spl_sur const* blend, ATTRIB_CONST_ROUND* round,
-                                           extension_sides& first, extension_sides& second) {
+void stop_at_smooth_neighbours(blend_spl_sur const* blend, ATTRIB_CONST_ROUND* round, extension_sides& first,
+                               extension_sides& second) {
   for_blend_supports(blend, round, first, second, [](COEDGE const* coedge, extension_sides& sides) {
     if (!coedge->geometry()) return;
     for (blend_end const end : {at_start, at_end}) {
@@ -161,9 +161,8 @@ void get_blend_extension_info_pre_fourteen(blend_spl_sur const* blend, ATTRIB_CO
 
 // ---- The extension itself
 
-// Old versions extend an end whose section the spine missed, if the sequence has a corner there.
 void settle_rejections(EDGE const* edge, round_end& start, round_end& end) {
-  if (version_at_least(13, 0, 0)) {
+  if (extension_leaves_missed_sections_alone()) {
     start.rejected = end.rejected = false;
   } else if (blend_edge const* const blended = current_blend_edge(edge)) {
     bool const start_corner = blended->corner(blended->sense == REVERSED ? at_end : at_start);
@@ -181,7 +180,7 @@ QELbox box_round_section(blend_spl_sur const& blend, double v, QELtransf const& 
 }
 
 bool crosses_crease(curve const& spine) {
-  if (!CUR_is_intcurve(spine) || !(version_at_least(13, 0, 3) || version_between({12, 0, 9}, {13, 0, 0}))) return false;
+  if (!CUR_is_intcurve(spine) || !extension_stops_at_creases()) return false;
   auto const creased = [](surface const* sf) { return is_spline(sf) && any_non_G1_disc(as<spline>(*sf)); };
   return creased(as<intcurve>(spine).surf1()) || creased(as<intcurve>(spine).surf2());
 }
@@ -289,7 +288,7 @@ void extend_open_ends(rb_blend_spl_sur& blend, ATTRIB_CONST_ROUND* round, round_
   if (!active.start && !active.end) return;
 
   extension_sides sides[2];
-  (version_at_least(14, 0, 0) ? get_blend_extension_info_post_fourteen : get_blend_extension_info_pre_fourteen)(
+  (earlier_blends_stop_where_sequences_go_on() ? get_blend_extension_info_post_fourteen : stop_at_smooth_neighbours)(
       &blend, round, sides[0], sides[1]);
 
   for (int pass = 0; pass < max_extension_passes && blend.v_closure() != PERIODIC; ++pass) {

@@ -13,8 +13,8 @@
 #include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/extension_hooks.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/maths.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/procedural_curves.hpp"
 #include "kernel/geometry/procedural_surfaces.hpp"
@@ -68,7 +68,7 @@ class cylinder_rim {
     if (circular && biparallel(wall_.base.normal, flat_.normal)) {
       return edge_->start() == edge_->end() ? square(inwards) : nullptr;
     }
-    bool const ruled = version_at_least(13, 0, 0) && wall_.circular() && is_supported_ruled_surface(&chamfer_);
+    bool const ruled = chamfers_may_be_ruled() && wall_.circular() && is_supported_ruled_surface(&chamfer_);
     return ruled ? oblique() : nullptr;
   }
 

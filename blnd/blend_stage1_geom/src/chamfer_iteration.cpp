@@ -3,7 +3,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/boolean/edge_intersections.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -114,7 +114,7 @@ bool iterate_to_chamfer_point(FACE*& face, std::unique_ptr<surface>& surf, QELpo
                               QELunit_vector const& dir, double range, blend_side side, chamfer_point& found,
                               bool cross_edges) {
   constexpr double early_relative_tolerance = 0.05;
-  double const tolerance = version_at_least(12, 0, 0) ? QELresabs : early_relative_tolerance * range;
+  double const tolerance = chamfer_ranges_are_exact() ? QELresabs : early_relative_tolerance * range;
   found = {};
   chamfer_pt_step_monitor monitor;
   if (cross_edges) monitor.set_support(face);

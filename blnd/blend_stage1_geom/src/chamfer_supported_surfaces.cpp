@@ -1,7 +1,7 @@
 #include "blnd/blend_stage1_geom/src/chamfer_supported_surfaces.hpp"
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/ranges.hpp"
 
@@ -54,7 +54,7 @@ bool continues_straight_chamfer(EDGE const* edge, VERTEX const* vertex, QELvecto
 
 bool ATTRIB_CONST_CHAMFER::is_supported_chamfer() {
   if (!left_face() || !right_face()) return false;
-  return has_constant_section(*this) || (version_at_least(13, 0, 0) && is_supported_ruled_surface(this));
+  return has_constant_section(*this) || (chamfers_may_be_ruled() && is_supported_ruled_surface(this));
 }
 
 bool has_constant_section(ATTRIB_CONST_CHAMFER& chamfer) {

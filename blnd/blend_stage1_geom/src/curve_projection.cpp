@@ -4,8 +4,8 @@
 #include "blnd/blend_stage1_geom/src/interpolated_projection.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/maths.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/cross_surface.hpp"
 #include "kernel/geometry/intcurve.hpp"
@@ -71,7 +71,7 @@ point_cur ellipse_onto_plane(ellipse const& ring, plane const& target) {
   QELvector major = std::cos(turn) * shadow1 + std::sin(turn) * shadow2;
   QELvector minor = std::cos(turn) * shadow2 - std::sin(turn) * shadow1;
 
-  bool const by_length = version_at_least(15, 0, 2) || version_between({14, 0, 7}, {15, 0, 0});
+  bool const by_length = flat_images_are_circles_by_length();
   bool circular =
       by_length ? ring.circular() && level1 && level2 : std::abs(minor.len() / major.len() - 1.0) < QELresabs;
   if (!circular && minor.len() > major.len()) std::swap(major, minor);

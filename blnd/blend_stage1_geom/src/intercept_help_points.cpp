@@ -10,6 +10,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/blend_technology.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/intersect/ssi.hpp"
 #include "kernel/model/ranges.hpp"
@@ -27,7 +28,7 @@ bool has_creases(surface const& sf) {
 bool ends_at_intercept(blend_edge const* blended, blend_end end) {
   blend_edge const* const neighbour =
       blended->neighbour((blended->sense == REVERSED) == (end == at_start) ? at_end : at_start);
-  if (neighbour && (neighbour == blended || !version_at_least(15, 0, 0)) && uses_proto_faces() &&
+  if (neighbour && (neighbour == blended || !one_blend_serves_edges_between_the_same_faces()) && uses_proto_faces() &&
       neighbour->left_face(/*right=*/false) == blended->left_face(/*right=*/false) &&
       neighbour->left_face(/*right=*/true) == blended->left_face(/*right=*/true)) {
     return false;
@@ -35,7 +36,7 @@ bool ends_at_intercept(blend_edge const* blended, blend_end end) {
   ATTRIB_VBLEND const* const corner =
       find_vblend_attrib(end == at_start ? blended->edge->start() : blended->edge->end());
   if (corner && corner->bl_v_prop() != bl_v_bi_blend && corner->bl_v_prop() != bl_v_roll_on) return false;
-  return version_at_least(13, 0, 0) || !neighbour || !(blended->start_corner || blended->end_corner);
+  return spines_may_end_where_sequences_have_corners() || !neighbour || !(blended->start_corner || blended->end_corner);
 }
 
 // The walk along the boundary of one support, away from an end of the blended edge.
@@ -77,7 +78,7 @@ class boundary_search {
  private:
   // Under the ball that would fit between the tangent planes at the vertex.
   double first_guess(COEDGE const* lateral, double near_end) const {
-    if (!version_at_least(14, 0, 0) || find_ffblend_attrib(lateral->edge()) || !faces_meet_ ||
+    if (!intercepts_are_guessed_from_tangent_planes() || find_ffblend_attrib(lateral->edge()) || !faces_meet_ ||
         !lateral->edge()->geometry() || has_creases(*own_) || has_creases(*other_)) {
       return near_end;
     }

@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "blnd/blend_util_init/blend_debug.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/maths.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/topology.hpp"
@@ -131,7 +131,7 @@ class intercept_search {
   std::optional<QELpar_vec> curve_rate() const {
     QELvector a = own_.at.Su(), b = own_.at.Sv(), c = curve_derivs_[0];
     double const scale = std::sqrt(std::max({a.len_sq(), b.len_sq(), c.len_sq()}));
-    if (version_at_least(14, 0, 0) && scale >= QELresnor) a /= scale, b /= scale, c /= scale;
+    if (intercept_search_scales_its_equations() && scale >= QELresnor) a /= scale, b /= scale, c /= scale;
     double const determinant = a.len_sq() * b.len_sq() - dot(a, b) * dot(a, b);
     QELpar_vec const scaled(dot(a, c) * b.len_sq() - dot(b, c) * dot(a, b),
                             dot(b, c) * a.len_sq() - dot(a, c) * dot(a, b));
@@ -184,7 +184,7 @@ class intercept_search {
     if (!keep_on_curve(next, first_pass)) return false;
     if (!ignore_bounds_ && !keep_on_surface(next)) return stop("off sf");
     tiny_steps_ = tiny(next) ? tiny_steps_ + 1 : 0;
-    if (tiny_steps_ > (version_at_least(14, 0, 0) ? max_tiny_steps : 0)) return stop("tiny");
+    if (tiny_steps_ > (intercept_search_allows_small_steps() ? max_tiny_steps : 0)) return stop("tiny");
     second_uv += next.uv;
     t += next.t;
     return true;

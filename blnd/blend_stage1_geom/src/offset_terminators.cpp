@@ -2,7 +2,7 @@
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_stage1_geom/src/offset_help_points.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/intersect/ssi.hpp"
@@ -25,8 +25,8 @@ HELP_POINT* check_for_terminator(ATTRIB_CONST_ROUND* round, blend_end end, SSI& 
   EDGE const* const edge = round->blended_edge();
   COEDGE const* const left = side_coedge(edge, left_side);
   COEDGE const* const right = side_coedge(edge, right_side);
-  if (version_at_least(14, 0, 0) && (coedge_start_at_apex(end == at_start ? left : left->next()) ||
-                                     coedge_start_at_apex(end == at_start ? right->next() : right))) {
+  if (spines_may_pass_an_apex() && (coedge_start_at_apex(end == at_start ? left : left->next()) ||
+                                    coedge_start_at_apex(end == at_start ? right->next() : right))) {
     return nullptr;
   }
 

@@ -5,7 +5,7 @@
 #include "blnd/blend_util_geom/section_queries.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/cross_surface.hpp"
 #include "kernel/geometry/procedural_curves.hpp"
@@ -123,7 +123,7 @@ bs2_curve_ptr cubic_between(parameter_ends const& ends, surface const& sf) {
     surface_derivs const at = sf.eval_derivs(uv, 1);
     return at.Su().is_zero() || at.Sv().is_zero() ? 1.0 : at.Su().len() / at.Sv().len();
   };
-  double const stretch = version_at_least(15, 0, 2) ? std::sqrt(aspect(ends.a) * aspect(ends.b)) : 1.0;
+  double const stretch = curves_on_surfaces_allow_for_scale() ? std::sqrt(aspect(ends.a) * aspect(ends.b)) : 1.0;
   QELpar_vec const chord = ends.chord();
   double const lengthening = std::hypot(stretch * chord.du, chord.dv) / chord.len();
   auto const velocity = [&](QELpar_vec const& way) { return lengthening * way / std::hypot(stretch * way.du, way.dv); };

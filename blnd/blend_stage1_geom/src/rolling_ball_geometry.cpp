@@ -11,7 +11,7 @@
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/cross_surface.hpp"
@@ -225,7 +225,7 @@ class round_maker {
 
   bool takes_given_spring(blend_side side) const {
     if (!given_ || !has_curve(given_->spring(side))) return false;
-    return !version_at_least(14, 0, 0) || has_curve(given_->spring(opposite(side))) ||
+    return !known_springs_serve_in_pairs() || has_curve(given_->spring(opposite(side))) ||
            given_->spring(opposite(side)).is_point();
   }
 
@@ -240,7 +240,8 @@ class round_maker {
     QELinterval own_range = range;
     if (takes_given_spring(which_side)) {
       spring = given_->spring(which_side).cur()->make_copy();
-      if (version_at_least(14, 0, 0)) own_range = bl_spring_param_range(given_->spring(which_side), whole, from, to);
+      if (known_springs_are_cut_to_the_surface())
+        own_range = bl_spring_param_range(given_->spring(which_side), whole, from, to);
     } else {
       spring = whole.v_param_line(from.u);
       if (!spring) return point_cur(whole.eval_position(from), range.start_pt());
@@ -329,7 +330,7 @@ QELinterval bl_spring_param_range(point_cur const& spring, surface const& blend,
   curve const& path = *spring.cur();
   double const turn = path.natural_period();  // The surface may reach beyond the ends of an arc.
   double start = nearest_periodic(path.param(blend.eval_position(from)), turn, from.v);
-  if (version_at_least(14, 0, 5) && turn > 0.0 && blend.periodic_v() &&
+  if (springs_may_go_right_round() && turn > 0.0 && blend.periodic_v() &&
       std::abs(std::abs(to.v - from.v) - blend.param_period_v()) < QELresnor) {
     return {start, start + turn};
   }

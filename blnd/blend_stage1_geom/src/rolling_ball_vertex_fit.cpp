@@ -13,6 +13,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -57,7 +58,7 @@ std::unique_ptr<segend> ball_section(ATTRIB_VBLEND* att, COEDGE* leaving, blend_
   if (!blend) return nullptr;
   bool const same_sense = (leaving->sense() == REVERSED) == (end == at_start);
   if (blend->sheet_face(0)) return ext_segend_of_eval_bl_edge(blend, leaving, same_sense);
-  if (!version_at_least(14, 0, 0) || !blend->accept_zero_face_attr()) return nullptr;
+  if (!corners_may_roll_beside_missing_faces() || !blend->accept_zero_face_attr()) return nullptr;
   std::unique_ptr<segend> section = find_vertex_mate(att, atts, leaving);
   if (section && !same_sense) std::swap(section->left_intercept, section->right_intercept);
   return section;
@@ -80,7 +81,7 @@ bool fills_boundary(ffblend_geom const& geom, rolling_boundary const& sides) {
   auto const joins = [](point_cur const& path, QELposition const& first, QELposition const& last) {
     return path.cur()->test_point_tol(first) && path.cur()->test_point_tol(last);
   };
-  if (version_at_least(14, 0, 0) &&
+  if (rolled_corners_must_fill_their_boundary() &&
       !(joins(geom.spine, from, to) && joins(geom.left_spring, sides.start->start_pos, sides.end->end_pos) &&
         joins(geom.right_spring, sides.open->start_pos, sides.open->end_pos)))
     return false;
@@ -153,7 +154,8 @@ vertex_fit rolling_ball_fits(ATTRIB_VBLEND* att, vblend_geom* geom, COEDGE* rbvb
     auto const* const variable = entity_cast<ATTRIB_VAR_BLEND>(blend);
     return is_chamfer(blend) || (variable && variable->is_VOR_VAR_CHAMFER());
   };
-  if (version_at_least(11, 0, 0) && std::ranges::any_of(edges_of(att->owner()), chamfered)) return vertex_fit::not_made;
+  if (chamfered_corners_are_not_rolled() && std::ranges::any_of(edges_of(att->owner()), chamfered))
+    return vertex_fit::not_made;
 
   if (!rbvbl_spr_coed || !sheet_coed) return vertex_fit::failed;
   std::unique_ptr<segend> const start = ball_section(att, rbvbl_spr_coed->previous()->partner(), at_start, list);

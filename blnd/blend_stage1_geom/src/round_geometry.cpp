@@ -12,6 +12,7 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/blend_technology.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/topology.hpp"
@@ -257,7 +258,7 @@ ffblend_geom_ptr ATTRIB_CONST_ROUND::find_ffblend_geometry(bool open_at_start, b
   };
 
   QEL_TRACE(blending_module_header, 30, "\n\nATTRIB_CONST_ROUND::find_ffblend_geometry:");
-  if (is_zero() && (!cached_geom() || version_at_least(14, 0, 0))) return finish(zero_round(*this));
+  if (is_zero() && (!cached_geom() || zero_rounds_are_made_at_each_request())) return finish(zero_round(*this));
   if (cached_geom()) {
     QEL_TRACE_ITEMS(blending_module_header, 30, "\n\treturning already-stored geometry", *cached_geom());
     return cached_geom();
@@ -265,7 +266,7 @@ ffblend_geom_ptr ATTRIB_CONST_ROUND::find_ffblend_geometry(bool open_at_start, b
 
   round_request const request(*this, open_at_start, open_at_end, start, end, region);
   request.trace();
-  if (version_at_least(11, 0, 0)) {
+  if (simple_rounds_have_closed_forms()) {
     ffblend_geom_ptr const direct =
         find_ffblend_geometry_special_case(*this, open_at_start, open_at_end, start, end, region, tolerance);
     if (direct) return finish(direct);

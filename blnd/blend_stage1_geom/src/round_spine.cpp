@@ -10,7 +10,7 @@
 #include "blnd/blend_util_geom/section_queries.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/procedural_surfaces.hpp"
@@ -172,7 +172,7 @@ ffblend_geom_ptr ATTRIB_CONST_ROUND::find_ffblend_spine(bool open_at_start, bool
   follow_local_operation(*this);
 
   offset_supports offsets(*this);
-  if (offsets.any_point() && !version_at_least(14, 0, 0)) return nullptr;
+  if (offsets.any_point() && !offsets_may_shrink_to_a_point()) return nullptr;
   if (ffblend_geom_ptr tip = offsets.tube_against_spline(!start && !end, region.value_or(QELbox::everywhere())))
     return tip;
 

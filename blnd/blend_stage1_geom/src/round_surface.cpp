@@ -9,6 +9,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -25,7 +26,7 @@ double signed_radius(ATTRIB_CONST_ROUND const& round) { return round.convex() ? 
 std::optional<QELpar_pos> contact_guess(ATTRIB_CONST_ROUND& round, blend_side side, segend const* start,
                                         segend const* end) {
   for (segend const* section : {start, end}) {
-    if (version_at_least(15, 0, 0) && section && section->side_intercept(side).face_pars_set) {
+    if (contacts_are_guessed_from_end_sections() && section && section->side_intercept(side).face_pars_set) {
       return section->side_intercept(side).face_pars;
     }
   }
@@ -85,7 +86,7 @@ ffblend_geom_ptr ATTRIB_CONST_ROUND::find_ffblend_spring_curves(ffblend_geom* ge
       QEL_TRACE_ITEMS(blending_module_header, 40, "\n\n", side == left_side ? "left" : "right", " uv_guess ",
                       or_null(guess));
     }
-    if (geom->spine.is_point() && start && version_at_least(15, 0, 2)) {
+    if (geom->spine.is_point() && start && balls_in_place_have_the_section_of_their_end()) {
       section = plane(start->side_pos(side, at_start), start->spine_direction());
     }
     point_cur_surf const spring =

@@ -12,7 +12,7 @@
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -263,16 +263,16 @@ bool stands_on_plane(ball_problem const& problem, bool (*is_other)(surface const
   return (is_plane(first) && is_other(second)) || (is_plane(second) && is_other(first));
 }
 
-// Older versions compared the start itself with the balls in one section, and not the start turned into it.
 flat_point wanted_centre(ball_problem const& problem, section_plane const& section, flat_point any_centre) {
   if (!problem.start) return {};
   flat_point const wanted = section.flat(*problem.start);
   curve const* const edge = problem.supports[0].edge;
-  if (!version_at_least(13, 0, 0) && section.through_axis && is_ellipse(edge) && is_cone(problem.supports[1].face)) {
+  if (!balls_on_cones_are_chosen_in_their_section() && section.through_axis && is_ellipse(edge) &&
+      is_cone(problem.supports[1].face)) {
     QELvector const out = perpendicular_part(edge->eval_position(0.0) - section.origin, section.y);
     return {qel::dot(*problem.start - section.origin, normalise(out)), wanted.y};
   }
-  if (!version_at_least(14, 0, 0) && section.through_axis && stands_on_plane(problem, is_torus))
+  if (!balls_on_tori_are_chosen_in_their_section() && section.through_axis && stands_on_plane(problem, is_torus))
     return {length({wanted.x, wanted.y - any_centre.y}), any_centre.y};
   return wanted;
 }
@@ -303,7 +303,8 @@ ball_section find_ball(ball_problem const& problem, section_plane const& section
   std::vector<flat_point> centres = crossings(lines[0], lines[1]);
   bool const had_any = !centres.empty();
   auto const beyond_axis = [&](flat_point centre) { return section.through_axis && centre.x < -QELresabs; };
-  if (!version_at_least(14, 0, 0) && std::ranges::any_of(centres, beyond_axis) && stands_on_plane(problem, is_torus))
+  if (!balls_on_tori_are_chosen_in_their_section() && std::ranges::any_of(centres, beyond_axis) &&
+      stands_on_plane(problem, is_torus))
     problem.fail(TVX_RADIUS_BIG);
   if (problem.start && centres.size() > 1) {
     flat_point const start = section.flat(*problem.start);
@@ -405,7 +406,7 @@ std::unique_ptr<blend_geom> make_analytic_round(ball_problem const& problem) {
   std::optional<section_plane> const section = common_section(first, second, problem.start);
   if (!section) return nullptr;
   bool const two_cones = is_cone(problem.supports[0].face) && is_cone(problem.supports[1].face);
-  if (two_cones && section->through_axis && !version_at_least(11, 0, 0)) return nullptr;
+  if (two_cones && section->through_axis && !cones_in_line_have_exact_entity_blends()) return nullptr;
   ball_section ball = first.turns && second.turns ? find_ball(problem, *section) : search_ball(problem, *section);
   bool const runs_round = section->through_axis;
   if (ball.stands_still()) turn_to_earmark(problem, ball);

@@ -18,9 +18,9 @@
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/turned_box.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/intcurve.hpp"
@@ -80,7 +80,7 @@ bool crosses_whole_surface(support_entity* support) {
 
 wanted_ends ends_to_extend(ATT_BL_ENT_ENT* att) {
   bl_parent_seq_info const* const parent = att->parent_seq();
-  if (!version_at_least(13, 0, 0) || !parent || parent->from_retry || !parent->seq_edge) return {};
+  if (!entity_blends_stop_at_their_neighbours() || !parent || parent->from_retry || !parent->seq_edge) return {};
   blend_edge const& blended = *parent->seq_edge;
   if (blended.prev && blended.next &&
       (crosses_whole_surface(att->support_chain()) || crosses_whole_surface(att->support_chain()->next())))
@@ -204,14 +204,14 @@ void ATT_BL_ENT_ENT::make_blend_geom() {
   if (!geometry() || extent() == extent_analytic) return;
   auto* const first = dynamic_cast<support_face*>(support_chain());
   auto* const second = dynamic_cast<support_face*>(support_chain()->next());
-  bool const stops_at_open_edge = version_at_least(12, 0, 0) && extent() == extent_spline && first && second &&
+  bool const stops_at_open_edge = entity_blends_stop_at_open_edges() && extent() == extent_spline && first && second &&
                                   ends_of_spring_on_supportFACE_open_edge(this, first->face(), second->face());
   if (!stops_at_open_edge) {
     wanted_ends const wanted = extent() == extent_spline ? ends_to_extend(this) : wanted_ends();
     extend_blend_geom(wanted.low, wanted.high);
   }
   auto* const rolled = spl_sur_of<rb_blend_spl_sur>(geometry()->sf());
-  if (version_at_least(12, 0, 0) && QELblnd_use_approx_curves && rolled)
+  if (surfaces_may_have_approximating_curves() && QELblnd_use_approx_curves && rolled)
     const_cast<rb_blend_spl_sur*>(rolled)->make_approximating_curves();
 }
 

@@ -8,7 +8,7 @@
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/topology.hpp"
@@ -32,7 +32,7 @@ class round_marcher {
     if (!problem_.start) problem_.fail_start();
     for (ball_support const& support : problem_.supports) {
       bool const kinked = support.edge && support.edge->closed() && !support.edge->periodic();
-      if (kinked && version_at_least(14, 0, 3)) problem_.fail(TVX_GEOM_SELF_MITRE);
+      if (kinked && kinked_rings_support_no_ball()) problem_.fail(TVX_GEOM_SELF_MITRE);
     }
     centre_ = *problem_.start;
     if (!take_shared_spine()) find_spine();
@@ -62,7 +62,8 @@ class round_marcher {
     if (problem_.blend.earmark() && !same_point(wanted, centre_, start_tolerance())) problem_.fail_geometry();
     surf_surf_list const found = crossing.trace();
     if (!found) {
-      if (version_at_least(16, 0, 0) && edge_bends_too_tightly()) problem_.fail(BL_ILLEGAL_SPINE_FOR_EF);
+      if (tight_edges_are_told_from_other_failures() && edge_bends_too_tightly())
+        problem_.fail(BL_ILLEGAL_SPINE_FOR_EF);
       problem_.fail_geometry();
     }
     spine_ = std::move(found->cur);

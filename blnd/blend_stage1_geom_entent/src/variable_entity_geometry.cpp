@@ -8,8 +8,8 @@
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/messages/blend_surface.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/topology.hpp"
@@ -48,7 +48,7 @@ struct touched_shape {
     face = inner->face()->geometry()->trans_surface(NULL_REF, inner->face()->sense());
     edge = on_edge->crv()->make_copy();
     QELinterval const range = on_edge->edge()->param_range();
-    if (version_at_least(13, 0, 0)) {
+    if (support_edges_are_widened()) {
       bl_limit_support_edge_geom(*edge, range);
     } else {
       edge->limit(range);
@@ -182,7 +182,7 @@ bool ATT_BL_VR::march_both_ways() {
     FACE* const faces[] = {face_at(left_support()->entity), face_at(right_support()->entity)};
     set_legal_range_for_hl_marching({blend_surface_.get(), {faces[0], faces[1]}}, *def_curve_);
   }
-  if (version_at_least(16, 0, 0)) {
+  if (supports_are_extended_before_the_march()) {
     QELinterval const range = def_curve_->param_range();
     for (blend_surface_side const side : both_blend_sides)
       blend_surface_->extend_blend_support(side, enlarge_interval(range, 0.5 * range.length()));

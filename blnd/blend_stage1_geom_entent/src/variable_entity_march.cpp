@@ -5,11 +5,12 @@
 
 #include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
+#include "blnd/blend_stage1_geom_entent/src/sound_slices.hpp"
 #include "blnd/blend_stage1_geom_var/marching_step.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/errors.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -19,23 +20,8 @@ namespace {
 
 constexpr double longest_share = 0.125;  // of the defining curve's range
 constexpr int max_halvings = 21;
-constexpr int max_halvings_old = 11;
 
 enum edge_side { clear_of_face, unusable_slice, past_edge };
-
-bool usable(v_bl_contacts const& slice) {
-  return slice.made() && std::min(slice.radius[blend_left], slice.radius[blend_right]) >= 0.0;
-}
-
-// Whether the centre lies on the side of the edge where its face is, so that the ball cuts the face. `along` is the
-// direction of the edge, and `inwards` points to that side of it.
-bool centre_over_face(v_bl_contacts const& slice, blend_surface_side on_edge, QELunit_vector const& along,
-                      QELvector const& inwards) {
-  QELunit_vector across = normalise(cross(slice.svec[on_edge].N(), along));
-  if (dot(inwards, across) < 0.0) across = -across;
-  QELvector const to_centre = slice.centre() - slice.contact[on_edge].P;
-  return dot(across, normalise(to_centre - dot(to_centre, along) * along)) > QELresnor;
-}
 
 // Whether the ball has run past the edge that it rests on. Only a blend between an edge and a face can.
 edge_side far_slice_ok_new(v_bl_contacts const& slice, v_bl_contacts const& previous, ATT_BL_VR const& blend) {
@@ -52,25 +38,23 @@ edge_side far_slice_ok_new(v_bl_contacts const& slice, v_bl_contacts const& prev
   return centre_over_face(slice, on_edge, normalise(moved), inwards) ? past_edge : clear_of_face;
 }
 
-QELposition middle_of_section(v_bl_contacts const& slice) {
-  QELposition const chord = interpolate(0.5, slice.left_pt(), slice.right_pt());
-  return slice.centre() + slice.radius[blend_left] * normalise(chord - slice.centre());
-}
-
-bool far_slice_ok_old(v_bl_contacts const& slice, ATT_BL_VR const& blend) {
-  support_entity const* const first = blend.support_chain();
-  if (!is_EDGE(first->entity) && !is_EDGE(first->next()->entity)) return true;
-  blend_surface_side const on_edge = is_EDGE(first->next()->entity) ? blend_left : blend_right;
-  if (!slice.cvec[on_edge].bcu() || !slice.svec[on_edge].bsf()) return true;
-  return !centre_over_face(slice, on_edge, slice.cvec[on_edge].T(),
-                           middle_of_section(slice) - slice.contact[on_edge].P);
-}
-
 QELvector turn_of(v_bl_contacts const& slice) {
   return cross(slice.right_pt() - slice.centre(), slice.left_pt() - slice.centre());
 }
 
 }  // namespace
+
+bool usable(v_bl_contacts const& slice) {
+  return slice.made() && std::min(slice.radius[blend_left], slice.radius[blend_right]) >= 0.0;
+}
+
+bool centre_over_face(v_bl_contacts const& slice, blend_surface_side on_edge, QELunit_vector const& along,
+                      QELvector const& inwards) {
+  QELunit_vector across = normalise(cross(slice.svec[on_edge].N(), along));
+  if (dot(inwards, across) < 0.0) across = -across;
+  QELvector const to_centre = slice.centre() - slice.contact[on_edge].P;
+  return dot(across, normalise(to_centre - dot(to_centre, along) * along)) > QELresnor;
+}
 
 v_bl_contacts ATT_BL_VR::get_start_slice() const {
   if (!blend_surface_ || (!earmark() && !help_pos())) return v_bl_contacts();
@@ -127,7 +111,7 @@ void ATT_BL_VR::settle_legal_range(double last, bool forward, bool ran_too_far) 
 bool ATT_BL_VR::march(v_bl_contacts const& start, bool forward) {
   backup();
   start_marching();
-  return version_at_least(11, 0, 0) ? march_new(start, forward) : march_old(start, forward);
+  return marches_home_in_on_their_end() ? march_new(start, forward) : march_old(start, forward);
 }
 
 // Where the ball runs past its edge, this homes in on the place by halving what is left.
@@ -172,39 +156,6 @@ bool ATT_BL_VR::march_new(v_bl_contacts const& start, bool forward) {
   if (moved) settle_legal_range(last.made() ? last.v : current.v, forward, too_far.has_value());
   contacts_.add(last);
   return false;
-}
-
-bool ATT_BL_VR::march_old(v_bl_contacts const& start, bool forward) {
-  v_bl_contacts current = start;
-  double v = start.v;
-  while (true) {
-    ORVOExceptionCheck();
-    double step = march_step(current, forward);
-    if (std::fabs(step) < QELresnor) return false;
-    v += step;
-    if (v_bl_contacts const* const known = contacts_.locate(v, QELresnor)) {
-      current = *known;
-      continue;
-    }
-    v_bl_contacts slice = make_slice(v, &current);
-    if (version_at_least(10, 0, 0)) {
-      auto const sound = [&] { return usable(slice) && far_slice_ok_old(slice, *this); };
-      for (int i = 0; i < max_halvings_old && !sound(); ++i) {
-        step *= 0.5;
-        v -= step;
-        slice = make_slice(v, &current);
-      }
-      if (!sound()) return false;
-    }
-    slice_status const status = march_status(slice, current, start);
-    if (status == slice_closes_ring) {
-      add_final_slices(start);
-      return true;
-    }
-    contacts_.add(slice);
-    if (status != slice_good) return false;
-    current = slice;
-  }
 }
 
 }  // namespace qel

@@ -5,8 +5,8 @@
 #include <cmath>
 
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/curve_fit.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/procedural_curves.hpp"
@@ -301,12 +301,12 @@ bool closure_agrees(bs3_curve_def const& fitted, chain_closure closure) {
 // A looser fit of a procedural curve may miss the closure of the chain, and is then made again.
 std::unique_ptr<curve> fitted_curve(std::vector<chain_edge> const& chain) {
   constexpr double refinement = 0.1;
-  chain_closure const closure = version_at_least(13, 0, 0) ? sequence_closure(chain) : chain_open;
+  chain_closure const closure = chain_curves_close_with_their_edges() ? sequence_closure(chain) : chain_open;
   double const tolerance = fit_tolerance(chain);
   bs3_curve_ptr fitted = fit_chain(chain, closure, tolerance);
   bool const procedural = std::ranges::any_of(
       chain, [](chain_edge const& link) { return CUR_is_intcurve(link.edge->geometry()->equation()); });
-  if (fitted && procedural && version_at_least(13, 0, 0) && !closure_agrees(*fitted, closure)) {
+  if (fitted && procedural && chain_curves_close_with_their_edges() && !closure_agrees(*fitted, closure)) {
     bs3_curve_ptr finer = fit_chain(chain, closure, refinement * std::min(QELresfit, tolerance));
     if (finer) fitted = std::move(finer);
   }
@@ -316,7 +316,7 @@ std::unique_ptr<curve> fitted_curve(std::vector<chain_edge> const& chain) {
 // ---- Together
 
 bool needs_fitting(std::vector<VERTEX*> const& vertices) {
-  if (!version_at_least(12, 0, 4) && !version_between({11, 0, 9}, {12, 0, 0})) return false;
+  if (!chains_with_tolerant_vertices_are_fitted()) return false;
   return std::ranges::any_of(vertices, [](VERTEX const* vertex) { return vertex->get_tolerance() > 0.0; });
 }
 
@@ -328,7 +328,7 @@ std::unique_ptr<curve> curve_along(std::vector<chain_edge> const& chain) {
   }
   bool const tolerant = needs_fitting(vertices_of(chain));
   option_scope const sampling(drive_curve_c2, static_cast<int>(through_samples), tolerant);
-  if (!tolerant && version_at_least(14, 0, 0)) {
+  if (!tolerant && chains_may_be_composite_curves()) {
     if (std::unique_ptr<curve> composite = composite_curve(chain)) return composite;
   }
   return fitted_curve(chain);
@@ -384,7 +384,7 @@ void c2_if_closed__2(bs3_curve_ptr& closed) {
 edge_chain_curve smooth_edges_to_curve(ENTITY_LIST const& edges, edge_chain_request const& request) {
   edge_chain_curve chain;
   chain.edges = chain_builder(edges, request.tangent).build(request.against_first);
-  chain.all_chained = !version_at_least(13, 0, 0) || std::cmp_equal(chain.edges.size(), edges.count());
+  chain.all_chained = !edges_off_the_chain_are_noticed() || std::cmp_equal(chain.edges.size(), edges.count());
   if (chain.edges.empty()) return chain;
 
   std::unique_ptr<curve> const along = curve_along(chain.edges);

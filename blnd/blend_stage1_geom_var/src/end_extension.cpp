@@ -11,6 +11,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/blend_surfaces/list_of_contacts.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
@@ -23,7 +24,7 @@ namespace qel {
 namespace {
 
 constexpr double shortest_probe = 1.0 / 40000.0;  // the lengths of probes are shares of the blend's
-constexpr double first_probe = 0.074, first_probe_before_11 = 0.075;
+constexpr double first_probe = 0.074, first_probe_without_look_ahead = 0.075;
 constexpr double envelope_factor = 3.0;
 constexpr double look_ahead = 4.0;
 constexpr double radius_tolerance = 0.25;  // in QELresabs
@@ -45,7 +46,7 @@ class end_probe {
   std::optional<v_bl_contacts> find() const {
     bool const closed_off = att_.contacts().closing_slice(which_end_) ||
                             !swept_.legal_v_param(end_.v + 0.5 * outwards_ * shortest_probe * length_) ||
-                            (version_at_least(11, 0, 5) && end_.radius[blend_left] < QELresabs);
+                            (zero_radii_are_not_extended() && end_.radius[blend_left] < QELresabs);
     if (closed_off) return std::nullopt;
     double const wanted = held_in_curve(end_.v + outwards_ * first_step()), nearer = clear_of_other_end(wanted);
     std::optional<v_bl_contacts> const found = search(nearer);
@@ -54,12 +55,12 @@ class end_probe {
 
  private:
   double first_step() const {
-    double step = (version_at_least(11, 0, 0) ? first_probe : first_probe_before_11) * length_;
-    double const least_slope = version_at_least(14, 0, 0) ? QELresabs : 0.0;
+    double step = (extension_stops_before_negative_radii() ? first_probe : first_probe_without_look_ahead) * length_;
+    double const least_slope = level_radii_are_not_falling() ? QELresabs : 0.0;
     if (swept_.envelope() && -outwards_ * att_.eval_end_rad_slope(which_end_ == at_start) > least_slope)
       step *= envelope_factor;
     if (att_.radius_form() == fixed_distance) step = std::max(step, reach_of_mitre());
-    if (!version_at_least(11, 0, 0)) return step;
+    if (!extension_stops_before_negative_radii()) return step;
     v_bl_contacts const ahead = swept_.eval_springs(end_.v + outwards_ * look_ahead * step, 1);
     return ahead.made() && ahead.radius[blend_left] < 0.0 ? look_ahead * step : step;
   }
@@ -93,7 +94,7 @@ class end_probe {
   double held_in_curve(double v) const {
     curve const& defining = swept_.def_curve();
     double const turn = defining.natural_period();
-    if (!version_at_least(13, 0, 0) || (turn == 0.0 && !defining.closed())) return v;
+    if (!extension_stops_half_way_round() || (turn == 0.0 && !defining.closed())) return v;
     QELinterval const range = defining.param_range();
     double const farthest = turn > 0.0               ? half_way_round(turn)
                             : which_end_ == at_start ? range.start_pt()
@@ -123,7 +124,7 @@ class end_probe {
         bad = v;
         v = 0.5 * (v + good);
         bracketed = slice.made() && radius <= -tolerance && std::fabs(good - bad) >= resolution(slice);
-      } else if (version_at_least(11, 0, 0) && slice.made() && radius < -tolerance) {
+      } else if (extension_stops_before_negative_radii() && slice.made() && radius < -tolerance) {
         bracketed = true;
         good = end_.v;
         bad = v;
@@ -151,7 +152,7 @@ class end_settler {
       : att_(att), swept_(*att.blend_splsur()), sections_(sections), terminators_(terminators) {}
 
   int run(kept_end_slices& kept) {
-    bool const bounded = swept_.radius_law().type() == VAR_RAD_HOLDLINE && version_at_least(14, 0, 0);
+    bool const bounded = swept_.radius_law().type() == VAR_RAD_HOLDLINE && held_blends_end_with_their_holdline();
     if (!(bounded && take_legal_bounds())) {
       if (!take_end_slices(at_start) || !take_end_slices(at_end)) return BL_BLEND_TOO_BIG;
       probe_beyond_ends();
@@ -173,7 +174,7 @@ class end_settler {
   bool take_end_slices(blend_end end) {
     interval_type const bounded_here = end == at_start ? interval_finite_below : interval_finite_above;
     std::vector<v_bl_contacts> chain;
-    if (!version_at_least(13, 0, 0) || swept_.legal_range().type() != bounded_here) {
+    if (!legal_range_may_end_a_blend() || swept_.legal_range().type() != bounded_here) {
       chain = att_.get_extreme_slice(end, sections_.at(end));
     } else if (!terminator(end)) {
       if (v_bl_contacts const slice = legal_bound(end); slice.made()) chain.push_back(slice);
@@ -257,8 +258,9 @@ class end_settler {
   }
 
   v_bl_contacts made_again(v_bl_contacts const& slice, QELinterval const& before, blend_end end) const {
-    double const v =
-        version_at_least(10, 0, 0) ? adjust_for_natural_extension(&swept_, before, slice, sections_.at(end)) : slice.v;
+    double const v = slices_are_found_again_on_extended_curves()
+                         ? adjust_for_natural_extension(&swept_, before, slice, sections_.at(end))
+                         : slice.v;
     return swept_.eval_springs(v, 1, &slice);
   }
 
@@ -312,7 +314,7 @@ double adjust_for_natural_extension(var_blend_spl_sur const* swept, QELinterval 
     return slice.v;
   }
   std::optional<blend_surface_side> const side = edge_side(end);
-  if (version_at_least(14, 0, 0) && side && swept->radius_law().has_radius_function() &&
+  if (extended_contacts_stay_on_their_edge() && side && swept->radius_law().has_radius_function() &&
       swept->cross_section()->continuity() == section_slope_continuous) {
     std::optional<double> const v = section_on_edge(*swept, slice, end->side_intercept(side_at(*side)), *side);
     if (v) return *v;

@@ -8,6 +8,7 @@
 #include "blnd/blend_stage1_geom_var/section_slices.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/list_of_contacts.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -42,7 +43,7 @@ COEDGE* first_shared(FACE const* face, FACE const* other) {
 // Whether a slice at the boundary of a support may serve as an end slice.
 bool incpt_slice_ok(v_bl_contacts const& slice, ATTRIB_VAR_BLEND const& att, blend_end end) {
   if (!slice.made() || std::min(slice.radius[blend_left], slice.radius[blend_right]) < 0.0) return false;
-  if (!version_at_least(12, 0, 7) || (version_at_least(13, 0, 0) && !version_at_least(13, 0, 2))) return true;
+  if (!end_slices_keep_to_their_half()) return true;
   QELinterval const range = att.base_v_range();
   return end == at_start ? slice.v <= range.end_pt() : slice.v >= range.start_pt();
 }
@@ -57,8 +58,8 @@ class end_search {
         section_(section),
         edge_(att.blended_edge()),
         level_(slice_level(att)),
-        v_(end_of(att.base_v_range(version_at_least(15, 0, 0)), end)) {
-    bool const usable = section && section->spine_set && (version_at_least(14, 0, 0) || !edge_);
+        v_(end_of(att.base_v_range(one_blend_serves_edges_between_the_same_faces()), end)) {
+    bool const usable = section && section->spine_set && (sections_are_found_by_their_spine() || !edge_);
     if (!usable) return;
     bool const guessed = edge_ && side_coedge(edge_, left_side) && side_coedge(edge_, right_side) &&
                          side_coedge(edge_, left_side)->face() == att.left_face() &&
@@ -89,16 +90,15 @@ class end_search {
     return {slice};
   }
 
-  // Versions 13 allow a turn on either side of the first slice. Later ones choose the turn for all slices of an end.
   void keep_near_first(v_bl_contacts& slice) const {
     double const turn = swept_.def_curve().param_period();
     v_bl_contacts const* const first = att_.contacts().first();
-    if (version_at_least(14, 0, 0) || !version_at_least(13, 0, 0) || turn == 0.0 || !first) return;
+    if (!end_slices_lie_near_the_first() || turn == 0.0 || !first) return;
     if (std::fabs(slice.v - first->v) > turn + QELresnor) slice.v = nearest_periodic(slice.v, turn, first->v);
   }
 
   slice_chain from_section() const {
-    v_bl_contacts const* const previous = version_at_least(14, 0, 0) ? att_.contacts().closing_slice(end_) : nullptr;
+    v_bl_contacts const* const previous = sections_are_met_exactly() ? att_.contacts().closing_slice(end_) : nullptr;
     std::optional<v_bl_contacts> slice = vbl_slice_from_segend(section_, level_, end_ == at_start, &att_, v_, previous);
     if (!slice) return {};
     keep_near_first(*slice);
@@ -165,7 +165,7 @@ class end_search {
   }
 
   slice_chain where_faces_touch() const {
-    EDGE const* const common = version_at_least(14, 0, 0) ? common_edge() : nullptr;
+    EDGE const* const common = ends_may_lie_where_supports_touch() ? common_edge() : nullptr;
     if (!common) return {};
     for (blend_surface_side const side : both_blend_sides) {
       if (swept_.support(side).type() != blend_support_surface) return {};
@@ -223,7 +223,7 @@ class end_search {
 void choose_turn(slice_chain& chain, ATTRIB_VAR_BLEND& att, blend_end end) {
   double const turn = att.blend_splsur()->def_curve().param_period();
   v_bl_contacts const* const other = att.contacts().closing_slice(opposite(end));
-  if (!version_at_least(14, 0, 0) || turn == 0.0 || !other) return;
+  if (!ends_lie_on_one_turn() || turn == 0.0 || !other) return;
   QELinterval const reach =
       end == at_start ? QELinterval(other->v - turn, other->v) : QELinterval(other->v, other->v + turn);
   for (v_bl_contacts& slice : chain) slice.v = reduce_to_range(reach, turn, slice.v);

@@ -7,7 +7,7 @@
 #include "blnd/blend_stage1_geom_var/end_extension.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"
@@ -83,7 +83,7 @@ envelope_choice choose_for_sequence(ATTRIB_VAR_BLEND& att, blend_end_sections co
 }  // namespace
 
 envelope_choice choose_envelope(ATTRIB_VAR_BLEND& att, blend_end_sections const& sections) {
-  bool const sequences = version_at_least(8, 0, 0);
+  bool const sequences = envelopes_are_chosen_by_sequence();
   if (!att.is_circular() || att.blend_splsur()->def_curve().periodic()) return envelope_choice::arcs;
   joined_blend const joined(att, sections);
   if (joined.alone()) {
@@ -92,7 +92,7 @@ envelope_choice choose_envelope(ATTRIB_VAR_BLEND& att, blend_end_sections const&
   }
   if (sequences && att.blended_edge()) return choose_for_sequence(att, sections);
 
-  if (!version_at_least(13, 0, 0) || att.blended_edge()) return envelope_choice::envelope;
+  if (!entity_blends_follow_their_neighbours_envelope() || att.blended_edge()) return envelope_choice::envelope;
   for (blend_end const end : {at_start, at_end}) {
     var_blend_spl_sur const* const met = joined.neighbour(end) ? joined.neighbour(end)->blend_splsur() : nullptr;
     if (met) return met->envelope() ? envelope_choice::envelope : envelope_choice::arcs;

@@ -4,8 +4,8 @@
 
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1_geom_var/slice_checks.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/maths.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/list_of_contacts.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -219,11 +219,11 @@ ffblend_geom_ptr find_exact_geometry(ATTRIB_VAR_BLEND& att) {
   std::unique_ptr<surface> const left = outward_surface(att.left_face()), right = outward_surface(att.right_face());
   if (!left || !right) return nullptr;
   plane const *const left_plane = outward_plane(left), *const right_plane = outward_plane(right);
-  if (version_at_least(10, 0, 0) && att.identity() == ATTRIB_VAR_BLEND_TYPE && att.blend_splsur()->envelope() &&
-      left_plane && right_plane && att.radius_form() == two_ends) {
+  if (variable_rounds_between_planes_are_cones() && att.identity() == ATTRIB_VAR_BLEND_TYPE &&
+      att.blend_splsur()->envelope() && left_plane && right_plane && att.radius_form() == two_ends) {
     return cone_between_planes(att, *left_plane, *right_plane).make();
   }
-  return version_at_least(14, 0, 0) && att.is_VOR_VAR_CHAMFER() ? exact_chamfer(att, *left, *right) : nullptr;
+  return flat_variable_blends_are_chamfers() && att.is_VOR_VAR_CHAMFER() ? exact_chamfer(att, *left, *right) : nullptr;
 }
 
 point_cur create_pc(curve const* path, surface const* support, QELposition const& p0, QELposition const& p1) {

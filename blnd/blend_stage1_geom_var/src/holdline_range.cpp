@@ -5,7 +5,7 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_geom_var/holdline_march.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/ranges.hpp"
@@ -30,7 +30,7 @@ class boundary_along {
       : blend_(blend),
         reference_(reference),
         range_(reference.param_range()),
-        turn_(version_at_least(14, 0, 0) ? reference.natural_period() : reference.param_period()),
+        turn_(held_blends_may_go_right_round() ? reference.natural_period() : reference.param_period()),
         middle_(blend.swept->v_range().mid_pt()) {}
 
   void scan(FACE const* face) {
@@ -68,7 +68,7 @@ class boundary_along {
 
   bool goes_right_round(COEDGE const* coedge) {
     double t = 0.0;
-    if (!version_at_least(14, 0, 0) || turn_ == 0.0 || !blend_.edge || !blend_.edge->closed() ||
+    if (!held_blends_may_go_right_round() || turn_ == 0.0 || !blend_.edge || !blend_.edge->closed() ||
         !coedge->edge()->closed() || !on_reference(coedge->start_pos(), t) ||
         !on_reference(coedge_mid_pos(coedge), t)) {
       return false;

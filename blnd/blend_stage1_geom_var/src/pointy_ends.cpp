@@ -5,8 +5,8 @@
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1_geom/offset_terminators.hpp"
 #include "blnd/blend_stage1_geom_var/end_slices.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug_break.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/intersect/ssi.hpp"
@@ -29,7 +29,7 @@ class VBL_POINTY_END_FN final : public FUNCTION {
 
   FVAL const& fval(double v) override {
     defining_.overwrite(v);
-    double const sign = swept_.convex() && version_at_least(15, 0, 6) ? -1.0 : 1.0;
+    double const sign = swept_.convex() && pointy_ends_follow_convexity_and_sense() ? -1.0 : 1.0;
     radius_derivs const law = swept_.radius_law().eval(v);
     double const radius = sign * law.r, slope = sign * law.d[0];
     QELvector const to_centre = point_ + radius * normal_ - defining_.P();
@@ -137,7 +137,7 @@ blend_terminators bl_find_terminator(ATTRIB_VAR_BLEND* att) {
   if (!edge || !edge->geometry() || !swept || !between_own_faces(*att, edge)) return {};
   if (!swept->left_support().get_surface() || !swept->right_support().get_surface()) return {};
   terminator_search const search(*att, edge);
-  bool const low_first = version_at_least(15, 0, 6) || !att->reversed();
+  bool const low_first = pointy_ends_follow_convexity_and_sense() || !att->reversed();
   blend_terminators found;
   (low_first ? found.start : found.end) = search.at_end(at_start, low_first);
   if (edge->start() != edge->end()) (low_first ? found.end : found.start) = search.at_end(at_end, !low_first);

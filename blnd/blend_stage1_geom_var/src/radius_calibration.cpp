@@ -14,7 +14,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve_fit.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/model/topology.hpp"
@@ -84,7 +84,7 @@ class end_param_finder {
   std::optional<v_bl_contacts> slice_at(segend* section, double base) const {
     if (!section) return std::nullopt;
     double near = base;
-    if (section->spine_set && (version_at_least(14, 0, 0) || !blend_.owner())) {
+    if (section->spine_set && (sections_are_found_by_their_spine() || !blend_.owner())) {
       EDGE const* const edge = blend_.blended_edge();
       COEDGE const* const left = side_coedge(edge, left_side);
       COEDGE const* const right = side_coedge(edge, right_side);

@@ -4,7 +4,7 @@
 
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/ranges.hpp"
@@ -136,7 +136,7 @@ std::optional<v_bl_contacts> vbl_slice_from_segend(segend const* section, int le
                                                    ATTRIB_VAR_BLEND* att, opt_ref<double const> guess,
                                                    v_bl_contacts const* previous, opt_ref<COEDGE*> coedge) {
   if (!section || !att || !att->blend_splsur()) return std::nullopt;
-  if (version_at_least(14, 0, 0)) {
+  if (sections_are_met_exactly()) {
     VBL_SPRING_RELAX search(att, level);
     if (search.initialize(*section, at_start, previous, guess) && search.relax()) {
       COEDGE* const matched = section->side_intercept(side_at(search.side())).coedge();
@@ -224,7 +224,7 @@ class boundary_walk {
     std::unique_ptr<curve> const bounded = edge->geometry()->equation().subset(edge->curve_range());
     v_bl_contacts met = swept_.int_spring_curve(search_.side, *bounded, reference_);
     if (!met.made()) return std::nullopt;
-    if (lies_along(met, reference_) && edge->get_tolerance() > 0.0 && version_at_least(13, 0, 2)) {
+    if (lies_along(met, reference_) && edge->get_tolerance() > 0.0 && slices_clear_tolerant_edges()) {
       clear_tolerant_edge(met, edge->get_tolerance());
     }
     return met;

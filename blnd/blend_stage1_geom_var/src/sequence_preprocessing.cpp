@@ -17,7 +17,7 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs2_curve.hpp"
@@ -68,17 +68,17 @@ bool keeps_its_circle(EDGE const* edge) {
   constexpr double steep_for_length = 0.25;
   if (!is_elliptical_edge(edge)) return false;
   auto const& path = as<ellipse>(edge->geometry()->equation());
-  bool const newer = version_at_least(13, 0, 7);
-  if (std::fabs(path.radius_ratio - 1.0) > (newer ? QELresmch : 0.0)) return false;
+  bool const more_arcs = more_arcs_serve_as_defining_curves();
+  if (std::fabs(path.radius_ratio - 1.0) > (more_arcs ? QELresmch : 0.0)) return false;
   ATTRIB_VAR_BLEND const* const blend = find_var_ffblend_attrib(edge);
   if (!blend || blend->two_radii()) return false;
 
   double const radius = path.major_axis.len();
-  double const largest = (newer ? 0.99 : 0.8) * radius;
+  double const largest = (more_arcs ? 0.99 : 0.8) * radius;
   if (blend->radius_form() == functional) {
     return bs2_curve_box(blend->radius_bs2(), QELresfit).u_range().end_pt() < largest;
   }
-  if (blend->radius_form() != two_ends || !newer) return false;
+  if (blend->radius_form() != two_ends || !more_arcs) return false;
   double const change = std::fabs(blend->start_rad() - blend->end_rad());
   return change / radius > steep_for_circle && change / edge->length() > steep_for_length &&
          std::max(blend->start_rad(), blend->end_rad()) < largest;
@@ -338,7 +338,7 @@ void update_var_atts(variable_run const& run, CURVE* def_curve) {
 
 // The radius is level where a run meets a blend of another kind.
 std::vector<variable_run> runs_of(std::vector<blend_edge*> const& edges, bool ring) {
-  bool const levels_starts = version_at_least(15, 0, 0);
+  bool const levels_starts = runs_begin_level_after_other_blends();
   std::vector<variable_run> runs;
   bool open = false;
   for (blend_edge* edge : edges) {

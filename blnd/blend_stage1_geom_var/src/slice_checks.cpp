@@ -7,6 +7,7 @@
 
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/blend_surfaces/list_of_contacts.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
@@ -86,7 +87,7 @@ std::optional<double> neg_cubic(double w0, double r0, double s0, double w1, doub
 
 bool neg_rad_in_span(ATTRIB_VAR_BLEND* att, v_bl_contacts const* a, v_bl_contacts const* b) {
   if (!a || !b || att->radius_form() == fixed_distance || a->level < 0 || b->level < 0) return false;
-  double const tolerance = version_at_least(14, 0, 0) ? -QELresmch : 0.0;
+  double const tolerance = tiny_negative_radii_count_as_zero() ? -QELresmch : 0.0;
   for (v_bl_contacts const* const slice : {a, b}) {
     if (std::min(slice->radius[blend_left], slice->radius[blend_right]) < tolerance) return true;
   }

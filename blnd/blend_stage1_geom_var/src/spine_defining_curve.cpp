@@ -9,7 +9,7 @@
 #include "blnd/blend_stage1_geom_var/edge_chain_curve.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
@@ -32,7 +32,7 @@ std::vector<double> determine_num_spine_pts(EDGE const* edge, double cos_tol) {
   constexpr int max_samples = 1000;
   QELinterval const range = edge->param_range();
   double const step = range.length() / (usual_samples - 1);
-  double const snap = 0.5 * step * (version_at_least(14, 0, 1) ? 1.0 - QELresnor : 1.0);
+  double const snap = 0.5 * step * (half_a_step_is_a_sample() ? 1.0 - QELresnor : 1.0);
 
   std::vector<double> params{range.start_pt()};
   QELunit_vector last = edge_param_dir(edge, params.back());
@@ -74,8 +74,9 @@ bool winds(EDGE const* edge) {
 std::vector<double> sample_params(EDGE const* edge, bool alone) {
   constexpr double largest_turn = 0.951;
   constexpr double largest_turn_of_winding = 0.9;
-  if (!version_at_least(11, 0, 0)) return {};
-  if (alone && !edge->periodic() && version_at_least(14, 0, 0)) return determine_num_spine_pts(edge, largest_turn);
+  if (!winding_edges_are_sampled_by_their_turns()) return {};
+  if (alone && !edge->periodic() && single_edges_are_sampled_by_their_turns())
+    return determine_num_spine_pts(edge, largest_turn);
   return winds(edge) ? determine_num_spine_pts(edge, largest_turn_of_winding) : std::vector<double>();
 }
 
@@ -164,7 +165,7 @@ std::vector<QELposition> massage_crv_pts(std::vector<QELposition> const& points)
     QELvector const onwards = points[i + 1] - points[i];
     QELvector const arriving = points[i] - points[reference];
     if (dot(onwards, arriving) <= 0.0) continue;
-    if (version_at_least(10, 0, 0)) {
+    if (zigzags_are_left_out_of_spines()) {
       if (std::exchange(skip_next, false)) continue;
       if (kept.size() > 3 && i + 4 < n && dot(scaled(onwards), scaled(arriving)) < sharp) {
         QELvector const bend = scaled(arriving * onwards);
@@ -238,14 +239,15 @@ ring_tangents tangents_of(blend_seq const& ring, std::vector<QELposition> const&
 
   // Directions are set where the spine was sampled on a seam, or where the ring closes.
   auto const fixes = [&](QELunit_vector const& sampled, blend_edge const* edge) {
-    return set(sampled) && (version_at_least(14, 0, 3) || beside_open_seam(edge->edge));
+    return set(sampled) && (spines_are_led_where_sequences_close() || beside_open_seam(edge->edge));
   };
 
   ring_tangents tangents{direction(ring.first, at_start), direction(ring.first->prev, at_end)};
   tangents.fixed = fixes(tangents.start, ring.first) || fixes(tangents.end, ring.first->prev);
   if (!set(tangents.start)) tangents.start = normalise(points[1] - points[points.size() - 2]);
   if (!set(tangents.end)) tangents.end = tangents.start;
-  if (version_at_least(14, 0, 3) && parallel(tangents.start, tangents.end, QELresabs)) tangents.start = tangents.end;
+  if (spines_are_led_where_sequences_close() && parallel(tangents.start, tangents.end, QELresabs))
+    tangents.start = tangents.end;
   return tangents;
 }
 
@@ -315,9 +317,8 @@ class knot_mapper {
   }
 
  private:
-  // Older versions lay the ends of the radii exactly on the ends of the new curve.
   std::optional<double> matching_end(double knot) const {
-    if (version_at_least(11, 0, 0)) return std::nullopt;
+    if (radii_keep_their_place_on_new_curves()) return std::nullopt;
     if (std::fabs(knot - old_range_.start_pt()) < bs2_curve_knottol()) return new_.range().start_pt();
     if (std::fabs(knot - old_range_.end_pt()) < bs2_curve_knottol()) return new_.range().end_pt();
     return std::nullopt;
@@ -363,7 +364,7 @@ bool keeps_its_radii(blend_seq const& seq) {
   ATTRIB_VAR_BLEND const* const first = find_var_ffblend_attrib(seq.first->edge);
   if (!first || first->radius_form() == functional) return false;
   bool const ring = !seq.last;
-  return !version_at_least(11, 0, 0) || first->radius_form() != two_ends || seq.first == seq.last ||
+  return !sequences_have_functions_between_two_radii() || first->radius_form() != two_ends || seq.first == seq.last ||
          seq.first->next == seq.first || (ring && !first->two_radii());
 }
 
@@ -385,7 +386,7 @@ run_radii moved_radii(blend_edge const* edge, curve const& old_curve, curve cons
     return rad_pz_for_spine(*function, *old_part, new_curve);
   };
   run_radii radii{moved(blend->make_left_radius_bs2()), nullptr};
-  if (blend->two_radii() && version_at_least(14, 0, 0)) radii.right = moved(blend->make_right_radius_bs2());
+  if (blend->two_radii() && second_radii_move_to_new_curves()) radii.right = moved(blend->make_right_radius_bs2());
   if (edge->sense == REVERSED && radii.right) std::swap(radii.left, radii.right);
   return radii;
 }

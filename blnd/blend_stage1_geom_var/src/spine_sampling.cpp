@@ -10,7 +10,7 @@
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/intersect/linear.hpp"
 #include "kernel/model/topology.hpp"
@@ -70,7 +70,7 @@ bool near_ends(QELinterval const& range, double value, double tolerance) {
 bool on_seam(surface const& shape, int direction, double value, bool periodic_only) {
   if (!shape.periodic(direction) && (periodic_only || !shape.closed(direction))) return false;
   QELinterval const range = shape.range(direction);
-  if (version_at_least(14, 0, 0) && shape.periodic(direction)) value = reduce_to_range(range, range.length(), value);
+  if (seams_are_found_on_any_turn() && shape.periodic(direction)) value = reduce_to_range(range, range.length(), value);
   return near_ends(range, value, QELresnor);
 }
 
@@ -128,7 +128,7 @@ blend_edge const* end_of_closed_sequence(EDGE const* edge) {
 
 // The edge that runs into one support where the chain closes, if it is the only one there without a blend.
 std::optional<guide> edge_at_closure(EDGE const* edge, double t) {
-  blend_edge const* const found = version_at_least(14, 0, 3) ? end_of_closed_sequence(edge) : nullptr;
+  blend_edge const* const found = spines_are_led_where_sequences_close() ? end_of_closed_sequence(edge) : nullptr;
   if (!found) return std::nullopt;
   COEDGE* start = found->left_coedge(/*right=*/false);
   if (found != found->seq->first) start = start->partner();
@@ -249,7 +249,7 @@ class spine_sampler {
     double const v = base_range_.interpolate((t - range.start_pt()) / range.length());
     double const left = laws_[0]->radius(v);
     ball_offsets offsets{{sign_ * left, sign_ * (laws_[1] ? laws_[1]->radius(v) : left)}, 0.0, std::nullopt};
-    if (laws_[0]->type() == VAR_RAD_ELLIPTICAL && version_at_least(14, 0, 0)) {
+    if (laws_[0]->type() == VAR_RAD_ELLIPTICAL && spines_allow_for_elliptical_sections()) {
       auto const& law = static_cast<var_rad_rot_ellipse const&>(*laws_[0]);
       offsets.ellipse = {law.eval_axis(v, var_rad_rot_ellipse::major_axis).r,
                          law.eval_axis(v, var_rad_rot_ellipse::minor_axis).r,
@@ -272,10 +272,10 @@ class spine_sampler {
 
   bool takes_seam_path(support_foot const (&feet)[2]) const {
     blend_graph const* const graph = current_blend_graph();
-    if (version_at_least(14, 0, 3) && graph && graph->find_edge(edge_)) {
+    if (spines_are_led_where_sequences_close() && graph && graph->find_edge(edge_)) {
       return end_of_closed_sequence(edge_) != nullptr;
     }
-    if (!version_at_least(13, 0, 0)) return false;
+    if (!spines_are_led_along_seams()) return false;
     for (int const side : {0, 1}) {
       COEDGE const* const coedge = side_coedge(edge_, side_at(side));
       if (coedge && coedge->face() == faces_[side] &&
@@ -318,7 +318,7 @@ class spine_sampler {
       for (int const side : {0, 1}) feet[side] = foot_on(side, centre, feet[side].uv);
       follow_width(feet, offsets);
       follow_ellipse(feet, offsets);
-      if (round < cautious_rounds && version_at_least(13, 0, 0) && beyond_a_cone(centre, feet)) {
+      if (round < cautious_rounds && spines_lie_on_one_nappe_of_a_cone() && beyond_a_cone(centre, feet)) {
         return int_3_planes(at_edge, offsets.side, 1.0, on_edge);
       }
       QELposition const better =
@@ -331,7 +331,7 @@ class spine_sampler {
   }
 
   static bool normals_parallel(support_foot const (&feet)[2], ball_offsets const& offsets, double cosine) {
-    if (!version_at_least(14, 0, 0)) return std::sqrt(1.0 - cosine * cosine) < QELresnor;
+    if (!parallel_supports_are_told_by_the_balls_size()) return std::sqrt(1.0 - cosine * cosine) < QELresnor;
     if (cosine <= nearly_parallel) return false;
     double const size = std::fabs(std::min(offsets.side[0], offsets.side[1]));
     double const tolerance = size > QELresabs ? QELresabs / size : QELresabs;
@@ -348,7 +348,7 @@ class spine_sampler {
 
   // Nothing when the ball there touches neither face.
   std::optional<QELposition> checked(QELposition const& centre, ball_offsets const& radii) const {
-    if (!version_at_least(10, 0, 0) || radii.width != 0.0) return centre;
+    if (!samples_off_both_faces_are_left_out() || radii.width != 0.0) return centre;
     for (int const side : {0, 1}) {
       double const distance = (find_cls_ptto_face(centre, faces_[side]) - centre).len();
       if (std::fabs(distance - std::fabs(radii.side[side])) <= misfit * QELresabs) return centre;

@@ -8,7 +8,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
@@ -174,14 +174,16 @@ QELinterval ATTRIB_VAR_BLEND::v_range_from_edge(bool extended) const {
   curve const& path = defining->equation();
   QELinterval const whole = path.param_range();
 
-  if (version_at_least(14, 0, 0) && radius_form() == holdline && edge && edge->coedge() && edge->coedge()->partner()) {
+  if (held_blends_end_with_their_holdline() && radius_form() == holdline && edge && edge->coedge() &&
+      edge->coedge()->partner()) {
     for (COEDGE const* coedge : {edge->coedge(), edge->coedge()->partner()}) {
       QELinterval const span = holdline_span(path).beside(coedge);
       if (!span.empty() && span.length() - QELresnor < v_range_.length()) return along_edge(span, reversed_);
     }
   }
 
-  if (!edge) return version_at_least(13, 0, 0) && !v_range_.empty() ? v_range_ : along_edge(whole, reversed_);
+  if (!edge)
+    return entity_blends_have_a_range_of_their_own() && !v_range_.empty() ? v_range_ : along_edge(whole, reversed_);
   if (CUR_is_ellipse(path) && radius_form() != holdline) return edge->param_range();
   if (path.periodic() && edge->start() == edge->end()) return along_edge(whole, reversed_);
 
@@ -212,7 +214,7 @@ void ATTRIB_VAR_BLEND::update_v_range_from_faces(segend* start, segend* end) {
   QELinterval const within = path.param_range(get_face_box(left_face()) | get_face_box(right_face()));
   auto const param_of = [&](segend const* section, blend_end which_end) {
     if (std::optional<QELposition> const position = position_of(section)) return path.foot_param(*position);
-    if (!version_at_least(13, 0, 0)) return t_middle;
+    if (!entity_blends_have_a_range_of_their_own()) return t_middle;
     return (which_end == at_start) != reversed_ ? within.start_pt() : within.end_pt();
   };
   double const sign = reversed_ ? -1.0 : 1.0;

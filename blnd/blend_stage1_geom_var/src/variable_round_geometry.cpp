@@ -12,6 +12,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/blend_surfaces/list_of_contacts.hpp"
@@ -28,8 +29,6 @@ namespace {
 constexpr double coarsest_fit = 100.0;     // in QELresfit
 constexpr double unchecked_margin = 0.02;  // of the range, at each end
 
-bool drops_bad_slices() { return version_at_least(12, 0, 0) && !version_at_least(12, 0, 6); }
-
 // One request. Steps answer 0, or the code of the message that says why there is no geometry.
 class variable_round {
  public:
@@ -38,7 +37,7 @@ class variable_round {
   ffblend_geom_ptr build() {
     if (int const code = prepare()) return impossible(code);
     if (!att_.calibrate_radius(sections_.start, sections_.end)) return not_yet(VRBLN_NOT_CALIBRATED);
-    if (version_at_least(15, 0, 0) && swept().cross_section()->continuity() == section_slope_continuous)
+    if (variable_rounds_may_end_in_a_point() && swept().cross_section()->continuity() == section_slope_continuous)
       terminators_ = bl_find_terminator(&att_);
     for (auto const& found : {terminators_.start, terminators_.end}) {
       if (found) att_.contacts().add(*found);
@@ -85,7 +84,7 @@ class variable_round {
   int prepare() {
     if (int const code = att_.set_for_blending()) return code;
     bool const set_back = att_.setback_at_start() > 0.0 || att_.setback_at_end() > 0.0;
-    if (set_back && (att_.blended_edge() || !version_at_least(14, 0, 0)) &&
+    if (set_back && (att_.blended_edge() || !only_edges_limit_setbacks()) &&
         att_.setback_param(/*at_start=*/true) >= att_.setback_param(/*at_start=*/false)) {
       return BL_SETBACK_TOO_LARGE;
     }
@@ -99,22 +98,24 @@ class variable_round {
   // Where the finished surface must have a radius: the blend's own range, without its very ends.
   QELinterval checked_range() const {
     QELinterval const calibrated = att_.rad_param_range();
-    QELinterval range =
-        swept().def_curve().periodic() ? calibrated : att_.base_v_range(version_at_least(15, 0, 0)) & calibrated;
-    if (held() && !version_at_least(14, 0, 0)) range &= swept().legal_range();
-    if (held() && version_at_least(14, 0, 0) && !swept().legal_range().infinite()) range = swept().soft_range();
+    QELinterval range = swept().def_curve().periodic()
+                            ? calibrated
+                            : att_.base_v_range(one_blend_serves_edges_between_the_same_faces()) & calibrated;
+    if (held() && !held_blends_end_with_their_holdline()) range &= swept().legal_range();
+    if (held() && held_blends_end_with_their_holdline() && !swept().legal_range().infinite())
+      range = swept().soft_range();
     return enlarge_interval(range, -unchecked_margin * range.length());
   }
 
   void apply(envelope_choice choice) {
     if (choice == envelope_choice::arcs) swept().set_envelope(false);
-    if (choice == envelope_choice::envelope && version_at_least(8, 0, 0)) swept().set_envelope(true);
+    if (choice == envelope_choice::envelope && envelopes_are_chosen_by_sequence()) swept().set_envelope(true);
   }
 
   // A defining curve that ends on a spring of a blend beneath it ends this blend there too. Not so on a chamfer, which
   // goes on straight across its springs.
   void stop_at_sides_of_blends() {
-    if (!version_at_least(13, 0, 0) || !CUR_is_intcurve(swept().def_curve())) return;
+    if (!variable_rounds_stop_beside_other_blends() || !CUR_is_intcurve(swept().def_curve())) return;
     std::unique_ptr<curve> const defining = swept().def_curve().make_copy();
     int_cur const& shape = as<intcurve>(*defining).get_int_cur();
     for (int side = 0; side < int_cur::side_count; ++side) {
@@ -145,8 +146,8 @@ class variable_round {
       return too_big ? BL_BLEND_TOO_BIG : VRBLN_MARCH_FAILED;
     }
     note_radii();
-    int code = check_slices(drops_bad_slices());
-    if (code && drops_bad_slices() && att_.contacts().count() > 0 && !swept().envelope() &&
+    int code = check_slices(bad_slices_are_dropped());
+    if (code && bad_slices_are_dropped() && att_.contacts().count() > 0 && !swept().envelope() &&
         att_.contacts().first()->radius[blend_left] >= QELresnor) {
       code = 0;
     }
@@ -211,7 +212,7 @@ class variable_round {
       which_end == at_start ? slices.set_first(slice) : slices.set_last(slice);
     }
     if (slices.count() < 2) return false;
-    bool const held_now = held() && version_at_least(14, 0, 0);
+    bool const held_now = held() && held_blends_end_with_their_holdline();
     bool const made = (held_now ? march_holdline() : att_.march(QELresfit)) && check_slices(false) == 0;
     if (blending_module_header.at_least(40)) vbl_debug_slice(&att_);
     return made;
@@ -237,11 +238,10 @@ class variable_round {
   }
 
   void look_over(ffblend_geom& geom, QELinterval const& checked) {
-    bool const tests_fit = version_at_least(11, 0, 3) || (version_at_least(10, 0, 6) && !version_at_least(11, 0, 0));
-    bool const any_form = version_at_least(12, 0, 3) || (version_at_least(11, 0, 8) && !version_at_least(12, 0, 0));
     bool const marched = SUR_is_spline(*geom.blend_surf);
-    if (tests_fit && marched && !sections_.start && !sections_.end && (any_form || att_.radius_form() == functional) &&
-        !(version_at_least(15, 0, 0) && att_.radius_form() == holdline) &&
+    if (loose_functional_rounds_are_refused() && marched && !sections_.start && !sections_.end &&
+        (loose_rounds_are_refused() || att_.radius_form() == functional) &&
+        !(held_rounds_may_fit_loosely() && att_.radius_form() == holdline) &&
         as<spline>(*geom.blend_surf).fitol() > coarsest_fit * QELresfit) {
       reject(geom, VRBLN_NO_GEOMETRY);
     }

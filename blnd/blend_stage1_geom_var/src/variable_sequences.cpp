@@ -15,7 +15,7 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/topology.hpp"
@@ -45,7 +45,7 @@ bool parallel_at(VERTEX const* vertex, QELunit_vector const& direction, EDGE con
 QELunit_vector curve_direction_beside(curve const& path, EDGE const* edge) {
   QELposition const middle = edge_mid_pos(edge);
   QELposition near = middle;
-  if (version_at_least(10, 0, 4)) {
+  if (chain_is_found_where_it_crosses_the_edge()) {
     curve_surf_list const hits = int_cur_sur(path, plane(middle, edge_mid_dir(edge)), curve_bounds(path.param_range()));
     double nearest = HUGE_VAL;
     for (curve_surf_int const* hit = hits.get(); hit; hit = hit->next.get()) {
@@ -229,7 +229,7 @@ void ATTRIB_VAR_BLEND::split_owner(ENTITY* piece) {
   backup();
   EDGE* const edge = blended_edge();
   EDGE* const piece_edge = entity_cast<EDGE>(piece);
-  if (edge && piece_edge && version_at_least(13, 0, 0)) {
+  if (edge && piece_edge && radius_runs_on_over_a_divided_edge()) {
     // The radius goes on running over the whole edge that there was.
     def_curve();
     if (!seq_start_) seq_start_ = edge;
@@ -239,7 +239,7 @@ void ATTRIB_VAR_BLEND::split_owner(ENTITY* piece) {
     if (edge == (with_start ? seq_start_ : seq_end_)) rename_sequence_end(piece_edge, with_start ? at_start : at_end);
   }
   ATTRIB_FFBLEND::split_owner(piece);
-  if (!version_at_least(13, 0, 0) || !blend_splsur_) return;
+  if (!radius_runs_on_over_a_divided_edge() || !blend_splsur_) return;
   remove_geometry();
   if (ATTRIB_VAR_BLEND* const twin = find_var_ffblend_attrib(piece)) twin->remove_geometry();
 }

@@ -9,6 +9,7 @@
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 
 namespace qel {
@@ -126,7 +127,8 @@ FACE* blend_edge::left_face(bool right) const {
 }
 
 COEDGE* blend_edge::left_coedge_actual(bool backward, bool right) const {
-  blend_edge const* last = version_at_least(15, 0, 0) ? last_between_same_faces(this, !backward) : nullptr;
+  blend_edge const* last =
+      one_blend_serves_edges_between_the_same_faces() ? last_between_same_faces(this, !backward) : nullptr;
   return (last ? last : this)->left_coedge(right);
 }
 

@@ -12,6 +12,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -94,7 +95,8 @@ std::vector<EDGE*> arriving_edges(VERTEX const* vertex) {
 // These put on the work list the edges to follow from the vertex, and answer whether its own blend is taken along.
 bool pass_any_convexity(VERTEX const* vertex, ENTITY_LIST& work) {
   std::vector<EDGE*> const edges = arriving_edges(vertex);
-  if (version_at_least(16, 0, 0) || blended(vertex) || std::ranges::count_if(edges, blended) <= blends_at_a_mitre) {
+  if (networks_go_on_past_unset_corners() || blended(vertex) ||
+      std::ranges::count_if(edges, blended) <= blends_at_a_mitre) {
     work.add(edges);
   }
   return blended(vertex);
@@ -112,7 +114,7 @@ bool pass_same_convexity(VERTEX const* vertex, ENTITY_LIST& work) {
                          });
   if (!joins_all) {
     std::erase_if(edges, differs);
-    if (!version_at_least(16, 0, 0) && std::ranges::count_if(edges, blended) > blends_at_a_mitre) return false;
+    if (!networks_go_on_past_unset_corners() && std::ranges::count_if(edges, blended) > blends_at_a_mitre) return false;
   }
   work.add(edges);
   return joins_all;
@@ -134,7 +136,7 @@ void gather_network(ENTITY* start, ENTITY_LIST& list, bool same_cvx, opt_ref<ENT
       }
     } else if (VERTEX* vertex = entity_cast<VERTEX>(entity)) {
       if (!vertex->edge()) return;
-      bool const by_convexity = same_cvx && version_at_least(11, 0, 0);
+      bool const by_convexity = same_cvx && networks_may_keep_to_one_convexity();
       if (by_convexity ? pass_same_convexity(vertex, work) : pass_any_convexity(vertex, work)) keep(vertex);
     } else if (is_BODY(entity) && blended(entity)) {
       list.add(entity);

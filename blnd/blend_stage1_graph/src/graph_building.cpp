@@ -13,8 +13,8 @@
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/errors.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -50,8 +50,7 @@ bool runs_on(COEDGE const* own, COEDGE const* other, std::vector<COEDGE*> const&
 
 bool makes_corner(COEDGE const* own, COEDGE const* other) {
   double const cosine = dot(coedge_start_dir(own), coedge_start_dir(other));
-  bool const by_sine = version_between({11, 0, 7}, {12, 0, 0}) || version_at_least(12, 0, 3);
-  return (by_sine ? 1.0 - cosine * cosine : std::fabs(cosine + 1.0)) > QELresnor;
+  return (edges_that_fold_back_have_no_corner() ? 1.0 - cosine * cosine : std::fabs(cosine + 1.0)) > QELresnor;
 }
 
 void link(blend_edge* earlier, blend_edge* later, bool corner) {

@@ -8,6 +8,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -43,14 +44,15 @@ bool smooth_at(EDGE* edge, VERTEX const* vertex) {
 }
 
 double tangency_tolerance(EDGE const* edge, VERTEX const* vertex, EDGE const* other) {
-  bool const tolerant = version_at_least(15, 0, 0) ? is_TVERTEX(vertex)
-                                                   : version_at_least(11, 0, 0) && bl_tol_hot.count() == 1 &&
-                                                         (is_TEDGE(edge) || is_TEDGE(other));
+  bool const tolerant = smoothness_is_looser_at_tolerant_vertices()
+                            ? is_TVERTEX(vertex)
+                            : smoothness_may_be_looser_between_tolerant_edges() && bl_tol_hot.count() == 1 &&
+                                  (is_TEDGE(edge) || is_TEDGE(other));
   return tolerant ? std::max(QELresnor, res_near_tangent.value()) : QELresnor;
 }
 
 bool stops_at_apex(EDGE const* edge, VERTEX const* vertex) {
-  if (version_at_least(14, 0, 0)) {
+  if (sequences_stop_at_the_apex_of_any_face()) {
     return std::ranges::any_of(fan_round(edge, vertex).coedges, coedge_start_at_apex);
   }
   auto const touches_apex = [](COEDGE const* coedge) {

@@ -1,6 +1,6 @@
 #include "blnd/blend_util_anno/blend_annotations.hpp"
 
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -59,7 +59,7 @@ std::span<annotation_descriptor const> BLEND_ANNO_EDGE::descriptors() const { re
 void BLEND_ANNO_EDGE::split_member(ENTITY* old_entity, ENTITY* piece) { follow_split(edges, faces, old_entity, piece); }
 
 void BLEND_ANNO_EDGE::merge_member(ENTITY* entity, ENTITY* other, bool entity_goes) {
-  if (entity_goes && version_at_least(8, 0, 0) && contains_this_entity(faces, entity)) {
+  if (entity_goes && annotations_follow_merged_faces() && contains_this_entity(faces, entity)) {
     merge_output(faces, edges, entity, other);
   }
 }

@@ -5,8 +5,8 @@
 #include "blnd/blend_util_anno/blend_annotations.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/conical_vertex_chamfer.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/deletion.hpp"
@@ -20,7 +20,7 @@ namespace qel {
 namespace {
 
 void annotate(VERTEX* vertex, ENTITY_LIST const& faces) {
-  if (!annotations.on() || !version_at_least(11, 0, 0)) return;
+  if (!annotations.on() || !corners_are_annotated()) return;
   auto* const record = new BLEND_ANNO_VERTEX_CHAMFER(vertex);
   for (FACE* face : faces.array<FACE>()) record->add_face(face);
 }

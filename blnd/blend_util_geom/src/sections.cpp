@@ -5,8 +5,8 @@
 
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/size_accumulator.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -26,7 +26,7 @@ void take_face_pars(intercept& icpt, COEDGE const* coedge) {
   if (!coedge || !coedge->geometry()) return;
   icpt.face_pars =
       coedge->geometry()->equation().eval_position(coedge->sense() == REVERSED ? -icpt.edge_par : icpt.edge_par);
-  if (version_at_least(15, 0, 0) && coedge->face() && coedge->face()->geometry()) {
+  if (contacts_have_the_parameters_of_their_foot() && coedge->face() && coedge->face()->geometry()) {
     icpt.face_pars = coedge->face()->geometry()->equation().find_foot(icpt.pos, icpt.face_pars).uv;
   }
   icpt.face_pars_set = true;

@@ -6,8 +6,8 @@
 #include <numeric>
 
 #include "blnd/blend_attrib/radius_functions.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/maths.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -277,7 +277,7 @@ bs2_curve_ptr composite_function(EDGE const* edge, bool against, radius_end cons
                                        place_end(arc, reversed ? edge->start_pos() : edge->end_pos(), false),
                                        first_starts_arc == first_small, small.radius, big.radius);
   if (!layout) return nullptr;
-  if (version_at_least(13, 0, 0) && (layout->small > 1.0 || layout->law.apex > 1.0)) return nullptr;
+  if (arc_laws_must_stay_on_their_arc() && (layout->small > 1.0 || layout->law.apex > 1.0)) return nullptr;
   if (first.slope && std::fabs(*first.slope) > QELresnor) layout->law.tilt = -*first.slope;
 
   flat_start_cubic const lead = find_junction(*layout);

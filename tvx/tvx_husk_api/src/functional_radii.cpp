@@ -7,9 +7,9 @@
 #include "blnd/blend_api/graph_queries.hpp"
 #include "blnd/blend_attrib/face_face_setting.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/base/transf.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/entity_list.hpp"
@@ -60,7 +60,7 @@ outcome follow_edge(EDGE const* edge, radii_at_positions const& given, radius_pt
   QELinterval range = edge->param_range();
   if (!range.finite()) return follow_along(edge->geometry(), NULL_REF);
   bool const reversed = edge->sense() == REVERSED;
-  if (!version_at_least(11, 0, 0)) {
+  if (!radii_run_with_the_edge()) {
     if (reversed) range.negate();
     return follow_along(edge->geometry(), range);
   }

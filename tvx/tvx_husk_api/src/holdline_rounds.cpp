@@ -9,7 +9,7 @@
 #include "blnd/blend_api/graph_queries.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/queries.hpp"
@@ -68,7 +68,7 @@ std::vector<ENTITY_LIST> chains_among(ENTITY_LIST const& edges, bool extended, E
   std::vector<ENTITY_LIST> chains;
   for (EDGE* edge : edges.array<EDGE>()) {
     if (std::ranges::any_of(chains, [&](ENTITY_LIST const& chain) { return chain.contains(edge); })) continue;
-    bool const alone = !extended || (edges.iteration_count() == 1 && version_at_least(14, 0, 0) && edge->periodic());
+    bool const alone = !extended || (edges.iteration_count() == 1 && held_rings_stay_alone() && edge->periodic());
     chains.push_back(alone ? ENTITY_LIST{edge} : extend(edge));
   }
   return chains;
@@ -97,7 +97,7 @@ class holdlines {
       paths_.back().along->add();
       return;
     }
-    at_fork const choice = version_at_least(14, 0, 0) ? at_fork::takes_last : at_fork::takes_first;
+    at_fork const choice = forked_holdlines_take_the_last_edge() ? at_fork::takes_last : at_fork::takes_first;
     chains_ = chains_among(entities, extended, [&](EDGE* edge) { return get_smooth_edge_seq(edge, choice); });
     for (ENTITY_LIST const& chain : chains_) paths_.push_back(path_along(chain));
   }
@@ -157,7 +157,7 @@ void blend_holdline(ENTITY_LIST const& edges, ENTITY_LIST const& held_to, bool e
   holdlines const lines(held_to, extend_holdlines);
   for (ENTITY_LIST const& chain : chains) lines.of(static_cast<EDGE*>(chain.first()));
 
-  bool const one_by_one = !version_at_least(14, 0, 0);
+  bool const one_by_one = !held_edges_are_blended_together();
   for (ENTITY_LIST const& chain : chains) {
     auto* const first = static_cast<EDGE*>(chain.first());
     mark_held(chain, lines.of(first));

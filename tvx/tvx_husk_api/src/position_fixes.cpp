@@ -8,7 +8,7 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/entity_list.hpp"
@@ -25,8 +25,6 @@ namespace {
 bool lies_at(QELposition const& position, VERTEX const* vertex) {
   return vertex && same_point(position, vertex->geometry()->coords());
 }
-
-bool handles_closed_chains() { return version_at_least(12, 0, 3) || version_between({11, 0, 7}, {12, 0, 0}); }
 
 ENTITY_LIST vertices_of_edges(ENTITY_LIST const& edges) {
   ENTITY_LIST vertices;
@@ -118,7 +116,8 @@ void limit_to_room(EDGE const* edge, bool from_supports, std::span<radius_fix> a
   radius_fix *const start = added_at(edge->start()), *const end = added_at(edge->end());
   double const start_radius = start ? start->radius : -1.0, end_radius = end ? end->radius : -1.0;
   double const mean = std::midpoint(start_radius, end_radius);
-  bool const tight = !version_at_least(13, 0, 0) || (std::max(start_radius, end_radius) > most && mean < 2.0 * most);
+  bool const tight =
+      !radii_yield_only_on_tight_edges() || (std::max(start_radius, end_radius) > most && mean < 2.0 * most);
   double const cap = tight ? room_share * most : 1.0 / QELresabs;
 
   if (!start || !end || start == end) {
@@ -200,7 +199,7 @@ bool is_blend_edge_join_smooth(EDGE* first, EDGE* second) {
   if (!std::ranges::all_of(kinds, is_convex) && !std::ranges::all_of(kinds, is_concave)) return false;
   edge_tangency_cache cache;
   if (!smooth_blnd_tan_edges(first, vertex, cache, second)) return false;
-  if (!version_at_least(14, 0, 0)) return true;
+  if (!chains_are_smooth_only_away_from_other_edges()) return true;
   ENTITY_LIST around;
   sg_q_edges_around_vertex(vertex, around);
   return std::ranges::all_of(around.array<EDGE>(), [&](EDGE const* edge) {
@@ -259,7 +258,7 @@ bool build_constR_edge_list(edge_chain_curve const& chain, radius_samples const&
     if (smooth && i + 1 < n) smooth = is_blend_edge_join_smooth(edges[i].edge, edges[i + 1].edge);
     if (radius_stays(radii, chain.params[i], end_param_of(chain, i))) constant.add(edges[i].edge);
   }
-  if (!version_at_least(15, 0, 0)) return smooth;
+  if (!one_blend_serves_edges_between_the_same_faces()) return smooth;
 
   // One blend serves an edge and the neighbour that it shares its faces with.
   bool const closed = chain.geometry->equation().closed();
@@ -281,7 +280,7 @@ bool generate_midnode_fixes(ENTITY_LIST const& edges, QELposition const& start, 
   if (chain.size() < 2 || !check_fixes_at_vertices(fixes, edges)) return false;
   std::ptrdiff_t missing = vertices - std::ssize(fixes);
   if (missing == 0) return false;
-  if (handles_closed_chains() && fixes.size() > 1) {
+  if (closed_chains_may_begin_at_a_given_radius() && fixes.size() > 1) {
     auto const coincide = [](radius_fix const& a, radius_fix const& b) { return same_point(a.position, b.position); };
     bool const twice = std::ranges::adjacent_find(fixes, coincide) != fixes.end();
     if (twice || coincide(fixes.front(), fixes.back())) ++missing;
@@ -299,7 +298,7 @@ namespace {
 
 // Moves one of two fixes at the seam of a ring to its other end.
 void part_seam_fixes(curve const& along, std::span<radius_fix const> fixes, std::vector<double>& params) {
-  if (!along.periodic() || !handles_closed_chains()) return;
+  if (!along.periodic() || !closed_chains_may_begin_at_a_given_radius()) return;
   QELinterval const range = along.param_range();
   double const ends[] = {range.start_pt(), range.end_pt()};
   std::vector<std::size_t> at[2];
@@ -319,7 +318,7 @@ void part_seam_fixes(curve const& along, std::span<radius_fix const> fixes, std:
 
 // The parameter from one end of an edge to the other, across the seam if it lies between.
 double stretch(curve const& along, double from, double to) {
-  if (version_at_least(14, 0, 3) && to < from - QELresnor && along.closed()) {
+  if (positions_may_lie_across_the_seam() && to < from - QELresnor && along.closed()) {
     QELinterval const range = along.param_range();
     if (along.periodic()) {
       while (to < from + QELresnor) to += along.param_period();
@@ -367,7 +366,7 @@ bs2_curve_ptr rfunc_with_zero_slopes(ENTITY_LIST const& edges, curve const& alon
   radius_samples samples{params, {}};
   for (radius_fix const& fix : fixes) samples.radii.push_back(fix.radius);
   bs2_curve_ptr function = rad_fcn_from_params(std::move(samples), std::move(fix_slopes));
-  if (function && version_at_least(15, 0, 0)) {
+  if (function && radius_laws_close_with_their_chain()) {
     if (along.periodic()) {
       bs2_curve_set_periodic(function.get());
     } else if (along.closed()) {

@@ -17,9 +17,9 @@
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/retry_allowance.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug_break.hpp"
 #include "kernel/base/messages/api.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/api_frame.hpp"
@@ -61,7 +61,7 @@ class chain_merger {
   ENTITY_LIST merge() {
     ENTITY_LIST vertices;
     for (ENTITY const* edge : edges_->list()) get_vertices(edge, vertices);
-    bool const at_fixes_too = version_at_least(13, 0, 0) && fixes_bound_rest(vertices);
+    bool const at_fixes_too = vertices_with_a_radius_may_be_merged() && fixes_bound_rest(vertices);
     for (VERTEX* vertex : vertices.array<VERTEX>()) {
       if (vertex->is_lost() || (is_fixed(vertex) && !at_fixes_too) || !splits_chain(vertex)) continue;
       bl_merge_vertex(vertex, NULL_REF, false);
@@ -148,9 +148,9 @@ class position_rounds {
 
   void make() {
     bool const at_vertices = check_fixes_at_vertices(fixes_, edges_);
-    if (at_vertices && version_at_least(12, 0, 0)) cap_radii_in_runs();
+    if (at_vertices && radii_keep_to_what_their_supports_hold()) cap_radii_in_runs();
     smooth_ = build_constR_edge_list(chain_, radii_, constant_);
-    bool const may_ring = version_at_least(12, 0, 1) && edges_.iteration_count() == 1 && chain_.first->periodic();
+    bool const may_ring = single_rings_have_one_law() && edges_.iteration_count() == 1 && chain_.first->periodic();
     bool const in_one = constant_.empty() && (chain_.edges.size() != 1 || may_ring) && smooth_ && !at_vertices;
     if (in_one) return make_in_one(edges_);
 
@@ -202,7 +202,7 @@ class position_rounds {
       ordered.add(link.edge);
       if (ATTRIB_BLEND* const blend = find<ATTRIB_BLEND>(link.edge)) blend->lose();
     }
-    if (version_at_least(11, 0, 0) && chain_.edges.front().reversed) {
+    if (reversed_chains_turn_their_law_round() && chain_.edges.front().reversed) {
       along_->equation_for_update().negate();
       std::swap(chain_.first, chain_.last);
       bs2_curve_reverse(whole_.get());
@@ -293,8 +293,7 @@ class position_rounds {
       mark_run(run, marked);
     }
     if (std::cmp_not_equal(marked.count(), chain_.edges.size())) bl_sys_error(BL_INTERNAL_ERR, chain_.first);
-    // The oldest versions fix anything else with all the retries.
-    if (!version_at_least(8, 0, 0) && (changing.empty() || !all_single)) {
+    if (!runs_are_fixed_without_retries() && (changing.empty() || !all_single)) {
       check_outcome(api_fix_blends(marked));
       return;
     }
@@ -324,7 +323,7 @@ class position_rounds {
     check_outcome(api_set_tvk_blends(edges, std::move(law), nullptr, nullptr, own.geometry, own.first, own.last));
     undo_conversion_from_space(edges);
     show_radius_functions(run_break, edges);
-    if (!version_at_least(10, 0, 0) || !ends_roll_on_) return;
+    if (!runs_may_roll_on() || !ends_roll_on_) return;
     for (EDGE const* edge : edges.array<EDGE>()) {
       ATTRIB_FFBLEND* const blend = find<ATTRIB_FFBLEND>(edge);
       if (blend && blend->bl_how() == bl_how_default) blend->set_bl_how(bl_how_roll_on);
@@ -402,7 +401,7 @@ bs2_curve_ptr with_piece(bs2_curve_ptr law, bs2_curve_ptr piece) {
   if (rest) bs2_curve_split(rest, covered.end_pt());
   bs2_curve_ptr joined = bs2_curve_join(bs2_curve_join(std::move(before), std::move(piece)), std::move(rest));
   if (!joined) return law;
-  if (version_at_least(15, 0, 0)) joined->set_form(law->form());
+  if (radius_laws_close_with_their_chain()) joined->set_form(law->form());
   return joined;
 }
 
@@ -412,8 +411,8 @@ bs2_curve_ptr through_every_vertex(run_law const& run) {
   for (chain_edge const& link : run.own.edges) edges.add(link.edge);
   std::vector<double> params;
   QELposition const start = run.own.vertices.front()->geometry()->coords();
-  bs2_curve_ptr law =
-      rfunc_with_zero_slopes(edges, run.path(), start, run.fixes, run.end_slopes(), version_at_least(12, 0, 0), params);
+  bs2_curve_ptr law = rfunc_with_zero_slopes(edges, run.path(), start, run.fixes, run.end_slopes(),
+                                             radii_are_laid_out_on_the_chains_curve(), params);
   for (chain_edge const& link : run.own.edges) {
     if (!law || !is_elliptical(link)) continue;
     std::size_t low = find_fix_index(link.edge->start(), run.fixes), high = find_fix_index(link.edge->end(), run.fixes);
@@ -509,15 +508,14 @@ std::unique_ptr<var_rad_functional> position_rounds::law_of_run(chain_run const&
 
   ENTITY_LIST edges;
   for (chain_edge const& link : own.edges) edges.add(link.edge);
-  bool const added =
-      version_at_least(8, 0, 0) &&
-      generate_midnode_fixes(edges, own.vertices.front()->geometry()->coords(),
-                             own.vertices.back()->geometry()->coords(), version_at_least(12, 0, 0), law.fixes);
-  bool const always_bends = version_between({0, 0, 0}, {12, 0, 10}) || version_between({13, 0, 0}, {13, 0, 4});
+  bool const added = radii_are_set_between_given_vertices() &&
+                     generate_midnode_fixes(edges, own.vertices.front()->geometry()->coords(),
+                                            own.vertices.back()->geometry()->coords(),
+                                            radii_keep_to_what_their_supports_hold(), law.fixes);
   bool const single = own.edges.size() == 1;
   bs2_curve_ptr function;
   if (single && is_elliptical(own.edges[0]) && bounded &&
-      (always_bends || chain_.edges.size() > 1 || law.slopes[0] || law.slopes[1])) {
+      (!single_arcs_may_have_a_plain_law() || chain_.edges.size() > 1 || law.slopes[0] || law.slopes[1])) {
     function = along_single_arc(law);
   }
   if (!function && added) function = through_every_vertex(law);
@@ -555,7 +553,7 @@ BODY* check_request(ENTITY_LIST const& edges, std::span<double const> radii) {
 }
 
 void blend_edges_pos_rad(ENTITY_LIST const& edges, radii_at_positions const& asked) {
-  ENTITY_LIST const chain = version_at_least(11, 0, 0) ? chain_merger(edges, asked.positions).merge() : edges;
+  ENTITY_LIST const chain = chains_are_merged_first() ? chain_merger(edges, asked.positions).merge() : edges;
   position_rounds(chain, asked.positions, asked.radii, asked.slopes).make();
 }
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/transf.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs2_curve.hpp"
 
@@ -148,7 +148,7 @@ double ATTRIB_VOR_VAR_BLEND::blend_size(bool at_start) const {
 
 bool ATTRIB_VOR_VAR_BLEND::is_VOR_VAR_CHAMFER() const {
   if (section_.form() == shape_chamfer) return true;
-  return version_at_least(14, 0, 0) && section_.form() == shape_rounded_chamfer &&
+  return flat_variable_blends_are_chamfers() && section_.form() == shape_rounded_chamfer &&
          std::max(std::fabs(section_.left_value()), std::fabs(section_.right_value())) < QELresabs;
 }
 

@@ -3,7 +3,7 @@
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve_fit.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/model/topology.hpp"
@@ -13,7 +13,7 @@
 namespace qel {
 
 void ATTRIB_VOR_VAR_BLEND::split_owner(ENTITY* piece) {
-  if (version_at_least(13, 0, 0)) return ATTRIB_VAR_BLEND::split_owner(piece);
+  if (radius_runs_on_over_a_divided_edge()) return ATTRIB_VAR_BLEND::split_owner(piece);
   if (!is_EDGE(piece)) return;
   backup();
   copy()->move(piece);
@@ -27,7 +27,7 @@ void ATTRIB_VOR_VAR_BLEND::merge_owner(ENTITY* other, bool delete_owner) {
   EDGE* const edge = blended_edge();
   auto const* const going = entity_cast<EDGE>(other);
   auto const* const round = entity_cast<ATTRIB_CONST_ROUND>(find_ffblend_attrib(other));
-  if (!version_at_least(10, 0, 0) || !edge || !going || !round || radius_form() != functional) return;
+  if (!rounds_carry_over_to_merged_edges() || !edge || !going || !round || radius_form() != functional) return;
   std::optional<edge_joint> const joint = joint_of(edge, going);
   if (!joint) bl_sys_error(BL_INTERNAL_ERR, edge, going);
 
