@@ -23,6 +23,9 @@ bs2_curve_ptr bs2_curve_make_rho_conic(QELpar_pos const& start, QELpar_pos const
                                        double rho);
 // A cubic by chord length from 0. The end vectors are its derivatives; a zero one leaves that end free.
 bs2_curve_ptr bs2_curve_interp(std::span<QELpar_pos const> points, QELpar_vec const& start, QELpar_vec const& end);
+// A C2 cubic through the points at the parameters, with these end derivatives.
+bs2_curve_ptr bs2_curve_interp_knots(std::span<QELpar_pos const> points, std::span<double const> params,
+                                     QELpar_vec const& start, QELpar_vec const& end);
 bs2_curve_ptr bs2_curve_hermite_interp(std::span<QELpar_pos const> points, std::span<QELpar_vec const> derivatives,
                                        std::span<double const> params);
 

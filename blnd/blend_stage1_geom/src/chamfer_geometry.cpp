@@ -119,27 +119,81 @@ class cylinder_rim {
     return rim_end{tangent, on_wall, on_wall + flat_range_ * into_flat - wall_range_ * into_wall, wall_normal};
   }
 
-  static intcurve flat_spring(rim_end const& start, rim_end const& end) {
-    QELposition const points[] = {start.on_flat, end.on_flat};
-    QELvector const tangents[] = {start.tangent, end.tangent};
-    double const params[] = {0.0, distance(start.on_flat, end.on_flat)};
-    return intcurve(new exact_int_cur(bs3_curve_hermite_interp(points, tangents, params)));
+  // Where both springs are at one place along the edge.
+  struct rim_section {
+    double length;  // from the start of the edge
+    QELposition on_wall;
+    QELposition on_flat;
+  };
+
+  rim_section section_at(double t, double length) const {
+    auto const contact = [&](blend_side side, double range) {
+      FACE* face = chamfer_.side_face(side);
+      std::unique_ptr<surface> support = chamfer_support_surface(chamfer_, side);
+      chamfer_point found;
+      iterate_to_chamfer_point(face, support, edge_param_pos(edge_, t), edge_param_dir(edge_, t), range, side, found,
+                               /*cross_edges=*/false);
+      return found.position;
+    };
+    return {length, contact(wall_side_, wall_range_), contact(opposite(wall_side_), flat_range_)};
   }
 
-  intcurve wall_spring(rim_end const& start, rim_end const& end) const {
+  // Where the faces end aslant, the straight chamfers leave off a little before the edge does, or after.
+  std::vector<rim_section> sections_between(rim_end const& start, rim_end const& end) const {
+    constexpr int pieces = 16;
+    auto const param = [&](int i) { return edge_->param_range().interpolate(static_cast<double>(i) / pieces); };
+    double lengths[pieces + 1] = {};
+    for (int i = 1; i <= pieces; ++i) {
+      lengths[i] = lengths[i - 1] + distance(edge_param_pos(edge_, param(i - 1)), edge_param_pos(edge_, param(i)));
+    }
+    double const from = dot(start.on_wall - edge_->start_pos(), start.tangent);
+    double const to = lengths[pieces] + dot(end.on_wall - edge_->end_pos(), end.tangent);
+    double const clearance = 0.5 * lengths[pieces] / pieces;
+
+    std::vector<rim_section> sections{{from, start.on_wall, start.on_flat}};
+    for (int i = 0; i <= pieces; ++i) {
+      if (lengths[i] > from + clearance && lengths[i] < to - clearance)
+        sections.push_back(section_at(param(i), lengths[i]));
+    }
+    sections.push_back({to, end.on_wall, end.on_flat});
+    return sections;
+  }
+
+  static intcurve flat_spring(std::vector<rim_section> const& sections, rim_end const& start, rim_end const& end) {
+    std::vector<QELposition> points;
+    std::vector<double> params;
+    for (rim_section const& each : sections) points.push_back(each.on_flat), params.push_back(each.length);
+    QELvector const leaving = first_speed(points, params) * start.tangent,
+                    arriving = last_speed(points, params) * end.tangent;
+    return intcurve(new exact_int_cur(bs3_curve_interp_knots(points, params, &leaving, &arriving)));
+  }
+
+  intcurve wall_spring(std::vector<rim_section> const& sections, rim_end const& start, rim_end const& end) const {
     // The middle of the edge tells which way round the cylinder the ends are joined.
     QELpar_pos const middle = wall_.param(edge_->mid_pos());
-    QELpar_pos uv[2];
-    QELpar_vec directions[2];
-    for (int i : {0, 1}) {
-      rim_end const& at = i == 0 ? start : end;
+    auto const direction = [&](rim_end const& at) {
       surface_foot const foot = wall_.find_foot(at.on_wall, middle);
       if (!same_point(foot.point, at.on_wall) || !biparallel(foot.normal, at.wall_normal))
         bl_sys_error(BL_CHAMF_ERR, edge_);
-      uv[i] = foot.uv;
-      directions[i] = QELpar_dir(wall_.param_dir(at.tangent, foot.uv));
-    }
-    return intcurve(new par_int_cur(wall_, bs2_curve_interp(uv, directions[0], directions[1])));
+      return QELpar_vec(QELpar_dir(wall_.param_dir(at.tangent, foot.uv)));
+    };
+    std::vector<QELpar_pos> points;
+    std::vector<double> params;
+    for (rim_section const& each : sections)
+      points.push_back(wall_.param(each.on_wall, middle)), params.push_back(each.length);
+    return intcurve(
+        new par_int_cur(wall_, bs2_curve_interp_knots(points, params, first_speed(points, params) * direction(start),
+                                                      last_speed(points, params) * direction(end))));
+  }
+
+  template <class Point>
+  static double first_speed(std::vector<Point> const& points, std::vector<double> const& params) {
+    return (points[1] - points[0]).len() / (params[1] - params[0]);
+  }
+  template <class Point>
+  static double last_speed(std::vector<Point> const& points, std::vector<double> const& params) {
+    std::size_t const last = points.size() - 1;
+    return (points[last] - points[last - 1]).len() / (params[last] - params[last - 1]);
   }
 
   // A ruled surface that joins the straight chamfers at the two ends.
@@ -148,7 +202,8 @@ class cylinder_rim {
     std::optional<rim_end> const end = end_at(edge_->end_pos(), normalise(edge_->end_deriv()));
     if (!start || !end) return nullptr;
 
-    intcurve const on_flat = flat_spring(*start, *end), on_wall = wall_spring(*start, *end);
+    std::vector<rim_section> const sections = sections_between(*start, *end);
+    intcurve const on_flat = flat_spring(sections, *start, *end), on_wall = wall_spring(sections, *start, *end);
     spline const ruled(new ruled_spl_sur(wall_side_ == left_side ? on_flat : on_wall,
                                          wall_side_ == left_side ? on_wall : on_flat, OPEN));
     std::unique_ptr<curve> const left = ruled.u_param_line(1.0), right = ruled.u_param_line(0.0);

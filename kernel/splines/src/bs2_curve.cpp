@@ -49,6 +49,12 @@ bs2_curve_ptr bs2_curve_interp(std::span<QELpar_pos const> points, QELpar_vec co
   return chord_length_cubic<bs2_curve_def>(points, start, end, false);
 }
 
+bs2_curve_ptr bs2_curve_interp_knots(std::span<QELpar_pos const> points, std::span<double const> params,
+                                     QELpar_vec const& start, QELpar_vec const& end) {
+  return std::make_unique<bs2_curve_def>(
+      interpolating_bspline(2, params, rows_of(points), rows_of(std::span(&start, 1)), rows_of(std::span(&end, 1))));
+}
+
 bs2_curve_ptr bs2_curve_hermite_interp(std::span<QELpar_pos const> points, std::span<QELpar_vec const> derivatives,
                                        std::span<double const> params) {
   return std::make_unique<bs2_curve_def>(hermite_bspline(2, params, rows_of(points), rows_of(derivatives)));
