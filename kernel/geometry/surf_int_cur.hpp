@@ -83,7 +83,10 @@ class surf_int_cur : public int_cur {
   QELinterval safe_range_{interval_infinite};
 };
 
-// The same under its own name for a spine. Its parameter curves are those of the feet on the surfaces as given.
+// Those of any curve: none unless it is of this class.
+std::vector<double> jumps_of_bend(curve const& shape);
+
+// The same class under its own name for a spine. Its parameter curves are those of the feet on the surfaces as given.
 class off_int_cur final : public surf_int_cur {
  public:
   off_int_cur(bs3_curve_ptr guide, double fitol, surface const& first, surface const& second, double first_offset,

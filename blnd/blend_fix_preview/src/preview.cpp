@@ -73,11 +73,12 @@ class blend_sampler {
   double min_step_;
 };
 
-// Laid out along the whole chain of edges that share it. Null where the radius is not given as such.
+// Laid out along the whole chain of edges that share it. Null unless two radii or a function of the radius are given.
 std::unique_ptr<var_radius> law_of(ATTRIB_VAR_BLEND* blend) {
+  radius_forms const form = blend->radius_form();
+  if (form != two_ends && form != functional) return nullptr;
   std::unique_ptr<var_radius> law = blend->make_radius_object();
-  if (!law || !law->has_radius_function()) return nullptr;
-  if (blend->radius_form() != two_ends) return law;
+  if (!law || form == functional) return law;
   bool const alone = blend->edge_seq_start() == blend->edge_seq_end();
   QELinterval range = alone ? blend->v_param_range() : blend->def_curve()->equation().param_range();
   if (!alone && blend->reversed()) range.negate();

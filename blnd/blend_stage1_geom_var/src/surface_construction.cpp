@@ -101,7 +101,7 @@ void adjust_for_closedness(spring_path& path, surface const& on) {
 
 // Shortens tangents that would make a cubic run back over itself on the way to the next point.
 void taut_tangents(spring_path& path) {
-  constexpr double steepest = 3.0;
+  constexpr double steepest = 3.0;  // Less would bend the path of a spring that only speeds up.
   for (std::size_t i = 1; i < path.points.size(); ++i) {
     QELpar_vec const chord = path.points[i] - path.points[i - 1];
     double const step = path.params[i] - path.params[i - 1], length = chord.len();

@@ -481,6 +481,8 @@ std::unique_ptr<bs3_surf_def> blend_spl_sur::fit_within(double share_of_radius, 
 std::vector<double> blend_spl_sur::discontinuities(int direction, int order) const {
   if (direction == u_direction) return {};
   std::vector<double> found = def_curve().discontinuities(order);
+  // Where the curvature of a support jumps, the ball turns at another speed, though the surface stays smooth.
+  std::ranges::copy(jumps_of_bend(def_curve()), std::back_inserter(found));
   for (double& v : found) v = reduce_to_range(v_range(), def_curve().natural_period(), v);
   std::erase_if(found, [&](double v) { return !v_range().contains(v, -QELresnor); });
   std::ranges::sort(found);

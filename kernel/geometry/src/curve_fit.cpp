@@ -45,10 +45,7 @@ bs3_curve_ptr bs3_curve_make_cur(curve const& shape, double start, double end, d
     point = shape.evaluate(t, std::span(&derivative, 1), side);
   };
   std::vector<double> breaks = shape.subset(range)->discontinuities(1);
-  if (auto const* const marched = int_cur_of<surf_int_cur>(shape)) {
-    double const sense = as<intcurve>(shape).reversed() ? -1.0 : 1.0;
-    for (double const t : marched->jumps_of_bend()) breaks.push_back(sense * t);
-  }
+  std::ranges::copy(jumps_of_bend(shape), std::back_inserter(breaks));
   return bs3_curve_fit(sample, range, tol > 0.0 ? tol : QELresfit, breaks, achieved);
 }
 

@@ -646,6 +646,13 @@ std::vector<double> surf_int_cur::jumps_of_bend() const {
   return found;
 }
 
+std::vector<double> jumps_of_bend(curve const& shape) {
+  auto const* const marched = int_cur_of<surf_int_cur>(shape);
+  std::vector<double> found = marched ? marched->jumps_of_bend() : std::vector<double>();
+  if (marched && as<intcurve>(shape).reversed()) std::ranges::for_each(found, [](double& t) { t = -t; });
+  return found;
+}
+
 void surf_int_cur::transform(QELtransf const& transf) {
   int_cur::transform(transf);
   for (double& each : offsets_) each *= transf.scaling();

@@ -13,7 +13,9 @@
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blending.hpp"
 #include "kernel/base/options.hpp"
+#include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/boolean/boolean_api.hpp"
+#include "kernel/geometry/spline.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/splines/bs3_curve.hpp"
@@ -75,6 +77,15 @@ TEST_P(ConcurrentMarch, CoversTheWholeEdge) {
 INSTANTIATE_TEST_SUITE_P(Blends, ConcurrentMarch, testing::ValuesIn(cases),
                          [](auto const& given) { return std::string(given.param.name); });
 
+// Of the surface of a body's only marched round: where it says that the sections change their speed along it.
+std::vector<double> jumps_along_round(BODY* body) {
+  for (FACE const* face : faces_of(body)) {
+    surface const& shape = face->geometry()->equation();
+    if (spl_sur_of<blend_spl_sur>(shape)) return shape.discontinuities(v_direction, 1);
+  }
+  return {};
+}
+
 // A wall whose curvature jumps at two knots.
 owned_body wall_with_multiple_knots() {
   owned_body body = seamed_prism(
@@ -106,6 +117,7 @@ TEST(ConcurrentSlices, LieOnTheMultipleKnotsOfASupport) {
       ASSERT_TRUE(done.ok()) << done.message();
     }
     EXPECT_NEAR(body_volume(bodies[0].get()), body_volume(bodies[1].get()), 0.01);
+    for (int i : {0, 1}) EXPECT_EQ(jumps_along_round(bodies[i].get()).size(), 2u);
 
     auto* const blend = find<ATTRIB_CONC_BLEND>(rims[2].first());
     ASSERT_TRUE(blend && blend->find_start_point());
