@@ -34,8 +34,8 @@ inline bool blends_are_made_along_their_network() { return version_at_least(16, 
 // Where equal rounds leave a vertex along one tangent, they are made one after the other, the sharpest edge first.
 inline bool sequences_are_divided_at_branches() { return version_at_least(14, 0, 0); }
 
-// Where a blend meets a wall that is divided into several faces, it may be made while they are joined.
-inline bool divided_walls_may_be_joined() { return version_at_least(16, 0, 0); }
+// Walls that are divided into several faces, or that a recess has cut short, may be whole while a blend is made.
+inline bool walls_may_be_made_whole() { return version_at_least(16, 0, 0); }
 
 // Chamfers near tolerant edges are made at the caller's resolution. Before, at one coarser than the edges' tolerances.
 inline bool chamfers_keep_the_resolution() { return version_at_least(16, 0, 0); }

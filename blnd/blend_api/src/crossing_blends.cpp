@@ -9,6 +9,15 @@
 
 namespace qel {
 
+void keep_marks_of(ENTITY_LIST const& blended, BODY const* body) {
+  for (EDGE const* edge : edges_of(body)) {
+    if (!blended.contains(edge)) lose_attribs<ATTRIB_BLEND>(edge);
+  }
+  for (VERTEX const* vertex : vertices_of(body)) {
+    if (!blended.contains(vertex)) lose_attribs<ATTRIB_BLEND>(vertex);
+  }
+}
+
 void fix_crossing_blends(BODY* body, ENTITY_LIST const& entities, bool convex, fix_some const& fix) {
   ENTITY_LIST originals{body}, copies;
   copy_entities(originals, copies);
@@ -18,12 +27,7 @@ void fix_crossing_blends(BODY* body, ENTITY_LIST const& entities, bool convex, f
   if (left.empty()) return delete_body(untouched);
 
   // The marks of the others stay in the body itself.
-  for (EDGE const* edge : edges_of(untouched)) {
-    if (!left.contains(edge)) lose_attribs<ATTRIB_BLEND>(edge);
-  }
-  for (VERTEX const* vertex : vertices_of(untouched)) {
-    if (!left.contains(vertex)) lose_attribs<ATTRIB_BLEND>(vertex);
-  }
+  keep_marks_of(left, untouched);
   fix_crossing_blends(untouched, left, convex, fix);
   check_outcome(convex ? api_intersect(untouched, body) : api_unite(untouched, body));
   if (!body->lump()) bl_sys_error(BL_BLEND_TOO_BIG);

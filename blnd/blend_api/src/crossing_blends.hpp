@@ -12,6 +12,9 @@ namespace qel {
 
 class BODY;
 
+// Takes the marks of all other blends off the body.
+void keep_marks_of(ENTITY_LIST const& blended, BODY const* body);
+
 // Makes those of the listed blends that it can in the body, and answers the others.
 using fix_some = std::function<ENTITY_LIST(BODY* body, ENTITY_LIST const& entities)>;
 

@@ -8,6 +8,7 @@
 #include "blnd/blend_api/mixed_convexity.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/fixing_order.hpp"
+#include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
@@ -112,7 +113,8 @@ void fix_marked(BODY const* body, ENTITY_LIST const& entities) {
   fix_lone_vertices(blended);
 }
 
-void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_join_walls) {
+// With `may_reshape`, walls may be joined or extended while the blends are made.
+void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_reshape) {
   retry_allowance const allowance;
   bool cut_short = false;
   asked_blends const asked(entities);
@@ -135,7 +137,7 @@ void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_join_wall
     return !joints.edges.empty() && attempt(join_walls).ok();
   };
   // A part of an edge may have a blend too wide for its own part of the wall, which would roll off that.
-  bool const divided = may_join_walls && allowance.left() && joints_meet(entities);
+  bool const divided = may_reshape && allowance.left() && joints_meet(entities);
   if (divided && fix_whole_walls()) return;
   long const limits_before = widening_limits::count(), missed_before = mitres_missed_by_rolled_on_blends();
   outcome const first = attempt(fix_all);
@@ -145,7 +147,7 @@ void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_join_wall
   if (first.error_number() == BL_EMPTY_SHEET) check_outcome(first);
   // Where other joints of a wall are in the way, the blends may still be made while it is whole. The other ways might
   // have them run on along edges that were not asked for.
-  if (may_join_walls && !divided && allowance.left() && fix_whole_walls()) return;
+  if (may_reshape && !divided && allowance.left() && fix_whole_walls()) return;
   // Where caps are sought in less room, another may be the first, and let the blend go on to the end of its edge.
   if (cut_short && allowance.left()) {
     cap_region::confinement const close_by;
@@ -164,6 +166,11 @@ void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_join_wall
     if (in_turn.ok()) return;
     // This says more than how the blends got into each other's way.
     if (in_turn.error_number() == BL_BLEND_TOO_BIG) check_outcome(in_turn);
+  }
+  if (may_reshape && allowance.left() && is_solid_body(body) && !edges_mix_blends(entities) &&
+      end_at_recesses(entities)) {
+    auto const fix_part = [](BODY* part_body, ENTITY_LIST const& part) { fix_to_the_ends(part_body, part, false); };
+    if (attempt([&] { blend_past_recesses(body, entities, fix_part); }).ok()) return;
   }
   check_outcome(first);
 }
@@ -204,7 +211,7 @@ void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
 
   if (std::ranges::none_of(work, is_marked)) sys_error(BL_EMPTY_SEQUENCE);
   reject_incomplete_marks(work);
-  fix_to_the_ends(body, in_fixing_order(body, work), body && !patterned && divided_walls_may_be_joined());
+  fix_to_the_ends(body, in_fixing_order(body, work), body && !patterned && walls_may_be_made_whole());
   if (patterned) check_outcome(post_blend_pattern(body, aside.patterns, aside.seeds));
 }
 

@@ -1,0 +1,24 @@
+// Blends that end at a recess narrower than they are, such as the relief hole in the corner of a pocket.
+//
+// The recess has taken away the corner of the two walls beside it, where the blend would have ended, and its own wall
+// reaches across only a part of the blend. So the walls are extended to their corner again in a copy of the body. The
+// blend is made there, and then cut by the recess.
+#pragma once
+
+#include <functional>
+
+#include "kernel/model/entity_list.hpp"
+
+namespace qel {
+
+class BODY;
+
+// Whether any of the blends ends at a recess, and all that do may go on.
+bool end_at_recesses(ENTITY_LIST const& blended);
+
+// No blend may meet one of the other convexity. `blend` is given those of one convexity, either in the body or in a
+// copy.
+void blend_past_recesses(BODY* body, ENTITY_LIST const& blended,
+                         std::function<void(BODY*, ENTITY_LIST const&)> const& blend);
+
+}  // namespace qel
