@@ -43,6 +43,11 @@ bool run_on_into_each_other(EDGE const* a, EDGE const* b) {
   });
 }
 
+bool share_a_vertex(EDGE const* a, EDGE const* b) {
+  return std::ranges::any_of(vertices_of(a),
+                             [&](VERTEX const* each) { return b->start() == each || b->end() == each; });
+}
+
 class survey {
  public:
   survey(BODY const* body, std::vector<edge_request> const& requests)
@@ -58,6 +63,7 @@ class survey {
       reaches_.push_back(reach);
       widths_.push_back(width);
     }
+    for (std::size_t i = 0; i < requests.size(); ++i) run_outs_.push_back({run_out(i, false), run_out(i, true)});
   }
 
   demands all() const {
@@ -87,6 +93,43 @@ class survey {
     return material_->classify(section.middle) == (convex ? point_inside : point_outside);
   }
 
+  bool is_near_body(QELposition const& point, double reach) const {
+    return std::ranges::any_of(faces_, [&](FACE const* face) { return distance_to(face, point) < reach; });
+  }
+
+  // How far a blend may go on past an end of its edge: until it has left the body, or is deep within.
+  double run_out(std::size_t index, bool at_end) const {
+    constexpr int most_steps = 50;
+    edge_request const& request = requests_[index];
+    EDGE const* const edge = request.blend.edge;
+    VERTEX const* const vertex = at_end ? edge->end() : edge->start();
+    if (request.stop > 0 || edge->start() == edge->end() || edges_that_continue(edge, vertex) > 0) return 0;
+    QELunit_vector const onwards = at_end ? edge_end_dir(edge) : -edge_start_dir(edge);
+    double const step = clearance * reaches_[index];
+    int steps = 1;
+    while (steps < most_steps && is_near_body(vertex->position() + steps * step * onwards, step)) ++steps;
+    return steps * step;
+  }
+
+  static std::ptrdiff_t edges_that_continue(EDGE const* edge, VERTEX const* vertex) {
+    return std::ranges::count_if(edges_of(vertex),
+                                 [&](EDGE const* other) { return other != edge && tangent_at(vertex, edge, other); });
+  }
+
+  // Where another edge leaves the vertex at a slight angle, the face beyond cuts the blend off on the way there.
+  double cut_back(std::size_t index, VERTEX const* vertex) const {
+    EDGE const* const edge = requests_[index].blend.edge;
+    auto const direction = [&](EDGE const* each) {
+      return each->start() == vertex ? edge_start_dir(each) : edge_end_dir(each);
+    };
+    double least = 1;
+    for (EDGE const* other : edges_of(vertex)) {
+      double const sine = (direction(edge) * direction(other)).len();
+      if (other != edge && !tangent_at(vertex, edge, other)) least = std::min(least, sine);
+    }
+    return widths_[index] / least;
+  }
+
   static double distance_to(FACE const* face, QELposition const& point) {
     return scenarios::distance_to_face(face, point);
   }
@@ -96,7 +139,10 @@ class survey {
     for (std::size_t i = 0; i < requests_.size(); ++i) {
       EDGE const* const other = requests_[i].blend.edge;
       if (i == own || run_on_into_each_other(edge, other)) continue;
-      if (closest_point_on_edge(other, point).distance < clearance * widths_[i]) return true;
+      // A concave blend rests on the convex one that it meets.
+      bool const rests = bl_edge_mid_cvx(edge) != bl_edge_mid_cvx(other) && share_a_vertex(edge, other);
+      double const reach = widths_[i] + (rests ? widths_[own] : 0);
+      if (closest_point_on_edge(other, point).distance < clearance * reach) return true;
     }
     return false;
   }
@@ -106,6 +152,8 @@ class survey {
     double const length = request.blend.edge->length(), margin = widths_[index] / length;
     double const stop = request.stop > 0 ? request.stop / length + margin : 0;
     if (share < stop || share > 1 - stop) return;
+    EDGE const* const edge = request.blend.edge;
+    if (share * length < cut_back(index, edge->start()) || (1 - share) * length < cut_back(index, edge->end())) return;
     std::optional<blend_section> const section = section_at(request.blend, share);
     if (!section) return;
     // What is in the way a little farther on may end the blend here.
@@ -137,13 +185,33 @@ class survey {
     double const share = request.stop / edge->length() / 4;
     for (double const at : {share, 1 - share}) {
       QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(at));
-      if (!is_covered(index, point)) points.push_back({point, on_face, "the edge beyond a stop"});
+      bool const open = runs_on_into(edge, at < 0.5 ? edge->start() : edge->end());
+      if (!open && !is_covered(index, point)) points.push_back({point, on_face, "the edge beyond a stop"});
     }
+  }
+
+  // Whether a blend without a stop of its own leads there, and may run out along what this one leaves of its edge.
+  bool runs_on_into(EDGE const* edge, VERTEX const* vertex) const {
+    return std::ranges::any_of(requests_, [&](edge_request const& other) {
+      EDGE const* const beside = other.blend.edge;
+      return beside != edge && other.stop == 0 && (beside->start() == vertex || beside->end() == vertex) &&
+             tangent_at(vertex, edge, beside);
+    });
   }
 
   bool is_in_reach(QELposition const& point) const {
     for (std::size_t i = 0; i < requests_.size(); ++i) {
-      if (closest_point_on_edge(requests_[i].blend.edge, point).distance < clearance * reaches_[i]) return true;
+      EDGE const* const edge = requests_[i].blend.edge;
+      double const reach = clearance * reaches_[i];
+      if (closest_point_on_edge(edge, point).distance < reach) return true;
+      auto const is_past = [&](VERTEX const* vertex, QELunit_vector const& onwards, double length) {
+        QELvector const offset = point - vertex->position();
+        double const along = dot(offset, onwards);
+        return along > 0 && along < length + reach && (offset - along * onwards).len() < reach;
+      };
+      if (is_past(edge->start(), -edge_start_dir(edge), run_outs_[i][0]) ||
+          is_past(edge->end(), edge_end_dir(edge), run_outs_[i][1]))
+        return true;
     }
     return false;
   }
@@ -165,7 +233,8 @@ class survey {
     double less = 0, more = 0;
     for (std::size_t i = 0; i < requests_.size(); ++i) {
       EDGE const* const edge = requests_[i].blend.edge;
-      double const change = widths_[i] * widths_[i] * (edge->length() + 2 * reaches_[i]);
+      double const run_outs = run_outs_[i][0] + run_outs_[i][1];
+      double const change = widths_[i] * widths_[i] * (edge->length() + 2 * reaches_[i] + run_outs);
       (bl_edge_mid_cvx(edge) ? less : more) += change;
       // The chord of a chamfer may pass through a curved face.
       if (requests_[i].blend.chamfer) less += change, more += change;
@@ -180,6 +249,7 @@ class survey {
   std::optional<solid_classifier> material_;  // Of a solid.
   // Of each request: as far as it can change anything, and as far as it does on its own two faces.
   std::vector<double> reaches_, widths_;
+  std::vector<std::array<double, 2>> run_outs_;  // Past the start and the end.
 };
 
 }  // namespace

@@ -1,4 +1,5 @@
-#include <numeric>
+#include <cmath>
+#include <limits>
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
@@ -10,6 +11,7 @@
 #include "blnd/blend_stage4/src/blend_trial.hpp"
 #include "blnd/blend_stage4/src/unlisted_neighbours.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "kernel/base/maths.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/topology.hpp"
@@ -20,13 +22,9 @@ namespace {
 
 // ---- What is asked
 
-// In degrees. A stop leans over the edge from the square one on, but for the last, which runs out to the vertex.
-constexpr double square_stop = 90.0;
-constexpr double stop_at_vertex = 180.0;
-
 struct asked_ends {
   start_and_end<double> setbacks;
-  start_and_end<bool> leaves_edge;
+  start_and_end<double> stop_angles;
 };
 
 template <class Blend>
@@ -35,8 +33,7 @@ asked_ends ends_of(EDGE const* edge, Blend const& blend) {
   for (blend_end const end : {at_start, at_end}) {
     VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
     ATTRIB_VBLEND const* const patch = find<ATTRIB_VBLEND>(vertex);
-    double const stop_angle = blend.end_data(end).stop_angle;
-    ends.leaves_edge[end] = stop_angle >= square_stop && stop_angle < stop_at_vertex;
+    double const stop_angle = ends.stop_angles[end] = blend.end_data(end).stop_angle;
     bool const makes_room = stop_angle != 0.0 || (patch && !patch->bi_blend()) || find<ATTRIB_CONC_BLEND>(vertex);
     if (makes_room) ends.setbacks[end] = blend.setback_at(end);
   }
@@ -45,10 +42,10 @@ asked_ends ends_of(EDGE const* edge, Blend const& blend) {
 
 void take_ends(asked_blend& asked, EDGE const* edge, asked_ends const& ends) {
   asked.edge_range = asked.blend_range = edge->curve_range();
-  asked.leaves_edge = ends.leaves_edge;
+  asked.stop_angles = ends.stop_angles;
   if (ends.setbacks.start <= QELresabs && ends.setbacks.end <= QELresabs) return;
   bool const reversed = edge->sense() == REVERSED;
-  if (reversed) std::swap(asked.leaves_edge.start, asked.leaves_edge.end);
+  if (reversed) std::swap(asked.stop_angles.start, asked.stop_angles.end);
   curve const& path = asked.path->equation();
   double const from =
       path.length_param(asked.edge_range.start_pt(), reversed ? ends.setbacks.end : ends.setbacks.start);
@@ -131,12 +128,29 @@ bool take_request(asked_blend& asked, EDGE const* edge) {
 
 void reject(QELposition const& where) { bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, where); }
 
+// The wall at a stop rises from the contacts. Below a right angle it leans over what the blend leaves of the edge.
+double overhang_at_stop(asked_blend const& asked, blend_end end) {
+  constexpr double square = 90.0;
+  double const angle = asked.stop_angles[end];
+  if (angle >= square) return 0.0;
+  double const t = end == at_start ? asked.blend_range.start_pt() : asked.blend_range.end_pt();
+  std::optional<asked_section> const at = section_of(asked, t);
+  std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
+  return place ? distance(at->root, place->middle) / std::tan(angle * QEL_PI / 180.0)
+               : std::numeric_limits<double>::infinity();
+}
+
 void reject_lost_stops(asked_blend const& asked) {
+  constexpr double at_vertex = 180.0;  // The blend runs out to it.
   curve const& path = asked.path->equation();
   for (blend_end const end : {at_start, at_end}) {
-    if (!asked.leaves_edge[end]) continue;
+    if (asked.stop_angles[end] <= 0.0 || asked.stop_angles[end] >= at_vertex) continue;
     auto const limit = [&](QELinterval const& range) { return end == at_start ? range.start_pt() : range.end_pt(); };
-    QELposition const left_over = path.eval_position(std::midpoint(limit(asked.edge_range), limit(asked.blend_range)));
+    double const edge_end = limit(asked.edge_range), blend_end = limit(asked.blend_range);
+    double const sharp = std::fabs(path.length(edge_end, blend_end)) - overhang_at_stop(asked, end);
+    if (sharp < QELresfit) continue;
+    QELposition const left_over =
+        path.eval_position(path.length_param(edge_end, end == at_start ? sharp / 2 : -sharp / 2));
     if (!is_left_sharp(asked, left_over)) reject(left_over);
   }
 }

@@ -30,9 +30,9 @@ struct asked_blend {
   left_and_right<double> sizes;     // of a round whose radius varies, the least
   double largest_radius = 0.0;      // of a round
   CURVE const* path = nullptr;
-  QELinterval edge_range;           // in the parameter of the path
-  QELinterval blend_range;          // the same without what the blend leaves to a patch or a stop
-  start_and_end<bool> leaves_edge;  // whether a part of the edge stays sharp there
+  QELinterval edge_range;             // in the parameter of the path
+  QELinterval blend_range;            // the same without what the blend leaves to a patch or a stop
+  start_and_end<double> stop_angles;  // in degrees; 0 without a stop
   left_and_right<SURFACE const*> supports;
   // Whether `along x normal of the surface` is the direction from the edge into the face, rather than its opposite.
   left_and_right<bool> turned;

@@ -8,6 +8,7 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
@@ -32,15 +33,23 @@ bool is_in_reach(asked_blend asked, QELposition const& point) {
   return !place || distance(at->root, point) < place->reach_from(at->root);
 }
 
+// As on both sides of the tip of a cone that is cut through it.
+bool parts_the_same_faces(EDGE const* edge, EDGE const* other) {
+  return std::ranges::is_permutation(faces_of(edge), faces_of(other));
+}
+
 }  // namespace
 
 std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge) {
   std::vector<unlisted_neighbour> found;
   if (find<ATTRIB_CONC_BLEND>(edge)) return found;  // It rolls on by itself.
   for (bool const at_end : {false, true}) {
-    EDGE const* const next = find_next_smooth_edge(edge, at_end);
-    if (next && next != edge && next->geometry() && !find<ATTRIB_BLEND>(next))
-      found.push_back({get_owning_body(next), next->geometry(), next->curve_range()});
+    EDGE const* const next_smooth = find_next_smooth_edge(edge, at_end);
+    for (EDGE const* next : edges_around(at_end ? edge->end() : edge->start())) {
+      if (next != edge && (next == next_smooth || parts_the_same_faces(edge, next)) && next->geometry() &&
+          !find<ATTRIB_BLEND>(next))
+        found.push_back({get_owning_body(next), next->geometry(), next->curve_range()});
+    }
   }
   return found;
 }
