@@ -3,6 +3,7 @@
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/boolean/boolean_api.hpp"
+#include "kernel/model/collection.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
@@ -22,10 +23,13 @@ void fix_crossing_blends(BODY* body, ENTITY_LIST const& entities, bool convex, f
   ENTITY_LIST originals{body}, copies;
   copy_entities(originals, copies);
   auto* const untouched = static_cast<BODY*>(copies.first());
+  scoped_entity<LOP_PROTECTED_LIST> const pieces(new LOP_PROTECTED_LIST);
+  pieces->add_ent(entities);
   ENTITY_LIST left;
   for (ENTITY const* entity : fix(body, entities)) left.add(copies[originals.lookup(entity)]);
   if (left.empty()) return delete_body(untouched);
 
+  for (ENTITY* entity : pieces->list()) lose_attribs<ATTRIB_BLEND>(entity);
   // The marks of the others stay in the body itself.
   keep_marks_of(left, untouched);
   fix_crossing_blends(untouched, left, convex, fix);
