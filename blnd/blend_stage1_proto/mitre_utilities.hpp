@@ -18,7 +18,7 @@ class support_entity;
 bool make_periodic_mitre_endcaps(FACE* face, bool convex, support_entity* support0, support_entity* support1,
                                  bool start_mitred, bool end_mitred);
 
-// Marks the side caps that must wait for the mitre or, before version 15, cuts the mitred ends square.
+// Marks the side caps that must wait for the mitre or, unless `mitres_delay_side_caps`, cuts the mitred ends square.
 void final_ghastly_mitre_hacks(FACE* face, bl_point_curve const* spine, bool convex, bool start_mitred,
                                bool end_mitred);
 

@@ -23,8 +23,8 @@ void munge_attributes(FACE* face, ffsegment* segment, COEDGE* start_rel_coedge, 
 void attach_cross_atts(ATT_BL_SEG const* cross, EDGE* blended_edge, ffsegment* segment, COEDGE* start_rel_coedge,
                        COEDGE* end_rel_coedge);
 
-// Unless forced, an end that is not open counts as a cross edge. The edge, segment and coedges may be null. False when,
-// before version 14, a support is no face.
+// Unless forced, an end that is not open counts as a cross edge. The edge, segment and coedges may be null. False when
+// a support is no face, unless `caps_may_end_on_any_support`.
 bool attach_endcap_atts(ATT_BL_SEG const* cap, EDGE* blended_edge, ffsegment* segment, COEDGE* start_rel_coedge,
                         COEDGE* end_rel_coedge, bl_end_condition start_cond, bl_end_condition end_cond, bool force);
 

@@ -111,6 +111,73 @@ inline bool smoothness_may_be_looser_between_tolerant_edges() { return version_a
 // A smooth sequence stops at a vertex where any face has an apex. Before, only where a support has one.
 inline bool sequences_stop_at_the_apex_of_any_face() { return version_at_least(14, 0, 0); }
 
+// Stage one makes the blends sequence by sequence. Before, it did only where `blnd_process_graphs` is on, and otherwise
+// took them from one list.
+inline bool blends_are_made_by_sequence() { return version_at_least(15, 0, 0); }
+
+// A sequence of several edges may encircle a support, and so may one that starts on the support's seam. The support is
+// split then. Before, only a single edge was looked at.
+inline bool sequences_of_several_edges_may_encircle_a_support() { return version_at_least(15, 0, 0); }
+
+// Where a support that a sequence encircles is split, the blends of the sequence find their faces again.
+inline bool encircling_blends_find_their_faces_again() { return version_at_least(13, 0, 0); }
+
+// Where the support of a blend that runs along its seam is split, the blend finds its faces again.
+inline bool blends_along_a_seam_find_their_faces_again() { return version_at_least(10, 0, 4); }
+
+// The two parts of a split sequence meet at a node of a kind of its own. Before, they met at a mitre.
+inline bool split_sequences_meet_at_a_node_of_their_own() { return version_at_least(14, 0, 0); }
+
+// A variable radius is split in the direction of its defining curve, whichever way the edge at the split runs.
+inline bool split_radii_follow_their_defining_curve() { return version_at_least(14, 0, 0); }
+
+// A vertex at which both edges are smooth marks a change of convexity, and is not merged away.
+inline bool vertices_stay_where_convexity_changes() { return version_at_least(14, 0, 0); }
+
+// Two edges that make up one whole ellipse are merged by their common curve. Before, the faces beside them were
+// intersected again.
+inline bool halves_of_an_ellipse_merge_as_they_are() {
+  return version_at_least(12, 0, 3) || version_between({11, 0, 8}, {12, 0, 0});
+}
+
+// ---- Blends that cover their neighbours
+
+// A variable blend needs no face of its own where the vertex blend at its end covers it.
+inline bool vertex_blends_may_swallow_variable_blends() { return version_at_least(12, 0, 0); }
+
+// A blend that is suspended because another one covers its edge is marked with that one.
+inline bool passed_blends_name_the_one_that_covers_them() { return version_at_least(12, 0, 0); }
+
+// An edge is covered by the next blend but one only if the sequence goes on at that end.
+inline bool covered_edges_have_a_neighbour() { return version_at_least(13, 0, 0); }
+
+// The sheet counts as ending on its own edge only if one of the springs there lies along the sequence.
+inline bool sheet_must_end_beside_its_edge() { return version_at_least(15, 0, 0); }
+
+// A bi-blend that is carried on from vertex to vertex must be one at each of them, and between equal blends. Before,
+// only the first vertex was tested.
+inline bool bi_blends_are_tested_at_each_vertex() { return version_at_least(15, 0, 0); }
+
+// Beside a finished blend, a vertex is a bi-blend only while it is marked as one.
+inline bool bi_blends_beside_finished_blends_are_marked() { return version_at_least(15, 0, 0); }
+
+// Two blends in line make a simple bi-blend also where both springs cross on to new faces.
+inline bool bi_blends_may_cross_on_both_sides() { return version_at_least(15, 0, 0); }
+
+// Each spring of a simple bi-blend must lead to the next blend's support on its own side. Before, one had to cross an
+// edge on the way, whichever side it was, and the other had to stay in its face.
+inline bool bi_blends_tell_left_from_right() { return version_at_least(14, 0, 0); }
+
+// Where a spherical blend waits for its neighbours, the bi-blends at its ends wait with it.
+inline bool bi_blends_wait_with_a_degenerate_sphere() { return version_at_least(15, 0, 0); }
+
+// A spherical blend that only turns about a point waits for its neighbours. Before, one on a concave edge could go
+// first.
+inline bool degenerate_spheres_always_wait() { return version_at_least(13, 0, 7); }
+
+// A sequence of variable blends that waits for another blend takes the vertex blends inside it along.
+inline bool deferred_sequences_take_their_vertex_blends_along() { return version_at_least(11, 0, 4); }
+
 // ---- Sizes and supports
 
 // Sizes are given in space, and kept in the scale of the body, whose transform they follow.
@@ -122,7 +189,8 @@ inline bool opposed_faces_have_their_own_convexity() { return version_at_least(1
 // A round between two cones with one axis fits, even if a cone is narrower than the ball.
 inline bool rounds_between_coaxial_cones_need_no_reordering() { return version_at_least(11, 0, 0); }
 
-// An edge has only the springs of its own blend. Before, it took another's if it had none.
+// A spring refers to the edge whose blend it belongs to, and is found by it. Before, an edge without springs took those
+// of another.
 inline bool springs_are_found_by_the_edge_they_serve() { return version_at_least(15, 0, 0); }
 
 // A contact on an edge has the parameters of its foot on the face. Before, those that the edge's parameter curve gives.
@@ -177,6 +245,28 @@ inline bool contacts_are_guessed_from_end_sections() { return version_at_least(1
 // Where the ball only turns in place, its springs lie in the plane of the section at its start.
 inline bool balls_in_place_have_the_section_of_their_end() { return version_at_least(15, 0, 2); }
 
+// ---- Chamfers
+
+// A chamfer's spring lies at its range to within the resolution. Before, to within a twentieth of the range.
+inline bool chamfer_ranges_are_exact() { return version_at_least(12, 0, 0); }
+
+// A chamfer of changing section may be a ruled surface.
+inline bool chamfers_may_be_ruled() { return version_at_least(13, 0, 0); }
+
+// A variable blend with a flat section counts as a chamfer, and has an exact surface where there is one.
+inline bool flat_variable_blends_are_chamfers() { return version_at_least(14, 0, 0); }
+
+// ---- Curves on surfaces
+
+// A curve across a face allows for the parameters of the surface being of different scales.
+inline bool curves_on_surfaces_allow_for_scale() { return version_at_least(15, 0, 2); }
+
+// The image of an ellipse on a plane is a circle if its axes differ by less than the resolution. Before, by their
+// ratio.
+inline bool flat_images_are_circles_by_length() {
+  return version_between({14, 0, 7}, {15, 0, 0}) || version_at_least(15, 0, 2);
+}
+
 // ---- Surfaces beyond their ends
 
 // A surface is not extended at an end whose section the spine missed. Before, it was if the sequence has a corner
@@ -208,163 +298,6 @@ inline bool intercept_search_scales_its_equations() { return version_at_least(14
 
 // The search for the end of a spine goes on after a tiny step.
 inline bool intercept_search_allows_small_steps() { return version_at_least(14, 0, 0); }
-
-// ---- Rolled corners
-
-// A corner with a chamfer gets an n-sided patch, and never a ball that rolls round one blend.
-inline bool chamfered_corners_are_not_rolled() { return version_at_least(11, 0, 0); }
-
-// A ball may roll round a corner beside a blend that has no faces of its own.
-inline bool corners_may_roll_beside_missing_faces() { return version_at_least(14, 0, 0); }
-
-// A rolled corner is refused unless its springs run from corner to corner of the patch.
-inline bool rolled_corners_must_fill_their_boundary() { return version_at_least(14, 0, 0); }
-
-// ---- Curves on surfaces
-
-// A curve across a face allows for the parameters of the surface being of different scales.
-inline bool curves_on_surfaces_allow_for_scale() { return version_at_least(15, 0, 2); }
-
-// The image of an ellipse on a plane is a circle if its axes differ by less than the resolution. Before, by their
-// ratio.
-inline bool flat_images_are_circles_by_length() {
-  return version_between({14, 0, 7}, {15, 0, 0}) || version_at_least(15, 0, 2);
-}
-
-// ---- Chamfers
-
-// A chamfer's spring lies at its range to within the resolution. Before, to within a twentieth of the range.
-inline bool chamfer_ranges_are_exact() { return version_at_least(12, 0, 0); }
-
-// A chamfer of changing section may be a ruled surface.
-inline bool chamfers_may_be_ruled() { return version_at_least(13, 0, 0); }
-
-// A variable blend with a flat section counts as a chamfer, and has an exact surface where there is one.
-inline bool flat_variable_blends_are_chamfers() { return version_at_least(14, 0, 0); }
-
-// ---- Blends between entities
-
-// A blend between entities meets a support that is an edge at an angle. Before, smoothly.
-inline bool entity_blends_are_angled_at_edges() { return version_at_least(14, 0, 0); }
-
-// A blend between entities meets an edge at an angle even if the faces beside that edge meet smoothly.
-inline bool entity_blends_are_angled_at_smooth_edges() { return version_at_least(15, 0, 0); }
-
-// A closed edge with a kink is refused as a support.
-inline bool kinked_rings_support_no_ball() { return version_at_least(14, 0, 3); }
-
-// Where an edge bends too tightly for the ball, the error says so.
-inline bool tight_edges_are_told_from_other_failures() { return version_at_least(16, 0, 0); }
-
-// A blend between entities that takes over from an edge's is not extended where it meets its neighbours.
-inline bool entity_blends_stop_at_their_neighbours() { return version_at_least(13, 0, 0); }
-
-// A blend between entities is not extended if its springs end at the edge of a sheet.
-inline bool entity_blends_stop_at_open_edges() { return version_at_least(12, 0, 0); }
-
-// Blend surfaces may get curves that approximate their springs, which makes them faster.
-inline bool surfaces_may_have_approximating_curves() { return version_at_least(12, 0, 0); }
-
-// Of the balls that touch a cone and a circle, the one nearest to the start is taken, once the start is turned into
-// their section. Before, it was compared where it is.
-inline bool balls_on_cones_are_chosen_in_their_section() { return version_at_least(13, 0, 0); }
-
-// Of the balls that touch a plane and a torus, the one nearest to the start is taken, once the start is turned into
-// their section. Before, it was compared where it is, and a ball beyond the axis was an error.
-inline bool balls_on_tori_are_chosen_in_their_section() { return version_at_least(14, 0, 0); }
-
-// A blend between two cones with one axis is exact.
-inline bool cones_in_line_have_exact_entity_blends() { return version_at_least(11, 0, 0); }
-
-// The curve of an edge that supports a variable blend goes on to three times its length. Before, it ended with the
-// edge.
-inline bool support_edges_are_widened() { return version_at_least(13, 0, 0); }
-
-// The supports of a variable blend between entities are extended before it is marched.
-inline bool supports_are_extended_before_the_march() { return version_at_least(16, 0, 0); }
-
-// A march between entities homes in on the last place where the ball touches both. Before, it stopped at the slice
-// before.
-inline bool marches_home_in_on_their_end() { return version_at_least(11, 0, 0); }
-
-// A variable blend that lies on no edge reaches as far as its faces do. Before, over the whole defining curve.
-inline bool entity_blends_have_a_range_of_their_own() { return version_at_least(13, 0, 0); }
-
-// A variable blend that lies on no edge is an envelope of balls if its neighbour is. Before, always.
-inline bool entity_blends_follow_their_neighbours_envelope() { return version_at_least(13, 0, 0); }
-
-// ---- Radii at positions
-
-// Radii along a reversed edge are laid out in the direction of the edge. Before, in that of its curve.
-inline bool radii_run_with_the_edge() { return version_at_least(11, 0, 0); }
-
-// Vertices that merely divide an edge are removed before radii are laid out along it.
-inline bool chains_are_merged_first() { return version_at_least(11, 0, 0); }
-
-// A vertex that merely divides an edge is removed even if a radius is given there, provided that no others remain.
-inline bool vertices_with_a_radius_may_be_merged() { return version_at_least(13, 0, 0); }
-
-// Radii at vertices are laid out by the parameter of the chain's curve. Before, by length.
-inline bool radii_are_laid_out_on_the_chains_curve() { return version_at_least(12, 0, 0); }
-
-// Radii between the given ones are no larger than the supports have room for.
-inline bool radii_keep_to_what_their_supports_hold() { return version_at_least(12, 0, 0); }
-
-// Radii are reduced at the ends of a curved edge only if it has no room for the larger one. Before, always.
-inline bool radii_yield_only_on_tight_edges() { return version_at_least(13, 0, 0); }
-
-// The radius of a closed edge follows one law. Before, it was divided into runs.
-inline bool single_rings_have_one_law() { return version_at_least(12, 0, 1); }
-
-// When runs fail and a chain is made in one, the law turns round with a chain that runs against its first edge.
-inline bool reversed_chains_turn_their_law_round() { return version_at_least(11, 0, 0); }
-
-// Runs of a changing radius are made in one try.
-inline bool runs_are_fixed_without_retries() { return version_at_least(8, 0, 0); }
-
-// A run whose ends roll on tells its blends so.
-inline bool runs_may_roll_on() { return version_at_least(10, 0, 0); }
-
-// Vertices between those with a given radius get one in proportion.
-inline bool radii_are_set_between_given_vertices() { return version_at_least(8, 0, 0); }
-
-// The law of one arc bends only where slopes are given, or where other edges follow. Before, always.
-inline bool single_arcs_may_have_a_plain_law() {
-  return version_between({12, 0, 10}, {13, 0, 0}) || version_at_least(13, 0, 4);
-}
-
-// A law for an arc is given up if its bend would lie beyond the arc.
-inline bool arc_laws_must_stay_on_their_arc() { return version_at_least(13, 0, 0); }
-
-// Round a closed chain, a radius may be given at the vertex where its curve begins and ends.
-inline bool closed_chains_may_begin_at_a_given_radius() {
-  return version_between({11, 0, 7}, {12, 0, 0}) || version_at_least(12, 0, 3);
-}
-
-// An edge of a closed chain may lie across the seam of the chain's curve.
-inline bool positions_may_lie_across_the_seam() { return version_at_least(14, 0, 3); }
-
-// The law of a closed chain is closed itself, so that it is smooth at the seam.
-inline bool radius_laws_close_with_their_chain() { return version_at_least(15, 0, 0); }
-
-// Two edges run on smoothly only if no third edge there is sharp.
-inline bool chains_are_smooth_only_away_from_other_edges() { return version_at_least(14, 0, 0); }
-
-// Radii that are given at one place count once.
-inline bool coinciding_radii_are_merged() { return version_at_least(8, 0, 5); }
-
-// A position next to an end of the curve counts as the end.
-inline bool positions_snap_to_the_ends() { return version_at_least(11, 0, 0); }
-
-// A position counts as the end of the curve if it lies within the resolution of it. Before, within a hundred times
-// that.
-inline bool positions_snap_within_the_resolution() { return version_at_least(14, 0, 0); }
-
-// On a closed curve, a position has its parameter on the turn on which the edge lies.
-inline bool positions_lie_on_the_turn_of_their_edge() { return version_at_least(14, 0, 2); }
-
-// Two positions at the seam of a closed curve get one of its ends each.
-inline bool seams_may_have_two_radii() { return version_at_least(13, 0, 0); }
 
 // ---- Defining curves
 
@@ -434,14 +367,88 @@ inline bool radii_keep_their_place_on_new_curves() { return version_at_least(11,
 // Along several edges, a radius that is given at the two ends becomes a function of the new defining curve.
 inline bool sequences_have_functions_between_two_radii() { return version_at_least(11, 0, 0); }
 
-// A second radius, too, moves to a new defining curve.
+// A second radius, too, moves to a new defining curve, and is split with its sequence.
 inline bool second_radii_move_to_new_curves() { return version_at_least(14, 0, 0); }
 
 // When an edge is divided, the radius goes on running over all its parts.
 inline bool radius_runs_on_over_a_divided_edge() { return version_at_least(13, 0, 0); }
 
-// When an edge of variable radius takes in one of constant radius, its law takes that in, too.
-inline bool rounds_carry_over_to_merged_edges() { return version_at_least(10, 0, 0); }
+// Where an edge of variable radius and one of constant radius are merged, the first remains, and its law takes the
+// other in.
+inline bool variable_radii_take_in_merged_edges() { return version_at_least(10, 0, 0); }
+
+// ---- Radii at positions
+
+// Radii along a reversed edge are laid out in the direction of the edge. Before, in that of its curve.
+inline bool radii_run_with_the_edge() { return version_at_least(11, 0, 0); }
+
+// Vertices that merely divide an edge are removed before radii are laid out along it.
+inline bool chains_are_merged_first() { return version_at_least(11, 0, 0); }
+
+// A vertex that merely divides an edge is removed even if a radius is given there, provided that no others remain.
+inline bool vertices_with_a_radius_may_be_merged() { return version_at_least(13, 0, 0); }
+
+// Radii at vertices are laid out by the parameter of the chain's curve. Before, by length.
+inline bool radii_are_laid_out_on_the_chains_curve() { return version_at_least(12, 0, 0); }
+
+// Radii between the given ones are no larger than the supports have room for.
+inline bool radii_keep_to_what_their_supports_hold() { return version_at_least(12, 0, 0); }
+
+// Radii are reduced at the ends of a curved edge only if it has no room for the larger one. Before, always.
+inline bool radii_yield_only_on_tight_edges() { return version_at_least(13, 0, 0); }
+
+// The radius of a closed edge follows one law. Before, it was divided into runs.
+inline bool single_rings_have_one_law() { return version_at_least(12, 0, 1); }
+
+// When runs fail and a chain is made in one, the law turns round with a chain that runs against its first edge.
+inline bool reversed_chains_turn_their_law_round() { return version_at_least(11, 0, 0); }
+
+// Runs of a changing radius are made in one try.
+inline bool runs_are_fixed_without_retries() { return version_at_least(8, 0, 0); }
+
+// A round of variable radius may roll on, as one of constant radius may. It is no envelope of balls then.
+inline bool variable_rounds_may_roll_on() { return version_at_least(10, 0, 0); }
+
+// Vertices between those with a given radius get one in proportion.
+inline bool radii_are_set_between_given_vertices() { return version_at_least(8, 0, 0); }
+
+// The law of one arc bends only where slopes are given, or where other edges follow. Before, always.
+inline bool single_arcs_may_have_a_plain_law() {
+  return version_between({12, 0, 10}, {13, 0, 0}) || version_at_least(13, 0, 4);
+}
+
+// A law for an arc is given up if its bend would lie beyond the arc.
+inline bool arc_laws_must_stay_on_their_arc() { return version_at_least(13, 0, 0); }
+
+// Round a closed chain, a radius may be given at the vertex where its curve begins and ends.
+inline bool closed_chains_may_begin_at_a_given_radius() {
+  return version_between({11, 0, 7}, {12, 0, 0}) || version_at_least(12, 0, 3);
+}
+
+// An edge of a closed chain may lie across the seam of the chain's curve.
+inline bool positions_may_lie_across_the_seam() { return version_at_least(14, 0, 3); }
+
+// The law of a closed chain is closed itself, so that it is smooth at the seam.
+inline bool radius_laws_close_with_their_chain() { return version_at_least(15, 0, 0); }
+
+// Two edges run on smoothly only if no third edge there is sharp.
+inline bool chains_are_smooth_only_away_from_other_edges() { return version_at_least(14, 0, 0); }
+
+// Radii that are given at one place count once.
+inline bool coinciding_radii_are_merged() { return version_at_least(8, 0, 5); }
+
+// A position next to an end of the curve counts as the end.
+inline bool positions_snap_to_the_ends() { return version_at_least(11, 0, 0); }
+
+// A position counts as the end of the curve if it lies within the resolution of it. Before, within a hundred times
+// that.
+inline bool positions_snap_within_the_resolution() { return version_at_least(14, 0, 0); }
+
+// On a closed curve, a position has its parameter on the turn on which the edge lies.
+inline bool positions_lie_on_the_turn_of_their_edge() { return version_at_least(14, 0, 2); }
+
+// Two positions at the seam of a closed curve get one of its ends each.
+inline bool seams_may_have_two_radii() { return version_at_least(13, 0, 0); }
 
 // ---- Variable radii
 
@@ -550,5 +557,879 @@ inline bool held_rings_stay_alone() { return version_at_least(14, 0, 0); }
 
 // Where edges that make up a holdline fork, it goes on along the last that is found. Before, along the first.
 inline bool forked_holdlines_take_the_last_edge() { return version_at_least(14, 0, 0); }
+
+// Blends with a holdline are prepared as one sequence only if they share their defining curve.
+inline bool holdlines_need_one_defining_curve() { return version_at_least(14, 0, 0); }
+
+// Where a blend has a holdline, no variable blend is made as an envelope.
+inline bool holdlines_rule_out_envelopes() { return version_at_least(14, 0, 0); }
+
+// A blend between two entities counts as one with a holdline, if it has one. Before, only one along an edge did.
+inline bool holdlines_between_entities_count() { return version_at_least(14, 0, 0); }
+
+// A point of a holdline on a closed edge is taken within the stretch that the edge covers.
+inline bool holdlines_stay_within_closed_edges() { return version_at_least(14, 0, 0); }
+
+// An edge along a holdline is recorded for both faces beside it.
+inline bool holdlines_are_recorded_on_both_faces() { return version_at_least(14, 0, 0); }
+
+// ---- Contacts of the springs
+
+// Whether a spring runs on smoothly from face to face is told by the normals of their surfaces. Before, only with proto
+// faces.
+inline bool transitions_compare_surfaces() { return version_at_least(15, 0, 0); }
+
+// A spring runs on smoothly over an edge that is marked as tangent even if the faces are only nearly so.
+inline bool tangent_edges_are_crossed_leniently() { return version_at_least(15, 0, 0); }
+
+// A contact on a tolerant coedge is as tolerant as its edge.
+inline bool contacts_on_tolerant_coedges_are_tolerant() { return version_at_least(12, 0, 0); }
+
+// A spring that runs against the boundary of its face is capped at the edge that it runs along. Before, at the next
+// edge of the face beyond.
+inline bool springs_against_the_boundary_end_on_it() { return version_at_least(16, 0, 0); }
+
+// A contact with its spring outside the face before and after is recorded as outside. Before, as inside.
+inline bool contacts_may_lie_outside_their_face() { return version_at_least(14, 0, 0); }
+
+// A blend that stands in for an edge's may turn about a vertex only if the faces there are nearly tangent.
+inline bool springs_turn_at_vertices_only_where_smooth() { return version_at_least(16, 0, 0); }
+
+// A blend between two entities that ends in a mitre is split where its ball leaves an edge for the face beside it.
+inline bool mitred_blends_are_split_where_their_support_changes() { return version_at_least(15, 0, 0); }
+
+// Where a spring crosses the wing is sought in the box of the spring. Before, in the box of the face.
+inline bool wings_are_searched_along_the_spring() { return version_at_least(14, 0, 0); }
+
+// Where closed edges touch, their springs cross only if they do so on the edges. Before, anywhere on the curves.
+inline bool springs_cross_on_the_edges_themselves() { return version_at_least(10, 0, 0); }
+
+// How the end of a finished blend lies on the body is read from its contacts, where these are still there.
+inline bool ends_are_read_from_their_contacts() { return version_at_least(14, 0, 0); }
+
+// With proto faces, the face at an end of a finished blend is the one that reaches that end.
+inline bool sheet_faces_are_found_at_the_end_in_question() { return version_at_least(13, 0, 0); }
+
+// The end section of a blend is cut from any analytic surface in the same way, square to its spine. Before, only from
+// cones, and square to their axis.
+inline bool analytic_surfaces_are_cut_alike() { return version_at_least(14, 0, 0); }
+
+// ---- Boundaries of the proto face
+
+// The edge along a spring is split at a contact with the boundary of the support, unless the spring runs along the
+// boundary on both sides of it.
+inline bool springs_split_where_they_meet_or_leave_the_boundary() { return version_at_least(16, 0, 0); }
+
+// The edge along a spring that follows a closed edge of the body is split at that edge's vertex.
+inline bool springs_along_a_closed_edge_split_at_its_vertex() { return version_at_least(14, 0, 0); }
+
+// A vertex of the proto face has the tolerance of the body where the spring touches it.
+inline bool sheet_vertices_are_as_tolerant_as_contacts() { return version_at_least(10, 4, 0); }
+
+// The vertex of a closed spring refers to the contact at its end, if the one at its start changes nothing.
+inline bool rings_are_named_for_the_contact_that_closes_them() { return version_at_least(13, 0, 0); }
+
+// A vertex of the proto face refers to each support once.
+inline bool vertices_refer_to_each_support_once() { return version_at_least(13, 0, 0); }
+
+// Closed springs of one blend among several are opened, and the longest stretch outside both supports left out.
+inline bool closed_springs_open_beside_a_neighbour() { return version_at_least(14, 0, 0); }
+
+// Where the blended edge ends on the blend surface, both springs are made to end there.
+inline bool springs_meet_at_pointed_ends() { return version_at_least(13, 0, 0); }
+
+// With tolerant blending, an end that is almost a point becomes one.
+inline bool pointed_ends_may_be_tolerant() { return version_at_least(13, 0, 0); }
+
+// Where closed springs go much further round than the edge, they are cut to its length.
+inline bool springs_stop_with_an_open_edge() { return version_at_least(11, 0, 0); }
+
+// A blend whose two end sections are known is made just so long. Before, it was made longer and cut there.
+inline bool proto_faces_are_made_to_length() { return version_at_least(14, 0, 0); }
+
+// An end that stops against two faces is prepared for its caps while the proto face is cut. Since, the search for caps
+// does without.
+inline bool ends_at_two_faces_are_prepared() { return version_between({11, 0, 0}, {14, 0, 0}); }
+
+// The search along a blend for end caps stops where one of the springs has no further contact.
+inline bool end_caps_need_both_contacts() { return version_at_least(12, 0, 5); }
+
+// Side caps that run to a point are cut back.
+inline bool pointed_side_caps_are_trimmed() { return version_at_least(11, 0, 0); }
+
+// One face that goes all the way round may stand for all equal blends of a closed sequence.
+inline bool one_face_may_serve_a_whole_ring() { return version_at_least(14, 0, 0); }
+
+// A blend face may be cut where another face of the sheet is stitched to it at the corner.
+inline bool blend_faces_may_be_cut_beside_finished_ones() { return version_at_least(15, 0, 0); }
+
+// Where a face ends already at the section at which it is to be cut, it is cut all the same if the caller insists.
+inline bool existing_sections_may_be_cut_anew() { return version_at_least(11, 0, 0); }
+
+// A round that is smaller than the tolerance of its corners is refused.
+inline bool rounds_within_their_tolerance_are_refused() { return version_at_least(14, 0, 2); }
+
+// ---- Sections where blends meet
+
+// Two sections coincide only if their coedges can be stitched, and within the tolerances of their contacts.
+inline bool coincident_sections_can_be_stitched() { return version_at_least(15, 0, 0); }
+
+// There is a gap between two blends unless their end sections coincide. Before, unless their reference points did, or
+// the contacts of chamfers.
+inline bool gaps_are_judged_by_whole_sections() { return version_at_least(15, 0, 0); }
+
+// A gap between two sections that differ is filled even if the blend there rests on the same faces.
+inline bool gaps_may_be_filled_between_the_same_faces() { return version_at_least(14, 0, 0); }
+
+// Where tolerant blending is allowed, blends that are nearly tangent are joined by a tolerant edge at the first try.
+// Before, only when the fix was tried again.
+inline bool near_tangent_blends_join_with_tolerance() { return version_at_least(13, 0, 0); }
+
+// Two blends are nearly tangent if the faces at a contact of their joint are so. Before, if the spring could only roll
+// on over a smooth edge there.
+inline bool near_tangency_shows_at_each_contact() { return version_at_least(15, 0, 0); }
+
+// Of two nearly tangent blends that differ in width, one has a variable radius, and the difference is small. Before,
+// the width did not count.
+inline bool near_tangent_blends_may_differ_in_width() { return version_at_least(15, 0, 0); }
+
+// Two sections differ if they do at either contact. Before, the second contact was not compared.
+inline bool both_ends_of_a_joint_are_compared() { return version_at_least(14, 0, 0); }
+
+// Where two springs end on one edge of the body and overlap, a tolerant joint takes the point of the blend that joins.
+inline bool joints_slide_along_the_edge_of_the_body() { return version_at_least(14, 0, 0); }
+
+// The edge by which a blend is stitched to its neighbour is marked as smooth if the two faces are tangent.
+inline bool joints_record_whether_they_are_smooth() { return version_at_least(14, 0, 0); }
+
+// When two vertices of the sheet become one, all edges round the vertex that goes are moved. Before, only two of them.
+inline bool all_edges_move_with_a_joined_vertex() { return version_at_least(12, 0, 6); }
+
+// A cross edge that ends at a pole of its surface runs straight up to it, with the parameter of its far end.
+inline bool singular_ends_take_the_far_parameter() { return version_at_least(13, 0, 5); }
+
+// The edge by which two faces of the sheet are joined is trimmed to its ends, and its parameter curves refer to its own
+// curve.
+inline bool joined_edges_are_trimmed() { return version_at_least(15, 0, 0); }
+
+// Two edges run together only if they do so in the middle. Before, two arcs of one closed curve could be taken for each
+// other.
+inline bool halves_of_a_closed_curve_are_told_apart() { return version_at_least(10, 0, 0); }
+
+// A tolerant vertex of the sheet meets others within its tolerance.
+inline bool sheet_vertices_match_within_their_tolerance() { return version_at_least(13, 0, 0); }
+
+// When a face of the sheet is turned over, the convexity of its edges is worked out again.
+inline bool turned_faces_forget_the_convexity_of_their_edges() {
+  return version_at_least(13, 0, 2) || version_between({12, 0, 8}, {13, 0, 0});
+}
+
+// A blend round a closed edge is too large if its spring no longer encloses that edge in the support, or encloses
+// another one as well and the blend crosses itself. Before, if the edge lay outside the box of the spring.
+inline bool too_large_rings_show_by_their_springs() {
+  return version_between({12, 0, 10}, {13, 0, 0}) || version_at_least(13, 0, 5);
+}
+
+// ---- Rolling on
+
+// Whether a spring may roll on to the next face depends on how the blend ends there. Before, it always might.
+inline bool roll_on_depends_on_the_end() { return version_at_least(15, 0, 0); }
+
+// Where only one of two contacts lies on the body, it may roll on to the next face, except for chamfers and at mitres.
+inline bool single_contacts_may_roll_on() { return version_at_least(14, 0, 0); }
+
+// Where only one of two contacts lies on the body, it may roll on for chamfers and at mitres too, but not in a sequence
+// that is mitred with itself.
+inline bool single_contacts_may_roll_on_at_mitres() { return version_at_least(15, 0, 0); }
+
+// With `bl_consistent_cap`, a pair of which one contact is off its support is told by where the springs run, and is
+// rather capped than rolled on.
+inline bool missing_contacts_are_told_by_the_springs() { return version_at_least(16, 0, 0); }
+
+// Where both springs run into one face of the blend's own radius, the smooth edge that one of them crosses may be
+// convex or concave. Before, it had to be as the blend is.
+inline bool smooth_edge_to_an_equal_round_may_be_of_either_kind() { return version_at_least(15, 0, 0); }
+
+// A spring that would rather cap rolls along edges only while the other one rests on a face.
+inline bool springs_roll_along_edges_only_beside_a_face() { return version_at_least(11, 0, 0); }
+
+// A spring that is off its face where the other one next changes may roll on to close the end, even if the other one
+// does not.
+inline bool springs_may_roll_on_alone() { return version_at_least(14, 0, 0); }
+
+// Where the other spring rolls on to a face, a spring that would cap the end follows only if the blend is asked to roll
+// on. Before, it always did.
+inline bool following_on_to_a_face_must_be_asked_for() { return version_at_least(14, 0, 0); }
+
+// Where the other spring rolls on to a face, a spring that would cap the end does not follow if the sequence ends in a
+// mitre there.
+inline bool springs_do_not_follow_into_a_mitre() { return version_at_least(15, 0, 0); }
+
+// At an open end, one spring may roll on to the next face while the other stays on its own.
+inline bool open_ends_may_roll_on_to_a_face() { return version_at_least(11, 0, 3); }
+
+// Where both springs would cap, but the sequence goes on, both roll along edges if they can.
+inline bool closed_ends_may_roll_along_edges() { return version_at_least(14, 0, 0); }
+
+// At a mitre, a spring may roll on if only smooth edges lie between the sequence and the place where it crosses.
+inline bool springs_may_run_smoothly_past_a_mitre() { return version_at_least(15, 0, 0); }
+
+// Where the sequence goes on, a cap keeps its place among the options. Before, it came last.
+inline bool caps_keep_their_rank_where_the_sequence_goes_on() { return version_at_least(14, 0, 0); }
+
+// A blend that rolls on beside a mitre is mitred itself. Before, it was taken to go on.
+inline bool rolled_on_blends_end_in_the_mitre() { return version_at_least(14, 0, 0); }
+
+// A blend that rolls on to the next edge of its sequence ends as that edge's blend does. Before, it was taken to go on.
+inline bool rolled_on_blends_end_as_the_next_edge_does() { return version_at_least(15, 0, 0); }
+
+// A blend may roll on over a face towards a mitre. Before, only over an edge, or once a blend on the way there was
+// made.
+inline bool faces_may_lead_into_a_mitre() { return version_at_least(15, 0, 0); }
+
+// Rolling on over an edge would repeat the other blend of a mitre if it led to both of its supports. Before, if it led
+// to one.
+inline bool the_other_blend_is_known_by_both_supports() { return version_at_least(14, 0, 0); }
+
+// A blend goes on over an edge if a ball can roll there, and the next blend does not shrink to nothing. Before, if the
+// next blend had been made and the edge was sharp.
+inline bool rolling_over_an_edge_must_be_possible() { return version_at_least(13, 0, 0); }
+
+// Blends that may roll on are compared by their radii, and variable ones by their largest. Before, these had none to
+// compare.
+inline bool variable_blends_are_compared_by_their_largest_radius() { return version_at_least(14, 0, 0); }
+
+// An edge of the support holds the ends of a spring only if the blend is asked to roll on there.
+inline bool edges_stop_a_spring_only_where_it_rolls_on() { return version_at_least(14, 0, 0); }
+
+// ---- Springs that miss the next face
+
+// Where the next face lies beyond both wings, a spring ends on the continuation of its own one.
+inline bool springs_may_end_on_a_continued_wing() { return version_at_least(14, 0, 0); }
+
+// The edge that continues a blended one may be any smooth continuation. Before, only the next of its sequence.
+inline bool edges_continue_beyond_their_sequence() { return version_at_least(14, 0, 0); }
+
+// A spring may meet the next face on the part of its surface that had been cut off.
+inline bool springs_may_meet_faces_beyond_their_range() { return version_at_least(15, 0, 0); }
+
+// The place where a spring meets the next face is sought within the tolerance of the wing.
+inline bool tolerant_wings_loosen_the_search() { return version_at_least(12, 0, 2); }
+
+// The next face is extended by five times the size of the blend for a spring to meet it. Before, by twice.
+inline bool faces_are_extended_further() { return version_at_least(15, 0, 0); }
+
+// A face that is continued by sweeping its wing is made as large as it has to be. Before, it was extended by a margin
+// as well.
+inline bool continued_faces_need_no_margin() { return version_at_least(13, 0, 0); }
+
+// A contact where the spring leaves or enters its face already is not made an end on a continued wing.
+inline bool changes_of_support_stay_where_they_are() { return version_at_least(15, 0, 0); }
+
+// ---- Open ends
+
+// An open end is capped only if a cap can start somewhere along it, which may be on an edge that continues it.
+inline bool open_ends_must_have_a_way_to_be_capped() { return version_at_least(14, 0, 0); }
+
+// The ends of a cap may lie on supports of any kind. Before, both had to lie on faces.
+inline bool caps_may_end_on_any_support() { return version_at_least(14, 0, 0); }
+
+// Where both ends of a cap are about as far from the blended edge, the faces at its vertex decide from which one the
+// search starts.
+inline bool corners_decide_between_equal_starts() { return version_at_least(15, 0, 0); }
+
+// Where an open end goes on along another edge, the search for caps starts from the end that lies on its own edge.
+inline bool caps_start_from_their_own_edge() { return version_at_least(15, 0, 0); }
+
+// An end is capped without a search also where the springs meet no edge, or one of them runs away.
+inline bool more_ends_are_capped_directly() { return version_at_least(11, 0, 0); }
+
+// Where the largest cap is wanted, an end with a spring that runs away is left to the search.
+inline bool runaway_springs_are_left_to_the_largest_cap() { return version_at_least(16, 0, 0); }
+
+// An end whose spring runs away towards another blended edge is left to the search.
+inline bool runaway_springs_may_not_hit_a_blend() { return version_at_least(16, 0, 0); }
+
+// An end whose spring runs away is left to the search if both supports are double-sided.
+inline bool double_sided_supports_rule_out_runaway_caps() {
+  return version_at_least(12, 0, 2) || version_between({11, 0, 7}, {12, 0, 0});
+}
+
+// The curves of a cap at a spring that runs away are sought as far as the vertex of the blended edge.
+inline bool direct_caps_reach_to_the_vertex() { return version_at_least(14, 0, 0); }
+
+// The edge of a direct cap that continues a tolerant edge, or ends at a tolerant vertex, is measured, and made tolerant
+// if it has to be.
+inline bool direct_caps_are_measured() { return version_between({12, 0, 0}, {13, 0, 0}); }
+
+// The edge of a direct cap takes the tolerance of the edge that it continues.
+inline bool direct_caps_are_as_tolerant_as_their_neighbour() { return version_at_least(13, 0, 0); }
+
+// Where a face had to be continued to stop the blend, the search caps the end with its surface. Before, it was capped
+// directly.
+inline bool continued_faces_are_left_to_the_search() { return version_at_least(15, 0, 0); }
+
+// The edge of a cap that continues a tolerant one is sought in a larger box.
+inline bool tolerant_caps_are_sought_in_a_larger_box() { return version_at_least(15, 0, 0); }
+
+// No spring is ended on a continued wing where the largest cap is wanted, or where the blend stops at an angle.
+inline bool wings_give_way_to_caps() { return version_at_least(16, 0, 0); }
+
+// The surface of a blend that meets its supports at an angle may be widened beyond its springs to meet a cap.
+inline bool chamfers_may_be_widened_for_a_cap() { return version_at_least(14, 0, 0); }
+
+// Where the free edges beside an open end lie in one plane, it is closed in that plane.
+inline bool gaps_are_closed_in_their_plane() { return version_at_least(11, 0, 0); }
+
+// An opening along a spring is closed on the blend's surface, even if the free edges beside it lie in one plane.
+inline bool only_gaps_across_the_blend_are_closed_in_a_plane() { return version_at_least(15, 0, 0); }
+
+// The edge that closes an open end has vertices as tolerant as those that it joins.
+inline bool closed_gaps_keep_tolerant_vertices() { return version_at_least(14, 0, 0); }
+
+// ---- The search for caps
+
+// To the search, only faces of the sequence in question are the blend to be closed. Before, all faces of the sheet
+// were.
+inline bool caps_close_one_sequence() { return version_at_least(15, 0, 0); }
+
+// A cap is joined to those coedges of the open loop that border the blend. Before, to all between the farthest of them
+// and the open end.
+inline bool caps_join_only_edges_of_the_blend() { return version_at_least(15, 0, 0); }
+
+// A cap is bounded by the edges of its own blend sequence. Before, by those of the whole sheet.
+inline bool only_this_sequence_bounds_a_cap() { return version_at_least(15, 0, 0); }
+
+// Where a cap crosses the blend sheet at two corners in one point, one of which lies on a continued wing, the other
+// counts.
+inline bool real_corners_outdo_continued_wings() { return version_at_least(15, 0, 0); }
+
+// A cap may go all the way round a blend on a closed spline surface, as it may where the spring is closed.
+inline bool caps_may_wrap_round_closed_splines() { return version_at_least(15, 0, 0); }
+
+// Of the ways to cap a blend between two entities, those the wrong way round are refused. Before, the first one was
+// taken.
+inline bool caps_between_entities_are_scored() { return version_at_least(13, 0, 5); }
+
+// A cap may turn on to the face beyond a smooth edge, unless the loop that it follows borders that face already.
+// Before, never.
+inline bool caps_may_turn_over_smooth_edges() { return version_at_least(16, 0, 0); }
+
+// A cap that reaches a smooth edge goes on over it, and one that has followed the blend returns to the faces before.
+inline bool caps_go_on_over_smooth_edges() { return version_at_least(11, 0, 0); }
+
+// A cap that has met the caps around it does not go on over a smooth edge.
+inline bool caps_stop_where_they_join_others() { return version_at_least(14, 0, 0); }
+
+// When faces are searched a second time, a cap has to start from what the first search built.
+inline bool second_searches_start_from_the_first() { return version_at_least(15, 0, 0); }
+
+// While a cap stays on faces of the blank whose surfaces are open, their curves are sought near these faces.
+inline bool caps_on_open_surfaces_keep_near_their_faces() { return version_at_least(10, 0, 5); }
+
+// On an ellipse, a cap's curve starts at the foot of the point that the search has reached.
+inline bool caps_start_at_the_foot_on_an_ellipse() { return version_at_least(15, 0, 0); }
+
+// A smooth edge that a cap follows is continued exactly if it is the spring of an earlier blend.
+inline bool caps_along_springs_may_follow_them() { return version_at_least(14, 0, 0); }
+
+// The curves in which a cap meets a rolling-ball surface are also sought from the corners of the surfaces.
+inline bool curves_on_rolled_surfaces_start_at_corners() { return version_at_least(12, 0, 2); }
+
+// Two places on a closed curve are one if they are no further apart than the resolution. Before, if their parameters
+// were.
+inline bool crossings_on_closed_curves_match_by_distance() { return version_at_least(15, 0, 0); }
+
+// A new edge of a cap must start where the coedge before it ends, or the cap fails.
+inline bool caps_join_only_coedges_that_meet() { return version_at_least(16, 0, 3); }
+
+// Each edge and vertex of a cap has its own tolerance. Before, the search ran with a coarser resolution, and its edges
+// were made tolerant afterwards.
+inline bool caps_keep_local_tolerances() { return version_at_least(12, 0, 0); }
+
+// The continuation of a smooth edge is marked as smooth.
+inline bool extended_smooth_edges_stay_smooth() { return version_at_least(15, 0, 0); }
+
+// A face that is deleted from a cap leaves its neighbours their edges, where these have closed without it.
+inline bool faces_leave_closed_rings_alone() { return version_at_least(14, 0, 0); }
+
+// An edge of a cap that has shrunk to a point is removed.
+inline bool point_edges_are_taken_out_of_caps() { return version_at_least(10, 0, 4); }
+
+// ---- Mitres
+
+// A mitre tells when only capping can close the end. Before, that was tried after every failure of a mitre.
+inline bool mitres_say_when_only_capping_will_do() { return version_at_least(15, 0, 0); }
+
+// Where a spring has left its support before a mitre, that stretch is capped once the mitre is made. Before, the end
+// was cut square first, or the mitre failed.
+inline bool mitres_delay_side_caps() { return version_at_least(15, 0, 0); }
+
+// A mitre does not end on a stretch of a spring that runs far from its edge.
+inline bool remote_stretches_hold_no_mitre() { return version_at_least(14, 0, 0); }
+
+// A mitred end is cut square at the end of the run of like springs in which the matching contact lies. Before, next to
+// that contact.
+inline bool square_cuts_pass_all_like_springs() { return version_at_least(14, 0, 0); }
+
+// In a closed blend that is mitred at both ends, the parts that lie far from the edge are found also where a section is
+// missing.
+inline bool rings_mitred_with_themselves_find_their_far_parts() { return version_at_least(15, 0, 0); }
+
+// Whether two mitred blends share a support is read from the supports of their faces. Before, from the order of the
+// edges round the vertex.
+inline bool shared_supports_are_told_by_the_sheet() { return version_at_least(15, 0, 0); }
+
+// Whether mitred blends are tangent to a support is asked of each of them, and for each side. Before, of one of them,
+// and for both sides together.
+inline bool tangency_is_told_blend_by_blend() { return version_at_least(14, 0, 0); }
+
+// A blend can be mitred although its spring is stitched to another face of the sheet.
+inline bool mitred_springs_may_have_mates() { return version_at_least(14, 0, 0); }
+
+// A mitre between a convex and a concave edge is tried if one of them is smooth. Before, it was refused.
+inline bool mixed_mitres_may_have_a_smooth_side() { return version_at_least(11, 0, 0); }
+
+// Springs that end along edges can be mitred only under the same conditions as others.
+inline bool springs_along_edges_must_lead_to_each_other() { return version_at_least(14, 0, 0); }
+
+// Springs on different faces can be mitred if either of them leads to the face of the other. Before, only the first was
+// asked.
+inline bool either_spring_may_lead_to_the_other() { return version_at_least(14, 0, 0); }
+
+// Springs on different faces can be mitred if each leads to the face of the other, or if both end on edges that are
+// sharp the other way.
+inline bool springs_may_be_parted_by_sharp_edges() { return version_at_least(15, 0, 0); }
+
+// A side of a blend that is no spring can be mitred, with the support in its place.
+inline bool sides_without_a_spring_may_be_mitred() { return version_at_least(15, 0, 0); }
+
+// Where the springs of tangent blends do not cross on the shared face, the mitre's curve finds its own end.
+inline bool tangent_springs_may_never_cross() { return version_at_least(15, 0, 0); }
+
+// The springs of a mitre cross in the box of their edge, widened by the resolution.
+inline bool boxes_round_edges_have_a_margin() { return version_at_least(15, 0, 0); }
+
+// Springs that are endless lines are crossed in a box around the body.
+inline bool endless_springs_cross_near_the_body() { return version_at_least(14, 0, 0); }
+
+// At a mitre, a spring that ends at a vertex, or along an edge, is on the lateral edge too. Before, only one that
+// crosses the edge.
+inline bool springs_may_end_at_a_vertex_of_the_lateral_edge() { return version_at_least(15, 0, 0); }
+
+// The lateral edge of a mitre is the one on which both springs end. Before, always the one next to the blended edge.
+inline bool lateral_edges_are_where_both_springs_end() { return version_at_least(13, 0, 0); }
+
+// The lateral edge of a mitre may be in two pieces, with one spring on each.
+inline bool lateral_edges_may_be_in_two_pieces() { return version_at_least(12, 0, 0); }
+
+// A mitre that ends between tolerant corners takes their tolerance.
+inline bool mitres_are_as_tolerant_as_their_corners() { return version_at_least(15, 0, 0); }
+
+// At a tolerant lateral edge, the nearer spring is continued to meet the further blend.
+inline bool springs_run_on_past_tolerant_edges() { return version_at_least(13, 0, 2); }
+
+// The cap beside a mitre follows the lateral edge if it would run within tolerance of it.
+inline bool side_caps_may_lie_on_the_lateral_edge() { return version_at_least(13, 0, 0); }
+
+// Where a spring meets the further blend at a small angle, the curve of the cap decides where it ends on that spring.
+inline bool blurred_crossings_are_sought_along_the_spring() { return version_at_least(11, 0, 0); }
+
+// The curve of the cap beside a mitre ends where it meets the nearer spring. Before, it was drawn between two known
+// points.
+inline bool side_caps_end_on_the_spring() { return version_at_least(13, 0, 0); }
+
+// A mitre is made within the tolerance of the lateral edge. Before, within a multiple of the vertex's.
+inline bool mitres_are_as_tolerant_as_their_lateral_edge() { return version_at_least(12, 0, 2); }
+
+// The corners of the mitred blends are moved once the curve between them is found. Before, each as soon as its place
+// was known.
+inline bool mitre_corners_wait_for_the_cross_curve() { return version_at_least(16, 0, 3); }
+
+// A spring is taken to reach as far as the tolerance of the vertex at its end.
+inline bool spring_ends_are_as_tolerant_as_their_vertex() { return version_at_least(13, 0, 2); }
+
+// The crossing of two cylinders' axes is worked out in the two coordinates that tell it best, and must lie on both.
+// Before, in the first two that would do.
+inline bool axes_cross_where_they_are_best_told() {
+  return version_at_least(13, 0, 2) || version_between({12, 0, 7}, {13, 0, 0});
+}
+
+// The curve of a mitre sets out in the direction of the cap beside it, where there is one. Before, in that of the
+// lateral edge.
+inline bool mitre_curves_set_out_along_the_side_cap() { return version_at_least(15, 0, 0); }
+
+// Which way the curve between tangent blends runs is told by their convexity. Before, by the directions at its ends.
+inline bool tangent_mitres_run_by_convexity() { return version_at_least(15, 0, 0); }
+
+// A curve that misses the springs is no mitre. Before, it was traced again to the place where the springs cross.
+inline bool mitre_curves_are_traced_once() { return version_at_least(15, 0, 0); }
+
+// A mitre fails if the cap beside it does not reach the corner of the blend.
+inline bool side_caps_must_reach_the_corner() { return version_at_least(12, 0, 6); }
+
+// The cap beside a mitre is recorded on the coedge at which the blend would have been capped. Before, on that next to
+// the blended edge.
+inline bool side_caps_are_recorded_where_the_blend_would_be_capped() { return version_at_least(13, 0, 0); }
+
+// The curve halfway between two circles is left out if it would have one direction at both ends, as no conic does.
+inline bool medial_curves_must_turn() { return version_at_least(12, 0, 5); }
+
+// A mitre's corner lies beyond the end of its spring if it does so by more than the resolution. Before, the parameters
+// were compared.
+inline bool corners_pass_their_spring_by_distance() { return version_at_least(15, 0, 0); }
+
+// A mitre's corner may move on beyond the end of its spring, which is then removed. Before, it stayed there, or the
+// mitre failed.
+inline bool corners_may_move_past_a_whole_spring() { return version_at_least(14, 0, 0); }
+
+// A mitre's corner may go all the way round a closed spring, which then becomes a ring, or vanishes.
+inline bool corners_may_close_a_ring() { return version_at_least(15, 0, 0); }
+
+// Where a mitre's corner moves past the seam of a closed spring, its contact is taken one turn on.
+inline bool contacts_move_on_by_a_turn() { return version_at_least(15, 0, 0); }
+
+// A corner that a mitre moves is recorded with the support that it now lies on.
+inline bool moved_corners_are_recorded_afresh() { return version_at_least(14, 0, 0); }
+
+// A sliver that a mitre leaves between the blends is replaced by a tolerant edge.
+inline bool mitres_replace_slivers() { return version_at_least(15, 0, 0); }
+
+// The tolerance of a corner that a mitre has moved is worked out again.
+inline bool moved_corners_are_measured_again() { return version_at_least(13, 0, 0); }
+
+// Before a mitre moves a corner on a spring that is nearly a full circle, the spring is halved. One of more than half a
+// circle may not vanish.
+inline bool mitres_halve_long_arcs() { return version_between({10, 0, 0}, {15, 0, 0}); }
+
+// A cap beside a mitre that is no longer than its tolerance is replaced by a tolerant vertex.
+inline bool tiny_side_caps_become_vertices() { return version_at_least(14, 0, 0); }
+
+// A tolerant mitre may join blends of different sizes if their contacts lie close enough. Before, only equal rounds.
+inline bool tolerant_mitres_may_join_unequal_blends() { return version_at_least(13, 0, 0); }
+
+// ---- Mitres by capping
+
+// To be mitred by capping, both blends are capped. Before, one alone if it reached much less far than the other.
+inline bool both_blends_are_capped_for_a_mitre() { return version_at_least(15, 0, 0); }
+
+// A mitre by capping goes on with a blend that could not be capped. Before, it failed.
+inline bool uncapped_blends_may_still_be_mitred() { return version_at_least(15, 0, 0); }
+
+// Blends are not mitred by capping if a face has an open end at a tolerant vertex.
+inline bool bare_tolerant_corners_rule_out_capping() { return version_between({11, 0, 6}, {12, 0, 0}); }
+
+// The curve in which two capped blends meet is found from where their boundaries cross. Before, the faces were
+// intersected as bodies.
+inline bool capped_blends_meet_between_their_boundaries() { return version_at_least(12, 0, 3); }
+
+// Two edges of capped blends may cross more than once.
+inline bool boundaries_may_cross_twice() { return version_at_least(15, 0, 0); }
+
+// The part of a capped blend that a mitre cuts off may reach over several springs.
+inline bool faces_may_be_parted_behind_several_springs() { return version_at_least(15, 0, 0); }
+
+// ---- Vertex blends
+
+// Where the blends at both ends of an edge leave no room for a face along it, they are stitched to each other.
+inline bool patches_meet_where_the_edge_needs_no_face() { return version_at_least(14, 0, 0); }
+
+// At the second try, a bi-blend may take the section beyond a variable blend that is not made yet.
+inline bool bi_blends_may_look_past_an_unmade_blend() { return version_at_least(12, 0, 0); }
+
+// Where a corner of a support reaches into a vertex blend, it gets a small face of its own.
+inline bool small_corners_get_faces_of_their_own() {
+  return version_at_least(12, 0, 3) || version_between({11, 0, 8}, {12, 0, 0});
+}
+
+// A vertex blend between three or more constant rounds is taken to be smooth along all its edges.
+inline bool patches_may_be_smooth_all_round() { return version_at_least(10, 0, 0); }
+
+// A setback that depends on an edge's length is measured on the stretch of the curve that the edge covers, also where
+// it runs against the curve.
+inline bool setbacks_follow_the_sense_of_the_edge() { return version_at_least(13, 0, 7); }
+
+// A blend that rolls on and finds its supports the other way round exchanges the sizes of its sides too.
+inline bool radii_change_sides_with_the_supports() { return version_at_least(14, 0, 0); }
+
+// A section that has been joined to another face is no mate, and one that is a point comes second.
+inline bool joined_ends_are_no_mates() { return version_at_least(15, 0, 0); }
+
+// A variable blend that rolls on and has one mate is fitted to the section beyond its other end.
+inline bool variable_blends_are_fitted_to_the_blend_beyond() { return version_at_least(13, 0, 0); }
+
+// A blend rolls on if either mate lies on other faces than its own. Before, the first mate decided.
+inline bool either_mate_may_ask_to_roll_on() { return version_at_least(14, 0, 0); }
+
+// A mate that is nearly tangent to the section that it replaces is taken without a test.
+inline bool near_tangent_mates_are_taken_untested() { return version_at_least(15, 0, 0); }
+
+// ---- Rolled corners
+
+// A corner with a chamfer gets an n-sided patch, and never a ball that rolls round one blend.
+inline bool chamfered_corners_are_not_rolled() { return version_at_least(11, 0, 0); }
+
+// A ball may roll round a corner beside a blend that has no faces of its own.
+inline bool corners_may_roll_beside_missing_faces() { return version_at_least(14, 0, 0); }
+
+// A rolled corner is refused unless its springs run from corner to corner of the patch.
+inline bool rolled_corners_must_fill_their_boundary() { return version_at_least(14, 0, 0); }
+
+// ---- Blends that meet narrower ones
+
+// A spring of the narrower blend that is in several pieces is measured over all of them. Before, only the first
+// counted.
+inline bool springs_are_measured_over_all_their_pieces() { return version_at_least(15, 0, 0); }
+
+// The section at which a blend meets a narrower one is as tolerant as the blended edge.
+inline bool sections_are_as_tolerant_as_the_edge() {
+  return version_at_least(12, 0, 4) || version_between({11, 0, 9}, {12, 0, 0});
+}
+
+// ---- Blends between two entities
+
+// A blend between entities meets a support that is an edge at an angle. Before, smoothly.
+inline bool entity_blends_are_angled_at_edges() { return version_at_least(14, 0, 0); }
+
+// A blend between entities meets an edge at an angle even if the faces beside that edge meet smoothly.
+inline bool entity_blends_are_angled_at_smooth_edges() { return version_at_least(15, 0, 0); }
+
+// A closed edge with a kink is refused as a support.
+inline bool kinked_rings_support_no_ball() { return version_at_least(14, 0, 3); }
+
+// Where an edge bends too tightly for the ball, the error says so.
+inline bool tight_edges_are_told_from_other_failures() { return version_at_least(16, 0, 0); }
+
+// A blend between entities that takes over from an edge's is not extended where it meets its neighbours.
+inline bool entity_blends_stop_at_their_neighbours() { return version_at_least(13, 0, 0); }
+
+// A blend between entities is not extended if its springs end at the edge of a sheet.
+inline bool entity_blends_stop_at_open_edges() { return version_at_least(12, 0, 0); }
+
+// Blend surfaces may get curves that approximate their springs, which makes them faster.
+inline bool surfaces_may_have_approximating_curves() { return version_at_least(12, 0, 0); }
+
+// Of the balls that touch a cone and a circle, the one nearest to the start is taken, once the start is turned into
+// their section. Before, it was compared where it is.
+inline bool balls_on_cones_are_chosen_in_their_section() { return version_at_least(13, 0, 0); }
+
+// Of the balls that touch a plane and a torus, the one nearest to the start is taken, once the start is turned into
+// their section. Before, it was compared where it is, and a ball beyond the axis was an error.
+inline bool balls_on_tori_are_chosen_in_their_section() { return version_at_least(14, 0, 0); }
+
+// A blend between two cones with one axis is exact.
+inline bool cones_in_line_have_exact_entity_blends() { return version_at_least(11, 0, 0); }
+
+// The curve of an edge that supports a variable blend goes on to three times its length. Before, it ended with the
+// edge.
+inline bool support_edges_are_widened() { return version_at_least(13, 0, 0); }
+
+// The supports of a variable blend between entities are extended before it is marched.
+inline bool supports_are_extended_before_the_march() { return version_at_least(16, 0, 0); }
+
+// A march between entities homes in on the last place where the ball touches both. Before, it stopped at the slice
+// before.
+inline bool marches_home_in_on_their_end() { return version_at_least(11, 0, 0); }
+
+// A variable blend that lies on no edge reaches as far as its faces do. Before, over the whole defining curve.
+inline bool entity_blends_have_a_range_of_their_own() { return version_at_least(13, 0, 0); }
+
+// A variable blend that lies on no edge is an envelope of balls if its neighbour is. Before, always.
+inline bool entity_blends_follow_their_neighbours_envelope() { return version_at_least(13, 0, 0); }
+
+// The annotation of a blend between two entities that stands in for an edge's names that edge. Before, the supports.
+inline bool annotations_name_the_blended_edge() { return version_at_least(8, 0, 0); }
+
+// The surfaces of the supports are extended as far as the springs run.
+inline bool supports_reach_as_far_as_the_springs() {
+  return version_at_least(13, 0, 5) || version_between({12, 1, 0}, {13, 0, 0});
+}
+
+// Where the march along an edge stops at its end, the contact there crosses the edge.
+inline bool stopped_marches_cross_the_edge() { return version_at_least(11, 0, 0); }
+
+// The contacts of a variable blend between two faces are matched across it before its face is made.
+inline bool variable_blends_match_their_contacts() { return version_at_least(11, 0, 0); }
+
+// An edge between the two supports is not looked at for contacts at all. Before, its ends were.
+inline bool shared_edges_are_left_out() { return version_at_least(15, 0, 4); }
+
+// With `bl_new_mate`, all coedges that overlap an open one are found before any is joined to it. Before, each was
+// joined as it was found.
+inline bool mates_are_matched_by_their_overlap() { return version_at_least(15, 0, 0); }
+
+// A coedge lies along another if its middle does too, and it is not closed. Before, if its ends did.
+inline bool mates_run_together_in_the_middle() { return version_at_least(12, 0, 7); }
+
+// Where the ball leaves a support over a smooth edge, the next blend rests on the face beyond, unless the neighbouring
+// edge has that blend already.
+inline bool follow_on_blends_cross_smooth_edges() { return version_at_least(13, 0, 0); }
+
+// The next blend, if it rests on two faces, ends as the next edge's blend does. Before, as the blend that it follows.
+inline bool follow_on_blends_end_as_their_edge_does() { return version_at_least(14, 0, 0); }
+
+// The direction of the next blend is told by the support at which its first section starts. Before, by its first
+// support.
+inline bool follow_on_blends_run_with_their_first_spring() { return version_at_least(14, 0, 0); }
+
+// The next blend with a holdline on a closed curve starts at that end of the curve from which it goes on.
+inline bool follow_on_blends_start_at_the_right_side_of_the_seam() { return version_at_least(14, 0, 0); }
+
+// The next blend with a variable radius makes its own surface. Before, it kept that of the blend that it follows.
+inline bool follow_on_blends_make_their_own_surface() { return version_at_least(11, 0, 0); }
+
+// ---- Supports that are too narrow
+
+// A blend whose support is too narrow for it is given up at once, for a blend between two entities to take its place.
+inline bool narrow_supports_end_the_attempt() { return version_at_least(10, 0, 0); }
+
+// Whether a support is too narrow is read from the contacts of the proto face, and recorded with the supports.
+inline bool narrow_supports_show_in_the_proto_face() { return version_at_least(13, 0, 0); }
+
+// A support is taken to be too narrow where the blend face collapses.
+inline bool narrow_supports_show_by_a_collapsed_face() { return version_between({10, 0, 0}, {13, 0, 0}); }
+
+// A blend face that collapses at an open end is no failure the first time, since a neighbour may yet close that end.
+inline bool collapsed_open_faces_get_a_second_try() { return version_at_least(10, 0, 3); }
+
+// Sequences of variable radius, too, may give way to a blend between two entities where a support is too narrow.
+inline bool variable_blends_may_be_replaced() { return version_at_least(15, 0, 0); }
+
+// A contact on the boundary of a face touches that face, whether or not the spring goes on inside.
+inline bool boundary_contacts_touch_their_face() { return version_at_least(14, 0, 0); }
+
+// A blend that touches one support in a single point may roll on from there.
+inline bool blends_may_roll_on_from_a_point() { return version_at_least(14, 0, 0); }
+
+// ---- Retries with blends between two entities
+
+// A blend between two entities is tried also where an end could not be capped or mitred.
+inline bool retries_follow_failed_ends() { return version_at_least(11, 0, 0); }
+
+// A blend between two entities is tried also where no spine was found for a ball between an edge and a face.
+inline bool retries_follow_a_spine_lost_on_an_edge() { return version_at_least(16, 0, 0); }
+
+// A sheet can be tried again although some of its blends stand in for those of edges already.
+inline bool retries_pass_over_converted_blends() { return version_at_least(14, 0, 0); }
+
+// With approximating curves, an elliptical end that lies in a face of the blank is no open end, which would ask for a
+// retry.
+inline bool ends_in_a_face_of_the_blank_are_closed() { return version_at_least(15, 0, 0); }
+
+// A sheet of a single conical face is searched for open ends like any other. Before and since, it counts as finished.
+inline bool lone_cones_may_be_unfinished() { return version_between({8, 0, 1}, {11, 0, 0}); }
+
+// Any chain of blends may be tried again. Before and since, only smooth edges with constant rounds.
+inline bool retries_take_any_blends() { return version_between({11, 0, 0}, {11, 0, 4}); }
+
+// The retry rolls on over the edges at which the failed sheet has open ends.
+inline bool retries_roll_on_at_open_ends() { return version_at_least(12, 0, 0); }
+
+// The retry does not roll on over an edge that the next blend of the sequence, which has failed too, would not rest on.
+inline bool next_blend_may_object_to_rolling_on() { return version_at_least(12, 0, 2); }
+
+// Where there is no better start, the retry starts between any two faces, for narrow supports too. Before, between the
+// supports of the edge, and not where one was narrow.
+inline bool retries_may_start_between_any_faces() { return version_at_least(14, 0, 0); }
+
+// The retry does not start on a smooth edge.
+inline bool retries_start_clear_of_smooth_edges() { return version_at_least(14, 0, 0); }
+
+// A blend at the end of its sequence that was named for conversion is no start for the retry if there is another.
+inline bool retries_prefer_to_start_inside_the_sequence() { return version_at_least(15, 0, 0); }
+
+// The search for a start ends with a narrow support only if the ball rests on an edge there. Before, with the first
+// narrow support.
+inline bool retries_look_on_for_an_edge_to_start_on() { return version_at_least(14, 0, 0); }
+
+// Where a variable blend is converted into one between two entities, its parameters are those of its defining curve.
+// Before, they were taken to be the edge's.
+inline bool converted_blends_are_measured_on_their_defining_curve() { return version_at_least(13, 0, 0); }
+
+// A blend that is converted maps parameters of its edge to those of its springs. Before, the shift went the other way.
+inline bool edge_parameters_are_shifted_to_the_spring() { return version_at_least(12, 0, 0); }
+
+// Where one contact lies on the boundary of its face, the ball is first tried on the edge beyond which the other lies.
+// Before, on the nearer edge.
+inline bool balls_first_rest_where_they_overshoot() { return version_at_least(14, 0, 0); }
+
+// A ball between two planes may stay there where a cylinder that runs square to both lies beyond the edge.
+inline bool balls_may_straddle_a_cylinder() { return version_at_least(11, 0, 0); }
+
+// Where the section of a ball leaves a face is judged by that face's own coedges, and by distance where it leaves twice
+// over one edge.
+inline bool sections_leave_a_face_as_it_sees_them() { return version_at_least(14, 0, 0); }
+
+// Of two balls that touch both an edge and a face, the one farther from the section is taken. Before, the nearest to
+// the last step.
+inline bool farther_of_two_balls_is_taken() { return version_at_least(8, 0, 0); }
+
+// A run of rounds with variable radii among them is converted into one blend between two entities. Before, each round
+// was converted by itself.
+inline bool variable_runs_become_one_blend() { return version_at_least(11, 0, 0); }
+
+// A radius that is given by a function over several edges is not made part of a longer converted blend.
+inline bool radius_laws_over_several_edges_stay_alone() { return version_at_least(12, 0, 6); }
+
+// ---- What the Boolean is told
+
+// A vertex of the sheet refers to all edges of the body that meet there. Before, not to those that the spring runs
+// along.
+inline bool crossed_edges_are_recorded_even_along_a_spring() { return version_at_least(16, 0, 0); }
+
+// If the springs of a blend keep to its own edge, the vertices of its face refer to their side of that edge.
+inline bool vertices_refer_to_their_side_of_the_edge() { return version_at_least(14, 0, 0); }
+
+// Where a spring runs along the boundary of its support, the Boolean is told so from the contacts. Before, from the
+// ends of the spring, and for holdlines from a search of their own.
+inline bool runs_along_a_boundary_are_recorded_from_contacts() { return version_at_least(16, 0, 0); }
+
+// The place on an edge opposite the middle of a spring is read from the spring's contacts. Before, it was the middle of
+// the edge.
+inline bool edges_opposite_a_spring_are_told_by_contacts() { return version_at_least(16, 0, 0); }
+
+// An edge of the body ends within the tolerance of its vertices.
+inline bool edges_of_the_body_end_within_tolerance() { return version_at_least(16, 0, 0); }
+
+// The curve of a spring on its support runs with the coedge of the sheet.
+inline bool spring_pcurves_run_with_the_coedge() { return version_at_least(15, 0, 0); }
+
+// A point at the end of a closed edge's stretch is not put a whole turn on by rounding.
+inline bool closed_edges_have_a_little_play() { return version_at_least(14, 0, 0); }
+
+// A point on a tolerant coedge has the parameter of its edge. Before, that of the coedge's own curve.
+inline bool tolerant_coedges_go_by_the_edge() { return version_at_least(15, 0, 0); }
+
+// A crossing of an edge and a face that blending works out itself is as tolerant as the edge.
+inline bool records_are_as_tolerant_as_their_edge() {
+  return version_at_least(13, 0, 5) || version_between({12, 1, 0}, {13, 0, 0});
+}
+
+// Which part of a split coedge comes first is told by the order in the loop. Before, by where it starts.
+inline bool split_coedges_follow_their_loop() { return version_at_least(13, 0, 2); }
+
+// When two edges of the sheet are merged, the one that stays takes over the contacts of the other.
+inline bool merged_edges_keep_their_contacts() { return version_at_least(10, 0, 4); }
+
+// ---- After the Boolean
+
+// A new edge that runs along one of the body counts as smooth only if its faces are tangent. Before, it was enough that
+// it ran within a face on one side.
+inline bool edges_along_the_body_are_measured() { return version_at_least(15, 0, 0); }
+
+// The free edge of a vertex blend is taken to be smooth.
+inline bool patches_are_smooth_to_their_supports() { return version_at_least(13, 0, 5); }
+
+// Whether a new edge is smooth is told by the continuity of the blend beside it. Before, by the kind of its curve.
+inline bool smoothness_is_told_by_the_blend() { return version_at_least(14, 0, 0); }
+
+// A spring that ran within one face leaves a smooth edge, which is not measured.
+inline bool springs_within_a_face_are_smooth() { return version_at_least(14, 0, 0); }
+
+// New edges that continue each other are merged as `auto_merge` says. Before, always.
+inline bool merging_may_be_turned_off() { return version_at_least(11, 0, 0); }
+
+// An edge that is still to be blended is not merged into one that is not.
+inline bool edges_still_to_be_blended_stay() { return version_at_least(11, 0, 0); }
 
 }  // namespace qel

@@ -10,7 +10,7 @@
 #include "blnd/blend_stage1_geom_var/edge_chain_curve.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/queries.hpp"
@@ -29,12 +29,12 @@ bool joins_chain(ATTRIB_BLEND* att) {
   auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(att);
   if (!variable || (variable->radius_form() != two_ends && variable->radius_form() != functional)) return false;
   bool const several_edges = variable->edge_seq_start() != variable->edge_seq_end();
-  return variable->radius_form() == two_ends || !several_edges || !version_at_least(12, 0, 6);
+  return variable->radius_form() == two_ends || !several_edges || !radius_laws_over_several_edges_stay_alone();
 }
 
 // The rounds of a run that can become one blend; empty when they are to be converted one by one.
 round_chain variable_chain(ENTITY_LIST const& atts) {
-  if (!version_at_least(11, 0, 0)) return {};
+  if (!variable_runs_become_one_blend()) return {};
   round_chain chain;
   bool any_variable = false;
   for (ENTITY* entry : atts) {

@@ -16,7 +16,7 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -99,7 +99,7 @@ segend_ptr mate_from_edges(COEDGE* own, ATTRIB_VBLEND const* vertex_blend) {
     segend_ptr mate;
     if (evaluated(blend)) {
       mate = section_of_neighbour(coedge, own);
-    } else if (version_at_least(12, 0, 0) && is_ATTRIB_VAR_BLEND(blend) && bi_blend &&
+    } else if (bi_blends_may_look_past_an_unmade_blend() && is_ATTRIB_VAR_BLEND(blend) && bi_blend &&
                vertex_blend->attempt_count() > 0) {
       mate = mate_beyond(coedge, own);
     }
@@ -178,9 +178,8 @@ segend_ptr find_vertex_mate(ATTRIB_VBLEND* att, ENTITY_LIST const& atts, COEDGE*
   }
 
   segend_ptr mate = segend_for_uneval_bl_edgevert(att, atts, coedge, false);
-  // With no face along the edge, the patch is stitched straight to the one at its far end.
-  if (mate && version_at_least(14, 0, 0) && blend && blend->accept_zero_face_attr() && coedge->partner() &&
-      evaluated(find_vblend_attrib(coedge->end()))) {
+  if (mate && patches_meet_where_the_edge_needs_no_face() && blend && blend->accept_zero_face_attr() &&
+      coedge->partner() && evaluated(find_vblend_attrib(coedge->end()))) {
     segend_ptr const far = find_edge_mate(coedge->partner(), atts, false);
     if (far && far->cross_sh_coed) mate->cross_sh_coed = far->cross_sh_coed;
   }

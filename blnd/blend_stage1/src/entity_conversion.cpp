@@ -23,7 +23,7 @@
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -72,7 +72,8 @@ class ball_search {
  public:
   ball_search(ATTRIB_FFBLEND* att, double t)
       : att_(att), t_(t), size_(std::max(att->blend_size(true), att->blend_size(false))) {
-    auto* const variable = version_at_least(13, 0, 0) ? entity_cast<ATTRIB_VAR_BLEND>(att) : nullptr;
+    auto* const variable =
+        converted_blends_are_measured_on_their_defining_curve() ? entity_cast<ATTRIB_VAR_BLEND>(att) : nullptr;
     EDGE const* const edge = att->blended_edge();
     if (variable && variable->blend_splsur()) {
       curve const& defining = variable->blend_splsur()->def_curve();
@@ -139,7 +140,8 @@ bool ball_search::find_exits(left_and_right<point_face_containment> const& withi
 blend_side ball_search::first_edge_side(left_and_right<point_face_containment> const& within) const {
   if (!sides_.right.exit) return left_side;
   if (!sides_.left.exit) return right_side;
-  if (version_at_least(14, 0, 0) && (within.left == point_boundary_face) != (within.right == point_boundary_face)) {
+  if (balls_first_rest_where_they_overshoot() &&
+      (within.left == point_boundary_face) != (within.right == point_boundary_face)) {
     return within.left == point_outside_face ? left_side : right_side;
   }
   auto const distance = [&](blend_side side) { return (sides_[side].exit->int_point - section_.root_point).len(); };
@@ -193,7 +195,8 @@ roll ball_search::roll_over(blend_side side, placement& ball) {
   if (!worth_rolling_over(side)) return roll::not_tried;
 
   COEDGE* const beyond = coedge_beyond(side);
-  if (version_at_least(11, 0, 0) && special_case_ff_to_ee(att_, beyond, t_, ball.on.left, ball.on.right, ball.centre)) {
+  if (balls_may_straddle_a_cylinder() &&
+      special_case_ff_to_ee(att_, beyond, t_, ball.on.left, ball.on.right, ball.centre)) {
     return roll::settled;
   }
   double const radius = own.circle->major_axis_length();
@@ -327,7 +330,9 @@ param_map map_to_springs(ATTRIB_FFBLEND const* att, support_entity const& suppor
   param_map map;
   EDGE const* edge = att->blended_edge();
   blend_int const* contact = support.first_int();
-  if ((version_at_least(13, 0, 0) && is_ATTRIB_VAR_BLEND(att)) || !edge || !edge->geometry() || !contact) return map;
+  if ((converted_blends_are_measured_on_their_defining_curve() && is_ATTRIB_VAR_BLEND(att)) || !edge ||
+      !edge->geometry() || !contact)
+    return map;
   curve const& path = edge->geometry()->equation();
   bool const circular = is_ellipse(&path) && as<ellipse>(path).circular();
   if (!circular && !is_straight(&path)) {
@@ -362,7 +367,7 @@ param_map map_to_springs(ATTRIB_FFBLEND const* att, support_entity const& suppor
     if (std::fabs(step) > QELresnor) map.scale = (next->param() - on_spring) / step;
     on_edge *= map.scale;
   }
-  map.offset = version_at_least(12, 0, 0) ? on_spring - on_edge : on_edge - on_spring;
+  map.offset = edge_parameters_are_shifted_to_the_spring() ? on_spring - on_edge : on_edge - on_spring;
   return map;
 }
 

@@ -23,6 +23,7 @@
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/named_attrib.hpp"
@@ -44,7 +45,7 @@ std::optional<ENTITY_LIST> blended_entities(ENTITY_LIST const& ents, ENTITY_LIST
       found.add(entry->owner());
     } else if (entry->owner() && !is_VERTEX(entry->owner())) {
       auto const* entity_blend = entity_cast<ATT_BL_ENT_ENT>(entry);
-      if (!version_at_least(14, 0, 0) || !entity_blend || !entity_blend->parent_seq()) return {};
+      if (!retries_pass_over_converted_blends() || !entity_blend || !entity_blend->parent_seq()) return {};
     }
   }
   return found;
@@ -75,7 +76,8 @@ bool is_open_end(COEDGE const* coedge) {
 
 bool lies_in_face_of_blank(COEDGE const* coedge) {
   ATT_BL_SEG const* segment = find_seg_attrib(coedge);
-  if (!version_at_least(15, 0, 0) || !is_ELLIPSE(coedge->edge()->geometry()) || !segment || !segment->coi_face())
+  if (!ends_in_a_face_of_the_blank_are_closed() || !is_ELLIPSE(coedge->edge()->geometry()) || !segment ||
+      !segment->coi_face())
     return false;
   QELblnd_approx_curves_used |= QELblnd_use_approx_curves;
   return QELblnd_use_approx_curves;
@@ -87,7 +89,7 @@ bool is_unfinished(BODY const* sheet, bool solid_blank) {
   SHELL const* shell = first_shell(sheet);
   if (!shell) return true;
   bool const one_cone = shell->face() && !shell->face()->next() && is_CONE(shell->face()->geometry());
-  if (one_cone && !version_between({8, 0, 1}, {11, 0, 0})) return false;
+  if (one_cone && !lone_cones_may_be_unfinished()) return false;
   return std::ranges::any_of(coedges_of(sheet), [&](COEDGE const* coedge) {
     if (!coedge->edge()) return true;
     if (!coedge->edge()->geometry()) return coedge->next() != coedge;  // Alone in its loop, it is an apex.
@@ -152,7 +154,7 @@ void ask_to_roll_on_at_open_ends(BODY const* sheet) {
     if (!blend || blend->bl_how() != bl_how_default) continue;
     COEDGE const* crossed = coedge_run_out_at(blend, coedge->edge());
     if (!crossed || is_beside(crossed, blended->edge())) continue;
-    if (version_at_least(12, 0, 2) && next_blend_objects(blended, crossed->edge())) continue;
+    if (next_blend_may_object_to_rolling_on() && next_blend_objects(blended, crossed->edge())) continue;
     if (!find<ATT_BL_INST>(crossed->edge())) new ATT_BL_INST(crossed->edge(), blend_rollon);
   }
 }
@@ -170,8 +172,9 @@ ENTITY_LIST ask_to_roll_on_over_ridges(ENTITY_LIST const& chain) {
 }
 
 bool is_narrow(ATTRIB_FFBLEND const* blend) {
-  return (version_at_least(10, 0, 0) && blend->error_mess() == BL_NARROW_SUPPORT) ||
-         (version_at_least(13, 0, 0) && blend->support_stack() && blend->support_stack()->narrow_support());
+  return (narrow_supports_end_the_attempt() && blend->error_mess() == BL_NARROW_SUPPORT) ||
+         (narrow_supports_show_in_the_proto_face() && blend->support_stack() &&
+          blend->support_stack()->narrow_support());
 }
 
 bool share_a_vertex(EDGE const* a, EDGE const* b) {
@@ -193,12 +196,13 @@ struct starting_candidate {
     QELposition const& start = *blend->help_pos();
     bool const within = dot(chord, start - edge()->start_pos()) * dot(chord, start - edge()->end_pos()) < 0.0;
     bool const own_faces = std::ranges::is_permutation(supports, std::array{source->left_face(), source->right_face()});
-    bool const any_faces = last_chance && version_at_least(14, 0, 0) && is_FACE(supports[0]) && is_FACE(supports[1]);
+    bool const any_faces =
+        last_chance && retries_may_start_between_any_faces() && is_FACE(supports[0]) && is_FACE(supports[1]);
     return within && (own_faces || any_faces);
   }
 
   bool was_named_at_end_of_sequence() const {
-    if (!version_at_least(15, 0, 0) || !find_named_attrib(edge(), "BLENDENT")) return false;
+    if (!retries_prefer_to_start_inside_the_sequence() || !find_named_attrib(edge(), "BLENDENT")) return false;
     blend_edge const* member = current_blend_edge(edge());
     return !member || !member->prev != !member->next;
   }
@@ -208,14 +212,14 @@ struct starting_candidate {
     auto const smooth_edge = [](ENTITY* support) {
       return is_EDGE(support) && bl_edge_mid_smooth(static_cast<EDGE*>(support));
     };
-    if (version_at_least(14, 0, 0) && std::ranges::any_of(supports, smooth_edge)) return false;
+    if (retries_start_clear_of_smooth_edges() && std::ranges::any_of(supports, smooth_edge)) return false;
     bool const plainly = starts_within_edge_on_faces(!have_one && is_last);
     if (!is_narrow(source) || (have_one && was_named_at_end_of_sequence())) return plainly;
     for (int const side : {0, 1}) {
       EDGE const* rolled_on = entity_cast<EDGE>(supports[side]);
       if (rolled_on && is_FACE(supports[1 - side])) return !share_a_vertex(rolled_on, edge());
     }
-    return plainly && version_at_least(14, 0, 0);
+    return plainly && retries_may_start_between_any_faces();
   }
 };
 
@@ -237,7 +241,7 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
   std::optional<ENTITY_LIST> const chain = blended_entities(ents, atts, n_failed != 0);
   bool closed = false, all_rollon = false, narrow = false;
   if (!chain || !single_smooth_edge_sequence(*chain, closed, all_rollon, narrow)) return sheet;
-  if (!version_between({11, 0, 0}, {11, 0, 4}) && !are_smooth_edges_with_ConstR_FFBLEND(*chain)) return sheet;
+  if (!retries_take_any_blends() && !are_smooth_edges_with_ConstR_FFBLEND(*chain)) return sheet;
   if (!one_ball_serves(*chain)) return sheet;
 
   std::vector<ENTITY*> const entities = chain->array();
@@ -246,7 +250,7 @@ BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* s
   if (!failed && !is_unfinished(sheet, solid)) return sheet;
 
   QELresabs = tol;
-  if (version_at_least(12, 0, 0) && solid && first_shell(sheet)) ask_to_roll_on_at_open_ends(sheet);
+  if (retries_roll_on_at_open_ends() && solid && first_shell(sheet)) ask_to_roll_on_at_open_ends(sheet);
   ENTITY_LIST const over_ridges =
       n_failed == -BL_CAP_COMPLEX && solid ? ask_to_roll_on_over_ridges(*chain) : ENTITY_LIST();
   ATT_BL_ENT_ENT* replacement = find_best_starting_EE_pair(*chain);
@@ -352,7 +356,7 @@ ATT_BL_ENT_ENT* find_best_starting_EE_pair(ENTITY_LIST const& ents) {
     if (best) best->lose();
     best = converted;
     if (!narrow) best_length = candidate.edge()->length();
-    if (narrow && (!version_at_least(14, 0, 0) || candidate.rests_on_edge())) break;
+    if (narrow && (!retries_look_on_for_an_edge_to_start_on() || candidate.rests_on_edge())) break;
   }
   return best;
 }

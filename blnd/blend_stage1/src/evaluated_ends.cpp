@@ -20,7 +20,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_technology.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -130,7 +130,7 @@ class section_reader {
     if (!on_edge) return {};
 
     ATT_BL_SEG const* segment = find_seg_attrib(spring);
-    if (version_at_least(14, 0, 0) && segment && segment->spring()) {
+    if (ends_are_read_from_their_contacts() && segment && segment->spring()) {
       intercept from_contact, end;
       segment->contact(corner != spring->start() ? at_end : at_start)
           ->make_intercept(from_contact, spring_ends_here ? at_start : at_end,
@@ -189,8 +189,9 @@ segend_ptr ext_segend_of_eval_bl_edge(ATTRIB_FFBLEND* att, COEDGE* coedge, bool 
   QEL_TRACE_ITEMS(blend1_module_header, 30, "\next_segend_of_eval_bl_edge called\n\tsame_sense ", same_sense);
   blend_graph const* graph = current_blend_graph();
   auto const atts = opt_ref<ENTITY_LIST const>::from_pointer(graph ? graph->all_imp_atts() : nullptr);
-  FACE* face = version_at_least(13, 0, 0) && uses_proto_faces() ? bl_find_blend_face_at_end(att, coedge, atts, false)
-                                                                : find_sheet_face_for_mitre(att, coedge->start());
+  FACE* face = sheet_faces_are_found_at_the_end_in_question() && uses_proto_faces()
+                   ? bl_find_blend_face_at_end(att, coedge, atts, false)
+                   : find_sheet_face_for_mitre(att, coedge->start());
   QEL_TRACE_ITEMS(blend1_module_header, 20, "\next_segend_of_eval_bl_edge: sheet face is ", face);
   ATTRIB_EXPBLEND const* record = find_expblend_attrib(face);
   if (!record) return nullptr;

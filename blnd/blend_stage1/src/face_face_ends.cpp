@@ -16,6 +16,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/topology/entity_drawing.hpp"
 
@@ -138,7 +139,7 @@ void face_face_run::suspend_passed_blends() const {
     QEL_TRACE_ITEMS(blndtop_module_header, 10, "\nsuspending from blend list bl_att ", blend, " (", all_.lookup(blend),
                     " in list; nfaces was ", blend->n_sheet_faces(), ")");
     blend->suspend();
-    if (version_at_least(12, 0, 0)) new ATTRIB_PROP_BIBLEND_INFO(blend, att_);
+    if (passed_blends_name_the_one_that_covers_them()) new ATTRIB_PROP_BIBLEND_INFO(blend, att_);
   }
 }
 
@@ -209,7 +210,7 @@ bool face_face_run::defer_variable_sequence() {
   if (all_variable) return false;
   ENTITY const* first = chain[0];
   ENTITY const* last = chain[chain.count() - 1];
-  if (version_at_least(11, 0, 4)) add_inner_vertex_blends(chain);
+  if (deferred_sequences_take_their_vertex_blends_along()) add_inner_vertex_blends(chain);
 
   if (!start_done && first != att_) start_done = open_or_mated(first, first_forward ? at_start : at_end, all_);
   if (!end_done && last != att_) end_done = open_or_mated(last, last_forward ? at_end : at_start, all_);

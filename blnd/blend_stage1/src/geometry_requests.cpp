@@ -7,7 +7,7 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -27,7 +27,7 @@ FACE* face_in_use(ATTRIB_FFBLEND* att, blend_side side, segend const* start, seg
 }
 
 void approximate_curves_of(surface const* blend_surface) {
-  if (!blend_surface || !QELblnd_use_approx_curves || !version_at_least(12, 0, 0)) return;
+  if (!blend_surface || !QELblnd_use_approx_curves || !surfaces_may_have_approximating_curves()) return;
   auto* definition = spl_sur_of<blend_spl_sur>(*blend_surface);
   if (!definition || definition->has_approximating_curves()) return;
   definition->make_approximating_curves();

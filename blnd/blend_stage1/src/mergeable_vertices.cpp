@@ -13,8 +13,8 @@
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/maths.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -47,7 +47,7 @@ COEDGE* second_spoke(COEDGE* first, bool blends_needed) {
   if (second->partner()->next() != first) return refuse("\tmore than two spokes\n");
   if (second->edge() == first->edge()) return refuse("\tsingle looped edge\n");
   if (blends_needed && !find<ATTRIB_BLEND>(second->edge())) return nullptr;
-  if (version_at_least(14, 0, 0) && start_smooth(first) && start_smooth(second)) {
+  if (vertices_stay_where_convexity_changes() && start_smooth(first) && start_smooth(second)) {
     return refuse("\tvertex at convexity point\n");
   }
   return second;
@@ -130,7 +130,7 @@ class edge_pair {
  public:
   edge_pair(COEDGE* first, COEDGE* second, opt_ref<ENTITY_LIST> bl_list) : bl_list_(bl_list) {
     auto const variable = [](COEDGE const* spoke) { return is_ATTRIB_VAR_BLEND(find<ATTRIB_BLEND>(spoke->edge())); };
-    bool const second_survives = version_at_least(10, 0, 0) && variable(second) && !variable(first);
+    bool const second_survives = variable_radii_take_in_merged_edges() && variable(second) && !variable(first);
     kept_ = second_survives ? second : first;
     going_ = second_survives ? first : second;
   }
@@ -181,8 +181,8 @@ class edge_pair {
   bool merge_by_intersection() const { return merge_with_ssi(kept(), going(), kept_->start(), bl_list_); }
 
   bool make_up_one_ellipse() const {
-    return (version_at_least(12, 0, 3) || version_between({11, 0, 8}, {12, 0, 0})) &&
-           kept()->geometry() == going()->geometry() && is_ELLIPSE(kept()->geometry()) &&
+    return halves_of_an_ellipse_merge_as_they_are() && kept()->geometry() == going()->geometry() &&
+           is_ELLIPSE(kept()->geometry()) &&
            std::abs(kept()->param_range().length() + going()->param_range().length() - QEL_TWO_PI) < QELresnor;
   }
 

@@ -18,7 +18,7 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 
 namespace qel {
@@ -116,7 +116,7 @@ bool check_simple_bi_blend(VERTEX* vertex, EDGE* this_edge, segend const* sectio
   intercept const& left = section->left_intercept;
   intercept const& right = section->right_intercept;
   // Both supports end here, each on a smooth edge, and the next blend lies straight ahead.
-  if (COEDGE const* ahead = blended_edge_ahead(own, atts); ahead && version_at_least(15, 0, 0)) {
+  if (COEDGE const* ahead = blended_edge_ahead(own, atts); ahead && bi_blends_may_cross_on_both_sides()) {
     if (own->sense() == FORWARD) ahead = ahead->partner();
     return left.coedge() && right.coedge() && lies_on(left, ahead->face()) && lies_on(right, ahead->partner()->face());
   }
@@ -124,7 +124,7 @@ bool check_simple_bi_blend(VERTEX* vertex, EDGE* this_edge, segend const* sectio
   COEDGE const* other = in_own_loop ? own->previous() : own->partner()->next();
   if (!blended_in_list(other->edge(), atts) || !other->partner()) return false;
 
-  if (!version_at_least(14, 0, 0)) {
+  if (!bi_blends_tell_left_from_right()) {
     auto const steps_over = [&](intercept const& crossing, intercept const& staying) {
       return crossing.si_rel == si_on_edge && crosses_on_to(crossing, other->partner()->face()) &&
              staying.si_ent == other->face();
@@ -138,7 +138,7 @@ bool check_simple_bi_blend(VERTEX* vertex, EDGE* this_edge, segend const* sectio
 bool gap_needs_filling(ATTRIB_FFBLEND const* att, segend const* end_section, segend const* start_section,
                        ffsegment* before, ffsegment* after) {
   if (!end_section || !start_section) return false;
-  if (version_at_least(15, 0, 0)) return !segends_coincident(end_section, start_section, before, after);
+  if (gaps_are_judged_by_whole_sections()) return !segends_coincident(end_section, start_section, before, after);
   if (!is_ATTRIB_CONST_CHAMFER(att)) return !same_point(end_section->ref_pos, start_section->ref_pos);
   return !same_point(end_section->left_intercept.pos, start_section->left_intercept.pos) ||
          !same_point(end_section->right_intercept.pos, start_section->right_intercept.pos);

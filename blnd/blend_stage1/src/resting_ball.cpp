@@ -12,7 +12,7 @@
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1_geom/blend_cross_curve.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/boolean/edge_intersections.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -62,21 +62,21 @@ class exit_chooser {
     QELvector const step = record.int_point - entry_.int_point;
     double height = dot(step, inwards_);
     if (step.len() > size_ && height > 0.0) height = -height;
-    bool const newer = version_at_least(14, 0, 0);
-    COEDGE const* coedge = newer ? coedge_in(face_, record.edge) : record.edge->coedge();
-    double const s = newer ? by_sense(coedge, record.param) : record.param;
+    bool const by_face = sections_leave_a_face_as_it_sees_them();
+    COEDGE const* coedge = by_face ? coedge_in(face_, record.edge) : record.edge->coedge();
+    double const s = by_face ? by_sense(coedge, record.param) : record.param;
     bool const adjacent = coedge == entry_coedge_->next() || coedge == entry_coedge_->previous();
     return {&record, height, std::fabs(dot(along_, coedge_param_dir(coedge, s))), adjacent, step.len()};
   }
 
   bool prefers(section_exit const& candidate, section_exit const& best) const {
-    bool const newer = version_at_least(14, 0, 0);
+    bool const by_face = sections_leave_a_face_as_it_sees_them();
     bool const same_edge = candidate.record->edge == best.record->edge;
     // Round a boss that tapers, the far side of the rim is the higher one.
-    if (newer && same_edge) return candidate.distance < best.distance;
+    if (by_face && same_edge) return candidate.distance < best.distance;
     // Where the section runs through a corner its two edges are alike, and rounding must not choose between them.
     if (candidate.height > best.height + QELresabs) return true;
-    if (newer && best.adjacent && !candidate.adjacent) return true;
+    if (by_face && best.adjacent && !candidate.adjacent) return true;
     if (candidate.height < best.height - QELresabs) return false;
     return candidate.alignment > best.alignment + QELresnor;
   }
@@ -102,7 +102,8 @@ var_blend_spl_sur const* variable_surface(ATTRIB_FFBLEND const* att) {
 }
 
 QELposition section_point_at(ATTRIB_FFBLEND const* att, double t) {
-  var_blend_spl_sur const* blend_surface = version_at_least(13, 0, 0) ? variable_surface(att) : nullptr;
+  var_blend_spl_sur const* blend_surface =
+      converted_blends_are_measured_on_their_defining_curve() ? variable_surface(att) : nullptr;
   return blend_surface ? blend_surface->def_curve().eval_position(t) : edge_param_pos(att->blended_edge(), t);
 }
 
@@ -169,7 +170,7 @@ class edge_face_search {
 
   std::optional<ball_candidate> choose(std::vector<ball_candidate> balls, QELposition const& wanted,
                                        QELposition const& section_point) const {
-    bool const two = version_at_least(8, 0, 0) && balls.size() >= 2;
+    bool const two = farther_of_two_balls_is_taken() && balls.size() >= 2;
     if (two) {
       balls.resize(2);
       std::erase_if(balls, [&](ball_candidate const& ball) {

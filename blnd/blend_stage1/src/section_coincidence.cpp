@@ -11,6 +11,7 @@
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -65,7 +66,7 @@ bool segends_coincident(segend const* a, segend const* b, ffsegment* segment_of_
                         double spine_par_tol) {
   if (!a || !b) return false;
   double tolerance = QELresabs;
-  if (version_at_least(15, 0, 0)) {
+  if (coincident_sections_can_be_stitched()) {
     ATT_BL_SEG* cross_a = bl_cross_from_segend(a, segment_of_a);
     ATT_BL_SEG* cross_b = bl_cross_from_segend(b, segment_of_b);
     if (cross_a && cross_b && cross_a != cross_b && !stitchable_coedges(cross_a, cross_b)) return false;
@@ -79,7 +80,7 @@ bool segends_near_tangent(segend const* a, segend const* b, ffsegment* segment_o
   constexpr double gap_allowance = 1.2;
   if (!a || !b) return false;
   bool bi_blend = false;
-  if (version_at_least(13, 0, 0) && bl_tol_hot.on()) {
+  if (near_tangent_blends_join_with_tolerance() && bl_tol_hot.on()) {
     ATT_BL_SEG* cross_a = bl_cross_from_segend(a, segment_of_a);
     ATT_BL_SEG* cross_b = bl_cross_from_segend(b, segment_of_b);
     if (cross_a && cross_b && !stitchable_coedges(cross_a, cross_b)) return false;

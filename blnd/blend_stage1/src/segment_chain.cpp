@@ -17,7 +17,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_technology.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/topology/entity_drawing.hpp"
@@ -92,8 +92,8 @@ void face_face_run::reject_remote_deletion() const {
                            edge_->geometry()->equation().closed();
   if (!closed_edge || is_ATTRIB_VAR_BLEND(att_)) return;
   if (!is_closed_intcurve(geom_->left_spring) || !is_closed_intcurve(geom_->right_spring)) return;
-  bool const by_winding = version_between({12, 0, 10}, {13, 0, 0}) || version_at_least(13, 0, 5);
-  if ((by_winding ? detect_remote_deletion : edge_outside_spring_boxes)(edge_, att_, geom_.get())) {
+  if ((too_large_rings_show_by_their_springs() ? detect_remote_deletion : edge_outside_spring_boxes)(edge_, att_,
+                                                                                                     geom_.get())) {
     bl_sys_error(BL_BLEND_TOO_BIG, edge_);
   }
 }
@@ -135,7 +135,7 @@ bool face_face_run::postpone_degenerate_sphere() {
     return true;
   }
   if (att_->attempt_count() != 0 || !has_two_other_neighbours(blend_edge_)) return false;
-  if (!version_at_least(13, 0, 7) && starts_concave(edge_) && check_sphere_next_attrib(edge_, geom_.get()))
+  if (!degenerate_spheres_always_wait() && starts_concave(edge_) && check_sphere_next_attrib(edge_, geom_.get()))
     return false;
   defer_sphere(*blend_edge_);
   return true;
@@ -155,7 +155,7 @@ void face_face_run::vanish() {
 void face_face_run::defer_sphere(blend_edge const& edge) const {
   QEL_TRACE(blndtop_module_header, 10, "\nbl surf sphere, 1 spring cur degen - defer");
   put_off(att_, nullptr);
-  if (!version_at_least(15, 0, 0)) return;
+  if (!bi_blends_wait_with_a_degenerate_sphere()) return;
   for (ENTITY const* vertex : ENTITY_LIST{edge.edge->start(), edge.edge->end()}) {
     ATTRIB_VBLEND* joint = bi_blend_at(static_cast<VERTEX const*>(vertex));
     if (joint && !joint->suspended()) move_bl_attrib_to_list_end(joint, graph_set_, nullptr);

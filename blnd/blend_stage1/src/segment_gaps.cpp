@@ -13,7 +13,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/entity_drawing.hpp"
@@ -102,7 +102,7 @@ class gap_filler {
     FACE* left = face_beyond(start, left_side);
     FACE* right = face_beyond(start, right_side);
     if (left == att_->left_face() && right == att_->right_face() &&
-        (!version_at_least(14, 0, 0) || segends_coincident(&start, &end, before, before->next) ||
+        (!gaps_may_be_filled_between_the_same_faces() || segends_coincident(&start, &end, before, before->next) ||
          segends_near_tangent(&start, &end, before, before->next))) {
       give_up();
     }

@@ -7,6 +7,7 @@
 #include "blnd/blend_stage1_geom_var/edge_chain_curve.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"
@@ -51,7 +52,7 @@ struct edge_run {
 radius_pair radii_of(ATTRIB_VAR_BLEND const& att) {
   radius_pair radii{att.make_radius_object(), nullptr};
   if (!radii.left) return {};
-  if (version_at_least(14, 0, 0) && att.two_radii()) {
+  if (second_radii_move_to_new_curves() && att.two_radii()) {
     radii.right = att.make_radius_object(blend_right);
     if (!radii.right) return {};
   }
@@ -62,7 +63,7 @@ radius_pair radii_of(ATTRIB_VAR_BLEND const& att) {
 // Where `after` ends, on the defining curve.
 double split_param(ATTRIB_VAR_BLEND const& att, blend_edge const& after) {
   QELinterval const range = att.base_v_range();
-  bool const at_edge_start = version_at_least(14, 0, 0) ? after.sense : att.reversed();
+  bool const at_edge_start = split_radii_follow_their_defining_curve() ? after.sense : att.reversed();
   double const t = at_edge_start ? range.start_pt() : range.end_pt();
   return att.reversed() ? -t : t;
 }
@@ -71,7 +72,7 @@ double split_param(ATTRIB_VAR_BLEND const& att, blend_edge const& after) {
 bool make_independent(edge_run const& run, radius_pair radii) {
   geometry_use<CURVE> const calibration(run.make_curve());
   if (!calibration.get()) return false;
-  bool const own_range = run.from == run.to && !version_at_least(14, 0, 0);
+  bool const own_range = run.from == run.to && !split_radii_follow_their_defining_curve();
   radii.calibrate(own_range ? run.from->edge->param_range() : calibration->equation().param_range());
   // The curve of a single edge runs with the edge, whichever way the run goes.
   if (run.from == run.to && run.from->sense == run.forward) radii.reverse();
@@ -115,8 +116,8 @@ blend_seq* blend_seq::split(blend_edge* after) {
   first = std::exchange(after->next, nullptr);
   first->prev = nullptr;
 
-  blend_node* node =
-      graph->make_node(after->vertex(at_end), version_at_least(14, 0, 0) ? bl_node_split : bl_node_mitre);
+  blend_node* node = graph->make_node(after->vertex(at_end),
+                                      split_sequences_meet_at_a_node_of_their_own() ? bl_node_split : bl_node_mitre);
   head->end_node = start_node = node;
   head->end_link = {this, false};
   node->first_end = start_link = {head, true};
@@ -132,7 +133,7 @@ blend_seq* blend_seq::split(blend_edge* after) {
 void split_var_rad_seq(blend_seq* seq, blend_edge* after) {
   ATTRIB_VAR_BLEND* att = seq && after && after->next ? find_var_ffblend_attrib(after->edge) : nullptr;
   if (!att) return;
-  bool const along = !version_at_least(14, 0, 0) || after->sense == att->reversed();
+  bool const along = !split_radii_follow_their_defining_curve() || after->sense == att->reversed();
   edge_run const whole{seq->find_edge(att->edge_seq_start()), seq->find_edge(att->edge_seq_end()), along};
   if (!whole.from || !whole.to || !whole.from->follows(whole.to, along)) return;
 

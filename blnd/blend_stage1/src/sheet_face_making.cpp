@@ -19,6 +19,7 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/blend_technology.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/api_frame.hpp"
@@ -105,7 +106,8 @@ bool face_face_run::mitre_asks_for_capping(chain_end const& end, bool fuzzy) con
     }
   });
   if (fuzzy) return false;
-  bool const declined = unhandled || (!version_at_least(15, 0, 0) && result.error_number() == BL_MITRE_AWRY);
+  bool const declined =
+      unhandled || (!mitres_say_when_only_capping_will_do() && result.error_number() == BL_MITRE_AWRY);
   if (declined && chain_.first == chain_.last()) return true;
   check_outcome(result);
   return false;
@@ -146,7 +148,7 @@ void face_face_run::make_faces() {
 // Puts the blend off where its neighbours may yet give it ends to start from.
 bool face_face_run::should_give_up() {
   if (data_.num_atts == 1) return true;
-  if (version_at_least(10, 0, 0) && att_->error_mess() == BL_NARROW_SUPPORT) return true;
+  if (narrow_supports_end_the_attempt() && att_->error_mess() == BL_NARROW_SUPPORT) return true;
   if (!others_follow() || open_at_both_ends()) return false;
   int const position = move_bl_attrib_to_list_end(att_, graph_set_, faces_changed_);
   bool const has_free_end = start_.mitred || start_.open || end_.mitred || end_.open;

@@ -2,7 +2,7 @@
 
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/search.hpp"
 #include "kernel/topology/euler.hpp"
@@ -13,7 +13,7 @@ namespace {
 
 void turn_over(FACE* face) {
   reverse_face(face);
-  if (version_at_least(13, 0, 2) || version_between({12, 0, 8}, {13, 0, 0})) {
+  if (turned_faces_forget_the_convexity_of_their_edges()) {
     for (EDGE* edge : edges_of(face)) edge->set_convexity(edge_cvty_unknown);
   }
   QEL_TRACE_ITEMS(blend1_module_header, 40, "\n\tsheet face now reversed ", face);

@@ -14,7 +14,7 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 
@@ -55,7 +55,8 @@ ATTRIB_VBLEND* mark_bi_blend(VERTEX* vertex) {
 // The next blend has come to nothing, and the one after it, which lies between the same loops, covers this edge too.
 bool covered_from_beyond(COEDGE const* coedge, COEDGE const* exit, ATTRIB_BLEND const* exit_att) {
   blend_edge const* edge = current_blend_edge(coedge->edge());
-  if (version_at_least(13, 0, 0) && !edge->neighbour(edge->sense == coedge->sense() ? at_end : at_start)) return false;
+  if (covered_edges_have_a_neighbour() && !edge->neighbour(edge->sense == coedge->sense() ? at_end : at_start))
+    return false;
   if (exit_att->attempt_count() == 0 || exit_att->n_sheet_faces() > 0) return false;
   ATTRIB_BLEND* far_att = nullptr;
   COEDGE const* far_exit = bi_blend_vertex_exit(exit->partner(), graph_atts(), far_att);
@@ -78,7 +79,7 @@ bool lies_beside_only(COEDGE const* cross, blend_edge const* edge) {
   blend_edge* beside[2] = {};
   if (ATT_BL_SEG const* before = find_seg_attrib(cross->previous())) before->end_seq_coed(edge->seq, beside[0]);
   if (ATT_BL_SEG const* after = find_seg_attrib(cross->next())) after->start_seq_coed(edge->seq, beside[1]);
-  if (version_at_least(15, 0, 0) && !beside[0] && !beside[1]) return false;
+  if (sheet_must_end_beside_its_edge() && !beside[0] && !beside[1]) return false;
   return std::ranges::all_of(beside, [&](blend_edge const* found) { return !found || found == edge; });
 }
 
@@ -136,7 +137,8 @@ bool bi_blend_vertex(COEDGE const* coedge, ENTITY_LIST const& done, int& n_smoot
   if (!exit) return false;
   if (exit_att->n_sheet_faces() == 0) return n_smooth > 1 || !exit_att->suspended();
   // One that was made already and needs no face here has taken the mark off again.
-  return n_smooth > 1 && (!version_at_least(15, 0, 0) || blended_in_list(coedge->start(), graph_atts()));
+  return n_smooth > 1 &&
+         (!bi_blends_beside_finished_blends_are_marked() || blended_in_list(coedge->start(), graph_atts()));
 }
 
 bool find_bi_blend(COEDGE* coedge, int& n_smooth, EDGE*& first_smooth, ENTITY_LIST& passed,
@@ -160,7 +162,7 @@ bool find_bi_blend(COEDGE* coedge, int& n_smooth, EDGE*& first_smooth, ENTITY_LI
     return true;
   }
 
-  bool const retest = version_at_least(15, 0, 0);
+  bool const retest = bi_blends_are_tested_at_each_vertex();
   bool at_bi_blend = true;
   COEDGE* last = nullptr;
   while (at_bi_blend && exit && exit->edge() != coedge->edge() && between_same_loops(coedge, exit) &&

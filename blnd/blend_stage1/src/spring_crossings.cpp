@@ -8,7 +8,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/geometry/cross_surface.hpp"
 #include "kernel/geometry/extend.hpp"
@@ -78,7 +78,7 @@ bool same_track(curve const& a, curve const& b) {
 QELbox search_box(winged_blend const& wing, FACE const* face) {
   if (!wing.search_box.empty()) return wing.search_box;
   QELinterval const range = wing.spring->param_range();
-  return version_at_least(14, 0, 0) && range.finite() ? wing.spring->bound(range) : get_face_box(face);
+  return wings_are_searched_along_the_spring() && range.finite() ? wing.spring->bound(range) : get_face_box(face);
 }
 
 // The springs may cross beyond the vertex, while the range of a marched one ends there.
@@ -99,7 +99,8 @@ bool on_closed_curve(EDGE const* edge) { return edge->geometry() && edge->geomet
 // Two closed curves that touch may have springs that cross only on stretches that are no part of the edges.
 bool beside_the_edges(curve_surf_list const& hits, COEDGE const* coedge) {
   EDGE const* const winged = coedge->previous()->edge();
-  if (!version_at_least(10, 0, 0) || !on_closed_curve(winged) || !on_closed_curve(coedge->edge())) return false;
+  if (!springs_cross_on_the_edges_themselves() || !on_closed_curve(winged) || !on_closed_curve(coedge->edge()))
+    return false;
   for (curve_surf_int const& hit : records_of(hits)) {
     if (position_on_rel(hit.int_point, winged)) return false;
   }

@@ -18,6 +18,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug_break.hpp"
 #include "kernel/base/kernel_options.hpp"
 
@@ -152,7 +153,7 @@ bool ends_the_run(walk_end const& last) {
 
 bool swallowed_by_vertex_blend(ATTRIB_BLEND const* att) {
   EDGE const* edge = entity_cast<EDGE>(att->owner());
-  if (!edge || !is_ATTRIB_VAR_BLEND(att) || !version_at_least(12, 0, 0)) return false;
+  if (!edge || !is_ATTRIB_VAR_BLEND(att) || !vertex_blends_may_swallow_variable_blends()) return false;
   return std::ranges::any_of(std::array{edge->start(), edge->end()}, [](VERTEX const* vertex) {
     ATTRIB_VBLEND const* blend = find_vblend_attrib(vertex);
     return blend && blend->n_sheet_faces() > 0 && blend->suspended();
@@ -170,15 +171,15 @@ int count_unmade(ENTITY_LIST const& atts) {
 bool forbids_envelopes(ENTITY_LIST const& atts) {
   for (ENTITY const* entry : atts) {
     auto const* blend = entity_cast<ATTRIB_VAR_BLEND>(entry);
-    if (blend && blend->bl_how() == bl_how_roll_on && version_at_least(10, 0, 0)) return true;
+    if (blend && blend->bl_how() == bl_how_roll_on && variable_rounds_may_roll_on()) return true;
   }
-  return version_at_least(14, 0, 0) && holdline_blend_sequence(atts);
+  return holdlines_rule_out_envelopes() && holdline_blend_sequence(atts);
 }
 
 bool entity_blend_may_overcome(int code) {
   return code == BL_SMOOTH_LATERAL ||
-         (version_at_least(11, 0, 0) && (code == BL_CAP_COMPLEX || code == BL_MITRE_AWRY)) ||
-         (version_at_least(16, 0, 0) && code == BL_ILLEGAL_SPINE_FOR_EF);
+         (retries_follow_failed_ends() && (code == BL_CAP_COMPLEX || code == BL_MITRE_AWRY)) ||
+         (retries_follow_a_spine_lost_on_an_edge() && code == BL_ILLEGAL_SPINE_FOR_EF);
 }
 
 // Hands the working list back and leaves no graph behind, however the run ends.
@@ -217,7 +218,7 @@ class stage_one_run {
 BODY* blend_stage_one(ENTITY_LIST& blend_atts, bool pre_process, int* n_failed) {
   bool const no_envelopes = forbids_envelopes(blend_atts);
   option_scope const envelopes(env_srf, 0, no_envelopes);
-  option_scope const graphs(blnd_process_graphs, 1, version_at_least(15, 0, 0));
+  option_scope const graphs(blnd_process_graphs, 1, blends_are_made_by_sequence());
 
   stage_one_run run(blend_atts);
   int failures = 0;

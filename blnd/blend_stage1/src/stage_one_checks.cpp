@@ -14,7 +14,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/boolean/face_splitting.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -58,14 +58,15 @@ bool joined_by_seam(COEDGE const* first, COEDGE const* last) { return last->next
 
 // The side of a sequence whose support it goes all the way round.
 std::optional<bool> encircled_side(blend_seq const& seq) {
-  blend_edge const* last = version_at_least(15, 0, 0) ? seq.last : seq.first;
+  blend_edge const* last = sequences_of_several_edges_may_encircle_a_support() ? seq.last : seq.first;
   for (blend_side const side : {left_side, right_side}) {
     if (joined_by_seam(seq.first->left_coedge(side == right_side), last->left_coedge(side == right_side)) &&
         last->left_coedge(side == left_side)->next() == seq.first->left_coedge(side == left_side)) {
       return side == right_side;
     }
   }
-  if (!version_at_least(15, 0, 0) || start_smooth(seq.first->left_coedge(/*right=*/false))) return {};
+  if (!sequences_of_several_edges_may_encircle_a_support() || start_smooth(seq.first->left_coedge(/*right=*/false)))
+    return {};
   bool in_u = false;
   for (blend_side const side : {left_side, right_side}) {
     if (sup_closed_seam(seq.first, side, in_u)) return side == right_side;
@@ -112,7 +113,8 @@ bool holdline_blend_sequence(ENTITY_LIST const& atts) {
     auto const* blend = entity_cast<ATTRIB_VAR_BLEND>(att);
     if (blend && blend->radius_form() == holdline) return true;
     auto const* between = entity_cast<ATT_BL_VR>(att);
-    if (between && between->left_radius()->type() == VAR_RAD_HOLDLINE && version_at_least(14, 0, 0)) return true;
+    if (between && between->left_radius()->type() == VAR_RAD_HOLDLINE && holdlines_between_entities_count())
+      return true;
   }
   return false;
 }
@@ -174,7 +176,7 @@ void fix_closed_non_periodic1(blend1_data& data, std::unique_ptr<blend_graph>& g
   scoped_entity<LOP_PROTECTED_LIST> pieces(new LOP_PROTECTED_LIST);
   for (blend_edge const* edge : seq->edges()) pieces->add_ent(edge->edge);
   split_opposite(*closed);
-  rebuild_graph(data, graph, pieces->list(), version_at_least(13, 0, 0));
+  rebuild_graph(data, graph, pieces->list(), encircling_blends_find_their_faces_again());
 }
 
 void fix_closed_non_periodic2(blend1_data& data, std::unique_ptr<blend_graph>& graph) {
@@ -192,7 +194,7 @@ void fix_closed_non_periodic2(blend1_data& data, std::unique_ptr<blend_graph>& g
       forget_faces(find_ffblend_attrib(edge));
     }
   }
-  rebuild_graph(data, graph, pieces->list(), version_at_least(10, 0, 4));
+  rebuild_graph(data, graph, pieces->list(), blends_along_a_seam_find_their_faces_again());
 }
 
 void delink_face(FACE* face) { extract_face(face); }

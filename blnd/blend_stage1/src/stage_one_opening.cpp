@@ -19,6 +19,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/copy.hpp"
 #include "kernel/model/queries.hpp"
@@ -105,7 +106,8 @@ blend_seq* only_sequence(blend_graph const& graph) { return graph.seqs && !graph
 
 bool runs_between_two_faces(blend_seq const& seq) {
   if (seq.first == seq.last) return true;
-  return version_at_least(15, 0, 0) && std::ranges::all_of(seq.edges(), [&](blend_edge const* edge) {
+  return sequences_of_several_edges_may_encircle_a_support() &&
+         std::ranges::all_of(seq.edges(), [&](blend_edge const* edge) {
            return edge->left_face(/*right=*/false) == seq.first->left_face(/*right=*/false) &&
                   edge->left_face(/*right=*/true) == seq.first->left_face(/*right=*/true);
          });
@@ -156,7 +158,7 @@ bool share_one_defining_curve(ENTITY_LIST const& atts) {
 }
 
 void prepare_holdline_sequence(blend_seq const& seq, ENTITY_LIST const& atts) {
-  if (version_at_least(14, 0, 0) && !share_one_defining_curve(atts)) return;
+  if (holdlines_need_one_defining_curve() && !share_one_defining_curve(atts)) return;
   ATTRIB_VAR_BLEND* leader = find_var_ffblend_attrib(seq.first->edge);
   if (!leader) return;
   // The leader's curve may be that of an edge of the blank, so it is a copy that is reversed.

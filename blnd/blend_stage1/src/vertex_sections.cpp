@@ -2,7 +2,7 @@
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_geom/cross_curves.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
@@ -127,7 +127,7 @@ std::unique_ptr<segend> analytic_slice_section(leaving_blend const& blend, ffble
   QELposition const& own = slice.contact[blend.from_start() ? blend_left : blend_right].P;
   QELposition const& far = slice.contact[blend.from_start() ? blend_right : blend_left].P;
   std::unique_ptr<segend> section = blend.make_section(own, far, make_slanted_curve(sf, own, far).shape.get());
-  bool const along_axis = !version_at_least(14, 0, 0) && SUR_is_cone(sf);
+  bool const along_axis = !analytic_surfaces_are_cut_alike() && SUR_is_cone(sf);
   place_on_spine(*section, spine.t, spine.point, along_axis ? as<cone>(sf).base.normal : spine.tangent);
   return section;
 }
@@ -164,7 +164,7 @@ std::unique_ptr<segend> make_end_slice_section(leaving_blend const& blend, ffble
                                                v_bl_contacts const& slice) {
   if (!geom->blend_surf) return nullptr;
   surface const& sf = *geom->blend_surf;
-  bool const analytic = version_at_least(14, 0, 0) ? !SUR_is_spline(sf) : SUR_is_cone(sf);
+  bool const analytic = analytic_surfaces_are_cut_alike() ? !SUR_is_spline(sf) : SUR_is_cone(sf);
   std::unique_ptr<segend> section =
       analytic ? analytic_slice_section(blend, *geom, slice) : spline_slice_section(blend, sf, slice);
   if (!section) return nullptr;

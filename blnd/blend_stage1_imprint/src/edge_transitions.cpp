@@ -8,8 +8,8 @@
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -189,7 +189,7 @@ std::vector<bl_ent_list> blend_int_edge::options_at_vertex(bool side, bool conve
   if (onward) return options;
 
   auto const* blend = entity_cast<ATT_BL_ENT>(support()->blend);
-  if (version_at_least(16, 0, 0) && blend && blend->parent_seq() &&
+  if (springs_turn_at_vertices_only_where_smooth() && blend && blend->parent_seq() &&
       !smooth(size, NULL_REF, size * res_near_tangent.value())) {
     return options;
   }

@@ -8,8 +8,8 @@
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/size_accumulator.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -89,7 +89,7 @@ bool blend_int_face::at_scar() const {
 
 ENTITY* blend_int_face::tolerant() const {
   if (ENTITY* found = blend_int::tolerant()) return found;
-  return version_at_least(12, 0, 0) && is_TCOEDGE(coedge_) ? coedge_->edge() : nullptr;
+  return contacts_on_tolerant_coedges_are_tolerant() && is_TCOEDGE(coedge_) ? coedge_->edge() : nullptr;
 }
 
 COEDGE* blend_int_face::capping_coed(bool side, opt_ref<double> t) const {
@@ -98,10 +98,10 @@ COEDGE* blend_int_face::capping_coed(bool side, opt_ref<double> t) const {
     return side && ffi_.leaving && ffi_.entering == ffi_.leaving->partner() ? ffi_.leaving : ffi_.entering;
   }
 
-  // Older versions cap a spring that runs against the boundary on the face beyond it.
   COEDGE* own = side ? ffi_.leaving : ffi_.entering;
   bool const along_boundary = (side != support()->reversed ? ffi_.before : ffi_.after) == cont_on;
-  if (!version_at_least(16, 0, 0) && along_boundary && tangency_of_sheet(*this) == tang_against && own->partner()) {
+  if (!springs_against_the_boundary_end_on_it() && along_boundary && tangency_of_sheet(*this) == tang_against &&
+      own->partner()) {
     COEDGE* beyond = side ? own->partner()->next() : own->partner()->previous();
     t.set(side ? edge_param_at_start(beyond) : edge_param_at_end(beyond));
     return beyond;
@@ -126,7 +126,7 @@ void blend_int_face::make_intercept(intercept& result, blend_end end, intercept_
     result.stays_in_face = in_or_on(interior_before()) && in_or_on(interior_after());
     if (result.stays_in_face && choice.use_partner && result.coedge()) result.si_ent = result.coedge()->partner();
   } else {
-    bool const outside = version_at_least(14, 0, 0) && ffi_.before == cont_out && ffi_.after == cont_out;
+    bool const outside = contacts_may_lie_outside_their_face() && ffi_.before == cont_out && ffi_.after == cont_out;
     bl_par_info const where = support()->param(point(), param());
     result =
         intercept(point(), support()->lateral_face(), null_unitvec,

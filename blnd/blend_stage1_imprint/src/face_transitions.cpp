@@ -10,6 +10,7 @@
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -25,7 +26,7 @@ constexpr double allowed_shift = 0.9;
 constexpr double older_allowed_shift = 1.0 / 3.0;
 constexpr double least_angle_in_resnor = 10.0;
 
-bool compares_by_surfaces() { return version_at_least(15, 0, 0) || bl_new_technology.on(); }
+bool compares_by_surfaces() { return transitions_compare_surfaces() || bl_new_technology.on(); }
 
 // A point of a face, with the face's own normal.
 class face_point {
@@ -78,7 +79,7 @@ bool is_tangent(EDGE* edge, double t) {
 }
 
 double transition_tolerance(EDGE* edge, double t) {
-  bool const lenient = bl_tol_hot.count() == 1 || (version_at_least(15, 0, 0) && is_tangent(edge, t));
+  bool const lenient = bl_tol_hot.count() == 1 || (tangent_edges_are_crossed_leniently() && is_tangent(edge, t));
   return lenient ? res_near_tangent.value() : no_tolerance;
 }
 

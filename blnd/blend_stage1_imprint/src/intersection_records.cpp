@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "blnd/blend_util_geom/vertex_walks.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -88,7 +88,7 @@ void bl_set_efint(QELposition const& pos, FACE* face, COEDGE* coedge, double t, 
   EDGE* edge = coedge->edge();
   auto hit = std::make_unique<curve_surf_int>(nullptr, pos, t, before, after);
   hit->surf_param = uv;
-  if (version_at_least(13, 0, 5) || version_between({12, 1, 0}, {13, 0, 0})) {
+  if (records_are_as_tolerant_as_their_edge()) {
     hit->tolerance = std::max(QELresabs, edge->get_tolerance());
   }
   double const step = edge_resolution(edge, t);

@@ -2,8 +2,8 @@
 
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -98,7 +98,7 @@ COEDGE* ATT_BL_SEG::seq_coed(blend_end end, blend_seq const* seq, opt_ref<blend_
 
 bool ATT_BL_SEG::was_split_at_end(ENTITY const* piece) const {
   COEDGE const* own = coedge();
-  if (version_at_least(13, 0, 2) && own->next() != own->previous()) {
+  if (split_coedges_follow_their_loop() && own->next() != own->previous()) {
     if (piece == own->next()) return true;
     if (piece == own->previous()) return false;
   }
@@ -125,7 +125,7 @@ void ATT_BL_SEG::split_owner(ENTITY* piece) {
 }
 
 void ATT_BL_SEG::merge_owner(ENTITY* other, bool delete_owner) {
-  if (delete_owner && version_at_least(10, 0, 4)) move(other);
+  if (delete_owner && merged_edges_keep_their_contacts()) move(other);
 }
 
 void ATT_BL_SEG::debug_ent(FILE* file) const {

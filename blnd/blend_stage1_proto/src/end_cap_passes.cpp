@@ -8,6 +8,7 @@
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -231,7 +232,7 @@ bool advance(contact_pair& pair, pass_progress& progress, bl_point_curve const* 
 
   pair = next;
   if (periodic && pair[0] && progress.last_passed && *pair[0] == *progress.last_passed) return false;
-  return (pair[0] && pair[1]) || !version_at_least(12, 0, 5);
+  return (pair[0] && pair[1]) || !end_caps_need_both_contacts();
 }
 
 }  // namespace qel

@@ -6,7 +6,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/imprint_utilities.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/linking.hpp"
@@ -43,7 +43,7 @@ class end_trimmer {
     for (int step = 0; step < max_loop_steps; ++step) {
       if (is_end_cap(find_seg_attrib(at_))) {
         if (!trim_end_cap()) return false;
-      } else if (version_at_least(11, 0, 0)) {
+      } else if (pointed_side_caps_are_trimmed()) {
         trim_pointed_side_cap();
       }
       at_ = at_->next();

@@ -10,6 +10,7 @@
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/euler.hpp"
@@ -33,7 +34,7 @@ support_entity const* support_touched(COEDGE const* coedge) {
   ATT_BL_SEG const* corner = find_seg_attrib(coedge->start());
   if (!before || is_spring_edge(before) || !corner) return nullptr;
   blend_int const* contact = corner->start();
-  bool const touches = contact->marked() || (version_at_least(14, 0, 0) && contact->boundary()) ||
+  bool const touches = contact->marked() || (boundary_contacts_touch_their_face() && contact->boundary()) ||
                        in_or_on(contact->global_before()) || in_or_on(contact->global_after());
   return touches ? segment->support() : nullptr;
 }
@@ -178,7 +179,7 @@ struct face_judge {
     auto const is_free = [](bl_end_condition cond) { return cond == bl_end_open || cond == bl_end_unknown; };
     if (is_free(start_cond) && is_free(end_cond)) return true;
     if (!edge) return false;
-    bool const allowed = version_at_least(14, 0, 0) && one_face_serves_ring(*edge->seq);
+    bool const allowed = one_face_may_serve_a_whole_ring() && one_face_serves_ring(*edge->seq);
     QEL_TRACE(nblend_module_header, 40, "\nsingle periodic face %s for this sequence\n",
               allowed ? "allowed" : "not allowed");
     if (allowed) suspend_rest_of_ring(edge);

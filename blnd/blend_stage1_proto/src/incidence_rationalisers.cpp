@@ -3,7 +3,7 @@
 #include "blnd/blend_attrib/blend_kinds.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -20,9 +20,10 @@ bool in_self_mitred_sequence(ATTRIB_BLEND* att) {
 blend_joint::type blend_single_rationaliser::rationalise(cross_transition& transition) const {
   blend_int const* first = rail_.contact(false);
   blend_int const* second = rail_.contact(true);
-  bool const allowed = version_at_least(15, 0, 0)
-                           ? !in_self_mitred_sequence(second->support()->blend)
-                           : version_at_least(14, 0, 0) && end_ != bl_end_mitred && rail_.blend_type != bl_type_chamfer;
+  bool const allowed =
+      single_contacts_may_roll_on_at_mitres()
+          ? !in_self_mitred_sequence(second->support()->blend)
+          : single_contacts_may_roll_on() && end_ != bl_end_mitred && rail_.blend_type != bl_type_chamfer;
   std::optional<bool> const side = rail_.present_side();
   if (!allowed || !side || same_point(first->point(), second->point()) || !is_FACE(first->support()->entity) ||
       !is_FACE(second->support()->entity)) {

@@ -10,7 +10,7 @@
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
 #include "blnd/blend_stage1_proto/src/roll_on_tests.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -66,7 +66,7 @@ bool blend_incidence::end_allows_rollon(bl_end_condition end, blend_edge const* 
 
 blend_incidence::verdict blend_incidence::classify(bl_end_condition end, blend_edge const* edge, bool seq_flag,
                                                    blend_incidence const& other, bl_ent_list*& chosen) const {
-  if (!options || (version_at_least(15, 0, 0) && !end_allows_rollon(end, edge, seq_flag, other))) return no_rollon;
+  if (!options || (roll_on_depends_on_the_end() && !end_allows_rollon(end, edge, seq_flag, other))) return no_rollon;
   bl_ent_list* option = options->is_cap() ? face_rollon(options) : options;
   auto const* face = option ? entity_cast<FACE>(option->entity) : nullptr;
   if (options->is_cap() && (!face || !test_rollon_curvature(corner.contact, corner.in, face, option->par.uv, false))) {

@@ -13,7 +13,7 @@
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_stage1_protoend_mitring/biblend_supports.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -124,7 +124,7 @@ blend_int const* end_of_mitre_stretch(blend_int const* point, COEDGE const* foun
 bool lies_on_wanted_part(blend_int const* contact, FACE const* face) {
   COEDGE const* found = locate(contact, face);
   ATT_BL_SEG const* segment = find_seg_attrib(found);
-  return found && !(version_at_least(14, 0, 0) && runs_along(segment) && segment->remote);
+  return found && !(remote_stretches_hold_no_mitre() && runs_along(segment) && segment->remote);
 }
 
 // Whether the square cut starts from the start of the end cap or from its end; nothing if that cannot be told.
@@ -180,8 +180,9 @@ bool cut_end_square(COEDGE* coedge, bl_point_curve const* spine, bool convex) {
                                               cap->contact(*from_start ? at_end : at_start)->support(), spine),
                       face, out);
   if (!in) return true;
-  COEDGE* landing = version_at_least(14, 0, 0) ? landing_at_end_of_run(in, cap, *from_start ? at_start : at_end)
-                                               : landing_beside(in, out, *from_start ? at_start : at_end);
+  COEDGE* landing = square_cuts_pass_all_like_springs()
+                        ? landing_at_end_of_run(in, cap, *from_start ? at_start : at_end)
+                        : landing_beside(in, out, *from_start ? at_start : at_end);
   blend_int* far = segment_of(landing)->end();
   return *from_start ? split_at_blend_ints_and_delete(cap->start(), coedge->previous(), coedge, far, landing,
                                                       landing->next(), convex)
@@ -228,7 +229,7 @@ bool make_periodic_mitre_endcaps(FACE* face, bool convex, support_entity* suppor
 
 void final_ghastly_mitre_hacks(FACE* face, bl_point_curve const* spine, bool convex, bool start_mitred,
                                bool end_mitred) {
-  if (!version_at_least(15, 0, 0)) return cut_mitred_ends_square(face, spine, convex, start_mitred, end_mitred);
+  if (!mitres_delay_side_caps()) return cut_mitred_ends_square(face, spine, convex, start_mitred, end_mitred);
   if (start_mitred) mark_delayed_sidecaps(face, spine, at_start);
   if (end_mitred) mark_delayed_sidecaps(face, spine, at_end);
 }

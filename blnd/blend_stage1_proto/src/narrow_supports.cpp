@@ -14,7 +14,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 
 namespace qel {
@@ -30,13 +30,13 @@ bool is_single(blend_edge const* edge) { return !edge->prev && !edge->next; }
 bool is_blended(COEDGE const* coedge) { return find_ffblend_attrib(coedge->edge()) != nullptr; }
 
 bool may_be_replaced(ATTRIB_FFBLEND const* att, blend_edge const* edge) {
-  if (!version_at_least(13, 0, 0) || !edge || !att->support_stack()) return false;
+  if (!narrow_supports_show_in_the_proto_face() || !edge || !att->support_stack()) return false;
   if (!att->ent_ent_blend_implemented() || has_stop(*att)) return false;
   for (blend_end end : {at_start, at_end}) {
     if (edge->start_special_endcap(end == at_end) || edge->start_cond_actual(end == at_end) == bl_end_vertex_blend)
       return false;
   }
-  return version_at_least(15, 0, 0) || !var_blend_sequence(edge->seq);
+  return variable_blends_may_be_replaced() || !var_blend_sequence(edge->seq);
 }
 
 ATT_BL_ENT_ENT* make_replacement(ATTRIB_FFBLEND* att, FACE* proto_face, blend_edge* edge, support_entity const* narrow,
@@ -59,7 +59,7 @@ bool only_grazes(blend_int const* contact) {
 
 bool touches_support(blend_int const* contact) {
   if (only_grazes(contact)) return false;
-  return (version_at_least(14, 0, 0) && contact->boundary()) || in_or_on(contact->global_before()) ||
+  return (boundary_contacts_touch_their_face() && contact->boundary()) || in_or_on(contact->global_before()) ||
          in_or_on(contact->global_after());
 }
 

@@ -6,8 +6,8 @@
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/maths.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
@@ -76,12 +76,15 @@ bool ends_spring_edge(blend_int const* from, blend_int const* contact, bool back
 
   bl_containment const before = contact->global_before();
   bl_containment const after = contact->global_after();
-  if (version_at_least(16, 0, 0)) return contact->interior_boundary() || before != bl_cont_on || after != bl_cont_on;
+  if (springs_split_where_they_meet_or_leave_the_boundary())
+    return contact->interior_boundary() || before != bl_cont_on || after != bl_cont_on;
 
   if (!in_or_on(before) || !in_or_on(after) || (before == bl_cont_in && after == bl_cont_in)) return true;
   bool const along_boundary = (backward ? from->global_before() : from->global_after()) == bl_cont_on &&
                               (backward ? after : before) == bl_cont_on;
-  COEDGE const* coedge = along_boundary && version_at_least(14, 0, 0) ? contact->sequence_coed(entering_side) : nullptr;
+  COEDGE const* coedge = along_boundary && springs_along_a_closed_edge_split_at_its_vertex()
+                             ? contact->sequence_coed(entering_side)
+                             : nullptr;
   return coedge && coedge->start() == coedge->end();
 }
 
@@ -93,7 +96,7 @@ double entity_tolerance(ENTITY const* entity) {
 }
 
 double contact_tolerance(blend_int const* contact) {
-  return version_at_least(10, 4, 0) ? entity_tolerance(contact->tolerant()) : 0.0;
+  return sheet_vertices_are_as_tolerant_as_contacts() ? entity_tolerance(contact->tolerant()) : 0.0;
 }
 
 VERTEX* make_vertex(blend_int const* contact, bool tolerant) {
@@ -153,7 +156,7 @@ class boundary_builder {
     add_edge(start, end, support->point_curve->cur(), support->reversed);
 
     auto const* segment = new ATT_BL_SEG(last_, from, to, convexity_);
-    bool const name_end = start == end && version_at_least(13, 0, 0) && !from->change();
+    bool const name_end = start == end && rings_are_named_for_the_contact_that_closes_them() && !from->change();
     new ATT_BL_SEG(start, name_end ? to : from, nullptr, convexity_);
     new ATT_CAP_INFO(last_->partner(), segment->outside() ? nullptr : support->lateral_face(), /*univex=*/false,
                      /*external=*/true);
@@ -175,7 +178,7 @@ class boundary_builder {
     VERTEX* end = first_vertex_near(to, QELresabs);
     add_edge(start, end ? end : make_vertex(to, false), nullptr, false);
     new ATT_BL_SEG(last_, from, to, convexity_);
-    if (!version_at_least(13, 0, 0) || !find_seg_attrib(start, from->support())) {
+    if (!vertices_refer_to_each_support_once() || !find_seg_attrib(start, from->support())) {
       new ATT_BL_SEG(start, from, nullptr, convexity_);
     }
     new ATT_CAP_INFO(last_->partner(), nullptr, /*univex=*/false, /*external=*/true);
@@ -224,7 +227,7 @@ FACE* make_proto_blend_face(support_entity* supports, surface const& blend_surfa
   auto* face = new FACE;
   auto* body = new BODY(new LUMP(new SHELL(face)));
   if (!has_enough_contacts(supports)) return face;
-  if (version_at_least(14, 0, 0) && has_neighbour(edge) && periodic_on_face(supports) &&
+  if (closed_springs_open_beside_a_neighbour() && has_neighbour(edge) && periodic_on_face(supports) &&
       periodic_on_face(supports->next())) {
     open_periodic_springs(supports, supports->next(), spine);
   }

@@ -7,6 +7,7 @@
 #include "blnd/blend_stage1_proto/intercept_finders.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -74,7 +75,7 @@ std::vector<COEDGE*> ring_from(COEDGE const* coedge, bool forward) {
 
 SHELL* proto_shell(BODY const* proto_body) { return proto_body->lump() ? proto_body->lump()->shell() : nullptr; }
 
-bool consistent_capping() { return bl_consistent_cap.on() && version_at_least(16, 0, 0); }
+bool consistent_capping() { return bl_consistent_cap.on() && missing_contacts_are_told_by_the_springs(); }
 
 int trace_detail() { return nblend_module_header.at_least(40) ? 3 : 2; }
 

@@ -10,6 +10,7 @@
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -126,7 +127,8 @@ class proto_blend_face_rf : cap_rf {
     bool const start_mitred = request_.start_cond == bl_end_mitred;
     bool const end_mitred = request_.end_cond == bl_end_mitred;
     if (periodic_blend(supports_[0])) {
-      if (start_mitred && end_mitred && version_at_least(15, 0, 0)) estimate_remote_regions(ends);
+      if (start_mitred && end_mitred && rings_mitred_with_themselves_find_their_far_parts())
+        estimate_remote_regions(ends);
       mark_remote_regions(ends);
       make_periodic_mitre_endcaps(face_, convex, supports_[0], supports_[1], start_mitred, end_mitred);
     } else {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "blnd/blend_attrib/ends_in_loops.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
@@ -128,8 +129,8 @@ class proto_segmenter {
     }
     trace_imprints(20, "\nImprints initially are:");
 
-    if (graph_edge_ && version_at_least(13, 0, 0)) clean_up_pointy_end_intercepts(edge_, left_, right_, geom_);
-    if (use_edge_ && version_at_least(11, 0, 0) && springs_outrun_edge()) {
+    if (graph_edge_ && springs_meet_at_pointed_ends()) clean_up_pointy_end_intercepts(edge_, left_, right_, geom_);
+    if (use_edge_ && springs_stop_with_an_open_edge() && springs_outrun_edge()) {
       handle_periodic_blfaces_for_nonperiodic_edges(graph_edge_, left_, right_);
     }
   }
@@ -172,7 +173,7 @@ class proto_segmenter {
   // Where the sections at both ends are known and clear of the boundaries of the supports, the face need not be built
   // any longer, only to be cut there.
   std::vector<spring_stretch> known_stretches() {
-    if (!version_at_least(14, 0, 0)) return {};
+    if (!proto_faces_are_made_to_length()) return {};
     for (proto_end* end : {&start_, &end_}) {
       if (!end->section || end->section->tolerant()) return {};
     }
@@ -206,7 +207,7 @@ class proto_segmenter {
     cut_at_section(end_);
     cut_at_stop(start_);
     cut_at_stop(end_);
-    if (use_edge_ && version_between({11, 0, 0}, {14, 0, 0})) {
+    if (use_edge_ && ends_at_two_faces_are_prepared()) {
       modify_blface_for_twofacecap(geom_, graph_edge_, left_, right_, spine_.get(), start_.section, end_.section,
                                    face_);
     }
@@ -264,11 +265,10 @@ class proto_segmenter {
   }
 
   bool collapsed(bool open) {
-    if (!version_between({10, 0, 0}, {13, 0, 0}) || !degenerate_face_unlikely_to_suceed_as_FFBLEND(face_, att_)) {
+    if (!narrow_supports_show_by_a_collapsed_face() || !degenerate_face_unlikely_to_suceed_as_FFBLEND(face_, att_)) {
       return false;
     }
-    // A neighbour may yet close the open end, so the first attempt is no failure.
-    bool const may_wait = version_at_least(10, 0, 3) && open && att_->attempt_count() <= 0;
+    bool const may_wait = collapsed_open_faces_get_a_second_try() && open && att_->attempt_count() <= 0;
     if (!may_wait) att_->set_error_mess(BL_NARROW_SUPPORT);
     return true;
   }
@@ -309,7 +309,7 @@ class proto_segmenter {
   }
 
   void finish_faces(bool was_ring) {
-    if (bl_tol_hot.on() && version_at_least(13, 0, 0)) make_tolerant_pointy_ends(body_.get(), att_);
+    if (bl_tol_hot.on() && pointed_ends_may_be_tolerant()) make_tolerant_pointy_ends(body_.get(), att_);
     if (was_ring) merge_shared_endcaps(body_.get());
     double t = 0.0;
     prop_result const prop = add_prop_to_face(body_.get(), left_, right_, surface_, spine_.get(), blend_type_, convex_,

@@ -26,7 +26,7 @@
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
@@ -131,7 +131,7 @@ class open_cross_curve {
       return false;
     }
 
-    if (runs_into_mitre()) make(1, version_at_least(14, 0, 0) ? bl_end_mitred : bl_end_closed);
+    if (runs_into_mitre()) make(1, rolled_on_blends_end_in_the_mitre() ? bl_end_mitred : bl_end_closed);
     if (ends_beside_own_edge()) make(2, bl_end_open);
     if (condition_ == bl_end_closed && rolls_onto<EDGE>() && may_continue_over_edge()) {
       if (remove) {
@@ -141,7 +141,9 @@ class open_cross_curve {
       make(3, bl_end_closed);
     }
     if (condition_ == bl_end_closed && marked_ && rolls_onto<FACE>() && may_continue_over_face()) {
-      make(3, version_at_least(15, 0, 0) ? onward_edge()->start_cond(sequence_end_ == at_end) : bl_end_closed,
+      make(3,
+           rolled_on_blends_end_as_the_next_edge_does() ? onward_edge()->start_cond(sequence_end_ == at_end)
+                                                        : bl_end_closed,
            onward_edge());
       if (onward_blend() && onward_blend()->attempt_count() > 0) onward_blend()->suspend();
     }
@@ -187,7 +189,7 @@ class open_cross_curve {
 
   bool runs_into_mitre() const {
     if (condition_ != bl_end_mitred || (!edge_before_ && !edge_after_)) return false;
-    if (!version_at_least(15, 0, 0) && !rolls_onto<EDGE>()) return false;
+    if (!faces_may_lead_into_a_mitre() && !rolls_onto<EDGE>()) return false;
 
     for (COEDGE const* leaving : fan_from(coedge_leaving(edge_->edge, end_), false).coedges) {
       auto* other = entity_cast<ATTRIB_FFBLEND>(blended_in_list(leaving->edge(), *graph_->all_imp_atts()));
@@ -206,7 +208,7 @@ class open_cross_curve {
     if (!crossed) return false;
     if (!crossed->partner()) return true;
     return crossed->partner()->face() == beyond &&
-           (!version_at_least(14, 0, 0) || segment_->contact(opposite(end))->support()->entity == far);
+           (!the_other_blend_is_known_by_both_supports() || segment_->contact(opposite(end))->support()->entity == far);
   }
 
   bool ends_beside_own_edge() const {
@@ -222,7 +224,7 @@ class open_cross_curve {
   bool may_continue_over_edge() const {
     ATTRIB_FFBLEND* onward = onward_blend();
     if (!onward) return false;
-    if (version_at_least(13, 0, 0)) {
+    if (rolling_over_an_edge_must_be_possible()) {
       for (blend_end end : {at_start, at_end}) {
         if (rolls_onto<EDGE>(end) && !edge_rollon_possible(segment_, end, edge_)) return false;
       }
@@ -232,10 +234,9 @@ class open_cross_curve {
     return onward->n_sheet_faces() > 0 && !(edge_->corner(sequence_end_) && bl_edge_mid_smooth(rolled_over));
   }
 
-  // The older versions do not roll on towards a mitre before any blend on the way there has been made.
   bool may_continue_over_face() const {
     blend_edge const* last = onward_edge();
-    if (!last || version_at_least(15, 0, 0) || !edge_->seq->last) return last != nullptr;
+    if (!last || faces_may_lead_into_a_mitre() || !edge_->seq->last) return last != nullptr;
     for (blend_edge const* edge = last; edge; edge = edge->neighbour(sequence_end_)) {
       ATTRIB_FFBLEND const* blend = find_ffblend_attrib(edge->edge);
       if (blend && blend->attempt_count() > 0 && blend->error_mess() == 0) return true;
@@ -321,7 +322,8 @@ bool is_open_cross_curve(COEDGE const* coedge) {
 double largest_radius(ATTRIB_FFBLEND* att, blend_side side) {
   if (auto const* round = entity_cast<ATTRIB_CONST_ROUND>(att)) return round->radius();
   auto* variable = entity_cast<ATTRIB_VAR_BLEND>(att);
-  return variable && version_at_least(14, 0, 0) ? var_extremum_radius(variable, side, true) : 0.0;
+  return variable && variable_blends_are_compared_by_their_largest_radius() ? var_extremum_radius(variable, side, true)
+                                                                            : 0.0;
 }
 
 }  // namespace
@@ -372,7 +374,7 @@ void make_new_att(ATT_BL_SEG* segment, blend_edge* edge, blend_side side, bl_end
 bool supported_rollon_att(ATTRIB_FFBLEND* att) {
   if (!att) return false;
   return get_blend_type(att) == bl_type_round ||
-         (version_at_least(10, 0, 0) && is_a<ATTRIB_VAR_BLEND>(att) && att->is_circular());
+         (variable_rounds_may_roll_on() && is_a<ATTRIB_VAR_BLEND>(att) && att->is_circular());
 }
 
 bool degenerate_blend_geometry(ATTRIB_FFBLEND* att) {

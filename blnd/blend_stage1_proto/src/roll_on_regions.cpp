@@ -8,7 +8,7 @@
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 
 namespace qel {
 
@@ -117,7 +117,7 @@ ATT_BL_ENT_ENT* bl_ffblend_rollon_info::suggestion(blend_int_marker const& marke
 
 bl_ffblend_rollon_info bl_complete_rollon_blend_region(ATTRIB_FFBLEND* att, blend_edge* edge,
                                                        support_entity const* narrow) {
-  if (!version_at_least(14, 0, 0) && has_point_spring(att)) return {};
+  if (!blends_may_roll_on_from_a_point() && has_point_spring(att)) return {};
   COEDGE* coedge = side_coedge(edge->edge, narrow && narrow->entity == att->left_face() ? left_side : right_side);
   return {bl_rollon_blend_region_at_end(coedge, /*at_start=*/true, edge->seq),
           bl_rollon_blend_region_at_end(coedge, /*at_start=*/false, edge->seq)};

@@ -15,8 +15,8 @@
 #include "blnd/blend_stage1_protoend_capping/capping_driver.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/ranges.hpp"
@@ -55,7 +55,8 @@ bool accepts_mate(ATT_BL_SEG* cross, COEDGE const* mate) {
       distance(coedge->end()->position(), mate->start()->position()) <= QELresabs) {
     return true;
   }
-  bool const tolerant_allowed = bl_tol_hot.on() && (version_at_least(13, 0, 0) || bl_tol_hot.count() == 1);
+  bool const tolerant_allowed =
+      bl_tol_hot.on() && (near_tangent_blends_join_with_tolerance() || bl_tol_hot.count() == 1);
   ATT_BL_SEG* other = find_seg_attrib(mate);
   if (!tolerant_allowed || !near_tangent_mates(cross, other)) return false;
   cross->near_tangent_mate = other->near_tangent_mate = true;

@@ -9,7 +9,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/imprint_utilities.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/topology/adjacency.hpp"
@@ -250,7 +250,8 @@ bool cut_back_side(cut_coedges& cut, corner const& first, corner const& second, 
   if (behind_first.in_one_loop() && behind_second.in_one_loop()) {
     LOOP const* front = first.before->loop();
     if (behind_first.arriving->loop() == front || behind_second.arriving->loop() == front) sys_error(BL_INTERNAL_ERR);
-  } else if (!version_at_least(15, 0, 0) || !settle_in_back_face(behind_first) || !settle_in_back_face(behind_second)) {
+  } else if (!blend_faces_may_be_cut_beside_finished_ones() || !settle_in_back_face(behind_first) ||
+             !settle_in_back_face(behind_second)) {
     return false;
   }
 
@@ -278,9 +279,9 @@ cut_coedges cut_between(corner first, corner second, bool convex, split_mode mod
       return {};
     }
   }
-  if (already_joined && !(force && version_at_least(11, 0, 0))) return relabel_existing(first, second, convex);
+  if (already_joined && !(force && existing_sections_may_be_cut_anew())) return relabel_existing(first, second, convex);
 
-  if (version_at_least(14, 0, 2)) reject_vanishing_section(first, second);
+  if (rounds_within_their_tolerance_are_refused()) reject_vanishing_section(first, second);
   std::array const fans{kept_fans(first.vertex()), kept_fans(second.vertex())};
   cut_coedges cut = cut_blend_side(first, second, convex);
   if (mode == split_and_mark) segment_of(cut.opposite)->lose_flag = true;

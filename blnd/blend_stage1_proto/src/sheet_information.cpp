@@ -17,7 +17,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -92,7 +92,7 @@ cap_preferred_end end_preferred_by_loops(EDGE const* blended, intercept const& f
 
   double const mean = 0.5 * (from_distance + to_distance);
   bool const undecided = mean > QELresabs && std::fabs(from_distance - to_distance) < nearly_equal_fraction * mean;
-  if (!undecided || !version_at_least(15, 0, 0)) return cap_prefer_neither;
+  if (!undecided || !corners_decide_between_equal_starts()) return cap_prefer_neither;
   return end_preferred_by_corner(blended, from.coedge(), to.coedge());
 }
 
@@ -148,7 +148,7 @@ side_cap_end describe_side_cap_end(ATT_BL_SEG const* cap, blend_end which_end) {
 bool record_crossed_edges(VERTEX* vertex, face_face_int const& crossing, COEDGE* key_coedge) {
   if (!crossing.entering) return false;
   auto const runs_along_coedge = [&](bool entering) {
-    if (version_at_least(16, 0, 0) || crossing.tang == tang_cross) return false;
+    if (crossed_edges_are_recorded_even_along_a_spring() || crossing.tang == tang_cross) return false;
     return (entering == (crossing.tang == tang_with) ? crossing.before : crossing.after) == cont_on;
   };
   bool recorded = false;
@@ -195,7 +195,7 @@ void munge_attributes(FACE* face, ffsegment* segment, COEDGE* start_rel_coedge, 
                       bl_end_condition start_cond, bl_end_condition end_cond, ENTITY_LIST& del_list) {
   ATTRIB_FFBLEND const* blend = segment->ffbl_attrib;
   EDGE* edge = blend->blended_edge();
-  bool const keyed = edge && version_at_least(14, 0, 0) && springs_keep_to_edge(face, edge);
+  bool const keyed = edge && vertices_refer_to_their_side_of_the_edge() && springs_keep_to_edge(face, edge);
 
   for (COEDGE const* coedge : coedges_of(face)) {
     ATT_BL_SEG const* own = find_seg_attrib(coedge);
@@ -243,7 +243,7 @@ bool attach_endcap_atts(ATT_BL_SEG const* cap, EDGE* blended_edge, ffsegment* se
   }
 
   intercept from, to;
-  if (version_at_least(14, 0, 0)) {
+  if (caps_may_end_on_any_support()) {
     cap->start()->make_intercept(from, at_start, {.capping = true, .use_shadow = true});
     cap->end()->make_intercept(to, at_end, {.capping = true, .use_shadow = true});
   } else if (as_face_contact(cap->start()) && as_face_contact(cap->end())) {
@@ -349,7 +349,8 @@ intercept make_incpt(blend_int_face const* contact, bool entering) {
   if (COEDGE* shadow = contact->shadow_capping_coed(NULL_REF, t)) {
     return intercept(shadow, contact->point(), by_sense_of(shadow, t), null_unitvec, false);
   }
-  bool const outside = version_at_least(14, 0, 0) && crossing.before == cont_out && crossing.after == cont_out;
+  bool const outside =
+      contacts_may_lie_outside_their_face() && crossing.before == cont_out && crossing.after == cont_out;
   return intercept(contact->point(), contact->support()->lateral_face(), null_unitvec, NULL_REF, !outside);
 }
 

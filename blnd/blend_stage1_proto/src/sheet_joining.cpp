@@ -6,7 +6,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -217,7 +217,7 @@ bool join_sheet_faces_w_coeds_different_loops(COEDGE* first, COEDGE* second, ENT
   if (before_first != first && after_second != first) zip(before_first, after_second, true);
   if (after_first != first && before_second != first) zip(before_second, after_first, false);
 
-  if (version_at_least(15, 0, 0)) {
+  if (joined_edges_are_trimmed()) {
     refer_pcurves_to_own_curve(first->edge());
     trim_edge_geom(first->edge());
   }

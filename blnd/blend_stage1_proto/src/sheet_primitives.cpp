@@ -9,7 +9,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -275,7 +275,7 @@ bool run_together(COEDGE const* a, COEDGE const* b) {
   if (same_point(middle, edge_mid_pos(other))) return true;
 
   // The two arcs into which a closed curve is cut have their ends and their curve in common.
-  bool const distinguish_arcs = version_at_least(10, 0, 0);
+  bool const distinguish_arcs = halves_of_a_closed_curve_are_told_apart();
   QELposition foot;
   double const t = other_path->point_perp(middle, foot, NULL_REF, b->param_range().mid_pt());
   if (same_point(foot, middle) && (!distinguish_arcs || b->param_range() >> t)) return true;
@@ -361,8 +361,9 @@ bool coinc(COEDGE const* a, COEDGE const* b) {
 
 bool same_vertex_position(VERTEX const* a, VERTEX const* b) {
   auto const reach = [](VERTEX const* vertex) {
-    return is_TVERTEX(vertex) && version_at_least(13, 0, 0) ? std::max(vertex->get_tolerance(), 0.5 * QELresabs)
-                                                            : 0.5 * QELresabs;
+    return is_TVERTEX(vertex) && sheet_vertices_match_within_their_tolerance()
+               ? std::max(vertex->get_tolerance(), 0.5 * QELresabs)
+               : 0.5 * QELresabs;
   };
   return same_point(a->position(), b->position(), reach(a) + reach(b));
 }

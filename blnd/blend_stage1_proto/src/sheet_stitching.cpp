@@ -9,7 +9,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -105,7 +105,7 @@ void join_points(COEDGE const* coedge, COEDGE const* mate) {
   COEDGE *leaving = arriving->next(), *mate_leaving = mate_arriving->next();
 
   std::vector<EDGE*> edges = {arriving->edge(), leaving->edge()};
-  if (version_at_least(12, 0, 6)) edges = edges_around(going);
+  if (all_edges_move_with_a_joined_vertex()) edges = edges_around(going);
   move_edge_ends(edges, going, kept);
   link_coedges(arriving, mate_leaving);
   link_coedges(mate_arriving, leaving);
@@ -131,7 +131,8 @@ bool sections_differ(ATT_BL_SEG const* joining, ATT_BL_SEG const* staying) {
   double const tolerance = 0.5 * QELresabs;
   double const width = distance(staying->start()->point(), staying->cross_spine_pos());
   return distance(staying->start()->point(), joining->end()->point()) > tolerance ||
-         (version_at_least(14, 0, 0) && distance(staying->end()->point(), joining->start()->point()) > tolerance) ||
+         (both_ends_of_a_joint_are_compared() &&
+          distance(staying->end()->point(), joining->start()->point()) > tolerance) ||
          (staying->cross_dir() * joining->cross_dir()).len() * width > tolerance;
 }
 
@@ -154,10 +155,11 @@ bool prepare_tolerant_joint(COEDGE* joining, COEDGE* staying) {
   ATT_BL_SEG const *own = find_seg_attrib(joining), *other = find_seg_attrib(staying);
   bool tolerant = other && other->tolerant();
   if (is_cross_edge(own) && is_cross_edge(other)) {
-    bool const near_tangent = version_at_least(13, 0, 0) && own->near_tangent_mate && other->near_tangent_mate;
+    bool const near_tangent =
+        near_tangent_blends_join_with_tolerance() && own->near_tangent_mate && other->near_tangent_mate;
     if ((bl_tol_hot.count() == 1 || near_tangent) && sections_differ(own, other)) {
       tolerant = true;
-      if (version_at_least(14, 0, 0)) snap_along_body_edge(own, other);
+      if (joints_slide_along_the_edge_of_the_body()) snap_along_body_edge(own, other);
     }
   }
   if (!tolerant) return false;
@@ -301,7 +303,7 @@ bool stitch_blend_face_to_sheet(FACE* face, BODY* sheet) {
   move_to_new_lump(faces, sheet);
 
   ATTRIB_EXPBLEND const* marker = find_expblend_attrib(face);
-  ATTRIB_BLEND const* blend = marker && version_at_least(14, 0, 0) ? marker->imp_blend() : nullptr;
+  ATTRIB_BLEND const* blend = marker && joints_record_whether_they_are_smooth() ? marker->imp_blend() : nullptr;
   for (COEDGE* coedge : coedges_of(face)) {
     if (coedge->is_lost()) continue;
     if (ATT_BL_SEG* segment = find_seg_attrib(coedge); segment && segment->mate) {
@@ -342,7 +344,7 @@ void add_pcurve_to_coedge(ATT_BL_SEG const* segment) {
 
   surface const& sf = coedge->face()->geometry()->equation();
   QELpar_pos start = sf.param(segment->start()->point()), end = sf.param(segment->end()->point());
-  if (version_at_least(13, 0, 5)) settle_singular_ends(sf, start, end);
+  if (singular_ends_take_the_far_parameter()) settle_singular_ends(sf, start, end);
   for (int direction : {u_direction, v_direction}) {
     start[direction] = nearest_periodic(start[direction], sf.period(direction), end[direction]);
   }

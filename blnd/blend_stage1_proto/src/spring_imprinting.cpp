@@ -8,6 +8,7 @@
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_geom/section_queries.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -48,7 +49,7 @@ void record_touches_of_own_edge(support_face& support, EDGE* edge) {
 }
 
 bool may_have_wing(ATTRIB_FFBLEND const* att, blend_end end) {
-  return !version_at_least(16, 0, 0) ||
+  return !wings_give_way_to_caps() ||
          (std::string_view(cap_preference.string()) != "max" && att->end_data(end).stop_angle < QELresnor);
 }
 

@@ -11,8 +11,8 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/transition_options.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/model/ranges.hpp"
 
 namespace qel {
@@ -68,7 +68,7 @@ bool near_tangent_at(ATT_BL_SEG const* segment, blend_end end) {
   bl_ent_list const* options = segment->next_ent(end);
   if (!options) return false;
   blend_int_face* contact = as_face_contact(segment->contact(end));
-  if (!contact || !version_at_least(15, 0, 0)) return rolls_only_onto_smooth_edge(options);
+  if (!contact || !near_tangency_shows_at_each_contact()) return rolls_only_onto_smooth_edge(options);
   QELposition const& centre = segment->cross_spine_pos();
   return contact->smooth(end == at_start, res_near_tangent.value(), 0.0, centre) &&
          !contact->smooth(end == at_start, exactly_smooth, 0.0, centre);
@@ -120,7 +120,7 @@ bool near_tangent_mates(ATT_BL_SEG const* a, ATT_BL_SEG const* b) {
 bool near_tangent_biblend(ATT_BL_SEG const* a, ATT_BL_SEG const* b, bool known_stitchable) {
   if (!runs_across(a) || !runs_across(b) || !(known_stitchable || stitchable_coedges(a, b))) return false;
   double const difference = std::fabs(width_of(a) - width_of(b));
-  if (version_at_least(15, 0, 0) && difference > QELresabs) {
+  if (near_tangent_blends_may_differ_in_width() && difference > QELresabs) {
     return has_variable_radius(a) != has_variable_radius(b) && difference < variable_width_slack * width_of(a);
   }
   return near_tangent_junction(a) || near_tangent_junction(b);

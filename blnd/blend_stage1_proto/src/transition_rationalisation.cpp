@@ -13,6 +13,7 @@
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -175,7 +176,7 @@ class transition_table : cap_rf {
       COEDGE const* sharp = (*crossed)[side];
       COEDGE const* tangent = (*crossed)[!side];
       if (b_[side].real && smooth(tangent) && !smooth(sharp) && univex(sharp) &&
-          (version_at_least(15, 0, 0) || univex(tangent))) {
+          (smooth_edge_to_an_equal_round_may_be_of_either_kind() || univex(tangent))) {
         return face;
       }
     }
@@ -219,8 +220,8 @@ class transition_table : cap_rf {
       }
     }
     for (bool const side : {entering_side, leaving_side}) {
-      if (b_[!side].carries_on() && (!version_at_least(11, 0, 0) || b_[!side].on_face()) && asked_to_roll(side) &&
-          can_roll_along_edges(side)) {
+      if (b_[!side].carries_on() && (!springs_roll_along_edges_only_beside_a_face() || b_[!side].on_face()) &&
+          asked_to_roll(side) && can_roll_along_edges(side)) {
         return cross_curve(side ? "[case 2.9a] rolls along edges" : "[case 2.8a] rolls along edges",
                            taking(edge_rollon(b_[side].options), side));
       }
@@ -259,7 +260,7 @@ class transition_table : cap_rf {
   }
 
   bool may_roll_on_alone() const {
-    return version_at_least(14, 0, 0) && !(edge && !edge->seq->last && edge->prev == edge && edge->next == edge);
+    return springs_may_roll_on_alone() && !(edge && !edge->seq->last && edge->prev == edge && edge->next == edge);
   }
 
   bool may_follow_rollon(bool side, bl_ent_list const& onward) const {
@@ -268,10 +269,11 @@ class transition_table : cap_rf {
     if (edge && own.segment_behind) own.segment_behind->seq_coed(side ? at_end : at_start, sequence, found_from);
     bool const loop_with_sequence = edge && own.contact->support()->reversed == (edge->sense == REVERSED);
     bool const towards_end = loop_with_sequence == side;
-    bool const face_cap = version_at_least(14, 0, 0) && own.segment_ahead->cross() && is_FACE(onward.entity);
+    bool const face_cap =
+        following_on_to_a_face_must_be_asked_for() && own.segment_ahead->cross() && is_FACE(onward.entity);
     bool const consistent = consistent_capping();
 
-    if (face_cap && found_from && version_at_least(15, 0, 0)) {
+    if (face_cap && found_from && springs_do_not_follow_into_a_mitre()) {
       blend_node const* node = edge->seq->node(consistent    ? loop_with_sequence ? at_end : at_start
                                                : towards_end ? at_end
                                                              : at_start);
@@ -292,7 +294,7 @@ class transition_table : cap_rf {
 
   bool rolls_on_at_open_end(bool side, bl_ent_list const& option) const {
     pair_member const& other = b_[!side];
-    if (!version_at_least(11, 0, 3) || !edge || end_ != bl_end_open || !other.on_face() || !other.remains ||
+    if (!open_ends_may_roll_on_to_a_face() || !edge || end_ != bl_end_open || !other.on_face() || !other.remains ||
         (consistent_capping() && (!b_[0].in || !b_[1].in))) {
       return false;
     }
@@ -309,8 +311,8 @@ class transition_table : cap_rf {
     if (asked_to_roll(false) && asked_to_roll(true) && can_roll_along_edges(true) && can_roll_along_edges(false)) {
       return cross_curve("[case 3.5] both sides roll along edges", along_edges);
     }
-    if (!version_at_least(14, 0, 0) || (consistent_capping() && (!b_[0].in || !b_[1].in)) || end_ != bl_end_closed ||
-        !along_edges.options[0] || !along_edges.options[1] ||
+    if (!closed_ends_may_roll_along_edges() || (consistent_capping() && (!b_[0].in || !b_[1].in)) ||
+        end_ != bl_end_closed || !along_edges.options[0] || !along_edges.options[1] ||
         (is_side_cap(b_[0].segment_ahead) && is_side_cap(b_[1].segment_ahead))) {
       return no_cross_curve("[case 4] both sides cap");
     }

@@ -6,7 +6,7 @@
 #include "blnd/blend_stage1_proto/src/roll_on_tests.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -83,7 +83,7 @@ struct mitred_end {
 
   // Only smooth edges lie between the sequence and the contact, and there is nothing to cap against.
   bool runs_on_smoothly(blend_int const* other) const {
-    if (!version_at_least(15, 0, 0) || !is_FACE(contact->support()->entity) ||
+    if (!springs_may_run_smoothly_past_a_mitre() || !is_FACE(contact->support()->entity) ||
         !is_FACE(far_contact->support()->entity)) {
       return false;
     }
@@ -192,7 +192,7 @@ void sort_transitions(blend_int* contact, blend_int* other, COEDGE* corner, bool
   }
   if (prefer_cap || end == bl_end_open) {
     contact->promote(bl_ent_list::cap_option(contact->transitions(side)), side);
-  } else if (end == bl_end_closed && !version_at_least(14, 0, 0)) {
+  } else if (end == bl_end_closed && !caps_keep_their_rank_where_the_sequence_goes_on()) {
     contact->demote(cap, side);
   }
 }

@@ -15,7 +15,7 @@
 #include "blnd/blend_util_geom/edge_frame.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/extend.hpp"
@@ -89,7 +89,7 @@ class distance_from_vertex {
 // When the far face lies beyond both wings, the spring meets it on this wing's curve. Null if that cannot be relied on.
 std::unique_ptr<curve> extended_wing(QELbox const& box, support_face const* support, COEDGE const* coedge,
                                      support_face const* other, COEDGE const* wing, COEDGE const* other_wing) {
-  if (!version_at_least(14, 0, 0) || !coedge || !wing || !other_wing) return nullptr;
+  if (!springs_may_end_on_a_continued_wing() || !coedge || !wing || !other_wing) return nullptr;
   if (!wing->partner() || !other_wing->partner() || wing->partner()->face() != other_wing->partner()->face()) {
     return nullptr;
   }
@@ -161,7 +161,7 @@ class find_winged_intercept_rf {
   // The edge that continues the present one, and whether it runs the same way.
   std::pair<EDGE*, bool> continuation() const {
     EDGE* edge = coedge_->edge();
-    if (version_at_least(14, 0, 0)) {
+    if (edges_continue_beyond_their_sequence()) {
       EDGE* next = find_next_smooth_edge(edge, end_ == at_end);
       return {next, next && (end_ == at_start ? next->end() == edge->start() : next->start() == edge->end())};
     }
@@ -234,14 +234,14 @@ class find_winged_intercept_rf {
   curve_surf_list search() const {
     std::unique_ptr<surface> const far = far_face()->geometry()->trans_surface(NULL_REF, far_face()->sense());
     std::optional<QELpar_box> limits;
-    if (version_at_least(15, 0, 0) && far->subsetted()) {
+    if (springs_may_meet_faces_beyond_their_range() && far->subsetted()) {
       limits = far->param_range();
       far->unlimit();
     }
 
     curve_surf_list crossing;
     {
-      double const wing_tolerance = version_at_least(12, 0, 2) ? wing_->get_tolerance() : 0.0;
+      double const wing_tolerance = tolerant_wings_loosen_the_search() ? wing_->get_tolerance() : 0.0;
       tolerance_scope const loose(QELresabs, std::max(QELresabs, wing_tolerance));
       crossing = crossing_with(*far, true);
     }
@@ -254,7 +254,7 @@ class find_winged_intercept_rf {
 
   curve_surf_list attempt_simple_extension(surface const& far) const {
     double const reach = att_->blend_size(end_of_blend_ == at_start) *
-                         (version_at_least(15, 0, 0) ? extension_reach : old_extension_reach);
+                         (faces_are_extended_further() ? extension_reach : old_extension_reach);
     std::unique_ptr<surface> const extended = far.copy_surf();
     cap_extend_surface(*extended, vertex_, reach);
     auto const grew = [&](int direction) {
@@ -301,13 +301,13 @@ class find_winged_intercept_rf {
     if (swept.point_normal(vertex_) % far.point_normal(vertex_) < 0.0) swept.negate();
 
     std::unique_ptr<spline> extended;
-    if (!version_at_least(13, 0, 0)) extended = extend_spline(swept, old_extrapolation_margin * size);
+    if (!continued_faces_need_no_margin()) extended = extend_spline(swept, old_extrapolation_margin * size);
     return attempt_extrapolation(extended ? *extended : swept);
   }
 
   void record(double t) const {
     blend_int* contact = support_->request_int(t);
-    if (!contact || (version_at_least(15, 0, 0) && contact->change())) return;
+    if (!contact || (changes_of_support_stay_where_they_are() && contact->change())) return;
 
     // Any parameter off the wing, beyond the vertex, will do.
     double const beyond = wing_arrives() ? wing_->end_param() + 1.0 : wing_->start_param() - 1.0;

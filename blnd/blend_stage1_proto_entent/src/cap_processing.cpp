@@ -26,7 +26,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/queries.hpp"
@@ -56,7 +56,7 @@ struct open_chain {
 
 // False when no cap can start from either end.
 bool find_chain(ATT_BL_ENT const* att, COEDGE* open, open_chain& chain) {
-  if (version_at_least(14, 0, 0)) {
+  if (open_ends_must_have_a_way_to_be_capped()) {
     bool const before = capping_possible(open, false, chain.coedges, chain.last);
     bool const after = capping_possible(open, true, chain.coedges, chain.first);
     if (from_closed_sequence(att) ? !before || !after : !before && !after) return false;
@@ -136,7 +136,7 @@ bool tvx_new_process_cap(ATT_BL_ENT* att, COEDGE* open, bool at_start, ENTITY_LI
   FACE* const target = beyond[!at_start] ? beyond[!at_start]->face() : nullptr;
   tvx_cap_scorer scorer(from, from->face());
   cap_scorer any;
-  cap_scorer* const judge = version_at_least(13, 0, 5) ? &scorer : &any;
+  cap_scorer* const judge = caps_between_entities_are_scored() ? &scorer : &any;
   auto const cap_within = [&](cap_region const& reach) {
     cap_info_ptr const info = make_handle<cap_info>(blank, &open_faces, nullptr, at_start, convex, reach, target);
     return cap_open_coedge(from, beyond[at_start], nullptr, info.get(), judge, caps);
@@ -146,7 +146,7 @@ bool tvx_new_process_cap(ATT_BL_ENT* att, COEDGE* open, bool at_start, ENTITY_LI
   if (!cap_within(region) && !cap_within(region.close_fit()) &&
       !cap_within(with_face(region.close_fit(), beyond[at_start]->face())))
     return false;
-  made_elsewhere = version_at_least(14, 0, 0) && from != open;
+  made_elsewhere = open_ends_must_have_a_way_to_be_capped() && from != open;
   return true;
 }
 

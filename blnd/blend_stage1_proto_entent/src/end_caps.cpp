@@ -25,7 +25,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/intersect/curve_curve.hpp"
@@ -224,7 +224,7 @@ bool must_be_capped(ATT_BL_ENT_ENT* att, COEDGE* coedge) {
   ATT_BL_SEG const* segment = find_seg_attrib(coedge);
   if (coedge->edge()->geometry() && !(segment && segment->cap())) return false;
   if (tvx_mitred_end(att, coedge)) return false;
-  if (!version_at_least(14, 0, 0)) return true;
+  if (!open_ends_must_have_a_way_to_be_capped()) return true;
   ENTITY_LIST chain;
   COEDGE* last = nullptr;
   return capping_possible(coedge, false, chain, last) && capping_possible(coedge, true, chain, last);
@@ -410,7 +410,8 @@ bool ends_on_one_open_edge(FACE const* face, curve const& spring) {
   QELinterval const range = spring.param_range();
   QELposition const ends[2] = {spring.eval_position(range.start_pt()), spring.eval_position(range.end_pt())};
   auto const holds = [](EDGE const* edge, QELposition const& end) {
-    return is_on_edge(end, edge, true) && (!version_at_least(14, 0, 0) || find_rollon_inst_attrib(edge, end));
+    return is_on_edge(end, edge, true) &&
+           (!edges_stop_a_spring_only_where_it_rolls_on() || find_rollon_inst_attrib(edge, end));
   };
   for (COEDGE const* coedge : coedges_of(face)) {
     EDGE const* edge = coedge->edge();

@@ -17,7 +17,7 @@
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -117,7 +117,7 @@ bl_end_condition end_condition(ATT_BL_ENT_ENT const* old, section_sides const& s
   blend_edge const* edge = parent->seq_edge;
   if (!edge) return parent->closed && parent->rolls_on ? bl_end_closed : bl_end_unknown;
   bool const adjacent = next && (next->next == edge || next->prev == edge);
-  if (version_at_least(14, 0, 0) && adjacent && is_FACE(sides[0].entity) && is_FACE(sides[1].entity)) {
+  if (follow_on_blends_end_as_their_edge_does() && adjacent && is_FACE(sides[0].entity) && is_FACE(sides[1].entity)) {
     return next->start_cond_actual(next->prev == edge && next->next != edge);
   }
   if (old->earmark()) return old->earmark()->end_condition;
@@ -126,7 +126,8 @@ bl_end_condition end_condition(ATT_BL_ENT_ENT const* old, section_sides const& s
 
 int earmark_sense(ATT_BL_ENT_ENT* old, ATT_BL_SEG const* segment, going_on const& first) {
   if (!old->parent_seq() || !old->parent_seq()->seq_edge) return 0;
-  support_entity const* support = version_at_least(14, 0, 0) ? segment->support() : first.contact->support();
+  support_entity const* support =
+      follow_on_blends_run_with_their_first_spring() ? segment->support() : first.contact->support();
   return support->reversed != (old->seq_sense() == 1) ? 1 : -1;
 }
 
@@ -134,7 +135,7 @@ int earmark_sense(ATT_BL_ENT_ENT* old, ATT_BL_SEG const* segment, going_on const
 double earmark_param(ATT_BL_ENT_ENT const* old, section_sides const& sides) {
   double const t = sides[0].contact->param();
   auto const* variable = entity_cast<ATT_BL_VR>(old);
-  if (!version_at_least(14, 0, 0) || !variable || !variable->blend_surface()) return t;
+  if (!follow_on_blends_start_at_the_right_side_of_the_seam() || !variable || !variable->blend_surface()) return t;
   curve const* path = variable->def_curve();
   if (!variable->left_radius() || variable->left_radius()->type() != VAR_RAD_HOLDLINE || !path->periodic()) return t;
   QELinterval const range = path->param_range();
@@ -199,7 +200,7 @@ bool tvx_create_new_att(ATT_BL_SEG* segment) {
   if (one_began_here(old, sides)) return false;
 
   blend_edge* next = nullptr;
-  if (version_at_least(13, 0, 0)) {
+  if (follow_on_blends_cross_smooth_edges()) {
     for (going_on& side : sides) tvx_roll_across_smooth_edge(side.contact, side.entity, side.where);
     if (old->parent_seq() && !old->parent_seq()->from_retry && old->parent_seq()->seq_edge) {
       bool taken = false;
@@ -230,7 +231,7 @@ bool tvx_create_new_att(ATT_BL_SEG* segment) {
   if (bl_parent_seq_info const* parent = old->parent_seq()) {
     follow_on->set_parent_seq(next ? bl_parent_seq_info(next, parent->from_retry) : *parent);
   }
-  if (auto* const variable = entity_cast<ATT_BL_VR>(follow_on); variable && version_at_least(11, 0, 0)) {
+  if (auto* const variable = entity_cast<ATT_BL_VR>(follow_on); variable && follow_on_blends_make_their_own_surface()) {
     variable->remove_blend_surface();
   }
   segment->set_new_att(follow_on);

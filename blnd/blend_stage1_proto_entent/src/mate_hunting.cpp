@@ -10,6 +10,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/search.hpp"
@@ -50,7 +51,7 @@ std::optional<shared_ends> compare_ends(COEDGE const* coedge, COEDGE const* cand
   if (own->spring()) {
     if (ends.at_start && !opposed(coedge_start_dir(coedge), coedge_end_dir(candidate))) return {};
     if (ends.at_end && !opposed(coedge_end_dir(coedge), coedge_start_dir(candidate))) return {};
-  } else if (!ends.complete() && version_at_least(13, 0, 0) && own->cross() && other->cross()) {
+  } else if (!ends.complete() && near_tangent_blends_join_with_tolerance() && own->cross() && other->cross()) {
     ends.near_tangent = near_tangent_mates(own, other);
   }
   return ends;
@@ -75,7 +76,8 @@ bool lies_along(COEDGE const* part, QELposition const& far_end, COEDGE const* wh
   QELinterval const range = whole->edge()->param_range();
   if (path->param_range().length() > range.length() + QELresnor) path->limit(range);
   if (!path->test_point_tol(far_end)) return false;
-  return !version_at_least(12, 0, 7) || (!part->edge()->periodic() && path->test_point_tol(part->edge()->mid_pos()));
+  return !mates_run_together_in_the_middle() ||
+         (!part->edge()->periodic() && path->test_point_tol(part->edge()->mid_pos()));
 }
 
 // The older rule: the two must share an end, and the longer is cut to the shorter.
@@ -241,7 +243,7 @@ void face_hunt_for_mates(FACE* face, ENTITY_LIST const& candidates, ATTRIB_BLEND
 void coedge_hunt_for_mates(COEDGE*& coedge, ENTITY_LIST const& candidates) {
   ATT_BL_SEG const* segment = find_seg_attrib(coedge);
   if (!segment || !coedge->edge()->geometry()) return;
-  if (!bl_new_mate.on() || !version_at_least(15, 0, 0)) {
+  if (!bl_new_mate.on() || !mates_are_matched_by_their_overlap()) {
     for_each_candidate(candidates, segment->spring(),
                        [&](COEDGE* candidate) { return mate_at_once(coedge, candidate); });
     return;

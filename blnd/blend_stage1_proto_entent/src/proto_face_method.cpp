@@ -23,8 +23,8 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/entity.hpp"
 #include "kernel/model/ranges.hpp"
@@ -135,7 +135,8 @@ bool ATT_BL_ENT_ENT::make_segments() {
   support_entity* const second = first->next();
   bl_point_curve* const spine = geometry()->spine();
   surface const& blend_surface = geometry()->sf();
-  if (is_ATT_BL_VR(this) && is_FACE(first->entity) && is_FACE(second->entity) && version_at_least(11, 0, 0)) {
+  if (is_ATT_BL_VR(this) && is_FACE(first->entity) && is_FACE(second->entity) &&
+      variable_blends_match_their_contacts()) {
     match_blend_ints(first, second, spine);
   }
 

@@ -4,7 +4,7 @@
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
@@ -49,7 +49,7 @@ void ATT_BL_ENT_ENT::optimise_face_imprint(support_entity* support) {
   if (face_imprint_ != imprint_optimised) return;
 
   own->imprint_face = new FACE;
-  if (version_at_least(15, 0, 4)) return;
+  if (shared_edges_are_left_out()) return;
   for (COEDGE* coedge : coedges_of(own->face())) {
     if (!borders(coedge, other->face())) continue;
     EDGE* const edge = coedge->edge();

@@ -21,8 +21,8 @@
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 
@@ -49,7 +49,7 @@ void drop(ATTRIB_BLEND* att, graph_impl_atts* pending) {
 
 void annotate(ATT_BL_ENT const* att, FACE* face) {
   if (!annotations.on()) return;
-  if (EDGE* edge = entity_cast<EDGE>(att->blended_ent()); edge && version_at_least(8, 0, 0)) {
+  if (EDGE* edge = entity_cast<EDGE>(att->blended_ent()); edge && annotations_name_the_blended_edge()) {
     new BLEND_ANNO_EDGE(get_original_old_entity_from_splits(edge), face);
     return;
   }
@@ -131,7 +131,7 @@ sheet_faces_result ATT_BL_ENT::make_sheet_faces(blend1_data& data, BODY* sheet) 
   }
 
   std::vector<FACE*> faces = faces_made_by(this, sheet);
-  if (version_at_least(13, 0, 5) || version_between({12, 1, 0}, {13, 0, 0})) {
+  if (supports_reach_as_far_as_the_springs()) {
     support_entity* const first = support_chain();
     update_support_surface_ranges(first, first ? first->next() : nullptr, faces);
   }

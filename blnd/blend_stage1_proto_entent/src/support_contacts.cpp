@@ -14,7 +14,7 @@
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/var_radius.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -111,7 +111,7 @@ std::vector<support_entity*> imprint_along_holdline(ATT_BL_ENT* att) {
 // A march that stopped at the end of an edge has its contacts there cross the edge.
 void end_on_edges(ATT_BL_ENT const* att) {
   auto const* swept = spl_sur_of<var_blend_spl_sur>(att->geometry()->sf());
-  if (!swept || !swept->soft_range().finite() || !version_at_least(11, 0, 0)) return;
+  if (!swept || !swept->soft_range().finite() || !stopped_marches_cross_the_edge()) return;
   for (support_entity* support = att->support_chain(); support; support = support->next()) {
     auto* const on_edge = dynamic_cast<support_edge*>(support);
     COEDGE* const inner = on_edge ? on_edge->interior_coed() : nullptr;

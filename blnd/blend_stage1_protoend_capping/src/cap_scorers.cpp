@@ -9,7 +9,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
@@ -132,7 +132,7 @@ bool closes_on_itself(support_entity const* support, FACE const* face) {
   curve const* spring = support && support->point_curve ? support->point_curve->cur() : nullptr;
   if (spring && spring->periodic()) return true;
   surface const& surf = face->geometry()->equation();
-  return version_at_least(15, 0, 0) && SUR_is_spline(surf) && (surf.closed_u() || surf.closed_v());
+  return caps_may_wrap_round_closed_splines() && SUR_is_spline(surf) && (surf.closed_u() || surf.closed_v());
 }
 
 // The place on the blend's spring that is nearest to a point.

@@ -5,7 +5,7 @@
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/collection.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
@@ -31,13 +31,13 @@ cap_open_faces::cap_open_faces(COEDGE* coedge, bool by_sequence, cap_open_faces*
   for (FACE* face : faces_of(body_)) {
     if (find_sequence(graph, face) == sequence) faces_->add_ent(face);
   }
-  by_sequence_ = by_sequence && version_at_least(15, 0, 0);
+  by_sequence_ = by_sequence && caps_close_one_sequence();
 }
 
 cap_open_faces::cap_open_faces(ENTITY_LIST const& faces, bool by_sequence, cap_open_faces* first_neighbour,
                                cap_open_faces* second_neighbour)
     : faces_(new LOP_PROTECTED_LIST),
-      by_sequence_(by_sequence && version_at_least(15, 0, 0)),
+      by_sequence_(by_sequence && caps_close_one_sequence()),
       first_neighbour_(first_neighbour),
       second_neighbour_(second_neighbour) {
   for (ENTITY* entity : faces) {

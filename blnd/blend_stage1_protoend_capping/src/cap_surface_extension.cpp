@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
@@ -57,7 +57,7 @@ QELpar_box tangent_plane_extent(QELpar_pos const& uv, QELposition const& point, 
 bool may_extend_across(surface const& surf) {
   if (!SUR_is_var_blend(surf) && !SUR_is_rb_blend(surf)) return true;
   var_cross_section const* section = spl_sur_of<blend_spl_sur>(surf)->cross_section();
-  return version_at_least(14, 0, 0) && section && section->continuity() == section_position_continuous;
+  return chamfers_may_be_widened_for_a_cap() && section && section->continuity() == section_position_continuous;
 }
 
 }  // namespace

@@ -28,9 +28,9 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug_break.hpp"
 #include "kernel/base/maths.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
@@ -80,7 +80,7 @@ bool starts_from_start(open_end const& start, open_end const& end, ATTRIB_INTERC
   if (start.attempted() || end.attempted()) return !start.attempted();
   if (start.incpt().si_rel == si_out_face) return false;
   if (end.incpt().si_rel == si_out_face) return true;
-  if (version_at_least(15, 0, 0) && start.attrib != end.attrib) return start.attrib == own;
+  if (caps_start_from_their_own_edge() && start.attrib != end.attrib) return start.attrib == own;
   return own->preferred() != cap_prefer_end;
 }
 
@@ -257,13 +257,14 @@ bool has_interceptless_end(ATTRIB_FFBLEND const* blend) {
 
 bool cap_directly(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*& capped_face) {
   auto const with = [&](auto capper) { return capper(open, blend, sheet, capped_face); };
-  if (!version_at_least(11, 0, 0)) return with(cap_special_case) || with(cap_two_blend_faces);
+  if (!more_ends_are_capped_directly()) return with(cap_special_case) || with(cap_two_blend_faces);
 
   bool const interceptless = has_interceptless_end(blend);
   if (interceptless && with(cap_nointercepts_springs)) return true;
   if (with(cap_special_case) || with(cap_two_blend_faces)) return true;
   if (!interceptless && with(cap_nointercepts_springs)) return true;
-  bool const largest_cap_wanted = version_at_least(16, 0, 0) && std::string_view(cap_preference.string()) == "max";
+  bool const largest_cap_wanted =
+      runaway_springs_are_left_to_the_largest_cap() && std::string_view(cap_preference.string()) == "max";
   return !largest_cap_wanted && with(cap_runaway_spring);
 }
 

@@ -3,7 +3,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/euler.hpp"
@@ -150,7 +150,7 @@ class curve_journey {
   }
 
   double resolution(face_face_int const& crossing) const {
-    if (period_ == 0.0 || !version_at_least(15, 0, 0)) return QELresnor;
+    if (period_ == 0.0 || !crossings_on_closed_curves_match_by_distance()) return QELresnor;
     double const speed = path_.eval_deriv_len(crossing.param);
     return speed > QELresnor ? QELresabs / speed : QELresnor;
   }
@@ -193,7 +193,7 @@ void splice(COEDGE* coedge, face_face_int const* start, face_face_int const* end
   COEDGE* const partner = coedge->partner();
   cap_link(coedge, closed ? coedge : partner);
   cap_link(partner, closed ? partner : coedge);
-  auto const join = [check = version_at_least(16, 0, 3)](COEDGE* before, COEDGE* after) {
+  auto const join = [check = caps_join_only_coedges_that_meet()](COEDGE* before, COEDGE* after) {
     are_connected_coedges(before, after, check);
     cap_link(before, after);
   };
@@ -278,7 +278,7 @@ void cap_find_ffis(QELposition const& position, double t, curve const& path, cap
 
 COEDGE* cap_build_edge(cap_edge_end start, cap_edge_end end, FACE* face, surf_surf_int const* line,
                        double edge_tolerance, cap_direction direction, blend_end which_end, bool join_end) {
-  if (!version_at_least(12, 0, 0)) start.tolerance = end.tolerance = edge_tolerance = QELresabs;
+  if (!caps_keep_local_tolerances()) start.tolerance = end.tolerance = edge_tolerance = QELresabs;
   if (end.crossing && end.crossing->inside_edge()) split_at_end(start.crossing, end.crossing);
 
   bool const ends_meet = start.position == end.position;

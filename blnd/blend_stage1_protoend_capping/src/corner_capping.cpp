@@ -11,7 +11,7 @@
 #include "blnd/blend_stage1_protoend_capping/src/direct_cap.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -51,7 +51,7 @@ class corner_capper {
 
   bool build(BODY* sheet) {
     std::unique_ptr<surface> const extrapolation = take_extrapolation();
-    if (extrapolation && version_at_least(15, 0, 0)) {
+    if (extrapolation && continued_faces_are_left_to_the_search()) {
       stop_blend_at(*extrapolation);
       return false;
     }
@@ -143,7 +143,7 @@ class corner_capper {
     FACE* const support = side.coedge->partner()->face();
     double const tolerance = get_tolerance(side.coedge);
     QELbox box = get_face_box(support) & near_the_end();
-    if (tolerance > QELresabs && version_at_least(15, 0, 0))
+    if (tolerance > QELresabs && tolerant_caps_are_sought_in_a_larger_box())
       box = enlarge_box(box, tolerant_box_margin * box.diagonal());
     surf_surf_list line =
         get_required_ssi(int_surf_surf(*base_surface_, *working_surface(support), box),

@@ -10,7 +10,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/entity_list.hpp"
@@ -93,7 +93,7 @@ surf_surf_list do_ssi_and_pick_reqd_piece(FACE const* first, FACE const* second,
                                           bool transversal_only, VERTEX const* reach) {
   std::unique_ptr<surface> const own = working_surface(first);
   QELbox box = (SUR_is_torus(*own) ? own->bound() : get_face_box(first)) | position;
-  if (reach && version_at_least(14, 0, 0)) box |= reach->position();
+  if (reach && direct_caps_reach_to_the_vertex()) box |= reach->position();
   return get_required_ssi(int_surf_surf(*own, *working_surface(second), box), [&](surf_surf_int& line) {
     if (transversal_only && line.int_type != int_normal) return false;
     reset_curve_limits(line);
@@ -182,12 +182,12 @@ void rim_edge::record_intersection(FACE* cap, bool convex, bool with_pcurves) {
 
 void rim_edge::match_tolerance(COEDGE const* like) {
   bool const loose = is_TEDGE(like->edge()) || get_tolerance(like) > QELresabs + QELresmch;
-  if (version_between({12, 0, 0}, {13, 0, 0})) {
+  if (direct_caps_are_measured()) {
     COEDGE* coedge = inner();
     ENTITY_LIST unused;
     if (loose || is_TVERTEX(edge_->start()) || is_TVERTEX(edge_->end())) check_replace_tolerant(coedge, unused);
     edge_ = coedge->edge();
-  } else if (loose && version_at_least(13, 0, 0)) {
+  } else if (loose && direct_caps_are_as_tolerant_as_their_neighbour()) {
     TEDGE* const tolerant = replace_edge_with_tedge(edge_, get_tolerance(like));
     tolerant->set_update(false);
     edge_ = tolerant;

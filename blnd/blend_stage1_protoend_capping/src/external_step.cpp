@@ -11,6 +11,7 @@
 #include "blnd/blend_stage1_protoend_capping/src/internal_sheet_run.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/containment.hpp"
@@ -113,7 +114,7 @@ bool may_turn_onto(COEDGE const* turn, external_cap_state const* state, COEDGE c
   if (!(bits & (state->info()->convex ? cvty_concave : cvty_convex)) || (bits & cvty_knife)) return false;
   if (bits & cvty_tangent) {
     auto const borders_face = [face](COEDGE const* coedge) { return cap_face_of(coedge->partner()) == face; };
-    if (!version_at_least(16, 0, 0) || std::ranges::any_of(ring_of(state->coedge()), borders_face)) return false;
+    if (!caps_may_turn_over_smooth_edges() || std::ranges::any_of(ring_of(state->coedge()), borders_face)) return false;
   }
   COEDGE const* const coincident = find_cap_att(next_outer)->coi_coedge();
   if (coincident && coincident->edge() == turn->edge()) return false;

@@ -9,7 +9,7 @@
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/internal_checks.hpp"
 #include "blnd/blend_util_geom/blend_int.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/boolean/face_crossings.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/queries.hpp"
@@ -294,7 +294,7 @@ bool tool_imprint_selector::select(COEDGE const* coedge) const {
 
 bool tool_imprint_selector::resolve_coincidence(edge_face_int* a, edge_face_int* b, edge_face_int*& keep) const {
   keep = nullptr;
-  if (!version_at_least(15, 0, 0) || is_winged_intercept(a) == is_winged_intercept(b)) return false;
+  if (!real_corners_outdo_continued_wings() || is_winged_intercept(a) == is_winged_intercept(b)) return false;
   keep = is_winged_intercept(a) ? b : a;
   return true;
 }

@@ -5,7 +5,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
@@ -109,7 +109,7 @@ bool cap_delete_coedges(ENTITY_LIST const& coedges, bool fix_vfints, ENTITY_LIST
     extract_face(face);
     ATTRIB_EXPBLEND const* const marker = find_expblend_attrib(face);
     if (marker && marker->imp_blend()) marker->imp_blend()->remove_blend_face(face);
-    if (version_at_least(14, 0, 0)) {
+    if (faces_leave_closed_rings_alone()) {
       for (COEDGE* coedge : coedges_of(face)) detach_if_hanging(coedge);
     }
     delete_face(face);
@@ -121,7 +121,7 @@ bool cap_delete_coedges(ENTITY_LIST const& coedges, bool fix_vfints, ENTITY_LIST
 void cap_coedge_point(COEDGE*& coedge, COEDGE*& other) {
   COEDGE* const going = coedge;
   COEDGE* const partner = going->partner();
-  if (!is_point_edge(going->edge()) || !version_at_least(10, 0, 4) || !partner) return;
+  if (!is_point_edge(going->edge()) || !point_edges_are_taken_out_of_caps() || !partner) return;
   COEDGE* const before = going->previous();
   COEDGE* const after = going->next();
   if (before == going || before == partner || after == partner) return;

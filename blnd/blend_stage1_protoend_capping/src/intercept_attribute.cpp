@@ -4,8 +4,8 @@
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -85,7 +85,7 @@ bool ATTRIB_INTERCEPT::for_mitre() const {
 }
 
 bool ATTRIB_INTERCEPT::can_cap() const {
-  if (!version_at_least(14, 0, 0)) return true;
+  if (!open_ends_must_have_a_way_to_be_capped()) return true;
   for (blend_end const end : {at_start, at_end}) {
     if (!info(end) || info(end)->incpt.si_rel != si_out_face) continue;
     COEDGE* const coedge = get_exp_coedge(static_cast<EDGE const*>(owner()));

@@ -6,6 +6,7 @@
 #include "blnd/blend_stage1_protoend_capping/internal_shortcuts.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -254,7 +255,8 @@ void fix_up_terminators(surf_surf_int* lines) {
 std::vector<help_point> cap_seed_terminators(int_state const* state, bool swapped, surface const& first,
                                              surface const& second, QELbox const& box) {
   std::vector<help_point> seeds;
-  if (!version_at_least(12, 0, 2) || (!SUR_is_rb_blend(first) && !SUR_is_rb_blend(second))) return seeds;
+  if (!curves_on_rolled_surfaces_start_at_corners() || (!SUR_is_rb_blend(first) && !SUR_is_rb_blend(second)))
+    return seeds;
   auto const add = [&](QELposition const& position) {
     if (auto const seed = terminator_at(position, swapped, first, second)) seeds.push_back(*seed);
   };

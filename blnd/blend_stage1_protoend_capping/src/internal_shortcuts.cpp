@@ -6,7 +6,7 @@
 #include "blnd/blend_stage1_protoend_capping/src/edge_lines.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/geometry/extend.hpp"
@@ -27,7 +27,8 @@ bool lies_between(COEDGE const* coedge, FACE const* own, FACE const* other) {
 // Only the spring of a blend can be continued exactly where its faces are tangent.
 bool is_extensible_spring(COEDGE const* coedge) {
   CURVE const* geometry = coedge->edge()->geometry();
-  if (!version_at_least(14, 0, 0) || !geometry || !int_cur_of<blend_int_cur>(geometry->equation())) return false;
+  if (!caps_along_springs_may_follow_them() || !geometry || !int_cur_of<blend_int_cur>(geometry->equation()))
+    return false;
   bool const on_splines = is_SPLINE(coedge->face()->geometry()) && is_SPLINE(coedge->partner()->face()->geometry());
   return !on_splines || (geometry->equation().has_pcur(1) && geometry->equation().has_pcur(2));
 }

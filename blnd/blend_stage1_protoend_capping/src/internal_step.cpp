@@ -15,6 +15,7 @@
 #include "blnd/blend_stage1_protoend_capping/src/smooth_edge_extension.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug_break.hpp"
 #include "kernel/boolean/face_crossings.hpp"
 #include "kernel/geometry/intcurve.hpp"
@@ -133,8 +134,8 @@ class internal_step {
       side->surf = side->face->geometry()->trans_surface(NULL_REF, side->face->sense());
 
     box_ = info_.box;
-    bool const along_edges =
-        version_at_least(10, 0, 5) && all_on_blank && !is_closed(*first_.surf) && !is_closed(*second_.surf);
+    bool const along_edges = caps_on_open_surfaces_keep_near_their_faces() && all_on_blank &&
+                             !is_closed(*first_.surf) && !is_closed(*second_.surf);
     if (only_trimming || along_edges) trap_errors([&] { box_round_faces(along_edges); });
   }
 
@@ -178,7 +179,7 @@ class internal_step {
 
   void imprint_blend_sheet(boundary_kind kind, cap_open_faces const* open_faces) {
     tool_imprint_selector selector(first_.face, open_faces);
-    imprint(kind, open_faces->body(), true, version_at_least(15, 0, 0) ? &selector : nullptr);
+    imprint(kind, open_faces->body(), true, only_this_sequence_bounds_a_cap() ? &selector : nullptr);
   }
 
   void imprint_other_sheets() {
@@ -206,7 +207,7 @@ class internal_step {
     QELinterval const range = path().param_range();
     if (path().closed() && path().eval_position(range.start_pt()) == state_->position())
       return forward() ? range.start_pt() : range.end_pt();
-    bool const by_foot = version_at_least(15, 0, 0) && CUR_is_ellipse(path());
+    bool const by_foot = caps_start_at_the_foot_on_an_ellipse() && CUR_is_ellipse(path());
     return by_foot ? path().foot_param(state_->position()) : path().param(state_->position());
   }
 
@@ -269,8 +270,7 @@ class internal_step {
       if (!end(tool_on_first) && parent_on_blank() && behind_is(start(tool_on_first), cont_out)) return false;
       if (follows_wrong_kind_of_edge()) return false;
     }
-    // A second search must set out from what the first one built.
-    return sheet_start() || state_->parent() || !version_at_least(15, 0, 0) ||
+    return sheet_start() || state_->parent() || !second_searches_start_from_the_first() ||
            !first_face_of(info_.active_int_sheet())->loop();
   }
 
@@ -368,7 +368,7 @@ class internal_step {
   }
 
   std::vector<cap_state_ptr> continuations() {
-    if (version_at_least(11, 0, 0)) {
+    if (caps_go_on_over_smooth_edges()) {
       cap_state_ptr const only = kind_ == int_state_on_blank   ? over_smooth_edge()
                                  : kind_ == int_state_on_blend ? back_to_previous_sheet()
                                                                : nullptr;
@@ -382,7 +382,7 @@ class internal_step {
     if (std::string_view(cap_preference.string()) == "min") return nullptr;
     face_face_int const* const on_tool = end(tool_on_first);
     face_face_int const* const on_second = end(own_of_second);
-    if (version_at_least(14, 0, 0) && on_tool && on_second &&
+    if (caps_stop_where_they_join_others() && on_tool && on_second &&
         std::fabs(on_tool->param - on_second->param) < QELresnor &&
         ffi_joins_external(on_tool, info_.end, info_.convex))
       return nullptr;

@@ -11,7 +11,7 @@
 #include "blnd/blend_stage1_protoend_capping/search_states.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/cap_imprint.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_convexity.hpp"
@@ -42,10 +42,9 @@ cap_route route_at(COEDGE* open, COEDGE* adjacent, COEDGE* next, bool convex, bo
   return convexity & cvty_knife ? cap_route::none : cap_route::extend_face;
 }
 
-// Early versions search among tolerant edges with a coarser resolution in place of local tolerances.
 std::optional<double> coarser_resolution(COEDGE const* open, COEDGE const* adjacent) {
   std::optional<double> resolution;
-  if (version_at_least(12, 0, 0)) return resolution;
+  if (caps_keep_local_tolerances()) return resolution;
   for (COEDGE const* coedge : {open, adjacent}) {
     double tolerance = 0.0;
     if (coedge && walk_connected_find_max_tolerance(coedge->edge(), tolerance))
@@ -188,12 +187,11 @@ void find_tool_coeds(COEDGE* from, cap_open_faces const* open_faces, bool at_sta
   others.erase(others.begin());
   if (!at_start) std::ranges::reverse(others);
 
-  // Early versions take everything from the farthest such coedge back.
   bool take_the_rest = false;
   for (COEDGE* coedge : others) {
     FACE const* face = cap_face_of(coedge);
     if (!take_the_rest && !(face && open_faces->is_blend_face(face))) continue;
-    take_the_rest = !version_at_least(15, 0, 0);
+    take_the_rest = !caps_join_only_edges_of_the_blend();
     found.add(partners ? coedge->partner() : coedge);
   }
 }

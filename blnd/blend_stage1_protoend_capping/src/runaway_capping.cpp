@@ -12,7 +12,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
@@ -27,8 +27,7 @@ constexpr std::size_t wings_at_vertex = 3;
 
 bool declined_between_sheets(ATTRIB_FFBLEND* blend) {
   auto const is_sheet = [](FACE const* face) { return face && face->sides() == double_sided; };
-  bool const gated = version_at_least(12, 0, 2) || version_between({11, 0, 7}, {12, 0, 0});
-  return gated && is_sheet(blend->left_face()) && is_sheet(blend->right_face());
+  return double_sided_supports_rule_out_runaway_caps() && is_sheet(blend->left_face()) && is_sheet(blend->right_face());
 }
 
 // Whether the boundary that the runaway spring crosses leads, over smooth vertices only, to another blended edge.
@@ -97,7 +96,7 @@ bool cap_runaway_spring(COEDGE* open, ATTRIB_FFBLEND* blend, BODY* sheet, FACE*&
   std::optional<anchor> const held = vertex ? find_anchor(open, vertex, blended) : std::nullopt;
   if (!held) return false;
   blend_end const end = held->runaway_end;
-  if (version_at_least(16, 0, 0) && runs_into_another_blend(open, end)) return false;
+  if (runaway_springs_may_not_hit_a_blend() && runs_into_another_blend(open, end)) return false;
   COEDGE* const wing = coedge_facing_away(held->edge, blended);
   if (!wing || !blended->coedge()->partner()) return false;
 

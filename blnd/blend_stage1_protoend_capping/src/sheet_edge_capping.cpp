@@ -15,7 +15,7 @@
 #include "blnd/blend_stage1_protoend_capping/src/cap_imprint.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/model/ranges.hpp"
@@ -88,8 +88,8 @@ class closing_edge {
 
   // A direction that is not known is zero. Where the gap has a plane, the new edge lies in it.
   bool find_curve(std::optional<plane> const& gap, QELvector const& leaving, QELvector const& arriving, bool smooth) {
-    bool const across = !segment_ || segment_->cross() || !version_at_least(15, 0, 0);
-    if (gap && across && version_at_least(11, 0, 0)) cut_by_plane(*gap, leaving);
+    bool const across = !segment_ || segment_->cross() || !only_gaps_across_the_blend_are_closed_in_a_plane();
+    if (gap && across && gaps_are_closed_in_their_plane()) cut_by_plane(*gap, leaving);
     if (!curve_) draw_on_surface(smooth ? leaving : QELvector(), smooth ? arriving : QELvector());
     if (!surface_.parametric()) image_.reset();
     return curve_ != nullptr;
@@ -112,7 +112,7 @@ class closing_edge {
 
  private:
   static VERTEX* end_like(VERTEX const* vertex) {
-    return version_at_least(14, 0, 0) ? vertex_like(vertex) : new VERTEX(new APOINT(vertex->position()));
+    return closed_gaps_keep_tolerant_vertices() ? vertex_like(vertex) : new VERTEX(new APOINT(vertex->position()));
   }
 
   static face_face_list corner_after(COEDGE* entering, double param) {

@@ -6,7 +6,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"
 #include "blnd/blend_stage1_protoend_capping/src/fan_walks.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/extend.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/spline.hpp"
@@ -146,7 +146,7 @@ COEDGE* cap_build_smooth_edge_extension(QELposition const& from, QELposition con
   }
   cap_make_reachable(edge->start(), edge);
   cap_make_reachable(edge->end(), edge);
-  if (version_at_least(15, 0, 0)) edge->set_convexity(edge_cvty_tangent);
+  if (extended_smooth_edges_stay_smooth()) edge->set_convexity(edge_cvty_tangent);
   return coedge;
 }
 

@@ -10,7 +10,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_stage1_protoend_mitring/loop_intersection_curves.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/capped_mitre_attributes.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/boolean/boolean_api.hpp"
 #include "kernel/boolean/edge_intersections.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -70,7 +70,7 @@ std::vector<curve_curve_list> boundary_crossings(FACE const* other_face, FACE co
     for (EDGE const* b : these) {
       curve_curve_list hits = a->geometry() && b->geometry() ? eded_int(a, b) : nullptr;
       if (!hits || is_repeat(hits, crossings)) continue;
-      if (crossings.size() == 2 || (hits->next && !version_at_least(15, 0, 0))) return {};
+      if (crossings.size() == 2 || (hits->next && !boundaries_may_cross_twice())) return {};
       crossings.push_back(std::move(hits));
     }
   }
@@ -244,8 +244,9 @@ bool handle_mitre_intersection(FACE* other_face, FACE* this_face, bool edge_star
 
   std::optional<crossing_curve> crossing;
   trap_errors([&] {
-    crossing = version_at_least(12, 0, 3) ? get_intersection_without_api(other_face, other_starts_here, this_face)
-                                          : get_intersection_using_api(other_face, this_face);
+    crossing = capped_blends_meet_between_their_boundaries()
+                   ? get_intersection_without_api(other_face, other_starts_here, this_face)
+                   : get_intersection_using_api(other_face, this_face);
   });
   if (!crossing) return false;
 

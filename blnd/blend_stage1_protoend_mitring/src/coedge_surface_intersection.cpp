@@ -3,7 +3,7 @@
 #include "blnd/blend_stage1_geom/point_cur_tests.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
@@ -13,7 +13,7 @@ namespace qel {
 namespace {
 
 double param_tolerance_at(VERTEX const* vertex, curve const& path, double t, double fallback) {
-  if (!version_at_least(13, 0, 2) || !is_TVERTEX(vertex)) return fallback;
+  if (!spring_ends_are_as_tolerant_as_their_vertex() || !is_TVERTEX(vertex)) return fallback;
   double const speed = path.eval_deriv_len(t);
   return speed > QELresnor ? vertex->get_tolerance() / speed : fallback;
 }

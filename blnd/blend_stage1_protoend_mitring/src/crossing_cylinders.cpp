@@ -2,8 +2,8 @@
 
 #include <optional>
 
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/maths.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 
 namespace qel {
@@ -12,9 +12,9 @@ namespace {
 
 bool is_circular_cylinder(surface const* shape) { return is_cylinder(shape) && as<cone>(shape)->circular(); }
 
-// Solved in the plane of two coordinates: the best conditioned, or in earlier versions the first that will do.
+// Solved in the plane of two coordinates.
 std::optional<QELposition> crossing_of_axes(ellipse const& a, ellipse const& b) {
-  bool const careful = version_at_least(13, 0, 2) || version_between({12, 0, 7}, {13, 0, 0});
+  bool const careful = axes_cross_where_they_are_best_told();
   auto const skew = [](QELvector const& p, QELvector const& q, int i) {
     return p[i] * q[(i + 1) % 3] - p[(i + 1) % 3] * q[i];
   };

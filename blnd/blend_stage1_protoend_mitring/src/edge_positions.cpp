@@ -9,7 +9,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/spline.hpp"
@@ -111,9 +111,10 @@ class lateral_edge_end {
 
     on_coedges_ = std::ranges::all_of(mitre_roles, [this](mitre_role role) {
       COEDGE const* coedge = support_side_coedge(intercept_of(role));
-      return coedge && coedge->partner() && (version_at_least(15, 0, 0) || intercept_of(role).si_rel == si_on_edge);
+      return coedge && coedge->partner() &&
+             (springs_may_end_at_a_vertex_of_the_lateral_edge() || intercept_of(role).si_rel == si_on_edge);
     });
-    if (!on_coedges_ || !version_at_least(13, 0, 0)) return;
+    if (!on_coedges_ || !lateral_edges_are_where_both_springs_end()) return;
     for (mitre_role const role : mitre_roles) on_support_[role] = support_side_coedge(intercept_of(role));
     if (on_support_[this_blend]->edge() == on_support_[other_blend]->edge()) lateral_ = on_support_[arriving];
   }
@@ -124,7 +125,7 @@ class lateral_edge_end {
     double const gap = distance(own->position(), other->position());
     tolerant_corners_ =
         (is_TVERTEX(own) || is_TVERTEX(other)) && gap < own->get_tolerance() + other->get_tolerance() + QELresmch;
-    if (tolerant_corners_ && version_at_least(15, 0, 0)) {
+    if (tolerant_corners_ && mitres_are_as_tolerant_as_their_corners()) {
       side_.tol = std::max({side_.tol, own->get_tolerance(), other->get_tolerance()});
     }
     if (order_by_adjacent_edges()) return false;
@@ -143,7 +144,7 @@ class lateral_edge_end {
 
   // For a lateral edge in two pieces, with one spring on each.
   bool order_by_adjacent_edges() {
-    if (!on_coedges_ || !version_at_least(12, 0, 0)) return false;
+    if (!on_coedges_ || !lateral_edges_may_be_in_two_pieces()) return false;
     COEDGE const* own = support_side_coedge(intercept_of(this_blend));
     COEDGE const* other = support_side_coedge(intercept_of(other_blend));
     bool const follows = own->partner() == other->next() || other->partner() == own->next();
@@ -171,7 +172,7 @@ class lateral_edge_end {
     QEL_TRACE_ITEMS(blend1_module_header, 30, "\nClosest outer position set to ", nearer_corner(),
                     "\nFurthest outer position set to ", further_corner(),
                     "\nIntersecting spring curve of closest blend face with furthest blend face.");
-    if (version_at_least(13, 0, 2) && is_TEDGE(lateral_->edge())) univex_ = false;
+    if (springs_run_on_past_tolerant_edges() && is_TEDGE(lateral_->edge())) univex_ = false;
 
     COEDGE const* spring = nearer().spring;
     coedge_stretch const wanted = univex_ ? coedge_stretch::on_coedge : stretch_beyond(spring, nearer().corner_end);
@@ -206,7 +207,8 @@ class lateral_edge_end {
   bool make_records() {
     QEL_TRACE_ITEMS(blend1_module_header, 30, "\nFound intersection at position ", side_.pos);
     double tol = QELresabs;
-    lateral_contact const contact = version_at_least(13, 0, 0) ? meet_lateral_edge(tol) : lateral_contact::clear;
+    lateral_contact const contact =
+        side_caps_may_lie_on_the_lateral_edge() ? meet_lateral_edge(tol) : lateral_contact::clear;
     surf_surf_list capping = contact == lateral_contact::exact ? capping_on_lateral_edge() : capping_on_support();
     if (!capping) return false;
 
@@ -217,7 +219,7 @@ class lateral_edge_end {
     if (!univex_ || !side_.move_corner) {
       QEL_TRACE(blend1_module_header, 30, "\nMixed convexity blend.");
       if (contact == lateral_contact::clear) continue_nearer_spring();
-    } else if (!mitre_corners_move_late()) {
+    } else if (!mitre_corners_wait_for_the_cross_curve()) {
       cut_back_nearer_spring();
     }
     QEL_TRACE(blend1_module_header, 30, "\nFound intersection curve.");
@@ -302,9 +304,9 @@ class lateral_edge_end {
   }
 
   surf_surf_list capping_on(surface const& support) {
-    bool const blurred = version_at_least(11, 0, 0) && crossing_->fuzzy;
+    bool const blurred = blurred_crossings_are_sought_along_the_spring() && crossing_->fuzzy;
     double from_param = 0.0, to_param = 0.0;
-    if (!version_at_least(13, 0, 0) && !blurred) {
+    if (!side_caps_end_on_the_spring() && !blurred) {
       QELposition const& from = capping_leaves_corner() ? further_corner() : side_.pos;
       QELposition const& to = capping_leaves_corner() ? side_.pos : further_corner();
       surf_surf_list found = cur_from_sur_sur_thru_pnt(&further_surface(), &support, from, to, side_.pos,
@@ -323,7 +325,8 @@ class lateral_edge_end {
   }
 
   double sidecap_tolerance() const {
-    if (version_at_least(12, 0, 2)) return is_TEDGE(lateral_->edge()) ? lateral_->get_tolerance() : QELresabs;
+    if (mitres_are_as_tolerant_as_their_lateral_edge())
+      return is_TEDGE(lateral_->edge()) ? lateral_->get_tolerance() : QELresabs;
     return is_TVERTEX(site_.vertex) ? 2.0 * site_.vertex->get_tolerance() : QELresabs;
   }
 
@@ -361,8 +364,6 @@ class lateral_edge_end {
 };
 
 }  // namespace
-
-bool mitre_corners_move_late() { return version_at_least(16, 0, 3); }
 
 bool find_int_edge_pos(mitre_site const& site, mitre_side& side) { return lateral_edge_end(site, side).find(); }
 

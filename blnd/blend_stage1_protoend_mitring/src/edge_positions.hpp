@@ -9,10 +9,8 @@ namespace qel {
 struct mitre_side;
 struct mitre_site;
 
-// Fills in the side. From version 16.0.3 a corner that must move is only noted there. Raises BL_FOUR_ED_MXD and
-// BL_SMOOTH_LATERAL.
+// Fills in the side. A corner that must move is only noted there if `mitre_corners_wait_for_the_cross_curve`. Raises
+// BL_FOUR_ED_MXD and BL_SMOOTH_LATERAL.
 bool find_int_edge_pos(mitre_site const& site, mitre_side& side);
-
-bool mitre_corners_move_late();
 
 }  // namespace qel

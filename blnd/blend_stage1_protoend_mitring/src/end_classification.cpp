@@ -11,7 +11,7 @@
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -41,7 +41,7 @@ void read_blend(mitre_site& site, mitre_role role, segend* section) {
 void find_shared_faces(mitre_site& site) {
   support_entity *on_left[2] = {}, *on_right[2] = {};
   bool const supports_known =
-      version_at_least(15, 0, 0) && std::ranges::all_of(mitre_roles, [&](mitre_role role) {
+      shared_supports_are_told_by_the_sheet() && std::ranges::all_of(mitre_roles, [&](mitre_role role) {
         return bl_find_blend_supports(site.blends[role].face, on_left[role], on_right[role], site.blends[role].forward);
       });
   for (mitre_side* side : {&site.left, &site.right}) {
@@ -76,7 +76,7 @@ void refuse_mated_spring(mitre_site const& site, COEDGE const* spring) {
 
 bool both_tangent(mitre_site const& site, mitre_side const& side) {
   return std::ranges::all_of(mitre_roles, [&](mitre_role role) {
-    FACE const* face = site.blends[version_at_least(14, 0, 0) ? role : this_blend].face;
+    FACE const* face = site.blends[tangency_is_told_blend_by_blend() ? role : this_blend].face;
     ATTRIB_EXPBLEND const* marker = find_expblend_attrib(face);
     return marker && marker->imp_blend() &&
            marker->imp_blend()->continuity(side_from_flag(site.section_left(role, side))) >= slope_continuous;
@@ -128,7 +128,7 @@ bool classify_mitre_vertex(mitre_site& site, segend* this_segend, segend* other_
     classify_lateral_edge(*side, site.convex);
   }
   bool const mixed = !left.same_face && !right.same_face && left.same_cvxty != right.same_cvxty;
-  site.smooth_lateral = mixed && version_at_least(11, 0, 0) && (left.lateral_smooth || right.lateral_smooth);
+  site.smooth_lateral = mixed && mixed_mitres_may_have_a_smooth_side() && (left.lateral_smooth || right.lateral_smooth);
   site.four_edge_mixed = mixed && !site.smooth_lateral;
   QEL_TRACE_ITEMS(blend1_module_header, 30, "\nthis_fwd ", site.blends[this_blend].forward, " other_fwd ",
                   site.blends[other_blend].forward, "\nbl_convex ", site.convex, "\nsame_left ", left.same_face,
@@ -150,13 +150,13 @@ void classify_mitre_sheets(mitre_site& site) {
     QEL_TRACE_ITEMS(blend1_module_header, 30, role == this_blend ? "\nthis" : "\nother",
                     " blend face :", shown(bl_debug_face, blend.face, 3));
   }
-  if (!version_at_least(14, 0, 0)) {
+  if (!mitred_springs_may_have_mates()) {
     for (mitre_side const* side : {&left, &right}) refuse_mated_spring(site, side->flanks[this_blend].spring);
   }
   if (left.same_face || right.same_face) {
     left.tangent = both_tangent(site, left);
     right.tangent = both_tangent(site, right);
-    if (!version_at_least(14, 0, 0)) left.tangent = right.tangent = left.tangent && right.tangent;
+    if (!tangency_is_told_blend_by_blend()) left.tangent = right.tangent = left.tangent && right.tangent;
   }
   site.cone_case = cone_special_case(site.blends[this_blend].surf.get(), site.blends[other_blend].surf.get());
 }

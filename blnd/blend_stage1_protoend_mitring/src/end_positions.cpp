@@ -6,7 +6,7 @@
 #include "blnd/blend_stage1_protoend_mitring/src/shared_face_positions.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 
 namespace qel {
 
@@ -22,7 +22,7 @@ bool end_on_shared_face(mitre_site const& site, mitre_side& side, mitre_side con
   side.known = find_same_face_pos(side.flanks[this_blend], side.flanks[other_blend], site.vertex->position(),
                                   opposite_side.same_cvxty, site.mitre_surface.get(), side.pos);
   if (!side.known) QEL_TRACE(blend1_module_header, 20, "\nFailed to find same face position.");
-  return side.known || (side.tangent && version_at_least(15, 0, 0));
+  return side.known || (side.tangent && tangent_springs_may_never_cross());
 }
 
 bool end_on_lateral_edge(mitre_site const& site, mitre_side& side) {

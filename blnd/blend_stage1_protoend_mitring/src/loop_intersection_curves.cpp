@@ -7,7 +7,7 @@
 #include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/capped_mitre_attributes.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/sheet_corner_moves.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/model/geometry_holders.hpp"
@@ -182,7 +182,7 @@ class loop_rework {
   }
 
   std::vector<COEDGE*> handle_generic_two_match_case(corner_match const& from, corner_match const& to) const {
-    if (!starts_here_ || !version_at_least(15, 0, 0)) return single_cross_between(from, to);
+    if (!starts_here_ || !faces_may_be_parted_behind_several_springs()) return single_cross_between(from, to);
     COEDGE* const first = spring_coedge(from.edge);
     COEDGE const* const last = spring_coedge(to.edge);
     if (!first || !last) return {};

@@ -7,7 +7,7 @@
 #include "blnd/blend_stage1_protoend_mitring/src/sheet_corner_moves.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/pcurve.hpp"
 
 namespace qel {
@@ -19,7 +19,7 @@ constexpr double old_vertex_tolerances = 3.0;
 // That of the capping curve if there is one, else of the lateral edge.
 QELunit_vector direction_at_lateral_edge(mitre_side const& side) {
   tolerant_surf_surf_int const* capping = side.flanks[opposite(side.nearer)].tsi.get();
-  if (version_at_least(15, 0, 0) && capping && capping->get_intersection()->cur) {
+  if (mitre_curves_set_out_along_the_side_cap() && capping && capping->get_intersection()->cur) {
     QELunit_vector const along = capping->get_intersection()->cur->point_direction(side.pos);
     return side.nearer == this_blend ? -along : along;
   }
@@ -73,10 +73,11 @@ surf_surf_list trace_cross_curve(mitre_site& site) {
   request.near_pos = site.vertex->position();
   request.box = site.body_box;
   request.n_curves = site.four_edge_mixed ? 2 : 1;
-  if (!version_at_least(12, 0, 2) && is_TVERTEX(site.vertex)) {
+  if (!mitres_are_as_tolerant_as_their_lateral_edge() && is_TVERTEX(site.vertex)) {
     request.old_tol = old_vertex_tolerances * site.vertex->get_tolerance();
   }
-  request.sense = {!by_mitre_surface && version_at_least(15, 0, 0) && left.tangent && right.tangent, site.convex};
+  request.sense = {!by_mitre_surface && tangent_mitres_run_by_convexity() && left.tangent && right.tangent,
+                   site.convex};
 
   surface const* second = by_mitre_surface ? site.mitre_surface.get() : site.blends[other_blend].surf.get();
   surf_surf_list found = new_curs_from_sur_sur_thru_pnt(site.blends[this_blend].surf.get(), second, request);
@@ -117,7 +118,7 @@ void move_corners_on_shared_face(mitre_site& site, mitre_side& side) {
 }
 
 void move_corners(mitre_site& site) {
-  if (mitre_corners_move_late()) {
+  if (mitre_corners_wait_for_the_cross_curve()) {
     move_corner_off_lateral_edge(site, site.right);
     move_corner_off_lateral_edge(site, site.left);
   }

@@ -3,6 +3,7 @@
 #include "blnd/blend_stage1_protoend_capping/capping_curves.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/crossing_cylinders.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 
 namespace qel {
@@ -30,7 +31,7 @@ class cross_curve_tracer {
 
   surf_surf_list trace() {
     surf_surf_list found = trace_once(true);
-    if (found || !missed_springs_ || version_at_least(15, 0, 0) || !fix_sought_end()) return found;
+    if (found || !missed_springs_ || mitre_curves_are_traced_once() || !fix_sought_end()) return found;
     return trace_once(false);
   }
 

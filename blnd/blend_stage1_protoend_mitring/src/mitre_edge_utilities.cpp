@@ -10,7 +10,7 @@
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/queries.hpp"
@@ -63,12 +63,14 @@ bool sharp_against(EDGE const* edge, bool convex) {
 
 bool on_adjoining_faces(intercept const& a, intercept const& b, bool convex) {
   if (a.si_rel == si_in_face || b.si_rel == si_in_face) return false;
-  if (!version_at_least(14, 0, 0) && (a.si_rel == si_along_edge || b.si_rel == si_along_edge)) return true;
+  if (!springs_along_edges_must_lead_to_each_other() && (a.si_rel == si_along_edge || b.si_rel == si_along_edge))
+    return true;
   COEDGE const *const ca = support_side_coedge(a), *const cb = support_side_coedge(b);
   if (!ca || !ca->partner() || !cb || !cb->partner()) return true;
 
-  if (!version_at_least(15, 0, 0)) {
-    return ca->partner()->face() == cb->face() || (version_at_least(14, 0, 0) && cb->partner()->face() == ca->face());
+  if (!springs_may_be_parted_by_sharp_edges()) {
+    return ca->partner()->face() == cb->face() ||
+           (either_spring_may_lead_to_the_other() && cb->partner()->face() == ca->face());
   }
   if (lies_beyond(a, ca, cb->face()) && lies_beyond(b, cb, ca->face())) return true;
   return sharp_against(ca->edge(), convex) && sharp_against(cb->edge(), convex);
@@ -96,7 +98,7 @@ bool is_valid_mitre_spring(COEDGE const* coedge, bool& not_spring) {
   if (edge->geometry() && !is_valid_edge_curve(edge)) return false;
   ATT_BL_SEG const* segment = find_seg_attrib(coedge);
   not_spring = !edge->geometry() || !((segment && segment->spring()) || is_spring_edge(edge));
-  return version_at_least(15, 0, 0) || !not_spring;
+  return sides_without_a_spring_may_be_mitred() || !not_spring;
 }
 
 COEDGE* support_side_coedge(intercept const& icpt) {

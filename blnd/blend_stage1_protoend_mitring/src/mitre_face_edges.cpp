@@ -9,7 +9,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/blend_int.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/tolerant.hpp"
 
@@ -118,7 +118,7 @@ class face_end_builder {
       QELposition const corner = end_.old_cross_coedge->start()->position();
       QELposition foot;
       geometry.cur->equation().point_perp(corner, foot);
-      if (version_at_least(12, 0, 6) && foot != corner) sys_error(BL_MITRE_TOO_CMPLX);
+      if (side_caps_must_reach_the_corner() && foot != corner) sys_error(BL_MITRE_TOO_CMPLX);
       last_ = geometry.add_link(last_, end_.old_cross_coedge);
       if (side.tssi->tolerant()) last_ = bl_replace_edge_with_tedge(last_, side.tssi);
     } else {
@@ -164,8 +164,9 @@ class face_end_builder {
 
   // The coedge of the support at which the blend would have been capped.
   COEDGE* lateral_coedge(blend_side side) const {
-    ATT_BL_SEG const* segment =
-        version_at_least(13, 0, 0) ? find_seg_attrib(end_.old_cross_coedge->partner()) : nullptr;
+    ATT_BL_SEG const* segment = side_caps_are_recorded_where_the_blend_would_be_capped()
+                                    ? find_seg_attrib(end_.old_cross_coedge->partner())
+                                    : nullptr;
     if (COEDGE* capping =
             segment ? segment->contact(side == left_side ? at_end : at_start)->capping_coed(side == right_side)
                     : nullptr)

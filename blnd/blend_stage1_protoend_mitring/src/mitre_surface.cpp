@@ -8,8 +8,8 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/maths.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/spline.hpp"
@@ -107,7 +107,7 @@ struct planar_corner {
     bool const found_a = get_pos_and_dir_for_circir(first, second, length, chord.a.pos, chord.a.dir);
     bool const found_b = get_pos_and_dir_for_circir(first, second, -length, chord.b.pos, chord.b.dir);
     if (!found_a && !found_b) return nullptr;
-    if (version_at_least(12, 0, 5) && dot(chord.a.dir, chord.b.dir) > 1.0 - QELresnor) return nullptr;
+    if (medial_curves_must_turn() && dot(chord.a.dir, chord.b.dir) > 1.0 - QELresnor) return nullptr;
 
     std::optional<double> const rho = rho_between_circles(chord, first, second);
     QEL_TRACE_ITEMS(blend1_module_header, 30, "\n\trho ", rho.value_or(QELnull));

@@ -12,7 +12,7 @@
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/deletion.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
@@ -22,7 +22,8 @@ namespace qel {
 
 namespace {
 
-// Before version 15, a sheet that falls this much further short of the corner than the other is capped alone.
+// Unless `both_blends_are_capped_for_a_mitre`, a sheet that falls this much further short of the corner than the other
+// is capped alone.
 constexpr double lone_cap_ratio = 10.0;
 
 // One end of the blended edge, and the blend that it meets there.
@@ -59,7 +60,7 @@ bool has_bare_tolerant_corner(FACE const* face) {
 
 // Answers whether this blend's own sheet is to be capped.
 bool choose_sheets_to_cap(std::array<mitred_end, 2>& ends, COEDGE* first, COEDGE* second, FACE const* face) {
-  bool const cap_both = version_at_least(15, 0, 0);
+  bool const cap_both = both_blends_are_capped_for_a_mitre();
   double const own = cap_both ? 0.0 : capping_useful_tol(first, second, face);
   bool cap_this = false;
   for (mitred_end& end : ends) {
@@ -80,7 +81,7 @@ void open_for_capping(COEDGE const* cross, ENTITY_LIST& carriers) {
 FACE* capped_face(ATTRIB_FFBLEND* blend, FACE* uncapped, BODY* sheet) {
   FACE* face = nullptr;
   outcome const result = trap_errors([&] { face = bl_do_new_capping(blend, sheet); });
-  if (!result.ok() && !version_at_least(15, 0, 0)) {
+  if (!result.ok() && !uncapped_blends_may_still_be_mitred()) {
     sys_error(result.error_number() == BL_CAP_COMPLEX ? BL_MITRE_AWRY : result.error_number(), result.get_error_info());
   }
   return face ? face : uncapped;
@@ -106,7 +107,7 @@ bool attempt_cap_mitre(ATTRIB_FFBLEND* blend, COEDGE* first, COEDGE* second, boo
   if (mitre_second) ends[1] = find_end(blend, second);
   FACE* face = blend->sheet_face(0);
   if (!face || !(ends[0].mitred() || ends[1].mitred())) return false;
-  if (version_between({11, 0, 6}, {12, 0, 0}) &&
+  if (bare_tolerant_corners_rule_out_capping() &&
       std::ranges::any_of(std::array{face, ends[0].other_face, ends[1].other_face}, has_bare_tolerant_corner)) {
     return false;
   }

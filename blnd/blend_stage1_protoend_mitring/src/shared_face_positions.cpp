@@ -10,7 +10,7 @@
 #include "blnd/blend_stage1_protoend_mitring/src/mitre_site.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/topology/boxes.hpp"
 
@@ -62,7 +62,7 @@ COEDGE* neighbour_on_spring(COEDGE const* coedge) {
 }
 
 QELbox box_beside(EDGE const* edge) {
-  return version_at_least(15, 0, 0) ? enlarge_box(get_edge_box(edge), QELresabs) : get_edge_box(edge);
+  return boxes_round_edges_have_a_margin() ? enlarge_box(get_edge_box(edge), QELresabs) : get_edge_box(edge);
 }
 
 class spring_crossing_search {
@@ -91,7 +91,7 @@ class spring_crossing_search {
     if (!a.path() || !b.path()) return std::nullopt;
     auto const endless = [](curve const* path) { return is_straight(path) && !path->subsetted(); };
     QELbox box = QELbox::everywhere();
-    if (version_at_least(14, 0, 0) && (endless(a.path()) || endless(b.path()))) {
+    if (endless_springs_cross_near_the_body() && (endless(a.path()) || endless(b.path()))) {
       QELbox const body = get_body_box(get_owning_body(own_.edge_coedge));
       QELvector const reach = line_reach * (body.high() - body.low());
       box = QELbox(body.low() - reach, body.high() + reach);

@@ -14,6 +14,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -32,8 +33,6 @@ constexpr double small_turn = 0.1 * QEL_PI;
 
 // ---- The move
 
-bool guards_ellipses() { return version_between({10, 0, 0}, {15, 0, 0}); }
-
 bool on_whole_ellipse(EDGE const* edge) {
   return is_ELLIPSE(edge->geometry()) && edge->geometry()->equation().periodic();
 }
@@ -44,7 +43,7 @@ double angular_length(EDGE const* edge) { return std::min(edge->param_range().le
 // Answers the coedge that is now at the corner.
 COEDGE* halve_if_overlapping(COEDGE* coedge, VERTEX const* corner, QELposition const& target) {
   EDGE* const edge = coedge->edge();
-  if (!guards_ellipses() || !on_whole_ellipse(edge) || angular_length(edge) <= nearly_full_turn) return coedge;
+  if (!mitres_halve_long_arcs() || !on_whole_ellipse(edge) || angular_length(edge) <= nearly_full_turn) return coedge;
   bool const corner_starts = corner == edge->start();
   double const t = edge->oriented_curve()->param(target);
   double const turn = corner_starts ? edge->end_param() - t : t - edge->start_param();
@@ -138,10 +137,11 @@ class corner_mover {
     while (period > 0.0 && beyond_far_end() > 0.0 && beyond_far_end() + range.length() > 0.5 * period) {
       t += end_ == at_start ? -period : period;
     }
-    double const tol = version_at_least(15, 0, 0) && speed > QELresnor ? QELresabs / speed : QELresnor;
+    double const tol = corners_pass_their_spring_by_distance() && speed > QELresnor ? QELresabs / speed : QELresnor;
     bool const overshoots = beyond_far_end() > tol;
 
-    COEDGE* const holder = version_at_least(14, 0, 0) && (overshoots || path.periodic()) ? spring_holding(t) : nullptr;
+    COEDGE* const holder =
+        corners_may_move_past_a_whole_spring() && (overshoots || path.periodic()) ? spring_holding(t) : nullptr;
     if (!holder) {
       if (overshoots) fail();
       return;
@@ -174,7 +174,7 @@ class corner_mover {
 
   void record_contact(ATT_BL_SEG* segment, blend_int* contact) const {
     support_entity* const support = contact->support();
-    if (version_at_least(15, 0, 0) && periodic_blend(support) && contact == segment->contact(opposite(end_))) {
+    if (contacts_move_on_by_a_turn() && periodic_blend(support) && contact == segment->contact(opposite(end_))) {
       double const period = support->point_curve->param_range().length();
       contact = support->request_int(contact->param() + ((end_ == at_start) != support->reversed ? -period : period));
     }
@@ -183,7 +183,7 @@ class corner_mover {
     if (ATT_BL_SEG* across = find_seg_attrib(backward(spring_))) {
       end_ == at_start ? across->set_end(contact) : across->set_start(contact);
     }
-    if (!version_at_least(14, 0, 0)) return;
+    if (!moved_corners_are_recorded_afresh()) return;
     EDGE const* blended = entity_cast<EDGE>(support->blend->owner());
     attach_vertex_atts(corner(), support->blend,
                        blended ? side_coedge(blended, support->reversed ? left_side : right_side) : nullptr);
@@ -199,7 +199,7 @@ class corner_mover {
     COEDGE const* capping = boundary ? boundary->capping_coed(end_ == at_end) : nullptr;
     if (!capping || !capping->edge() || !section_.blend_edge) fail();
 
-    if (!version_at_least(15, 0, 0)) {
+    if (!mitres_delay_side_caps()) {
       edge_convexity_class const convexity = blend_edge_convexity(capping->edge());
       if (convexity == other_edge_class || convexity != blend_edge_convexity(section_.blend_edge)) fail();
       return;
@@ -239,11 +239,12 @@ corner_move move_sheet_corner_actual(EDGE* edge, VERTEX* corner, VERTEX* far_ver
 
   bool const reaches_far_end = target == far_vertex->position();
   if (reaches_far_end) {
-    if (guards_ellipses() && on_whole_ellipse(edge) && angular_length(edge) > QEL_PI) bl_sys_error(BL_MITRE_AWRY);
+    if (mitres_halve_long_arcs() && on_whole_ellipse(edge) && angular_length(edge) > QEL_PI)
+      bl_sys_error(BL_MITRE_AWRY);
     bool const closed = edge->geometry() && edge->geometry()->equation().closed();
-    if (!(closed ? version_at_least(15, 0, 0) : version_at_least(14, 0, 0))) return corner_not_moved;
+    if (!(closed ? corners_may_close_a_ring() : corners_may_move_past_a_whole_spring())) return corner_not_moved;
     if (!closed || !becomes_ring(coedge, target)) {
-      if (version_at_least(15, 0, 0)) shrunk_face.set(coedge->face());
+      if (mitres_replace_slivers()) shrunk_face.set(coedge->face());
       bl_kev(coedge, corner == coedge->start() ? at_start : at_end);
       return corner_edge_removed;
     }
@@ -253,7 +254,8 @@ corner_move move_sheet_corner_actual(EDGE* edge, VERTEX* corner, VERTEX* far_ver
   if (reaches_far_end) fuse_vertices(corner, far_vertex);
   edge->set_param_range(NULL_REF);
   edge->set_bound(nullptr);
-  if (auto* tolerant = entity_cast<TVERTEX>(corner); tolerant && version_at_least(13, 0, 0)) tolerant->set_update(true);
+  if (auto* tolerant = entity_cast<TVERTEX>(corner); tolerant && moved_corners_are_measured_again())
+    tolerant->set_update(true);
   return corner_moved;
 }
 

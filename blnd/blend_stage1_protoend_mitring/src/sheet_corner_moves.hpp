@@ -16,8 +16,8 @@ class segend;
 enum corner_move { corner_not_moved = 0, corner_moved = 1, corner_edge_removed = 2 };
 
 // `pair` picks the spring that follows the end in the blend face's loop, else the one before it; `left` the intercept
-// that takes the position. From version 15, `shrunk_face` is set when the face loses its spring edge. Raises
-// BL_MITRE_AWRY, after setting `unhandled` if another kind of mitre may yet be tried.
+// that takes the position. If `mitres_replace_slivers`, `shrunk_face` is set when the face loses its spring edge.
+// Raises BL_MITRE_AWRY, after setting `unhandled` if another kind of mitre may yet be tried.
 corner_move move_sheet_corner(segend* section, bool pair, blend_side side, QELposition const& target,
                               opt_ref<FACE*> shrunk_face = NULL_REF, opt_ref<bool> unhandled = NULL_REF);
 

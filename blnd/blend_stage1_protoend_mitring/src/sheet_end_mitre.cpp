@@ -12,6 +12,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/base/messages/intersect.hpp"
 
@@ -54,7 +55,7 @@ bool new_mitre_sheet_end(segend* this_segend, segend* other_segend, bool& joined
 
   mitre_site site;
   site.unhandled = unhandled;
-  bool const may_defer = unhandled && version_at_least(15, 0, 0);
+  bool const may_defer = unhandled && mitres_say_when_only_capping_will_do();
   if (!classify_mitre_vertex(site, this_segend, other_segend)) {
     QEL_TRACE(blend1_module_header, 10, "\nIntercepts not at boundary of adjacent faces. Too complex for mitreing.");
     if (!may_defer) site.fail(BL_MITRE_AWRY);
@@ -70,7 +71,7 @@ bool new_mitre_sheet_end(segend* this_segend, segend* other_segend, bool& joined
   outcome const result = trap_errors([&] { joined = cut_sheet_ends(site); });
   if (may_defer && *unhandled) return false;
   check_outcome(result);
-  if (version_at_least(15, 0, 0) || site.shrunk_face) joined = replace_mitre_slivers(site);
+  if (mitres_replace_slivers() || site.shrunk_face) joined = replace_mitre_slivers(site);
   return true;
 }
 

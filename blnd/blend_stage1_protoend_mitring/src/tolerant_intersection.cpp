@@ -1,6 +1,6 @@
 #include "blnd/blend_stage1_protoend_mitring/tolerant_intersection.hpp"
 
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 
 namespace qel {
@@ -22,7 +22,7 @@ tolerant_surf_surf_int::tolerant_surf_surf_int(surf_surf_list ssi, std::unique_p
 }
 
 void tolerant_surf_surf_int::classify() {
-  if (!version_at_least(14, 0, 0) || vertex_ || !intersection_ || !intersection_->cur || tolerance_ <= QELresabs)
+  if (!tiny_side_caps_become_vertices() || vertex_ || !intersection_ || !intersection_->cur || tolerance_ <= QELresabs)
     return;
   curve const& path = *intersection_->cur;
   QELinterval const range = path.param_range();

@@ -15,8 +15,8 @@
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -113,7 +113,8 @@ class tolerant_joint {
 
     right_ = {own_.segment->start(), other_.segment->end(), right_side};
     left_ = {own_.segment->end(), other_.segment->start(), left_side};
-    if (!equal_rounds() && !(version_at_least(13, 0, 0) && close_enough(right_) && close_enough(left_))) {
+    if (!equal_rounds() &&
+        !(tolerant_mitres_may_join_unequal_blends() && close_enough(right_) && close_enough(left_))) {
       return "blends not compatible";
     }
     return choose_contacts();

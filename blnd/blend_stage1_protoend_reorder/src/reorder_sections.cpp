@@ -8,7 +8,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_geom/blend_int.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -51,7 +51,7 @@ QELinterval with_further_pieces(QELinterval const& range, double corner, COEDGE 
 
 std::optional<QELinterval> spring_range(open_corner const& corner) {
   if (!corner.support()->point_curve->cur()) return std::nullopt;
-  if (!version_at_least(15, 0, 0)) {
+  if (!springs_are_measured_over_all_their_pieces()) {
     QELinterval const range = corner.spring()->param_range();
     return corner.support()->reversed ? -range : range;
   }

@@ -19,7 +19,7 @@
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/deletion.hpp"
@@ -91,7 +91,7 @@ class piece_cutter {
  private:
   COEDGE* as_tolerant_as_edge(COEDGE* cross) const {
     EDGE const* const blended = att_->blended_edge();
-    if (!is_a<TEDGE>(blended) || !(version_at_least(12, 0, 4) || version_between({11, 0, 9}, {12, 0, 0}))) return cross;
+    if (!is_a<TEDGE>(blended) || !sections_are_as_tolerant_as_the_edge()) return cross;
     COEDGE const* const before = cross->previous();
     replace_edge_with_tedge(cross->edge(), blended->get_tolerance());
     return before->next();

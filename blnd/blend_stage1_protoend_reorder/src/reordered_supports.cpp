@@ -12,8 +12,8 @@
 #include "blnd/blend_util_anno/blend_annotations.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -127,7 +127,8 @@ bool add_geometry_and_atts(support_face* support, blend_side which_side, bool ed
   blend_int* const end = add_end_contact(support, spring, at_end, after);
   if (!segment) new ATT_BL_SEG(spring, start, end, convexity);
 
-  EDGE const* const blended = version_at_least(15, 0, 0) ? entity_cast<EDGE>(support->blend->owner()) : nullptr;
+  EDGE const* const blended =
+      springs_are_found_by_the_edge_they_serve() ? entity_cast<EDGE>(support->blend->owner()) : nullptr;
   COEDGE* const blend_coedge = blended ? side_coedge(blended, support->reversed ? left_side : right_side) : nullptr;
   mark_spring(spring, support, blend_coedge);
   if (stop == given->next() || stop == given->previous()) return true;

@@ -8,7 +8,7 @@
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/intersect/curve_curve.hpp"
 #include "kernel/model/named_attrib.hpp"
@@ -79,10 +79,6 @@ void mark_along(COEDGE* side, COEDGE* along, face_face_list start, face_face_lis
 }
 
 }  // namespace
-
-bool extra_vertex_faces_enabled() {
-  return version_at_least(12, 0, 3) || (version_at_least(11, 0, 8) && !version_at_least(12, 0, 0));
-}
 
 //     spring ---o--- base ---o--- rest
 //                \          /

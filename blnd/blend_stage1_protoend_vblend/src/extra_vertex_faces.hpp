@@ -11,9 +11,6 @@ class COEDGE;
 class FACE;
 class segend;
 
-// Some versions make none.
-bool extra_vertex_faces_enabled();
-
 // `spring` is the vertex blend's side after the section, and `leaving` the support's coedge that starts at the vertex.
 // Afterwards `spring` is the stretch before the triangle. Null, with nothing changed, unless it crosses each edge once.
 FACE* make_extra_vertex_face(COEDGE* spring, COEDGE* leaving, segend const& section, bl_continuity continuity,

@@ -2,7 +2,7 @@
 
 #include "blnd/blend_stage1_geom/cross_curves.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/intersect/curve_surface.hpp"
@@ -94,7 +94,7 @@ QELposition get_new_slide_point(QELposition const& start, double chord, QELposit
 
 double get_edge_based_setback(EDGE const* edge) {
   if (!edge->geometry()) return 0.0;
-  QELinterval const range = version_at_least(13, 0, 7) ? edge->curve_range() : edge->param_range();
+  QELinterval const range = setbacks_follow_the_sense_of_the_edge() ? edge->curve_range() : edge->param_range();
   return edge_setback_fraction * edge->geometry()->equation().length(range.start_pt(), range.end_pt());
 }
 

@@ -18,7 +18,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/cross_surface.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/model/ranges.hpp"
@@ -91,7 +91,8 @@ class vertex_face_builder {
     record_smooth_edges(face);
 
     std::vector<FACE*> faces{face};
-    if (ring_size == 3 && edges_around(vertex_).size() == 3 && extra_vertex_faces_enabled()) add_extra_faces(faces);
+    if (ring_size == 3 && edges_around(vertex_).size() == 3 && small_corners_get_faces_of_their_own())
+      add_extra_faces(faces);
     mark_scaffolding(face);
     QEL_TRACE_ITEMS(blend1_module_header, 10, "\nnew face made for vertex blend is ", face);
     for (int i = 0; i < count(); ++i) {
@@ -181,7 +182,7 @@ class vertex_face_builder {
   }
 
   bool smooth_all_round() const {
-    return count() >= 3 && version_at_least(10, 0, 0) && std::ranges::none_of(ends_, [](kept_end const& end) {
+    return count() >= 3 && patches_may_be_smooth_all_round() && std::ranges::none_of(ends_, [](kept_end const& end) {
              ATTRIB_BLEND const* const blend = blend_on(end.leaving);
              return blend && (blend->continuity(left_side) == position_continuous || is_ATTRIB_VAR_BLEND(blend));
            });

@@ -28,8 +28,8 @@
 #include "blnd/blend_util_init/blend_technology.hpp"
 #include "blnd/blend_util_init/extension_hooks.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/queries.hpp"
@@ -72,7 +72,7 @@ class [[nodiscard]] detached_blend {
 // Whoever finds the range of a variable blend reverses it as a whole, sides and all, if it has to run the other way.
 void set_supports(ATTRIB_FFBLEND* blend, FACE* left, FACE* right, bool reversed) {
   bool const sides_swap = reversed && !entity_cast<ATTRIB_VAR_BLEND>(blend);
-  if (version_at_least(14, 0, 0)) return blend->set_support_faces(left, right, sides_swap);
+  if (radii_change_sides_with_the_supports()) return blend->set_support_faces(left, right, sides_swap);
   blend->set_left_face(left);
   blend->set_right_face(right);
 }
@@ -155,12 +155,11 @@ class two_blend_vertex {
   void find_mates() {
     start_mate_ = find_edge_mate(last_.coedge, atts_, true);
     end_mate_ = find_edge_mate(first_.coedge, atts_, true);
-    if (version_at_least(15, 0, 0)) {
+    if (joined_ends_are_no_mates()) {
       if (start_mate_ && end_mate_ && start_mate_->pointy_end()) {
         std::swap(first_, last_);
         std::swap(start_mate_, end_mate_);
       }
-      // Such an end has been joined to another face already.
       if (start_mate_ && find_seg_attrib(start_mate_->cross_sh_coed)) start_mate_.reset();
       if (end_mate_ && find_seg_attrib(end_mate_->cross_sh_coed)) end_mate_.reset();
     }
@@ -241,7 +240,7 @@ class two_blend_vertex {
 
   void recalibrate(ATTRIB_VAR_BLEND* blend) const {
     bool const one_missing = !start_mate_ || !end_mate_;
-    std::unique_ptr<segend> const ahead = one_missing && version_at_least(13, 0, 0)
+    std::unique_ptr<segend> const ahead = one_missing && variable_blends_are_fitted_to_the_blend_beyond()
                                               ? mate_ahead(end_mate_ ? at_start : at_end, nullptr, nullptr)
                                               : nullptr;
     blend->remove_geometry();
@@ -277,7 +276,7 @@ class two_blend_vertex {
     FACE* const right = face_from_segend(start_mate_.get(), /*left=*/false);
     if (!left || !right) return false;
     bool const on_own_faces = left == last_.own_face() && right == last_.far_face();
-    if (on_own_faces && (!version_at_least(14, 0, 0) || end_mate_on_own_faces())) return false;
+    if (on_own_faces && (!either_mate_may_ask_to_roll_on() || end_mate_on_own_faces())) return false;
 
     roll(first_.blend, left, right, !last_fwd_);
     if (!chain_ || both_ends_in_face(chain_.first->start.get())) {
@@ -299,7 +298,7 @@ class two_blend_vertex {
       abandon(last_.blend, !first_fwd_);
       return false;
     }
-    adopt_mate(end_mate_, chain_.last()->end, chain_.last(), !version_at_least(15, 0, 0));
+    adopt_mate(end_mate_, chain_.last()->end, chain_.last(), !near_tangent_mates_are_taken_untested());
     clear_supports(last_.blend, !first_fwd_);
     return true;
   }
@@ -347,7 +346,7 @@ class two_blend_vertex {
     std::unique_ptr<segend>& place = segment->section(end);
     std::unique_ptr<segend> mate = mate_ahead(end, place.get(), segment);
     if (mate) QEL_TRACE(blend1_module_header, 20, "\n\nafter look_ahead, replacing segend with new mate");
-    adopt_mate(mate, place, segment, !version_at_least(15, 0, 0));
+    adopt_mate(mate, place, segment, !near_tangent_mates_are_taken_untested());
   }
 
   std::vector<FACE*> build_faces(BODY* sheet) {

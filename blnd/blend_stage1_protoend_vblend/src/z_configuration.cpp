@@ -15,7 +15,7 @@
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -62,7 +62,8 @@ COEDGE* same_side_coedge(EDGE const* edge, EDGE const* old_edge, COEDGE const* o
 
 void redirect_markers(FACE const* face, EDGE const* edge, EDGE const* old_edge) {
   for (COEDGE const* coedge : coedges_of(face->loop())) {
-    ATTRIB_SPRING* const spring = version_at_least(15, 0, 0) ? find_spring_attrib(coedge->edge(), old_edge) : nullptr;
+    ATTRIB_SPRING* const spring =
+        springs_are_found_by_the_edge_they_serve() ? find_spring_attrib(coedge->edge(), old_edge) : nullptr;
     if (spring) spring->set_bl_coedge(same_side_coedge(edge, old_edge, spring->bl_coedge()));
 
     ATTRIB_XEDGE* const cross = find<ATTRIB_XEDGE>(coedge->edge());

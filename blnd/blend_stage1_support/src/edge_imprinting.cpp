@@ -10,7 +10,7 @@
 #include "blnd/blend_stage1_imprint/edge_contact.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/pcurve.hpp"
@@ -185,8 +185,8 @@ bl_containment change_point_search::containment(ROOT_TYPE type) const {
 
 bool change_point_search::at_mitre() const {
   auto const* blend = entity_cast<ATT_BL_ENT_ENT>(support_.blend);
-  return version_at_least(15, 0, 0) && !interior_ && blend && blend->parent_seq() && blend->earmark() &&
-         blend->earmark()->end_condition == bl_end_mitred;
+  return mitred_blends_are_split_where_their_support_changes() && !interior_ && blend && blend->parent_seq() &&
+         blend->earmark() && blend->earmark()->end_condition == bl_end_mitred;
 }
 
 void change_point_search::mark(double t, ROOT_TYPE before, ROOT_TYPE after) {

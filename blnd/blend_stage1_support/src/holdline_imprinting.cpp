@@ -6,7 +6,7 @@
 #include "blnd/blend_stage1_proto/intercept_finders.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -85,7 +85,7 @@ class holdline_imprinter {
     QELposition foot;
     double t = path->point_perp(point, foot);
     if (!same_point(point, foot)) return std::nullopt;
-    if (edge->periodic() && !version_at_least(14, 0, 0)) return t;
+    if (edge->periodic() && !holdlines_stay_within_closed_edges()) return t;
     t = reduce_to_range(edge->param_range(), path->natural_period(), t);
     return edge->param_range() >> t ? std::optional(t) : std::nullopt;
   }

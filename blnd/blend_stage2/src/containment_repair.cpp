@@ -9,7 +9,7 @@
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/boolean/edge_face_int.hpp"
 #include "kernel/boolean/intersection_graph.hpp"
@@ -63,7 +63,7 @@ bool lies_along_blank_edge(EDGE const* graph_edge) { return is_EDGE(find<ATTRIB_
 double param_opposite(COEDGE const* spring, COEDGE const* blank, COEDGE const* blank_partner) {
   ATT_BL_SEG const* const segment = find_seg_attrib(spring);
   bool const is_ellipse = is_elliptical_edge(blank->edge());
-  if (!is_ellipse && version_at_least(16, 0, 0) && segment && segment->spring()) {
+  if (!is_ellipse && edges_opposite_a_spring_are_told_by_contacts() && segment && segment->spring()) {
     support_entity* const support = segment->support();
     blend_int const* const contact = support->request_int(spring->param_range().mid_pt(), support->reversed);
     double t = 0.0;

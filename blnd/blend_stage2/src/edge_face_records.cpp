@@ -12,7 +12,7 @@
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -170,7 +170,7 @@ void add_extra_spring_efint(COEDGE* spring, blend_end end, bool convex, bool che
 
 bool same_point(VERTEX const* first, VERTEX const* second) {
   auto const reach = [](VERTEX const* vertex) {
-    return std::max(version_at_least(16, 0, 0) ? vertex->get_tolerance() : 0.0, 0.5 * QELresabs);
+    return std::max(edges_of_the_body_end_within_tolerance() ? vertex->get_tolerance() : 0.0, 0.5 * QELresabs);
   };
   return same_point(first->position(), second->position(), reach(first) + reach(second));
 }

@@ -16,6 +16,7 @@
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/boolean/face_face_int.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/queries.hpp"
@@ -77,7 +78,8 @@ void copy_marker_geometry(surf_surf_int& line, Marker const& marker, FACE const*
   surface const& support = body_face->geometry()->equation();
   if (!marker.lateral_pcur() || marker.lateral_pcur()->undefined() || !SUR_is_spline(support)) return;
   line.pcur2 = copy_pcurve(marker.lateral_pcur());
-  if (is_ATTRIB_SPRING(&marker) && version_at_least(15, 0, 0) && coedge->sense() == REVERSED) line.pcur2->negate();
+  if (is_ATTRIB_SPRING(&marker) && spring_pcurves_run_with_the_coedge() && coedge->sense() == REVERSED)
+    line.pcur2->negate();
   if (line.cur && !line.cur->periodic()) cut_to_coedge(*line.pcur2, coedge, support);
 }
 

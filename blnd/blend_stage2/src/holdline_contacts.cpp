@@ -4,7 +4,7 @@
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1_imprint/intersection_records.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
@@ -42,7 +42,7 @@ class holdline_side {
 
     record_ends(coedge, sheet_face_, ends);
     COEDGE* const partner = coedge->partner();
-    if (version_at_least(14, 0, 0) && partner && partner->face() && partner->face()->geometry()) {
+    if (holdlines_are_recorded_on_both_faces() && partner && partner->face() && partner->face()->geometry()) {
       record_ends(partner, partner->face(), ends);
     }
   }
@@ -75,7 +75,7 @@ class holdline_side {
 }  // namespace
 
 bool ATTRIB_VAR_BLEND::attach_ints(BODY* sheet, BODY* /*blank*/) {
-  if (version_at_least(16, 0, 0) || radius_form() != holdline || !support_stack()) return true;
+  if (runs_along_a_boundary_are_recorded_from_contacts() || radius_form() != holdline || !support_stack()) return true;
   support_entity* const left = support_stack()->supports();
   support_entity* const right = left ? left->next() : nullptr;
   if (!right || !is_FACE(left->entity) || !is_FACE(right->entity)) return true;

@@ -15,7 +15,7 @@
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/named_attrib.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/box_tree.hpp"
@@ -81,8 +81,7 @@ void record_edges_at_vertex(FACE* face, VERTEX* vertex, BODY* blank) {
   bool const is_cuspate = cuspate(vertex);
   QEL_TRACE_ITEMS(blend2_module_header, 30, "\n\tblended vertex ", vertex, is_cuspate ? " (cuspate)" : "");
   std::vector<COEDGE*> const fan = fan_round(vertex->edge(), vertex).coedges;
-  if (version_at_least(12, 0, 3) || version_between({11, 0, 8}, {12, 0, 0}))
-    record_extra_face_corners(face, fan, blank);
+  if (small_corners_get_faces_of_their_own()) record_extra_face_corners(face, fan, blank);
 
   ATTRIB_VBLEND const* const vertex_blend = find_vblend_attrib(vertex);
   for (COEDGE const* leaving : fan) {

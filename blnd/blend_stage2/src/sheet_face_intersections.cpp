@@ -17,7 +17,7 @@
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -53,7 +53,7 @@ double param_on(EDGE const* edge, QELposition const& point) {
   double t = edge->sense() == REVERSED ? -path.param(point) : path.param(point);
   double const period = path.param_period();
   if (period == 0.0) return t;
-  double const margin = version_at_least(14, 0, 0) ? QELresmch : 0.0;
+  double const margin = closed_edges_have_a_little_play() ? QELresmch : 0.0;
   QELinterval const range = enlarge_interval(edge->param_range(), margin);
   if (t < range.start_pt()) t += period * std::ceil((range.start_pt() - t) / period);
   if (t > range.end_pt()) t -= period * std::ceil((t - range.end_pt()) / period);
@@ -119,7 +119,7 @@ class face_recorder {
       set_cfint(lateral, coedge, context_.sheet, t, point, guess ? params_on(lateral, point, guess) : QELpar_pos(),
                 curve_coin, (end == at_start ? edge->start() : edge->end())->get_tolerance());
     }
-    if (version_at_least(16, 0, 0)) record_runs_along_edges(coedge);
+    if (runs_along_a_boundary_are_recorded_from_contacts()) record_runs_along_edges(coedge);
   }
 
   // Where the spring runs along the boundary of its support.

@@ -13,8 +13,8 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/extension_hooks.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
-#include "kernel/base/version.hpp"
 #include "kernel/blend_surfaces/spring_int_cur.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/boolean/boolean_stages.hpp"
@@ -45,24 +45,25 @@ bool wants_to_stop(char const* prompt) {
 bool is_edge_class(COEDGE const* coedge) { return find<ATTRIB_INTCOED>(coedge) && !check_not_edge_class(coedge); }
 
 bool has_settled_sides(EDGE* edge, EDGE const* sheet_edge) {
-  if (!version_at_least(15, 0, 0)) return check_not_edge_class(sheet_edge) || check_not_edge_class(edge);
+  if (!edges_along_the_body_are_measured()) return check_not_edge_class(sheet_edge) || check_not_edge_class(edge);
   std::vector<COEDGE*> const coedges = coedges_of(edge);
   auto const is_whole = [](COEDGE const* coedge) { return coedge->partner() && coedge->face()->geometry(); };
   return std::ranges::none_of(coedges, is_edge_class) ||
          (std::ranges::all_of(coedges, is_whole) && bl_edge_mid_smooth(edge));
 }
 
-// Earlier versions tell a round's spring from a chamfer's by its curve.
+// Tells a round's spring from a chamfer's.
 bool has_smooth_curve(EDGE const* sheet_edge) {
   curve const& path = sheet_edge->geometry()->equation();
   if (!CUR_is_intcurve(path) || int_cur_of<blend_int_cur>(path)) return true;
   FACE const* const face = sheet_edge->coedge() ? sheet_edge->coedge()->face() : nullptr;
-  return version_at_least(13, 0, 5) && face && face->geometry() && SUR_is_vertex_blend(face->geometry()->equation());
+  return patches_are_smooth_to_their_supports() && face && face->geometry() &&
+         SUR_is_vertex_blend(face->geometry()->equation());
 }
 
 bool is_smooth_boundary(EDGE const* sheet_edge) {
   ATTRIB_SPRING const* const spring = find<ATTRIB_SPRING>(sheet_edge);
-  if (!version_at_least(14, 0, 0)) return spring && spring->lateral_face() && has_smooth_curve(sheet_edge);
+  if (!smoothness_is_told_by_the_blend()) return spring && spring->lateral_face() && has_smooth_curve(sheet_edge);
   if (spring) return spring->continuity() >= slope_continuous;
   ATT_CAP_INFO const* const cap = find_cap_att(sheet_edge);
   return cap && cap->int_type() == int_tangent;
@@ -106,7 +107,7 @@ class smooth_edges {
     if (!sheet_edge || !sheet_edge->geometry()) return;
     if (!has_settled_sides(edge, sheet_edge) || !is_smooth_boundary(sheet_edge)) return;
     bool const within_face = partner && partner->face()->geometry() == edge->coedge()->face()->geometry();
-    candidates_.push_back({edge, within_face && version_at_least(14, 0, 0) && find<ATTRIB_SPRING>(sheet_edge)});
+    candidates_.push_back({edge, within_face && springs_within_a_face_are_smooth() && find<ATTRIB_SPRING>(sheet_edge)});
   }
 
   std::vector<candidate> candidates_;
@@ -119,7 +120,7 @@ void lose_bare_edges(ENTITY_LIST const& edges) {
 }
 
 void merge_new_edges(ENTITY_LIST& new_edges, ENTITY_LIST const& blend_faces) {
-  option_scope const always_merge(auto_merge, merge_all_edges, !version_at_least(11, 0, 0));
+  option_scope const always_merge(auto_merge, merge_all_edges, !merging_may_be_turned_off());
   if (auto_merge.count() < merge_all_edges) return;
   if (blend3_module_header.at_least(10)) debug_time("", debug_file_ptr);
   QEL_TRACE(blend3_module_header, 10, "\nMerge edges\n");
@@ -214,7 +215,7 @@ bool blend_stage_three(BODY* graph, BODY* sheet, BODY* blank, opt_ref<ENTITY_LIS
 }
 
 bool edge_sel(EDGE* first, EDGE* second) {
-  return !version_at_least(11, 0, 0) || find<ATTRIB_BLEND>(first) || !find<ATTRIB_BLEND>(second);
+  return !edges_still_to_be_blended_stay() || find<ATTRIB_BLEND>(first) || !find<ATTRIB_BLEND>(second);
 }
 
 bool check_not_edge_class(COEDGE const* coedge) {

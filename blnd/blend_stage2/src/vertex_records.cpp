@@ -17,6 +17,7 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/blend_technology.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
@@ -114,7 +115,7 @@ class corner_recorder {
     if (known && known->intersect()) return;
 
     if (coincident) {
-      if (!version_at_least(16, 0, 0) || !uses_proto_faces()) record_spring_along(edge, t);
+      if (!runs_along_a_boundary_are_recorded_from_contacts() || !uses_proto_faces()) record_spring_along(edge, t);
       return;
     }
     curve_surf_rel const rel = context_.slope && context_.convex ? touching(*context_.convex) : curve_unknown;
@@ -146,7 +147,7 @@ class corner_recorder {
     if (!side) return;
     auto const record_side = [&](COEDGE* coedge, QELposition const& point) {
       auto const* const tolerant = entity_cast<TCOEDGE>(coedge);
-      if (!version_at_least(15, 0, 0) && tolerant && tolerant->get_3D_curve())
+      if (!tolerant_coedges_go_by_the_edge() && tolerant && tolerant->get_3D_curve())
         t = by_sense_of(coedge, tolerant->get_3D_curve()->equation().param(point, by_sense_of(coedge, t)));
       set_cfint(context_.face, coedge, context_.blank, t, point, uv_, rel, vertex_->get_tolerance());
     };

@@ -15,7 +15,7 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
-#include "kernel/base/version.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/bulletin_board.hpp"
@@ -203,7 +203,7 @@ void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_chan
   loosen_mismatched_edges(blend_faces);
   split_at_ridges(blend_faces);
   reject_faulty_changes(blank);
-  if (version_at_least(12, 0, 0)) make_approximating_curves(blend_faces, tol);
+  if (surfaces_may_have_approximating_curves()) make_approximating_curves(blend_faces, tol);
   make_remaining_rounds(blank, past_tight_corner);
   reject_unmade_rounds(blank);
   fix_up_blend_faces_list(blank, blend_faces);

@@ -323,7 +323,7 @@ class position_rounds {
     check_outcome(api_set_tvk_blends(edges, std::move(law), nullptr, nullptr, own.geometry, own.first, own.last));
     undo_conversion_from_space(edges);
     show_radius_functions(run_break, edges);
-    if (!runs_may_roll_on() || !ends_roll_on_) return;
+    if (!variable_rounds_may_roll_on() || !ends_roll_on_) return;
     for (EDGE const* edge : edges.array<EDGE>()) {
       ATTRIB_FFBLEND* const blend = find<ATTRIB_FFBLEND>(edge);
       if (blend && blend->bl_how() == bl_how_default) blend->set_bl_how(bl_how_roll_on);

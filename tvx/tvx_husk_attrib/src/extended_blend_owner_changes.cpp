@@ -27,7 +27,7 @@ void ATTRIB_VOR_VAR_BLEND::merge_owner(ENTITY* other, bool delete_owner) {
   EDGE* const edge = blended_edge();
   auto const* const going = entity_cast<EDGE>(other);
   auto const* const round = entity_cast<ATTRIB_CONST_ROUND>(find_ffblend_attrib(other));
-  if (!rounds_carry_over_to_merged_edges() || !edge || !going || !round || radius_form() != functional) return;
+  if (!variable_radii_take_in_merged_edges() || !edge || !going || !round || radius_form() != functional) return;
   std::optional<edge_joint> const joint = joint_of(edge, going);
   if (!joint) bl_sys_error(BL_INTERNAL_ERR, edge, going);
 
