@@ -3,8 +3,6 @@
 #include <cmath>
 #include <map>
 
-#include "kernel/numerics/linear_solve.hpp"
-
 namespace qel {
 
 namespace {
@@ -49,7 +47,7 @@ vbl_fairing const& vbl_fairing::with_sides(int sides) {
   return found != made.end() ? found->second : made.emplace(sides, vbl_fairing(sides)).first->second;
 }
 
-vbl_fairing::vbl_fairing(int sides) : matrix_(term_count * term_count) {
+vbl_fairing::vbl_fairing(int sides) {
   vbl_domain const domain(sides);
   for (int side = 0; side < sides; ++side) {
     for (int ray = 0; ray < rays_per_side; ++ray) {
@@ -75,14 +73,16 @@ vbl_fairing::vbl_fairing(int sides) : matrix_(term_count * term_count) {
     }
   }
 
+  std::vector<double> matrix(term_count * term_count);
   double sum = 0.0;
   for (auto const& bend : bends_) {
     for (int a = 0; a < term_count; ++a) {
-      for (int b = 0; b < term_count; ++b) matrix_[a * term_count + b] += bend[a] * bend[b];
+      for (int b = 0; b < term_count; ++b) matrix[a * term_count + b] += bend[a] * bend[b];
       sum += bend[a] * bend[a];
     }
   }
-  for (int a = 0; a < term_count; ++a) matrix_[a * (term_count + 1)] += caution * sum;
+  for (int a = 0; a < term_count; ++a) matrix[a * (term_count + 1)] += caution * sum;
+  matrix_.emplace(std::move(matrix), term_count);
 }
 
 std::vector<QELvector> vbl_fairing::bends_of(vbl_patch const& patch) const {
@@ -101,12 +101,11 @@ vbl_plate vbl_fairing::improved(vbl_plate const& plate, vbl_patch const& patch) 
   vbl_plate better = plate;
   std::vector<QELvector> const present = bends_of(patch);
   for (int const axis : {0, 1, 2}) {
-    std::vector<double> matrix = matrix_;
     std::array<double, term_count> change{};
     for (std::size_t i = 0; i < present.size(); ++i) {
       for (int a = 0; a < term_count; ++a) change[a] -= bends_[i][a] * present[i][axis];
     }
-    if (!solve_linear_system(matrix, change)) return plate;
+    if (!matrix_->solve(change)) return plate;
     for (int a = 0; a < term_count; ++a) better.terms[a][axis] += change[a];
   }
   return better;

@@ -1,9 +1,11 @@
 // Taking the waves out of an n-sided patch.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "kernel/blend_surfaces/src/vbl_patch.hpp"
+#include "kernel/numerics/linear_solve.hpp"
 
 namespace qel {
 
@@ -28,7 +30,7 @@ class vbl_fairing {
   };
   std::vector<station> stations_;
   std::vector<std::array<double, vbl_plate::term_count>> bends_;  // Of each term, in the order of `bends_of`.
-  std::vector<double> matrix_;
+  std::optional<factored_matrix> matrix_;
 };
 
 }  // namespace qel

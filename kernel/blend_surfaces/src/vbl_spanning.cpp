@@ -3,6 +3,8 @@
 // A plate that is only pinned to the sides shows how fast, and at what slant, the patch naturally leaves each of them.
 // That departure is turned into the neighbour's tangent plane, scaled by the fullness, and made to agree with the
 // adjoining sides at the corners. A second plate is then clamped to it.
+#include <map>
+
 #include "kernel/base/errors.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/blend_surfaces/src/vbl_fairing.hpp"
@@ -41,10 +43,38 @@ constexpr std::array<powers, term_count> term_powers = [] {
   return all;
 }();
 
-// The least-squares problem of a thin plate on springs.
+double station_param(int station) { return 0.5 - 0.5 * std::cos(QEL_PI * (station + 0.5) / stations_per_side); }
+
+// The least-squares problem of a thin plate on springs. What they pull at is up to the patch, but the matrix depends on
+// the number of sides alone.
 class plate_equations {
  public:
-  explicit plate_equations(QELpar_box const& range) : matrix_(term_count * term_count) {
+  static plate_equations const& with_sides(int sides) {
+    static std::map<int, plate_equations> made;
+    auto const found = made.find(sides);
+    return found != made.end() ? found->second : made.emplace(sides, plate_equations(vbl_domain(sides))).first->second;
+  }
+
+  // The targets are given station by station, from side to side.
+  vbl_plate pinned_to(std::span<QELvector const> points) const { return solve(pinned_, loads_of(pins_, points)); }
+  vbl_plate clamped_to(std::span<QELvector const> points, std::span<QELvector const> inward_derivatives) const {
+    return solve(clamped_, loads_of(clamps_, inward_derivatives, loads_of(pins_, points)));
+  }
+
+ private:
+  struct spring {
+    term_values terms;
+    double stiffness;
+  };
+  using load_values = std::array<QELvector, term_count>;
+
+  explicit plate_equations(vbl_domain const& domain)
+      : pins_(springs(domain, pin_stiffness, 1.0, 0.0)),
+        clamps_(springs(domain, clamp_stiffness, 0.0, 1.0)),
+        pinned_(stiffened(bending(domain.range()), pins_), term_count),
+        clamped_(stiffened(stiffened(bending(domain.range()), pins_), clamps_), term_count) {}
+
+  static std::vector<double> bending(QELpar_box const& range) {
     double moments[2][2 * vbl_plate::degree + 1];
     for (int direction = 0; direction < 2; ++direction) {
       double low = 1.0, high = 1.0;
@@ -57,36 +87,30 @@ class plate_equations {
     auto const integral = [&](int factor, int in_u, int in_v) {
       return factor == 0 ? 0.0 : factor * moments[0][in_u] * moments[1][in_v];
     };
-    double* entry = matrix_.data();
+    std::vector<double> matrix;
     for (powers const& a : term_powers) {
       for (powers const& b : term_powers) {
-        *entry++ = integral(a.u * (a.u - 1) * b.u * (b.u - 1), a.u + b.u - 4, a.v + b.v) +
-                   integral(2 * a.u * a.v * b.u * b.v, a.u + b.u - 2, a.v + b.v - 2) +
-                   integral(a.v * (a.v - 1) * b.v * (b.v - 1), a.u + b.u, a.v + b.v - 4);
+        matrix.push_back(integral(a.u * (a.u - 1) * b.u * (b.u - 1), a.u + b.u - 4, a.v + b.v) +
+                         integral(2 * a.u * a.v * b.u * b.v, a.u + b.u - 2, a.v + b.v - 2) +
+                         integral(a.v * (a.v - 1) * b.v * (b.v - 1), a.u + b.u, a.v + b.v - 4));
       }
     }
+    return matrix;
   }
 
-  void pin(QELpar_pos const& uv, QELvector const& place, double stiffness) {
-    add(terms_at(uv, 1.0, {}), place, stiffness);
-  }
-  void clamp(QELpar_pos const& uv, QELpar_vec const& direction, QELvector const& derivative, double stiffness) {
-    add(terms_at(uv, 0.0, direction), derivative, stiffness);
-  }
-
-  vbl_plate solve() const {
-    vbl_plate plate;
-    for (int axis = 0; axis < 3; ++axis) {
-      std::vector<double> matrix = matrix_;
-      term_values values;
-      for (int i = 0; i < term_count; ++i) values[i] = loads_[i][axis];
-      if (!solve_linear_system(matrix, values)) return {};
-      for (int i = 0; i < term_count; ++i) plate.terms[i][axis] = values[i];
+  // So much of the plate's height at each station, plus so much of its derivative towards the middle of the domain.
+  static std::vector<spring> springs(vbl_domain const& domain, double stiffness, double of_height, double of_slope) {
+    std::vector<spring> springs;
+    for (int side = 0; side < domain.sides(); ++side) {
+      for (int k = 0; k < stations_per_side; ++k) {
+        springs.push_back(
+            {terms_at(domain.on_side(side, station_param(k)), of_height, -of_slope * domain.outward(side)),
+             stiffness / stations_per_side});
+      }
     }
-    return plate;
+    return springs;
   }
 
- private:
   // So much of each term, plus its derivative in a direction.
   static term_values terms_at(QELpar_pos const& uv, double share, QELpar_vec const& direction) {
     double u[vbl_plate::degree + 2] = {0.0, 1.0};
@@ -100,16 +124,38 @@ class plate_equations {
     return values;
   }
 
-  void add(term_values const& terms, QELvector const& target, double stiffness) {
-    for (int i = 0; i < term_count; ++i) {
-      double const weight = stiffness * terms[i];
-      for (int j = 0; j < term_count; ++j) matrix_[i * term_count + j] += weight * terms[j];
-      loads_[i] += weight * target;
+  static std::vector<double> stiffened(std::vector<double> matrix, std::vector<spring> const& springs) {
+    for (auto const& [terms, stiffness] : springs) {
+      for (int i = 0; i < term_count; ++i) {
+        double const weight = stiffness * terms[i];
+        for (int j = 0; j < term_count; ++j) matrix[i * term_count + j] += weight * terms[j];
+      }
     }
+    return matrix;
   }
 
-  std::vector<double> matrix_;
-  std::array<QELvector, term_count> loads_;
+  static load_values loads_of(std::vector<spring> const& springs, std::span<QELvector const> targets,
+                              load_values loads = {}) {
+    for (std::size_t station = 0; station < springs.size(); ++station) {
+      auto const& [terms, stiffness] = springs[station];
+      for (int i = 0; i < term_count; ++i) loads[i] += stiffness * terms[i] * targets[station];
+    }
+    return loads;
+  }
+
+  static vbl_plate solve(factored_matrix const& matrix, load_values const& loads) {
+    vbl_plate plate;
+    for (int axis = 0; axis < 3; ++axis) {
+      term_values values;
+      for (int i = 0; i < term_count; ++i) values[i] = loads[i][axis];
+      if (!matrix.solve(values)) return {};
+      for (int i = 0; i < term_count; ++i) plate.terms[i][axis] = values[i];
+    }
+    return plate;
+  }
+
+  std::vector<spring> pins_, clamps_;
+  factored_matrix pinned_, clamped_;
 };
 
 // Along a side, into the patch, and normal to it; or just the axes, where the side has no neighbour to follow.
@@ -163,8 +209,6 @@ struct patch_side {
   place ends[2];
   place stations[stations_per_side];
 };
-
-double station_param(int station) { return 0.5 - 0.5 * std::cos(QEL_PI * (station + 0.5) / stations_per_side); }
 
 // To leave in the tangent plane and turn as a circle would, the patch must start faster than along the chord.
 double arc_speed(double inward, double normal) {
@@ -243,7 +287,7 @@ class patch_builder {
         domain_(count_),
         origin_(given.front().at(0.0).point),
         sides_(count_),
-        pinned_(domain_.range()) {
+        equations_(plate_equations::with_sides(count_)) {
     for (int i = 0; i < count_; ++i) {
       sides_[i].given = &given[i];
       sides_[i].origin = origin_;
@@ -252,8 +296,8 @@ class patch_builder {
 
   std::unique_ptr<vbl_patch> build() {
     if (!close_corners()) return nullptr;
-    pin_plate();
-    vbl_plate const loose = pinned_.solve();
+    place_stations();
+    vbl_plate const loose = equations_.pinned_to(station_points_);
     orient_frames(loose);
     for (int i = 0; i < count_; ++i) choose_departure(i, loose);
     if (std::ranges::any_of(sides_, &patch_side::ends_in_reflex_corner)) return span_by_fan(given_);
@@ -287,13 +331,12 @@ class patch_builder {
     return true;
   }
 
-  void pin_plate() {
+  void place_stations() {
     for (int i = 0; i < count_; ++i) {
       for (int end = 0; end < 2; ++end) sides_[i].ends[end] = sides_[i].at(end);
       for (int k = 0; k < stations_per_side; ++k) {
         sides_[i].stations[k] = sides_[i].at(station_param(k));
-        pinned_.pin(domain_.on_side(i, station_param(k)), sides_[i].stations[k].point,
-                    pin_stiffness / stations_per_side);
+        station_points_.push_back(sides_[i].stations[k].point);
       }
     }
   }
@@ -413,15 +456,12 @@ class patch_builder {
   }
 
   vbl_plate plate_for(double scale) const {
-    plate_equations clamped = pinned_;
-    for (int i = 0; i < count_; ++i) {
-      for (int k = 0; k < stations_per_side; ++k) {
-        double const s = station_param(k);
-        clamped.clamp(domain_.on_side(i, s), -domain_.outward(i),
-                      sides_[i].departure(s, sides_[i].stations[k].frame, scale), clamp_stiffness / stations_per_side);
-      }
+    std::vector<QELvector> departures;
+    for (patch_side const& own : sides_) {
+      for (int k = 0; k < stations_per_side; ++k)
+        departures.push_back(own.departure(station_param(k), own.stations[k].frame, scale));
     }
-    return clamped.solve();
+    return equations_.clamped_to(station_points_, departures);
   }
 
   std::unique_ptr<vbl_patch> patch_on(vbl_plate const& plate, double scale) const {
@@ -444,7 +484,8 @@ class patch_builder {
   vbl_domain domain_;
   QELposition origin_;
   std::vector<patch_side> sides_;
-  plate_equations pinned_;
+  std::vector<QELvector> station_points_;
+  plate_equations const& equations_;
 };
 
 // Turns the normals to one side of the skin.

@@ -107,6 +107,20 @@ TEST(LinearSolve, PivotsAndRefusesSingularSystems) {
   EXPECT_EQ(b[1], 2.0);
 }
 
+TEST(LinearSolve, AFactoredMatrixServesAnyRightHandSide) {
+  std::vector<double> const matrix{0, 2, 1, 4, -1, 3, 8, 5, 0.5};
+  factored_matrix const factored(matrix, 3);
+  for (std::array<double, 3> const& given : {std::array{1., 2., 3.}, std::array{-7., 0., 0.1}}) {
+    std::vector<double> used = matrix;
+    std::array<double, 3> once = given, again = given;
+    ASSERT_TRUE(solve_linear_system(used, once) && factored.solve(again));
+    EXPECT_EQ(again, once);
+    EXPECT_NEAR(4 * again[0] - again[1] + 3 * again[2], given[1], 1e-12);
+  }
+  std::array unused{1., 2.};
+  EXPECT_FALSE(factored_matrix({1, 2, 2, 4}, 2).solve(unused));
+}
+
 TEST(Svec, NormalsAndTheirDerivativesAreThoseOfTheOrientedSurface) {
   torus const ring({1, 2, 3}, {0, 1, 1}, 5, 2);
   torus const hollow = -ring;
