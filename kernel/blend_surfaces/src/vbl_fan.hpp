@@ -4,8 +4,6 @@
 // of the square (`offset`) and the cube (`slope`) of the share of the way out.
 #pragma once
 
-#include <optional>
-
 #include "kernel/blend_surfaces/src/vbl_patch.hpp"
 
 namespace qel {
@@ -18,9 +16,5 @@ std::vector<vbl_ribbon::row> fan_creases(vbl_domain const& domain, std::span<vbl
 
 void add_fan(vbl_domain const& domain, std::span<vbl_ribbon const> spokes, std::span<vbl_ribbon::row const> creases,
              QELpar_pos const& uv, int order, domain_jet<QELvector>& sum);
-
-// The middle of the smallest cap of the unit sphere that holds some directions; none if they do not fit in a half of
-// it. The cap rests on three of them at most.
-std::optional<QELunit_vector> middle_of_cap(std::vector<QELunit_vector> const& directions);
 
 }  // namespace qel

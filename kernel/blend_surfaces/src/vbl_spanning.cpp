@@ -9,6 +9,7 @@
 #include "kernel/base/maths.hpp"
 #include "kernel/blend_surfaces/src/vbl_fairing.hpp"
 #include "kernel/blend_surfaces/src/vbl_fan.hpp"
+#include "kernel/numerics/direction_cap.hpp"
 #include "kernel/numerics/linear_solve.hpp"
 
 namespace qel {

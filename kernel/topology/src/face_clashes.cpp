@@ -22,6 +22,7 @@
 #include "kernel/topology/face_domain.hpp"
 #include "kernel/topology/src/edge_path.hpp"
 #include "kernel/topology/src/gaps.hpp"
+#include "kernel/topology/src/parted_faces.hpp"
 
 namespace qel {
 
@@ -376,6 +377,7 @@ bool is_better_walker(face_record const& first, face_record const& second) {
 }
 
 found_point where_faces_clash(face_record const& first, face_record const& second) {
+  if (are_parted_round_axis(first.face, second.face)) return std::nullopt;
   if (on_one_surface(first.shape(), second.shape())) {
     found_point const point = where_one_covers(first, second);
     return point ? point : where_one_covers(second, first);
@@ -515,6 +517,7 @@ found_point where_neighbours_clash(face_record const& first, face_record const& 
     return is_creased_patch(record) || is_pinched_patch(record) || is_tapered_patch(record);
   };
   bool const has_spline = first.shape().parametric() || second.shape().parametric();
+  if (has_spline && are_parted_at_corner(first.face, second.face)) return std::nullopt;
   if (may_stray(first) || may_stray(second) || meet_at_angles_apart(first, second) || may_meet_again(first, second) ||
       (has_spline && !share_an_edge(first, second)) || on_one_surface(first.shape(), second.shape())) {
     return where_faces_clash(first, second);

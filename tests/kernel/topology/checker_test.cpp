@@ -5,6 +5,7 @@
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 #include "kernel/topology/edge_crossings.hpp"
+#include "kernel/topology/face_clashes.hpp"
 #include "kernel/topology/pcurves.hpp"
 #include "kernel/topology/tolerant.hpp"
 #include "tests/kernel/topology/fixtures.hpp"
@@ -224,6 +225,21 @@ class hooked_line final : public int_cur {
     return {10.0 + aside * share * (1.0 - share), aside * (1.0 - share), 0.0};
   }
 };
+
+TEST_F(Checker, SeesTubesCutACylinderOfTheSameAxis) {
+  struct {
+    char const* tube;
+    std::size_t clashes;
+  } const cases[] = {{"torus 0 0 10 10 2", 1},  {"torus 0 0 10 11.9 2", 1}, {"torus 0 0 10 14 3", 0},
+                     {"torus 0 0 10 6.5 3", 0}, {"torus 0 0 19 10 2", 2},   {"torus 0 0 23 10 2", 0}};
+  for (auto const& [tube, clashes] : cases) {
+    SCOPED_TRACE(tube);
+    owned_body const body = shape_from("cylinder 0 0 0 0 0 20 10");
+    add(tube)(body.get());
+    std::vector<FACE*> const faces = faces_of(body.get());
+    EXPECT_EQ(find_face_clashes(faces).size(), clashes);
+  }
+}
 
 TEST_F(Checker, SeesANewEdgeCrossAnotherBesideTheirVertex) {
   owned_body const body = shape_from(cube);
