@@ -75,6 +75,7 @@ class VBL_SURF final : public spl_sur {
   bool singular(int, double) const override { return false; }
   QELpar_pos relax_to_foot(QELposition const& point, QELpar_pos const& guess, QELpar_box const& bounds) const override;
   QELpar_pos estimate_param(QELposition const& point, QELpar_box const& within) const override;
+  QELbox bound(QELpar_box const& wanted) const override;
   void transform(QELtransf const& transf) override;
   // By no more than a part of the patch's own size.
   void extend(QELpar_box const& wanted) override;

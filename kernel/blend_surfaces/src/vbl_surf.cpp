@@ -7,6 +7,7 @@
 #include "kernel/base/save_stream.hpp"
 #include "kernel/blend_surfaces/src/vbl_patch.hpp"
 #include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/grid_box.hpp"
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 #include "kernel/splines/surface_foot.hpp"
@@ -204,6 +205,22 @@ QELpar_pos VBL_SURF::estimate_param(QELposition const& point, QELpar_box const& 
     if (least < QELresabs) break;
   }
   return best;
+}
+
+// Hardly a patch is asked for more than its box, for which a fit would cost too much.
+QELbox VBL_SURF::bound(QELpar_box const& wanted) const {
+  constexpr int steps = 8;
+  QELpar_box const asked = wanted.finite() ? wanted : wanted & range();
+  if (asked.empty()) return {};
+  std::vector<QELposition> points;
+  for (int i = 0; i <= steps; ++i) {
+    for (int j = 0; j <= steps; ++j) {
+      QELpar_pos const uv(asked.u_range().interpolate(double(i) / steps),
+                          asked.v_range().interpolate(double(j) / steps));
+      points.push_back(patch().evaluate(uv, 0, nullptr));
+    }
+  }
+  return box_of_grid(points, steps + 1);
 }
 
 void VBL_SURF::transform(QELtransf const& transf) {

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "kernel/geometry/analytic_surfaces.hpp"
+#include "kernel/geometry/grid_box.hpp"
 #include "kernel/model/boxed_loops.hpp"
 #include "kernel/model/search.hpp"
 #include "kernel/topology/face_domain.hpp"
@@ -139,30 +140,20 @@ QELbox bulge_of_sphere(FACE const* face, sphere const& ball, QELtransf const& ro
 }
 
 // Within the extent of its face a blend by a vast ball may swing out far beyond it. Then the face is followed across in
-// many places, and between them it strays no farther than its bending says.
+// many places.
 QELbox box_of_sections(face_domain const& domain, opt_ref<QELtransf const> rotation) {
   constexpr int sections = 64, points = 5;
-  constexpr double safe_share_of_bend = 0.25;  // Twice the height of a parabola over its chord.
-  std::vector<std::array<QELposition, points>> across;
-  QELbox box;
-  double bend = 0.0;
+  std::vector<QELposition> across;
   for (int i = 0; i < sections; ++i) {
     double const v = domain.extent().v_range().interpolate((i + 0.5) / sections);
     QELinterval width;
     for (QELinterval const& span : domain.inside_spans(u_direction, v)) width |= span;
-    if (width.empty()) continue;
-    std::array<QELposition, points>& section = across.emplace_back();
-    for (int j = 0; j < points; ++j) {
-      section[j] = domain.chart().evaluate({width.interpolate(j / (points - 1.0)), v}).position;
-      if (rotation) section[j] *= *rotation;
-      box |= section[j];
-      if (j > 1) bend = std::max(bend, (section[j] - section[j - 1] - (section[j - 1] - section[j - 2])).len());
-      if (across.size() < 3) continue;
-      QELposition const &last = across.end()[-2][j], &one_before = across.end()[-3][j];
-      bend = std::max(bend, (section[j] - last - (last - one_before)).len());
+    for (int j = 0; !width.empty() && j < points; ++j) {
+      across.push_back(domain.chart().evaluate({width.interpolate(j / (points - 1.0)), v}).position);
+      if (rotation) across.back() *= *rotation;
     }
   }
-  return enlarge_box(box, safe_share_of_bend * bend);
+  return box_of_grid(across, points);
 }
 
 // What the face covers beyond the box of its edges. A ruled face has nothing there but perhaps its apex.
