@@ -74,14 +74,14 @@ std::optional<QELpar_pos> guess_on_spline(bs2_curve_def const* spring, double v,
 }
 
 // A known foot that is not where the guess is must be another: the ball may touch the surface twice.
-QELpar_pos sharpened(QELpar_pos const& guess, QELpar_pos const& known, surface const& geometry) {
+std::optional<QELpar_pos> known_near(QELpar_pos const& guess, QELpar_pos const& known, surface const& geometry) {
   constexpr double near_by = 1e-3;  // of the range
-  QELpar_pos sharp = known;
+  QELpar_pos near = known;
   for (int const d : {u_direction, v_direction}) {
-    sharp[d] = nearest_periodic(known[d], geometry.natural_period(d), guess[d]);
-    if (!(std::abs(sharp[d] - guess[d]) < near_by * geometry.natural_range(d).length())) return guess;
+    near[d] = nearest_periodic(known[d], geometry.natural_period(d), guess[d]);
+    if (!(std::abs(near[d] - guess[d]) < near_by * geometry.natural_range(d).length())) return std::nullopt;
   }
-  return sharp;
+  return near;
 }
 
 // The apex is the foot of a whole region beyond it, so the contact stands still while the centre moves there.
@@ -112,17 +112,24 @@ void blend_support::touch_surface(v_bl_contacts& slice, blend_surface_side side,
   surface const& geometry = surface_->sf();
   pt_derivs const& centre = slice.spine;
   pt_derivs& contact = slice.contact[side];
-  std::optional<QELpar_pos> guess =
+  std::optional<QELpar_pos> const guess =
       geometry.parametric() ? guess_on_spline(spring_.get(), slice.v, side, neighbour) : std::nullopt;
-  if (guess && known_foot) guess = sharpened(*guess, *known_foot, geometry);
-  surface_foot const foot =
-      geometry.find_foot(centre.P, guess ? opt_ref<QELpar_pos const>(*guess) : NULL_REF, {.beyond_edges = true});
-  contact.P = foot.point;
+  std::optional<QELpar_pos> const known =
+      guess && known_foot ? known_near(*guess, *known_foot, geometry) : std::nullopt;
+  surface_foot foot;
+  if (!known) {
+    foot = geometry.find_foot(centre.P, guess ? opt_ref<QELpar_pos const>(*guess) : NULL_REF, {.beyond_edges = true});
+  } else {
+    foot.uv = *known;
+    if (slice.level == 0) foot.point = geometry.eval_position(*known);
+  }
   if (slice.svec[side].bsf() != surface_.get()) slice.svec[side] = svec();
   slice.svec[side].overwrite(foot.uv);
+  contact.P = foot.point;
   if (slice.level == 0) return;
 
   surface_derivs const derivs = geometry.eval_derivs(foot.uv, slice.level + 1);
+  if (known) contact.P = derivs.P;
   foot_motion const motion(derivs, centre.P);
   slice.uv_rate[side] = motion.regular() ? motion.rate(centre.d[0]) : QELpar_vec();
   if (SUR_is_sphere(geometry)) {
@@ -131,7 +138,8 @@ void blend_support::touch_surface(v_bl_contacts& slice, blend_surface_side side,
     contact.d[0] = motion.image(slice.uv_rate[side]);
     if (slice.level > 1) contact.d[1] = motion.acceleration(centre, slice.uv_rate[side]);
   } else if (!rests_on_apex(geometry, foot, centre.P)) {
-    for (int i = 0; i < slice.level; ++i) contact.d[i] = perpendicular_part(centre.d[i], foot.normal);
+    QELunit_vector const normal = known ? geometry.eval_normal(foot.uv) : foot.normal;
+    for (int i = 0; i < slice.level; ++i) contact.d[i] = perpendicular_part(centre.d[i], normal);
   }
 }
 
