@@ -148,6 +148,7 @@ struct near_contact {
 // Whether a point of the blend's surface lies past the contact with this support, or on the far side of the ball.
 bool is_past_contact(QELposition const& point, FACE const* blend_face, support_entity const* support) {
   near_contact const contact(support, point);
+  if (same_point(point, contact.position, contact_slack)) return false;
   QELunit_vector const normal = blend_face->geometry()->equation().point_normal(contact.position);
   // The face lies on the left of its right spring, and on the right of its left one.
   bool const inwards = (blend_face->sense() == FORWARD) != support->reversed;

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "kernel/base/size_accumulator.hpp"
-#include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/analytic_curves.hpp"
 
 namespace qel {
 
@@ -166,9 +166,13 @@ void support_entity::full_size(SizeAccumulator& total, bool count_self) const {
 double param_res(curve const* cur) {
   constexpr int spans = 4;
   if (!cur) return QELresabs;
-  QELinterval const range = cur->param_range();
   double speed = 0.0;
-  if (!is_intcurve(cur)) {
+  // It is asked for at every contact, so the steady ones need no evaluation.
+  if (is_straight(cur)) {
+    speed = std::fabs(as<straight>(*cur).param_scale);
+  } else if (is_ellipse(cur) && as<ellipse>(*cur).circular()) {
+    speed = as<ellipse>(*cur).major_axis_length();
+  } else if (QELinterval const range = cur->param_range(); !is_intcurve(cur)) {
     speed = cur->eval_deriv_len(range.mid_pt());
   } else if (range.finite() && QELresnor * range.length() > QELresabs) {
     // The centre of a very large ball, which gives the parameter, moves much faster than the contact.
