@@ -1,7 +1,7 @@
 // Walking the topology: `for (COEDGE* coedge : coedges_of(loop))`.
 //
 // Each function gives a snapshot, so the loop over it may relink and lose what it meets. Entities come once each, in
-// the order of the links. Null gives nothing, and open or broken rings and lists end where they stop or repeat.
+// the order of the links. Null and lost ones give nothing. Open or broken rings and lists end where they stop or recur.
 #pragma once
 
 #include <vector>

@@ -498,7 +498,7 @@ inline FACE* face_across(COEDGE const* coedge) {
   return coedge && coedge->partner() ? coedge->partner()->face() : nullptr;
 }
 
-// A copy of the face's surface whose normal is the face's outward one; null when there is no face or no surface.
+// A copy of the face's surface whose normal is the face's outward one; null for null.
 std::unique_ptr<surface> outward_surface(FACE const* face);
 
 // Tolerant topology: an edge or vertex that stands for a tube or ball round its geometry. While `update` is on, the

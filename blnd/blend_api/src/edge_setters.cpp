@@ -7,6 +7,7 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/entity_list.hpp"
+#include "kernel/model/topology.hpp"
 
 namespace qel {
 
@@ -67,6 +68,10 @@ outcome api_set_var_blends(ENTITY_LIST const& edges, double start_radius, double
         check_lengths({start_radius, end_radius}, "length");
         check_lengths({start_setback, end_setback}, "setback");
         check_edges(edges);
+        if (def_curve) check_entity(def_curve);
+        for (EDGE const* end : {first_edge, last_edge}) {
+          if (end) check_edge(end);
+        }
       },
       [&] { J_api_set_var_blends(edges, start_radius, end_radius, start_setback, end_setback, options); },
       [&] {

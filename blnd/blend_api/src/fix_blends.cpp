@@ -197,16 +197,13 @@ void reject_incomplete_marks(ENTITY_LIST const& entities) {
   }
 }
 
-// The checks and the journal see the list as the patterns leave it.
+// The journal sees the list as the patterns leave it.
 void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
   BODY* const body = get_owning_body(work.first());
   suspended_patterns aside;
   bool const patterned = body && body->contains_pattern() && !is_BODY(work.first()) &&
                          pre_blend_pattern(body, work, aside.patterns, aside.seeds);
 
-  if (api_check_on()) {
-    for (ENTITY const* entity : work) check_entity_types(entity, {VERTEX_TYPE, EDGE_TYPE, BODY_TYPE});
-  }
   if (journal_wanted(options)) J_api_fix_blends(work, options);
 
   if (std::ranges::none_of(work, is_marked)) sys_error(BL_EMPTY_SEQUENCE);
@@ -218,7 +215,10 @@ void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
 }  // namespace
 
 outcome api_fix_blends(ENTITY_LIST const& entities, OrvoOptions* options) {
-  return api_frame("api_fix_blends", options, [&] {
+  auto const check = [&] {
+    for (ENTITY const* entity : entities) check_entity_types(entity, {VERTEX_TYPE, EDGE_TYPE, BODY_TYPE});
+  };
+  return api_frame("api_fix_blends", options, check, [&] {
     time_val const start = timing_option.on() ? abs_time() : time_val();
     if (entities.empty()) fix_in_one_body(entities, options);
     bool const any_marked = std::ranges::any_of(entities, is_marked);

@@ -108,6 +108,7 @@ outcome api_make_flat_on_faces(QELposition const& point, double offset, QELunit_
   return api_frame(
       "api_make_flat_on_face", options,
       [&] {
+        if (body) check_body(body);
         if (!faces) return;
         check_array_length(nface);
         for (int i = 0; i < nface; ++i) check_face(faces[i]);

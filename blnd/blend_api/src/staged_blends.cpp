@@ -90,7 +90,11 @@ outcome api_complete_blends(BODY* wire, BODY* sheet, BODY* blank, OrvoOptions* o
 outcome api_preview_blends(BODY* blank, BODY*& preview, ENTITY_LIST const& entities, ENTITY_LIST& failed,
                            OrvoOptions* options) {
   return api_frame(
-      {.name = "api_preview_blends", .tells_result = false}, options, [&] { check_body(blank); },
+      {.name = "api_preview_blends", .tells_result = false}, options,
+      [&] {
+        check_body(blank);
+        for (ENTITY const* entity : entities) check_entity(entity);
+      },
       [&] { J_api_not_available("api_preview_blends", options); },
       [&] {
         if (preview == blank) sys_error(BL_WRONG_INPUT);

@@ -7,6 +7,7 @@
 #include "kernel/base/messages/api.hpp"
 #include "kernel/healing/entity_attributes.hpp"
 #include "kernel/model/api_frame.hpp"
+#include "kernel/model/topology.hpp"
 #include "kernel/topology/checker.hpp"
 
 namespace qel {
@@ -18,9 +19,15 @@ module_debug rblndapi_module_header("rblndapi");
 constexpr int analysis_unfinished = 461;
 constexpr int calculation_unfinished = 462;
 
-outcome reblend_frame(char const* name, OrvoOptions* options, api_step work) {
+// A null body is left alone.
+void check_any_body(BODY const* body) {
+  if (body) check_body(body);
+}
+
+outcome reblend_frame(char const* name, OrvoOptions* options, BODY const* body, api_step work) {
   QEL_TRACE(rblndapi_module_header, 10, "calling %s\n", name);
-  outcome const result = api_frame(api_trace{}, options, {}, {}, work);
+  outcome const result = api_frame(
+      api_trace{}, options, [&] { check_any_body(body); }, {}, work);
   QEL_TRACE(rblndapi_module_header, 20, "leaving %s: %s\n", name, find_err_ident(result.error_number()));
   return result;
 }
@@ -61,27 +68,29 @@ outcome rq_auto_reblend(BODY* body) {
 }
 
 outcome api_rq_reblend_analyze(BODY* body, OrvoOptions* options) {
-  return reblend_frame("api_rq_reblend_analyze", options, [&] { return rq_analyze_reblend(body); });
+  return reblend_frame("api_rq_reblend_analyze", options, body, [&] { return rq_analyze_reblend(body); });
 }
 
 outcome api_rq_reblend_calc_fix(BODY* body, OrvoOptions* options) {
-  return reblend_frame("api_rq_reblend_calc_fix", options, [&] { return rq_calculate_reblend(body); });
+  return reblend_frame("api_rq_reblend_calc_fix", options, body, [&] { return rq_calculate_reblend(body); });
 }
 
 outcome api_rq_reblend_cleanup(BODY* body, OrvoOptions* options) {
-  return reblend_frame("api_rq_reblend_cleanup", options, [&] { return rq_reblend_cleanup(body); });
+  return reblend_frame("api_rq_reblend_cleanup", options, body, [&] { return rq_reblend_cleanup(body); });
 }
 
 outcome api_rq_reblend_auto(BODY* body, OrvoOptions* options) {
-  return reblend_frame("api_rq_reblend_auto", options, [&] { return rq_auto_reblend(body); });
+  return reblend_frame("api_rq_reblend_auto", options, body, [&] { return rq_auto_reblend(body); });
 }
 
 outcome api_rq_remake_blend_proc_geom(BODY* body, double tolerance) {
-  return api_frame(api_trace{}, nullptr, {}, {}, [&] {
-    if (!body) return;
-    attach_geombuild_attribs(body);
-    remake_blend_geom(body, tolerance);
-  });
+  return api_frame(
+      api_trace{}, nullptr, [&] { check_any_body(body); }, {},
+      [&] {
+        if (!body) return;
+        attach_geombuild_attribs(body);
+        remake_blend_geom(body, tolerance);
+      });
 }
 
 int bhl_reblend_status(BODY const* body) {

@@ -56,7 +56,7 @@ enum class role { none, spring, cross };
 
 class round_face_test {
  public:
-  round_face_test(FACE* face, double tol) : face_(face), tol_(tol), shape_(outward_surface(face)) {}
+  round_face_test(FACE* face, double tol) : face_(face), tol_(tol) {}
 
   bool run(opt_ref<ENTITY_LIST> smooth_edges) {
     for (COEDGE* coedge : coedges_of(face_)) {
@@ -64,8 +64,10 @@ class round_face_test {
       smooth_.add(coedge);
       if (smooth_edges) smooth_edges->add(coedge->edge());
     }
+    if (smooth_.empty()) return false;
+    shape_ = outward_surface(face_);
     // A plane has no curvature that could recur.
-    if (smooth_.empty() || is_plane(shape_.get())) return false;
+    if (is_plane(shape_.get())) return false;
     for (COEDGE* coedge : smooth_.array<COEDGE>()) measure(coedge);
     if (!find_commonest_curvature()) return false;
 

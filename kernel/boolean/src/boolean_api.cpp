@@ -71,7 +71,7 @@ outcome close_selective(outcome const& result) {
 }
 
 void bring_together(BODY* tool, BODY const* blank) {
-  if (!tool || !blank || tool == blank) sys_error(BOOL_NO_BODY);
+  if (!is_BODY(tool) || !is_BODY(blank) || tool == blank) sys_error(BOOL_NO_BODY);
   if (!(get_owner_transf(tool) == get_owner_transf(blank))) change_body_trans(tool, blank->transform());
 }
 
@@ -221,6 +221,7 @@ outcome api_imprint_complete(BODY* tool, BODY* blank, OrvoOptions* options) {
 }
 
 void imprint_on_both(BODY* graph) {
+  if (!is_BODY(graph)) sys_error(BOOL_NO_BODY);
   ENTITY_LIST const edges = bool_stage_two(graph);
   for (EDGE* edge : edges.array<EDGE>()) {
     for (ATTRIB_INTEDGE const* record : attribs_of<ATTRIB_INTEDGE>(edge)) strip_imprint_records(record->tool_edge());

@@ -357,7 +357,7 @@ void TRANSFORM::copy_common(TRANSFORM const& source, entity_map const& copies) {
 }
 
 std::unique_ptr<surface> outward_surface(FACE const* face) {
-  return face && face->geometry() ? face->geometry()->trans_surface(NULL_REF, face->sense() == REVERSED) : nullptr;
+  return face ? face->geometry()->trans_surface(NULL_REF, face->sense() == REVERSED) : nullptr;
 }
 
 }  // namespace qel

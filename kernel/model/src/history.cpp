@@ -390,15 +390,18 @@ void history::free_lost_entities() {
   visit_with_entities(is_live, [&](ENTITY*& entity, bulletin_marks marks) {
     if (is_live(entity, marks)) std::exchange(entity, nullptr)->bulletin_ = no_bulletin;
   });
-  visit_with_entities(is_lost_attrib, [&](ENTITY*& entity, bulletin_marks marks) {
-    if (is_lost_attrib(entity, marks)) delete std::exchange(entity, nullptr);
-  });
-  visit_with_entities(is_left, [](ENTITY* entity, bulletin_marks marks) {
-    if (!entity) return;
-    if (entity_freed_hook) entity_freed_hook(entity);
+  auto const end = [](ENTITY* entity, bulletin_marks marks) {
     bool const was_there_before = marks.has_past || marks.lost_outside;
     if (was_there_before && lost_entities::are_remembered(*entity)) return lost_entities::bury(entity);
     delete entity;
+  };
+  visit_with_entities(is_lost_attrib, [&](ENTITY*& entity, bulletin_marks marks) {
+    if (is_lost_attrib(entity, marks)) end(std::exchange(entity, nullptr), marks);
+  });
+  visit_with_entities(is_left, [&](ENTITY* entity, bulletin_marks marks) {
+    if (!entity) return;
+    if (entity_freed_hook) entity_freed_hook(entity);
+    end(entity, marks);
   });
   bulletins.shorten(0);
   ++operation_counter;

@@ -1,5 +1,8 @@
 #include "kernel/model/src/lost_entities.hpp"
 
+#include <algorithm>
+
+#include "kernel/model/attrib.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/topology.hpp"
 
@@ -15,7 +18,7 @@ struct loss_mark {
   loss_mark* next;  // lost later
   std::size_t size;
 };
-static_assert(sizeof(loss_mark) <= sizeof(VERTEX) && sizeof(loss_mark) <= sizeof(BODY));
+static_assert(sizeof(loss_mark) <= std::min({sizeof(VERTEX), sizeof(BODY), sizeof(ATTRIB), sizeof(CURVE)}));
 
 constinit loss_mark *oldest = nullptr, *latest = nullptr;
 constinit int mark_count = 0;
@@ -38,7 +41,8 @@ void remember_lost_entities(bool remember) {
 
 bool lost_entities::are_remembered(ENTITY const& entity) {
   if (!remembers) return false;
-  return is_EDGE(&entity) || is_FACE(&entity) || is_VERTEX(&entity) || is_COEDGE(&entity) || is_BODY(&entity);
+  return is_EDGE(&entity) || is_FACE(&entity) || is_VERTEX(&entity) || is_COEDGE(&entity) || is_BODY(&entity) ||
+         is_CURVE(&entity) || is_a<ATTRIB>(&entity);
 }
 
 void lost_entities::bury(ENTITY* entity) {

@@ -131,7 +131,8 @@ class vertex_walk {
  public:
   explicit vertex_walk(VERTEX const* vertex) : vertex_(vertex) {
     bool simple = true;
-    for (int index = 0; vertex && index < vertex->count_edges(); ++index) simple &= walk_fan(vertex->edge(index));
+    int const fans = is_VERTEX(vertex) ? vertex->count_edges() : 0;
+    for (int index = 0; index < fans; ++index) simple &= walk_fan(vertex->edge(index));
     if (!simple) add_connected();
   }
 
@@ -219,6 +220,7 @@ std::vector<FACE*> faces_at(ENTITY const* entity) {
 }  // namespace
 
 std::vector<COEDGE*> ring_of(COEDGE const* coedge) {
+  if (!is_COEDGE(coedge)) return {};
   auto* const first = const_cast<COEDGE*>(coedge);
   std::vector<COEDGE*> ring = list_from(first);
   if (ring.empty() || ring.back()->next() == first) return ring;
@@ -237,7 +239,7 @@ std::vector<COEDGE*> connected_coedges(COEDGE* first) {
 }
 
 std::vector<COEDGE*> partners_of(COEDGE const* coedge) {
-  if (!coedge || !coedge->partner()) return {};
+  if (!is_COEDGE(coedge) || !coedge->partner()) return {};
   std::vector<COEDGE*> ring = chain_from<&COEDGE::partner>(const_cast<COEDGE*>(coedge));
   if (!ring.empty()) ring.erase(ring.begin());
   return ring;

@@ -162,6 +162,7 @@ void place_like(BODY* body, BODY const* other) {
 }
 
 void change_body_trans(BODY* body, TRANSFORM const* transform) {
+  check_body(body);
   QELtransf change = body->transform() ? body->transform()->transform() : QELtransf();
   if (transform) change *= transform->transform().inverse();
   body->set_transform(transform ? new TRANSFORM(transform->transform()) : nullptr);

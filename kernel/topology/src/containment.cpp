@@ -6,6 +6,7 @@
 #include "kernel/base/messages/topology.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/curve_surface.hpp"
+#include "kernel/model/api_checks.hpp"
 #include "kernel/model/boxed_loops.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -110,6 +111,7 @@ QELposition find_cls_ptto_face(QELposition const& position, FACE const* face, op
 solid_classifier::solid_classifier(std::vector<FACE*> faces) : faces_(std::move(faces)) {
   std::vector<QELbox> boxes;
   for (FACE const* face : faces_) {
+    check_face(face);
     boxes.push_back(face->geometry() ? get_face_box(face) : QELbox());
     box_ |= boxes.back();
   }
@@ -190,7 +192,7 @@ point_containment point_in_body(QELposition const& position, BODY const* body) {
 }
 
 loop_type get_loop_type(LOOP const* loop) {
-  surface const* shape = loop ? surface_or_null(loop->face()) : nullptr;
+  surface const* shape = is_LOOP(loop) ? surface_or_null(loop->face()) : nullptr;
   if (!shape || !loop->start()) return loop_unknown;
   face_domain const domain = domain_left_of(loop, *shape);
   if (domain.pieces().empty()) return get_loop_box(loop).diagonal() < QELresfit ? loop_apex : loop_unknown;

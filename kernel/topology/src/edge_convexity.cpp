@@ -28,7 +28,7 @@ constexpr double curvature_resolution = 1e-5;
 
 // The forward coedge, if the edge has all that convexity needs.
 COEDGE const* left_coedge(EDGE const* edge) {
-  COEDGE const* coedge = edge && edge->geometry() ? edge->coedge() : nullptr;
+  COEDGE const* coedge = is_EDGE(edge) && edge->geometry() ? edge->coedge() : nullptr;
   COEDGE const* partner = coedge ? coedge->partner() : nullptr;
   if (!partner || !surface_or_null(coedge->face()) || !surface_or_null(partner->face())) return nullptr;
   return coedge->sense() == REVERSED && partner->sense() == FORWARD && partner->partner() == coedge ? partner : coedge;

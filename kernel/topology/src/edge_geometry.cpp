@@ -14,6 +14,18 @@ namespace {
 // How far into a coedge, as a share of its range, to look for the way by which it leaves a pole.
 constexpr double step_off_pole = 1e-4;
 
+// Applications may hand over null, or what is left of an edge that was lost.
+EDGE const* given(EDGE const* edge) {
+  if (!is_EDGE(edge)) [[unlikely]]
+    check_edge(edge);
+  return edge;
+}
+COEDGE const* given(COEDGE const* coedge) {
+  if (!is_COEDGE(coedge)) [[unlikely]]
+    check_coedge(coedge);
+  return coedge;
+}
+
 template <class Value>
 Value moved(Value const& value, opt_transf transf) {
   return transf ? value * *transf : value;
@@ -82,90 +94,91 @@ edge_foot foot_on_chord(EDGE const* edge, QELposition const& position) {
 
 }  // namespace
 
-QELposition edge_start_pos(EDGE const* edge, opt_transf transf) { return moved(edge->start_pos(), transf); }
-QELposition edge_end_pos(EDGE const* edge, opt_transf transf) { return moved(edge->end_pos(), transf); }
+QELposition edge_start_pos(EDGE const* edge, opt_transf transf) { return moved(given(edge)->start_pos(), transf); }
+QELposition edge_end_pos(EDGE const* edge, opt_transf transf) { return moved(given(edge)->end_pos(), transf); }
 QELposition edge_mid_pos(EDGE const* edge, opt_transf transf) {
-  check_edge(edge);
-  return edge_param_pos(edge, edge->param_range().mid_pt(), transf);
+  return edge_param_pos(edge, given(edge)->param_range().mid_pt(), transf);
 }
 QELposition edge_param_pos(EDGE const* edge, double t, opt_transf transf) {
-  return moved(edge_path(edge).position(t), transf);
+  return moved(edge_path(given(edge)).position(t), transf);
 }
 
 QELunit_vector edge_start_dir(EDGE const* edge, opt_transf transf) {
-  return edge_param_dir(edge, edge->start_param(), transf);
+  return edge_param_dir(edge, given(edge)->start_param(), transf);
 }
 QELunit_vector edge_mid_dir(EDGE const* edge, opt_transf transf) {
-  return edge_param_dir(edge, edge->param_range().mid_pt(), transf);
+  return edge_param_dir(edge, given(edge)->param_range().mid_pt(), transf);
 }
 QELunit_vector edge_end_dir(EDGE const* edge, opt_transf transf) {
-  return edge_param_dir(edge, edge->end_param(), transf);
+  return edge_param_dir(edge, given(edge)->end_param(), transf);
 }
 QELunit_vector edge_param_dir(EDGE const* edge, double t, opt_transf transf) {
-  return direction_on(edge_path(edge), t, transf);
+  return direction_on(edge_path(given(edge)), t, transf);
 }
 
 QELunit_vector edge_dir_at(EDGE const* edge, VERTEX const* vertex) {
-  return vertex == edge->start() ? edge_start_dir(edge) : edge_end_dir(edge);
+  return vertex == given(edge)->start() ? edge_start_dir(edge) : edge_end_dir(edge);
 }
 
 QELvector edge_start_curv(EDGE const* edge, opt_transf transf) {
-  return edge_param_curv(edge, edge->start_param(), transf);
+  return edge_param_curv(edge, given(edge)->start_param(), transf);
 }
 QELvector edge_end_curv(EDGE const* edge, opt_transf transf) {
-  return edge_param_curv(edge, edge->end_param(), transf);
+  return edge_param_curv(edge, given(edge)->end_param(), transf);
 }
 QELvector edge_param_curv(EDGE const* edge, double t, opt_transf transf) {
-  return curvature_on(edge_path(edge), t, transf);
+  return curvature_on(edge_path(given(edge)), t, transf);
 }
 
-double coedge_mid_param(COEDGE const* coedge) { return coedge->param_range().mid_pt(); }
+double coedge_mid_param(COEDGE const* coedge) { return given(coedge)->param_range().mid_pt(); }
 
 QELposition coedge_start_pos(COEDGE const* coedge, opt_transf transf) {
-  return moved(coedge->start()->position(), transf);
+  return moved(given(coedge)->start()->position(), transf);
 }
 QELposition coedge_mid_pos(COEDGE const* coedge, opt_transf transf) {
   return coedge_param_pos(coedge, coedge_mid_param(coedge), transf);
 }
-QELposition coedge_end_pos(COEDGE const* coedge, opt_transf transf) { return moved(coedge->end()->position(), transf); }
+QELposition coedge_end_pos(COEDGE const* coedge, opt_transf transf) {
+  return moved(given(coedge)->end()->position(), transf);
+}
 QELposition coedge_param_pos(COEDGE const* coedge, double t, opt_transf transf) {
-  return moved(edge_path(coedge).position(t), transf);
+  return moved(edge_path(given(coedge)).position(t), transf);
 }
 
 QELunit_vector coedge_start_dir(COEDGE const* coedge, opt_transf transf) {
-  return coedge_param_dir(coedge, coedge->start_param(), transf);
+  return coedge_param_dir(coedge, given(coedge)->start_param(), transf);
 }
 QELunit_vector coedge_mid_dir(COEDGE const* coedge, opt_transf transf) {
   return coedge_param_dir(coedge, coedge_mid_param(coedge), transf);
 }
 QELunit_vector coedge_end_dir(COEDGE const* coedge, opt_transf transf) {
-  return coedge_param_dir(coedge, coedge->end_param(), transf);
+  return coedge_param_dir(coedge, given(coedge)->end_param(), transf);
 }
 QELunit_vector coedge_param_dir(COEDGE const* coedge, double t, opt_transf transf) {
-  return direction_on(edge_path(coedge), t, transf);
+  return direction_on(edge_path(given(coedge)), t, transf);
 }
 
 QELvector coedge_start_curv(COEDGE const* coedge, opt_transf transf) {
-  return coedge_param_curv(coedge, coedge->start_param(), transf);
+  return coedge_param_curv(coedge, given(coedge)->start_param(), transf);
 }
 QELvector coedge_end_curv(COEDGE const* coedge, opt_transf transf) {
-  return coedge_param_curv(coedge, coedge->end_param(), transf);
+  return coedge_param_curv(coedge, given(coedge)->end_param(), transf);
 }
 QELvector coedge_param_curv(COEDGE const* coedge, double t, opt_transf transf) {
-  return curvature_on(edge_path(coedge), t, transf);
+  return curvature_on(edge_path(given(coedge)), t, transf);
 }
 
 QELunit_vector coedge_start_norm(COEDGE const* coedge, opt_transf transf, FACE const* face) {
-  return normal_at(coedge, coedge->start_param(), coedge_start_pos, transf, face);
+  return normal_at(coedge, given(coedge)->start_param(), coedge_start_pos, transf, face);
 }
 QELunit_vector coedge_mid_norm(COEDGE const* coedge, opt_transf transf, FACE const* face) {
   return coedge_param_norm(coedge, coedge_mid_param(coedge), transf, face);
 }
 QELunit_vector coedge_end_norm(COEDGE const* coedge, opt_transf transf, FACE const* face) {
-  return normal_at(coedge, coedge->end_param(), coedge_end_pos, transf, face);
+  return normal_at(coedge, given(coedge)->end_param(), coedge_end_pos, transf, face);
 }
 QELunit_vector coedge_param_norm(COEDGE const* coedge, double t, opt_transf transf, FACE const* face) {
-  return normal_at(coedge, t, nullptr, transf, face);
+  return normal_at(given(coedge), t, nullptr, transf, face);
 }
 
 QELunit_vector coedge_mid_outdir(COEDGE const* coedge, opt_transf transf) { return coedge_mid_norm(coedge, transf); }
@@ -176,7 +189,7 @@ QELunit_vector coedge_param_outdir(COEDGE const* coedge, double t, opt_transf tr
 double coedge_mid_cross(COEDGE const* coedge) { return coedge_param_cross(coedge, coedge_mid_param(coedge)); }
 
 double coedge_param_cross(COEDGE const* coedge, double t) {
-  surface const* shape = surface_or_null(coedge->face());
+  surface const* shape = surface_or_null(given(coedge)->face());
   edge_path const path(coedge);
   if (!shape || !path.has_curve()) return std::numeric_limits<double>::infinity();
   if (is_plane(shape)) return 0.0;
@@ -186,7 +199,7 @@ double coedge_param_cross(COEDGE const* coedge, double t) {
 }
 
 QELpar_pos coedge_param_uv(COEDGE const* coedge, double t) {
-  surface const* shape = surface_or_null(coedge->face());
+  surface const* shape = surface_or_null(given(coedge)->face());
   if (!shape || !coedge->edge()) return {};
   surface_chart const chart(*shape);
   QELpar_pos const uv = foot_of_coedge(chart, coedge, t, edge_path(coedge).position(t)).uv;
@@ -196,7 +209,7 @@ QELpar_pos coedge_param_uv(COEDGE const* coedge, double t) {
 }
 
 bool coedge_start_at_apex(COEDGE const* coedge) {
-  surface const* shape = surface_or_null(coedge->face());
+  surface const* shape = surface_or_null(given(coedge)->face());
   if (!shape || !has_point(coedge->start()) || is_plane(shape) || is_sphere(shape)) return false;
   QELposition const& position = coedge->start()->position();
   if (is_cone(shape)) {
@@ -243,7 +256,7 @@ edge_foot closest_point_on_edge(EDGE const* edge, QELposition const& position) {
 }
 
 bool pt_on_edge(QELposition const& position, double /*param_hint*/, EDGE const* edge) {
-  for (VERTEX const* vertex : {edge->start(), edge->end()}) {
+  for (VERTEX const* vertex : {given(edge)->start(), edge->end()}) {
     if (has_point(vertex) && same_point(position, vertex->position(), working_tolerance(vertex))) return true;
   }
   edge_foot const foot = closest_point_on_edge(edge, position);
@@ -253,11 +266,11 @@ bool pt_on_edge(QELposition const& position, double /*param_hint*/, EDGE const* 
 }
 
 bool is_linear_edge(EDGE const* edge) {
-  return edge && edge->geometry() && CUR_is_straight(edge->geometry()->equation());
+  return is_EDGE(edge) && edge->geometry() && CUR_is_straight(edge->geometry()->equation());
 }
 
 bool is_elliptical_edge(EDGE const* edge) {
-  return edge && edge->geometry() && CUR_is_ellipse(edge->geometry()->equation());
+  return is_EDGE(edge) && edge->geometry() && CUR_is_ellipse(edge->geometry()->equation());
 }
 
 }  // namespace qel

@@ -14,9 +14,9 @@ namespace qel {
 
 inline bool has_point(VERTEX const* vertex) { return vertex && vertex->geometry(); }
 
-// Null when the face, which may be null, has none.
+// Null when the face, which may be null or lost, has none.
 inline surface const* surface_or_null(FACE const* face) {
-  return face && face->geometry() ? &face->geometry()->equation() : nullptr;
+  return is_FACE(face) && face->geometry() ? &face->geometry()->equation() : nullptr;
 }
 
 // How far an edge or a vertex may be from what it lies on.

@@ -1,4 +1,5 @@
 // The checker's tests of a part of a body. Links are looked at only round edges.
+#include "kernel/model/api_checks.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
@@ -108,6 +109,7 @@ check_report check_part(body_part const& part, BODY const* body) {
 }  // namespace
 
 check_report check_changes(BODY const* body) {
+  check_body(body);
   body_part const part = changed_part_of(body);
   if (check_report const geometry = check_part(part, body); !geometry.ok()) return geometry;
   fault_log log(body);

@@ -116,7 +116,10 @@ outcome api_make_planar_disk(QELposition const& centre, QELunit_vector const& no
   });
 }
 
-BODY* make_sheet_body(FACE* face) { return new BODY(new LUMP(new SHELL(face))); }
+BODY* make_sheet_body(FACE* face) {
+  check_face(face);
+  return new BODY(new LUMP(new SHELL(face)));
+}
 
 EDGE* make_edge_from_curve(curve const& geometry) {
   QELinterval const range = geometry.param_range();

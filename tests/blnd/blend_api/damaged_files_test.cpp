@@ -27,12 +27,34 @@ std::string file_of(BODY const* body) {
          text.substr(line_end);
 }
 
+owned_body marked_block(std::initializer_list<QELposition> edges) {
+  owned_body block = shape_from("block 0 0 0 10 10 10");
+  for (QELposition const& each : edges) check_outcome(api_set_const_rounds({sharp_edge_at(block.get(), each)}, 1));
+  return block;
+}
+
 std::vector<std::string> sound_files() {
-  owned_body const rounded = shape_from("block 0 0 0 10 10 10"), marked = shape_from("block 0 0 0 10 10 10");
+  owned_body const rounded = shape_from("block 0 0 0 10 10 10"), marked = marked_block({{5, 0, 10}});
   check_outcome(api_blend_edges({sharp_edge_at(rounded.get(), {5, 0, 10})}, 1));
-  check_outcome(api_set_const_rounds({sharp_edge_at(marked.get(), {5, 0, 10})}, 1));
   owned_body const cylinder = shape_from("cylinder 0 0 0 0 0 10 5"), cone = shape_from("cone 0 0 0 0 0 10 5 0");
   return {file_of(rounded.get()), file_of(marked.get()), file_of(cylinder.get()), file_of(cone.get())};
+}
+
+// Each lacks the geometry of one face, edge or vertex.
+std::vector<std::string> unfinished_files() {
+  owned_body const block = marked_block({{5, 0, 10}, {5, 10, 10}, {0, 5, 10}});
+  std::vector<std::string> files;
+  auto const strip = [&](auto const& entities) {
+    for (auto* entity : entities) {
+      bulletin_board const undone_at_the_end;
+      entity->set_geometry(nullptr);
+      files.push_back(file_of(block.get()));
+    }
+  };
+  strip(faces_of(block.get()));
+  strip(edges_of(block.get()));
+  strip(vertices_of(block.get()));
+  return files;
 }
 
 // Pointers mostly become null, since restore itself refuses nearly all that lead elsewhere.
@@ -95,29 +117,33 @@ void try_operation(operation const& tried, std::string const& text, std::mt19937
 }
 
 TEST(damaged_files, neither_crash_nor_hang) {
-  constexpr int batches = 30, batch_size = 20;
+  constexpr int damaged_count = 600, batch_size = 20;
   constexpr rlim_t most_seconds = 60;
   scenarios::started_library const library;
-  std::vector<std::string> const files = sound_files();
-  auto const file = [&](std::mt19937& random) { return damaged(files[random() % files.size()], random); };
+  std::vector<std::string> const sound = sound_files();
+  std::vector<std::string> files = unfinished_files();
+  for (int seed = 0; seed < damaged_count; ++seed) {
+    std::mt19937 random(seed);
+    std::string const& original = sound[random() % sound.size()];
+    files.push_back(damaged(original, random));
+  }
+  int const count = static_cast<int>(files.size());
   auto const try_batch = [&](int batch, std::FILE* out) {
     rlimit const limit{most_seconds, most_seconds + 1};
     setrlimit(RLIMIT_CPU, &limit);
-    for (int seed = batch * batch_size; seed < (batch + 1) * batch_size; ++seed) {
-      std::mt19937 random(seed);
-      std::string const text = file(random);
+    for (int file = batch * batch_size; file < std::min((batch + 1) * batch_size, count); ++file) {
       for (operation const& each : operations) {
-        std::fprintf(out, "%s, file %d\n", each.name, seed);
+        std::fprintf(out, "%s, file %d\n", each.name, file);
         std::fflush(out);
-        try_operation(each, text, random);
+        try_operation(each, files[file], std::mt19937(file));
       }
     }
   };
+  int const batches = (count + batch_size - 1) / batch_size;
   scenarios::work_isolated(batches, 4, try_batch, [&](int, std::string const& tried, std::string const& bad_end) {
     if (bad_end.empty()) return;
     std::string const last = tried.substr(tried.rfind('\n', tried.size() - 2) + 1);
-    std::mt19937 random(std::stoi(last.substr(last.rfind(' '))));
-    ADD_FAILURE() << bad_end << " in: " << last << file(random);
+    ADD_FAILURE() << bad_end << " in: " << last << files[std::stoi(last.substr(last.rfind(' ')))];
   });
 }
 

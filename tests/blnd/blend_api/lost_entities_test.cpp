@@ -67,8 +67,23 @@ TEST_F(lost_entities_in_blending, are_no_side_edges) {
                                nullptr, nullptr, nullptr, true, true, 0, 0, far));
   ASSERT_OK(api_blend_edges({far}, 1));
   EXPECT_EQ(api_fix_blends({blended}).error_number(), BL_WRONG_INPUT);
+  BODY* sheet = nullptr;
+  EXPECT_EQ(api_make_blend_sheet({blended}, sheet).error_number(), BL_WRONG_INPUT);
   owned_body const restored(restore_body_from_string(save_to_string(body_.get())));
   for (EDGE const* edge : edges_of(restored.get())) EXPECT_EQ(find<ATTRIB_BLEND>(edge), nullptr);
+}
+
+TEST_F(lost_entities_in_blending, are_refused_beside_others) {
+  EDGE *const first = edge_at({5, 0, 10}), *const second = edge_at({5, 10, 10});
+  ASSERT_OK(api_set_const_rounds({first, second}, 1));
+  auto const* const mark = find<ATTRIB_BLEND>(first);
+  ASSERT_OK(api_fix_blends({first}));
+  EXPECT_EQ(api_fix_blends({second, first}).error_number(), API_NULL_ENTITY);
+  BODY* preview = nullptr;
+  ENTITY_LIST failed;
+  EXPECT_EQ(api_preview_blends(body_.get(), preview, {second, first}, failed).error_number(), API_NULL_ENTITY);
+  std::unique_ptr<curve> section;
+  EXPECT_EQ(api_make_blend_cross_curve(mark, 5, section).error_number(), API_NULL_ENTITY);
 }
 
 TEST_F(lost_entities_in_blending, nothing_marked) {

@@ -11,6 +11,7 @@
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/entity_error_info.hpp"
 #include "kernel/modelling.hpp"
+#include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/tolerant.hpp"
 #include "tests/support/expectations.hpp"
 
@@ -57,6 +58,23 @@ TEST(misuse, raises) {
   };
   for (auto const& each : cases) EXPECT_EQ(code_of(each.call), each.code) << each.name;
   expect_solid(body, 1);
+}
+
+TEST(misuse, lost_entities_count_as_missing) {
+  BODY* const body = make_block({0, 0, 0}, {1, 1, 1});
+  EDGE* const edge = edges_of(body).front();
+  CURVE const* const curve = edge->geometry();
+  VERTEX* const vertex = edge->start();
+  COEDGE* const coedge = edge->coedge();
+  FACE* const face = coedge->face();
+  ASSERT_OK(api_del_entity(body));
+  EXPECT_TRUE(curve->is_lost());
+  EXPECT_EQ(bl_edge_mid_convex(edge), bl_ed_undefined);
+  EXPECT_EQ(point_in_face({0, 0, 0}, face), point_unknown_face);
+  EXPECT_TRUE(edges_around(vertex).empty());
+  EXPECT_TRUE(ring_of(coedge).empty());
+  EXPECT_EQ(code_of([&] { edge_start_pos(edge); }), API_NULL_ENTITY);
+  EXPECT_EQ(code_of([&] { coedge_mid_norm(coedge); }), API_NULL_ENTITY);
 }
 
 TEST(misuse, saves_nothing) {

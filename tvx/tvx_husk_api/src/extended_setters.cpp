@@ -75,8 +75,10 @@ outcome api_set_tvk_blends(ENTITY_LIST const& edges, std::unique_ptr<var_radius>
         check_non_neg_length(end_setback, "setback");
         if (edges.empty()) sys_error(API_EMPTY_LIST);
         for (ENTITY const* edge : edges) check_edge(edge);
-        for (ENTITY const* side : {first_side, second_side}) {
-          if (side) check_edge(side);
+        if (calibration_curve) check_entity(calibration_curve);
+        for (ENTITY const* optional :
+             std::initializer_list<ENTITY const*>{first_side, second_side, start_edge, end_edge, loft_edge}) {
+          if (optional) check_edge(optional);
         }
       },
       [&] {

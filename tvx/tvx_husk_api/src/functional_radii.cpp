@@ -47,7 +47,7 @@ outcome follow_params(std::span<double const> params, std::span<double const> ra
 outcome follow_positions(CURVE const* calibration, std::span<QELposition const> positions,
                          std::span<double const> radii, radius_end_slopes const& slopes,
                          opt_ref<QELinterval const> range, radius_ptr& law) {
-  if (!calibration || positions.size() != radii.size()) return API_FAILED;
+  if (!is_CURVE(calibration) || positions.size() != radii.size()) return API_FAILED;
   radius_layout layout;
   layout.range = range;
   return follow(rad_fcn_from_positions(calibration, positions, radii, slopes, layout), law);
@@ -121,7 +121,11 @@ outcome api_make_radius_pos_rads(CURVE* calibration, std::span<QELposition const
                                  std::span<double const> radii, radius_ptr& law, radius_end_slopes const& slopes,
                                  OrvoOptions* options) {
   return api_frame(
-      "api_make_radius_pos_rads", options, [&] { check_radii(positions.size(), radii); },
+      "api_make_radius_pos_rads", options,
+      [&] {
+        if (calibration) check_entity(calibration);
+        check_radii(positions.size(), radii);
+      },
       [&] { J_api_make_radius_pos_rads(calibration, positions, radii, slopes, options); },
       [&] { return follow_positions(calibration, positions, radii, slopes, NULL_REF, law); });
 }
@@ -132,6 +136,7 @@ outcome api_make_radius_spline_rad(bs3_curve_def const* points, radius_ptr& law,
       "api_make_radius_spline_rad", options,
       [&] {
         if (!points) sys_error(API_FAILED);
+        if (calibration) check_entity(calibration);
       },
       [&] { J_api_make_radius_spline_rad(points, options); },
       [&]() -> outcome {
