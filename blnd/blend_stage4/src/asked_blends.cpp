@@ -8,12 +8,14 @@
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_stage4/src/blend_reaches.hpp"
 #include "blnd/blend_stage4/src/blend_trial.hpp"
 #include "blnd/blend_stage4/src/unlisted_neighbours.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 
 namespace qel {
@@ -124,6 +126,15 @@ bool take_request(asked_blend& asked, EDGE const* edge) {
   return asked.body != nullptr;
 }
 
+// Over smooth edges, as concurrent blends do, or into another that was marked earlier, and is made with it.
+bool rolls_on(EDGE const* edge, ENTITY_LIST const& request) {
+  return find<ATTRIB_CONC_BLEND>(edge) || std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
+           return std::ranges::any_of(edges_around(vertex), [&](EDGE const* next) {
+             return find<ATTRIB_BLEND>(next) && !request.contains(next);
+           });
+         });
+}
+
 // ---- Holding the result against it
 
 void reject(QELposition const& where) { bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, where); }
@@ -181,7 +192,9 @@ asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning) {
     asked_blend asked;
     asked.perhaps_by_offsets = meaning == chamfer_sizes::either;
     EDGE* const edge = entity_cast<EDGE>(entity);
-    if (!edge || !take_request(asked, edge)) continue;
+    bool const taken = edge && take_request(asked, edge);
+    reach_is_known_ = reach_is_known_ && (taken ? !rolls_on(edge, entities) : is_VERTEX(entity));
+    if (!taken) continue;
     blends_.push_back(asked);
     std::ranges::copy(unlisted_neighbours_of(edge), std::back_inserter(neighbours_));
   }
@@ -202,6 +215,11 @@ void asked_blends::reject_unless_made() const {
     if (std::optional<QELposition> const place = place_used_up(neighbour, blends_))
       bl_sys_error(BL_END_TOO_CMPLX, nullptr, nullptr, *place);
   }
+  // A feature that stands in the strip that a blend replaces goes with it, however far it reaches.
+  bool const removes_feature =
+      std::ranges::any_of(get_warnings(), [](int warning) { return warning == BL_FEATURE_REMOVED; });
+  if (!reach_is_known_ || removes_feature) return;
+  if (std::optional<QELposition> const place = blend_reaches(blends_).place_lost_beyond()) reject(*place);
 }
 
 void asked_blends::reject_taken_away() const {

@@ -134,6 +134,12 @@ changed_faces::changed_faces() {
   if (faces_.size() > many) tree_ = box_tree(boxes_);
 }
 
+bool is_on_body(BODY const* body, QELposition const& point) {
+  return std::ranges::any_of(faces_near(body, box_round(point), QELresfit), [&](FACE const* face) {
+    return distance(find_cls_ptto_face(point, face), point) < QELresfit;
+  });
+}
+
 bool is_left_sharp(asked_blend const& asked, QELposition const& point) {
   auto const is_near = [&](QELbox const& box) { return enlarge_box(box, QELresabs) >> point; };
   for (FACE const* face : faces_near(asked.body, box_round(point), QELresabs)) {

@@ -5,23 +5,16 @@
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+#include "blnd/blend_stage4/src/blend_trial.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
-#include "kernel/topology/boxes.hpp"
-#include "kernel/topology/containment.hpp"
 
 namespace qel {
 
 namespace {
-
-bool is_on_body(BODY const* body, QELposition const& point) {
-  return std::ranges::any_of(faces_near(body, QELbox(point, point), QELresfit), [&](FACE const* face) {
-    return distance(find_cls_ptto_face(point, face), point) < QELresfit;
-  });
-}
 
 // Where the size of a blend is not known, it may reach anywhere.
 bool is_in_reach(asked_blend asked, QELposition const& point) {
