@@ -6,6 +6,7 @@
 #include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/mixed_convexity.hpp"
+#include "blnd/blend_api/src/closed_gaps.hpp"
 #include "blnd/blend_api/src/fixing_in_turn.hpp"
 #include "blnd/blend_api/src/fixing_order.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
@@ -208,7 +209,11 @@ void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
 
   if (std::ranges::none_of(work, is_marked)) sys_error(BL_EMPTY_SEQUENCE);
   reject_incomplete_marks(work);
-  fix_to_the_ends(body, in_fixing_order(body, work), body && !patterned && walls_may_be_made_whole());
+  bool const may_reshape = body && !patterned && walls_may_be_made_whole();
+  auto const fix = [&] { fix_to_the_ends(body, in_fixing_order(body, work), may_reshape); };
+  bool const done =
+      may_reshape && lacks_plane_faces(body) && bulletin_block([&] { blend_with_gaps_closed(body, fix); }).ok();
+  if (!done) fix();
   if (patterned) check_outcome(post_blend_pattern(body, aside.patterns, aside.seeds));
 }
 
