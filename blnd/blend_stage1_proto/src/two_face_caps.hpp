@@ -1,4 +1,5 @@
-// Preparing, for versions 11 to 13, an end that stops against the two faces at the last vertex of its sequence.
+// Preparing an end that stops against the two faces at the last vertex of its sequence, while
+// `ends_at_two_faces_are_prepared`.
 //
 // The spring that leaves its face first is made to stay on until the other leaves, and the end is noted on the blend
 // edge for capping. Later versions leave all this to the capping search.

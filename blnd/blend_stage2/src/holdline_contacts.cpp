@@ -1,4 +1,5 @@
-// The edges of the body on which a holdline blend rests along its length.
+// The edges of the body on which a holdline blend rests along its length, as they were found before contacts told of
+// all runs along a boundary (`runs_along_a_boundary_are_recorded_from_contacts`).
 #include "blnd/blend_attrib/info_attributes.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
