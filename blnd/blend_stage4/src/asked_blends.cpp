@@ -69,9 +69,13 @@ void take_law(asked_blend& asked, ATTRIB_VAR_BLEND const& blend) {
   if (!left) return;
   if (blend.is_VOR_VAR_CHAMFER()) {
     std::unique_ptr<var_radius> const right = blend.make_radius_object(blend_right);
-    if (left->type() != VAR_RAD_FIXED_DISTANCE || !right || right->type() != VAR_RAD_FIXED_DISTANCE) return;
-    asked.kind = asked_blend::shape::chamfer_from_edge;
-    asked.sizes = {left->radius(0.0), right->radius(0.0)};
+    if (!right) return;
+    if (left->type() == VAR_RAD_FIXED_DISTANCE && right->type() == VAR_RAD_FIXED_DISTANCE) {
+      asked.kind = asked_blend::shape::chamfer_from_edge;
+      asked.sizes = {left->radius(0.0), right->radius(0.0)};
+    } else if (left->is_const(&asked.sizes.left) && right->is_const(&asked.sizes.right)) {
+      asked.kind = asked_blend::shape::chamfer_by_offsets;
+    }
   } else if (blend.identity() == ATTRIB_VAR_BLEND_TYPE && blend.section_form() == shape_circular &&
              !blend.two_radii() && left->has_radius_function()) {
     QELinterval radii;
@@ -151,18 +155,30 @@ double overhang_at_stop(asked_blend const& asked, blend_end end) {
                : std::numeric_limits<double>::infinity();
 }
 
-void reject_lost_stops(asked_blend const& asked) {
+// Other blends may take a part of what the stop leaves.
+void reject_lost_stops(std::vector<asked_blend> const& request, asked_blend const& asked) {
   constexpr double at_vertex = 180.0;  // The blend runs out to it.
   curve const& path = asked.path->equation();
   for (blend_end const end : {at_start, at_end}) {
     if (asked.stop_angles[end] <= 0.0 || asked.stop_angles[end] >= at_vertex) continue;
     auto const limit = [&](QELinterval const& range) { return end == at_start ? range.start_pt() : range.end_pt(); };
     double const edge_end = limit(asked.edge_range), blend_end = limit(asked.blend_range);
-    double const sharp = std::fabs(path.length(edge_end, blend_end)) - overhang_at_stop(asked, end);
-    if (sharp < QELresfit) continue;
-    QELposition const left_over =
-        path.eval_position(path.length_param(edge_end, end == at_start ? sharp / 2 : -sharp / 2));
-    if (!is_left_sharp(asked, left_over)) reject(left_over);
+    double const left = std::fabs(path.length(edge_end, blend_end)) - overhang_at_stop(asked, end);
+    if (left < QELresfit) continue;
+
+    std::optional<QELposition> lost;
+    for (double const share : {0.5, 0.1, 0.9}) {
+      double const length = share * left;
+      QELposition const place = path.eval_position(path.length_param(edge_end, end == at_start ? length : -length));
+      if (std::ranges::any_of(request,
+                              [&](asked_blend const& other) { return &other != &asked && may_reach(other, place); }))
+        continue;
+      lost = place;
+      if (!is_left_sharp(asked, place)) continue;
+      lost.reset();
+      break;
+    }
+    if (lost) reject(*lost);
   }
 }
 
@@ -206,7 +222,7 @@ void asked_blends::reject_unless_made() const {
   if (blends_.empty()) return;
   changed_faces const changed;
   for (asked_blend const& asked : blends_) {
-    reject_lost_stops(asked);
+    reject_lost_stops(blends_, asked);
     reject_unless_made_at(0.5, blends_, changed, asked);
     if (is_ring(asked)) continue;
     for (double const near_end : {0.1, 0.9}) reject_unless_made_at(near_end, blends_, changed, asked);

@@ -66,6 +66,9 @@ std::optional<asked_section> section_of(asked_blend const& asked, double t);
 std::optional<blend_place> place_of(asked_blend const& asked, asked_section const& at);
 std::optional<blend_place> chamfer_place_by_offsets(asked_blend const& asked, asked_section const& at);
 
+// Whether the blend may take a point away from beside its edge. Where its size is not known, it may be any.
+bool may_reach(asked_blend asked, QELposition const& point);
+
 // The foot on a support, with the normal on the side of the blend.
 surface_foot foot_on_support(asked_blend const& asked, asked_section const& at, blend_side side,
                              QELposition const& point);

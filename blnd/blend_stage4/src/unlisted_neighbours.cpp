@@ -16,16 +16,6 @@ namespace qel {
 
 namespace {
 
-// Where the size of a blend is not known, it may reach anywhere.
-bool is_in_reach(asked_blend asked, QELposition const& point) {
-  if (asked.kind == asked_blend::shape::round) asked.sizes = {asked.largest_radius, asked.largest_radius};
-  curve const& path = asked.path->equation();
-  double const nearest = asked.edge_range.clamp(path.foot_param(point, asked.edge_range.mid_pt()));
-  std::optional<asked_section> const at = section_of(asked, nearest);
-  std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
-  return !place || distance(at->root, point) < place->reach_from(at->root);
-}
-
 // As on both sides of the tip of a cone that is cut through it.
 bool parts_the_same_faces(EDGE const* edge, EDGE const* other) {
   return std::ranges::is_permutation(faces_of(edge), faces_of(other));
@@ -51,7 +41,7 @@ std::optional<QELposition> place_used_up(unlisted_neighbour const& neighbour, st
   std::optional<QELposition> place;
   for (double const share : {0.01, 0.1, 0.3, 0.5, 0.7, 0.9, 0.99}) {
     QELposition const point = neighbour.path->equation().eval_position(neighbour.range.interpolate(share));
-    if (std::ranges::any_of(request, [&](asked_blend const& asked) { return is_in_reach(asked, point); })) continue;
+    if (std::ranges::any_of(request, [&](asked_blend const& asked) { return may_reach(asked, point); })) continue;
     if (is_on_body(neighbour.body, point)) return std::nullopt;
     place = point;
   }
