@@ -86,7 +86,13 @@ bool is_hollow(VERTEX const* vertex, std::vector<COEDGE*> const& leaving, double
 outcome api_chamfer_vertex(VERTEX* vertex, double offset1, EDGE* edge1, double offset2, EDGE* edge2, double offset3,
                            EDGE* edge3, bool straight, OrvoOptions* options) {
   return api_frame(
-      "api_chamfer_vertex", options, [&] { check_vertex(vertex); },
+      "api_chamfer_vertex", options,
+      [&] {
+        check_vertex(vertex);
+        for (EDGE const* edge : {edge1, edge2, edge3}) {
+          if (edge) check_edge(edge);
+        }
+      },
       [&]() -> outcome {
         if (!(std::abs(offset1) > QELresabs)) return API_ZERO_OFFSET;
         if (std::abs(offset2) <= QELresabs) offset2 = offset1;
