@@ -40,8 +40,8 @@ inline bool walls_may_be_made_whole() { return version_at_least(16, 0, 0); }
 // Chamfers near tolerant edges are made at the caller's resolution. Before, at one coarser than the edges' tolerances.
 inline bool chamfers_keep_the_resolution() { return version_at_least(16, 0, 0); }
 
-// Where a blend between entities cannot replace one that failed, the error is that of the first, and not of the second.
-// The retry is at the caller's resolution.
+// Where a blend between two entities cannot replace one that failed, the error is that of the first, and not of the
+// second. The retry is at the caller's resolution.
 inline bool failed_retries_report_the_first_failure() { return version_at_least(11, 0, 0); }
 
 // When a fix is tried again at a coarser resolution, that stays below the radius of a tiny round.
@@ -55,8 +55,8 @@ inline bool annotations_follow_merged_faces() { return version_at_least(8, 0, 0)
 
 // ---- Vertices
 
-// A vertex at which more than three edges meet may have convex and concave blends, too.
-inline bool corners_may_mix_any_number_of_blends() { return version_at_least(14, 0, 0); }
+// Convex and concave blends that meet are told apart at any vertex. Before, only where three edges meet.
+inline bool convexities_may_mix_at_any_vertex() { return version_at_least(14, 0, 0); }
 
 // An edge between two parts of one surface does not count among those that meet at a vertex.
 inline bool corners_pass_over_edges_that_part_nothing() { return version_at_least(16, 0, 0); }
@@ -69,20 +69,23 @@ inline bool setbacks_may_use_the_rest_of_a_divided_edge() { return version_at_le
 
 // ---- Convex and concave edges that meet
 
-// Networks of one convexity are made whole, one after the other. Before, single edges were put off.
+// Where convex and concave edges meet, whole networks of one convexity are made after each other. Before, each edge was
+// judged alone.
 inline bool mixed_convexity_is_settled_by_network() { return version_at_least(14, 0, 0); }
 
 // Where as many convex as concave edges meet, their tangents decide which are made first. Before, the convex ones were.
 inline bool tangents_decide_between_equal_convexities() { return version_at_least(16, 0, 0); }
 
-// Blends that meet an edge which is put off, beyond its other vertex, are put off as well.
-inline bool edges_put_off_bring_their_blends_along() { return version_at_least(10, 0, 0); }
+// An edge that is made before those of the other convexity brings along the blends that it meets in a vertex blend at
+// its far end.
+inline bool edges_made_first_bring_their_blends_along() { return version_at_least(10, 0, 0); }
 
-// An edge that is put off brings its whole network along. Before, only the blends at its other vertex.
-inline bool edges_put_off_bring_their_whole_network_along() { return version_at_least(11, 0, 0); }
+// An edge that is made before those of the other convexity brings its whole network along. Before, only the blends at
+// its far end.
+inline bool edges_made_first_bring_their_network_along() { return version_at_least(11, 0, 0); }
 
-// At each corner of mixed convexity, only one edge is put off.
-inline bool one_edge_is_put_off_at_each_corner() { return version_at_least(11, 0, 0); }
+// At each corner of mixed convexity, only one edge is made before the others.
+inline bool one_edge_is_made_first_at_each_corner() { return version_at_least(11, 0, 0); }
 
 // ---- Sequences and networks
 
@@ -105,7 +108,7 @@ inline bool edges_that_fold_back_have_no_corner() {
 // edges, and only on request.
 inline bool smoothness_is_looser_at_tolerant_vertices() { return version_at_least(15, 0, 0); }
 
-// With `bl_tol_hot` 1, a sequence runs on through tolerant edges that are nearly tangent.
+// With `bl_tolerant_hot` 1, a sequence runs on through tolerant edges that are nearly tangent.
 inline bool smoothness_may_be_looser_between_tolerant_edges() { return version_at_least(11, 0, 0); }
 
 // A smooth sequence stops at a vertex where any face has an apex. Before, only where a support has one.
@@ -137,7 +140,7 @@ inline bool vertices_stay_where_convexity_changes() { return version_at_least(14
 // Two edges that make up one whole ellipse are merged by their common curve. Before, the faces beside them were
 // intersected again.
 inline bool halves_of_an_ellipse_merge_as_they_are() {
-  return version_at_least(12, 0, 3) || version_between({11, 0, 8}, {12, 0, 0});
+  return version_between({11, 0, 8}, {12, 0, 0}) || version_at_least(12, 0, 3);
 }
 
 // ---- Blends that cover their neighbours
@@ -205,7 +208,7 @@ inline bool blends_may_be_concurrent() { return version_at_least(14, 0, 0); }
 inline bool simple_rounds_have_closed_forms() { return version_at_least(11, 0, 0); }
 
 // A round between a plane and a blend of variable radius may be a sphere.
-inline bool rounds_between_planes_and_variable_rounds_are_balls() { return version_at_least(13, 0, 0); }
+inline bool planes_and_variable_rounds_may_hold_a_ball() { return version_at_least(13, 0, 0); }
 
 // The springs of an exact round are its spine, projected onto the supports. Before, they were laid out by themselves.
 inline bool springs_of_exact_rounds_are_projected() { return version_at_least(13, 0, 6); }
@@ -263,7 +266,7 @@ inline bool curves_on_surfaces_allow_for_scale() { return version_at_least(15, 0
 
 // The image of an ellipse on a plane is a circle if its axes differ by less than the resolution. Before, by their
 // ratio.
-inline bool flat_images_are_circles_by_length() {
+inline bool circles_are_told_by_the_length_of_their_axes() {
   return version_between({14, 0, 7}, {15, 0, 0}) || version_at_least(15, 0, 2);
 }
 
@@ -273,13 +276,13 @@ inline bool flat_images_are_circles_by_length() {
 // there.
 inline bool extension_leaves_missed_sections_alone() { return version_at_least(13, 0, 0); }
 
-// A surface that was extended across a crease of a support is cut back to what was needed.
+// A surface that was extended across a crease of a support is cut back to where it ended.
 inline bool extension_stops_at_creases() {
   return version_between({12, 0, 9}, {13, 0, 0}) || version_at_least(13, 0, 3);
 }
 
-// An earlier blend beneath a spine is not extended where its sequence goes on. Before, only its smooth neighbours
-// stopped it.
+// An earlier blend on which a spine lies is not extended where the sequence goes on. Before, only where its side runs
+// on smoothly.
 inline bool earlier_blends_stop_where_sequences_go_on() { return version_at_least(14, 0, 0); }
 
 // ---- Where spines end
@@ -400,7 +403,8 @@ inline bool radii_yield_only_on_tight_edges() { return version_at_least(13, 0, 0
 // The radius of a closed edge follows one law. Before, it was divided into runs.
 inline bool single_rings_have_one_law() { return version_at_least(12, 0, 1); }
 
-// When runs fail and a chain is made in one, the law turns round with a chain that runs against its first edge.
+// When runs fail and a chain is made in one, the chain's curve and its law are turned round if they run against the
+// first edge.
 inline bool reversed_chains_turn_their_law_round() { return version_at_least(11, 0, 0); }
 
 // Runs of a changing radius are made in one try.
@@ -721,7 +725,7 @@ inline bool sheet_vertices_match_within_their_tolerance() { return version_at_le
 
 // When a face of the sheet is turned over, the convexity of its edges is worked out again.
 inline bool turned_faces_forget_the_convexity_of_their_edges() {
-  return version_at_least(13, 0, 2) || version_between({12, 0, 8}, {13, 0, 0});
+  return version_between({12, 0, 8}, {13, 0, 0}) || version_at_least(13, 0, 2);
 }
 
 // A blend round a closed edge is too large if its spring no longer encloses that edge in the support, or encloses
@@ -852,7 +856,7 @@ inline bool runaway_springs_may_not_hit_a_blend() { return version_at_least(16, 
 
 // An end whose spring runs away is left to the search if both supports are double-sided.
 inline bool double_sided_supports_rule_out_runaway_caps() {
-  return version_at_least(12, 0, 2) || version_between({11, 0, 7}, {12, 0, 0});
+  return version_between({11, 0, 7}, {12, 0, 0}) || version_at_least(12, 0, 2);
 }
 
 // The curves of a cap at a spring that runs away are sought as far as the vertex of the blended edge.
@@ -889,16 +893,12 @@ inline bool closed_gaps_keep_tolerant_vertices() { return version_at_least(14, 0
 
 // ---- The search for caps
 
-// To the search, only faces of the sequence in question are the blend to be closed. Before, all faces of the sheet
-// were.
+// A cap closes the faces of one blend sequence, and is bounded by their edges. Before, by those of the whole sheet.
 inline bool caps_close_one_sequence() { return version_at_least(15, 0, 0); }
 
 // A cap is joined to those coedges of the open loop that border the blend. Before, to all between the farthest of them
 // and the open end.
 inline bool caps_join_only_edges_of_the_blend() { return version_at_least(15, 0, 0); }
-
-// A cap is bounded by the edges of its own blend sequence. Before, by those of the whole sheet.
-inline bool only_this_sequence_bounds_a_cap() { return version_at_least(15, 0, 0); }
 
 // Where a cap crosses the blend sheet at two corners in one point, one of which lies on a continued wing, the other
 // counts.
@@ -1052,7 +1052,7 @@ inline bool spring_ends_are_as_tolerant_as_their_vertex() { return version_at_le
 // The crossing of two cylinders' axes is worked out in the two coordinates that tell it best, and must lie on both.
 // Before, in the first two that would do.
 inline bool axes_cross_where_they_are_best_told() {
-  return version_at_least(13, 0, 2) || version_between({12, 0, 7}, {13, 0, 0});
+  return version_between({12, 0, 7}, {13, 0, 0}) || version_at_least(13, 0, 2);
 }
 
 // The curve of a mitre sets out in the direction of the cap beside it, where there is one. Before, in that of the
@@ -1139,7 +1139,7 @@ inline bool bi_blends_may_look_past_an_unmade_blend() { return version_at_least(
 
 // Where a corner of a support reaches into a vertex blend, it gets a small face of its own.
 inline bool small_corners_get_faces_of_their_own() {
-  return version_at_least(12, 0, 3) || version_between({11, 0, 8}, {12, 0, 0});
+  return version_between({11, 0, 8}, {12, 0, 0}) || version_at_least(12, 0, 3);
 }
 
 // A vertex blend between three or more constant rounds is taken to be smooth along all its edges.
@@ -1169,9 +1169,6 @@ inline bool near_tangent_mates_are_taken_untested() { return version_at_least(15
 // A corner with a chamfer gets an n-sided patch, and never a ball that rolls round one blend.
 inline bool chamfered_corners_are_not_rolled() { return version_at_least(11, 0, 0); }
 
-// A ball may roll round a corner beside a blend that has no faces of its own.
-inline bool corners_may_roll_beside_missing_faces() { return version_at_least(14, 0, 0); }
-
 // A rolled corner is refused unless its springs run from corner to corner of the patch.
 inline bool rolled_corners_must_fill_their_boundary() { return version_at_least(14, 0, 0); }
 
@@ -1183,27 +1180,24 @@ inline bool springs_are_measured_over_all_their_pieces() { return version_at_lea
 
 // The section at which a blend meets a narrower one is as tolerant as the blended edge.
 inline bool sections_are_as_tolerant_as_the_edge() {
-  return version_at_least(12, 0, 4) || version_between({11, 0, 9}, {12, 0, 0});
+  return version_between({11, 0, 9}, {12, 0, 0}) || version_at_least(12, 0, 4);
 }
 
 // ---- Blends between two entities
 
-// A blend between entities meets a support that is an edge at an angle. Before, smoothly.
+// A blend between two entities meets a support that is an edge at an angle. Before, smoothly.
 inline bool entity_blends_are_angled_at_edges() { return version_at_least(14, 0, 0); }
 
-// A blend between entities meets an edge at an angle even if the faces beside that edge meet smoothly.
+// A blend between two entities meets an edge at an angle even if the faces beside that edge meet smoothly.
 inline bool entity_blends_are_angled_at_smooth_edges() { return version_at_least(15, 0, 0); }
 
 // A closed edge with a kink is refused as a support.
 inline bool kinked_rings_support_no_ball() { return version_at_least(14, 0, 3); }
 
-// Where an edge bends too tightly for the ball, the error says so.
-inline bool tight_edges_are_told_from_other_failures() { return version_at_least(16, 0, 0); }
-
-// A blend between entities that takes over from an edge's is not extended where it meets its neighbours.
+// A blend between two entities that takes over from an edge's is not extended where it meets its neighbours.
 inline bool entity_blends_stop_at_their_neighbours() { return version_at_least(13, 0, 0); }
 
-// A blend between entities is not extended if its springs end at the edge of a sheet.
+// A blend between two entities is not extended if its springs end at the edge of a sheet.
 inline bool entity_blends_stop_at_open_edges() { return version_at_least(12, 0, 0); }
 
 // Blend surfaces may get curves that approximate their springs, which makes them faster.
@@ -1224,10 +1218,10 @@ inline bool cones_in_line_have_exact_entity_blends() { return version_at_least(1
 // edge.
 inline bool support_edges_are_widened() { return version_at_least(13, 0, 0); }
 
-// The supports of a variable blend between entities are extended before it is marched.
+// The supports of a variable blend between two entities are extended before it is marched.
 inline bool supports_are_extended_before_the_march() { return version_at_least(16, 0, 0); }
 
-// A march between entities homes in on the last place where the ball touches both. Before, it stopped at the slice
+// A march between two entities homes in on the last place where the ball touches both. Before, it stopped at the slice
 // before.
 inline bool marches_home_in_on_their_end() { return version_at_least(11, 0, 0); }
 
@@ -1242,7 +1236,7 @@ inline bool annotations_name_the_blended_edge() { return version_at_least(8, 0, 
 
 // The surfaces of the supports are extended as far as the springs run.
 inline bool supports_reach_as_far_as_the_springs() {
-  return version_at_least(13, 0, 5) || version_between({12, 1, 0}, {13, 0, 0});
+  return version_between({12, 1, 0}, {13, 0, 0}) || version_at_least(13, 0, 5);
 }
 
 // Where the march along an edge stops at its end, the contact there crosses the edge.
@@ -1306,7 +1300,8 @@ inline bool blends_may_roll_on_from_a_point() { return version_at_least(14, 0, 0
 // A blend between two entities is tried also where an end could not be capped or mitred.
 inline bool retries_follow_failed_ends() { return version_at_least(11, 0, 0); }
 
-// A blend between two entities is tried also where no spine was found for a ball between an edge and a face.
+// Where no spine is found because an edge bends too tightly for the ball, the error says so, and a blend between two
+// entities is tried.
 inline bool retries_follow_a_spine_lost_on_an_edge() { return version_at_least(16, 0, 0); }
 
 // A sheet can be tried again although some of its blends stand in for those of edges already.
@@ -1402,7 +1397,7 @@ inline bool tolerant_coedges_go_by_the_edge() { return version_at_least(15, 0, 0
 
 // A crossing of an edge and a face that blending works out itself is as tolerant as the edge.
 inline bool records_are_as_tolerant_as_their_edge() {
-  return version_at_least(13, 0, 5) || version_between({12, 1, 0}, {13, 0, 0});
+  return version_between({12, 1, 0}, {13, 0, 0}) || version_at_least(13, 0, 5);
 }
 
 // Which part of a split coedge comes first is told by the order in the loop. Before, by where it starts.

@@ -30,7 +30,7 @@ int get_ATTRIB_CHAMFER_TYPE() { return ATTRIB_CHAMFER_TYPE; }
 namespace {
 
 bool has_mixed_blends(VERTEX const* vertex, ENTITY_LIST const& listed) {
-  bool const any_valence = corners_may_mix_any_number_of_blends();
+  bool const any_valence = convexities_may_mix_at_any_vertex();
   std::vector<EDGE*> edges = edges_around(vertex);
   if (corners_pass_over_edges_that_part_nothing()) std::erase_if(edges, parts_nothing);
   if (edges.size() < 3 || (edges.size() > 3 && !any_valence)) return false;

@@ -327,7 +327,7 @@ void add_blends_beyond(EDGE* edge, ENTITY_LIST const& corners, ENTITY_LIST& mix)
   VERTEX* const far = corners.contains(edge->start()) ? edge->end() : edge->start();
   if (corners.contains(far) || !find_vblend_attrib(far)) return;
 
-  if (!edges_put_off_bring_their_whole_network_along()) {
+  if (!edges_made_first_bring_their_network_along()) {
     mix.add(far);
     for (EDGE* other : edges_around(far)) {
       if (find_ffblend_attrib(other)) mix.add(other);
@@ -346,7 +346,7 @@ void grow_mix_group(ENTITY_LIST& mix, ENTITY_LIST const& corners) {
     check_outcome(api_smooth_edge_seq(edge, chain));
     if (chain.iteration_count() > 1) {
       mix.add(chain);
-    } else if (edges_put_off_bring_their_blends_along()) {
+    } else if (edges_made_first_bring_their_blends_along()) {
       add_blends_beyond(edge, corners, mix);
     }
   }
@@ -377,7 +377,7 @@ ENTITY_LIST make_mix_edges(ENTITY const* body, ENTITY_LIST const& corners, int& 
   if (marked == 0) return {};
   mark_blend_vertices(mix, mix);
   grow_mix_group(mix, corners);
-  if (one_edge_is_put_off_at_each_corner()) prune_mix_group(mix, corners, marked);
+  if (one_edge_is_made_first_at_each_corner()) prune_mix_group(mix, corners, marked);
   ENTITY_LIST const new_edges = make_mix_group(body, mix, stage);
 
   ENTITY_LIST base = marked_edges(body, base_group);

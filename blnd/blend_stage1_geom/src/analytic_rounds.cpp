@@ -45,8 +45,7 @@ class analytic_round {
     blend_side const flat_side = is_plane(left) ? left_side : right_side;
     surface const& other = *supports_[opposite(flat_side)];
     if (is_cone(&other)) return between_plane_and_cone(support<plane>(flat_side), support<cone>(opposite(flat_side)));
-    return rounds_between_planes_and_variable_rounds_are_balls() && SUR_is_var_blend(other) ? ball_on_plane(flat_side)
-                                                                                            : nullptr;
+    return planes_and_variable_rounds_may_hold_a_ball() && SUR_is_var_blend(other) ? ball_on_plane(flat_side) : nullptr;
   }
 
  private:

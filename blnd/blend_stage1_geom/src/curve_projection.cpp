@@ -71,7 +71,7 @@ point_cur ellipse_onto_plane(ellipse const& ring, plane const& target) {
   QELvector major = std::cos(turn) * shadow1 + std::sin(turn) * shadow2;
   QELvector minor = std::cos(turn) * shadow2 - std::sin(turn) * shadow1;
 
-  bool const by_length = flat_images_are_circles_by_length();
+  bool const by_length = circles_are_told_by_the_length_of_their_axes();
   bool circular =
       by_length ? ring.circular() && level1 && level2 : std::abs(minor.len() / major.len() - 1.0) < QELresabs;
   if (!circular && minor.len() > major.len()) std::swap(major, minor);

@@ -58,7 +58,7 @@ std::unique_ptr<segend> ball_section(ATTRIB_VBLEND* att, COEDGE* leaving, blend_
   if (!blend) return nullptr;
   bool const same_sense = (leaving->sense() == REVERSED) == (end == at_start);
   if (blend->sheet_face(0)) return ext_segend_of_eval_bl_edge(blend, leaving, same_sense);
-  if (!corners_may_roll_beside_missing_faces() || !blend->accept_zero_face_attr()) return nullptr;
+  if (!patches_meet_where_the_edge_needs_no_face() || !blend->accept_zero_face_attr()) return nullptr;
   std::unique_ptr<segend> section = find_vertex_mate(att, atts, leaving);
   if (section && !same_sense) std::swap(section->left_intercept, section->right_intercept);
   return section;

@@ -62,8 +62,7 @@ class round_marcher {
     if (problem_.blend.earmark() && !same_point(wanted, centre_, start_tolerance())) problem_.fail_geometry();
     surf_surf_list const found = crossing.trace();
     if (!found) {
-      if (tight_edges_are_told_from_other_failures() && edge_bends_too_tightly())
-        problem_.fail(BL_ILLEGAL_SPINE_FOR_EF);
+      if (retries_follow_a_spine_lost_on_an_edge() && edge_bends_too_tightly()) problem_.fail(BL_ILLEGAL_SPINE_FOR_EF);
       problem_.fail_geometry();
     }
     spine_ = std::move(found->cur);

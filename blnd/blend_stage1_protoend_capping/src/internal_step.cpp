@@ -179,7 +179,7 @@ class internal_step {
 
   void imprint_blend_sheet(boundary_kind kind, cap_open_faces const* open_faces) {
     tool_imprint_selector selector(first_.face, open_faces);
-    imprint(kind, open_faces->body(), true, only_this_sequence_bounds_a_cap() ? &selector : nullptr);
+    imprint(kind, open_faces->body(), true, caps_close_one_sequence() ? &selector : nullptr);
   }
 
   void imprint_other_sheets() {
