@@ -9,8 +9,8 @@ class FACE;
 class QELposition;
 class support_face;
 
-// True for a lens of two edges, one of whose springs has wholly left its face across a sharp edge; also for incomplete
-// input. Raises BL_INTERNAL_ERR.
+// Tells that a support is too narrow, while `narrow_supports_show_by_a_collapsed_face`. True for a lens of two edges,
+// one of whose springs has wholly left its face across a sharp edge; also for incomplete input. Raises BL_INTERNAL_ERR.
 bool degenerate_face_unlikely_to_suceed_as_FFBLEND(FACE const* face, ATTRIB_FFBLEND const* att);
 
 // Null when no edge passes through it.

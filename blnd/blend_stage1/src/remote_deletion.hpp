@@ -11,7 +11,7 @@ class pcurve;
 class point_cur;
 
 bool detect_remote_deletion(EDGE* edge, ATTRIB_FFBLEND* att, ffblend_geom* geom);
-// The test of earlier versions, on the boxes of the pcurves.
+// The test before `too_large_rings_show_by_their_springs`, on the boxes of the pcurves.
 bool edge_outside_spring_boxes(EDGE* edge, ATTRIB_FFBLEND* att, ffblend_geom* geom);
 
 // Whether the closed pcurve winds round the edge, or spans a whole period of its surface.
