@@ -517,9 +517,10 @@ found_point where_neighbours_clash(face_record const& first, face_record const& 
     return is_creased_patch(record) || is_pinched_patch(record) || is_tapered_patch(record);
   };
   bool const has_spline = first.shape().parametric() || second.shape().parametric();
-  if (has_spline && are_parted_at_corner(first.face, second.face)) return std::nullopt;
+  bool const hardly_held = has_spline && !share_an_edge(first, second);
+  if (hardly_held && are_parted_at_corner(first.face, second.face)) return std::nullopt;
   if (may_stray(first) || may_stray(second) || meet_at_angles_apart(first, second) || may_meet_again(first, second) ||
-      (has_spline && !share_an_edge(first, second)) || on_one_surface(first.shape(), second.shape())) {
+      hardly_held || on_one_surface(first.shape(), second.shape())) {
     return where_faces_clash(first, second);
   }
   found_point const point = where_loose_edge_pierces(first, second);

@@ -5,7 +5,6 @@
 #include "kernel/base/maths.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
-#include "kernel/numerics/direction_cap.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_domain.hpp"
@@ -16,7 +15,7 @@ namespace qel {
 
 namespace {
 
-// The sine of the least angle at which a face must leave the plane, all the way from the corner. It turns by less
+// How clearly a face must keep out of the cone that parts it from another, as a difference of cosines. It turns by less
 // between the places that are looked at.
 constexpr double clear_rise = 0.05;
 
@@ -100,18 +99,63 @@ struct profile_extent {
   QELinterval radii, heights;
 };
 
-// Whether the curve keeps below the ground wherever it is in the region.
-bool keeps_below(curve const& path, QELinterval const& range, plane const& ground, QELbox const& region, int halvings) {
-  if (!path.bound(range).overlaps(region, QELresabs)) return true;
-  if (heights_of(path, range, ground).end_pt() < QELresabs) return true;
-  return halvings > 0 && keeps_below(path, {range.start_pt(), range.mid_pt()}, ground, region, halvings - 1) &&
-         keeps_below(path, {range.mid_pt(), range.end_pt()}, ground, region, halvings - 1);
+// A round cone about a direction, no wider than half of space, which parts what lies in it from what lies outside.
+struct parting_cone {
+  double rise_of(QELposition const& point) const {
+    QELvector const way = point - tip;
+    return way.len() > QELresabs ? dot(way, -axis) / way.len() : rim;
+  }
+  bool holds(QELposition const& point) const { return rise_of(point) <= rim; }
+  bool keeps_out(QELposition const& point) const { return rise_of(point) >= rim + clear_rise; }
+
+  QELposition tip;
+  QELunit_vector axis;
+  double rim;  // The least cosine from the axis, negated.
+};
+
+// None if no such cone holds just the second corner.
+std::optional<parting_cone> cone_between(face_corner const& outside, face_corner const& inside) {
+  auto const nearest = [](QELvector const& way, QELunit_vector const(&ends)[2]) {
+    QELvector const along = ends[1] - ends[0];
+    double const share = along.is_zero() ? 0.0 : dot(way - ends[0], along) / along.len_sq();
+    return interpolate(std::clamp(share, 0.0, 1.0), ends[0], ends[1]);
+  };
+  QELvector gap = outside.ways[0] - inside.ways[0];
+  for (int const i : {0, 1}) {
+    for (QELvector const& other : {outside.ways[i] - nearest(outside.ways[i], inside.ways),
+                                   nearest(inside.ways[i], outside.ways) - inside.ways[i]})
+      if (other.len_sq() < gap.len_sq()) gap = other;
+  }
+  if (gap.is_zero(clear_rise)) return std::nullopt;
+  QELunit_vector const up = normalise(gap);
+  double const highest_inside = std::max(dot(inside.ways[0], up), dot(inside.ways[1], up));
+  double const lowest_outside = std::min(dot(outside.ways[0], up), dot(outside.ways[1], up));
+  double const rim = std::min(0.0, 0.5 * (highest_inside + lowest_outside));
+  if (highest_inside > rim || lowest_outside < rim + clear_rise) return std::nullopt;
+  return parting_cone{inside.leaving->start()->position(), -up, rim};
 }
 
-// A plane face leaves the ground at a convex corner. Within the region, what lies above the ground in its plane is
-// convex, so if no edge runs there, then nothing of the face is there.
-bool keeps_below(FACE const* face, std::span<COEDGE* const> coedges, face_corner const& corner, plane const& ground,
-                 QELbox const& region) {
+// Whether the curve keeps within the cone wherever it is in the region. An arc lies between its ends and the point
+// where its end tangents meet.
+bool keeps_within(curve const& path, QELinterval const& range, parting_cone const& cone, QELbox const& region,
+                  int halvings) {
+  if (!path.bound(range).overlaps(region, QELresabs)) return true;
+  bool const arc = CUR_is_ellipse(path) && range.length() < QEL_HALF_PI;
+  if (arc || CUR_is_straight(path)) {
+    QELvector velocity[1];
+    QELposition const start = path.evaluate(range.start_pt(), velocity);
+    if (cone.holds(start) && cone.holds(path.eval_position(range.end_pt())) &&
+        (!arc || cone.holds(start + std::tan(0.5 * range.length()) * velocity[0])))
+      return true;
+  }
+  return halvings > 0 && keeps_within(path, {range.start_pt(), range.mid_pt()}, cone, region, halvings - 1) &&
+         keeps_within(path, {range.mid_pt(), range.end_pt()}, cone, region, halvings - 1);
+}
+
+// A plane face fills a convex corner. Within the region, what its plane has outside the cone hangs together, so if no
+// edge runs there, then nothing of the face is there.
+bool keeps_within(FACE const* face, std::span<COEDGE* const> coedges, face_corner const& corner,
+                  parting_cone const& cone, QELbox const& region) {
   constexpr int most_halvings = 6;
   plane const& own = as<plane>(face->geometry()->equation());
   double const turn = triple_product(corner.ways[0], corner.ways[1], own.normal);
@@ -119,27 +163,25 @@ bool keeps_below(FACE const* face, std::span<COEDGE* const> coedges, face_corner
   return std::ranges::all_of(coedges, [&](COEDGE const* coedge) {
     EDGE const* const edge = coedge->edge();
     return edge->geometry() &&
-           keeps_below(edge->geometry()->equation(), edge->curve_range(), ground, region, most_halvings);
+           keeps_within(edge->geometry()->equation(), edge->curve_range(), cone, region, most_halvings);
   });
 }
 
-// Whether all the face lies in a wide cone that stands on the ground at the corner.
-bool rises_from(FACE const* face, face_corner const& corner, plane const& ground) {
+// Whether all the face lies clearly outside the cone. It is looked at along straight lines in its domain that lead from
+// the corner.
+bool keeps_out(FACE const* face, face_corner const& corner, parting_cone const& cone) {
   std::shared_ptr<face_domain const> const domain = domain_of(face);
   std::vector<boundary_piece> const& pieces = domain->pieces();
   auto const first = std::ranges::find(pieces, corner.leaving, &boundary_piece::coedge);
   if (first == pieces.end()) return false;
   QELpar_pos const foot = first->from.uv;
-  auto const is_in_cone = [&](QELposition const& point) {
-    return ground.signed_distance(point) >= clear_rise * distance(point, ground.root_point);
-  };
   for (boundary_piece const& piece : pieces) {
     QELpar_vec const way = piece.from.uv - foot, next = piece.to.uv - foot;
     if (domain->orientation() * (way.du * next.dv - way.dv * next.du) < -QELresmch) return false;
     if (way.is_zero(QELresmch)) continue;
-    if (!is_in_cone(piece.from.position)) return false;
+    if (!cone.keeps_out(piece.from.position)) return false;
     for (double const share : {1.0 / 3.0, 2.0 / 3.0}) {
-      if (!is_in_cone(domain->chart().geometry().eval_position(foot + share * way))) return false;
+      if (!cone.keeps_out(domain->chart().geometry().eval_position(foot + share * way))) return false;
     }
   }
   return true;
@@ -155,14 +197,9 @@ bool are_parted_at_corner(FACE const* first, FACE const* second) {
   std::vector<COEDGE*> const own = coedges_of(first), others = coedges_by(second, region);
   auto const corners = only_common_corner(own, others);
   if (!corners) return false;
-  auto const& [above, below] = *corners;
-  std::optional<QELunit_vector> const up =
-      middle_of_cap({above.ways[0], above.ways[1], -below.ways[0], -below.ways[1]});
-  auto const leaves_clearly = [&](QELunit_vector const& way) { return std::fabs(dot(*up, way)) > clear_rise; };
-  if (!up || !std::ranges::all_of(above.ways, leaves_clearly) || !std::ranges::all_of(below.ways, leaves_clearly))
-    return false;
-  plane const ground(above.leaving->start()->position(), *up);
-  return keeps_below(second, others, below, ground, region) && rises_from(first, above, ground);
+  auto const& [corner, flat_corner] = *corners;
+  std::optional<parting_cone> const cone = cone_between(corner, flat_corner);
+  return cone && keeps_within(second, others, flat_corner, *cone, region) && keeps_out(first, corner, *cone);
 }
 
 bool are_parted_round_axis(FACE const* first, FACE const* second) {

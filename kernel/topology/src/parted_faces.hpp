@@ -5,7 +5,8 @@ namespace qel {
 
 class FACE;
 
-// Whether a plane through the only vertex that the faces share plainly parts them, as far as they come near each other.
+// Whether a cone whose tip is the only vertex that the faces share plainly parts them, as far as they come near each
+// other. One of them must be plane.
 bool are_parted_at_corner(FACE const* first, FACE const* second);
 
 // Whether the faces lie round one axis, at radii or heights that do not overlap.
