@@ -27,10 +27,12 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge) {
   std::vector<unlisted_neighbour> found;
   if (find<ATTRIB_CONC_BLEND>(edge)) return found;  // It rolls on by itself.
   for (bool const at_end : {false, true}) {
-    EDGE const* const next_smooth = find_next_smooth_edge(edge, at_end);
-    for (EDGE const* next : edges_around(at_end ? edge->end() : edge->start())) {
-      if (next != edge && (next == next_smooth || parts_the_same_faces(edge, next)) && next->geometry() &&
-          !find<ATTRIB_BLEND>(next))
+    std::vector<EDGE*> others = edges_around(at_end ? edge->end() : edge->start());
+    std::erase_if(others,
+                  [&](EDGE const* next) { return next == edge || !next->geometry() || find<ATTRIB_BLEND>(next); });
+    EDGE const* const next_smooth = others.empty() ? nullptr : find_next_smooth_edge(edge, at_end);
+    for (EDGE const* next : others) {
+      if (next == next_smooth || parts_the_same_faces(edge, next))
         found.push_back({get_owning_body(next), next->geometry(), next->curve_range()});
     }
   }
