@@ -3,6 +3,8 @@
 // Arrays are by side, 0 the left, or by end, 0 the start.
 #pragma once
 
+#include <array>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -144,10 +146,19 @@ struct march_record : concurrent_march {
                                    int side) const;
   bool opposite_ints_belong_to_same_slice(spring_intercept const& left, spring_intercept const& right) const;
   std::unique_ptr<blend_slice> make_int_slice(spring_intercept const& found, int side);
-  // Stops at the pointy end that the next step would reach or pass; nothing when there is none so near.
-  march_step stop_at_pointy_end(blend_slice* previous);
+  // Stops at the pointy end ahead, if there is one that near.
+  march_step stop_at_pointy_end(blend_slice* previous, double reach);
   // Drops the slices beside a pointy end that are too narrow to have a direction. Raises BL_INTERNAL_ERR when all are.
   void drop_slivers_before(blend_slice* last);
+  using met_intercepts = std::array<spring_intercept*, 2>;
+  struct intercept_slice {
+    std::unique_ptr<blend_slice> slice;
+    met_intercepts crossed;
+  };
+  met_intercepts intercepts_between(blend_slice const& from, blend_slice const& to);
+  march_step stop_at_pointy_end_passed(blend_slice* previous, met_intercepts const& met);
+  intercept_slice first_slice_at(blend_slice const& previous, met_intercepts const& met);
+  // Goes on to the stepped slice, or only as far as an intercept on the way.
   march_step stop_at_intercept(blend_slice* previous, std::unique_ptr<blend_slice> stepped);
   std::optional<support_disc> stepped_over_discontinuity(blend_slice const& from, blend_slice const& to) const;
   // The slice at the discontinuity of a support that is met first on the way to the stepped slice; null for none.

@@ -40,7 +40,7 @@ class blend_int_edge : public blend_int {
   // Whether a blend of that size rolls smoothly over the end vertex, and onto which coedge.
   bool smooth(double size, opt_ref<COEDGE*> found, double tol) const;
   // The same, worked out once: the first size asked for decides.
-  bool smooth(double size);
+  bool smooth(double size, opt_ref<COEDGE*> found = NULL_REF);
 
   double param() const override { return param_; }
   void set_param(double t) override { param_ = t; }
@@ -51,12 +51,12 @@ class blend_int_edge : public blend_int {
   bl_containment global_after() const override { return just_after.global; }
   bool boundary() const override { return vertex_met() != nullptr; }
   bool is_split_pt() const override { return split_pt; }
-  COEDGE* capping_coed(bool side, opt_ref<double> t = NULL_REF) const override;
-  COEDGE* sequence_coed(bool side, opt_ref<double> t = NULL_REF) const override;
+  COEDGE* capping_coed(contact_side side, opt_ref<double> t = NULL_REF) const override;
+  COEDGE* sequence_coed(contact_side side, opt_ref<double> t = NULL_REF) const override;
   void make_intercept(intercept& result, blend_end end, intercept_choice choice) override;
   blend_transition intercepted(double size, opt_ref<ENTITY*> entity, opt_ref<bl_par_info> where) override;
-  std::vector<bl_ent_list> get_transitions(bool side, blend_int* other, bool convex, bl_point_curve const* spine,
-                                           surface const& blend_surface) override;
+  std::vector<bl_ent_list> get_transitions(contact_side side, blend_int* other, bool convex,
+                                           bl_point_curve const* spine, surface const& blend_surface) override;
   void attach_touching_ints(COEDGE* sheet_coedge, bl_coedge_place place) override;
   void attach_spring_ints(COEDGE* sheet_coedge, double t, bool coincident_only) override;
   void attach_body_ints(COEDGE* sheet_coedge, bl_coedge_place place) override;
@@ -70,8 +70,6 @@ class blend_int_edge : public blend_int {
   // One coedge leaving the vertex for each face round it, beginning beside the support edge.
   std::vector<COEDGE*> coedges_round(VERTEX const* vertex) const;
   COEDGE* coedge_of_face_met() const;
-  std::vector<bl_ent_list> options_at_vertex(bool side, bool convex, bl_point_curve const* spine,
-                                             surface const& blend_surface);
   std::vector<bl_ent_list> options_beside_edge(bl_point_curve const* spine, surface const& blend_surface);
   blend_transition stay_on_support(blend_transition transition, opt_ref<ENTITY*> entity, opt_ref<bl_par_info> where);
 

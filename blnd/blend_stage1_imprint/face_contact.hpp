@@ -22,11 +22,13 @@ class blend_int_face : public blend_int {
   face_face_int& ffi() { return ffi_; }
   face_face_int const& ffi() const { return ffi_; }
   COEDGE* coedge() const { return coedge_; }
+  // The coedge of the support on that side; null off the boundary.
+  coedge_place beside(contact_side side) const { return side == leaving_side ? ffi_.on_leaving() : ffi_.on_entering(); }
 
   // Whether the blend goes on smoothly across the boundary on that side, and onto which face. The normals may differ by
   // `tol` (-1 for none), or by what would move a point `dist` away, or at `ref`, by less than QELresabs. The answer is
   // kept, and given again for the same `tol` whatever the other arguments.
-  bool smooth(bool side, double tol, double dist, opt_ref<QELposition const> ref = NULL_REF,
+  bool smooth(contact_side side, double tol, double dist, opt_ref<QELposition const> ref = NULL_REF,
               opt_ref<ENTITY*> face = NULL_REF);
 
   double param() const override;
@@ -43,13 +45,13 @@ class blend_int_face : public blend_int {
   bool at_seam() const override;
   bool at_scar() const override;
   ENTITY* tolerant() const override;
-  COEDGE* capping_coed(bool side, opt_ref<double> t = NULL_REF) const override;
-  COEDGE* sequence_coed(bool side, opt_ref<double> t = NULL_REF) const override;
+  COEDGE* capping_coed(contact_side side, opt_ref<double> t = NULL_REF) const override;
+  COEDGE* sequence_coed(contact_side side, opt_ref<double> t = NULL_REF) const override;
   void make_intercept(intercept& result, blend_end end, intercept_choice choice) override;
   // Raises BL_TRANS_COMPLEX_FACE.
   blend_transition intercepted(double size, opt_ref<ENTITY*> entity, opt_ref<bl_par_info> where) override;
-  std::vector<bl_ent_list> get_transitions(bool side, blend_int* other, bool convex, bl_point_curve const* spine,
-                                           surface const& blend_surface) override;
+  std::vector<bl_ent_list> get_transitions(contact_side side, blend_int* other, bool convex,
+                                           bl_point_curve const* spine, surface const& blend_surface) override;
   void attach_touching_ints(COEDGE* sheet_coedge, bl_coedge_place place) override;
   void attach_spring_ints(COEDGE* sheet_coedge, double t, bool coincident_only) override;
   void attach_body_ints(COEDGE* sheet_coedge, bl_coedge_place place) override;
@@ -68,7 +70,7 @@ class blend_int_face : public blend_int {
     double tolerance = -1.0;
   };
 
-  continuation find_continuation(bool side, double tol, double dist, opt_ref<QELposition const> ref);
+  continuation find_continuation(contact_side side, double tol, double dist, opt_ref<QELposition const> ref);
 
   face_face_int ffi_;
   clone_ptr<continuation const> continuation_;

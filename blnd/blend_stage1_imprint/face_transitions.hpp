@@ -10,7 +10,7 @@ namespace qel {
 class transition_evaluator {
  public:
   // The arguments are those of `blend_int_face::smooth`.
-  transition_evaluator(blend_int_face const* contact, bool side, double tol, double dist,
+  transition_evaluator(blend_int_face const* contact, contact_side side, double tol, double dist,
                        opt_ref<QELposition const> ref);
 
   // Of the face of the coedge, at parameter t of its EDGE; `uv` may receive the point's place on that face.

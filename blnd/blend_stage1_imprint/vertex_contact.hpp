@@ -29,13 +29,13 @@ class blend_int_vertex : public blend_int {
   bl_containment global_after() const override { return bl_cont_in; }
   bool boundary() const override { return false; }
   // A vertex has no coedge of its own to cap on.
-  COEDGE* capping_coed(bool, opt_ref<double> = NULL_REF) const override { return nullptr; }
-  COEDGE* sequence_coed(bool, opt_ref<double> = NULL_REF) const override { return nullptr; }
+  COEDGE* capping_coed(contact_side, opt_ref<double> = NULL_REF) const override { return nullptr; }
+  COEDGE* sequence_coed(contact_side, opt_ref<double> = NULL_REF) const override { return nullptr; }
   void make_intercept(intercept&, blend_end, intercept_choice) override {}
   // Both raise BL_TRANS_COMPLEX_VERT when something other than a coedge is met.
   blend_transition intercepted(double size, opt_ref<ENTITY*> entity, opt_ref<bl_par_info> where) override;
-  std::vector<bl_ent_list> get_transitions(bool side, blend_int* other, bool convex, bl_point_curve const* spine,
-                                           surface const& blend_surface) override;
+  std::vector<bl_ent_list> get_transitions(contact_side side, blend_int* other, bool convex,
+                                           bl_point_curve const* spine, surface const& blend_surface) override;
   void attach_touching_ints(COEDGE* sheet_coedge, bl_coedge_place place) override;
   void attach_spring_ints(COEDGE*, double, bool) override {}
   void attach_body_ints(COEDGE*, bl_coedge_place) override {}

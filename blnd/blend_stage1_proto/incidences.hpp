@@ -13,10 +13,10 @@ class blend_incidence {
  public:
   enum verdict { no_rollon = 0, rolls_on = 1, rollon_refused = 2 };
 
-  blend_incidence(contact_corner const& where, bool pair_side);
+  blend_incidence(contact_corner const& where, contact_side pair_side);
 
   contact_corner corner;
-  bool side;
+  contact_side side;
   bool dummy;            // Nothing happens to the blend here.
   bl_ent_list* options;  // Null for a dummy.
 
@@ -33,16 +33,16 @@ class blend_incidence {
 };
 
 struct blend_rail {
-  std::array<blend_incidence, 2> incidences;
+  entering_and_leaving<blend_incidence> incidences;
   surface const& blend_surface;
   bl_point_curve const* spine;
   int blend_type;
   BODY* body;
 
   SHELL* prototype_shell() const { return proto_shell(body); }
-  blend_int* contact(bool side) const { return incidences[side].corner.contact; }
+  blend_int* contact(contact_side side) const { return incidences[side].corner.contact; }
   // The side whose contact is there while the other is missing; nothing if that is not so.
-  std::optional<bool> present_side() const;
+  std::optional<contact_side> present_side() const;
 };
 
 class blend_joint {

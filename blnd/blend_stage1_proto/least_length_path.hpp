@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+#include "blnd/blend_util_geom/contact_side.hpp"
+
 namespace qel {
 
 class COEDGE;
@@ -37,12 +39,12 @@ class heuristic_searcher {
 
 enum endcap_verdict { endcap_undecided = -1, endcap_no = 0, endcap_yes = 1 };
 
-// Whether a walk of a few edges from `start`, along the coedges or (without `side`) against them, comes to the
-// candidate before the rival.
-endcap_verdict is_an_endcap(blend_int const* start, blend_int const* candidate, blend_int const* rival, bool side);
+// Whether a walk of a few edges, which leaves `start` on that side, comes to the candidate before the rival.
+endcap_verdict is_an_endcap(blend_int const* start, blend_int const* candidate, blend_int const* rival,
+                            contact_side side);
 
-// For a side cap that is really an end cap, the contact on the other support at which that arrives; otherwise null. It
-// sets out from the end of the coedge or, with `side`, from its start.
-blend_int* try_for_endcap(COEDGE const* coedge, bool side);
+// For a side cap that is really an end cap, the contact on the other support at which that arrives; otherwise null. The
+// search goes along the coedge if it sets out from a leaving side, and else against it.
+blend_int* try_for_endcap(COEDGE const* coedge, contact_side side);
 
 }  // namespace qel

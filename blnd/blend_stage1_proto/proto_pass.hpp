@@ -1,8 +1,14 @@
 // What the passes over a proto face have in common.
 //
-// A pass walks along the blend with a pair of matching contacts. The first moves against the loop of the face and the
-// second with it, so a pass whose first contact is on the left support runs forwards. Ahead of it lie the entering side
-// of the first contact and the leaving side of the second; these also index the pair.
+// A pass walks along the blend with a pair of matching contacts, one on each support. It moves against the loop of the
+// face on one support, so that it comes to each contact there from its leaving side and has the entering side ahead; on
+// the other support it is the other way round. So a pair is indexed by the side that lies ahead:
+//
+//      +---<--- o ---<--- entering ---<---+   the left spring, if the pass runs forwards
+//      |        :                         |
+//      v        : ---> the pass           ^
+//      |        :                         |
+//      +--->--- o --->--- leaving --->----+
 #pragma once
 
 #include <array>
@@ -15,9 +21,10 @@ namespace qel {
 class BODY;
 class SHELL;
 
-using contact_pair = std::array<blend_int*, 2>;
+using contact_pair = entering_and_leaving<blend_int*>;
 
-inline contact_pair swapped(contact_pair const& pair) { return {pair[1], pair[0]}; }
+// For a pass the other way.
+inline contact_pair swapped(contact_pair const& pair) { return {pair.leaving, pair.entering}; }
 
 // Any of the pointers may be null.
 struct cap_rf {
@@ -41,10 +48,10 @@ struct contact_corner {
   COEDGE* out = nullptr;
 
   // The coedge that a pass comes to next, and the one that it has just come along.
-  COEDGE* ahead(bool side) const { return side ? out : in; }
-  COEDGE* behind(bool side) const { return side ? in : out; }
+  COEDGE* ahead(contact_side side) const { return side == leaving_side ? out : in; }
+  COEDGE* behind(contact_side side) const { return ahead(opposite(side)); }
 };
-using corner_pair = std::array<contact_corner, 2>;
+using corner_pair = entering_and_leaving<contact_corner>;
 
 contact_corner corner_in(FACE const* face, blend_int* contact);
 corner_pair corners_in(SHELL const* shell, contact_pair const& pair);
@@ -71,24 +78,32 @@ struct passage {
 };
 
 // Whether a pass meets the contacts of that side by falling parameter.
-inline bool passes_backward(blend_int const* contact, bool side) { return contact->support()->reversed == side; }
+inline bool passes_backward(blend_int const* contact, contact_side side) {
+  return contact->support()->reversed == follows_loop(side);
+}
 
 inline passage oriented_passage(bl_containment before, bl_containment after, bool backward) {
   return backward ? passage{after, before} : passage{before, after};
 }
-inline passage local_passage(blend_int const* contact, bool side) {
+inline passage local_passage(blend_int const* contact, contact_side side) {
   return oriented_passage(contact->before(), contact->after(), passes_backward(contact, side));
 }
-inline passage global_passage(blend_int const* contact, bool side) {
+inline passage global_passage(blend_int const* contact, contact_side side) {
   return oriented_passage(contact->global_before(), contact->global_after(), passes_backward(contact, side));
 }
-inline passage interior_passage(blend_int const* contact, bool side) {
+inline passage interior_passage(blend_int const* contact, contact_side side) {
   return oriented_passage(contact->interior_before(), contact->interior_after(), passes_backward(contact, side));
 }
 
-// Null at the end of the list.
-inline blend_int* contact_ahead(blend_int const* contact, bool side) {
+// The next contact that a pass comes to on that side, and the one that it has come from. Null at the end of the list.
+inline blend_int* contact_ahead(blend_int const* contact, contact_side side) {
   return passes_backward(contact, side) ? contact->prev() : contact->next();
+}
+inline blend_int* contact_behind(blend_int const* contact, contact_side side) {
+  return contact_ahead(contact, opposite(side));
+}
+inline contact_pair pair_ahead(contact_pair const& pair) {
+  return {contact_ahead(pair.entering, entering_side), contact_ahead(pair.leaving, leaving_side)};
 }
 
 // False where the spring is a point.

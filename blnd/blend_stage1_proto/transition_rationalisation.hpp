@@ -9,9 +9,9 @@ namespace qel {
 
 // Any of these may be null.
 struct cross_transition {
-  std::array<bl_ent_list*, 2> options = {};  // Taken by the two contacts.
-  COEDGE* mate = nullptr;                    // Of the sheet, on which the cross curve lies.
-  FACE* face = nullptr;                      // Of the body, in which it lies.
+  entering_and_leaving<bl_ent_list*> options = {};  // Taken by the two contacts.
+  COEDGE* mate = nullptr;                           // Of the sheet, on which the cross curve lies.
+  FACE* face = nullptr;                             // Of the body, in which it lies.
 };
 
 // Nothing when there is to be no cross curve. The options must have been sorted; the sheet may be null.

@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "blnd/blend_util_geom/contact_side.hpp"
 #include "blnd/blend_util_geom/parameter_info.hpp"
 
 namespace qel {
@@ -29,7 +30,7 @@ bool tvx_new_process_cap(ATT_BL_ENT* att, COEDGE* open, bool at_start, ENTITY_LI
 void tvx_process_cap(ATT_BL_ENT* att, COEDGE* open, COEDGE*& first, COEDGE*& last);
 
 // The face onto which the blend continues at an end; null when there is none. The option may be null.
-FACE* tvx_find_next_interior_support_at_end(blend_int* contact, bool side, bl_ent_list const* option);
+FACE* tvx_find_next_interior_support_at_end(blend_int* contact, contact_side side, bl_ent_list const* option);
 
 // Whether the blend rolls smoothly over the edge that it meets; the entity and its parameters then become those of the
 // face beyond.

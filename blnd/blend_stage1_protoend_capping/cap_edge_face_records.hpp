@@ -18,11 +18,8 @@ inline bool cap_cont_is(face_face_int const* crossing, cap_travel_side side, cap
   return crossing && cap_get_cont(crossing, side, direction) == wanted;
 }
 
-// Where the curve runs along the boundary on that side of the crossing: whether it follows the entering coedge.
-bool cap_follows_entering(face_face_int const& crossing, cap_travel_side side, cap_direction direction);
-inline COEDGE* cap_followed_coedge(face_face_int const& crossing, cap_travel_side side, cap_direction direction) {
-  return cap_follows_entering(crossing, side, direction) ? crossing.entering : crossing.leaving;
-}
+// The coedge that the curve follows on that side of the crossing, if it runs along the boundary there.
+coedge_place cap_followed(face_face_int const& crossing, cap_travel_side side, cap_direction direction);
 
 // The entering coedge, and those that end at the same point in the other faces round it.
 std::vector<COEDGE*> coedges_round(face_face_int const& crossing);

@@ -1,8 +1,7 @@
 // A contact: a place where the spring on one support meets the topology of the body.
 //
 // "Before" and "after" are by rising parameter of the support's spring, and `backward` walks against it. A contact has
-// two sides, each with its own coedge, convexity and options: a segment of the blend asks the entering side of the
-// contact at which it starts, and the leaving side of the one at which it ends.
+// two sides (contact_side.hpp), each with its own coedge, convexity and options.
 //
 // Ownership: contacts belong to their support (support_entity.hpp), and transition options to their contact.
 #pragma once
@@ -12,10 +11,10 @@
 #include <vector>
 
 #include "blnd/blend_util_geom/blend_transition.hpp"
+#include "blnd/blend_util_geom/contact_side.hpp"
 #include "blnd/blend_util_geom/transition_options.hpp"
 #include "kernel/base/opt_ref.hpp"
 #include "kernel/base/vector.hpp"
-#include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/model/entity_fields.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 
@@ -37,10 +36,6 @@ constexpr bool in_or_on(bl_containment containment) { return containment == bl_c
 
 // Where along a coedge of the sheet a contact lies.
 enum bl_coedge_place { bl_at_coedge_end = -1, bl_within_coedge = 0, bl_at_coedge_start = 1 };
-
-// The sides of a contact, as its operations take them.
-inline constexpr bool entering_side = false;
-inline constexpr bool leaving_side = true;
 
 class blend_int_marker {
  public:
@@ -120,18 +115,18 @@ class blend_int {
   virtual ENTITY* tolerant() const;
 
   // The body's coedge at which the blend is capped on that side, with the parameter on its EDGE. May be null.
-  virtual COEDGE* capping_coed(bool side, opt_ref<double> t = NULL_REF) const = 0;
+  virtual COEDGE* capping_coed(contact_side side, opt_ref<double> t = NULL_REF) const = 0;
   // The one along which the blend's sequence of edges goes on, with the parameter on the COEDGE. May be null.
-  virtual COEDGE* sequence_coed(bool side, opt_ref<double> t = NULL_REF) const = 0;
+  virtual COEDGE* sequence_coed(contact_side side, opt_ref<double> t = NULL_REF) const = 0;
   // The first coedge of the sequence met along the loop from there, unless another contact comes first. Given `from`,
   // only an edge from which `from` is reached (going backwards, with `backward`) counts.
-  COEDGE* find_sequence(bool side, blend_seq const* seq, blend_edge const* from, bool backward) const;
+  COEDGE* find_sequence(contact_side side, blend_seq const* seq, blend_edge const* from, bool backward) const;
   // Of the body at the sequence coedge; worked out once.
-  pt_cvty_info pt_cvty(bool side) const;
+  pt_cvty_info pt_cvty(contact_side side) const;
 
   // A coedge at which to cap in place of the contact's own, with the parameter on the COEDGE.
-  void set_shadow_capping_coed(COEDGE* coedge, bool side, QELparameter t);
-  COEDGE* shadow_capping_coed(opt_ref<bool> side = NULL_REF, opt_ref<QELparameter> t = NULL_REF) const;
+  void set_shadow_capping_coed(COEDGE* coedge, contact_side side, QELparameter t);
+  COEDGE* shadow_capping_coed(opt_ref<contact_side> side = NULL_REF, opt_ref<QELparameter> t = NULL_REF) const;
 
   blend_int_marker const& marker() const { return marker_; }
   bool marked() const { return marker_ == blend_int_marker::marked; }
@@ -149,17 +144,17 @@ class blend_int {
   // How the blend goes on past the contact, and on what.
   virtual blend_transition intercepted(double size, opt_ref<ENTITY*> entity, opt_ref<bl_par_info> where) = 0;
   // Null until that side's options have been made.
-  bl_ent_list* transitions(bool side) const { return options_made_[side] ? options_[side] : nullptr; }
+  bl_ent_list* transitions(contact_side side) const { return options_made_[side] ? options_[side] : nullptr; }
   // Makes them once, unless `other`, at the far end of the segment, coincides with this contact.
-  bl_ent_list* make_transitions(bool side, blend_int* other, bool convex, bl_point_curve const* spine,
+  bl_ent_list* make_transitions(contact_side side, blend_int* other, bool convex, bl_point_curve const* spine,
                                 surface const& blend_surface);
   // Puts a copy of the option at the head of the list, and answers the copy.
-  bl_ent_list* add_transition(bl_ent_list const& option, bool side);
+  bl_ent_list* add_transition(bl_ent_list const& option, contact_side side);
   // To the head and to the tail. An option that is not in the list is ignored.
-  void promote(bl_ent_list* option, bool side);
-  void demote(bl_ent_list* option, bool side);
+  void promote(bl_ent_list* option, contact_side side);
+  void demote(bl_ent_list* option, contact_side side);
   // The options for one side, best first and not linked.
-  virtual std::vector<bl_ent_list> get_transitions(bool side, blend_int* other, bool convex,
+  virtual std::vector<bl_ent_list> get_transitions(contact_side side, blend_int* other, bool convex,
                                                    bl_point_curve const* spine, surface const& blend_surface) = 0;
 
   // These tell the Boolean what is known here: where the sheet's edge meets the faces of the body (at an end, and
@@ -178,7 +173,7 @@ class blend_int {
  private:
   struct shadow_coedge {
     COEDGE* coedge = nullptr;
-    bool side = false;
+    contact_side side = entering_side;
     double t = 0.0;
   };
   struct section_points {
@@ -187,20 +182,20 @@ class blend_int {
   };
 
   bl_ent_list* keep_option(bl_ent_list const& option);
-  bool unlink_option(bl_ent_list* option, bool side);
+  bool unlink_option(bl_ent_list* option, contact_side side);
   section_points const& section(surface const& blend_surface, bl_point_curve const* spine) const;
 
   support_entity* support_;
   blend_int* next_ = nullptr;
   blend_int* prev_ = nullptr;
   blend_int_marker marker_;
-  bool options_made_[2] = {};
+  entering_and_leaving<bool> options_made_;
   std::forward_list<bl_ent_list> option_store_;
-  bl_ent_list* options_[2] = {};
+  entering_and_leaving<bl_ent_list*> options_;
   // A blend has many contacts, and few of them are asked for these.
   clone_ptr<shadow_coedge const> shadow_;
   mutable clone_ptr<section_points const> section_;
-  mutable clone_ptr<pt_cvty_info const> convexity_[2];
+  mutable entering_and_leaving<clone_ptr<pt_cvty_info const>> convexity_;
 };
 
 }  // namespace qel

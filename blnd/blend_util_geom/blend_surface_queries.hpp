@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "blnd/blend_util_geom/contact_side.hpp"
 #include "kernel/base/opt_ref.hpp"
 
 namespace qel {
@@ -24,6 +25,6 @@ double blend_surface_radius(surface const& sf, opt_ref<std::unique_ptr<curve>> s
 int capping_univex(COEDGE* coedge, double t, bool convex);
 
 // The same at a contact, where a smooth edge, or none to cross, counts as univex.
-bool bl_intercept_univex(blend_int const* contact, bool convex, bool side);
+bool bl_intercept_univex(blend_int const* contact, bool convex, contact_side side);
 
 }  // namespace qel

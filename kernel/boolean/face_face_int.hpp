@@ -24,6 +24,12 @@ enum tangency {
 
 char const* containment_name(containment value);
 
+// A coedge of the boundary, with the parameter of its EDGE.
+struct coedge_place {
+  COEDGE* coedge;
+  double t;
+};
+
 // A plain record, freely made, edited and copied (a copy has no successor). Lists are as in record_list.hpp.
 //
 // Inside an edge the two coedges are the same and their parameters exactly equal. At a vertex the entering coedge ends
@@ -37,6 +43,19 @@ class face_face_int : public linked_record<face_face_int> {
 
   bool inside_edge() const { return entering && entering == leaving && entering_param == leaving_param; }
   bool at_vertex() const { return entering && !inside_edge(); }
+  coedge_place on_entering() const { return {entering, entering_param}; }
+  coedge_place on_leaving() const { return {leaving, leaving_param}; }
+
+  // Beside which coedge a curve that runs along the boundary lies, before the point and after it:
+  //
+  //   the loop       --- entering --->  o  --- leaving --->
+  //   tang_with      ---- before ---->  o  ---- after ---->
+  //   tang_against   <---- after -----  o  <--- before ----
+  coedge_place beside_before() const { return tang == tang_with ? on_entering() : on_leaving(); }
+  coedge_place beside_after() const { return tang == tang_with ? on_leaving() : on_entering(); }
+  // The same, asked of the coedge: where that stretch of the curve lies.
+  containment along_entering() const { return tang == tang_with ? before : after; }
+  containment along_leaving() const { return tang == tang_with ? after : before; }
 
   void full_size(SizeAccumulator& total, bool count_self = true) const;
   void debug(FILE* file) const;

@@ -90,7 +90,8 @@ void march_record::record_intercepts(blend_slice const& slice, boundary_hit cons
       earlier->ffi() = crossing;
       kept = earlier;
     }
-    if (COEDGE* const cap = hits[side].capped_at) kept->set_shadow_capping_coed(cap, !forwards(), hits[side].param);
+    if (COEDGE* const cap = hits[side].capped_at)
+      kept->set_shadow_capping_coed(cap, forwards() ? entering_side : leaving_side, hits[side].param);
   }
 }
 

@@ -122,7 +122,7 @@ march_step march_record::get_next_valid_slice(blend_slice* previous) {
   if (turns_on_the_spot()) return turn_to_boundary(previous);
   constexpr int most_attempts = 300;
   for (int attempt = 0; attempt < most_attempts && step >= QELresnor; ++attempt) {
-    if (march_step const last = stop_at_pointy_end(previous); last.slice) return last;
+    if (march_step const last = stop_at_pointy_end(previous, step); last.slice) return last;
     std::unique_ptr<blend_slice> stepped = previous->make_next_slice(direction() * step, nullptr, true);
     if (stepped && !turns_too_far(*previous, *stepped)) {
       if (analytic_kind == marched_blend) {

@@ -97,14 +97,14 @@ void march_record::find_pointy_end_intercepts() {
   }
 }
 
-march_step march_record::stop_at_pointy_end(blend_slice* previous) {
+march_step march_record::stop_at_pointy_end(blend_slice* previous, double reach) {
   spring_intercept* at[2] = {};
   QELvector const onwards = direction() * previous->get_spine_dir();
   for (int const side : {0, 1}) {
     for (spring_intercept& found : spring_ints[side]) {
       if (found.processed || found.edge_class != spring_intercept::at_pointy_end) continue;
       QELvector const ahead = found.pos - previous->get_spring_pos(side);
-      if (ahead % onwards > 0.0 && ahead.len() <= step) at[side] = &found;
+      if (ahead % onwards > 0.0 && ahead.len() <= reach) at[side] = &found;
     }
   }
   if (!at[0] || !at[1] || !same_point(at[0]->pos, at[1]->pos)) return {};

@@ -260,52 +260,66 @@ std::unique_ptr<blend_slice> march_record::make_int_slice(spring_intercept const
   return blend_slice::make_slice_at_pos(side, found.pos, uv, t, this);
 }
 
-march_step march_record::stop_at_intercept(blend_slice* previous, std::unique_ptr<blend_slice> stepped) {
-  // The one met first on each side.
-  spring_intercept* nearest[2] = {};
+// Between the two slices, the intercept on each side that lies nearest to the first.
+march_record::met_intercepts march_record::intercepts_between(blend_slice const& from, blend_slice const& to) {
+  met_intercepts met = {};
   for (int const side : {0, 1}) {
-    QELposition const& from = previous->get_spring_pos(side);
+    QELposition const& start = from.get_spring_pos(side);
     for (spring_intercept& found : spring_ints[side]) {
-      if (found.processed || !intercept_is_between_slices(*previous, *stepped, found, side)) continue;
-      if (!nearest[side] || distance(found.pos, from) < distance(nearest[side]->pos, from)) nearest[side] = &found;
+      if (found.processed || !intercept_is_between_slices(from, to, found, side)) continue;
+      if (!met[side] || distance(found.pos, start) < distance(met[side]->pos, start)) met[side] = &found;
     }
   }
-  // Near a point where the springs meet, they may run farther than the spine. There is no boundary to cross.
-  for (int const side : {0, 1}) {
-    if (!nearest[side] || nearest[side]->edge_class != spring_intercept::at_pointy_end) continue;
-    QELposition const& point = std::exchange(nearest[side], nullptr)->pos;
-    if (nearest[1 - side] && nearest[1 - side]->edge_class != spring_intercept::at_pointy_end) continue;
-    for (int const each : {0, 1}) step = std::max(step, distance(point, previous->get_spring_pos(each)));
-    if (march_step const last = stop_at_pointy_end(previous); last.slice) return last;
-  }
-  march_step result;
-  if (!nearest[0] && !nearest[1]) {
-    result.slice = link(previous, std::move(stepped));
-    return result;
-  }
+  return met;
+}
 
+// Near a point where the springs meet, they may run farther than the spine, and so past the point within one step.
+march_step march_record::stop_at_pointy_end_passed(blend_slice* previous, met_intercepts const& met) {
+  double reach = step;
+  for (spring_intercept const* end : met) {
+    if (!end) continue;
+    for (int const side : {0, 1}) reach = std::max(reach, distance(end->pos, previous->get_spring_pos(side)));
+    if (march_step const last = stop_at_pointy_end(previous, reach); last.slice) return last;
+  }
+  return {};
+}
+
+// The slice at the intercept that the spine comes to first, with whatever is crossed there. It may fail to be made.
+march_record::intercept_slice march_record::first_slice_at(blend_slice const& previous, met_intercepts const& met) {
   std::unique_ptr<blend_slice> at[2];
   for (int const side : {0, 1}) {
-    if (nearest[side]) at[side] = make_int_slice(*nearest[side], side);
+    if (met[side]) at[side] = make_int_slice(*met[side], side);
   }
-  auto const gap = [&](int side) { return distance(at[side]->spine_pos, previous->spine_pos); };
-  int const side = !at[0] ? 1 : !at[1] ? 0 : gap(0) < gap(1) ? 0 : 1;
-  bool const both = nearest[0] && nearest[1] && opposite_ints_belong_to_same_slice(*nearest[0], *nearest[1]);
-  for (int const i : {0, 1}) {
-    if (!nearest[i] || (i != side && !both)) continue;
-    result.crossed[i] = nearest[i];
-    nearest[i]->processed = true;
+  auto const gap = [&](int side) { return distance(at[side]->spine_pos, previous.spine_pos); };
+  int const first = !at[0] ? 1 : !at[1] ? 0 : gap(0) < gap(1) ? 0 : 1;
+  bool const both = met[0] && met[1] && opposite_ints_belong_to_same_slice(*met[0], *met[1]);
+  intercept_slice found{std::move(at[first]), {}};
+  for (int const side : {0, 1}) {
+    if (side == first || both) found.crossed[side] = met[side];
   }
-  if (!at[side]) {
-    result.slice = link(previous, std::move(stepped));
-  } else if (gap(side) < QELresabs) {
-    result.slice = previous;
-  } else {
-    place_beyond(*previous, *at[side]);
-    at[side]->eval_derivs(2);
-    result.slice = link(previous, std::move(at[side]));
+  return found;
+}
+
+march_step march_record::stop_at_intercept(blend_slice* previous, std::unique_ptr<blend_slice> stepped) {
+  auto const pointy = [](spring_intercept const* found) {
+    return found && found->edge_class == spring_intercept::at_pointy_end;
+  };
+  met_intercepts met = intercepts_between(*previous, *stepped);
+  if (std::ranges::all_of(met, [&](spring_intercept const* found) { return !found || pointy(found); })) {
+    if (march_step const last = stop_at_pointy_end_passed(previous, met); last.slice) return last;
   }
-  return result;
+  std::ranges::replace_if(met, pointy, nullptr);  // There is no boundary to cross.
+  if (!met[0] && !met[1]) return {link(previous, std::move(stepped)), {}};
+
+  auto [slice, crossed] = first_slice_at(*previous, met);
+  for (spring_intercept* found : crossed) {
+    if (found) found->processed = true;
+  }
+  if (!slice) return {link(previous, std::move(stepped)), {crossed[0], crossed[1]}};
+  if (distance(slice->spine_pos, previous->spine_pos) < QELresabs) return {previous, {crossed[0], crossed[1]}};
+  place_beyond(*previous, *slice);
+  slice->eval_derivs(2);
+  return {link(previous, std::move(slice)), {crossed[0], crossed[1]}};
 }
 
 }  // namespace qel

@@ -81,6 +81,11 @@ class face_face_joint {
   }
 
   // ---- The corners
+  //
+  //     round | round        round | round
+  //     ------o------        ------o------
+  //      one support       support | support
+  //                                | fourth edge
 
   void classify(corner& found, bool start) const {
     COEDGE *const own = own_[start]->partner(), *const other = other_[start]->partner();

@@ -61,6 +61,32 @@ void trace_chain(unsigned level, char const* title, ffsegment const* first) {
   QEL_TRACE_ITEMS(blndtop_module_header, level, title, [&](FILE* file) { debug_ffseg_chain(first, file); });
 }
 
+// On borrowed faces a blend may stop short of its end mate. The mate then stands at the end of the chain, in a segment
+// of its own, so that the stretch up to it is filled like any other gap.
+class mate_in_chain {
+ public:
+  mate_in_chain(ffsegment_chain& chain, std::unique_ptr<segend> mate, bool convex)
+      : chain_(chain),
+        stand_in_(chain.append(
+            std::make_unique<ffsegment>(chain.last(), nullptr, nullptr, nullptr, nullptr, std::move(mate), nullptr))) {
+    stand_in_->start->update_spine_info(convex, /*at_start=*/true, nullptr);
+    QEL_TRACE_ITEMS(blndtop_module_header, 30, "\n\tsetting spine pos to ", stand_in_->start->spine_pos);
+  }
+
+  // Leaves the mate to the segment that has come to lie before it.
+  void take_out() {
+    QEL_TRACE(blndtop_module_header, 20, "\n\nreplacing penult seg end with mate at end");
+    ffsegment* last = stand_in_->prev;
+    if (last->end) replace_segend(stand_in_->start, last->end, {.copy_back = true});
+    last->next = nullptr;
+    if (chain_.first->prev == stand_in_) chain_.first->prev = nullptr;
+  }
+
+ private:
+  ffsegment_chain& chain_;
+  ffsegment* stand_in_;
+};
+
 }  // namespace
 
 // The geometry runs out past such an end too, for a mitre or vertex blend to cut it back.
@@ -213,18 +239,13 @@ bool face_face_run::complete_chain() {
   for (chain_end* end : ends()) end->mated = end->mate != nullptr;
   attach_mate(start_);
 
-  // On borrowed faces the blend may stop short of its end mate. The mate then stands in a segment of its own for a
-  // while, so that the stretch up to it is filled like any other gap.
-  ffsegment* stand_in = nullptr;
+  std::optional<mate_in_chain> end_mate;
   bool re_mate = false;
   if (!faces_changed_) {
     attach_mate(end_);
   } else if (end_.mate && chain_.last()->end) {
     re_mate = !segends_match(end_.mate.get(), chain_.last()->end.get());
-    stand_in = chain_.append(
-        std::make_unique<ffsegment>(chain_.last(), nullptr, nullptr, nullptr, nullptr, std::move(end_.mate), nullptr));
-    stand_in->start->update_spine_info(att_->convex(), /*at_start=*/true, nullptr);
-    QEL_TRACE_ITEMS(blndtop_module_header, 30, "\n\tsetting spine pos to ", stand_in->start->spine_pos);
+    end_mate.emplace(chain_, std::move(end_.mate), att_->convex());
   }
 
   trace_chain(30, "\n\nchain before filling gaps:", chain_.first);
@@ -238,6 +259,7 @@ bool face_face_run::complete_chain() {
 
   std::optional<bool> const gaps_remain = fill_gaps(re_mate);
   if (!gaps_remain) return false;
+  if (end_mate) end_mate->take_out();
   if (*gaps_remain && att_->bl_how() != bl_how_roll_on) {
     QEL_TRACE(blndtop_module_header, 10, "\n\ngap remains: chain is ");
     trace_chain(30, "", chain_.first);
@@ -247,13 +269,6 @@ bool face_face_run::complete_chain() {
     }
   }
 
-  if (stand_in) {
-    QEL_TRACE(blndtop_module_header, 20, "\n\nreplacing penult seg end with mate at end");
-    ffsegment* last = stand_in->prev;
-    if (last->end) replace_segend(stand_in->start, last->end, {.copy_back = true});
-    last->next = nullptr;
-    if (chain_.first->prev == stand_in) chain_.first->prev = nullptr;
-  }
   if (faces_changed_) {
     att_->set_left_face(nullptr);
     att_->set_right_face(nullptr);

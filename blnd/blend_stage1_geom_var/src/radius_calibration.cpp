@@ -1,5 +1,6 @@
 // Tying the radius of a variable-radius blend to the ends of its whole chain.
 #include <cmath>
+#include <variant>
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/ends_in_loops.hpp"
@@ -38,39 +39,44 @@ double end_speed(ATTRIB_VAR_BLEND& blend, blend_end end) {
 
 // ---- Where the radius ends
 
+struct stays_as_it_was {};  // Nobody knows better.
+struct ends_at {
+  double param;
+};
+struct settled_by {
+  ATTRIB_VAR_BLEND* other;  // Its own radius has to be calibrated first.
+};
+struct not_settled_yet {};  // A neighbour has to be made first.
+using end_param = std::variant<stays_as_it_was, ends_at, settled_by, not_settled_yet>;
+
 class end_param_finder {
  public:
-  // Null `from` says that no other blend can tell.
-  struct answer {
-    std::optional<double> param;
-    ATTRIB_VAR_BLEND* from = nullptr;
-  };
-
   end_param_finder(ATTRIB_VAR_BLEND& blend, blend_end end, double old_param)
       : blend_(blend), end_(end), old_param_(old_param), vertex_(blend.end_vertex(end == at_start)) {}
 
-  answer look(segend* section) {
+  end_param look(segend* section) {
     EDGE* const edge = blend_.blended_edge();
     EDGE* const chain_end = (end_ == at_start) != blend_.reversed() ? blend_.edge_seq_start() : blend_.edge_seq_end();
     if (chain_end && chain_end != edge) return ask(find_var_ffblend_attrib(chain_end));
 
     next_ = blend_.find_next_smooth_blend(end_ == at_start);
     double const base = end_pt(blend_.base_v_range(), end_);
-    if (is_ATTRIB_VAR_BLEND(next_)) return {base, &blend_};
-    if (std::optional<v_bl_contacts> const slice = slice_at(section, base)) return {close_with(*slice), &blend_};
-    if (v_bl_contacts const* const found = blend_.end_slice(end_)) return {param_of_noted(*found), &blend_};
+    if (is_ATTRIB_VAR_BLEND(next_)) return ends_at{base};
+    if (std::optional<v_bl_contacts> const slice = slice_at(section, base)) return ends_at{close_with(*slice)};
+    if (v_bl_contacts const* const found = blend_.end_slice(end_)) return ends_at{param_of_noted(*found)};
     if (is_ATTRIB_CONST_ROUND(next_)) {
-      if (std::optional<double> const param = param_of_mate(base)) return {param, &blend_};
+      if (std::optional<double> const param = param_of_mate(base)) return ends_at{*param};
       bool const comes_later = !next_->support_stack() || !next_->support_stack()->narrow_support();
-      if (comes_later && is_made_now(next_)) return {std::nullopt, &blend_};
+      if (comes_later && is_made_now(next_)) return not_settled_yet{};
     }
-    return {param_at_vertex(base), &blend_};
+    return ends_at{param_at_vertex(base)};
   }
 
  private:
-  answer ask(ATTRIB_VAR_BLEND* other) const {
-    if (!other || !other->calibrated()) return {std::nullopt, other};
-    return {end_param_of(*other, blend_, end_), other};
+  end_param ask(ATTRIB_VAR_BLEND* other) const {
+    if (!other) return stays_as_it_was{};
+    if (!other->calibrated()) return settled_by{other};
+    return ends_at{end_param_of(*other, blend_, end_)};
   }
 
  public:
@@ -256,7 +262,7 @@ bool ATTRIB_VAR_BLEND::find_radius_range(segend* start, segend* end) {
   blend_splsur_->calibrate_radius(along_edge.start_pt(), along_edge.end_pt());
 
   start_and_end<double> params{rad_range_.start_pt(), rad_range_.end_pt()};
-  start_and_end<end_param_finder::answer> answers;
+  start_and_end<end_param> answers;
   for (blend_end const which_end : {at_start, at_end}) {
     answers[which_end] =
         end_param_finder(*this, which_end, params[which_end]).look(which_end == at_start ? start : end);
@@ -264,12 +270,12 @@ bool ATTRIB_VAR_BLEND::find_radius_range(segend* start, segend* end) {
   // Set first, so that a neighbour which needs this blend in turn does not come back here.
   calibrated_ = true;
   for (blend_end const which_end : {at_start, at_end}) {
-    end_param_finder::answer const& answer = answers[which_end];
-    if (answer.param) {
-      params[which_end] = *answer.param;
-    } else if (answer.from) {
-      if (answer.from == this || !answer.from->calibrate_radius(nullptr, nullptr)) return calibrated_ = false;
-      params[which_end] = end_param_finder::end_param_of(*answer.from, *this, which_end);
+    end_param const& answer = answers[which_end];
+    if (std::holds_alternative<not_settled_yet>(answer)) return calibrated_ = false;
+    if (auto const* const known = std::get_if<ends_at>(&answer)) params[which_end] = known->param;
+    if (auto const* const asked = std::get_if<settled_by>(&answer)) {
+      if (!asked->other->calibrate_radius(nullptr, nullptr)) return calibrated_ = false;
+      params[which_end] = end_param_finder::end_param_of(*asked->other, *this, which_end);
     }
   }
   rad_range_ = QELinterval(params.start, params.end);

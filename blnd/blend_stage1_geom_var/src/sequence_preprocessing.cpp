@@ -242,43 +242,62 @@ QELinterval range_on_curve(chain_blends const& blends) {
   return whole;
 }
 
-// The part of a law that lies within the range; null if that is all of it.
-std::unique_ptr<var_radius> part_of(std::unique_ptr<var_radius> law, QELinterval const& range) {
-  bool cut = false;
-  for (bool const at_start : {true, false}) {
-    double const end = at_start ? range.start_pt() : range.end_pt();
-    if (!law || !law->param_range().contains(end, -QELresfit)) continue;
-    var_radius::halves parts = law->split(end);
-    law = at_start ? std::move(parts.second) : std::move(parts.first);
-    cut = true;
+// The radii on one side of a blend, over ranges of the defining curve, whichever way the blend runs along that.
+class law_on_curve {
+ public:
+  law_on_curve(ATTRIB_VAR_BLEND const& blend, blend_surface_side side) : against_curve_(blend.reversed()) {
+    if (side == blend_right && !blend.two_radii()) return;
+    law_ = blend.make_radius_object(side);
+    if (law_ && !law_->has_radius_function() && law_->type() != VAR_RAD_ELLIPTICAL) law_ = nullptr;
   }
-  return cut ? std::move(law) : nullptr;
-}
+
+  var_radius const* get() const { return law_.get(); }
+
+  void spread_over(QELinterval const& range) {
+    if (law_) law_->calibrate(by_sense(range));
+  }
+
+  // Nothing is left of a law that lies within the range as it is: it needs no change.
+  void cut_to(QELinterval const& range) {
+    QELinterval const own = by_sense(range);
+    bool cut = false;
+    for (bool const at_start : {true, false}) {
+      double const end = at_start ? own.start_pt() : own.end_pt();
+      if (!law_ || !law_->param_range().contains(end, -QELresfit)) continue;
+      var_radius::halves parts = law_->split(end);
+      law_ = at_start ? std::move(parts.second) : std::move(parts.first);
+      cut = true;
+    }
+    if (!cut) law_ = nullptr;
+  }
+
+ private:
+  QELinterval by_sense(QELinterval const& range) const { return against_curve_ ? -range : range; }
+
+  std::unique_ptr<var_radius> law_;
+  bool against_curve_;
+};
 
 // Gives part of a chain a curve of its own, with its share of the radii, which are those of the whole chain.
 void move_part(chain_blends const& part, QELinterval const& chain, EDGE* first, EDGE* last, CURVE* def_curve) {
   QELinterval const share = range_on_curve(part);
-  struct own_laws {
-    std::unique_ptr<var_radius> sides[2];
-  };
-  std::vector<own_laws> laws(part.size());
-  for (std::size_t i = 0; i < part.size(); ++i) {
-    for (blend_surface_side const side : both_blend_sides) {
-      if (side == blend_right && !part[i]->two_radii()) continue;
-      std::unique_ptr<var_radius> law = part[i]->make_radius_object(side);
-      if (!law || !(law->has_radius_function() || law->type() == VAR_RAD_ELLIPTICAL)) continue;
-      law->calibrate(part[i]->reversed() ? -chain : chain);
-      laws[i].sides[side] = part_of(std::move(law), part[i]->reversed() ? -share : share);
+  std::vector<std::array<law_on_curve, 2>> laws;
+  for (ATTRIB_VAR_BLEND const* blend : part) {
+    laws.push_back({law_on_curve(*blend, blend_left), law_on_curve(*blend, blend_right)});
+    for (law_on_curve& law : laws.back()) {
+      law.spread_over(chain);
+      law.cut_to(share);
     }
   }
   for (ATTRIB_VAR_BLEND* blend : part) blend->set_new_sequence(first, last, def_curve);
+
   QELinterval const whole = range_on_curve(part);
   for (std::size_t i = 0; i < part.size(); ++i) {
-    if (!laws[i].sides[blend_left] || (part[i]->two_radii() && !laws[i].sides[blend_right])) continue;
-    for (std::unique_ptr<var_radius> const& law : laws[i].sides) {
-      if (law) law->calibrate(part[i]->reversed() ? -whole : whole);
-    }
-    part[i]->set_radius(laws[i].sides[blend_left].get(), laws[i].sides[blend_right].get());
+    auto& [left, right] = laws[i];
+    if (!left.get() || (part[i]->two_radii() && !right.get())) continue;
+    left.spread_over(whole);
+    right.spread_over(whole);
+    part[i]->set_radius(left.get(), right.get());
   }
 }
 

@@ -126,7 +126,14 @@ blend_edge const* end_of_closed_sequence(EDGE const* edge) {
   return found == found->seq->first || found == last ? found : nullptr;
 }
 
-// The edge that runs into one support where the chain closes, if it is the only one there without a blend.
+// The edge that runs into one support where the chain closes, if it is the only one there without a blend:
+//
+//       .--- blended chain ---.
+//      (                       )
+//       '--------- o ---------'
+//                  |
+//                  | this one
+//
 std::optional<guide> edge_at_closure(EDGE const* edge, double t) {
   blend_edge const* const found = spines_are_led_where_sequences_close() ? end_of_closed_sequence(edge) : nullptr;
   if (!found) return std::nullopt;

@@ -53,12 +53,12 @@ std::vector<COEDGE*> blend_int_edge::coedges_round(VERTEX const* vertex) const {
   return fan_round(supported_edge(), vertex).coedges;
 }
 
-COEDGE* blend_int_edge::capping_coed(bool side, opt_ref<double> t) const {
+COEDGE* blend_int_edge::capping_coed(contact_side side, opt_ref<double> t) const {
   COEDGE* const inner = interior_coed();
   if (!inner) return nullptr;
   if (vertex_met()) {
-    COEDGE* const wing = side ? inner->next() : inner->previous();
-    t.set(side ? edge_param_at_start(wing) : edge_param_at_end(wing));
+    COEDGE* const wing = side == leaving_side ? inner->next() : inner->previous();
+    t.set(side == leaving_side ? edge_param_at_start(wing) : edge_param_at_end(wing));
     return wing;
   }
   if (!caps_inside && (!met || met != inner->partner())) return nullptr;
@@ -66,7 +66,7 @@ COEDGE* blend_int_edge::capping_coed(bool side, opt_ref<double> t) const {
   return inner;
 }
 
-COEDGE* blend_int_edge::sequence_coed(bool side, opt_ref<double> t) const {
+COEDGE* blend_int_edge::sequence_coed(contact_side side, opt_ref<double> t) const {
   double edge_param = just_before.param;
   COEDGE* const coedge = vertex_met() ? capping_coed(side, edge_param) : interior_coed();
   if (coedge) t.set(by_sense_of(coedge, edge_param));
@@ -77,7 +77,7 @@ void blend_int_edge::make_intercept(intercept& result, blend_end end, intercept_
   double t = 0.0;
   if (COEDGE* shadow = choice.capping && choice.use_shadow ? shadow_capping_coed(NULL_REF, t) : nullptr) {
     result = intercept(shadow, point(), by_sense_of(shadow, t), null_unitvec, false);
-  } else if (COEDGE* coedge = capping_coed(end == at_start, t)) {
+  } else if (COEDGE* coedge = capping_coed(edge_side_of_cross(end), t)) {
     result = intercept(coedge, point(), t, null_unitvec, choice.use_partner);
   } else if (COEDGE* inner = interior_coed()) {
     FACE* const face = inner->face();

@@ -58,6 +58,91 @@ bool ball_fits_on(FACE const* face, QELpar_pos const& uv, QELvector const& to_sp
   return (left_handed ? -area : area) > 0.0;
 }
 
+// What a blend may do at the end vertex of its edge: roll on along the next edge, be capped, or turn round the vertex.
+class vertex_options {
+ public:
+  vertex_options(blend_int_edge& contact, contact_side side, bool convex, QELposition const& centre)
+      : contact_(contact), side_(side), convex_(convex), centre_(centre), size_(distance(centre, contact.point())) {
+    double tol = QELresabs;
+    if (auto const* tolerant = entity_cast<TVERTEX>(contact.vertex_met())) {
+      tol = std::max(tol, tolerant->get_tolerance());
+      size_ = std::min(size_, 1.0);
+    }
+    angle_ = allowed_shift * tol / size_;
+    crossed_ = contact.capping_coed(side, crossed_param_);
+    if (crossed_) contact.smooth(size_, onward_);
+  }
+
+  std::vector<bl_ent_list> list() {
+    if (!crossed_) return {};
+    std::optional<bl_ent_list> const along = roll_along_next_edge();
+    if (onward_ && onward_->edge() == crossed_->edge()) return along ? std::vector{*along} : std::vector<bl_ent_list>();
+    std::optional<bl_ent_list> cap = cap_at_edge();
+    std::optional<bl_ent_list> const round = onward_ ? std::nullopt : turn_round_vertex();
+    // Where the ball can turn round the vertex, a cap that was asked for has no precedence.
+    if (cap && round) cap->preferred = false;
+
+    std::vector<bl_ent_list> options;
+    for (std::optional<bl_ent_list> const& option : {along, cap, round}) {
+      if (option) options.push_back(*option);
+    }
+    return options;
+  }
+
+ private:
+  std::optional<bl_ent_list> roll_along_next_edge() const {
+    if (!onward_) return std::nullopt;
+    if (onward_->edge() != crossed_->edge() && crossed_->partner()) {
+      double const t = by_sense_of(crossed_, crossed_param_);
+      double const bend = cross(coedge_param_norm(crossed_, t), coedge_param_norm(crossed_->partner(), -t)).len();
+      if (bend >= angle_) return std::nullopt;
+    }
+    if (!can_roll_along(onward_, centre_)) return std::nullopt;
+    return bl_ent_list{onward_->edge(), start_of(onward_), bl_option_rollon};
+  }
+
+  std::optional<bl_ent_list> cap_at_edge() const {
+    int const univex = crossed_->partner() ? capping_univex(crossed_, crossed_param_, convex_) : 0;
+    if (!univex) return std::nullopt;
+    QELposition const& point = contact_.point();
+    bool const wanted = find_cap_inst_attrib(crossed_->face(), point) ||
+                        (onward_ && find_cap_inst_attrib(onward_->edge(), point)) ||
+                        find_cap_inst_attrib(contact_.vertex_met(), point);
+    return bl_ent_list{crossed_, bl_par_info::on_edge(crossed_param_),
+                       univex > 0 ? bl_option_univex : bl_option_non_univex, wanted};
+  }
+
+  std::optional<bl_ent_list> turn_round_vertex() const {
+    auto const* blend = entity_cast<ATT_BL_ENT>(contact_.support()->blend);
+    if (springs_turn_at_vertices_only_where_smooth() && blend && blend->parent_seq() &&
+        !contact_.smooth(size_, NULL_REF, size_ * res_near_tangent.value())) {
+      return std::nullopt;
+    }
+    // The boundary turns away from the blend's side of the edge.
+    COEDGE const* inner = contact_.interior_coed();
+    bool const at_its_start = side_ == leaving_side;
+    COEDGE const* arriving = at_its_start ? inner->previous() : inner;
+    COEDGE const* leaving = at_its_start ? inner : inner->next();
+    QELunit_vector const normal = at_its_start ? coedge_start_norm(inner) : coedge_end_norm(inner);
+    if (triple_product(coedge_end_dir(arriving), coedge_start_dir(leaving), normal) <= angle_) return std::nullopt;
+
+    VERTEX* const vertex = contact_.vertex_met();
+    bool const wanted = find_rollon_inst_attrib(crossed_->edge(), contact_.point()) ||
+                        find_rollon_inst_attrib(vertex, contact_.point());
+    return bl_ent_list{vertex, bl_par_info(), bl_option_rollon, wanted};
+  }
+
+  blend_int_edge& contact_;
+  contact_side side_;
+  bool convex_;
+  QELposition centre_;  // Of the ball.
+  double size_;
+  double angle_ = 0.0;  // Faces and edges that turn by less are smooth to this ball.
+  COEDGE* crossed_ = nullptr;
+  double crossed_param_ = 0.0;
+  COEDGE* onward_ = nullptr;  // Smoothly beyond the vertex; null if no edge is.
+};
+
 }  // namespace
 
 bool blend_int_edge::smooth(double size, opt_ref<COEDGE*> found, double tol) const {
@@ -83,8 +168,9 @@ bool blend_int_edge::smooth(double size, opt_ref<COEDGE*> found, double tol) con
   return any;
 }
 
-bool blend_int_edge::smooth(double size) {
+bool blend_int_edge::smooth(double size, opt_ref<COEDGE*> found) {
   if (!smooth_) smooth_ = smooth(size, smooth_coedge_, smooth_tolerance());
+  found.set(*smooth_ ? smooth_coedge_ : nullptr);
   return *smooth_;
 }
 
@@ -109,8 +195,7 @@ blend_transition blend_int_edge::intercepted(double size, opt_ref<ENTITY*> entit
   if (!met) return stay_on_support(blend_rollon, entity, where);
 
   if (VERTEX* const vertex = vertex_met()) {
-    if (smooth(size)) {
-      COEDGE* const onward = smooth_coedge_;
+    if (COEDGE* onward = nullptr; smooth(size, onward)) {
       blend_transition transition = blend_rollon;
       if (ATT_BL_INST const* instruction = find_inst_attrib(onward->edge(), point())) {
         transition = instruction->transition();
@@ -147,64 +232,6 @@ blend_transition blend_int_edge::intercepted(double size, opt_ref<ENTITY*> entit
   return transition;
 }
 
-std::vector<bl_ent_list> blend_int_edge::options_at_vertex(bool side, bool convex, bl_point_curve const* spine,
-                                                           surface const& blend_surface) {
-  VERTEX* const vertex = vertex_met();
-  QELposition const centre = spine_P(blend_surface, spine);
-  double size = distance(centre, point());
-  double tol = QELresabs;
-  if (auto const* tolerant = entity_cast<TVERTEX>(vertex)) {
-    tol = std::max(tol, tolerant->get_tolerance());
-    size = std::min(size, 1.0);
-  }
-  double const angle = allowed_shift * tol / size;
-
-  double cap_param = 0.0;
-  COEDGE* const cap = capping_coed(side, cap_param);
-  if (!cap) return {};
-  std::vector<bl_ent_list> options;
-  COEDGE* const onward = smooth(size) ? smooth_coedge_ : nullptr;
-  if (onward) {
-    bool faces_agree = true;
-    if (onward->edge() != cap->edge() && cap->partner()) {
-      double const t = by_sense_of(cap, cap_param);
-      faces_agree = cross(coedge_param_norm(cap, t), coedge_param_norm(cap->partner(), -t)).len() < angle;
-    }
-    if (faces_agree && can_roll_along(onward, centre)) {
-      options.push_back({onward->edge(), start_of(onward), bl_option_rollon});
-    }
-    if (onward->edge() == cap->edge()) return options;
-  }
-
-  auto const cap_wanted = [&] {
-    return find_cap_inst_attrib(cap->face(), point()) || (onward && find_cap_inst_attrib(onward->edge(), point())) ||
-           find_cap_inst_attrib(vertex, point());
-  };
-  int const univex = cap->partner() ? capping_univex(cap, cap_param, convex) : 0;
-  std::size_t const n_before_cap = options.size();
-  if (univex) {
-    options.push_back(
-        {cap, bl_par_info::on_edge(cap_param), univex > 0 ? bl_option_univex : bl_option_non_univex, cap_wanted()});
-  }
-  if (onward) return options;
-
-  auto const* blend = entity_cast<ATT_BL_ENT>(support()->blend);
-  if (springs_turn_at_vertices_only_where_smooth() && blend && blend->parent_seq() &&
-      !smooth(size, NULL_REF, size * res_near_tangent.value())) {
-    return options;
-  }
-  COEDGE const* inner = interior_coed();
-  QELunit_vector const arriving = side ? coedge_end_dir(inner->previous()) : coedge_end_dir(inner);
-  QELunit_vector const leaving = side ? coedge_start_dir(inner) : coedge_start_dir(inner->next());
-  QELunit_vector const normal = side ? coedge_start_norm(inner) : coedge_end_norm(inner);
-  if (triple_product(arriving, leaving, normal) > angle) {
-    bool const wanted = find_rollon_inst_attrib(cap->edge(), point()) || find_rollon_inst_attrib(vertex, point());
-    if (options.size() > n_before_cap) options.back().preferred = false;
-    options.push_back({vertex, bl_par_info(), bl_option_rollon, wanted});
-  }
-  return options;
-}
-
 std::vector<bl_ent_list> blend_int_edge::options_beside_edge(bl_point_curve const* spine,
                                                              surface const& blend_surface) {
   COEDGE* const coedge = coedge_of_face_met();
@@ -228,13 +255,13 @@ std::vector<bl_ent_list> blend_int_edge::options_beside_edge(bl_point_curve cons
   return options;
 }
 
-std::vector<bl_ent_list> blend_int_edge::get_transitions(bool side, blend_int*, bool convex,
+std::vector<bl_ent_list> blend_int_edge::get_transitions(contact_side side, blend_int*, bool convex,
                                                          bl_point_curve const* spine, surface const& blend_surface) {
   if (!met) {
     if (!caps_inside) return {};
     return {{support()->entity, bl_par_info::on_edge(just_before.param), bl_option_rollon}};
   }
-  if (vertex_met()) return options_at_vertex(side, convex, spine, blend_surface);
+  if (vertex_met()) return vertex_options(*this, side, convex, spine_P(blend_surface, spine)).list();
   return is_COEDGE(met) || is_EDGE(met) ? options_beside_edge(spine, blend_surface) : std::vector<bl_ent_list>();
 }
 

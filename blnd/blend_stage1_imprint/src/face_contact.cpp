@@ -92,25 +92,27 @@ ENTITY* blend_int_face::tolerant() const {
   return contacts_on_tolerant_coedges_are_tolerant() && is_TCOEDGE(coedge_) ? coedge_->edge() : nullptr;
 }
 
-COEDGE* blend_int_face::capping_coed(bool side, opt_ref<double> t) const {
+COEDGE* blend_int_face::capping_coed(contact_side side, opt_ref<double> t) const {
   if (!at_vertex(this)) {
     t.set(ffi_.entering_param);
-    return side && ffi_.leaving && ffi_.entering == ffi_.leaving->partner() ? ffi_.leaving : ffi_.entering;
+    return side == leaving_side && ffi_.leaving && ffi_.entering == ffi_.leaving->partner() ? ffi_.leaving
+                                                                                            : ffi_.entering;
   }
 
-  COEDGE* own = side ? ffi_.leaving : ffi_.entering;
-  bool const along_boundary = (side != support()->reversed ? ffi_.before : ffi_.after) == cont_on;
+  auto const [own, own_param] = beside(side);
+  bool const leaving = side == leaving_side;
+  bool const along_boundary = (leaving != support()->reversed ? ffi_.before : ffi_.after) == cont_on;
   if (!springs_against_the_boundary_end_on_it() && along_boundary && tangency_of_sheet(*this) == tang_against &&
       own->partner()) {
-    COEDGE* beyond = side ? own->partner()->next() : own->partner()->previous();
-    t.set(side ? edge_param_at_start(beyond) : edge_param_at_end(beyond));
+    COEDGE* beyond = leaving ? own->partner()->next() : own->partner()->previous();
+    t.set(leaving ? edge_param_at_start(beyond) : edge_param_at_end(beyond));
     return beyond;
   }
-  t.set(side ? ffi_.leaving_param : ffi_.entering_param);
+  t.set(own_param);
   return own;
 }
 
-COEDGE* blend_int_face::sequence_coed(bool side, opt_ref<double> t) const {
+COEDGE* blend_int_face::sequence_coed(contact_side side, opt_ref<double> t) const {
   double edge_param = 0.0;
   COEDGE* coedge = capping_coed(side, edge_param);
   if (coedge) t.set(by_sense_of(coedge, edge_param));
@@ -121,7 +123,7 @@ void blend_int_face::make_intercept(intercept& result, blend_end end, intercept_
   double t = 0.0;
   if (COEDGE* shadow = choice.capping && choice.use_shadow ? shadow_capping_coed(NULL_REF, t) : nullptr) {
     result = intercept(shadow, point(), by_sense_of(shadow, t), null_unitvec, false);
-  } else if (COEDGE* coedge = capping_coed(end == at_start, t)) {
+  } else if (COEDGE* coedge = capping_coed(edge_side_of_cross(end), t)) {
     result = intercept(coedge, point(), t, null_unitvec, choice.use_partner);
     result.stays_in_face = in_or_on(interior_before()) && in_or_on(interior_after());
     if (result.stays_in_face && choice.use_partner && result.coedge()) result.si_ent = result.coedge()->partner();
@@ -148,7 +150,7 @@ blend_transition blend_int_face::intercepted(double size, opt_ref<ENTITY*> entit
   // less than a right angle would pass for smooth.
   constexpr double exactly_smooth = -1.0;
   ENTITY* next_face = nullptr;
-  if (smooth(true, exactly_smooth, size, NULL_REF, next_face)) {
+  if (smooth(leaving_side, exactly_smooth, size, NULL_REF, next_face)) {
     if (!next_face) sys_error(BL_TRANS_COMPLEX_FACE);
     ATT_BL_INST const* instruction = find_inst_attrib(next_face, point());
     if (!instruction || instruction->transition() != blend_cap) {

@@ -22,17 +22,6 @@ struct relations {
 
 constexpr relations coincident{curve_coin, curve_coin};
 
-// One of the two coedges of a crossing, with its edge parameter.
-struct boundary_place {
-  COEDGE* coedge;
-  double t;
-};
-
-boundary_place place_of(face_face_int const& record, bool leaving) {
-  if (leaving) return {record.leaving, record.leaving_param};
-  return {record.entering, record.entering_param};
-}
-
 // One coedge of each face of the body at the contact, beginning with the leaving one.
 std::vector<COEDGE*> coedges_round(blend_int_face const& contact) {
   COEDGE* leaving = contact.ffi().leaving;
@@ -119,28 +108,29 @@ void blend_int_face::attach_body_ints(COEDGE* sheet_coedge, bl_coedge_place plac
     }
   }
 
-  auto const runs_along = [&](bool leaving) {
-    return ffi_.tang != tang_cross && (leaving == (ffi_.tang == tang_with) ? ffi_.after : ffi_.before) == cont_on;
+  auto const runs_along = [&](contact_side side) {
+    return ffi_.tang != tang_cross && (side == leaving_side ? ffi_.along_leaving() : ffi_.along_entering()) == cont_on;
   };
   bool const passes_through =
       place == bl_within_coedge || (sheet_coedge->start() == sheet_coedge->end() && periodic_blend(support()));
-  if (ffi_.entering == ffi_.leaving && (runs_along(false) || runs_along(true)) && passes_through &&
+  if (ffi_.entering == ffi_.leaving && (runs_along(entering_side) || runs_along(leaving_side)) && passes_through &&
       std::fabs(ffi_.entering_param - ffi_.leaving_param) < QELresnor) {
     return;
   }
 
   relations const crossing = boundary_relations(*this, convexity_at(*this, sheet_coedge, place));
-  for (bool const leaving : {false, true}) {
+  for (contact_side const side : both_contact_sides) {
+    bool const leaving = side == leaving_side;
     if (leaving && !vertex) break;
-    auto const [coedge, t] = place_of(ffi_, leaving);
+    auto const [coedge, t] = beside(side);
     // Where two corners were merged into one contact, the spring runs along a coedge of the other corner.
     COEDGE* alongside = leaving ? ffi_.entering->next() : ffi_.leaving->previous();
-    if (runs_along(leaving) && (!vertex || alongside == coedge)) {
+    if (runs_along(side) && (!vertex || alongside == coedge)) {
       record(coedge, t, coincident);
       continue;
     }
     record(coedge, t, crossing.along(coedge));
-    if (runs_along(leaving)) {
+    if (runs_along(side)) {
       record(alongside, leaving ? edge_param_at_start(alongside) : edge_param_at_end(alongside), coincident);
     }
   }
@@ -150,7 +140,7 @@ void blend_int_face::attach_touching_ints(COEDGE* sheet_coedge, bl_coedge_place 
   blend_end const end = place == bl_at_coedge_start ? at_start : at_end;
   double const t = end == at_start ? edge_param_at_start(sheet_coedge) : edge_param_at_end(sheet_coedge);
   QELposition const position = (end == at_start ? sheet_coedge->start() : sheet_coedge->end())->position();
-  auto const record_face_of = [&](boundary_place const& body) {
+  auto const record_face_of = [&](coedge_place const& body) {
     bl_set_efint(position, body.coedge->face(), sheet_coedge, t, bl_get_face_pars(body.coedge, body.t, point()),
                  curve_unknown, curve_unknown);
   };
@@ -160,9 +150,9 @@ void blend_int_face::attach_touching_ints(COEDGE* sheet_coedge, bl_coedge_place 
                sides.before, sides.after);
   if (!ffi_.entering) return;
 
-  bool const reversed = support()->reversed;
-  if (((place == bl_at_coedge_end) == reversed ? ffi_.before : ffi_.after) == cont_on) {
-    record_face_of(place_of(ffi_, ((end == at_start) == reversed) != (ffi_.tang == tang_with)));
+  bool const goes_on_before = (end == at_end) == support()->reversed;
+  if ((goes_on_before ? ffi_.before : ffi_.after) == cont_on) {
+    record_face_of(goes_on_before ? ffi_.beside_after() : ffi_.beside_before());
   }
 
   ATT_BL_SEG const* segment = find_seg_attrib(sheet_coedge);
@@ -184,7 +174,7 @@ void blend_int_face::attach_spring_ints(COEDGE* sheet_coedge, double t, bool coi
   if (!meets_neighbour(*this, vertex != nullptr)) return;
 
   for (bool const beyond : {false, true}) {
-    boundary_place const body = place_of(ffi_, beyond == (ffi_.tang == tang_with));
+    coedge_place const body = beyond ? ffi_.beside_after() : ffi_.beside_before();
     bool const along = (beyond ? ffi_.after : ffi_.before) == cont_on;
     COEDGE* across = body.coedge->partner();
     if (!across || (coincident_only && !along)) continue;

@@ -85,13 +85,11 @@ double transition_tolerance(EDGE* edge, double t) {
 
 }  // namespace
 
-transition_evaluator::transition_evaluator(blend_int_face const* contact, bool side, double tol, double dist,
+transition_evaluator::transition_evaluator(blend_int_face const* contact, contact_side side, double tol, double dist,
                                            opt_ref<QELposition const> ref)
     : tolerance_(tol), contact_(contact), distance_(dist) {
   if (!contact) return;
-  bool const leaving = side && compares_by_surfaces();
-  COEDGE* coedge = leaving ? contact->ffi().leaving : contact->ffi().entering;
-  double const t = leaving ? contact->ffi().leaving_param : contact->ffi().entering_param;
+  auto const [coedge, t] = contact->beside(compares_by_surfaces() ? side : entering_side);
   if (!has_surface(coedge)) return;
 
   if (compares_by_surfaces()) {
@@ -124,7 +122,8 @@ bool transition_evaluator::smooth(COEDGE* coedge, double t, bl_sided_par_pos& uv
   return !reference_ || !point.offset_folds(dot(*reference_ - contact_->point(), point.normal()));
 }
 
-bool blend_int_face::smooth(bool side, double tol, double dist, opt_ref<QELposition const> ref, opt_ref<ENTITY*> face) {
+bool blend_int_face::smooth(contact_side side, double tol, double dist, opt_ref<QELposition const> ref,
+                            opt_ref<ENTITY*> face) {
   if (!continuation_ || std::fabs(tol - continuation_->tolerance) > QELresabs) {
     continuation_ = std::make_unique<continuation const>(find_continuation(side, tol, dist, ref));
   }
@@ -132,10 +131,9 @@ bool blend_int_face::smooth(bool side, double tol, double dist, opt_ref<QELposit
   return continuation_->smooth;
 }
 
-blend_int_face::continuation blend_int_face::find_continuation(bool side, double tol, double dist,
+blend_int_face::continuation blend_int_face::find_continuation(contact_side side, double tol, double dist,
                                                                opt_ref<QELposition const> ref) {
-  COEDGE* coedge = side ? ffi_.leaving : ffi_.entering;
-  double const t = side ? ffi_.leaving_param : ffi_.entering_param;
+  auto const [coedge, t] = beside(side);
   if (is_dummy(this)) {
     return {true, support()->entity, coedge ? bl_get_face_pars(coedge, t, point()) : bl_sided_par_pos(), tol};
   }
@@ -165,9 +163,9 @@ blend_int_face::continuation blend_int_face::find_continuation(bool side, double
   return found;
 }
 
-std::vector<bl_ent_list> blend_int_face::get_transitions(bool side, blend_int*, bool convex,
+std::vector<bl_ent_list> blend_int_face::get_transitions(contact_side side, blend_int*, bool convex,
                                                          bl_point_curve const* spine, surface const& blend_surface) {
-  COEDGE const* coedge = side ? ffi_.leaving : ffi_.entering;
+  auto const [coedge, t] = beside(side);
   if (!coedge) return {};
   double cap_param = 0.0;
   COEDGE* cap = capping_coed(side, cap_param);
@@ -177,8 +175,7 @@ std::vector<bl_ent_list> blend_int_face::get_transitions(bool side, blend_int*, 
   bool roll_on_edge = find_rollon_inst_attrib(coedge->edge(), point()) ||
                       (at_vertex(this) && find_rollon_inst_attrib(ffi_.leaving->start(), point()));
   ENTITY* next_face = nullptr;
-  if (smooth(side, transition_tolerance(coedge->edge(), side ? ffi_.leaving_param : ffi_.entering_param), 0.0,
-             spine_P(blend_surface, spine), next_face) &&
+  if (smooth(side, transition_tolerance(coedge->edge(), t), 0.0, spine_P(blend_surface, spine), next_face) &&
       next_face) {
     options.push_back({next_face, bl_par_info::on_face(continuation_->uv), bl_option_rollon});
     roll_on_edge = roll_on_edge && find_cap_inst_attrib(next_face, point());
@@ -188,8 +185,7 @@ std::vector<bl_ent_list> blend_int_face::get_transitions(bool side, blend_int*, 
     options.push_back(
         {cap, bl_par_info::on_edge(cap_param), univex > 0 ? bl_option_univex : bl_option_non_univex, preferred});
   }
-  options.push_back({coedge->edge(), bl_par_info::on_edge(side ? ffi_.leaving_param : ffi_.entering_param),
-                     bl_option_rollon, roll_on_edge});
+  options.push_back({coedge->edge(), bl_par_info::on_edge(t), bl_option_rollon, roll_on_edge});
   return options;
 }
 

@@ -32,7 +32,7 @@ blend_transition blend_int_vertex::intercepted(double, opt_ref<ENTITY*> entity, 
   return blend_rollon;
 }
 
-std::vector<bl_ent_list> blend_int_vertex::get_transitions(bool, blend_int*, bool, bl_point_curve const*,
+std::vector<bl_ent_list> blend_int_vertex::get_transitions(contact_side, blend_int*, bool, bl_point_curve const*,
                                                            surface const&) {
   if (!met) return {};
   COEDGE const* coedge = coedge_met();

@@ -42,10 +42,11 @@ void suspend_unbuilt_blends(ENTITY const* entity) {
 }
 
 // The body's coedge beyond the one that a spring starts to run along, where `lead` is the side that starts first.
-COEDGE* coedge_beyond(blend_int const* contact, bool lead) {
+COEDGE* coedge_beyond(blend_int const* contact, contact_side lead) {
   blend_int_face const* on_face = as_face_contact(contact);
   if (!on_face) return nullptr;
-  COEDGE const* own = contact->support()->reversed != lead ? on_face->ffi().leaving : on_face->ffi().entering;
+  COEDGE const* own =
+      contact->support()->reversed != (lead == leaving_side) ? on_face->ffi().leaving : on_face->ffi().entering;
   return own ? own->partner() : nullptr;
 }
 
@@ -59,15 +60,15 @@ class cross_curve_pass : cap_rf {
         request_(request),
         surface_(request.blend_surface),
         cond_(cond),
-        progress_{.last_passed = pair[0]} {}
+        progress_{.last_passed = pair.entering} {}
 
   void execute() {
-    if (!pair_[0] || !pair_[1]) return;
+    if (!pair_.entering || !pair_.leaving) return;
     prepare_options();
     for (int step = 0; step < max_pass_steps; ++step) {
-      if (!pair_[0] || !pair_[1]) return;
+      if (!pair_.entering || !pair_.leaving) return;
       QEL_TRACE_ITEMS(nblend_module_header, 30, "\n- - - - Analysing blend_ints:- - - - \n",
-                      shown(bl_debug_blend_int, pair_[0], 1), shown(bl_debug_blend_int, pair_[1], 1));
+                      shown(bl_debug_blend_int, pair_.entering, 1), shown(bl_debug_blend_int, pair_.leaving, 1));
       examine_pair();
       if (!advance(pair_, progress_, point_curve, proto_shell(body_), request_.single_face)) return;
     }
@@ -77,37 +78,41 @@ class cross_curve_pass : cap_rf {
  private:
   // For the whole blend at once, since a decision may look at the options of the contacts ahead.
   void prepare_options() const {
-    support_entity* other = pair_[1]->support();
+    support_entity* other = pair_.leaving->support();
     bool const backward = other->reversed;
-    for (blend_int* contact = pair_[0]->support()->first_int(backward); contact;
+    for (blend_int* contact = pair_.entering->support()->first_int(backward); contact;
          contact = backward ? contact->prev() : contact->next()) {
       contact_pair const pair{contact, find_matching_blend_int(contact, other, point_curve)};
-      if (!pair[1]) continue;
-      std::array<bool, 2> at_scar{}, matters{};
-      for (bool const side : {entering_side, leaving_side}) {
+      if (!pair.leaving) continue;
+      entering_and_leaving<bool> at_scar, matters;
+      for (contact_side const side : both_contact_sides) {
         at_scar[side] = blend_int_at_scar(pair[side]);
         matters[side] =
             at_scar[side] || oriented_passage(pair[side]->before(), pair[side]->after(), backward).is_change_point();
       }
-      if (!matters[0] && !matters[1]) continue;
+      if (!matters.entering && !matters.leaving) continue;
       corner_pair const corners = corners_in(proto_shell(body_), pair);
-      if (!corners[0].in && !corners[1].in) continue;
-      for (bool const side : {entering_side, leaving_side}) {
+      if (!corners.entering.in && !corners.leaving.in) continue;
+      for (contact_side const side : both_contact_sides) {
         if (!matters[side]) continue;
-        pair[side]->make_transitions(side, pair[!side], convex, point_curve, surface_);
-        sort_transitions(pair[side], pair[!side], corners[side].ahead(side), side, sequence, !request_.single_face,
-                         request_.obey_insts, at_scar[side] ? bl_end_closed : cond_, point_curve, surface_);
+        pair[side]->make_transitions(side, pair[opposite(side)], convex, point_curve, surface_);
+        sort_transitions(pair[side], pair[opposite(side)], corners[side].ahead(side), side, sequence,
+                         !request_.single_face, request_.obey_insts, at_scar[side] ? bl_end_closed : cond_, point_curve,
+                         surface_);
       }
     }
   }
 
-  passage passing(bool side) const { return local_passage(pair_[side], side); }
-  bool either_leaves() const { return passing(false).leaves() || passing(true).leaves(); }
+  passage passing(contact_side side) const { return local_passage(pair_[side], side); }
+  bool either_leaves() const { return passing(entering_side).leaves() || passing(leaving_side).leaves(); }
 
   bool at_change_point() const {
     if (either_leaves()) return true;
-    bool const side = passing(true).turns_tangential();
-    if (passing(false).turns_tangential() == side) return pair_[0]->at_scar() || pair_[1]->at_scar();
+    bool const first_turns = passing(entering_side).turns_tangential();
+    if (first_turns == passing(leaving_side).turns_tangential()) {
+      return pair_.entering->at_scar() || pair_.leaving->at_scar();
+    }
+    contact_side const side = first_turns ? entering_side : leaving_side;
     passage const inner = interior_passage(pair_[side], side);
     return inner.behind == bl_cont_in && inner.ahead == bl_cont_out;
   }
@@ -115,17 +120,18 @@ class cross_curve_pass : cap_rf {
   void examine_pair() {
     if (!at_change_point()) {
       QEL_TRACE(nblend_module_header, 30, "\nContainments inappropriate");
-      return show({{{pair_[0]}, {pair_[1]}}}, "not a change point");
+      return show({{pair_.entering}, {pair_.leaving}}, "not a change point");
     }
     corner_pair const corners = corners_in(proto_shell(body_), pair_);
-    if (!corners[0].in || !corners[1].in || (consistent_capping() && pair_[0]->out() != pair_[1]->out())) {
+    if (!corners.entering.in || !corners.leaving.in ||
+        (consistent_capping() && pair_.entering->out() != pair_.leaving->out())) {
       return try_incomplete_joint(corners);
     }
 
-    for (bool const side : {entering_side, leaving_side}) {
+    for (contact_side const side : both_contact_sides) {
       if (corners[side].out && is_end_cap(find_seg_attrib(corners[side].ahead(side)))) progress_.found[side] = true;
     }
-    if (corners[0].in->face() != corners[1].in->face()) {
+    if (corners.entering.in->face() != corners.leaving.in->face()) {
       QEL_TRACE(nblend_module_header, 30, "\nBlend_ints not in same face");
     } else if (joined_by_cross_curve(corners)) {
       QEL_TRACE(nblend_module_header, 30, "\nAlready a cross curve here");
@@ -145,10 +151,13 @@ class cross_curve_pass : cap_rf {
   // The springs run, one after the other, on to the two sides of a face that has the blend's own radius. That face's
   // end then serves as the cross curve.
   bool roll_on_equivalent_face(corner_pair const& corners) {
-    bool const lead = passing(true).turns_tangential();
-    contact_pair const next{contact_ahead(pair_[0], entering_side), contact_ahead(pair_[1], leaving_side)};
-    if (passing(false).turns_tangential() == lead || !next[0] || !next[1] ||
-        !local_passage(next[lead], lead).stays(bl_cont_on) || !local_passage(next[!lead], !lead).turns_tangential()) {
+    bool const first_leads = passing(entering_side).turns_tangential();
+    if (first_leads == passing(leaving_side).turns_tangential()) return false;
+    contact_side const lead = first_leads ? entering_side : leaving_side;
+    contact_side const trail = opposite(lead);
+    contact_pair const next = pair_ahead(pair_);
+    if (!next.entering || !next.leaving || !local_passage(next[lead], lead).stays(bl_cont_on) ||
+        !local_passage(next[trail], trail).turns_tangential()) {
       return false;
     }
     contact_pair tangential = next;
@@ -165,9 +174,9 @@ class cross_curve_pass : cap_rf {
     return true;
   }
 
-  COEDGE* end_of_equivalent_face(contact_pair const& tangential, bool lead) const {
-    COEDGE const* first = coedge_beyond(tangential[0], lead);
-    COEDGE const* second = coedge_beyond(tangential[1], lead);
+  COEDGE* end_of_equivalent_face(contact_pair const& tangential, contact_side lead) const {
+    COEDGE const* first = coedge_beyond(tangential.entering, lead);
+    COEDGE const* second = coedge_beyond(tangential.leaving, lead);
     FACE const* face = first && second ? first->face() : nullptr;
     if (!face || !face->geometry() || first->next()->next() != second) return nullptr;
     double const excess = blend_surface_radius(face->geometry()->equation()) - blend_surface_radius(surface_);
@@ -180,8 +189,9 @@ class cross_curve_pass : cap_rf {
     cross_edge->set_geometry(make_curve(end_of_face->oriented_curve()->negate()));
     if (ATT_BL_SEG* segment = find_seg_attrib(cross_coedge)) {
       QELposition const centre = contact->spine_P(surface_, point_curve);
-      segment->set_cross_info(contact->ref_P(surface_, point_curve), centre,
-                              normalise(cross(tangential[1]->point() - centre, tangential[0]->point() - centre)));
+      segment->set_cross_info(
+          contact->ref_P(surface_, point_curve), centre,
+          normalise(cross(tangential.leaving->point() - centre, tangential.entering->point() - centre)));
     }
     if (cross_coedge->face()) {
       new ATTRIB_TAN_XEDGE(cross_edge, end_of_face, cross_coedge->face(), &end_of_face->face()->geometry()->equation());
@@ -202,8 +212,8 @@ class cross_curve_pass : cap_rf {
       return show(corners, "not making cross curve");
     }
     QEL_TRACE_ITEMS(nblend_module_header, 30, "\nMAKING cross curve, next entities:\n",
-                    shown(bl_debug_bl_ent_list, transition->options[0], 1),
-                    shown(bl_debug_bl_ent_list, transition->options[1], 1));
+                    shown(bl_debug_bl_ent_list, transition->options.entering, 1),
+                    shown(bl_debug_bl_ent_list, transition->options.leaving, 1));
     show(corners, "making_cross_curve");
 
     auto const& [to, from] = corners;
@@ -213,8 +223,8 @@ class cross_curve_pass : cap_rf {
       make_cross_curve(cut, opposite, surface_, point_curve, request_.blend_type);
       ATT_BL_SEG* segment = segment_of(cut);
       segment->mate = transition->mate;
-      segment->set_start_next_ent(transition->options[1]);
-      segment->set_end_next_ent(transition->options[0]);
+      segment->set_start_next_ent(transition->options.leaving);
+      segment->set_end_next_ent(transition->options.entering);
       if (transition->face) segment->set_coi_face(transition->face);
     }
     if (opposite && (remote(opposite->previous()) || remote(opposite->next()))) disconnect_face_atts(opposite);
@@ -222,11 +232,12 @@ class cross_curve_pass : cap_rf {
 
   void try_incomplete_joint(corner_pair const& corners) const {
     QEL_TRACE(nblend_module_header, 30, "\nNeither blend_int found");
-    blend_rail const rail{{blend_incidence(corners[0], entering_side), blend_incidence(corners[1], leaving_side)},
-                          surface_,
-                          point_curve,
-                          request_.blend_type,
-                          body_};
+    blend_rail const rail{
+        {blend_incidence(corners.entering, entering_side), blend_incidence(corners.leaving, leaving_side)},
+        surface_,
+        point_curve,
+        request_.blend_type,
+        body_};
     cross_transition transition;
     blend_joint::type const kind =
         blend_single_rationaliser(rail, cond_, edge, sense_mismatch()).rationalise(transition);
@@ -267,12 +278,12 @@ void show_transition(corner_pair const& corners, surface const& blend_surface, R
                      char const* text) {
   if (!drawing) return;
   drawing->set_color(color_of_index(YELLOW));
-  for (COEDGE const* coedge : {corners[0].in, corners[0].out, corners[1].in, corners[1].out}) {
+  for (COEDGE const* coedge : {corners.entering.in, corners.entering.out, corners.leaving.in, corners.leaving.out}) {
     if (!coedge) continue;
     draw_path(*drawing, coedge->param_range(), [&](double t) { return coedge_param_pos(coedge, t); });
   }
-  QELposition const& first = corners[0].contact->point();
-  QELposition const& second = corners[1].contact->point();
+  QELposition const& first = corners.entering.contact->point();
+  QELposition const& second = corners.leaving.contact->point();
   QELpar_pos const from = blend_surface.param(first);
   QELpar_pos const to = blend_surface.param(second, from);
   drawing->set_color(color_of_index(WHITE));

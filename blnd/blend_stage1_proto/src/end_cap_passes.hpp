@@ -13,7 +13,7 @@ contact_pair do_one_endcap_pass(BODY* proto_body, contact_pair& pair, cap_rf con
 // What carries over from one step of a pass to the next.
 struct pass_progress {
   blend_int const* last_passed = nullptr;  // A pass round a periodic blend stops on coming back to this.
-  std::array<bool, 2> found = {};          // That side has met an end.
+  entering_and_leaving<bool> found = {};   // That side has met an end.
   contact_pair must_pass = {};
 };
 
@@ -23,6 +23,6 @@ bool advance(contact_pair& pair, pass_progress& progress, bl_point_curve const* 
 
 // Whether the side cap ahead of a pass runs along the free boundary of a sheet body in such a way that the blend must
 // end there.
-bool check_sheet_endcap(COEDGE* side_cap, bool side);
+bool check_sheet_endcap(COEDGE* side_cap, contact_side side);
 
 }  // namespace qel

@@ -18,19 +18,19 @@ bool in_self_mitred_sequence(ATTRIB_BLEND* att) {
 }  // namespace
 
 blend_joint::type blend_single_rationaliser::rationalise(cross_transition& transition) const {
-  blend_int const* first = rail_.contact(false);
-  blend_int const* second = rail_.contact(true);
+  blend_int const* first = rail_.contact(entering_side);
+  blend_int const* second = rail_.contact(leaving_side);
   bool const allowed =
       single_contacts_may_roll_on_at_mitres()
           ? !in_self_mitred_sequence(second->support()->blend)
           : single_contacts_may_roll_on() && end_ != bl_end_mitred && rail_.blend_type != bl_type_chamfer;
-  std::optional<bool> const side = rail_.present_side();
+  std::optional<contact_side> const side = rail_.present_side();
   if (!allowed || !side || same_point(first->point(), second->point()) || !is_FACE(first->support()->entity) ||
       !is_FACE(second->support()->entity)) {
     return blend_joint::no_joint;
   }
 
-  blend_incidence const& missing = rail_.incidences[!*side];
+  blend_incidence const& missing = rail_.incidences[opposite(*side)];
   bl_ent_list* chosen = nullptr;
   if (rail_.incidences[*side].classify(end_, edge_, seq_flag_, missing, chosen) != blend_incidence::rolls_on ||
       missing.outside_support()) {

@@ -24,30 +24,30 @@ namespace {
 constexpr double extension_reach = 5.0;
 
 // Across a tolerant edge, the next face may not quite pass through the contact.
-bool misses_face(blend_int const* contact, bool side, FACE const* face) {
+bool misses_face(blend_int const* contact, contact_side side, FACE const* face) {
   return is_FACE(contact->support()->entity) && is_TCOEDGE(contact->capping_coed(side)) &&
          !same_point(face->geometry()->equation().find_foot(contact->point()).point, contact->point());
 }
 
 // Whether the contact would be capped against the very entity that the other side rolls on to.
-bool caps_against(blend_int const* contact, bool side, bl_ent_list const* option) {
+bool caps_against(blend_int const* contact, contact_side side, bl_ent_list const* option) {
   bl_ent_list const* cap = bl_ent_list::cap_option(contact->transitions(side));
   auto const* coedge = cap ? entity_cast<COEDGE>(cap->entity) : nullptr;
   return option && coedge && coedge->partner() && coedge->partner()->face() == option->entity;
 }
 
 // Whether the present contact can be joined to the far end of the spring coedge on the other side.
-bool can_join(contact_corner const& present, bool side, COEDGE const* spring) {
+bool can_join(contact_corner const& present, contact_side side, COEDGE const* spring) {
   COEDGE const* ahead = present.ahead(side);
   if (!ahead) return false;
-  if (!consistent_capping()) return ahead == (side ? spring->previous() : spring->next());
+  if (!consistent_capping()) return ahead == (side == leaving_side ? spring->previous() : spring->next());
   return !is_seam_coedge(ahead) && present.in->loop() == spring->loop() &&
          (!present.out || present.out->loop() == spring->loop());
 }
 
 }  // namespace
 
-blend_incidence::blend_incidence(contact_corner const& where, bool pair_side)
+blend_incidence::blend_incidence(contact_corner const& where, contact_side pair_side)
     : corner(where),
       side(pair_side),
       dummy(!local_passage(where.contact, side).is_change_point() && !where.contact->at_seam()),
@@ -59,7 +59,7 @@ bool blend_incidence::end_allows_rollon(bl_end_condition end, blend_edge const* 
   if ((att && !supported_rollon_att(att)) || end == bl_end_vertex_blend) return false;
   if (end != bl_end_mitred && end != bl_end_open) return true;
   COEDGE const* crossed = corner.contact->sequence_coed(side);
-  bool const tolerant = crossed && is_TVERTEX(side ? crossed->end() : crossed->start());
+  bool const tolerant = crossed && is_TVERTEX(side == leaving_side ? crossed->end() : crossed->start());
   if (!tolerant && (!other.corner.contact->out() || bl_ent_list::cap_option(options))) return false;
   return !edge || corner.contact->find_sequence(side, edge->seq, edge, seq_flag);
 }
@@ -89,52 +89,66 @@ bool blend_incidence::outside_support() const {
 
 bool blend_incidence::seen_endcap() const { return is_end_cap(find_seg_attrib(corner.ahead(side))); }
 
-std::optional<bool> blend_rail::present_side() const {
-  bool const first_found = incidences[0].corner.in != nullptr;
-  bool const second_found = incidences[1].corner.in != nullptr;
-  if (!consistent_capping()) return first_found != second_found ? std::optional(second_found) : std::nullopt;
-  if ((!first_found && !second_found) || contact(false)->out() == contact(true)->out()) return std::nullopt;
-  return contact(false)->out();
+std::optional<contact_side> blend_rail::present_side() const {
+  bool const first_found = incidences.entering.corner.in != nullptr;
+  bool const second_found = incidences.leaving.corner.in != nullptr;
+  if (!consistent_capping()) {
+    if (first_found == second_found) return std::nullopt;
+    return first_found ? entering_side : leaving_side;
+  }
+  bool const first_out = contact(entering_side)->out();
+  if ((!first_found && !second_found) || first_out == contact(leaving_side)->out()) return std::nullopt;
+  return first_out ? leaving_side : entering_side;
 }
 
 bool blend_joint::make(cross_transition const& transition, bool obey_insts) const {
   return type_ == incomplete_cross && make_incomplete_cross_joint(transition, obey_insts);
 }
 
-// The cut runs from the present contact to the place where the other spring last left its face. Only its first stretch,
-// as far as the missing contact, is a cross curve; the rest is an end cap.
+// The other spring has left its face before the pass comes to the missing contact, which lies off the body:
+//
+//      --------------------- o present ------
+//                            |
+//      the pass --->         | cross curve
+//                            |
+//      ------- o last        o missing - - -
+//               \__________/
+//                 end cap
+//
+// So the face is cut from the present contact to the last one on the face, and the missing one is put into the cut.
 bool blend_joint::make_incomplete_cross_joint(cross_transition const& transition, bool obey_insts) const {
-  std::optional<bool> const present_side = rail_.present_side();
+  std::optional<contact_side> const present_side = rail_.present_side();
   if (!present_side) return false;
-  bool const side = *present_side;
-  blend_int* missing = rail_.contact(!side);
+  contact_side const present = *present_side;
+  contact_side const other = opposite(present);
+  blend_int* missing = rail_.contact(other);
 
-  // The contact that the pass met before the missing one.
-  contact_pair pair{rail_.contact(false), rail_.contact(true)};
-  pair[!side] = contact_ahead(missing, side);
-  if (!pair[!side]) return false;
+  contact_pair pair{rail_.contact(entering_side), rail_.contact(leaving_side)};
+  pair[other] = contact_behind(missing, other);
+  if (!pair[other]) return false;
   corner_pair corners = corners_in(rail_.prototype_shell(), pair);
-  contact_corner const earlier = corners[!side];
-  COEDGE* spring = earlier.behind(!side);
-  if (!spring || (consistent_capping() && is_seam_coedge(earlier.ahead(!side)))) return false;
+  contact_corner const earlier = corners[other];
+  COEDGE* spring = earlier.behind(other);
+  if (!spring || (consistent_capping() && is_seam_coedge(earlier.ahead(other)))) return false;
 
   ATT_BL_SEG const* segment = segment_of(spring);
-  blend_int* last_on_face = segment->contact(side ? at_start : at_end);
+  blend_int* last_on_face = segment->contact(end_ahead(other));
   bool const unfit = !earlier.contact->marked() &&
-                     (bl_disjoint(last_on_face, pair[side]->support(), rail_.spine, true) || segment->cross());
-  if (unfit || bl_instructed(last_on_face, obey_insts) || caps_against(last_on_face, !side, transition.options[side]) ||
-      !can_join(corners[side], side, spring)) {
+                     (bl_disjoint(last_on_face, pair[present]->support(), rail_.spine, true) || segment->cross());
+  if (unfit || bl_instructed(last_on_face, obey_insts) ||
+      caps_against(last_on_face, other, transition.options[present]) || !can_join(corners[present], present, spring)) {
     return false;
   }
-  corners[!side] = side ? contact_corner{last_on_face, spring->previous(), spring}
-                        : contact_corner{last_on_face, spring, spring->next()};
+  corners[other] = other == entering_side ? contact_corner{last_on_face, spring->previous(), spring}
+                                          : contact_corner{last_on_face, spring, spring->next()};
   COEDGE* cut = cut_across(corners);
   if (!cut) return false;
 
   if (!consistent_capping() || has_spring_curve(missing)) {
-    COEDGE* second_half = cap_reinstate_endcap(cut, missing, !side);
-    make_incomplete_cross_curve(side ? cut : second_half, transition.mate, transition.options[0], transition.options[1],
-                                transition.face, rail_.blend_surface, rail_.spine, rail_.blend_type);
+    COEDGE* second_half = cap_reinstate_endcap(cut, missing, other == leaving_side);
+    make_incomplete_cross_curve(present == leaving_side ? cut : second_half, transition.mate,
+                                transition.options.entering, transition.options.leaving, transition.face,
+                                rail_.blend_surface, rail_.spine, rail_.blend_type);
   }
   missing->set_marker(blend_int_marker::marked);
   return true;
@@ -146,7 +160,7 @@ COEDGE* blend_joint::cut_across(corner_pair const& corners) const {
     return split_at_blend_ints(from.contact, from.in, from.out, to.contact, to.in, to.out, convex_, split_and_mark);
   }
   corner_pair const found = corners_in(rail_.prototype_shell(), {to.contact, from.contact});
-  return cut_and_discard(found[1], found[0], convex_);
+  return cut_and_discard(found.leaving, found.entering, convex_);
 }
 
 bool bl_instructed(blend_int const* contact, bool obey_insts) {

@@ -19,7 +19,7 @@ struct walk_point {
   double param = 0.0;  // Of the edge.
   QELposition position;
 
-  static walk_point at(blend_int const* contact, bool side) {
+  static walk_point at(blend_int const* contact, contact_side side) {
     walk_point point{.position = contact->point()};
     point.coedge = contact->capping_coed(side, point.param);
     return point;
@@ -28,14 +28,13 @@ struct walk_point {
 };
 
 struct cap_solver : heuristic_searcher {
-  cap_solver(bool with_coedges, walk_point const& first, walk_point const& second)
-      : side(with_coedges), goals{first, second} {}
+  cap_solver(contact_side from, walk_point const& first, walk_point const& second) : side(from), goals{first, second} {}
 
-  bool side;
+  contact_side side;
   std::array<walk_point, 2> goals;
 
-  bool ascends(COEDGE const* coedge) const { return side == (coedge->sense() == FORWARD); }
-  COEDGE const* onward(COEDGE const* coedge) const { return side ? coedge->next() : coedge->previous(); }
+  bool ascends(COEDGE const* coedge) const { return follows_loop(side) == (coedge->sense() == FORWARD); }
+  COEDGE const* onward(COEDGE const* coedge) const { return follows_loop(side) ? coedge->next() : coedge->previous(); }
 };
 
 class cap_solver_state final : public h_s_state {
@@ -87,13 +86,13 @@ class cap_solver_state final : public h_s_state {
   int steps_left_;
 };
 
-// The nearest contact on another support at which a cap of the face starts or, with `side`, ends.
-blend_int* nearest_arrival(FACE const* face, blend_int const* from, bool side) {
+// The nearest contact on another support to which a cap of the face leads, going from that side.
+blend_int* nearest_arrival(FACE const* face, blend_int const* from, contact_side side) {
   blend_int* nearest = nullptr;
   for (COEDGE const* coedge : coedges_of(face)) {
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
     if (!segment || !segment->cap() || segment->lose_flag) continue;
-    blend_int* contact = segment->contact(side ? at_end : at_start);
+    blend_int* contact = segment->contact(end_ahead(side));
     if (contact->support() == from->support() || !contact->boundary()) continue;
     if (!nearest || distance_sq(contact->point(), from->point()) < distance_sq(nearest->point(), from->point())) {
       nearest = contact;
@@ -117,9 +116,10 @@ void heuristic_searcher::search() {
   }
 }
 
-endcap_verdict is_an_endcap(blend_int const* start, blend_int const* candidate, blend_int const* rival, bool side) {
+endcap_verdict is_an_endcap(blend_int const* start, blend_int const* candidate, blend_int const* rival,
+                            contact_side side) {
   walk_point const origin = walk_point::at(start, side);
-  cap_solver solver(side, walk_point::at(candidate, !side), walk_point::at(rival, !side));
+  cap_solver solver(side, walk_point::at(candidate, opposite(side)), walk_point::at(rival, opposite(side)));
   if (!origin.coedge || !solver.goals[0].coedge) return endcap_no;
   solver.add_state(std::make_unique<cap_solver_state>(origin, 0.0, step_budget));
   solver.search();
@@ -128,13 +128,13 @@ endcap_verdict is_an_endcap(blend_int const* start, blend_int const* candidate, 
   return best->point().is(solver.goals[0]) ? endcap_yes : endcap_no;
 }
 
-blend_int* try_for_endcap(COEDGE const* coedge, bool side) {
+blend_int* try_for_endcap(COEDGE const* coedge, contact_side side) {
   ATT_BL_SEG const* segment = find_seg_attrib(coedge);
   if (!is_side_cap(segment)) return nullptr;
-  blend_int const* near = segment->contact(side ? at_start : at_end);
-  blend_int const* far = segment->contact(side ? at_end : at_start);
-  ATT_BL_SEG const* onward = find_seg_attrib(side ? coedge->next() : coedge->previous());
-  if (!far->boundary() && is_side_cap(onward)) far = onward->contact(side ? at_end : at_start);
+  blend_int const* near = segment->contact(end_behind(side));
+  blend_int const* far = segment->contact(end_ahead(side));
+  ATT_BL_SEG const* onward = find_seg_attrib(follows_loop(side) ? coedge->next() : coedge->previous());
+  if (!far->boundary() && is_side_cap(onward)) far = onward->contact(end_ahead(side));
 
   blend_int* candidate = nearest_arrival(coedge->face(), near, side);
   return candidate && is_an_endcap(near, candidate, far, side) == endcap_yes ? candidate : nullptr;

@@ -71,7 +71,7 @@ bool leads_to_end(ATT_BL_SEG const* spring, EDGE const* edge, blend_end end) {
   if (!wing || is_blended(wing)) return false;
 
   blend_end const segment_end = (end == at_start) == (side == left_side) ? at_end : at_start;
-  COEDGE* crossed = spring->contact(segment_end)->capping_coed(segment_end == at_end);
+  COEDGE* crossed = spring->contact(segment_end)->capping_coed(edge_side_of_spring(segment_end));
   if (crossed && segment_end == at_start) crossed = crossed->partner();
   return crossed && bl_edge_incident_on_vertex(end == at_start ? edge->start() : edge->end(), crossed);
 }

@@ -49,15 +49,16 @@ corner_pair corners_in(SHELL const* shell, contact_pair const& pair) {
     std::uint64_t model = 0;
     SHELL const* shell = nullptr;
     contact_pair pair = {};
-    std::array<contact_place, 2> places = {};
+    entering_and_leaving<contact_place> places = {};
   };
   static question last;
   static corner_pair corners;
-  question const asked{ENTITY::latest_stamp(), shell, pair, {place_of(pair[0]), place_of(pair[1])}};
+  question const asked{ENTITY::latest_stamp(), shell, pair, {place_of(pair.entering), place_of(pair.leaving)}};
   if (asked == last) return corners;
   last = {};
-  corners = {{{pair[0]}, {pair[1]}}};
-  find_blend_ints_in_face(pair[0], pair[1], shell, corners[0].in, corners[0].out, corners[1].in, corners[1].out);
+  corners = {{pair.entering}, {pair.leaving}};
+  find_blend_ints_in_face(pair.entering, pair.leaving, shell, corners.entering.in, corners.entering.out,
+                          corners.leaving.in, corners.leaving.out);
   last = asked;
   return corners;
 }

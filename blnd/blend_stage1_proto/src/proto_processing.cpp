@@ -41,18 +41,18 @@ contact_corner across_from(contact_corner const& corner, bool forward) {
 class proto_blend_face_rf : cap_rf {
  public:
   proto_blend_face_rf(FACE* face, contact_pair const& given, cap_rf const& context, proto_face_request const& request)
-      : cap_rf(given[0]->support()->reversed ? context : context.turned_round()),
+      : cap_rf(given.entering->support()->reversed ? context : context.turned_round()),
         face_(face),
         body_(face->shell()->lump()->body()),
         given_(given),
-        supports_{given[0]->support(), given[1]->support()},
+        supports_{given.entering->support(), given.leaving->support()},
         request_(request) {}
 
   discard_result process() {
-    match_blend_ints(supports_[0], supports_[1], point_curve);
+    match_blend_ints(supports_.entering, supports_.leaving, point_curve);
     int passes = request_.single_face ? 1 : 2;
     if (!request_.start_definite) {
-      passes = given_[0] == supports_[0]->last_int(supports_[0]->reversed) ? 2 : 3;
+      passes = given_.entering == supports_.entering->last_int(supports_.entering->reversed) ? 2 : 3;
       fix_up(endcap_passes(passes));
     } else if (!request_.end_definite) {
       fix_up({given_, endcap_passes(1).end});
@@ -72,12 +72,12 @@ class proto_blend_face_rf : cap_rf {
     QEL_TRACE_ITEMS(nblend_module_header, 20, "\nEntering process_proto_blend_face for edge\n",
                     shown(bl_debug_blend_edge, edge, 1));
     QEL_TRACE_ITEMS(nblend_module_header, 30, "\nand sequence\n", shown(bl_debug_blend_seq, sequence, 1));
-    QEL_TRACE_ITEMS(nblend_module_header, 20, "\nfwd_wrt_edge: ", fwd_wrt_edge == supports_[0]->reversed ? "Yes" : "No",
-                    "\nstart_definite: ", text(request_.start_definite),
-                    ", end_definite: ", text(request_.end_definite), ", single_face: ", text(request_.single_face),
-                    ", obey_insts: ", text(request_.obey_insts),
-                    "\nStart condition: ", shown(bl_debug_bl_end_cond, request_.start_cond, 1),
-                    "   end condition: ", shown(bl_debug_bl_end_cond, request_.end_cond, 1));
+    QEL_TRACE_ITEMS(
+        nblend_module_header, 20, "\nfwd_wrt_edge: ", fwd_wrt_edge == supports_.entering->reversed ? "Yes" : "No",
+        "\nstart_definite: ", text(request_.start_definite), ", end_definite: ", text(request_.end_definite),
+        ", single_face: ", text(request_.single_face), ", obey_insts: ", text(request_.obey_insts),
+        "\nStart condition: ", shown(bl_debug_bl_end_cond, request_.start_cond, 1),
+        "   end condition: ", shown(bl_debug_bl_end_cond, request_.end_cond, 1));
     debug_body_1(30, "\nBlend body before cross curves or endcaps added:\n");
     trace_pair(30, "\nGiven blend_ints:\n", given_);
   }
@@ -95,7 +95,7 @@ class proto_blend_face_rf : cap_rf {
     }
     if (passes >= 3) {
       contact_pair const again = do_one_endcap_pass(body_, pair, *this, known_or_given(ends.start));
-      for (bool const side : {entering_side, leaving_side}) {
+      for (contact_side const side : both_contact_sides) {
         if (again[side]) ends.end[side] = again[side];
       }
     }
@@ -109,14 +109,14 @@ class proto_blend_face_rf : cap_rf {
   // end was found, it must not be cut off from where it was asked for.
   contact_pair known_or_given(contact_pair const& ends) const {
     if (edge) return ends;
-    return {ends[0] ? ends[0] : given_[0], ends[1] ? ends[1] : given_[1]};
+    return {ends.entering ? ends.entering : given_.entering, ends.leaving ? ends.leaving : given_.leaving};
   }
 
   void cross_curve_passes(int passes) {
     contact_pair pair = given_;
     cap_rf context = *this;
     for (int pass = 0; pass < passes; ++pass) {
-      bool const towards_end = supports_[pass % 2]->reversed;
+      bool const towards_end = (pass % 2 == 0 ? supports_.entering : supports_.leaving)->reversed;
       do_one_cross_curve_pass(body_, pair, context, request_, towards_end ? request_.end_cond : request_.start_cond);
       pair = swapped(pair);
       context = context.turned_round();
@@ -126,28 +126,28 @@ class proto_blend_face_rf : cap_rf {
   void fix_up(face_ends ends) {
     bool const start_mitred = request_.start_cond == bl_end_mitred;
     bool const end_mitred = request_.end_cond == bl_end_mitred;
-    if (periodic_blend(supports_[0])) {
+    if (periodic_blend(supports_.entering)) {
       if (start_mitred && end_mitred && rings_mitred_with_themselves_find_their_far_parts())
         estimate_remote_regions(ends);
       mark_remote_regions(ends);
-      make_periodic_mitre_endcaps(face_, convex, supports_[0], supports_[1], start_mitred, end_mitred);
+      make_periodic_mitre_endcaps(face_, convex, supports_.entering, supports_.leaving, start_mitred, end_mitred);
     } else {
       complete_open_ends(ends);
     }
     final_ghastly_mitre_hacks(face_, point_curve, convex, start_mitred, end_mitred);
-    match_blend_ints(supports_[0], supports_[1], point_curve);
+    match_blend_ints(supports_.entering, supports_.leaving, point_curve);
     tidy_endcaps(body_, convex);
     debug_body_1(30, "\nAfter adding endcaps, body is:\n");
   }
 
   void complete_open_ends(face_ends& ends) {
     auto& [start, end] = ends;
-    complete_end_cap(start[0], start[1]);
-    complete_end_cap(end[1], end[0]);
-    if (start[0] && end[0] && !start[1] && !end[1]) {
-      cut_and_discard(corner_in(face_, start[0]), corner_in(face_, end[0]), convex);
-    } else if (start[1] && end[1] && !start[0] && !end[0]) {
-      cut_and_discard(corner_in(face_, end[1]), corner_in(face_, start[1]), convex);
+    complete_end_cap(start.entering, start.leaving);
+    complete_end_cap(end.leaving, end.entering);
+    if (start.entering && end.entering && !start.leaving && !end.leaving) {
+      cut_and_discard(corner_in(face_, start.entering), corner_in(face_, end.entering), convex);
+    } else if (start.leaving && end.leaving && !start.entering && !end.entering) {
+      cut_and_discard(corner_in(face_, end.leaving), corner_in(face_, start.leaving), convex);
     }
   }
 
@@ -166,18 +166,19 @@ class proto_blend_face_rf : cap_rf {
 
   void estimate_remote_regions(face_ends& ends) const {
     auto& [start, end] = ends;
-    if (!face_->loop() || !face_->loop()->next() || (start[0] && end[0]) || (start[1] && end[1])) return;
-    for (bool const side : {entering_side, leaving_side}) {
+    if (!face_->loop() || !face_->loop()->next() || (start.entering && end.entering) || (start.leaving && end.leaving))
+      return;
+    for (contact_side const side : both_contact_sides) {
       if (supports_[side]->point_curve->cur()) estimate_remote_region(supports_[side], start[side], end[side]);
     }
   }
 
   void mark_remote_regions(face_ends const& ends) const {
     auto const& [start, end] = ends;
-    for (bool const side : {entering_side, leaving_side}) {
+    for (contact_side const side : both_contact_sides) {
       if (!start[side] || !end[side]) continue;
-      if (!start[!side]) mark_remote_coedges(start[side], end[side], face_, !side);
-      if (!end[!side]) mark_remote_coedges(end[side], start[side], face_, side);
+      if (!start[opposite(side)]) mark_remote_coedges(start[side], end[side], face_, side == entering_side);
+      if (!end[opposite(side)]) mark_remote_coedges(end[side], start[side], face_, side == leaving_side);
     }
   }
 
@@ -186,14 +187,14 @@ class proto_blend_face_rf : cap_rf {
   }
 
   static void trace_pair(unsigned level, char const* title, contact_pair const& pair) {
-    QEL_TRACE_ITEMS(nblend_module_header, level, title, shown(bl_debug_blend_int, pair[0], 1),
-                    shown(bl_debug_blend_int, pair[1], 1));
+    QEL_TRACE_ITEMS(nblend_module_header, level, title, shown(bl_debug_blend_int, pair.entering, 1),
+                    shown(bl_debug_blend_int, pair.leaving, 1));
   }
 
   FACE* face_;
   BODY* body_;
   contact_pair given_;
-  std::array<support_entity*, 2> supports_;
+  entering_and_leaving<support_entity*> supports_;
   proto_face_request const& request_;
 };
 
@@ -249,7 +250,7 @@ bool mark_remote_coedges(blend_int* from, blend_int* to, FACE* face, bool forwar
     if (corner.in && !corner.out) cap_split_coedge(corner.in, contact->point());
   }
 
-  for (COEDGE const* coedge : ring_from(corner_in(face, from).ahead(forward), forward)) {
+  for (COEDGE const* coedge : ring_from(corner_in(face, from).ahead(forward ? leaving_side : entering_side), forward)) {
     ATT_BL_SEG* segment = find_seg_attrib(coedge);
     if (!segment) return false;
     segment->remote = true;

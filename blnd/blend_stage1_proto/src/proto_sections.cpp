@@ -26,9 +26,9 @@ double place_along(FACE const* face, support_entity const* support) {
   return d3_large_value;
 }
 
-intercept section_end(blend_int* contact, bool side, COEDGE* behind, bool use_partners) {
+intercept section_end(blend_int* contact, blend_end end, COEDGE* behind, bool use_partners) {
   intercept result;
-  contact->make_intercept(result, side ? at_start : at_end, {.use_partner = use_partners, .use_shadow = true});
+  contact->make_intercept(result, end, {.use_partner = use_partners, .use_shadow = true});
   if (behind && is_TVERTEX(behind->start())) result.tolerance = behind->start()->get_tolerance();
   if (behind && use_partners) result.sheet_coed = behind;
   return result;
@@ -108,8 +108,8 @@ std::unique_ptr<segend> segend_from_atts(ATT_BL_SEG const* first, ATT_BL_SEG con
     from_right = pointy ? from_left : back_coedge(at_start ? coedge->next() : coedge->previous()->previous());
   }
 
-  intercept const left_end = section_end(left, at_start, from_left, use_partners);
-  intercept const right_end = section_end(right, !at_start, from_right, use_partners);
+  intercept const left_end = section_end(left, end_from_flag(at_start), from_left, use_partners);
+  intercept const right_end = section_end(right, end_from_flag(!at_start), from_right, use_partners);
   VERTEX* vertex = !blended_edge ? nullptr : at_start ? blended_edge->start() : blended_edge->end();
   auto section = std::make_unique<segend>(left->param(), spine, reference, direction, left_end, right_end,
                                           cross_curve.get(), blended_edge, vertex);

@@ -46,7 +46,7 @@ namespace {
 // An edge shorter than this fraction of its curve's period does not go right round.
 constexpr double open_edge_fraction = 0.9;
 
-bool complete(contact_pair const& pair) { return pair[0] && pair[1]; }
+bool complete(contact_pair const& pair) { return pair.entering && pair.leaving; }
 
 bool is_well_before(blend_int const* first, blend_int const* second) {
   return first->param() < second->param() && !same_point(first->point(), second->point());
@@ -182,8 +182,11 @@ class proto_segmenter {
     }
     for (proto_end* end : {&start_, &end_}) {
       locate_section(*end);
-      if (!complete(end->contacts) || !std::ranges::all_of(end->contacts, is_clear_of_boundary)) return {};
-      if (same_point(end->contacts[0]->point(), end->contacts[1]->point())) return {};
+      if (!complete(end->contacts) || !is_clear_of_boundary(end->contacts.entering) ||
+          !is_clear_of_boundary(end->contacts.leaving)) {
+        return {};
+      }
+      if (same_point(end->contacts.entering->point(), end->contacts.leaving->point())) return {};
     }
     auto const [left_start, right_start] = start_.contacts;
     auto const [right_end, left_end] = end_.contacts;
@@ -198,8 +201,8 @@ class proto_segmenter {
       locate_section(end_);
     }
     if (complete(start_.contacts) && complete(end_.contacts) &&
-        same_point(start_.contacts[0]->point(), end_.contacts[1]->point()) &&
-        same_point(start_.contacts[1]->point(), end_.contacts[0]->point())) {
+        same_point(start_.contacts.entering->point(), end_.contacts.leaving->point()) &&
+        same_point(start_.contacts.leaving->point(), end_.contacts.entering->point())) {
       att_->set_accept_zero_face_attr(true);
       return false;
     }
@@ -221,12 +224,12 @@ class proto_segmenter {
     QELposition const second = end.section->side_pos(second_side(end.which), end.which);
     auto const search = [&](bool match_second) {
       return find_blend_int_pair(first, support(first_side(end.which)), second, support(second_side(end.which)),
-                                 spine_.get(), end.contacts[0], end.contacts[1], match_second, false);
+                                 spine_.get(), end.contacts.entering, end.contacts.leaving, match_second, false);
     };
     // The section of a vertex blend may be oblique.
     end.found_apart = end.condition == bl_end_vertex_blend;
-    if (search(!end.found_apart) && same_point(end.contacts[0]->point(), first) &&
-        same_point(end.contacts[1]->point(), second)) {
+    if (search(!end.found_apart) && same_point(end.contacts.entering->point(), first) &&
+        same_point(end.contacts.leaving->point(), second)) {
       return;
     }
     end.found_apart = true;
@@ -236,14 +239,15 @@ class proto_segmenter {
   void cut_at_section(proto_end& end) {
     if (!complete(end.contacts) || end.section->tolerant()) return;
     COEDGE* opposite = nullptr;
-    if (COEDGE* cut = ends_are_cut_
-                          ? coedge_between(end.contacts[0], end.contacts[1])
-                          : find_split_and_discard(face_, end.contacts[0], end.contacts[1], convex_, opposite)) {
+    if (COEDGE* cut = ends_are_cut_ ? coedge_between(end.contacts.entering, end.contacts.leaving)
+                                    : find_split_and_discard(face_, end.contacts.entering, end.contacts.leaving,
+                                                             convex_, opposite)) {
       disconnect_face_atts(cut);
       make_cross_curve(cut, opposite, surface_, spine_.get(), blend_type_);
     }
     if (end.found_apart) {
-      end.contacts[1] = find_matching_blend_int(end.contacts[0], support(second_side(end.which)), spine_.get());
+      end.contacts.leaving =
+          find_matching_blend_int(end.contacts.entering, support(second_side(end.which)), spine_.get());
     }
   }
 

@@ -204,7 +204,8 @@ class open_cross_curve {
 
   // Rolling over that edge would only repeat the other blend of the mitre.
   bool lands_on_other_blend(blend_end end, FACE const* beyond, FACE const* far) const {
-    COEDGE const* crossed = rolls_onto<EDGE>(end) ? segment_->contact(end)->capping_coed(end == at_start) : nullptr;
+    COEDGE const* crossed =
+        rolls_onto<EDGE>(end) ? segment_->contact(end)->capping_coed(edge_side_of_cross(end)) : nullptr;
     if (!crossed) return false;
     if (!crossed->partner()) return true;
     return crossed->partner()->face() == beyond &&

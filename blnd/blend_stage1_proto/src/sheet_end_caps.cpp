@@ -31,7 +31,7 @@ boundary_place place_at_end(COEDGE const* side_cap, blend_end end, bool search) 
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
     if (!segment || !segment->cap()) break;
     boundary_place place{segment->contact(end)};
-    place.coedge = place.contact->sequence_coed(end == at_start, place.t);
+    place.coedge = place.contact->sequence_coed(edge_side_of_cross(end), place.t);
     if (place.coedge || !search) return place;
   }
   return {};
@@ -136,11 +136,11 @@ bool goes_the_long_way(COEDGE const* side_cap, boundary_place const& start, boun
 
 }  // namespace
 
-bool check_sheet_endcap(COEDGE* side_cap, bool side) {
+bool check_sheet_endcap(COEDGE* side_cap, contact_side side) {
   if (!is_side_cap(find_seg_attrib(side_cap)) || side_cap->next() == side_cap) return false;
-  boundary_place const start = place_at_end(side_cap, at_start, !side);
+  boundary_place const start = place_at_end(side_cap, at_start, side == entering_side);
   if (!start.coedge || start.coedge->partner() || is_hole_loop(start.coedge->loop())) return false;
-  boundary_place const end = place_at_end(side_cap, at_end, side);
+  boundary_place const end = place_at_end(side_cap, at_end, side == leaving_side);
   if (!end.coedge) return false;
 
   blend_int const* next = next_boundary_contact(start);

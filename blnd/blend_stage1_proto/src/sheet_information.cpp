@@ -149,7 +149,7 @@ bool record_crossed_edges(VERTEX* vertex, face_face_int const& crossing, COEDGE*
   if (!crossing.entering) return false;
   auto const runs_along_coedge = [&](bool entering) {
     if (crossed_edges_are_recorded_even_along_a_spring() || crossing.tang == tang_cross) return false;
-    return (entering == (crossing.tang == tang_with) ? crossing.before : crossing.after) == cont_on;
+    return (entering ? crossing.along_entering() : crossing.along_leaving()) == cont_on;
   };
   bool recorded = false;
   for (bool entering : {true, false}) {

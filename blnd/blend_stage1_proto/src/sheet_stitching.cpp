@@ -140,8 +140,8 @@ bool sections_differ(ATT_BL_SEG const* joining, ATT_BL_SEG const* staying) {
 void snap_along_body_edge(ATT_BL_SEG const* joining, ATT_BL_SEG const* staying) {
   for (blend_end end : {at_start, at_end}) {
     double own_t = 0.0, other_t = 0.0;
-    COEDGE const* own = staying->contact(end)->sequence_coed(end == at_end, own_t);
-    COEDGE const* other = joining->contact(opposite(end))->sequence_coed(end == at_start, other_t);
+    COEDGE const* own = staying->contact(end)->sequence_coed(edge_side_of_spring(end), own_t);
+    COEDGE const* other = joining->contact(opposite(end))->sequence_coed(edge_side_of_spring(opposite(end)), other_t);
     if (!own || !other || own->edge() != other->edge()) continue;
     if (end == at_end ? -other_t >= own_t : other_t >= -own_t) continue;
     VERTEX* vertex = end == at_end ? staying->coedge()->end() : staying->coedge()->start();

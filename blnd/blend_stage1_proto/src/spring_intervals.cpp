@@ -166,32 +166,35 @@ curve_interval interval_walk::interval_without_start(int first) {
   return {true, projection_};
 }
 
+// The crossings beyond the start, as the spring comes to them. On a closed one that is once round.
+std::vector<int> interval_walk::crossings_ahead() const {
+  std::vector<int> ahead;
+  for (int i = start_ == none ? end_ : start_ + 1; i <= last(); ++i) ahead.push_back(i);
+  for (int i = 0; projection_->periodic() && i < start_; ++i) ahead.push_back(i);
+  return ahead;
+}
+
+bool interval_walk::may_end_at(int i) const {
+  face_face_int const& crossing = crossings_[i];
+  if (!inside(crossing, crossing.before) && !on_throughout(crossing)) return false;
+  if (i == last()) return true;
+  if (crossing.after == cont_on)
+    return !inside(crossing, cont_on) && (i + 1 == last() || crossings_[i + 1].after == cont_out);
+  return crossing.after == cont_out && (wrapped_ || how_.roll_on || in_own_loop(crossing) || breakable(crossing));
+}
+
 curve_interval interval_walk::interval_to_next_end() {
   bool const periodic = projection_->periodic();
-  if (start_ != none) end_ = start_ + 1;
-  for (;; ++end_) {
-    if (end_ > last()) {
-      if (!periodic && start_ == last() && only_enters(crossings_[start_])) break;
-      if (!periodic || start_ == none || wrapped_) {
-        end_ = none;
-        return {false, projection_};
-      }
-      end_ = 0;
-      wrapped_ = true;
-    }
-    if (wrapped_ && end_ == start_) return {false, projection_};
-
-    face_face_int const& crossing = crossings_[end_];
-    if (!periodic && end_ == last() && only_enters(crossing)) break;
-    bool const may_end =
-        end_ == last() ||
-        (crossing.after == cont_on && !inside(crossing, cont_on) &&
-         (end_ + 1 == last() || crossings_[end_ + 1].after == cont_out)) ||
-        (crossing.after == cont_out && (wrapped_ || how_.roll_on || in_own_loop(crossing) || breakable(crossing)));
-    if (may_end && (inside(crossing, crossing.before) || on_throughout(crossing))) return bounded_interval();
+  bool const ends_inside = !periodic && only_enters(crossings_.back());
+  for (int const i : crossings_ahead()) {
+    if (ends_inside && i == last()) break;
+    end_ = i;
+    wrapped_ = i < start_;
+    if (may_end_at(i)) return bounded_interval();
   }
-  end_ = none;
-  if (start_ == none) return {false, projection_};
+  wrapped_ = periodic;
+  end_ = periodic ? start_ : none;
+  if (!ends_inside || start_ == none) return {false, projection_};
   return curve_interval::starting_at(crossings_[start_].param, projection_);
 }
 

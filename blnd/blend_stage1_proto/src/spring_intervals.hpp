@@ -55,6 +55,8 @@ class interval_walk {
   curve_interval interval_at_lone_crossing();
   bool find_start();
   curve_interval interval_without_start(int first);
+  std::vector<int> crossings_ahead() const;
+  bool may_end_at(int i) const;
   curve_interval interval_to_next_end();
   curve_interval bounded_interval() const;
 

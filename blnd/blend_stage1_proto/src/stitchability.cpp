@@ -28,7 +28,7 @@ constexpr double exactly_smooth = -1.0;
 bool smooth_at_or_midway(EDGE* edge, double t) { return bl_edge_param_smooth(edge, t) || bl_edge_mid_smooth(edge); }
 
 // Whether the blend can leave its support at `from` for that of `to`.
-bool can_roll(blend_int const* from, bool from_side, blend_int const* to, bool to_side) {
+bool can_roll(blend_int const* from, contact_side from_side, blend_int const* to, contact_side to_side) {
   double t = 0.0;
   COEDGE const* crossed = from->boundary() ? from->capping_coed(from_side, t) : nullptr;
   if (!crossed) return true;
@@ -70,24 +70,23 @@ bool near_tangent_at(ATT_BL_SEG const* segment, blend_end end) {
   blend_int_face* contact = as_face_contact(segment->contact(end));
   if (!contact || !near_tangency_shows_at_each_contact()) return rolls_only_onto_smooth_edge(options);
   QELposition const& centre = segment->cross_spine_pos();
-  return contact->smooth(end == at_start, res_near_tangent.value(), 0.0, centre) &&
-         !contact->smooth(end == at_start, exactly_smooth, 0.0, centre);
+  return contact->smooth(edge_side_of_cross(end), res_near_tangent.value(), 0.0, centre) &&
+         !contact->smooth(edge_side_of_cross(end), exactly_smooth, 0.0, centre);
 }
 
 }  // namespace
 
-bool stitchable_ends(blend_int const* p, bool p_side, blend_int const* q, bool q_side) {
+bool stitchable_ends(blend_int const* p, contact_side p_side, blend_int const* q, contact_side q_side) {
   if (p->support()->entity == q->support()->entity) return true;
   return (p->boundary() || q->boundary()) && can_roll(p, p_side, q, q_side) && can_roll(q, q_side, p, p_side);
 }
 
 bool stitchable_coedges(ATT_BL_SEG const* a, ATT_BL_SEG const* b) {
-  return is_cross_edge(a) && is_cross_edge(b) &&
-         stitchable_ends(a->start(), /*p_side=*/true, b->end(), /*q_side=*/false) &&
-         stitchable_ends(a->end(), /*p_side=*/false, b->start(), /*q_side=*/true);
+  return is_cross_edge(a) && is_cross_edge(b) && stitchable_ends(a->start(), leaving_side, b->end(), entering_side) &&
+         stitchable_ends(a->end(), entering_side, b->start(), leaving_side);
 }
 
-bool face_rollon_pt(blend_int const* contact, bool side, FACE const* face) {
+bool face_rollon_pt(blend_int const* contact, contact_side side, FACE const* face) {
   double t = 0.0;
   COEDGE const* crossed = contact->capping_coed(side, t);
   COEDGE const* beyond = crossed ? crossed->partner() : nullptr;
@@ -110,7 +109,7 @@ bool near_tangent_mates(ATT_BL_SEG const* a, ATT_BL_SEG const* b) {
   double sharpest = 0.0;
   for (ATT_BL_SEG const* segment : {a, b}) {
     for (blend_end end : {at_start, at_end}) {
-      sharpest = std::max(sharpest, std::fabs(segment->contact(end)->pt_cvty(end == at_start).angle()));
+      sharpest = std::max(sharpest, std::fabs(segment->contact(end)->pt_cvty(edge_side_of_cross(end)).angle()));
       if (sharpest > tolerance) return false;
     }
   }

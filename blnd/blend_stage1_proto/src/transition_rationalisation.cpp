@@ -28,7 +28,7 @@ constexpr double min_rollon_cosine = 0.34 - 1e-6;  // so that exactly 0.34 will 
 
 // One of the two contacts, with what the decision needs to know of it.
 struct pair_member : contact_corner {
-  pair_member(contact_corner const& corner, bool side)
+  pair_member(contact_corner const& corner, contact_side side)
       : contact_corner(corner),
         real(local_passage(contact, side).is_change_point()),
         remains(in_or_on(global_passage(contact, leaving_side).behind)),
@@ -60,14 +60,14 @@ decision cross_curve(char const* reason, cross_transition const& transition) {
   return transition;
 }
 
-cross_transition taking(bl_ent_list* option, bool side) {
+cross_transition taking(bl_ent_list* option, contact_side side) {
   cross_transition transition;
   transition.options[side] = option;
   return transition;
 }
 
 bool at_smooth_edge(blend_int const* contact) {
-  return contact->boundary() && std::ranges::any_of(std::array{leaving_side, entering_side}, [&](bool side) {
+  return contact->boundary() && std::ranges::any_of(both_contact_sides, [&](contact_side side) {
            double t = 0.0;
            COEDGE const* coedge = contact->capping_coed(side, t);
            return coedge && bl_edge_param_smooth(coedge->edge(), t);
@@ -79,7 +79,7 @@ class transition_table : cap_rf {
   transition_table(corner_pair const& corners, cap_rf const& context, surface const& blend_surface, BODY const* sheet,
                    bl_end_condition end, blend_how how)
       : cap_rf(context),
-        b_{{{corners[0], entering_side}, {corners[1], leaving_side}}},
+        b_{{corners.entering, entering_side}, {corners.leaving, leaving_side}},
         surface_(blend_surface),
         sheet_(sheet),
         end_(end),
@@ -97,50 +97,53 @@ class transition_table : cap_rf {
     if (decision const rolling = roll_on_by_choice()) return rolling;
     if (decision const rolling = roll_on_in_place_of_cap()) return rolling;
 
-    for (bool const side : {entering_side, leaving_side}) {
-      if (b_[side].caps() && !b_[!side].real) return cap_beside_dummy(side);
+    for (contact_side const side : both_contact_sides) {
+      if (b_[side].caps() && !b_[opposite(side)].real) return cap_beside_dummy(side);
     }
-    if (b_[0].caps() && b_[1].caps()) return both_cap();
-    for (bool const side : {entering_side, leaving_side}) {
-      pair_member const& other = b_[!side];
+    if (b_.entering.caps() && b_.leaving.caps()) return both_cap();
+    for (contact_side const side : both_contact_sides) {
+      pair_member const& other = b_[opposite(side)];
       if (b_[side].rolls_on() && ((!other.real && !other.remains) || !other.in)) return roll_on_beside_nothing(side);
     }
-    if (b_[0].options && b_[1].options) return no_cross_curve("[case 6a] one side caps");
+    if (b_.entering.options && b_.leaving.options) return no_cross_curve("[case 6a] one side caps");
     return no_cross_curve("WARNING: this case not yet implemented");
   }
 
  private:
+  template <class Test>
+  bool either(Test test) const {
+    return test(b_.entering) || test(b_.leaving);
+  }
+
   bool at_pointy_end() const {
-    return same_point(b_[0].contact->point(), b_[1].contact->point()) ||
-           (b_[0].in == b_[1].in && b_[0].out == b_[1].out);
+    return same_point(b_.entering.contact->point(), b_.leaving.contact->point()) ||
+           (b_.entering.in == b_.leaving.in && b_.entering.out == b_.leaving.out);
   }
 
   bool at_stopped_cap() const {
-    ATT_BL_SEG const* cap = b_[0].segment_ahead;
-    return b_[0].in == b_[1].out && cap && cap->cap() && cap->stop_kind() == bl_stop_at_angle &&
+    ATT_BL_SEG const* cap = b_.entering.segment_ahead;
+    return b_.entering.in == b_.leaving.out && cap && cap->cap() && cap->stop_kind() == bl_stop_at_angle &&
            cap->stop_angle() > 0.0;
   }
 
   bool at_cross_curve() const {
-    return std::ranges::any_of(b_, [](pair_member const& b) {
-      return b.out && has_spring_curve(b.contact) && is_cross_edge(b.segment_ahead);
-    });
+    return either(
+        [](pair_member const& b) { return b.out && has_spring_curve(b.contact) && is_cross_edge(b.segment_ahead); });
   }
 
   bool at_ordinary_mitre() const {
-    return end_ == bl_end_mitred &&
-           std::ranges::any_of(b_, [](pair_member const& b) { return b.caps() && !b.options->entity; });
+    return end_ == bl_end_mitred && either([](pair_member const& b) { return b.caps() && !b.options->entity; });
   }
 
   COEDGE* mate_on_sheet() const {
-    if (!b_[0].in || !b_[1].in) return nullptr;
+    if (!b_.entering.in || !b_.leaving.in) return nullptr;
     for (FACE const* face : faces_of(sheet_)) {
       if (find_expblend_attrib(face)) continue;
       for (COEDGE const* back : coedges_of(face)) {
         COEDGE* mate = back->partner();
         if (mate && mate->partner() == back && runs_across(find_seg_attrib(mate)) &&
-            same_point(mate->start()->position(), b_[0].contact->point()) &&
-            same_point(mate->end()->position(), b_[1].contact->point())) {
+            same_point(mate->start()->position(), b_.entering.contact->point()) &&
+            same_point(mate->end()->position(), b_.leaving.contact->point())) {
           return mate;
         }
       }
@@ -160,21 +163,23 @@ class transition_table : cap_rf {
   }
 
   // The coedges of the body that the two springs cross, if both have partners.
-  std::optional<std::array<COEDGE*, 2>> crossed_coedges() const {
-    std::array const crossed{b_[0].contact->sequence_coed(entering_side), b_[1].contact->sequence_coed(leaving_side)};
-    if (!crossed[0] || !crossed[1] || !crossed[0]->partner() || !crossed[1]->partner()) return std::nullopt;
+  std::optional<entering_and_leaving<COEDGE*>> crossed_coedges() const {
+    entering_and_leaving<COEDGE*> const crossed{b_.entering.contact->sequence_coed(entering_side),
+                                                b_.leaving.contact->sequence_coed(leaving_side)};
+    auto const has_partner = [](COEDGE const* coedge) { return coedge && coedge->partner(); };
+    if (!has_partner(crossed.entering) || !has_partner(crossed.leaving)) return std::nullopt;
     return crossed;
   }
 
   // Both springs run into one face of the blend's own radius, one across a smooth edge and one across a sharp one.
   FACE* coincident_face() const {
     auto const crossed = crossed_coedges();
-    if (!crossed || (*crossed)[0]->partner()->loop() != (*crossed)[1]->partner()->loop()) return nullptr;
-    FACE* face = (*crossed)[0]->partner()->face();
+    if (!crossed || crossed->entering->partner()->loop() != crossed->leaving->partner()->loop()) return nullptr;
+    FACE* face = crossed->entering->partner()->face();
     if (!has_blend_radius(face)) return nullptr;
-    for (bool const side : {leaving_side, entering_side}) {
+    for (contact_side const side : {leaving_side, entering_side}) {
       COEDGE const* sharp = (*crossed)[side];
-      COEDGE const* tangent = (*crossed)[!side];
+      COEDGE const* tangent = (*crossed)[opposite(side)];
       if (b_[side].real && smooth(tangent) && !smooth(sharp) && univex(sharp) &&
           (smooth_edge_to_an_equal_round_may_be_of_either_kind() || univex(tangent))) {
         return face;
@@ -185,7 +190,7 @@ class transition_table : cap_rf {
 
   // The contacts lie at the two ends of a smooth edge, beyond which is a face of the blend's own radius.
   FACE* face_beyond_seam() const {
-    auto const crossed = b_[0].real && b_[1].real ? crossed_coedges() : std::nullopt;
+    auto const crossed = b_.entering.real && b_.leaving.real ? crossed_coedges() : std::nullopt;
     if (!crossed) return nullptr;
     auto const [first, second] = *crossed;
     COEDGE const* before = first->partner()->previous();
@@ -194,81 +199,83 @@ class transition_table : cap_rf {
                          : first == after   ? first->partner()
                          : second == before ? second->partner()
                                             : nullptr;
-    bool const found = seam && same_point(b_[1].contact->point(), second->start()->position()) &&
-                       same_point(b_[0].contact->point(), first->end()->position()) && has_blend_radius(seam->face()) &&
-                       smooth(seam) && !univex(seam);
+    bool const found = seam && same_point(b_.leaving.contact->point(), second->start()->position()) &&
+                       same_point(b_.entering.contact->point(), first->end()->position()) &&
+                       has_blend_radius(seam->face()) && smooth(seam) && !univex(seam);
     return found ? seam->face() : nullptr;
   }
 
   decision roll_on_by_choice() const {
-    for (bool const side : {entering_side, leaving_side}) {
-      if (b_[side].rolls_on() && b_[!side].carries_on() && b_[!side].in) {
+    for (contact_side const side : both_contact_sides) {
+      if (b_[side].rolls_on() && b_[opposite(side)].carries_on() && b_[opposite(side)].in) {
         return cross_curve("[case 1] one side rolls on", taking(b_[side].options, side));
       }
     }
     auto const idle = [](pair_member const& b) { return !b.options && b.remains && b.in; };
     auto const at_scar = [&](pair_member const& b) { return trans_scar_int(b.contact, edge, sense_mismatch()); };
-    if (std::ranges::all_of(b_, idle) && std::ranges::any_of(b_, at_scar)) return cross_curve("[case scar]", {});
-    if (!b_[0].rolls_on() || !b_[1].rolls_on()) return std::nullopt;
-    return cross_curve("[case 2] both sides roll on", {.options = {b_[0].options, b_[1].options}});
+    if (idle(b_.entering) && idle(b_.leaving) && either(at_scar)) return cross_curve("[case scar]", {});
+    if (!b_.entering.rolls_on() || !b_.leaving.rolls_on()) return std::nullopt;
+    return cross_curve("[case 2] both sides roll on", {.options = {b_.entering.options, b_.leaving.options}});
   }
 
   decision roll_on_in_place_of_cap() const {
-    for (bool const side : {entering_side, leaving_side}) {
+    for (contact_side const side : both_contact_sides) {
       if (must_roll_on_to_close(side)) {
         return cross_curve("[case 2.5] the other side rolls on ahead", taking(b_[side].options->next, side));
       }
     }
-    for (bool const side : {entering_side, leaving_side}) {
-      if (b_[!side].carries_on() && (!springs_roll_along_edges_only_beside_a_face() || b_[!side].on_face()) &&
-          asked_to_roll(side) && can_roll_along_edges(side)) {
-        return cross_curve(side ? "[case 2.9a] rolls along edges" : "[case 2.8a] rolls along edges",
+    for (contact_side const side : both_contact_sides) {
+      if (b_[opposite(side)].carries_on() &&
+          (!springs_roll_along_edges_only_beside_a_face() || b_[opposite(side)].on_face()) && asked_to_roll(side) &&
+          can_roll_along_edges(side)) {
+        return cross_curve(side == leaving_side ? "[case 2.9a] rolls along edges" : "[case 2.8a] rolls along edges",
                            taking(edge_rollon(b_[side].options), side));
       }
     }
     return std::nullopt;
   }
 
-  bool asked_to_roll(bool side) const {
+  bool asked_to_roll(contact_side side) const {
     pair_member const& b = b_[side];
     return how_ == bl_how_roll_on && b.segment_ahead && b.segment_behind && b.caps() && edge_rollon(b.options);
   }
 
-  bool can_roll_along_edges(bool side) const {
-    return edges_possible(b_[side].segment_ahead, sequence, point_curve, b_[!side].contact->support());
+  bool can_roll_along_edges(contact_side side) const {
+    return edges_possible(b_[side].segment_ahead, sequence, point_curve, b_[opposite(side)].contact->support());
   }
 
   // This side would rather cap, but is still off its face where the other side next changes.
-  bool must_roll_on_to_close(bool side) const {
+  bool must_roll_on_to_close(contact_side side) const {
     pair_member const& own = b_[side];
-    pair_member const& other = b_[!side];
+    pair_member const& other = b_[opposite(side)];
     ATT_BL_SEG const* other_spring = find_seg_attrib(other.in);
     if (end_ != bl_end_closed || !own.caps() || !own.options->next || own.options->next->is_cap() ||
         !other.carries_on() || !other_spring || !own.out || !own.segment_ahead || !own.segment_ahead->cap()) {
       return false;
     }
 
-    blend_int* next = other_spring->contact(side ? at_start : at_end);
-    bl_ent_list const* onward = global_passage(next, !side).leaves() ? next->transitions(!side) : nullptr;
+    blend_int* next = other_spring->contact(end_ahead(opposite(side)));
+    bl_ent_list const* onward =
+        global_passage(next, opposite(side)).leaves() ? next->transitions(opposite(side)) : nullptr;
     blend_int const* beside = find_matching_blend_int(next, own.contact->support(), point_curve);
     if (!(onward && !onward->is_cap() ? may_follow_rollon(side, *onward) : may_roll_on_alone())) return false;
     if (!beside || global_passage(beside, side).ahead != bl_cont_out) return false;
     if (own.segment_ahead->cross()) return true;
     bool const backward = own.contact->support()->reversed;
-    return side ? beside->between(own.contact, own.segment_ahead->end(), backward)
-                : beside->between(own.segment_ahead->start(), own.contact, backward);
+    return side == leaving_side ? beside->between(own.contact, own.segment_ahead->end(), backward)
+                                : beside->between(own.segment_ahead->start(), own.contact, backward);
   }
 
   bool may_roll_on_alone() const {
     return springs_may_roll_on_alone() && !(edge && !edge->seq->last && edge->prev == edge && edge->next == edge);
   }
 
-  bool may_follow_rollon(bool side, bl_ent_list const& onward) const {
+  bool may_follow_rollon(contact_side side, bl_ent_list const& onward) const {
     pair_member const& own = b_[side];
     blend_edge* found_from = nullptr;
-    if (edge && own.segment_behind) own.segment_behind->seq_coed(side ? at_end : at_start, sequence, found_from);
+    if (edge && own.segment_behind) own.segment_behind->seq_coed(end_ahead(side), sequence, found_from);
     bool const loop_with_sequence = edge && own.contact->support()->reversed == (edge->sense == REVERSED);
-    bool const towards_end = loop_with_sequence == side;
+    bool const towards_end = loop_with_sequence == follows_loop(side);
     bool const face_cap =
         following_on_to_a_face_must_be_asked_for() && own.segment_ahead->cross() && is_FACE(onward.entity);
     bool const consistent = consistent_capping();
@@ -281,46 +288,49 @@ class transition_table : cap_rf {
           !(consistent && edge->neighbour(loop_with_sequence ? at_end : at_start)))
         return false;
     }
-    if (consistent ? at_smooth_edge(own.contact) || !b_[0].on_face() || !b_[1].on_face() : !face_cap) return true;
+    if (consistent ? at_smooth_edge(own.contact) || !b_.entering.on_face() || !b_.leaving.on_face() : !face_cap)
+      return true;
     return how_ == bl_how_roll_on && (!found_from || found_from->neighbour(towards_end ? at_end : at_start) ||
                                       blend_transition_possible(own.options->next, own.contact, min_rollon_cosine));
   }
 
-  decision cap_beside_dummy(bool side) const {
+  decision cap_beside_dummy(contact_side side) const {
     bl_ent_list* option = face_rollon(b_[side].options);
     if (!option || !rolls_on_at_open_end(side, *option)) return no_cross_curve("[case 3] one side caps");
     return cross_curve("[case 3.1] But end is open, and rollon possible", taking(option, side));
   }
 
-  bool rolls_on_at_open_end(bool side, bl_ent_list const& option) const {
-    pair_member const& other = b_[!side];
+  bool rolls_on_at_open_end(contact_side side, bl_ent_list const& option) const {
+    pair_member const& other = b_[opposite(side)];
     if (!open_ends_may_roll_on_to_a_face() || !edge || end_ != bl_end_open || !other.on_face() || !other.remains ||
-        (consistent_capping() && (!b_[0].in || !b_[1].in))) {
+        (consistent_capping() && (!b_.entering.in || !b_.leaving.in))) {
       return false;
     }
     auto const* staying = static_cast<FACE const*>(other.contact->support()->entity);
     auto const* onto = static_cast<FACE const*>(option.entity);
     COEDGE* coedge = edge->edge->coedge();
-    if ((coedge->face() == staying) == side) coedge = coedge->partner();  // The one that leaves this end's vertex.
-    return !faces_have_edge_at_coedge(side ? onto : staying, side ? staying : onto, coedge) &&
+    bool const leaving = side == leaving_side;
+    if ((coedge->face() == staying) == leaving) coedge = coedge->partner();  // The one that leaves this end's vertex.
+    return !faces_have_edge_at_coedge(leaving ? onto : staying, leaving ? staying : onto, coedge) &&
            test_rollon_curvature(b_[side].contact, b_[side].in, onto, option.par.uv, true);
   }
 
   decision both_cap() const {
-    cross_transition const along_edges{.options = {edge_rollon(b_[0].options), edge_rollon(b_[1].options)}};
-    if (asked_to_roll(false) && asked_to_roll(true) && can_roll_along_edges(true) && can_roll_along_edges(false)) {
+    cross_transition const along_edges{.options = {edge_rollon(b_.entering.options), edge_rollon(b_.leaving.options)}};
+    if (asked_to_roll(entering_side) && asked_to_roll(leaving_side) && can_roll_along_edges(leaving_side) &&
+        can_roll_along_edges(entering_side)) {
       return cross_curve("[case 3.5] both sides roll along edges", along_edges);
     }
-    if (!closed_ends_may_roll_along_edges() || (consistent_capping() && (!b_[0].in || !b_[1].in)) ||
-        end_ != bl_end_closed || !along_edges.options[0] || !along_edges.options[1] ||
-        (is_side_cap(b_[0].segment_ahead) && is_side_cap(b_[1].segment_ahead))) {
+    if (!closed_ends_may_roll_along_edges() || (consistent_capping() && (!b_.entering.in || !b_.leaving.in)) ||
+        end_ != bl_end_closed || !along_edges.options.entering || !along_edges.options.leaving ||
+        (is_side_cap(b_.entering.segment_ahead) && is_side_cap(b_.leaving.segment_ahead))) {
       return no_cross_curve("[case 4] both sides cap");
     }
     return cross_curve("[case 4.1] But end is closed, and rollon possible", along_edges);
   }
 
-  decision roll_on_beside_nothing(bool side) const {
-    blend_int const* other = b_[!side].contact;
+  decision roll_on_beside_nothing(contact_side side) const {
+    blend_int const* other = b_[opposite(side)].contact;
     if (!is_FACE(b_[side].options->entity) || has_spring_curve(other) || !other->marked()) {
       return no_cross_curve("[case 5] the other side is off its support");
     }
@@ -328,14 +338,17 @@ class transition_table : cap_rf {
   }
 
   void trace_options() const {
-    for (bool const side : {entering_side, leaving_side}) {
+    for (contact_side const side : both_contact_sides) {
       pair_member const& b = b_[side];
-      QEL_TRACE(nblend_module_header, 30, "\nb%d %s", side, b.real ? "options:\n" : b.remains ? "remains" : "leaves");
+      QEL_TRACE(nblend_module_header, 30, "\nb%d %s", static_cast<int>(side),
+                b.real      ? "options:\n"
+                : b.remains ? "remains"
+                            : "leaves");
       if (b.real && nblend_module_header.at_least(30)) bl_debug_bl_ent_lists(b.options, trace_detail() - 1);
     }
   }
 
-  std::array<pair_member, 2> b_;
+  entering_and_leaving<pair_member> b_;
   surface const& surface_;
   BODY const* sheet_;
   bl_end_condition end_;

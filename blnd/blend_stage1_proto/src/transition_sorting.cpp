@@ -20,7 +20,7 @@ namespace {
 // A run of edges can stand in for a spring if it turns from it by no more than about 70 degrees.
 constexpr double min_run_cosine = 0.34 - 1e-6;  // so that exactly 0.34 will do, wherever the body lies
 
-void put_preferred_first(blend_int* contact, bool side) {
+void put_preferred_first(blend_int* contact, contact_side side) {
   std::vector<bl_ent_list*> others;
   for (bl_ent_list* option = contact->transitions(side); option; option = option->next) {
     if (!option->preferred) others.push_back(option);
@@ -29,8 +29,8 @@ void put_preferred_first(blend_int* contact, bool side) {
 }
 
 // Whether the run of side caps ahead ends at a finished cross edge.
-bool leads_to_cross_edge(COEDGE const* corner, bool side) {
-  std::vector<COEDGE*> ring = ring_from(corner, side);
+bool leads_to_cross_edge(COEDGE const* corner, contact_side side) {
+  std::vector<COEDGE*> ring = ring_from(corner, follows_loop(side));
   ring.pop_back();
   for (COEDGE const* coedge : ring) {
     ATT_BL_SEG const* segment = find_seg_attrib(coedge);
@@ -52,24 +52,24 @@ struct mitred_end {
   blend_int const* contact;      // Of the cap, on the side being sorted.
   blend_int const* far_contact;  // Its other one.
   COEDGE const* seq_coedge;
-  bool side;
+  contact_side side;
 
   bool reaches_mitre(blend_edge const* edge) const {
-    bool const own_sense = side == (seq_coedge->sense() == FORWARD);
+    bool const own_sense = follows_loop(side) == (seq_coedge->sense() == FORWARD);
     return edge && edge->start_cond((edge->sense == REVERSED) == own_sense) == bl_end_mitred;
   }
 
   // The spring leaves across the next edge at a vertex of four, where both pairs of edges form cusps.
   bool at_cusp(surface const& blend_surface, bl_point_curve const* spine) const {
-    COEDGE const* arriving = side ? seq_coedge->partner() : seq_coedge;
+    COEDGE const* arriving = side == leaving_side ? seq_coedge->partner() : seq_coedge;
     if (!partner_of(arriving)) return false;
     COEDGE const* left = arriving->next()->partner();
     COEDGE const* right = arriving->partner()->previous()->partner();
     if (!left || !right || left->next()->partner() != right->previous()) return false;
 
     COEDGE const* crossed = contact->sequence_coed(side);
-    COEDGE const* first = side ? crossed : seq_coedge;
-    COEDGE const* second = side ? seq_coedge : crossed;
+    COEDGE const* first = side == leaving_side ? crossed : seq_coedge;
+    COEDGE const* second = side == leaving_side ? seq_coedge : crossed;
     if (!partner_of(crossed) || first->next() != second) return false;
     double const tolerance = QELresabs / distance(contact->spine_P(blend_surface, spine), contact->point());
     return turns_back(first, second, tolerance) &&
@@ -89,7 +89,7 @@ struct mitred_end {
     }
     COEDGE const* crossed = contact->sequence_coed(side);
     if (!crossed || crossed->face() != seq_coedge->face()) return false;
-    for (COEDGE const* coedge : ring_from(crossed, side)) {
+    for (COEDGE const* coedge : ring_from(crossed, follows_loop(side))) {
       if (coedge == seq_coedge) break;
       if (!(cap_edge_convexity(coedge->edge()) & cvty_tangent)) return false;
     }
@@ -98,15 +98,15 @@ struct mitred_end {
 };
 
 // The spring stands on an edge that it can roll along, and the other has not met anything yet.
-bool rolls_on_own_edge(blend_int const* contact, blend_int const* other, bool side) {
+bool rolls_on_own_edge(blend_int const* contact, blend_int const* other, contact_side side) {
   COEDGE const* coedge = is_FACE(contact->support()->entity) ? nullptr : contact->capping_coed(side);
   bl_ent_list const* option = edge_rollon(contact->transitions(side));
   return coedge && option && option->entity == coedge->edge() && in_or_on(other->before()) &&
-         other->before() == other->after() && other == other->support()->first_int(side);
+         other->before() == other->after() && other == other->support()->first_int(follows_loop(side));
 }
 
 // The mitre itself closes the blend, so its option names no entity.
-void offer_mitre(blend_int* contact, bool side) {
+void offer_mitre(blend_int* contact, contact_side side) {
   bl_ent_list const* cap = bl_ent_list::cap_option(contact->transitions(side));
   if (cap && !cap->entity) return;
   bl_ent_list mitre;
@@ -156,45 +156,74 @@ bool edges_bridge_gap(ATT_BL_SEG const* first, ATT_BL_SEG const* last, blend_seq
   return smooth_run(from, from_t, to, to_t, 0.1 * QELresabs / width);
 }
 
-}  // namespace
+// Where the first cap option belongs among the others.
+enum class cap_place { as_it_is, first, last };
 
-void sort_transitions(blend_int* contact, blend_int* other, COEDGE* corner, bool side, blend_seq const* seq,
-                      bool end_is_known, bool preferred_only, bl_end_condition end, bl_point_curve const* spine,
-                      surface const& blend_surface) {
-  bl_ent_list* const options = contact->transitions(side);
-  if (!options) return;
-  if (preferred_only) return put_preferred_first(contact, side);
+struct wanted_order {
+  cap_place cap = cap_place::as_it_is;
+  bool offers_mitre = false;  // Before that, the mitre itself is offered as a cap.
+};
+
+// The options of one contact, and what lies round it on the proto face.
+struct sorted_contact {
+  blend_int* contact;
+  blend_int* other;
+  COEDGE* corner;
+  contact_side side;
+  blend_seq const* seq;
+
+  bl_ent_list* options() const { return contact->transitions(side); }
+};
+
+wanted_order order_at_corner(sorted_contact const& at, bool end_is_known, bl_end_condition end,
+                             bl_point_curve const* spine, surface const& blend_surface) {
+  auto const [contact, other, corner, side, seq] = at;
   ATT_BL_SEG const* ahead = find_seg_attrib(corner);
-  if (!ahead || !ahead->cap()) return;
+  if (!ahead || !ahead->cap()) return {};
 
-  bl_ent_list* const cap = bl_ent_list::cap_option(options);
   bool const mitre = end == bl_end_mitred && !ahead->spring();
   bool rolls_past_mitre = false;
   bool prefer_cap = false;
   blend_edge* edge = nullptr;
   blend_edge* neighbour = nullptr;
-  ATT_BL_SEG const* behind = find_seg_attrib(side ? corner->previous() : corner->next());
-  if (COEDGE const* seq_coedge = behind ? behind->seq_coed(side ? at_end : at_start, seq, edge, neighbour) : nullptr) {
-    mitred_end const at{ahead->contact(side ? at_start : at_end), ahead->contact(side ? at_end : at_start), seq_coedge,
-                        side};
-    rolls_past_mitre = mitre && at.reaches_mitre(edge) &&
-                       (at.at_cusp(blend_surface, spine) || at.at_seam(blend_surface) ||
-                        (!cap && face_rollon(options) && at.runs_on_smoothly(other)));
+  ATT_BL_SEG const* behind = find_seg_attrib(follows_loop(side) ? corner->previous() : corner->next());
+  if (COEDGE const* seq_coedge = behind ? behind->seq_coed(end_ahead(side), seq, edge, neighbour) : nullptr) {
+    mitred_end const cap{ahead->contact(end_behind(side)), ahead->contact(end_ahead(side)), seq_coedge, side};
+    bool const only_rolls_on = !bl_ent_list::cap_option(at.options()) && face_rollon(at.options());
+    rolls_past_mitre = mitre && cap.reaches_mitre(edge) &&
+                       (cap.at_cusp(blend_surface, spine) || cap.at_seam(blend_surface) ||
+                        (only_rolls_on && cap.runs_on_smoothly(other)));
     if (!end_is_known && end == bl_end_unknown) end = neighbour ? bl_end_closed : bl_end_open;
-    prefer_cap = edge && edge == neighbour && !seq->last && corner->face()->loop()->next() && !face_rollon(options);
+    prefer_cap =
+        edge && edge == neighbour && !seq->last && corner->face()->loop()->next() && !face_rollon(at.options());
   } else {
     prefer_cap = ahead->spring() && !leads_to_cross_edge(corner, side);
   }
 
-  if (mitre) {
-    rolls_past_mitre || rolls_on_own_edge(contact, other, side) ? contact->demote(cap, side)
-                                                                : offer_mitre(contact, side);
-  }
+  bool const passes_mitre = mitre && (rolls_past_mitre || rolls_on_own_edge(contact, other, side));
+  wanted_order wanted{.offers_mitre = mitre && !passes_mitre};
   if (prefer_cap || end == bl_end_open) {
-    contact->promote(bl_ent_list::cap_option(contact->transitions(side)), side);
-  } else if (end == bl_end_closed && !caps_keep_their_rank_where_the_sequence_goes_on()) {
-    contact->demote(cap, side);
+    wanted.cap = cap_place::first;
+  } else if (passes_mitre || (end == bl_end_closed && !caps_keep_their_rank_where_the_sequence_goes_on())) {
+    wanted.cap = cap_place::last;
   }
+  return wanted;
+}
+
+}  // namespace
+
+void sort_transitions(blend_int* contact, blend_int* other, COEDGE* corner, contact_side side, blend_seq const* seq,
+                      bool end_is_known, bool preferred_only, bl_end_condition end, bl_point_curve const* spine,
+                      surface const& blend_surface) {
+  if (!contact->transitions(side)) return;
+  if (preferred_only) return put_preferred_first(contact, side);
+
+  wanted_order const wanted =
+      order_at_corner({contact, other, corner, side, seq}, end_is_known, end, spine, blend_surface);
+  if (wanted.offers_mitre) offer_mitre(contact, side);
+  bl_ent_list* const cap = bl_ent_list::cap_option(contact->transitions(side));
+  if (wanted.cap == cap_place::first) contact->promote(cap, side);
+  if (wanted.cap == cap_place::last) contact->demote(cap, side);
 }
 
 bool edges_possible(ATT_BL_SEG* segment, blend_seq const* seq, bl_point_curve const* spine,

@@ -311,11 +311,11 @@ class find_winged_intercept_rf {
 
     // Any parameter off the wing, beyond the vertex, will do.
     double const beyond = wing_arrives() ? wing_->end_param() + 1.0 : wing_->start_param() - 1.0;
-    contact->set_shadow_capping_coed(wing_, end_of_blend_ == at_start, beyond);
+    contact->set_shadow_capping_coed(wing_, edge_side_of_cross(end_of_blend_), beyond);
     if (!periodic_blend(support_)) return;
     for (bool backward : {false, true}) {
       if (contact != support_->first_int(backward)) continue;
-      support_->last_int(backward)->set_shadow_capping_coed(wing_, end_of_blend_ == at_start, beyond);
+      support_->last_int(backward)->set_shadow_capping_coed(wing_, edge_side_of_cross(end_of_blend_), beyond);
     }
   }
 

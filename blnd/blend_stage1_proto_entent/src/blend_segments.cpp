@@ -251,7 +251,9 @@ blend_seg* bl_segment::find_endcap(blend_seg const* side, bool forward) const {
     best = piece;
     best_contact = contact;
   }
-  return best && is_an_endcap(lead, best_contact, trail, forward) == endcap_yes ? best : nullptr;
+  return best && is_an_endcap(lead, best_contact, trail, forward ? leaving_side : entering_side) == endcap_yes
+             ? best
+             : nullptr;
 }
 
 }  // namespace qel

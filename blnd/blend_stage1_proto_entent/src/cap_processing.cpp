@@ -121,7 +121,7 @@ bool tvx_new_process_cap(ATT_BL_ENT* att, COEDGE* open, bool at_start, ENTITY_LI
   bool const convex = corners[at_start]->convexity() == bl_convex;
   COEDGE* beyond[2] = {};
   for (bool const side : {false, true}) {
-    beyond[side] = corners[side] ? corners[side]->start()->capping_coed(side) : nullptr;
+    beyond[side] = corners[side] ? corners[side]->start()->capping_coed(side ? leaving_side : entering_side) : nullptr;
     if (side == at_start && !beyond[side]) return false;
     beyond[side] = partner_of(beyond[side]);
   }
@@ -159,7 +159,7 @@ struct open_corner {
   COEDGE* beyond = nullptr;  // The coedge of the body at which the spring leaves its support.
   double t = 0.0;
 
-  open_corner(ATT_BL_SEG* at, bool side) : segment(at), contact(at->start()) {
+  open_corner(ATT_BL_SEG* at, contact_side side) : segment(at), contact(at->start()) {
     beyond = contact->capping_coed(side, t);
   }
   intercept incpt() const { return intercept(beyond, contact->point(), t, null_unitvec, false); }
@@ -194,7 +194,7 @@ void tvx_process_cap(ATT_BL_ENT* att, COEDGE* open, COEDGE*& first, COEDGE*& las
   ATT_BL_SEG* const end_segment = find_seg_attrib(open->end(), att);
   if (!start_segment || !end_segment || start_segment->convexity() != end_segment->convexity())
     tvx_sys_error(TVX_CAP_COMPLEX);
-  open_corner const start(start_segment, true), end(end_segment, false);
+  open_corner const start(start_segment, leaving_side), end(end_segment, entering_side);
   bool const across = start.contact->support() != end.contact->support();
   if (!start.beyond || !end.beyond) {
     if (!across) tvx_sys_error(TVX_SIDECAP_COMPLEX);
@@ -238,7 +238,7 @@ void tvx_process_cap(ATT_BL_ENT* att, COEDGE* open, COEDGE*& first, COEDGE*& las
   move_contact(end, last->end(), find_seg_attrib(after), at_end);
 }
 
-FACE* tvx_find_next_interior_support_at_end(blend_int* contact, bool side, bl_ent_list const* option) {
+FACE* tvx_find_next_interior_support_at_end(blend_int* contact, contact_side side, bl_ent_list const* option) {
   if (option && is_FACE(option->entity)) return static_cast<FACE*>(option->entity);
   if (auto const* edge = option ? entity_cast<EDGE>(option->entity) : nullptr) {
     double const t = option->par.t();

@@ -207,7 +207,7 @@ struct spring_stop {
     ATT_BL_SEG const* const segment = find_seg_attrib(neighbour);
     blend_int const* const contact = segment ? segment->contact(end) : nullptr;
     if (!contact) return;
-    coedge = contact->capping_coed(end == at_end);
+    coedge = contact->capping_coed(edge_side_of_spring(end));
     if (coedge) return;
     coedge = contact->shadow_capping_coed();
     beside_it = coedge && !point_on_edge(coedge->edge(), contact->point());

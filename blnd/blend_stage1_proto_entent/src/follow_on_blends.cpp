@@ -67,8 +67,8 @@ class neighbour_search {
   neighbour_search(ATT_BL_SEG const* segment, ATT_BL_ENT_ENT const* old, section_sides const& sides)
       : edge_(old->parent_seq()->seq_edge), end_(segment->support() == old->support_chain() ? at_start : at_end) {
     for (int const i : {0, 1}) {
-      faces_[i] =
-          tvx_find_next_interior_support_at_end(sides[i].contact, sides[i].segment_end == at_start, sides[i].option);
+      faces_[i] = tvx_find_next_interior_support_at_end(sides[i].contact, edge_side_of_cross(sides[i].segment_end),
+                                                        sides[i].option);
     }
   }
 

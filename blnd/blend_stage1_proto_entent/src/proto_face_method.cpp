@@ -119,7 +119,7 @@ bool ATT_BL_ENT_ENT::process_proto_face(FACE* proto) {
   info.end_cond = runs_on ? earmark()->end_condition : bl_end_closed;
 
   COEDGE* opposite = nullptr;
-  if (COEDGE* cut = find_split_and_discard(proto, info.start[0], info.start[1], convex(), opposite)) {
+  if (COEDGE* cut = find_split_and_discard(proto, info.start.entering, info.start.leaving, convex(), opposite)) {
     disconnect_face_atts(cut);
     make_cross_curve(cut, opposite, *info.blend_surface, spine, info.blend_type);
   }

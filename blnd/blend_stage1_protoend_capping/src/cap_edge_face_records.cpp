@@ -82,9 +82,9 @@ containment cap_get_cont(face_face_int const* crossing, cap_travel_side side, ca
   return (side == cap_behind) != (direction == cap_backward) ? crossing->before : crossing->after;
 }
 
-bool cap_follows_entering(face_face_int const& crossing, cap_travel_side side, cap_direction direction) {
+coedge_place cap_followed(face_face_int const& crossing, cap_travel_side side, cap_direction direction) {
   bool const before_point = (side == cap_behind) == (direction == cap_forward);
-  return before_point == (crossing.tang == tang_with);
+  return before_point ? crossing.beside_before() : crossing.beside_after();
 }
 
 std::vector<COEDGE*> coedges_round(face_face_int const& crossing) {

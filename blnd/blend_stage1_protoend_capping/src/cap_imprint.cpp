@@ -123,7 +123,7 @@ void leave_shadows(COEDGE* coedge, blend_end end, bool convex) {
     if (!segment) continue;
     support_entity* const support = segment->contact(start ? at_end : at_start)->support();
     if (blend_int* contact = find_blend_int_at_pos(crossing->int_point, support, false))
-      contact->set_shadow_capping_coed(coedge, support->reversed == start,
+      contact->set_shadow_capping_coed(coedge, support->reversed == start ? leaving_side : entering_side,
                                        start ? coedge->start_param() : coedge->end_param());
   }
 }

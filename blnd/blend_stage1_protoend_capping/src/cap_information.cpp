@@ -13,7 +13,7 @@ namespace {
 COEDGE* coincident_beside(face_face_int const* crossing, bool after) {
   if (!crossing || crossing->tang == tang_cross) return nullptr;
   if ((after ? crossing->after : crossing->before) != cont_on) return nullptr;
-  return (crossing->tang == tang_with) == after ? crossing->leaving : crossing->entering;
+  return (after ? crossing->beside_after() : crossing->beside_before()).coedge;
 }
 
 char const* yes_or_no(bool value) { return value ? "Yes" : "No"; }

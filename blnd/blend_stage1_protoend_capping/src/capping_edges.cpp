@@ -66,7 +66,7 @@ class curve_journey {
       }
       if (!before || !follows_boundary_between(*before, *crossing)) continue;
       face_face_list made =
-          crossing_along(cap_followed_coedge(*before, cap_ahead, cap_forward), before->tang, position_, t_);
+          crossing_along(cap_followed(*before, cap_ahead, cap_forward).coedge, before->tang, position_, t_);
       if (!made) {
         ambiguous = true;
         continue;
@@ -103,7 +103,7 @@ class curve_journey {
     face_face_int* const beyond = std::exchange(list.end, nullptr);
     if ((forward() ? beyond->before : beyond->after) != cont_on) return;
     face_face_list made =
-        crossing_along(cap_followed_coedge(*beyond, cap_behind, direction_), beyond->tang, end.int_point, end.param);
+        crossing_along(cap_followed(*beyond, cap_behind, direction_).coedge, beyond->tang, end.int_point, end.param);
     list.end = made.get();
     if (made)
       insert_records(direction_ == cap_backward ? beyond->next : link_to(beyond, list.headers), std::move(made));

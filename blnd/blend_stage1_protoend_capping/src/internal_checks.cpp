@@ -149,14 +149,22 @@ face_face_list crossing_at_start_of(COEDGE* coedge, double t) {
 
 }  // namespace
 
+// A cap may run along an edge of the body as long as it stays between the faces beside it. Cut across the edge:
+//
+//                 cap
+//                /
+//     near face o        turn:  round the edge, from the near face to the cap
+//                \       wedge: the same way, from the near face to the far one
+//                 far face
+//
+// A cap that turns further than the wedge would lie behind the far face. Where it is tangent to one of the two, their
+// curvatures decide.
 bool cap_check_cvxty_violation(face_face_int const* crossing, bool start_record, FACE const* cap_face,
                                surf_surf_int const* line, cap_direction direction, bool cap_face_first, blend_end end,
                                bool convex) {
   cap_travel_side const side = start_record ? cap_ahead : cap_behind;
   if (!cap_cont_is(crossing, side, direction, cont_on)) return false;
-  bool const entering = cap_follows_entering(*crossing, side, direction);
-  COEDGE const* const followed = entering ? crossing->entering : crossing->leaving;
-  double const edge_param = entering ? crossing->entering_param : crossing->leaving_param;
+  auto const [followed, edge_param] = cap_followed(*crossing, side, direction);
   if (!followed || !followed->partner()) return false;
 
   bool const with_travel = (crossing->tang == tang_with) == (direction == cap_forward);

@@ -245,7 +245,7 @@ class internal_step {
   bool follows_wrong_kind_of_edge() const {
     if (ahead_is(start(own_of_second), cont_on)) {
       int const bits =
-          cap_edge_convexity(cap_followed_coedge(*start(own_of_second), cap_ahead, chosen_.direction)->edge());
+          cap_edge_convexity(cap_followed(*start(own_of_second), cap_ahead, chosen_.direction).coedge->edge());
       if (!(bits & cvty_tangent) && ((bits & cvty_convex) != 0) == info_.convex) return true;
     }
     auto const violates = [&](face_face_int const* crossing, blend_end edge_end) {

@@ -34,7 +34,7 @@ bool declined_between_sheets(ATTRIB_FFBLEND* blend) {
 bool runs_into_another_blend(COEDGE const* open, blend_end end) {
   ATT_BL_SEG const* segment = find_seg_attrib(open);
   blend_int const* contact = segment ? segment->contact(end) : nullptr;
-  COEDGE const* const crossed = contact ? contact->capping_coed(end == at_start) : nullptr;
+  COEDGE const* const crossed = contact ? contact->capping_coed(edge_side_of_cross(end)) : nullptr;
   if (!crossed) return false;
 
   bool const backwards = (end == at_start) != contact->support()->reversed;

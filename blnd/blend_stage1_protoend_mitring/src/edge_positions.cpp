@@ -1,5 +1,7 @@
 #include "blnd/blend_stage1_protoend_mitring/src/edge_positions.hpp"
 
+#include <optional>
+
 #include "blnd/blend_stage1_proto/remote_intervals.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_curves.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/coedge_surface_intersection.hpp"
@@ -57,11 +59,42 @@ std::unique_ptr<curve> reparametrised(curve const& path, QELinterval const& rang
   return result;
 }
 
+// Where the two supports on one side of a mitre meet in an edge, one spring comes to it nearer the vertex:
+//
+//                     o vertex
+//                     |
+//     nearer          |
+//     spring --- P -- N
+//                 \   |
+//          capping \  | lateral edge
+//             edge  \ |
+//                    \|
+//                     F --- further spring
+//                     |
+//
+// The cross curve of the mitre ends at P, where the nearer spring meets the further blend. If the lateral edge has the
+// blends' convexity, the spring is cut back from its corner N to P; otherwise it goes on beyond N.
 class lateral_edge_end {
  public:
   lateral_edge_end(mitre_site const& site, mitre_side& side) : site_(site), side_(side), univex_(side.same_cvxty) {}
 
   bool find() {
+    bool const found = find_end();
+    // Each sheet's capping face has its corner where the other one has its own.
+    if (corners_) {
+      nearer().cap_pos = corners_->further;
+      further().cap_pos = corners_->nearer;
+    }
+    return found;
+  }
+
+ private:
+  struct corner_positions {
+    QELposition nearer;
+    QELposition further;
+  };
+
+  bool find_end() {
     QEL_TRACE(blend1_module_header, 30, "\nFinding intersection of spring curves with intervening edge.");
     side_.tol = QELresabs;
     find_lateral_edge();
@@ -85,7 +118,6 @@ class lateral_edge_end {
     return false;
   }
 
- private:
   intercept const& intercept_of(mitre_role role) const { return site_.intercept_of(role, side_); }
   mitre_flank& nearer() const { return side_.flanks[side_.nearer]; }
   mitre_flank& further() const { return side_.flanks[opposite(side_.nearer)]; }
@@ -96,9 +128,6 @@ class lateral_edge_end {
   double lateral_curve_param(mitre_role role) const {
     return lateral_->edge()->sense() == REVERSED ? -intercept_of(role).edge_par : intercept_of(role).edge_par;
   }
-  // The further sheet holds the nearer one's corner as that of its capping face, and the other way round.
-  QELposition& nearer_corner() const { return further().cap_pos; }
-  QELposition const& further_corner() const { return nearer().cap_pos; }
   // Whether the further face's loop runs from its corner to the cross curve.
   bool capping_leaves_corner() const { return nearer().corner_end == at_start; }
 
@@ -160,26 +189,25 @@ class lateral_edge_end {
     QELposition foot;
     lateral_curve().point_perp(side_.pos, foot);
     if (distance(foot, side_.pos) > std::max(QELresabs, lateral_->get_tolerance())) return false;
-    nearer().cap_pos = further().cap_pos = side_.pos;
+    corners_ = {side_.pos, side_.pos};
     return true;
   }
 
   // ---- The end of the cross curve
 
   bool cross_further_blend() {
-    nearer().cap_pos = further().corner()->position();
-    further().cap_pos = nearer().corner()->position();
-    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nClosest outer position set to ", nearer_corner(),
-                    "\nFurthest outer position set to ", further_corner(),
+    corners_ = {nearer().corner()->position(), further().corner()->position()};
+    QEL_TRACE_ITEMS(blend1_module_header, 30, "\nClosest outer position set to ", corners_->nearer,
+                    "\nFurthest outer position set to ", corners_->further,
                     "\nIntersecting spring curve of closest blend face with furthest blend face.");
     if (springs_run_on_past_tolerant_edges() && is_TEDGE(lateral_->edge())) univex_ = false;
 
     COEDGE const* spring = nearer().spring;
     coedge_stretch const wanted = univex_ ? coedge_stretch::on_coedge : stretch_beyond(spring, nearer().corner_end);
-    crossing_ = int_from_coedge_sur(spring, &further_surface(), wanted, nearer_corner());
+    crossing_ = int_from_coedge_sur(spring, &further_surface(), wanted, corners_->nearer);
     if (!crossing_) return false;
     side_.pos = crossing_->int_point;
-    return side_.pos != further_corner();
+    return side_.pos != corners_->further;
   }
 
   bool end_between_tolerant_corners() {
@@ -188,7 +216,7 @@ class lateral_edge_end {
       QELinterval const band(crossing_->low_param, crossing_->high_param);
       QELposition foot;
       double const t = nearer().spring->oriented_curve()->point_perp(
-          interpolate(0.5, nearer_corner(), further_corner()), foot, NULL_REF, band.mid_pt());
+          interpolate(0.5, corners_->nearer, corners_->further), foot, NULL_REF, band.mid_pt());
       if (band >> t) side_.pos = foot;
     }
     for (mitre_flank const& flank : side_.flanks) {
@@ -196,7 +224,7 @@ class lateral_edge_end {
       if (!same_point(side_.pos, corner->position(), corner->get_tolerance() + QELresmch)) return false;
     }
     QEL_TRACE_ITEMS(blend1_module_header, 30, "\nFound intersection at position ", side_.pos);
-    nearer().cap_pos = further().cap_pos = side_.pos;
+    corners_ = {side_.pos, side_.pos};
     return true;
   }
 
@@ -236,13 +264,14 @@ class lateral_edge_end {
 
     if (foot == side_.pos) return lateral_contact::exact;
     if (!same_point(foot, side_.pos, tol)) return lateral_contact::clear;
-    nearer_corner() = foot;
+    corners_->nearer = foot;
     return lateral_contact::within_tolerance;
   }
 
   // Limits a curve that runs with the further face's loop to the capping edge.
   QELinterval limit_to_capping_edge(curve& path) const {
-    double const at_corner = path.param(further_corner()), at_mitre = path.param(univex_ ? side_.pos : nearer_corner());
+    double const at_corner = path.param(corners_->further),
+                 at_mitre = path.param(univex_ ? side_.pos : corners_->nearer);
     return capping_leaves_corner() ? limit_between(path, at_corner, at_mitre)
                                    : limit_between(path, at_mitre, at_corner);
   }
@@ -294,8 +323,8 @@ class lateral_edge_end {
     if (found || !is_spline(support.get())) return found;
 
     QEL_TRACE(blend1_module_header, 30, "\nFailed to find intersection. Extending support face and re-intersecting.");
-    double const reach = 2.0 * distance(further_corner(), side_.pos);
-    auto const extended = blend_new_extend_spline(as<spline>(*support), further_corner(), reach);
+    double const reach = 2.0 * distance(corners_->further, side_.pos);
+    auto const extended = blend_new_extend_spline(as<spline>(*support), corners_->further, reach);
     found = extended ? capping_on(*extended) : nullptr;
     if (!found) return nullptr;
 
@@ -307,8 +336,8 @@ class lateral_edge_end {
     bool const blurred = blurred_crossings_are_sought_along_the_spring() && crossing_->fuzzy;
     double from_param = 0.0, to_param = 0.0;
     if (!side_caps_end_on_the_spring() && !blurred) {
-      QELposition const& from = capping_leaves_corner() ? further_corner() : side_.pos;
-      QELposition const& to = capping_leaves_corner() ? side_.pos : further_corner();
+      QELposition const& from = capping_leaves_corner() ? corners_->further : side_.pos;
+      QELposition const& to = capping_leaves_corner() ? side_.pos : corners_->further;
       surf_surf_list found = cur_from_sur_sur_thru_pnt(&further_surface(), &support, from, to, side_.pos,
                                                        site_.body_box, from_param, to_param);
       side_.move_corner = found != nullptr;
@@ -316,7 +345,7 @@ class lateral_edge_end {
     }
     double spring_param = 0.0;
     surf_surf_list found = bl_mitre_find_sidecap_curve(&further_surface(), &support, further().spring, nearer().spring,
-                                                       further_corner(), site_.body_box, blurred, side_.pos,
+                                                       corners_->further, site_.body_box, blurred, side_.pos,
                                                        spring_param, from_param, to_param, sidecap_tolerance());
     if (!found) return nullptr;
     side_.move_corner = nearer().spring->param_range() >> spring_param;
@@ -360,6 +389,7 @@ class lateral_edge_end {
   COEDGE* on_support_[2] = {};
   bool on_coedges_ = false;
   bool tolerant_corners_ = false;
+  std::optional<corner_positions> corners_;
   curve_surf_list crossing_;  // Of the nearer spring with the further blend.
 };
 

@@ -59,7 +59,7 @@ bool bl_mitre_cap_info::do_cap() const {
   ATT_BL_SEG const* const other = other_delayed_cap(coedges, coedge);
   if (!other) return false;
   blend_end const from = other->start()->boundary() ? at_start : at_end;
-  COEDGE const* const crossed = other->contact(from)->capping_coed(from == at_start);
+  COEDGE const* const crossed = other->contact(from)->capping_coed(edge_side_of_cross(from));
   return crossed && crossed->partner() && cap_from(other->coedge(), from, crossed->partner(), convex, region);
 }
 

@@ -167,9 +167,9 @@ class face_end_builder {
     ATT_BL_SEG const* segment = side_caps_are_recorded_where_the_blend_would_be_capped()
                                     ? find_seg_attrib(end_.old_cross_coedge->partner())
                                     : nullptr;
-    if (COEDGE* capping =
-            segment ? segment->contact(side == left_side ? at_end : at_start)->capping_coed(side == right_side)
-                    : nullptr)
+    if (COEDGE* capping = segment ? segment->contact(side == left_side ? at_end : at_start)
+                                        ->capping_coed(side == left_side ? entering_side : leaving_side)
+                                  : nullptr)
       return capping;
     return side == left_side ? end_.left.edge_coedge->next() : end_.right.edge_coedge->previous();
   }

@@ -74,7 +74,7 @@ bool make_mitre(VERTEX* vertex, ENTITY_LIST const& atts, ENTITY_LIST& del_list, 
 bool make_delayed_cap(COEDGE* coedge) {
   ATT_BL_SEG const* segment = find_seg_attrib(coedge);
   blend_end const end = segment->start()->boundary() ? at_start : at_end;
-  COEDGE const* capping = segment->contact(end)->capping_coed(end == at_start);
+  COEDGE const* capping = segment->contact(end)->capping_coed(edge_side_of_cross(end));
   if (!capping) return false;
   bool const convex = find_expblend_attrib(coedge->face())->cvxty() == bl_ed_convex;
   return bl_mitre_cap_info(coedge, end, capping->partner(), convex).do_cap();

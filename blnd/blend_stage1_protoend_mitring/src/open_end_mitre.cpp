@@ -49,7 +49,8 @@ void start_cap_on_other_end(mitre_open_end const& end, blend_side side, mitre_op
   COEDGE const* const other_open = other.find_open_coedge(side == left_side);
   if (!segment || !other_open) return;
   blend_int* const contact = segment->contact(end_from_flag(at_start));
-  contact->set_shadow_capping_coed(other_open->partner(), segment_kinds::on_left(contact), 0.0);
+  contact->set_shadow_capping_coed(other_open->partner(),
+                                   segment_kinds::on_left(contact) ? leaving_side : entering_side, 0.0);
 }
 
 // Also settles on which sides caps are wanted.

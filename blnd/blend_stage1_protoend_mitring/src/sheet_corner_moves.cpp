@@ -196,7 +196,7 @@ class corner_mover {
     for (auto steps = contact->support()->contacts().size(); boundary && !boundary->boundary(); --steps) {
       boundary = steps > 0 ? boundary->next_int((end_ == at_start) == left) : nullptr;
     }
-    COEDGE const* capping = boundary ? boundary->capping_coed(end_ == at_end) : nullptr;
+    COEDGE const* capping = boundary ? boundary->capping_coed(edge_side_of_spring(end_)) : nullptr;
     if (!capping || !capping->edge() || !section_.blend_edge) fail();
 
     if (!mitres_delay_side_caps()) {

@@ -66,6 +66,9 @@ struct contact_pair {
   blend_side side;
 
   bool on_one_support() const { return own->support()->entity == other->support()->entity; }
+  // On which side of each the blended edge lies.
+  contact_side own_edge_side() const { return side == left_side ? entering_side : leaving_side; }
+  contact_side other_edge_side() const { return opposite(own_edge_side()); }
 };
 
 // Gives the coedge the cubic whose end tangents are those of its edge.
@@ -152,7 +155,7 @@ class tolerant_joint {
   }
 
   bool close_enough(contact_pair const& pair) const {
-    if (pair.on_one_support() || !pair.own->capping_coed(pair.side == right_side)) return true;
+    if (pair.on_one_support() || !pair.own->capping_coed(pair.own_edge_side())) return true;
     double tol =
         std::max(radius_mismatch * std::min(own_.radius_at(pair.own), other_.radius_at(pair.other)), 0.5 * QELresabs);
     if (auto const* vertex = entity_cast<VERTEX>(pair.own->tolerant())) tol = std::max(tol, vertex->get_tolerance());
@@ -177,18 +180,18 @@ class tolerant_joint {
   }
 
   static bool on_one_edge(contact_pair const& pair) {
-    COEDGE const *const a = pair.own->sequence_coed(pair.side == right_side), *const b = pair.other->sequence_coed(
-                                                                                  pair.side == left_side);
+    COEDGE const* const a = pair.own->sequence_coed(pair.own_edge_side());
+    COEDGE const* const b = pair.other->sequence_coed(pair.other_edge_side());
     return a && b && a->edge() == b->edge();
   }
 
   static bool nearly_tangent(contact_pair const& pair) {
-    if (pair.own->sequence_coed(pair.side == right_side)->edge()->get_convexity() == edge_cvty_tangent) {
+    if (pair.own->sequence_coed(pair.own_edge_side())->edge()->get_convexity() == edge_cvty_tangent) {
       QEL_TRACE(nblend_module_header, 30, "\nMarked as tangent");
       return true;
     }
-    double const a = pair.own->pt_cvty(pair.side == right_side).angle(),
-                 b = pair.other->pt_cvty(pair.side == left_side).angle();
+    double const a = pair.own->pt_cvty(pair.own_edge_side()).angle(),
+                 b = pair.other->pt_cvty(pair.other_edge_side()).angle();
     QEL_TRACE(nblend_module_header, 30, "\nAngles: %.14g and %.14g  (tol: %.14g)", a, b, res_near_tangent.value());
     return std::max(std::fabs(a), std::fabs(b)) <= 2.0 * res_near_tangent.value();
   }

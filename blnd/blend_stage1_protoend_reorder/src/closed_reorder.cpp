@@ -27,13 +27,15 @@ LOOP const* loop_beyond(COEDGE const* coedge) {
 
 // Both neighbours must end on the small round, or else rest on one face.
 bool neighbours_agree(closed_reorder const& blend, blend_side which_side) {
-  blend_int const* const before = blend.start_seg->contact(which_side == left_side ? at_end : at_start);
-  blend_int const* const after = blend.end_seg->contact(which_side == left_side ? at_start : at_end);
+  blend_end const end_before = which_side == left_side ? at_end : at_start;
+  blend_int const* const before = blend.start_seg->contact(end_before);
+  blend_int const* const after = blend.end_seg->contact(opposite(end_before));
   closed_reorder::side const& side = which_side == left_side ? blend.left : blend.right;
   char const* const name = which_side == left_side ? "left" : "right";
   if (side.reordered) {
-    LOOP const* const loop = loop_beyond(before->sequence_coed(which_side == right_side));
-    if (loop && loop == loop_beyond(after->sequence_coed(which_side == left_side)) && loop->face() == side.face)
+    LOOP const* const loop = loop_beyond(before->sequence_coed(edge_side_of_cross(end_before)));
+    if (loop && loop == loop_beyond(after->sequence_coed(edge_side_of_cross(opposite(end_before)))) &&
+        loop->face() == side.face)
       return true;
     QEL_TRACE(nblend_module_header, 30, "Problem with intercepts on %s side - returning\n", name);
   } else {

@@ -45,7 +45,7 @@ section_pair sections_of_side(closed_reorder const& blend, blend_side side) {
 COEDGE* boundary_with_round(closed_reorder const& blend, segend const& outer, blend_side side) {
   bool const on_start_face = outer.left_intercept.face() == blend.start_face;
   blend_end const end = on_start_face == (side == right_side) ? at_end : at_start;
-  return (on_start_face ? blend.end_seg : blend.start_seg)->contact(end)->sequence_coed(end == at_start);
+  return (on_start_face ? blend.end_seg : blend.start_seg)->contact(end)->sequence_coed(edge_side_of_cross(end));
 }
 
 bool make_outer_piece(closed_reorder& blend, planned_piece const& plan, blend_side side) {

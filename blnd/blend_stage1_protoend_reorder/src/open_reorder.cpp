@@ -40,14 +40,19 @@ class open_reorder_builder {
   }
 
  private:
+  // The end of the neighbour's cross edge that lies on that side.
+  blend_end end_of_neighbour(blend_side side) const {
+    return (side == left_side) == (blend_.end == at_end) ? at_start : at_end;
+  }
+
   bool survey() {
     for (blend_side which_side : {left_side, right_side}) {
       open_reorder::side& side = blend_.sides[which_side];
       side.face = att_->side_face((which_side == left_side) != edge_->sense ? left_side : right_side);
       side.radius = reorder_radius(side.face);
       if (side.radius == 0.0) return give_up("Zero blend radii");
-      side.contact = blend_.neighbour->contact((which_side == left_side) != (blend_.end == at_end) ? at_end : at_start);
-      side.boundary = side.contact->sequence_coed((which_side == left_side) == (blend_.end == at_end));
+      side.contact = blend_.neighbour->contact(end_of_neighbour(which_side));
+      side.boundary = side.contact->sequence_coed(edge_side_of_cross(end_of_neighbour(which_side)));
       if (!side.boundary || !side.boundary->partner() || side.boundary->partner()->face() != side.face) {
         return give_up("Intercepted faces do not agree");
       }
@@ -108,12 +113,13 @@ class open_reorder_builder {
         std::fabs(blend_.on(left_side).radius) <= std::fabs(blend_.on(right_side).radius) ? left_side : right_side;
     open_reorder::side const& small = blend_.on(small_side);
     double t = 0.0;
-    COEDGE const* const boundary = small.contact->sequence_coed((small_side == left_side) == (blend_.end == at_end), t);
+    blend_end const neighbour_end = end_of_neighbour(small_side);
+    COEDGE const* const boundary = small.contact->sequence_coed(edge_side_of_cross(neighbour_end), t);
     QELunit_vector const along = coedge_param_dir(boundary, t);
     QELvector const lead = ball_centre(small.face, small.contact->point(), small.radius) -
                            ball_centre(small.face, blend_.third->start()->position(), small.radius);
     bool const far = lead.len() > QELresabs;
-    bool const ahead = !far || dot(lead, (small_side == left_side) == (blend_.end == at_end) ? -along : along) > 0.0;
+    bool const ahead = !far || dot(lead, neighbour_end == at_start ? -along : along) > 0.0;
 
     if (!make_pieces(small_side, far, ahead)) return false;
     if (far) stitch_pieces();

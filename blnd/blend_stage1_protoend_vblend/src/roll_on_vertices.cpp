@@ -174,7 +174,14 @@ class two_blend_vertex {
     mate->update_spine_info(end.blend->convex(), end.coedge->sense() == FORWARD, nullptr);
   }
 
-  // With one mate at a vertex of three edges, the other edge blend may be able to reach that mate by itself.
+  // With one mate at a vertex of three edges, the other edge blend may be able to reach that mate by itself: where the
+  // mate ends on the edge beyond the third one, or where the third edge and the second have one convexity.
+  //
+  //          ------- o ------- crossed by the mate
+  //                  |
+  //                  | third
+  //      first ----- o ----- second
+  //
   bool set_aside() const {
     if (!start_mate_ == !end_mate_ || num_edges_at_vertex(vertex_) != 3) return false;
     segend const& mate = start_mate_ ? *start_mate_ : *end_mate_;

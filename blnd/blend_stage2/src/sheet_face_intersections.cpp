@@ -138,8 +138,8 @@ class face_recorder {
   void record_run(COEDGE* coedge, blend_int_face const& contact, bool at_end_of_segment) const {
     face_face_int const& crossing = contact.ffi();
     bool const two_sided = crossing.entering != crossing.leaving || crossing.entering_param != crossing.leaving_param;
-    bool const along_entering = (crossing.tang == tang_with ? crossing.before : crossing.after) == cont_on;
-    bool const along_leaving = (crossing.tang == tang_with ? crossing.after : crossing.before) == cont_on;
+    bool const along_entering = crossing.along_entering() == cont_on;
+    bool const along_leaving = crossing.along_leaving() == cont_on;
     if (!at_end_of_segment && !two_sided && along_entering && along_leaving) return;
     if (along_entering) record_shared_point(coedge, contact, crossing.entering, crossing.entering_param);
     if (along_leaving && (!along_entering || two_sided))

@@ -95,7 +95,7 @@ class corner_recorder {
     face_face_int const& crossing = contact->ffi();
     if (crossing.before != cont_on && crossing.after != cont_on) return nullptr;
     COEDGE const* const along =
-        (crossing.before == cont_on) == (crossing.tang == tang_with) ? crossing.entering : crossing.leaving;
+        (crossing.before == cont_on ? crossing.beside_before() : crossing.beside_after()).coedge;
     if (!along) return std::nullopt;
     return along->edge();
   }

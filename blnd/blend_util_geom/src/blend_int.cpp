@@ -34,7 +34,7 @@ blend_int const* find_beyond(blend_int const* from, bool backward, Test passes) 
 
 blend_int::blend_int(blend_int const& other)
     : support_(other.support_), marker_(other.marker_), shadow_(other.shadow_), section_(other.section_) {
-  for (bool const side : {entering_side, leaving_side}) {
+  for (contact_side const side : both_contact_sides) {
     options_made_[side] = other.options_made_[side];
     convexity_[side] = other.convexity_[side];
     bl_ent_list** link = &options_[side];
@@ -92,7 +92,7 @@ ENTITY* blend_int::tolerant() const {
   return is_TCOEDGE(coedge) ? coedge->edge() : nullptr;
 }
 
-pt_cvty_info blend_int::pt_cvty(bool side) const {
+pt_cvty_info blend_int::pt_cvty(contact_side side) const {
   constexpr double tolerance_inside_face = 0.1;
   if (!convexity_[side]) {
     double t = 0.0;
@@ -104,11 +104,11 @@ pt_cvty_info blend_int::pt_cvty(bool side) const {
   return *convexity_[side];
 }
 
-void blend_int::set_shadow_capping_coed(COEDGE* coedge, bool side, QELparameter t) {
+void blend_int::set_shadow_capping_coed(COEDGE* coedge, contact_side side, QELparameter t) {
   shadow_ = std::make_unique<shadow_coedge const>(coedge, side, t);
 }
 
-COEDGE* blend_int::shadow_capping_coed(opt_ref<bool> side, opt_ref<QELparameter> t) const {
+COEDGE* blend_int::shadow_capping_coed(opt_ref<contact_side> side, opt_ref<QELparameter> t) const {
   shadow_coedge const shadow = shadow_ ? *shadow_ : shadow_coedge();
   side.set(shadow.side);
   t.set(shadow.t);
@@ -147,7 +147,7 @@ opt_ref<QELpar_pos const> blend_int::blend_uv_guess(QELpar_pos& uv) const {
   return uv = companion.eval_position(param());
 }
 
-bl_ent_list* blend_int::make_transitions(bool side, blend_int* other, bool convex, bl_point_curve const* spine,
+bl_ent_list* blend_int::make_transitions(contact_side side, blend_int* other, bool convex, bl_point_curve const* spine,
                                          surface const& blend_surface) {
   if (std::exchange(options_made_[side], true) || (other && same_point(point(), other->point()))) return options_[side];
   std::vector<bl_ent_list> const options = get_transitions(side, other, convex, spine, blend_surface);
@@ -162,13 +162,13 @@ bl_ent_list* blend_int::keep_option(bl_ent_list const& option) {
   return &kept;
 }
 
-bl_ent_list* blend_int::add_transition(bl_ent_list const& option, bool side) {
+bl_ent_list* blend_int::add_transition(bl_ent_list const& option, contact_side side) {
   bl_ent_list* kept = keep_option(option);
   kept->next = options_[side];
   return options_[side] = kept;
 }
 
-bool blend_int::unlink_option(bl_ent_list* option, bool side) {
+bool blend_int::unlink_option(bl_ent_list* option, contact_side side) {
   bl_ent_list** link = &options_[side];
   while (*link && *link != option) link = &(*link)->next;
   if (!*link) return false;
@@ -176,11 +176,11 @@ bool blend_int::unlink_option(bl_ent_list* option, bool side) {
   return true;
 }
 
-void blend_int::promote(bl_ent_list* option, bool side) {
+void blend_int::promote(bl_ent_list* option, contact_side side) {
   if (unlink_option(option, side)) option->next = std::exchange(options_[side], option);
 }
 
-void blend_int::demote(bl_ent_list* option, bool side) {
+void blend_int::demote(bl_ent_list* option, contact_side side) {
   if (unlink_option(option, side)) options_[side] = bl_ent_list::add(options_[side], option);
 }
 

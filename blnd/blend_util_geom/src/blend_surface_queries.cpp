@@ -27,7 +27,7 @@ int capping_univex(COEDGE* coedge, double t, bool convex) {
   return (convex ? excess : -excess) <= QELresnor / QELresabs ? 1 : 0;
 }
 
-bool bl_intercept_univex(blend_int const* contact, bool convex, bool side) {
+bool bl_intercept_univex(blend_int const* contact, bool convex, contact_side side) {
   if (!contact->boundary()) return true;
   COEDGE const* coedge = contact->capping_coed(side);
   if (!coedge) return false;

@@ -144,6 +144,14 @@ arc_end place_end(ellipse const& arc, QELposition const& position, bool starts) 
   return {quadrant, x - quadrant, false};
 }
 
+// Angles are counted in quarter turns, so that the radius rises from `start` to `end`. The law has its apex on an axis:
+//
+//            o  big end on an axis              |  o  big end within a quadrant
+//           /|  end = 1                         | /   0 < end < 1
+//          / |                                  |/
+//     small  |                          small --+-- or small, beyond the axis
+//
+// In the second case the law slants, and has a pole that the small end must not pass.
 std::optional<arc_layout> lay_out_ellipse(ellipse const& arc, arc_end const& first, arc_end const& last,
                                           bool small_first, double small, double big) {
   double const a = arc.major_axis_length(), q = arc.radius_ratio, b = q * a;

@@ -130,6 +130,31 @@ struct chain_run {
   run_end ends[2];
 };
 
+// In the order of the run's own curve.
+struct run_law {
+  edge_chain_curve const& own;
+  radius_fixes fixes;
+  bool bounded = false;  // By the fixes: there are two, one at each end.
+  bool sharp[2] = {};    // The chain has a corner there.
+  std::optional<double> slopes[2] = {};
+
+  curve const& path() const { return own.geometry->equation(); }
+  radius_end_slopes end_slopes() const { return {slopes[0], slopes[1]}; }
+  chain_edge const& end_edge(int end) const { return end == 0 ? own.edges.front() : own.edges.back(); }
+
+  // Both ends of the edge at that end of the run are fixed.
+  bool bounds_edge(int end) const {
+    if (fixes.size() < 2) return false;
+    VERTEX const *const outer = end == 0 ? own.vertices.front() : own.vertices.back(),
+                        *const inner = end == 0 ? own.vertices[1] : own.vertices[own.vertices.size() - 2];
+    return same_point(fix_at(end, 0).position, outer->geometry()->coords()) &&
+           same_point(fix_at(end, 1).position, inner->geometry()->coords());
+  }
+  radius_fix const& fix_at(int end, std::size_t inwards) const {
+    return fixes[end == 0 ? inwards : fixes.size() - 1 - inwards];
+  }
+};
+
 // All positions and radii are in the coordinates of the body.
 class position_rounds {
  public:
@@ -330,7 +355,9 @@ class position_rounds {
     }
   }
 
-  std::unique_ptr<var_rad_functional> law_of_run(chain_run const& run, edge_chain_curve const& own);
+  std::unique_ptr<var_rad_functional> law_of_run(chain_run const& run, edge_chain_curve const& own) const;
+  run_law gather_law(chain_run const& run, edge_chain_curve const& own) const;
+  bs2_curve_ptr radii_along(run_law law) const;
 
   ENTITY_LIST edges_;
   radius_end_slopes slopes_;
@@ -345,29 +372,6 @@ class position_rounds {
 };
 
 // ---- The law of a run
-
-// In the order of the run's own curve.
-struct run_law {
-  edge_chain_curve const& own;
-  radius_fixes fixes;
-  std::optional<double> slopes[2];
-
-  curve const& path() const { return own.geometry->equation(); }
-  radius_end_slopes end_slopes() const { return {slopes[0], slopes[1]}; }
-  chain_edge const& end_edge(int end) const { return end == 0 ? own.edges.front() : own.edges.back(); }
-
-  // Both ends of the edge at that end of the run are fixed.
-  bool bounds_edge(int end) const {
-    if (fixes.size() < 2) return false;
-    VERTEX const *const outer = end == 0 ? own.vertices.front() : own.vertices.back(),
-                        *const inner = end == 0 ? own.vertices[1] : own.vertices[own.vertices.size() - 2];
-    return same_point(fix_at(end, 0).position, outer->geometry()->coords()) &&
-           same_point(fix_at(end, 1).position, inner->geometry()->coords());
-  }
-  radius_fix const& fix_at(int end, std::size_t inwards) const {
-    return fixes[end == 0 ? inwards : fixes.size() - 1 - inwards];
-  }
-};
 
 bool is_elliptical(chain_edge const& link) { return CUR_is_ellipse(link.edge->geometry()->equation()); }
 
@@ -469,14 +473,14 @@ void keep_ends_open(run_law& run) {
   }
 }
 
-std::unique_ptr<var_rad_functional> position_rounds::law_of_run(chain_run const& run, edge_chain_curve const& own) {
-  run_law law{own, fixes_of_run(run), {}};
-  curve const& own_path = law.path();
+// What is given for the run and its ends, in the order of the whole chain.
+run_law position_rounds::gather_law(chain_run const& run, edge_chain_curve const& own) const {
+  run_law law{.own = own, .fixes = fixes_of_run(run), .sharp = {run.ends[0].sharp, run.ends[1].sharp}};
   QELposition const ends[] = {path().eval_position(run.ends[0].param), path().eval_position(run.ends[1].param)};
   auto const is_fixed = [&](int end) {
     return !law.fixes.empty() && same_point((end == 0 ? law.fixes.front() : law.fixes.back()).position, ends[end]);
   };
-  bool const bounded = law.fixes.size() == 2 && is_fixed(0) && is_fixed(1);
+  law.bounded = law.fixes.size() == 2 && is_fixed(0) && is_fixed(1);
 
   bool const whole_chain_ends[] = {run.first == 0, run.last + 1 == chain_.edges.size()};
   std::optional<double> const given[] = {slopes_.start, slopes_.end};
@@ -489,46 +493,60 @@ std::unique_ptr<var_rad_functional> position_rounds::law_of_run(chain_run const&
     QELpar_pos value;
     QELpar_vec slope;
     bs2_curve_eval(t, whole_.get(), value, &slope);
-    double const speed = own_path.eval_deriv_len(own_path.foot_param(ends[end]));
+    double const speed = law.path().eval_deriv_len(law.path().foot_param(ends[end]));
     law.slopes[end] = slope.du * speed / path().eval_deriv_len(t);
     law.fixes.insert(end == 0 ? law.fixes.begin() : law.fixes.end(), {ends[end], value.u});
   }
+  return law;
+}
 
-  QELposition const middle = own.first->mid_pos();
-  bool const against = dot(own_path.point_direction(middle), path().point_direction(middle)) < 0.0;
-  bool sharp[] = {run.ends[0].sharp, run.ends[1].sharp};
-  if (against) {
-    std::ranges::reverse(law.fixes);
-    std::swap(sharp[0], sharp[1]);
-    std::swap(law.slopes[0], law.slopes[1]);
-    for (std::optional<double>& slope : law.slopes) {
-      if (slope) slope = -*slope;
-    }
+void turn_round(run_law& law) {
+  std::ranges::reverse(law.fixes);
+  std::swap(law.sharp[0], law.sharp[1]);
+  std::swap(law.slopes[0], law.slopes[1]);
+  for (std::optional<double>& slope : law.slopes) {
+    if (slope) slope = -*slope;
   }
+}
 
+// By the first of four ways that suits.
+bs2_curve_ptr position_rounds::radii_along(run_law law) const {
+  edge_chain_curve const& own = law.own;
   ENTITY_LIST edges;
   for (chain_edge const& link : own.edges) edges.add(link.edge);
-  bool const added = radii_are_set_between_given_vertices() &&
-                     generate_midnode_fixes(edges, own.vertices.front()->geometry()->coords(),
-                                            own.vertices.back()->geometry()->coords(),
-                                            radii_keep_to_what_their_supports_hold(), law.fixes);
+  bool const at_every_vertex = radii_are_set_between_given_vertices() &&
+                               generate_midnode_fixes(edges, own.vertices.front()->geometry()->coords(),
+                                                      own.vertices.back()->geometry()->coords(),
+                                                      radii_keep_to_what_their_supports_hold(), law.fixes);
+
   bool const single = own.edges.size() == 1;
-  bs2_curve_ptr function;
-  if (single && is_elliptical(own.edges[0]) && bounded &&
-      (!single_arcs_may_have_a_plain_law() || chain_.edges.size() > 1 || law.slopes[0] || law.slopes[1])) {
-    function = along_single_arc(law);
+  bool const bends = !single_arcs_may_have_a_plain_law() || chain_.edges.size() > 1 || law.slopes[0] || law.slopes[1];
+  if (single && is_elliptical(own.edges[0]) && law.bounded && bends) {
+    if (bs2_curve_ptr function = along_single_arc(law)) return function;
   }
-  if (!function && added) function = through_every_vertex(law);
-  if (!function && !added && !single) function = with_falling_ends(law);
-  if (!function && !law.fixes.empty()) {
-    keep_ends_open(law);
-    function = through_fixes(law);
+  if (at_every_vertex) {
+    if (bs2_curve_ptr function = through_every_vertex(law)) return function;
+  } else if (!single) {
+    if (bs2_curve_ptr function = with_falling_ends(law)) return function;
   }
+  if (law.fixes.empty()) return nullptr;
+  keep_ends_open(law);
+  return through_fixes(law);
+}
+
+std::unique_ptr<var_rad_functional> position_rounds::law_of_run(chain_run const& run,
+                                                                edge_chain_curve const& own) const {
+  run_law law = gather_law(run, own);
+  QELposition const middle = own.first->mid_pos();
+  if (dot(law.path().point_direction(middle), path().point_direction(middle)) < 0.0) turn_round(law);
+  bs2_curve_ptr function = radii_along(law);
   if (!function) return nullptr;
 
   // The round goes on into a constant one.
   auto radius = std::make_unique<var_rad_functional>(std::move(function));
-  auto const level = [&](int end) { return law.slopes[end] && std::fabs(*law.slopes[end]) < QELresnor && !sharp[end]; };
+  auto const level = [&](int end) {
+    return law.slopes[end] && std::fabs(*law.slopes[end]) < QELresnor && !law.sharp[end];
+  };
   radius->set_const_extensions(level(0), level(1));
   return radius;
 }
