@@ -5,8 +5,8 @@
 
 #include <vector>
 
+#include "blnd/blend_stage1_graph/biblend_supports.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
-#include "blnd/blend_stage1_protoend_mitring/biblend_supports.hpp"
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 namespace qel {

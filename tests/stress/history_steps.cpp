@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "blnd/blend_util_geom/vertex_chamfer.hpp"
+#include "blnd/blend_api/vertex_chamfer.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/save_restore.hpp"

@@ -2,8 +2,8 @@
 
 #include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_api/edge_operations.hpp"
+#include "blnd/blend_api/flat_on_faces.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "blnd/blend_util_geom/flat_on_faces.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/base/messages/geomhusk.hpp"

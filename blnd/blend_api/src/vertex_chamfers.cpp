@@ -4,10 +4,10 @@
 #include <array>
 
 #include "blnd/blend_api/blend_journal.hpp"
+#include "blnd/blend_api/conical_vertex_chamfer.hpp"
 #include "blnd/blend_api/one_call_blends.hpp"
+#include "blnd/blend_api/vertex_chamfer.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "blnd/blend_util_geom/conical_vertex_chamfer.hpp"
-#include "blnd/blend_util_geom/vertex_chamfer.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "blnd/blend_util_pattern/patterned_blending.hpp"
 #include "kernel/base/messages/api.hpp"

@@ -4,14 +4,14 @@
 #include <array>
 
 #include "blnd/blend_attrib/named_entities.hpp"
-#include "blnd/blend_attrib_entent/earmark.hpp"
-#include "blnd/blend_stage1_geom_var/approx_geometry_output.hpp"
+#include "blnd/blend_stage1_geom/approx_geometry_output.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_stage1_support/support_vertex.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/earmark.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/debug.hpp"

@@ -2,8 +2,8 @@
 
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
-#include "blnd/blend_stage1/geometry_requests.hpp"
 #include "blnd/blend_stage1/open_ends.hpp"
+#include "blnd/blend_stage1_geom/geometry_requests.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "blnd/blend_stage1/end_supports.hpp"
+#include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
-#include "blnd/blend_stage1_proto/intercept_finders.hpp"
+#include "blnd/blend_stage1_proto/end_supports.hpp"
 #include "blnd/blend_stage1_proto/stitchability.hpp"
 #include "blnd/blend_util_geom/section_queries.hpp"
 #include "blnd/blend_util_geom/sections.hpp"

@@ -1,7 +1,6 @@
 // The geometry of a face-face blend, and its chain of segments.
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1/end_mates.hpp"
-#include "blnd/blend_stage1/geometry_requests.hpp"
 #include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_stage1/section_coincidence.hpp"
 #include "blnd/blend_stage1/segment_gaps.hpp"
@@ -9,6 +8,7 @@
 #include "blnd/blend_stage1/src/face_face_run.hpp"
 #include "blnd/blend_stage1/src/remote_deletion.hpp"
 #include "blnd/blend_stage1/src/sphere_check.hpp"
+#include "blnd/blend_stage1_geom/geometry_requests.hpp"
 #include "blnd/blend_stage1_graph/blended_entities.hpp"
 #include "blnd/blend_stage1_graph/graph_attributes.hpp"
 #include "blnd/blend_stage1_proto/proto_segments.hpp"

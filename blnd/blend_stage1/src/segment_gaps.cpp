@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "blnd/blend_attrib/var_blend.hpp"
-#include "blnd/blend_stage1/geometry_requests.hpp"
 #include "blnd/blend_stage1/open_ends.hpp"
 #include "blnd/blend_stage1/section_coincidence.hpp"
+#include "blnd/blend_stage1_geom/geometry_requests.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_proto/proto_segments.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"

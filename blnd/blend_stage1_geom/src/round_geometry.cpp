@@ -1,10 +1,10 @@
 #include "blnd/blend_stage1_geom/src/round_geometry.hpp"
 
+#include "blnd/blend_stage1_geom/approx_geometry_output.hpp"
 #include "blnd/blend_stage1_geom/offset_intersection.hpp"
 #include "blnd/blend_stage1_geom/rolling_ball_geometry.hpp"
 #include "blnd/blend_stage1_geom/src/analytic_rounds.hpp"
 #include "blnd/blend_stage1_geom/src/round_spine.hpp"
-#include "blnd/blend_stage1_geom_var/approx_geometry_output.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "blnd/blend_util_geom/sections.hpp"

@@ -1,10 +1,10 @@
 #include "blnd/blend_stage1_geom_entent/src/ball_supports.hpp"
 
-#include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_stage1_support/support_vertex.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/earmark.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"

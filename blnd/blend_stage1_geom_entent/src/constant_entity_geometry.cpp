@@ -1,11 +1,11 @@
 #include <algorithm>
 
-#include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_stage1_geom_entent/shared_spine.hpp"
 #include "blnd/blend_stage1_geom_entent/src/ball_supports.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/earmark.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "kernel/base/debug_break.hpp"

@@ -4,12 +4,12 @@
 #include <optional>
 
 #include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
-#include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 #include "blnd/blend_stage1_geom_entent/help_position.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_geom/earmark.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/topology.hpp"

@@ -1,13 +1,13 @@
 #include <algorithm>
 #include <cmath>
 
-#include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_stage1_geom_entent/shared_spine.hpp"
 #include "blnd/blend_stage1_geom_entent/src/ball_supports.hpp"
 #include "blnd/blend_stage1_geom_entent/src/centre_surfaces.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_util_error/blend_messages.hpp"
+#include "blnd/blend_util_geom/earmark.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"
 #include "kernel/geometry/pcurve.hpp"

@@ -4,10 +4,10 @@
 #include <cmath>
 #include <numbers>
 
-#include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_stage1_geom_entent/src/ball_supports.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
+#include "blnd/blend_util_geom/earmark.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

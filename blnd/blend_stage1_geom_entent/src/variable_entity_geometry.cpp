@@ -2,12 +2,12 @@
 #include <array>
 #include <cmath>
 
-#include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 #include "blnd/blend_stage1_geom_var/holdline_march.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_geom/earmark.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/messages/blend_surface.hpp"
 #include "kernel/geometry/curve.hpp"

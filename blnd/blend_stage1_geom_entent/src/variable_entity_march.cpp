@@ -3,10 +3,10 @@
 #include <cmath>
 #include <optional>
 
-#include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 #include "blnd/blend_stage1_geom_entent/src/sound_slices.hpp"
 #include "blnd/blend_stage1_geom_var/marching_step.hpp"
+#include "blnd/blend_util_geom/earmark.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"

@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "blnd/blend_attrib/var_blend.hpp"
-#include "blnd/blend_stage1_geom_var/approx_geometry_output.hpp"
+#include "blnd/blend_stage1_geom/approx_geometry_output.hpp"
 #include "blnd/blend_stage1_geom_var/cross_section_relaxation.hpp"
 #include "blnd/blend_stage1_geom_var/slice_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"

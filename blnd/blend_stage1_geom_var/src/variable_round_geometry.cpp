@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "blnd/blend_attrib/var_blend.hpp"
-#include "blnd/blend_stage1_geom_var/approx_geometry_output.hpp"
+#include "blnd/blend_stage1_geom/approx_geometry_output.hpp"
 #include "blnd/blend_stage1_geom_var/end_extension.hpp"
 #include "blnd/blend_stage1_geom_var/envelope_choice.hpp"
 #include "blnd/blend_stage1_geom_var/exact_surfaces.hpp"

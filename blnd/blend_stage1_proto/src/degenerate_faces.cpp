@@ -3,7 +3,7 @@
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/geometry/procedural_surfaces.hpp"

@@ -2,10 +2,10 @@
 
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
+#include "blnd/blend_stage1_imprint/intercept_finders.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
-#include "blnd/blend_stage1_proto/intercept_finders.hpp"
 #include "blnd/blend_stage1_proto/least_length_path.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"

@@ -1,7 +1,7 @@
 #include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
 
 #include "blnd/blend_attrib/info_attributes.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"

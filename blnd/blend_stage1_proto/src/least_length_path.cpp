@@ -1,6 +1,6 @@
 #include "blnd/blend_stage1_proto/least_length_path.hpp"
 
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 

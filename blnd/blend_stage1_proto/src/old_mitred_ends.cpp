@@ -4,9 +4,9 @@
 #include <optional>
 
 #include "blnd/blend_attrib/info_attributes.hpp"
-#include "blnd/blend_stage1_proto/intercept_finders.hpp"
+#include "blnd/blend_stage1_imprint/intercept_finders.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/proto_pass.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
@@ -35,7 +35,13 @@ std::optional<bool> cuts_from_start(ATT_BL_SEG const* cap, blend_int* match, FAC
   return !on_left(end) == (nearest_periodic(start->param(), spine->param_period(), end->param()) > end->param());
 }
 
-// The coedge at whose end the cut is to land: next to the matching contact.
+// The coedge at whose end the cut is to land. The matching contact lies within `in`, or between that and `out`. After a
+// cross edge, a cut from the start lands as one from the end.
+//
+//                   within            before
+//                   spring    cap     spring    cap       cross edge
+//    from start     previous  in      in        previous  in
+//    from end       in        prev.   next      in        in
 COEDGE* landing_beside(contact_corner const& match, blend_end from) {
   COEDGE* in = match.in;
   ATT_BL_SEG const* arriving = segment_of(in);

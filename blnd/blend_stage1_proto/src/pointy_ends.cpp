@@ -1,7 +1,7 @@
 #include "blnd/blend_stage1_proto/src/pointy_ends.hpp"
 
 #include "blnd/blend_attrib/const_round.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "kernel/geometry/surface.hpp"

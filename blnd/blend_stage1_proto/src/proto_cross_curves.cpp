@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
-#include "blnd/blend_stage1_proto/intercept_finders.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/intercept_finders.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
 #include "kernel/blend_surfaces/rb_blend_spl_sur.hpp"

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
-#include "blnd/blend_stage1_proto/intercept_finders.hpp"
+#include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"

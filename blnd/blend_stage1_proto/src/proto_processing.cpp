@@ -1,10 +1,10 @@
 #include "blnd/blend_stage1_proto/proto_processing.hpp"
 
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
+#include "blnd/blend_stage1_imprint/intercept_finders.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
-#include "blnd/blend_stage1_proto/intercept_finders.hpp"
 #include "blnd/blend_stage1_proto/mitre_utilities.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/src/cross_curve_passes.hpp"
 #include "blnd/blend_stage1_proto/src/end_cap_passes.hpp"
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"

@@ -1,9 +1,9 @@
 #include "blnd/blend_stage1_proto/proto_start.hpp"
 
+#include "blnd/blend_stage1_imprint/intercept_finders.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
-#include "blnd/blend_stage1_proto/intercept_finders.hpp"
 #include "blnd/blend_stage1_proto/proto_pass.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/geometry/curve.hpp"

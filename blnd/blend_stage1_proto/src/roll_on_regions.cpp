@@ -2,11 +2,11 @@
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/support_stack.hpp"
-#include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
-#include "blnd/blend_stage1/end_supports.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
+#include "blnd/blend_stage1_proto/end_supports.hpp"
+#include "blnd/blend_util_geom/earmark.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_surface_extension.hpp"
 #include "kernel/geometry/curve.hpp"

@@ -8,7 +8,7 @@
 #include "blnd/blend_attrib/sheet_markers.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
 #include "blnd/blend_stage1_proto/src/sheet_vertices.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"

@@ -4,7 +4,7 @@
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"

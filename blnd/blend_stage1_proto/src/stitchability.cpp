@@ -7,7 +7,7 @@
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
 #include "blnd/blend_stage1_imprint/face_contact.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/transition_options.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"

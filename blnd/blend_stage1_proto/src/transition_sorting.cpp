@@ -1,8 +1,8 @@
 #include "blnd/blend_stage1_proto/src/transition_sorting.hpp"
 
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
-#include "blnd/blend_stage1_proto/intercept_finders.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/intercept_finders.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/src/roll_on_tests.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"

@@ -5,10 +5,10 @@
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib_entent/constant_entity_blend.hpp"
-#include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/earmark.hpp"
 #include "blnd/blend_util_geom/section_queries.hpp"
 #include "blnd/blend_util_geom/sections.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"

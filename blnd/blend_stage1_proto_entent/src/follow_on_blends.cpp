@@ -4,14 +4,14 @@
 #include <array>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_attrib_entent/switched_blends.hpp"
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
-#include "blnd/blend_stage1/end_supports.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
+#include "blnd/blend_stage1_proto/end_supports.hpp"
 #include "blnd/blend_stage1_proto_entent/cap_processing.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/earmark.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
-#include "blnd/blend_stage1_proto/intercept_finders.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_markers.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"

@@ -1,8 +1,8 @@
 #include "blnd/blend_stage1_protoend_capping/src/internal_sheet_run.hpp"
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
-#include "blnd/blend_stage1_proto/intercept_finders.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/intercept_finders.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/sheet_face_splitting.hpp"
 #include "blnd/blend_stage1_proto/sheet_stitching.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"

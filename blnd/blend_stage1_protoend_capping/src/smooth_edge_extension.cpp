@@ -1,7 +1,7 @@
 #include "blnd/blend_stage1_protoend_capping/src/smooth_edge_extension.hpp"
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_edges.hpp"

@@ -2,8 +2,8 @@
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
-#include "blnd/blend_stage1/end_supports.hpp"
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
+#include "blnd/blend_stage1_proto/end_supports.hpp"
 #include "blnd/blend_stage1_protoend_mitring/mitre_surface.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/crossing_cylinders.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/mitre_edge_utilities.hpp"

@@ -4,7 +4,7 @@
 
 #include "blnd/blend_attrib/sheet_markers.hpp"
 #include "blnd/blend_attrib/spring_markers.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/capped_mitre_attributes.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/sheet_corner_moves.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"

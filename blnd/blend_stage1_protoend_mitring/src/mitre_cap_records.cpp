@@ -1,9 +1,9 @@
 #include "blnd/blend_stage1_protoend_mitring/mitre_cap_records.hpp"
 
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
-#include "blnd/blend_stage1_proto_entent/entity_capping_box.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_scorers.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_states.hpp"
+#include "blnd/blend_stage1_protoend_capping/entity_capping_box.hpp"
 #include "blnd/blend_stage1_protoend_capping/intercept_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/open_coedge_capping.hpp"
 #include "blnd/blend_util_geom/blend_int.hpp"

@@ -4,9 +4,9 @@
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/info_attributes.hpp"
-#include "blnd/blend_stage1/end_supports.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
+#include "blnd/blend_stage1_proto/end_supports.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/capped_mitre_attributes.hpp"
 #include "kernel/model/topology.hpp"
 

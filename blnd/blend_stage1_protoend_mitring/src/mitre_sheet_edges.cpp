@@ -1,6 +1,6 @@
 #include "blnd/blend_stage1_protoend_mitring/src/mitre_sheet_edges.hpp"
 
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_curves.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/mitre_face_edges.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/mitre_site.hpp"

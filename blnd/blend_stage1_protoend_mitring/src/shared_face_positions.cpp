@@ -4,7 +4,7 @@
 
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_stage1_geom/point_cur_tests.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_protoend_capping/capping_curves.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/mitre_edge_utilities.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/mitre_site.hpp"

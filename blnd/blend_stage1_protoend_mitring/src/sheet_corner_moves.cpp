@@ -2,8 +2,8 @@
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/sheet_markers.hpp"
-#include "blnd/blend_stage1_proto/intercept_finders.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/intercept_finders.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/sheet_information.hpp"
 #include "blnd/blend_stage1_proto/sheet_stitching.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_topology.hpp"

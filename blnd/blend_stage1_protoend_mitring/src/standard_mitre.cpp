@@ -8,7 +8,7 @@
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/blended_entities.hpp"
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/sheet_joining.hpp"
 #include "blnd/blend_stage1_protoend_mitring/sheet_end_mitre.hpp"
 #include "blnd/blend_stage1_protoend_mitring/src/old_mitre.hpp"

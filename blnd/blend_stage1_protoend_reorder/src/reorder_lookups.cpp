@@ -3,7 +3,7 @@
 #include "blnd/blend_attrib/biblend_info.hpp"
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/trace_items.hpp"
 #include "kernel/model/deletion.hpp"

@@ -1,7 +1,7 @@
 #include "blnd/blend_stage1_protoend_vblend/src/oblique_cross_curve.hpp"
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_stage1_geom_var/approx_geometry_output.hpp"
+#include "blnd/blend_stage1_geom/approx_geometry_output.hpp"
 #include "blnd/blend_stage1_protoend_vblend/src/oblique_sections.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"

@@ -4,12 +4,12 @@
 #include <numbers>
 #include <optional>
 
-#include "blnd/blend_attrib_entent/earmark.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
 #include "blnd/blend_stage1_imprint/change_points.hpp"
 #include "blnd/blend_stage1_imprint/edge_contact.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/earmark.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
-#include "blnd/blend_stage1_proto/intercept_finders.hpp"
+#include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"

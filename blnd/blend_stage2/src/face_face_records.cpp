@@ -8,7 +8,7 @@
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
 #include "blnd/blend_stage2/src/implicit_blend_support.hpp"
 #include "blnd/blend_stage2/src/record_support.hpp"

@@ -8,7 +8,7 @@
 #include "blnd/blend_api/fix_blends.hpp"
 #include "blnd/blend_attrib/radius_functions.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
-#include "blnd/blend_stage1_geom_var/approx_geometry_output.hpp"
+#include "blnd/blend_stage1_geom/approx_geometry_output.hpp"
 #include "blnd/blend_stage1_support/visual_debug.hpp"
 #include "blnd/blend_util_geom/blend_geometry.hpp"
 #include "blnd/blend_util_init/blend_context.hpp"

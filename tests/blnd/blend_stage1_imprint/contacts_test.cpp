@@ -108,20 +108,24 @@ TEST_F(contacts, walks_go_once_round_a_periodic_blend) {
 TEST_F(contacts, the_ball_rolls_on_only_across_a_smooth_edge_and_only_if_it_fits) {
   struct {
     double height, radius;
-    bool leaving, rolls_on;
-  } const cases[] = {{8, 2, false, false}, {8, 2, true, true}, {8, 5, true, true}, {8, 6, true, false}};
+    contact_side side;
+    bool rolls_on;
+  } const cases[] = {{8, 2, entering_side, false},
+                     {8, 2, leaving_side, true},
+                     {8, 5, leaving_side, true},
+                     {8, 6, leaving_side, false}};
   for (auto const& c : cases) {
     auto const wall = imprinted({5, 0, 5}, straight({0, 0, c.height}, {1, 0, 0}));
-    blend_int_face* contact = as_face_contact(wall->first_int(c.leaving));
+    blend_int_face* contact = as_face_contact(wall->first_int(c.side == leaving_side));
     ENTITY* next = nullptr;
-    EXPECT_EQ(contact->smooth(c.leaving, -1.0, 0.0, contact->point() + QELvector(0, c.radius, 0), next), c.rolls_on);
+    EXPECT_EQ(contact->smooth(c.side, -1.0, 0.0, contact->point() + QELvector(0, c.radius, 0), next), c.rolls_on);
     EXPECT_EQ(next, c.rolls_on ? face_at({15, 5, 5}) : nullptr) << c.radius;
   }
 
   option_scope const walk_round_vertices(bl_new_technology, 0);
   auto const rim = imprinted({5, 0, 5}, straight({0, 0, 10}, {1, 0, 0}));
   ENTITY* next = nullptr;
-  EXPECT_TRUE(as_face_contact(rim->last_int())->smooth(true, -1.0, 1.0, NULL_REF, next));
+  EXPECT_TRUE(as_face_contact(rim->last_int())->smooth(leaving_side, -1.0, 1.0, NULL_REF, next));
   EXPECT_EQ(next, face_at({15, 5, 5}));
 }
 

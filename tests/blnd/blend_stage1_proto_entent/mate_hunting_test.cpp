@@ -1,5 +1,5 @@
 // Coedges of neighbouring blend faces that only partly overlap are cut until they can be stitched.
-#include "blnd/blend_stage1_proto_entent/mate_hunting.hpp"
+#include "blnd/blend_stage1_proto/mate_hunting.hpp"
 
 #include <gtest/gtest.h>
 

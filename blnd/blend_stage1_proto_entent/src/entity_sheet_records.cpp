@@ -1,4 +1,4 @@
-#include "blnd/blend_stage2/entity_sheet_records.hpp"
+#include "blnd/blend_stage1_proto_entent/entity_sheet_records.hpp"
 
 #include <algorithm>
 #include <array>

@@ -1,10 +1,10 @@
-#include "blnd/blend_util_geom/flat_on_faces.hpp"
+#include "blnd/blend_api/flat_on_faces.hpp"
 
 #include <algorithm>
 #include <limits>
 
+#include "blnd/blend_api/src/plane_cut.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "blnd/blend_util_geom/src/plane_cut.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/boolean/intersection_graph.hpp"
 #include "kernel/model/queries.hpp"

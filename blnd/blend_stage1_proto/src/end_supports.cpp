@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1/end_supports.hpp"
+#include "blnd/blend_stage1_proto/end_supports.hpp"
 
 #include <algorithm>
 #include <ranges>

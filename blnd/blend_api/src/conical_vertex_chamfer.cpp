@@ -1,11 +1,11 @@
-#include "blnd/blend_util_geom/conical_vertex_chamfer.hpp"
+#include "blnd/blend_api/conical_vertex_chamfer.hpp"
 
 #include <algorithm>
 #include <numbers>
 
+#include "blnd/blend_api/src/plane_cut.hpp"
+#include "blnd/blend_api/vertex_chamfer.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "blnd/blend_util_geom/src/plane_cut.hpp"
-#include "blnd/blend_util_geom/vertex_chamfer.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/geometry/bounded_curve.hpp"
 #include "kernel/intersect/surface_surface.hpp"

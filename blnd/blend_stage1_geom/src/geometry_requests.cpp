@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1/geometry_requests.hpp"
+#include "blnd/blend_stage1_geom/geometry_requests.hpp"
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_geom/cross_curves.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_protoend_mitring/biblend_supports.hpp"
+#include "blnd/blend_stage1_graph/biblend_supports.hpp"
 
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"

@@ -1,10 +1,10 @@
-#include "blnd/blend_util_geom/src/plane_cut.hpp"
+#include "blnd/blend_api/src/plane_cut.hpp"
 
 #include <algorithm>
 
+#include "blnd/blend_api/conical_vertex_chamfer.hpp"
 #include "blnd/blend_util_anno/blend_annotations.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "blnd/blend_util_geom/conical_vertex_chamfer.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/boolean/boolean_api.hpp"

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_proto_entent/entity_capping_box.hpp"
+#include "blnd/blend_stage1_protoend_capping/entity_capping_box.hpp"
 
 #include <algorithm>
 

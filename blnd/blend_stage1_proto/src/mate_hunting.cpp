@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_proto_entent/mate_hunting.hpp"
+#include "blnd/blend_stage1_proto/mate_hunting.hpp"
 
 #include <optional>
 

@@ -1,4 +1,4 @@
-#include "blnd/blend_stage1_geom_var/approx_geometry_output.hpp"
+#include "blnd/blend_stage1_geom/approx_geometry_output.hpp"
 
 #include <string>
 

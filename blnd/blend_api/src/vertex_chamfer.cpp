@@ -1,11 +1,11 @@
-#include "blnd/blend_util_geom/vertex_chamfer.hpp"
+#include "blnd/blend_api/vertex_chamfer.hpp"
 
 #include <algorithm>
 #include <array>
 #include <unordered_map>
 
+#include "blnd/blend_api/src/plane_cut.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
-#include "blnd/blend_util_geom/src/plane_cut.hpp"
 #include "kernel/base/messages/api.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
 #include "kernel/boolean/intersection_graph.hpp"

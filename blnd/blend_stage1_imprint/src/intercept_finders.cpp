@@ -1,8 +1,8 @@
-#include "blnd/blend_stage1_proto/intercept_finders.hpp"
+#include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 
 #include <algorithm>
 
-#include "blnd/blend_stage1_proto/segment_kinds.hpp"
+#include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
