@@ -14,7 +14,6 @@
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/retry_allowance.hpp"
 #include "kernel/model/queries.hpp"
-#include "kernel/model/ranges.hpp"
 
 namespace qel {
 
@@ -24,32 +23,8 @@ namespace {
 using part_finder = void (*)(ENTITY* entity, ENTITY_LIST& part, ENTITY_LIST const& asked);
 using part_fixer = std::function<void(ENTITY_LIST const&)>;
 
-ENTITY_LIST blends_in_corner(VERTEX const* vertex, ENTITY_LIST const& asked) {
-  ENTITY_LIST corner;
-  for (EDGE* edge : edges_around(vertex)) {
-    if (asked.contains(edge) && blended(edge) && !stops_short_of(vertex, edge)) corner.add(edge);
-  }
-  return corner;
-}
-
-// Older versions end a network at a corner as long as that has no vertex blend. But one belongs there, which blends
-// made one by one would leave out.
 void find_network(ENTITY* entity, ENTITY_LIST& network, ENTITY_LIST const& asked) {
-  constexpr int blends_at_a_mitre = 2;
   find_blend_graph(entity, network, false, asked);
-  for (ENTITY* member : network) {
-    if (!is_EDGE(member)) continue;
-    for (VERTEX const* vertex : vertices_of(member)) {
-      ENTITY_LIST const corner = blends_in_corner(vertex, asked);
-      if (corner.count() <= blends_at_a_mitre) continue;
-      for (ENTITY* edge : corner) {
-        if (network.contains(edge)) continue;
-        ENTITY_LIST beyond;
-        find_blend_graph(edge, beyond, false, asked);
-        network.add(beyond);
-      }
-    }
-  }
 }
 
 void find_sequence(ENTITY* entity, ENTITY_LIST& sequence, ENTITY_LIST const& asked) {
