@@ -106,7 +106,6 @@ struct parting_cone {
     return way.len() > QELresabs ? dot(way, -axis) / way.len() : rim;
   }
   bool holds(QELposition const& point) const { return rise_of(point) <= rim; }
-  bool keeps_out(QELposition const& point) const { return rise_of(point) >= rim + clear_rise; }
 
   QELposition tip;
   QELunit_vector axis;
@@ -167,9 +166,9 @@ bool keeps_within(FACE const* face, std::span<COEDGE* const> coedges, face_corne
   });
 }
 
-// Whether all the face lies clearly outside the cone. It is looked at along straight lines in its domain that lead from
-// the corner.
-bool keeps_out(FACE const* face, face_corner const& corner, parting_cone const& cone) {
+// Whether points all over the face pass a test. They are on straight lines in its domain that lead from a corner.
+template <class Test>
+bool lies_all(FACE const* face, face_corner const& corner, Test const& passes) {
   std::shared_ptr<face_domain const> const domain = domain_of(face);
   std::vector<boundary_piece> const& pieces = domain->pieces();
   auto const first = std::ranges::find(pieces, corner.leaving, &boundary_piece::coedge);
@@ -179,9 +178,9 @@ bool keeps_out(FACE const* face, face_corner const& corner, parting_cone const& 
     QELpar_vec const way = piece.from.uv - foot, next = piece.to.uv - foot;
     if (domain->orientation() * (way.du * next.dv - way.dv * next.du) < -QELresmch) return false;
     if (way.is_zero(QELresmch)) continue;
-    if (!cone.keeps_out(piece.from.position)) return false;
+    if (!passes(piece.from.position)) return false;
     for (double const share : {1.0 / 3.0, 2.0 / 3.0}) {
-      if (!cone.keeps_out(domain->chart().geometry().eval_position(foot + share * way))) return false;
+      if (!passes(domain->chart().geometry().eval_position(foot + share * way))) return false;
     }
   }
   return true;
@@ -190,16 +189,20 @@ bool keeps_out(FACE const* face, face_corner const& corner, parting_cone const& 
 }  // namespace
 
 bool are_parted_at_corner(FACE const* first, FACE const* second) {
-  if (!SUR_is_plane(second->geometry()->equation())) {
-    return SUR_is_plane(first->geometry()->equation()) && are_parted_at_corner(second, first);
-  }
+  bool const flat = SUR_is_plane(second->geometry()->equation());
+  if (!flat && SUR_is_plane(first->geometry()->equation())) return are_parted_at_corner(second, first);
   QELbox const region = get_face_box(first);
   std::vector<COEDGE*> const own = coedges_of(first), others = coedges_by(second, region);
   auto const corners = only_common_corner(own, others);
   if (!corners) return false;
-  auto const& [corner, flat_corner] = *corners;
-  std::optional<parting_cone> const cone = cone_between(corner, flat_corner);
-  return cone && keeps_within(second, others, flat_corner, *cone, region) && keeps_out(first, corner, *cone);
+  auto const& [outer_corner, inner_corner] = *corners;
+  std::optional<parting_cone> const cone = cone_between(outer_corner, inner_corner);
+  if (!cone) return false;
+  auto const is_inside = [&](QELposition const& point) { return cone->rise_of(point) <= cone->rim - clear_rise; };
+  auto const is_outside = [&](QELposition const& point) { return cone->rise_of(point) >= cone->rim + clear_rise; };
+  return (flat ? keeps_within(second, others, inner_corner, *cone, region)
+               : lies_all(second, inner_corner, is_inside)) &&
+         lies_all(first, outer_corner, is_outside);
 }
 
 bool are_parted_round_axis(FACE const* first, FACE const* second) {

@@ -5,8 +5,8 @@ namespace qel {
 
 class FACE;
 
-// Whether a cone whose tip is the only vertex that the faces share plainly parts them, as far as they come near each
-// other. One of them must be plane.
+// Whether a cone whose tip is the only vertex that the faces share plainly parts them. Of a plane face only what is
+// near the other counts.
 bool are_parted_at_corner(FACE const* first, FACE const* second);
 
 // Whether the faces lie round one axis, at radii or heights that do not overlap.
