@@ -12,6 +12,7 @@
 #include "blnd/blend_stage4/src/blend_trial.hpp"
 #include "blnd/blend_stage4/src/unlisted_neighbours.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/base/maths.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/queries.hpp"
@@ -130,13 +131,16 @@ bool take_request(asked_blend& asked, EDGE const* edge) {
   return asked.body != nullptr;
 }
 
-// Over smooth edges, as concurrent blends do, or into another that was marked earlier, and is made with it.
+// Over smooth edges, as concurrent blends do; into another that was marked earlier, and is made with it; or, where
+// convex and concave rounds meet, along the smooth chain that the first of them makes of the edges there.
 bool rolls_on(EDGE const* edge, ENTITY_LIST const& request) {
-  return find<ATTRIB_CONC_BLEND>(edge) || std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
-           return std::ranges::any_of(edges_around(vertex), [&](EDGE const* next) {
-             return find<ATTRIB_BLEND>(next) && !request.contains(next);
-           });
-         });
+  if (find<ATTRIB_CONC_BLEND>(edge)) return true;
+  edge_convexity_class const own = blend_edge_convexity(edge);
+  return std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
+    return std::ranges::any_of(edges_around(vertex), [&](EDGE const* next) {
+      return find<ATTRIB_BLEND>(next) && (!request.contains(next) || blend_edge_convexity(next) != own);
+    });
+  });
 }
 
 // ---- Holding the result against it
@@ -227,6 +231,7 @@ void asked_blends::reject_unless_made() const {
     if (is_ring(asked)) continue;
     for (double const near_end : {0.1, 0.9}) reject_unless_made_at(near_end, blends_, changed, asked);
   }
+  if (!reach_is_known_) return;
   for (unlisted_neighbour const& neighbour : neighbours_) {
     if (std::optional<QELposition> const place = place_used_up(neighbour, blends_))
       bl_sys_error(BL_END_TOO_CMPLX, nullptr, nullptr, *place);
@@ -234,7 +239,7 @@ void asked_blends::reject_unless_made() const {
   // A feature that stands in the strip that a blend replaces goes with it, however far it reaches.
   bool const removes_feature =
       std::ranges::any_of(get_warnings(), [](int warning) { return warning == BL_FEATURE_REMOVED; });
-  if (!reach_is_known_ || removes_feature) return;
+  if (removes_feature) return;
   if (std::optional<QELposition> const place = blend_reaches(blends_).place_lost_beyond()) reject(*place);
 }
 
