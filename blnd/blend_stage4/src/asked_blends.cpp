@@ -62,9 +62,25 @@ void take_radii(asked_blend& asked, double least, double largest) {
   asked.largest_radius = largest;
 }
 
+// Where two laws meet smoothly they take on one slope, for which a cubic may leave the bounds of its ends.
+double overshoot(ATTRIB_VAR_BLEND& blend) {
+  constexpr double share = 4.0 / 27.0;  // of how far its tangent would rise
+  auto const rise_of = [](ATTRIB_VAR_BLEND const& each) {
+    return std::abs(each.eval_end_radius(true) - each.eval_end_radius(false));
+  };
+  double steepest = 0.0;
+  for (bool const at_start : {true, false}) {
+    auto* const next = entity_cast<ATTRIB_VAR_BLEND>(blend.find_next_smooth_blend(at_start));
+    if (!next) continue;
+    double const lengths = blend.blended_edge()->length() / next->blended_edge()->length();
+    steepest = std::max({steepest, rise_of(blend), rise_of(*next) * lengths});
+  }
+  return share * steepest;
+}
+
 // A law is tied to the ends of its chain only when the blend is made. Until then, just its bounds are certain. Those of
 // the extended interface may be no more than a first guess.
-void take_law(asked_blend& asked, ATTRIB_VAR_BLEND const& blend) {
+void take_law(asked_blend& asked, ATTRIB_VAR_BLEND& blend) {
   constexpr int samples = 16;
   std::unique_ptr<var_radius> const left = blend.make_radius_object(blend_left);
   if (!left) return;
@@ -83,7 +99,9 @@ void take_law(asked_blend& asked, ATTRIB_VAR_BLEND const& blend) {
     for (int i = 0; i <= samples; ++i) {
       radii |= QELinterval(left->radius(left->param_range().interpolate(static_cast<double>(i) / samples)));
     }
-    take_radii(asked, radii.start_pt(), radii.end_pt());
+    bool const has_own_law = blend.radius_form() == two_ends && blend.edge_seq_start() == blend.edge_seq_end();
+    double const beyond = has_own_law ? overshoot(blend) : 0.0;
+    take_radii(asked, std::max(0.0, radii.start_pt() - beyond), radii.end_pt() + beyond);
   }
 }
 
@@ -102,7 +120,7 @@ bool take_size(asked_blend& asked, EDGE const* edge) {
     asked.sizes = {definition.radius(0.0, 0), definition.radius(0.0, 1)};
     return true;
   }
-  ATTRIB_FFBLEND const* const blend = find<ATTRIB_FFBLEND>(edge);
+  ATTRIB_FFBLEND* const blend = find<ATTRIB_FFBLEND>(edge);
   if (!blend || blend->is_zero()) return false;
   take_ends(asked, edge, ends_of(edge, *blend));
   if (auto const* const constant = entity_cast<ATTRIB_CONST_ROUND>(blend)) {
@@ -110,7 +128,7 @@ bool take_size(asked_blend& asked, EDGE const* edge) {
   } else if (auto const* const chamfer = entity_cast<ATTRIB_CONST_CHAMFER>(blend)) {
     asked.kind = chamfer_from_edge;
     asked.sizes = {chamfer->left_range(), chamfer->right_range()};
-  } else if (auto const* const variable = entity_cast<ATTRIB_VAR_BLEND>(blend)) {
+  } else if (auto* const variable = entity_cast<ATTRIB_VAR_BLEND>(blend)) {
     take_law(asked, *variable);
   }
   return true;
