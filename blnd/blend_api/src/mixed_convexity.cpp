@@ -174,6 +174,19 @@ bool convex_goes_first(VERTEX const* vertex, vertex_survey const& survey, std::v
   return convex_first != other_convexity_first::any();
 }
 
+// A corner that chooses for itself may put two networks apart that others have to keep in one group. Versions before
+// tangents had a say in that choice took the corners as they came.
+VERTEX* next_corner(ENTITY_LIST const& left) {
+  std::vector<VERTEX*> const corners = left.array<VERTEX>();
+  if (!tangents_decide_between_equal_convexities()) return corners.front();
+  auto const is_settled = [](VERTEX const* corner) {
+    return std::ranges::any_of(
+        edges_around(corner), [](EDGE const* edge) { return has_mark(edge, mix_group) || has_mark(edge, base_group); });
+  };
+  auto const settled = std::ranges::find_if(corners, is_settled);
+  return settled == corners.end() ? corners.front() : *settled;
+}
+
 // False when a network would belong to both groups.
 bool group_networks_at(VERTEX* vertex, corner_log& log) {
   log.add_corner(vertex);
@@ -264,8 +277,10 @@ void reject_dropped_blends(std::vector<edge_middle> const& put_off, ENTITY_LIST 
 bool fix_body_by_networks(ENTITY const* body, ENTITY_LIST const& edges, corner_log& log, int& stage) {
   ENTITY_LIST corners;
   if (edges_mix_blends(edges, corners)) {
-    for (VERTEX* vertex : corners.array<VERTEX>()) {
+    while (!corners.empty()) {
+      VERTEX* const vertex = next_corner(corners);
       if (!group_networks_at(vertex, log)) return false;
+      corners.remove(vertex);
     }
     for (ENTITY* edge : edges) mix_blend_add_mark(edge, base_group);
 
