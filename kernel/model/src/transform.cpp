@@ -47,9 +47,10 @@ ENTITY_LIST contents_of(ENTITY* entity) {
   return contents;
 }
 
-// What has been moved by NaN or infinity can never be saved.
+// What has been moved by NaN or infinity, or shrunk to nothing, can never be saved and restored.
 void check_finite(QELtransf const& transform) {
-  bool finite = std::isfinite(transform.scaling()) && std::isfinite(transform.translation().len_sq());
+  double const scale = transform.scaling();
+  bool finite = std::isfinite(scale) && std::isfinite(1.0 / scale) && std::isfinite(transform.translation().len_sq());
   for (int axis = 0; axis < 3; ++axis) finite = finite && std::isfinite(transform.axis_image(axis).len_sq());
   if (!finite) sys_error(BASE_BAD_TRANSFORM);
 }
@@ -172,11 +173,12 @@ void change_body_trans(BODY* body, TRANSFORM const* transform) {
 outcome api_apply_transf(ENTITY* entity, QELtransf const& transform, OrvoOptions* options) {
   return api_frame("api_apply_transf", options, [&] {
     check_entity(entity);
-    check_finite(transform);
     BODY* const body = entity_cast<BODY>(entity);
     if (!body) return transform_entity(entity, transform);
-    if (!body->transform()) return body->set_transform(new TRANSFORM(transform));
-    body->transform()->set_transform(body->transform()->transform() * transform);
+    QELtransf const placed = body->transform() ? body->transform()->transform() * transform : transform;
+    check_finite(placed);
+    if (!body->transform()) return body->set_transform(new TRANSFORM(placed));
+    body->transform()->set_transform(placed);
   });
 }
 

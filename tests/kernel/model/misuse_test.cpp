@@ -53,6 +53,11 @@ TEST(misuse, raises) {
        [&] {
          check_outcome(api_apply_transf(body, translate_transf({0, infinity, 0})));
        }},
+      {"scaled again and again", BASE_BAD_TRANSFORM,
+       [] {
+         owned_body const own = shape_from("block 0 0 0 1 1 1");
+         for (int i = 0; i < 4; ++i) check_outcome(api_apply_transf(own.get(), scale_transf(1e100)));
+       }},
       {"a face among edges", API_NO_EDGE,
        [&] { check_outcome(api_check_edge_errors({faces_of(body).front()}, 1e-3)); }},
   };
