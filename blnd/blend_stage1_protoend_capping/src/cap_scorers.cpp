@@ -145,11 +145,21 @@ struct near_contact {
   }
 };
 
+// A spring is a boundary of its blend's surface, which has the same parameter along it. Elsewhere a foot must be
+// sought.
+QELunit_vector normal_at_contact(surface const& blend, near_contact const& contact) {
+  for (int const end : {0, 1}) {
+    QELpar_pos const uv(blend.range(u_direction).interpolate(end), contact.t);
+    if (SUR_is_spline(blend) && same_point(blend.eval_position(uv), contact.position)) return blend.eval_normal(uv);
+  }
+  return blend.point_normal(contact.position);
+}
+
 // Whether a point of the blend's surface lies past the contact with this support, or on the far side of the ball.
 bool is_past_contact(QELposition const& point, FACE const* blend_face, support_entity const* support) {
   near_contact const contact(support, point);
   if (same_point(point, contact.position, contact_slack)) return false;
-  QELunit_vector const normal = blend_face->geometry()->equation().point_normal(contact.position);
+  QELunit_vector const normal = normal_at_contact(blend_face->geometry()->equation(), contact);
   // The face lies on the left of its right spring, and on the right of its left one.
   bool const inwards = (blend_face->sense() == FORWARD) != support->reversed;
   double const distance = (point - contact.position) % (normal * support->point_curve->eval_tangent(contact.t));

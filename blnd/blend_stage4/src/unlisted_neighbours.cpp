@@ -11,6 +11,7 @@
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -21,18 +22,23 @@ bool parts_the_same_faces(EDGE const* edge, EDGE const* other) {
   return std::ranges::is_permutation(faces_of(edge), faces_of(other));
 }
 
+// Few edges do, and it takes long to find out which.
+bool may_run_on(EDGE const* edge, EDGE const* next, VERTEX const* vertex) {
+  constexpr double widest_turn = 0.75;  // the sine
+  return biparallel(edge_dir_at(edge, vertex), edge_dir_at(next, vertex), widest_turn);
+}
+
 }  // namespace
 
 std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge) {
   std::vector<unlisted_neighbour> found;
   if (find<ATTRIB_CONC_BLEND>(edge)) return found;  // It rolls on by itself.
   for (bool const at_end : {false, true}) {
-    std::vector<EDGE*> others = edges_around(at_end ? edge->end() : edge->start());
-    std::erase_if(others,
-                  [&](EDGE const* next) { return next == edge || !next->geometry() || find<ATTRIB_BLEND>(next); });
-    EDGE const* const next_smooth = others.empty() ? nullptr : find_next_smooth_edge(edge, at_end);
-    for (EDGE const* next : others) {
-      if (next == next_smooth || parts_the_same_faces(edge, next))
+    VERTEX const* const vertex = at_end ? edge->end() : edge->start();
+    for (EDGE const* next : edges_around(vertex)) {
+      if (next == edge || !next->geometry() || find<ATTRIB_BLEND>(next)) continue;
+      if (parts_the_same_faces(edge, next) ||
+          (may_run_on(edge, next, vertex) && next == find_next_smooth_edge(edge, at_end)))
         found.push_back({get_owning_body(next), next->geometry(), next->curve_range()});
     }
   }
