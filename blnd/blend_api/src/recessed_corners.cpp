@@ -41,6 +41,15 @@ bool is_plain(COEDGE const* coedge) {
   return is_manifold(coedge) && !find<ATTRIB_BLEND>(coedge->edge()) && !find<ATTRIB_BLEND>(coedge->start());
 }
 
+// Whether the walls that end at these sides would go on outside of the material if the blend is convex, or else inside
+// it. One of them may run smoothly into the recess.
+bool leave_material_for(edge_convexity_class kind, std::array<COEDGE*, 2> const& sides) {
+  edge_convexity_class const first = blend_edge_convexity(sides[0]->edge()),
+                             second = blend_edge_convexity(sides[1]->edge());
+  return (first == kind && (second == kind || second == smooth_edge_class)) ||
+         (first == smooth_edge_class && second == kind);
+}
+
 std::optional<recess> recess_behind(FACE const* face, edge_convexity_class kind) {
   constexpr std::size_t side_count = 4;
   if (!has_one_loop(face) || !face->geometry()) return std::nullopt;
@@ -52,8 +61,7 @@ std::optional<recess> recess_behind(FACE const* face, edge_convexity_class kind)
   for (int const first : {0, 1}) {
     std::array<COEDGE*, 2> const sides{ring[first], ring[first + 2]};
     std::array<COEDGE*, 2> const rims{ring[first + 1], ring[(first + 3) % side_count]};
-    auto const is_of_kind = [kind](COEDGE const* side) { return blend_edge_convexity(side->edge()) == kind; };
-    if (std::ranges::all_of(sides, is_of_kind) && meet_near(face_across(sides[0]), face_across(sides[1]), box))
+    if (leave_material_for(kind, sides) && meet_near(face_across(sides[0]), face_across(sides[1]), box))
       return recess{sides, rims};
   }
   return std::nullopt;
@@ -85,7 +93,9 @@ void extend_walls_past(recess const& gone) {
     rims.add(rim->edge());
   }
   replace_edge_with_tvertex(rims, corners);
-  for (VERTEX* corner : corners.array<VERTEX>()) replace_tvertex_with_vertex(corner);
+  for (VERTEX* corner : corners.array<VERTEX>()) {
+    for (EDGE* edge : edges_around(replace_tvertex_with_vertex(corner))) edge->set_param_range(NULL_REF);
+  }
   EDGE* const meeting = gone.sides[0]->edge();
   kefl(gone.sides[1]);
   meeting->set_convexity(edge_cvty_unknown);
