@@ -6,13 +6,13 @@
 #include <string_view>
 #include <vector>
 
+#include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
-#include "kernel/model/entity_list.hpp"
 #include "kernel/model/named_attrib.hpp"
 #include "kernel/model/ranges.hpp"
-#include "kernel/topology/checker.hpp"
+#include "kernel/topology/boxes.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
@@ -73,11 +73,19 @@ std::optional<gap> plane_gap_from(COEDGE* first) {
   return std::ranges::all_of(points, lies_in_plane) ? std::optional(found) : std::nullopt;
 }
 
-// Empty unless plane faces would close the whole sheet.
-std::vector<gap> plane_gaps_of(BODY const* body) {
+ENTITY_LIST shells_of(ENTITY_LIST const& blended) {
+  ENTITY_LIST shells;
+  for (ENTITY const* entity : blended) {
+    for (FACE const* face : faces_of(entity)) shells.add(face->shell());
+  }
+  return shells;
+}
+
+// Empty unless plane faces would close the whole shell.
+std::vector<gap> plane_gaps_of(SHELL const* shell) {
   std::vector<gap> gaps;
   ENTITY_LIST known;
-  for (COEDGE* coedge : coedges_of(body)) {
+  for (COEDGE* coedge : coedges_of(shell)) {
     if (!is_free(coedge) || known.contains(coedge)) continue;
     std::optional<gap> found = plane_gap_from(coedge);
     if (!found) return {};
@@ -128,8 +136,9 @@ void close_gaps(std::vector<gap> const& gaps) {
   }
 }
 
-void set_sides(BODY const* body, face_sides sides, sheet_content content) {
-  for (FACE* face : faces_of(body)) {
+void set_sides(ENTITY const* owner, face_sides sides, sheet_content content) {
+  for (FACE* face : faces_of(owner)) {
+    if (face->sides() == sides) continue;
     face->set_sides(sides);
     face->set_cont(content);
   }
@@ -140,35 +149,67 @@ bool is_right_side_out(SHELL const* shell) {
   return std::ranges::all_of(faces_of(shell), validate_face_loops) && shell_volume(shell, accuracy) > 0.0;
 }
 
-void open_gaps(BODY const* body) {
-  for (FACE* face : faces_of(body)) {
-    if (find_named_attrib(face, cover_mark)) delete_face(face);
+bool is_in_one_piece(SHELL const* shell) {
+  ENTITY_LIST reached{shell->face()};
+  for (ENTITY const* face : reached) {
+    for (COEDGE const* coedge : coedges_of(face)) {
+      if (coedge->partner()) reached.add(coedge->partner()->face());
+    }
   }
+  return static_cast<std::size_t>(reached.iteration_count()) == faces_of(shell).size();
+}
+
+void open_gaps(BODY const* body) {
+  ENTITY_LIST shells;
+  for (FACE* face : faces_of(body)) {
+    if (!find_named_attrib(face, cover_mark)) continue;
+    shells.add(face->shell());
+    delete_face(face);
+  }
+  auto const is_whole = [](ENTITY const* shell) { return is_in_one_piece(static_cast<SHELL const*>(shell)); };
+  if (!std::ranges::all_of(shells, is_whole)) bl_sys_error(BL_CAP_COMPLEX);
+}
+
+// Other blends come out alike with the gaps open, and need not wait for them to be closed.
+bool reach_free_boundary(BODY const* body, ENTITY_LIST const& blended) {
+  QELbox box;
+  double reach = 0.0;
+  for (ENTITY const* entity : blended) {
+    if (is_BODY(entity)) return true;
+    box |= get_entity_box(entity);
+    if (auto const* const blend = find<ATTRIB_FFBLEND>(entity))
+      reach = std::max({reach, 2.0 * blend->blend_size(true), 2.0 * blend->blend_size(false)});
+  }
+  QELbox const region = enlarge_box(box, reach);
+  auto const is_near = [&](QELbox const& each) { return each && region; };
+  return std::ranges::any_of(faces_near(body, box, reach), [&](FACE const* face) {
+    return std::ranges::any_of(coedges_near(face, is_near), is_free);
+  });
 }
 
 }  // namespace
 
-bool lacks_plane_faces(BODY const* body) {
-  SHELL const* const shell = body && body->lump() ? body->lump()->shell() : nullptr;
-  if (!shell || !shell->face() || shell->face()->sides() == single_sided) return false;
-  auto const is_double_sided = [](FACE const* face) { return face->sides() == double_sided; };
-  return std::ranges::all_of(faces_of(body), is_double_sided) && !plane_gaps_of(body).empty();
+bool reach_plane_gaps(BODY const* body, ENTITY_LIST const& blended) {
+  SHELL const* const first = body && body->lump() ? body->lump()->shell() : nullptr;
+  if (!first || !first->face() || first->face()->sides() == single_sided) return false;
+  if (!reach_free_boundary(body, blended)) return false;
+  return std::ranges::all_of(shells_of(blended), [](ENTITY const* entity) {
+    auto const* const shell = static_cast<SHELL const*>(entity);
+    auto const is_double_sided = [](FACE const* face) { return face->sides() == double_sided; };
+    return std::ranges::all_of(faces_of(shell), is_double_sided) && !plane_gaps_of(shell).empty();
+  });
 }
 
-void blend_with_gaps_closed(BODY* body, std::function<void()> const& blend) {
+void blend_with_gaps_closed(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend) {
   sheet_content const content = body->lump()->shell()->face()->cont();
-  close_gaps(plane_gaps_of(body));
-  set_sides(body, single_sided, void_on_both_sides);
-  for (LUMP const* lump = body->lump(); lump; lump = lump->next()) {
-    for (SHELL const* shell = lump->shell(); shell; shell = shell->next()) {
-      if (!is_right_side_out(shell)) bl_sys_error(BL_CAP_COMPLEX);
-    }
+  for (SHELL const* shell : shells_of(blended).array<SHELL>()) {
+    close_gaps(plane_gaps_of(shell));
+    set_sides(shell, single_sided, void_on_both_sides);
+    if (!is_right_side_out(shell)) bl_sys_error(BL_CAP_COMPLEX);
   }
   blend();
   open_gaps(body);
   set_sides(body, double_sided, content);
-  // The shell may have fallen apart.
-  if (!check_body_validity(body, check_level::topology).ok()) bl_sys_error(BL_CAP_COMPLEX);
   reject_faulty_changes(body);
 }
 

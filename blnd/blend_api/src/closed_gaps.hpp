@@ -6,14 +6,16 @@
 
 #include <functional>
 
+#include "kernel/model/entity_list.hpp"
+
 namespace qel {
 
 class BODY;
 
-// Whether the body is a sheet that plane faces would close. It may be null.
-bool lacks_plane_faces(BODY const* body);
+// Whether the blends come near the free boundary of a sheet that plane faces would close. The body may be null.
+bool reach_plane_gaps(BODY const* body, ENTITY_LIST const& blended);
 
 // Raises unless `blend` can be carried out on the closed body.
-void blend_with_gaps_closed(BODY* body, std::function<void()> const& blend);
+void blend_with_gaps_closed(BODY* body, ENTITY_LIST const& blended, std::function<void()> const& blend);
 
 }  // namespace qel

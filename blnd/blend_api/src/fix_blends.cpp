@@ -211,8 +211,8 @@ void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {
   reject_incomplete_marks(work);
   bool const may_reshape = body && !patterned && walls_may_be_made_whole();
   auto const fix = [&] { fix_to_the_ends(body, in_fixing_order(body, work), may_reshape); };
-  bool const done =
-      may_reshape && lacks_plane_faces(body) && bulletin_block([&] { blend_with_gaps_closed(body, fix); }).ok();
+  bool const done = may_reshape && reach_plane_gaps(body, work) &&
+                    bulletin_block([&] { blend_with_gaps_closed(body, work, fix); }).ok();
   if (!done) fix();
   if (patterned) check_outcome(post_blend_pattern(body, aside.patterns, aside.seeds));
 }
