@@ -12,6 +12,7 @@
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/search.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -207,11 +208,22 @@ void hunt_along(COEDGE*& coedge, ENTITY_LIST const& candidates, ATTRIB_BLEND* bl
   drop_follow_on(segment->mate, blend);
 }
 
-// Mates that are only nearly tangent may stand a little apart, but not by as much as the face is large.
-QELbox reach_of_hunt(FACE const* face) {
+QELbox box_of_boundary(FACE const* face) {
   QELbox box;
   for (LOOP const* loop : loops_of(face)) box |= get_loop_box(loop);
+  return box;
+}
+
+// Mates that are only nearly tangent may stand a little apart, but not by as much as the face is large.
+QELbox reach_of_hunt(FACE const* face) {
+  QELbox const box = box_of_boundary(face);
   return enlarge_box(box, box.diagonal() + QELresfit);
+}
+
+// The search leaves out faces by the boxes that they have stored. Those of plain faces cost little and stay.
+bool comes_near(FACE const* face, QELbox const& reach) {
+  bool const plain = !face->geometry() || !face->geometry()->equation().parametric();
+  return (plain || face->bound() ? get_face_box(face) : box_of_boundary(face)) && reach;
 }
 
 }  // namespace
@@ -221,7 +233,7 @@ void hunt_for_mates(BODY* new_faces, BODY* sheet, ATTRIB_BLEND* blend, FACE* fac
   QELbox const reach = face ? reach_of_hunt(face) : QELbox::everywhere();
   ENTITY_LIST back_faces;
   for (FACE* candidate : unmarked_faces.all_near(sheet, reach, std::not_fn(find_expblend_attrib))) {
-    if (!reach.finite() || candidate->geometry() || (get_face_box(candidate) && reach)) back_faces.add(candidate);
+    if (!reach.finite() || comes_near(candidate, reach)) back_faces.add(candidate);
   }
   if (face) return face_hunt_for_mates(face, back_faces, blend);
   for (FACE* new_face : faces_of(new_faces->lump()->shell())) face_hunt_for_mates(new_face, back_faces, blend);

@@ -8,6 +8,7 @@
 #include "kernel/boolean/src/contact.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/geometry/curve.hpp"
+#include "kernel/geometry/surface.hpp"
 #include "kernel/intersect/curve_curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/boxes.hpp"
@@ -223,9 +224,18 @@ face_face_list trim_line_to_face(FACE const* face, surf_surf_int const& line) {
   return list;
 }
 
+// Where an edge of the face may meet the surface. On a face with a long boundary, few do.
+QELbox meeting_region(FACE const* face, surface const& target) {
+  if (target.parametric()) return QELbox::everywhere();  // A box round that costs more than it spares.
+  return enlarge_box(target.bound(target.param_range(get_face_box(face))), QELresfit);
+}
+
 void int_edges_surf(FACE const* face, surface const& target, FACE* other, QELbox const& box) {
-  for (EDGE* edge : edges_of(face)) {
-    if (!edge->geometry() || find_efint(edge, other) || !(get_edge_box(edge) && box)) continue;
+  QELbox const region = meeting_region(face, target);
+  auto const near = [&](QELbox const& each) { return (each && box) && (each && region); };
+  for (COEDGE const* coedge : coedges_near(face, near)) {
+    EDGE* const edge = coedge->edge();
+    if (!edge || !edge->geometry() || !near(get_edge_box(edge)) || find_efint(edge, other)) continue;
     edge_face_ptr const hits = edge_surface_hits(edge, target);
     if (!hits) continue;
     new ATTRIB_EFINT(edge, other, hits, edge->start_param(), edge->end_param());
