@@ -47,6 +47,9 @@ class asked_blends {
   // passed the other: a later blend may have taken an earlier one away, or an edge that was still to be blended.
   void reject_taken_away() const;
 
+  // How far from their edges the blends touch the two surfaces; infinite where nothing tells.
+  double reach() const;
+
  private:
   std::vector<asked_blend> blends_;
   std::vector<unlisted_neighbour> neighbours_;

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "kernel/base/counted_scope.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/blend_surfaces/solved_slices.hpp"
 #include "kernel/geometry/surf_int_cur.hpp"
@@ -16,6 +17,24 @@ inline bool may_retry() { return bl_retry_allow.on() && !debug_reboolean_option.
 
 class retry_allowance {
  public:
+  // While one lives, nothing is tried again. What it spends does not count if it is undone, since it was for speed
+  // alone.
+  class [[nodiscard]] single_try : public counted_scope<single_try> {
+   public:
+    ~single_try() {
+      if (succeeded_) return;
+      forgiven_points += solved_curve_points() - points_before_;
+      forgiven_slices += solved_slices() - slices_before_;
+      forgiven_refusals += slice_limit::refusals() - refusals_before_;
+    }
+    void keep() { succeeded_ = true; }
+
+   private:
+    long points_before_ = solved_curve_points(), slices_before_ = solved_slices();
+    long refusals_before_ = slice_limit::refusals();
+    bool succeeded_ = false;
+  };
+
   // While it lives, a new allowance is what is left of this one. What failed and was undone counts for each try after
   // it, and those within that have retries of their own.
   class [[nodiscard]] inheritance {
@@ -37,7 +56,7 @@ class retry_allowance {
 
   // Whether so little has been done since this was made that more of it is worth a try, if the caller allows any.
   bool left() const {
-    return may_retry() && slice_limit::refusals() == refusals_before_ && points() < most_points &&
+    return may_retry() && !single_try::any() && refusals() == refusals_before_ && points() < most_points &&
            slices() < most_slices;
   }
 
@@ -46,13 +65,17 @@ class retry_allowance {
   static constexpr long most_points = 150000;
   static constexpr long most_slices = 60000;
   static inline long spent_points = 0, spent_slices = 0;
+  static inline long forgiven_points = 0, forgiven_slices = 0, forgiven_refusals = 0;
 
-  long points() const { return solved_curve_points() - points_before_; }
-  long slices() const { return solved_slices() - slices_before_; }
+  static long all_points() { return solved_curve_points() - forgiven_points; }
+  static long all_slices() { return solved_slices() - forgiven_slices; }
+  static long refusals() { return slice_limit::refusals() - forgiven_refusals; }
+  long points() const { return all_points() - points_before_; }
+  long slices() const { return all_slices() - slices_before_; }
 
-  long points_before_ = solved_curve_points() - spent_points;
-  long slices_before_ = solved_slices() - spent_slices;
-  long refusals_before_ = slice_limit::refusals();
+  long points_before_ = all_points() - spent_points;
+  long slices_before_ = all_slices() - spent_slices;
+  long refusals_before_ = refusals();
 };
 
 }  // namespace qel

@@ -31,6 +31,9 @@ inline bool missed_mitres_are_tried_in_another_order() {
 // The blends of a network are made in the order in which a walk along it meets them. Before, as they lie in the body.
 inline bool blends_are_made_along_their_network() { return version_at_least(16, 0, 0); }
 
+// Networks that lie far from all others share one fix. Before, each had its own.
+inline bool distant_networks_share_a_fix() { return version_at_least(17, 0, 0); }
+
 // Where equal rounds leave a vertex along one tangent, they are made one after the other, the sharpest edge first.
 inline bool sequences_are_divided_at_branches() { return version_at_least(14, 0, 0); }
 

@@ -14,6 +14,8 @@ class ENTITY_LIST;
 // A quick look at a few points of each: true when they clearly meet nowhere but at their common vertices, and false
 // when it would take an intersection to say. Both must have curves.
 bool plainly_apart(EDGE const* first, EDGE const* second);
+// Whether a look at a few points of each shows that they stay further from each other than this.
+bool plainly_further_apart(EDGE const* first, EDGE const* second, double gap);
 
 struct edge_crossing {
   EDGE const* edge;

@@ -5,6 +5,7 @@
 #include "blnd/blend_api/edge_setters.hpp"
 #include "blnd/blend_api/edge_utilities.hpp"
 #include "blnd/blend_api/fix_blends.hpp"
+#include "blnd/blend_api/src/distant_networks.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
@@ -43,6 +44,18 @@ class blend_request {
   }
 
   ENTITY_LIST const& entities() const { return members_->list(); }
+
+  std::vector<ENTITY_LIST> graphs() const {
+    std::vector<ENTITY_LIST> found;
+    ENTITY_LIST seen;
+    for (ENTITY* entity : entities()) {
+      if (seen.contains(entity) || !is_EDGE(entity)) continue;
+      ENTITY_LIST const graph = graph_of(entity);
+      seen.add(graph);
+      if (!graph.empty()) found.push_back(graph);
+    }
+    return found;
+  }
 
   ENTITY_LIST graph_of(ENTITY* start) const {
     ENTITY_LIST graph;
@@ -143,8 +156,9 @@ int urgency(ENTITY_LIST const& graph) {
   return 2 * shape + (is_tvk_chamfer_graph(graph) ? 1 : 0);
 }
 
-ENTITY* most_urgent_edge(blend_request const& request) {
+ENTITY* most_urgent_edge(blend_request const& request, ENTITY_LIST const& handled) {
   ENTITY_LIST unscored = request.entities();
+  for (ENTITY const* entity : handled) unscored.remove(entity);
   ENTITY* best = unscored.first();
   int best_urgency = -1;
   for (ENTITY* entity : unscored) {
@@ -186,14 +200,21 @@ void chamfer_graph(ENTITY_LIST const& graph, double left_range, double right_ran
   check_outcome(api_tvk_chamfer_edges_callback(ordered, left_range, right_range));
 }
 
+ENTITY_LIST chamfer_distant_graphs(blend_request const& request) {
+  std::vector<ENTITY_LIST> const graphs = request.graphs();
+  return std::ranges::any_of(graphs, is_tvk_chamfer_graph) ? ENTITY_LIST() : fix_distant_networks(graphs);
+}
+
 // Of equally urgent graphs, that of the first edge comes first.
 void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_range, bool& several_graphs) {
   check_outcome(api_set_const_chamfers(edges, left_range, right_range));
   bool const ordered = chamfers_start_with_the_most_urgent_network();
   blend_request request(edges, ordered);
   asked_blends const asked(edges, chamfer_sizes::either);
-  ENTITY_LIST handled;
-  ENTITY* start = ordered ? most_urgent_edge(request) : edges.first();
+  ENTITY_LIST handled = chamfer_distant_graphs(request);
+  several_graphs = several_graphs || !handled.empty();
+  ENTITY* start = ordered ? most_urgent_edge(request, handled) : edges.first();
+  if (!start) return;
   while (start) {
     ENTITY_LIST const graph = request.begin_graph_of(start);
     several_graphs = several_graphs || !handled.empty() || first_unhandled_edge(request, graph);
@@ -237,13 +258,18 @@ outcome blend_edges_internal(ENTITY_LIST const& edges, double radius, opt_ref<bo
 
   blend_request request(sharp, true);
   asked_blends const asked(sharp);
-  bool several = false;
-  for (ENTITY* start = sharp.first(); start; start = request.next_marked_edge()) {
+  ENTITY* start = sharp.first();
+  if (!start) return {};
+  ENTITY_LIST const first_graph = request.graph_of(start);
+  bool const several =
+      std::ranges::any_of(request.entities(), [&](ENTITY* entity) { return !first_graph.contains(entity); });
+  several_graphs.set(several);
+  if (several && fix_distant_networks(request.graphs()).contains(start)) {
+    start = request.next_marked_edge();
+    if (!start) return {};
+  }
+  for (; start; start = request.next_marked_edge()) {
     ENTITY_LIST const graph = request.begin_graph_of(start);
-    if (start == sharp.first()) {
-      several = std::ranges::any_of(request.entities(), [&](ENTITY* entity) { return !graph.contains(entity); });
-      several_graphs.set(several);
-    }
     if (!graph.empty()) check_outcome(api_fix_blends(graph));
   }
   if (several) asked.reject_taken_away();

@@ -160,6 +160,12 @@ bool split_seq_for_miter(ENTITY_LIST const& blended, std::vector<int>& sequences
   return !sequences.empty();
 }
 
+bool may_be_divided(ENTITY_LIST const& blended) {
+  return std::ranges::any_of(vertices_to_examine(blended), [](VERTEX const* vertex) {
+    return !branching_rounds(vertex).empty() || !mitring_rounds(vertex).empty();
+  });
+}
+
 ENTITY_LIST edges_of_sequence(BODY const* body, int number) {
   std::string const name = sequence_name(number);
   ENTITY_LIST edges;

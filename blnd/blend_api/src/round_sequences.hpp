@@ -21,6 +21,9 @@ std::vector<int> split_seq_at_branch(ENTITY_LIST const& blended);
 // already. True when it divided.
 bool split_seq_for_miter(ENTITY_LIST const& blended, std::vector<int>& sequences);
 
+// Whether either of these might divide the request.
+bool may_be_divided(ENTITY_LIST const& blended);
+
 // Marks the edge and the rounds that lead on from its end (`backwards`: its start), and takes them out of `remaining`.
 void make_sequence(EDGE* edge, bool backwards, ENTITY_LIST& remaining, int number);
 // The same, as far as the edges are tangent.

@@ -267,4 +267,19 @@ void asked_blends::reject_taken_away() const {
   for (asked_blend const& asked : blends_) reject_unless_made_at(0.5, blends_, changed, asked);
 }
 
+double asked_blends::reach() const {
+  constexpr double unknown = std::numeric_limits<double>::infinity();
+  if (blends_.empty()) return unknown;
+  double farthest = 0.0;
+  for (asked_blend const& asked : blends_) {
+    for (double const share : {0.0, 0.5, 1.0}) {
+      std::optional<asked_section> const at = section_of(asked, asked.edge_range.interpolate(share));
+      std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
+      if (!place) return unknown;
+      farthest = std::max(farthest, place->reach_from(at->root));
+    }
+  }
+  return farthest;
+}
+
 }  // namespace qel

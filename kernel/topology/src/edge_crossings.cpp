@@ -224,6 +224,18 @@ bool plainly_apart(EDGE const* first, EDGE const* second) {
   return stay_apart(sleeves_of(first), sleeves_of(second), slack_of(first) + slack_of(second));
 }
 
+bool plainly_further_apart(EDGE const* first, EDGE const* second, double gap) {
+  constexpr int finest = 16;
+  auto const share_vertex = [&](VERTEX const* vertex) { return vertex == second->start() || vertex == second->end(); };
+  if (!first->geometry() || !second->geometry() || share_vertex(first->start()) || share_vertex(first->end()))
+    return false;
+  double const slack = slack_of(first) + slack_of(second) + gap;
+  for (int fineness = 1; fineness <= finest; fineness *= 4) {
+    if (stay_apart(sleeves_of(first, fineness), sleeves_of(second, fineness), slack)) return true;
+  }
+  return false;
+}
+
 std::optional<edge_crossing> find_edge_crossing(std::span<EDGE* const> edges) {
   return first_crossing(edges, [](int, int) { return true; });
 }

@@ -290,6 +290,40 @@ TEST_F(fixing, a_failed_fix_keeps_the_marks_and_can_be_mended) {
   EXPECT_EQ(std::ranges::count_if(faces_of(body.get()), is_TORUS, &FACE::geometry), 1);
 }
 
+TEST_F(fixing, networks_come_out_alike_together_and_one_by_one) {
+  struct request {
+    char const* shape;
+    std::vector<QELposition> edges;
+    double size;
+  };
+  request const requests[] = {
+      {"block 0 0 0 60 60 10", {{0, 0, 5}, {60, 0, 5}, {60, 60, 5}, {0, 60, 5}}, 3},
+      {"block 0 0 0 5 60 10", {{0, 0, 5}, {5, 0, 5}, {5, 60, 5}}, 2},
+      {"block 0 0 0 60 60 10; cylinder 30 30 5 30 30 20 8; unite", {{38, 30, 10}, {38, 30, 20}, {0, 0, 5}}, 2},
+      // The ball does not fit the pin.
+      {"block 0 0 0 60 60 10; cylinder 30 30 5 30 30 20 1; unite", {{0, 0, 5}, {60, 60, 5}, {31, 30, 20}}, 3}};
+  for (request const& asked : requests) {
+    for (bool const chamfer : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "request " << &asked - requests << " chamfer " << chamfer);
+      owned_body const together = shape_from(asked.shape), in_turn = shape_from(asked.shape);
+      ENTITY_LIST edges;
+      for (QELposition const& point : asked.edges) edges.add(sharp_edge_at(together.get(), point));
+      outcome const result = blend(edges, chamfer, asked.size);
+      std::vector<int> const warnings = get_warnings();
+
+      outcome alone;
+      for (QELposition const& point : asked.edges) {
+        if (alone.ok()) alone = blend({sharp_edge_at(in_turn.get(), point)}, chamfer, asked.size);
+      }
+      EXPECT_EQ(result.error_number(), alone.error_number());
+      EXPECT_EQ(warnings, get_warnings());
+      if (!result.ok()) continue;
+      EXPECT_NEAR(body_volume(together.get()), body_volume(in_turn.get()), 1e-7);
+      EXPECT_EQ(faces_of(together.get()).size(), faces_of(in_turn.get()).size());
+    }
+  }
+}
+
 }  // namespace
 
 }  // namespace qel

@@ -1,0 +1,144 @@
+#include "blnd/blend_api/src/distant_networks.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+#include "blnd/blend_api/edge_utilities.hpp"
+#include "blnd/blend_api/fix_blends.hpp"
+#include "blnd/blend_api/src/round_sequences.hpp"
+#include "blnd/blend_api/src/wall_joints.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
+#include "blnd/blend_util_init/retry_allowance.hpp"
+#include "blnd/blend_util_init/version_changes.hpp"
+#include "kernel/base/debug.hpp"
+#include "kernel/base/kernel_options.hpp"
+#include "kernel/geometry/curve.hpp"
+#include "kernel/model/api_frame.hpp"
+#include "kernel/model/bulletin_board.hpp"
+#include "kernel/model/queries.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/box_tree.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_crossings.hpp"
+
+namespace qel {
+
+namespace {
+
+// A blended edge with the room that its blend has to itself.
+struct blended_edge {
+  EDGE const* edge;
+  int network;
+  double room;
+  CURVE const* path;  // outlives the edge
+  QELinterval range;
+
+  QELbox region() const { return std::isfinite(room) ? enlarge_box(get_edge_box(edge), room) : QELbox::everywhere(); }
+  bool has_room_for(QELposition const& point) const {
+    curve const& line = path->equation();
+    double const t = range.clamp(line.foot_param(point, range.mid_pt()));
+    return distance(point, line.eval_position(t)) < room;
+  }
+};
+
+class surroundings {
+ public:
+  explicit surroundings(std::vector<ENTITY_LIST> const& networks) {
+    for (int i = 0; i < std::ssize(networks); ++i) {
+      for (ENTITY const* entity : networks[i]) {
+        if (EDGE const* const edge = entity_cast<EDGE>(entity)) add(edge, i);
+      }
+    }
+    tree_ = box_tree(regions_);
+  }
+
+  std::vector<bool> crowded(std::size_t count) const {
+    std::vector<bool> found(count);
+    for (int i = 0; i < std::ssize(edges_); ++i) {
+      for (int const j : tree_.overlapping(regions_[i])) {
+        int const a = edges_[i].network, b = edges_[j].network;
+        if (a >= b || (found[a] && found[b]) || are_apart(edges_[i], edges_[j])) continue;
+        found[a] = found[b] = true;
+      }
+    }
+    return found;
+  }
+
+  bool have_room_for(QELposition const& point) const {
+    return std::ranges::any_of(tree_.overlapping(QELbox(point)), [&](int i) { return edges_[i].has_room_for(point); });
+  }
+
+ private:
+  // A cap or a patch may reach further than the blend does beside its edge, and each has to look round for its own.
+  static constexpr double elbow_room = 2.0;
+
+  void add(EDGE const* edge, int network) {
+    double const reach = asked_blends({const_cast<EDGE*>(edge)}).reach();
+    edges_.push_back({edge, network, elbow_room * reach, edge->geometry(), edge->curve_range()});
+    regions_.push_back(edges_.back().region());
+  }
+
+  static bool are_apart(blended_edge const& first, blended_edge const& second) {
+    double const gap = first.room + second.room;
+    return std::isfinite(gap) && plainly_further_apart(first.edge, second.edge, gap);
+  }
+
+  std::vector<blended_edge> edges_;
+  std::vector<QELbox> regions_;
+  box_tree tree_;
+};
+
+// A fix for one network alone has its own ways with these.
+bool needs_own_fix(ENTITY_LIST const& network) {
+  return joints_meet(network) || edges_mix_blends(network) || may_be_divided(network);
+}
+
+// A fix may first close a sheet, or set the copies of a pattern aside, and that depends on all that it is to make.
+bool are_in_plain_solids(std::vector<ENTITY_LIST> const& networks) {
+  ENTITY_LIST bodies;
+  for (ENTITY_LIST const& network : networks) bodies.add(get_owning_body(network.first()));
+  return std::ranges::all_of(bodies.array<BODY>(),
+                             [](BODY const* body) { return is_solid_body(body) && !body->contains_pattern(); });
+}
+
+// Each fix shows in these.
+bool fixes_are_watched() { return timing_option.on() || api_module_header.at_least(1); }
+
+}  // namespace
+
+ENTITY_LIST fix_distant_networks(std::vector<ENTITY_LIST> const& networks) {
+  if (networks.size() < 2 || !distant_networks_share_a_fix() || fixes_are_watched() || !are_in_plain_solids(networks))
+    return {};
+  surroundings const around(networks);
+  std::vector<bool> const crowded = around.crowded(networks.size());
+  ENTITY_LIST distant;
+  int count = 0;
+  for (std::size_t i = 0; i < networks.size(); ++i) {
+    if (crowded[i] || needs_own_fix(networks[i])) continue;
+    distant.add(networks[i]);
+    ++count;
+  }
+  if (count < 2) return {};
+
+  std::vector<int> const warnings = get_warnings();
+  retry_allowance::single_try attempt;
+  outcome const result = bulletin_block([&] {
+    check_outcome(api_fix_blends(distant));
+    if (get_warnings().size() != warnings.size()) bl_sys_error(BL_UNFIN_SHEET);
+    for (ENTITY const* entity : entities_changed_in_board()) {
+      auto const* const vertex = entity_cast<VERTEX>(entity);
+      bool const made = vertex && vertex->bulletin_type() == CREATE_BULLETIN;
+      if (made && !around.have_room_for(vertex->position())) bl_sys_error(BL_UNFIN_SHEET);
+    }
+  });
+  if (result.ok()) {
+    attempt.keep();
+    return distant;
+  }
+  init_warnings();
+  std::ranges::for_each(warnings, sys_warning);
+  return {};
+}
+
+}  // namespace qel
