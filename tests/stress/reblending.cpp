@@ -3,6 +3,7 @@
 #include <set>
 
 #include "kernel/base/errors.hpp"
+#include "kernel/blend_surfaces/var_blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/vbl_surf.hpp"
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/model/ranges.hpp"
@@ -21,9 +22,11 @@ bool is_round_of(std::set<double> const& radii, double found) {
   return std::ranges::any_of(radii, [&](double radius) { return std::abs(std::abs(found) - radius) < 1e-6; });
 }
 
+// A ball that rolls through a corner from one radius to another makes one too.
 bool is_patch(FACE const* face, std::set<double> const& radii) {
   surface const& shape = face->geometry()->equation();
-  return SUR_is_vertex_blend(shape) || (is_sphere(&shape) && is_round_of(radii, as<sphere>(shape).radius));
+  return SUR_is_vertex_blend(shape) || spl_sur_of<var_blend_spl_sur>(shape) ||
+         (is_sphere(&shape) && is_round_of(radii, as<sphere>(shape).radius));
 }
 
 // Whether rounds of about one radius run on into each other through the patch. It may then pass for a round that has
