@@ -31,6 +31,16 @@ bool piece_has_start(EDGE const* edge, EDGE const* piece) {
   return edge->geometry() == piece->geometry() && edge->param_range().mid_pt() >= piece->param_range().mid_pt();
 }
 
+namespace {
+
+// What is left of a stop where the piece with the end of the edge is shorter than it, and may go.
+ffblend_end stop_beyond(ffblend_end stop, EDGE const* piece) {
+  stop.setback -= piece->length();
+  return stop.setback > QELresabs ? stop : ffblend_end();
+}
+
+}  // namespace
+
 void ATTRIB_FFBLEND::set_support(int index, ENTITY* support) {
   if (support && !is_FACE(support)) return;
   TRACE_STEP("\n\tsetting support ", index, " to ", support);
@@ -81,8 +91,18 @@ void ATTRIB_FFBLEND::take_setback(blend_end which_end, ffblend_end const& from) 
 void ATTRIB_FFBLEND::split_setbacks(ATTRIB_FFBLEND* other) {
   if (!other || !blended_edge() || !other->blended_edge()) return;
   blend_end const end = piece_has_start(blended_edge(), other->blended_edge()) ? at_start : at_end;
-  other->take_setback(end, end_data(end));
+  ffblend_end const taken = end_data(end), kept = end_data(opposite(end));
+  auto const set_stop = [](ATTRIB_FFBLEND& blend, blend_end which_end, ffblend_end const& stop) {
+    blend.take_setback(which_end, stop);
+    blend.set_field((which_end == at_start ? blend.start_ : blend.end_).stop_angle, stop.stop_angle);
+  };
+  other->take_setback(end, taken);
   take_setback(end, {});
+  if (taken.stop_angle != 0.0) {
+    set_stop(*other, end, taken);
+    set_stop(*this, end, stop_beyond(taken, other->blended_edge()));
+  }
+  if (kept.stop_angle != 0.0) set_stop(*other, opposite(end), stop_beyond(kept, blended_edge()));
 }
 
 void ATTRIB_FFBLEND::split_owner(ENTITY* piece) {
