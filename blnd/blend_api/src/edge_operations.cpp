@@ -257,13 +257,14 @@ outcome blend_edges_internal(ENTITY_LIST const& edges, double radius, opt_ref<bo
   check_outcome(api_set_const_rounds(sharp, radius));
 
   blend_request request(sharp, true);
-  asked_blends const asked(sharp);
   ENTITY* start = sharp.first();
   if (!start) return {};
   ENTITY_LIST const first_graph = request.graph_of(start);
   bool const several =
       std::ranges::any_of(request.entities(), [&](ENTITY* entity) { return !first_graph.contains(entity); });
   several_graphs.set(several);
+  std::optional<asked_blends> asked;
+  if (several) asked.emplace(sharp);
   if (several && fix_distant_networks(request.graphs()).contains(start)) {
     start = request.next_marked_edge();
     if (!start) return {};
@@ -272,7 +273,7 @@ outcome blend_edges_internal(ENTITY_LIST const& edges, double radius, opt_ref<bo
     ENTITY_LIST const graph = request.begin_graph_of(start);
     if (!graph.empty()) check_outcome(api_fix_blends(graph));
   }
-  if (several) asked.reject_taken_away();
+  if (several) asked->reject_taken_away();
   return {};
 }
 

@@ -79,17 +79,23 @@ blend_reaches::blend_reaches(std::vector<asked_blend> const& request) {
   near_edges_ = box_tree(boxes);
 }
 
-bool blend_reaches::include(QELposition const& point) const {
+bool blend_reaches::include_beside(QELposition const& point) const {
   return std::ranges::any_of(near_edges_.overlapping(QELbox(point, point)),
-                             [&](int i) { return is_beside(*reaches_[i].blend, point, reaches_[i].distance); }) ||
-         std::ranges::any_of(
-             reaches_, [&](reach const& each) { return is_straight_past_an_end(*each.blend, point, each.distance); });
+                             [&](int i) { return is_beside(*reaches_[i].blend, point, reaches_[i].distance); });
+}
+
+bool blend_reaches::include_past_an_end(QELposition const& point) const {
+  return std::ranges::any_of(
+      reaches_, [&](reach const& each) { return is_straight_past_an_end(*each.blend, point, each.distance); });
 }
 
 std::optional<QELposition> blend_reaches::place_lost_beyond() const {
   if (!known_ || reaches_.empty()) return std::nullopt;
   for (QELposition const& place : places_lost()) {
-    if (!include(place) && !is_on_body(reaches_.front().blend->body, place)) return place;
+    // The last looks at every blend, and most edges are gone only since they were cut short.
+    if (include_beside(place) || is_on_body(reaches_.front().blend->body, place) || include_past_an_end(place))
+      continue;
+    return place;
   }
   return std::nullopt;
 }

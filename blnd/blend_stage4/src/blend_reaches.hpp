@@ -25,7 +25,8 @@ class blend_reaches {
     double distance;
   };
 
-  bool include(QELposition const& point) const;
+  bool include_beside(QELposition const& point) const;
+  bool include_past_an_end(QELposition const& point) const;
 
   std::vector<reach> reaches_;
   box_tree near_edges_;

@@ -224,9 +224,12 @@ face_face_list trim_line_to_face(FACE const* face, surf_surf_int const& line) {
   return list;
 }
 
-// Where an edge of the face may meet the surface. On a face with a long boundary, few do.
+// Where an edge of the face may meet the surface. Of a long boundary, few do. For a short one, or a surface that is
+// hard to bound, this would cost more than it spares.
 QELbox meeting_region(FACE const* face, surface const& target) {
-  if (target.parametric()) return QELbox::everywhere();  // A box round that costs more than it spares.
+  constexpr std::size_t few = 8;
+  bool const is_long = face->loop_bounds() || coedges_of(face).size() > few;
+  if (target.parametric() || !is_long) return QELbox::everywhere();
   return enlarge_box(target.bound(target.param_range(get_face_box(face))), QELresfit);
 }
 
