@@ -159,7 +159,7 @@ void transform_entity(ENTITY* entity, QELtransf const& transform) {
 }
 
 void place_like(BODY* body, BODY const* other) {
-  if (other && other->transform()) body->set_transform(new TRANSFORM(other->transform()->transform()));
+  if (is_BODY(other) && other->transform()) body->set_transform(new TRANSFORM(other->transform()->transform()));
 }
 
 void change_body_trans(BODY* body, TRANSFORM const* transform) {

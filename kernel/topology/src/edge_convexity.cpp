@@ -161,7 +161,7 @@ pt_cvty_info compute_pt_cvty_info(EDGE const* edge, double edge_param, bool use_
 }
 
 pt_cvty_info compute_mid_pt_cvty_info(EDGE const* edge, bool use_curvatures) {
-  return compute_pt_cvty_info(edge, edge ? edge->param_range().mid_pt() : 0.0, use_curvatures);
+  return compute_pt_cvty_info(edge, is_EDGE(edge) ? edge->param_range().mid_pt() : 0.0, use_curvatures);
 }
 
 pt_cvty_info compute_cache_mid_pt_cvty_info(EDGE const* edge) {
@@ -187,11 +187,11 @@ void bl_edge_clear_cvxty_attribs() {
 }
 
 bl_ed_convexity bl_edge_start_convex(EDGE const* edge) {
-  return bl_edge_param_convex(edge, edge ? edge->start_param() : 0.0);
+  return bl_edge_param_convex(edge, is_EDGE(edge) ? edge->start_param() : 0.0);
 }
 bl_ed_convexity bl_edge_mid_convex(EDGE const* edge) { return as_kind(compute_cache_mid_pt_cvty_info(edge)); }
 bl_ed_convexity bl_edge_end_convex(EDGE const* edge) {
-  return bl_edge_param_convex(edge, edge ? edge->end_param() : 0.0);
+  return bl_edge_param_convex(edge, is_EDGE(edge) ? edge->end_param() : 0.0);
 }
 bl_ed_convexity bl_edge_param_convex(EDGE const* edge, double edge_param) {
   return as_kind(compute_pt_cvty_info(edge, edge_param));
