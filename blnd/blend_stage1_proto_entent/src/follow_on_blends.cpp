@@ -61,7 +61,7 @@ void find_next_entity(going_on& side, double width) {
   }
 }
 
-// The next edge of the sequence, beyond the section. `taken` is set when its own blend is to go on there.
+// The next edge of the sequence, beyond the section.
 class neighbour_search {
  public:
   neighbour_search(ATT_BL_SEG const* segment, ATT_BL_ENT_ENT const* old, section_sides const& sides)
@@ -72,7 +72,9 @@ class neighbour_search {
     }
   }
 
-  blend_edge* find(bool& taken) {
+  // Makes the edge's own blend give way, and answers the edge. Null, and `taken`, if that blend is to go on there
+  // instead.
+  blend_edge* take_over(bool& taken) {
     taken = false;
     bool const against = edge_->sense == REVERSED;
     blend_edge* const next = (end_ == at_start) == against ? edge_->next : edge_->prev;
@@ -204,7 +206,7 @@ bool tvx_create_new_att(ATT_BL_SEG* segment) {
     for (going_on& side : sides) tvx_roll_across_smooth_edge(side.contact, side.entity, side.where);
     if (old->parent_seq() && !old->parent_seq()->from_retry && old->parent_seq()->seq_edge) {
       bool taken = false;
-      next = neighbour_search(segment, old, sides).find(taken);
+      next = neighbour_search(segment, old, sides).take_over(taken);
       if (taken) return false;
     }
   }

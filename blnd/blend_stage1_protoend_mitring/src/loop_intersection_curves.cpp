@@ -133,7 +133,7 @@ class loop_rework {
   }
 
   // Whether the corner is at its position with a spring edge, which then becomes its edge, or may be moved there.
-  bool can_reach(corner_match& match) const {
+  bool settle_edge_of(corner_match& match) const {
     if (!match.in_place()) return vertex_is_mungeable(match);
     match.edge = likely_edge_around_vertex(match);
     return match.edge != nullptr;
@@ -147,7 +147,7 @@ class loop_rework {
 
   // The other end of the curve lies on one of the cross edges that follow the corner: a cap may have made several.
   std::vector<COEDGE*> handle_one_match(corner_match match, QELposition const& other) const {
-    COEDGE const* const spring = can_reach(match) ? coedge_in_loop(match.edge) : nullptr;
+    COEDGE const* const spring = settle_edge_of(match) ? coedge_in_loop(match.edge) : nullptr;
     if (!spring) return {};
     bool const forward = spring->end() == match.vertex;
 
@@ -165,7 +165,7 @@ class loop_rework {
 
   std::vector<COEDGE*> handle_two_matches(corner_match start, corner_match end) const {
     if (start.edge == end.edge && start.in_place() && end.in_place()) return {start.edge->coedge()};
-    if (!can_reach(start) || !can_reach(end)) return {};
+    if (!settle_edge_of(start) || !settle_edge_of(end)) return {};
     bool const end_leads = end.in_place() && !start.in_place();
     if ((end_leads ? handle_generic_two_match_case(end, start) : handle_generic_two_match_case(start, end)).empty())
       return {};
