@@ -86,6 +86,7 @@ class section_chooser {
   void set_back(double left_distance, double right_distance) {
     EDGE const* const edge = blend_.coedge()->edge();
     std::unique_ptr<curve> const along = edge->oriented_curve();
+    if (!along) raise_missing_geometry(*edge);
     double const at_vertex = blend_.from_start() ? edge->start_param() : edge->end_param();
     double const rate = (blend_.from_start() ? 1.0 : -1.0) / along->eval_deriv_len(at_vertex);
     bool const follows_edge = !CUR_is_ellipse(spine_) && !rb_surf(geom_.blend_surf.get());
