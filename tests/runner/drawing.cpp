@@ -44,9 +44,7 @@ class canvas {
  public:
   canvas(view const& from, QELposition const& centre, double span)
       : centre_(centre),
-        to_eye_(normalise(from.to_eye)),
-        right_(normalise(cross(std::abs(to_eye_.z()) > 0.999 ? QELvector(0, 1, 0) : QELvector(0, 0, 1), to_eye_))),
-        up_(cross(to_eye_, right_)),
+        axes_(from.to_eye),
         scale_(canvas_size * (1 - 2 * margin) / span),
         nearest_(canvas_size * canvas_size, -1e30F),
         shades_(canvas_size * canvas_size, paper) {}
@@ -60,7 +58,7 @@ class canvas {
     if (index == off_canvas || at.depth <= nearest_[index]) return;
     nearest_[index] = static_cast<float>(at.depth);
     // One lamp over the viewer's left shoulder, and a little light from everywhere.
-    QELunit_vector const lamp = normalise(to_eye_ - 0.45 * right_ + 0.55 * up_);
+    QELunit_vector const lamp = normalise(axes_.to_eye - 0.45 * axes_.right + 0.55 * axes_.up);
     double const light = 0.42 + 0.62 * std::abs(dot(normal, lamp));
     for (int i = 0; i < 3; ++i) shades_[index][i] = std::min(1.0, material[i] * light);
   }
@@ -98,7 +96,8 @@ class canvas {
 
   placed place(QELposition const& point) const {
     QELvector const offset = scale_ * (point - centre_);
-    return {canvas_size / 2.0 + dot(offset, right_), canvas_size / 2.0 - dot(offset, up_), dot(offset, to_eye_)};
+    return {canvas_size / 2.0 + dot(offset, axes_.right), canvas_size / 2.0 - dot(offset, axes_.up),
+            dot(offset, axes_.to_eye)};
   }
 
   static std::size_t index_of(double x, double y) {
@@ -118,8 +117,7 @@ class canvas {
   }
 
   QELposition centre_;
-  QELunit_vector to_eye_, right_;
-  QELvector up_;
+  picture_axes axes_;
   double scale_;
   std::vector<float> nearest_;
   std::vector<colour> shades_;
@@ -172,6 +170,11 @@ QELbox extent_of(BODY const* body) {
 }
 
 }  // namespace
+
+picture_axes::picture_axes(QELvector const& towards_eye)
+    : to_eye(normalise(towards_eye)),
+      right(normalise(cross(std::abs(to_eye.z()) > 0.999 ? QELvector(0, 1, 0) : QELvector(0, 0, 1), to_eye))),
+      up(cross(to_eye, right)) {}
 
 bool draw_shaded(BODY const* body, std::unordered_set<FACE const*> const& blend_faces, view const& from,
                  std::string const& path) {

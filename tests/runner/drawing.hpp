@@ -18,6 +18,14 @@ struct view {
   double span = 0.0;  // What the picture is wide and high, in the body's units; 0 shows the whole body.
 };
 
+// The directions of a picture, in space.
+struct picture_axes {
+  explicit picture_axes(QELvector const& towards_eye);
+
+  QELunit_vector to_eye, right;
+  QELvector up;
+};
+
 // Writes a shaded picture as a PNG, with hidden parts hidden and the edges drawn, smooth ones faintly. The blend faces
 // get a colour of their own. False when the file cannot be written.
 bool draw_shaded(BODY const* body, std::unordered_set<FACE const*> const& blend_faces, view const& from,

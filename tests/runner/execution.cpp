@@ -22,6 +22,7 @@
 #include "kernel/topology/mass_properties.hpp"
 #include "tests/runner/blend_calls.hpp"
 #include "tests/runner/concurrent_blends.hpp"
+#include "tests/runner/decision_drawing.hpp"
 #include "tests/runner/degradation.hpp"
 #include "tests/runner/drawing.hpp"
 #include "tests/runner/extended_blends.hpp"
@@ -125,6 +126,7 @@ class scenario_run {
     for (statement const& step : steps) carry_out(step);
     demand_success();
     preview_.reset();
+    if (awaited_ && !awaited_->met()) complain("nothing was decided so");
   }
 
   // Rather than marking something for a fix.
@@ -152,6 +154,7 @@ class scenario_run {
     if (step.action == verb::option) return set_option(step);
     if (step.action == verb::version) return set_version(step.numbers);
     if (step.action == verb::view) return look_from(step.numbers);
+    if (step.action == verb::decision) return void(awaited_.emplace(step.name));
     if (judges_failure) return expect_outcome(step);
     if (checked_) expect_figure(step);
   }
@@ -450,10 +453,12 @@ class scenario_run {
   void look_from(std::vector<double> const& n) { view_ = {{n[0], n[1], n[2]}, position_at(n, 3), n[6]}; }
 
   void draw(std::string const& folder) {
+    if (awaited_ && !awaited_->met()) return;
     std::string name = script_.name;
     std::ranges::replace(name, '/', '_');
-    std::string const path = folder + "/" + name + ".png";
-    if (!draw_shaded(body(), blend_faces_, view_, path)) complain("cannot write " + path);
+    std::string const path = folder + "/" + name + (awaited_ ? ".svg" : ".png");
+    bool const written = awaited_ ? awaited_->draw(view_, path) : draw_shaded(body(), blend_faces_, view_, path);
+    if (!written) complain("cannot write " + path);
   }
 
   // The first complaint is kept, as the rest mostly follow from it.
@@ -473,6 +478,7 @@ class scenario_run {
   QELtransf const placement_;
   bool drawn_ = false;
   view view_;
+  std::optional<awaited_decision> awaited_;
   std::unordered_set<FACE const*> blend_faces_;
   started_library library_;
   std::optional<extended_library> extended_;

@@ -118,7 +118,8 @@ enum class tail {
   holdline,
   holdline_and_faces,
   instruction,
-  path
+  path,
+  decision
 };
 
 struct form {
@@ -184,6 +185,7 @@ constexpr form forms[] = {
     {"degrade", verb::degrade, 4, tail::rounds, 1, 0},
     {"reblend", verb::reblend, 0, tail::count, 1, 0},
     {"view", verb::view, 7, tail::none, 0, 0},
+    {"decision", verb::decision, 0, tail::decision, 0, 0},
     {"version", verb::version, 0, tail::three_counts, 0, 0},
 };
 
@@ -299,6 +301,7 @@ void read_tail(line_reader& words, tail rest, statement& into) {
       into.name = words.one_of({"unknown", "runout", "cap", "rollon"});
       into.entities.push_back(read_entity(words));
       break;
+    case tail::decision: into.name = words.word("the number of a case"); break;
     case tail::path: into.text = words.path(); break;
     case tail::count:
       if (!words.done()) into.numbers = {words.count()};

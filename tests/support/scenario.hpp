@@ -69,6 +69,7 @@ enum class verb {
   option,
   version,
   view,
+  decision,
   expect_volume,
   expect_area,
   expect_faces,
@@ -99,7 +100,7 @@ struct statement {
   verb action = verb::fix;
   int line = 0;
   std::vector<double> numbers;  // In the order written; an expected figure is followed by its tolerance.
-  std::string name;  // Of an option, an error code, a kind of radius, a convexity, a transition or a kind of surface.
+  std::string name;  // Of an option, an error, a decision, a kind of radius or surface, a convexity or a transition.
   std::string text;  // The value of an option that takes a word, the reference side of an ellipse, or a path.
   profile outline;
   std::vector<edge_choice> edges;

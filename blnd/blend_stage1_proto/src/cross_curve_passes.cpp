@@ -279,18 +279,20 @@ void show_transition(corner_pair const& corners, surface const& blend_surface, R
   if (!drawing) return;
   drawing->set_color(color_of_index(YELLOW));
   for (COEDGE const* coedge : {corners.entering.in, corners.entering.out, corners.leaving.in, corners.leaving.out}) {
-    if (!coedge) continue;
+    if (!coedge || !coedge->edge()->geometry()) continue;
     draw_path(*drawing, coedge->param_range(), [&](double t) { return coedge_param_pos(coedge, t); });
   }
-  QELposition const& first = corners.entering.contact->point();
-  QELposition const& second = corners.leaving.contact->point();
-  QELpar_pos const from = blend_surface.param(first);
-  QELpar_pos const to = blend_surface.param(second, from);
-  drawing->set_color(color_of_index(WHITE));
+  show_cross_path(corners, blend_surface, WHITE, drawing);
+  drawing->draw_label(corners.entering.contact->point(), std::string("b0 ") + (text ? text : ""));
+  drawing->draw_label(corners.leaving.contact->point(), "b1");
+}
+
+void show_cross_path(corner_pair const& corners, surface const& blend_surface, int color, RenderingObject* drawing) {
+  QELpar_pos const from = blend_surface.param(corners.entering.contact->point());
+  QELpar_pos const to = blend_surface.param(corners.leaving.contact->point(), from);
+  drawing->set_color(color_of_index(color));
   draw_path(*drawing, QELinterval(0.0, 1.0),
             [&](double f) { return blend_surface.eval_position(interpolate(f, from, to)); });
-  drawing->draw_label(first, std::string("b0 ") + (text ? text : ""));
-  drawing->draw_label(second, "b1");
 }
 
 }  // namespace qel

@@ -5,6 +5,7 @@
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/roll_on_attributes.hpp"
+#include "blnd/blend_stage1_proto/src/cross_curve_passes.hpp"
 #include "blnd/blend_stage1_proto/src/proto_options.hpp"
 #include "blnd/blend_stage1_proto/src/roll_on_tests.hpp"
 #include "blnd/blend_stage1_proto/src/transition_legality.hpp"
@@ -16,6 +17,7 @@
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/entity_drawing.hpp"
 
 namespace qel {
 
@@ -46,19 +48,24 @@ struct pair_member : contact_corner {
   bool rolls_on() const { return options && !options->is_cap(); }
   bool carries_on() const { return !real && remains; }
   bool on_face() const { return is_FACE(contact->support()->entity); }
+
+  char const* intention() const {
+    if (options) return options->is_cap() ? "caps" : "rolls on";
+    if (real) return "has no option";
+    return remains ? "goes on" : "leaves";
+  }
 };
 
-using decision = std::optional<cross_transition>;
+// docs/internals/transitions.md has a picture of each.
+struct decision {
+  char const* reason;
+  std::optional<cross_transition> transition;  // Of the cross curve, if there is to be one.
+};
 
-decision no_cross_curve(char const* reason) {
-  QEL_TRACE(nblend_module_header, 30, "\n%s", reason);
-  return std::nullopt;
-}
+debug_break const decision_break("Cross-Curve Decision", "Blend");
 
-decision cross_curve(char const* reason, cross_transition const& transition) {
-  QEL_TRACE(nblend_module_header, 30, "\n%s", reason);
-  return transition;
-}
+decision no_cross_curve(char const* reason) { return {reason, std::nullopt}; }
+decision cross_curve(char const* reason, cross_transition const& transition) { return {reason, transition}; }
 
 cross_transition taking(bl_ent_list* option, contact_side side) {
   cross_transition transition;
@@ -86,7 +93,6 @@ class transition_table : cap_rf {
         how_(how) {}
 
   decision decide() const {
-    trace_options();
     if (at_pointy_end()) return no_cross_curve("[case 0] pointy end");
     if (at_stopped_cap()) return no_cross_curve("[case 0.1] stopped cap");
     if (at_cross_curve()) return no_cross_curve("[case 0.3] a cross curve exists");
@@ -94,8 +100,8 @@ class transition_table : cap_rf {
     if (FACE* face = coincident_face()) return cross_curve("[case 0.8] coincident face", {.face = face});
     if (FACE* face = face_beyond_seam()) return cross_curve("[case 0.9] seam edge", {.face = face});
     if (at_ordinary_mitre()) return no_cross_curve("[case 0.95] ordinary mitre");
-    if (decision const rolling = roll_on_by_choice()) return rolling;
-    if (decision const rolling = roll_on_in_place_of_cap()) return rolling;
+    if (auto const rolling = roll_on_by_choice()) return *rolling;
+    if (auto const rolling = roll_on_in_place_of_cap()) return *rolling;
 
     for (contact_side const side : both_contact_sides) {
       if (b_[side].caps() && !b_[opposite(side)].real) return cap_beside_dummy(side);
@@ -107,6 +113,29 @@ class transition_table : cap_rf {
     }
     if (b_.entering.options && b_.leaving.options) return no_cross_curve("[case 6a] one side caps");
     return no_cross_curve("WARNING: this case not yet implemented");
+  }
+
+  void trace_options() const {
+    for (contact_side const side : both_contact_sides) {
+      pair_member const& b = b_[side];
+      QEL_TRACE(nblend_module_header, 30, "\nb%d %s", static_cast<int>(side),
+                b.real      ? "options:\n"
+                : b.remains ? "remains"
+                            : "leaves");
+      if (b.real && nblend_module_header.at_least(30)) bl_debug_bl_ent_lists(b.options, trace_detail() - 1);
+    }
+  }
+
+  // Each label at a contact says what its spring would do by itself.
+  void show(decision const& made, RenderingObject* drawing) const {
+    for (contact_side const side : both_contact_sides) {
+      show_entity(b_[side].contact->support()->entity, BLUE, drawing);
+    }
+    show_transition({b_.entering, b_.leaving}, surface_, drawing, made.reason);
+    for (contact_side const side : both_contact_sides) {
+      drawing->draw_label(b_[side].contact->point(), b_[side].intention());
+    }
+    if (made.transition) show_cross_path({b_.entering, b_.leaving}, surface_, RED, drawing);
   }
 
  private:
@@ -205,7 +234,7 @@ class transition_table : cap_rf {
     return found ? seam->face() : nullptr;
   }
 
-  decision roll_on_by_choice() const {
+  std::optional<decision> roll_on_by_choice() const {
     for (contact_side const side : both_contact_sides) {
       if (b_[side].rolls_on() && b_[opposite(side)].carries_on() && b_[opposite(side)].in) {
         return cross_curve("[case 1] one side rolls on", taking(b_[side].options, side));
@@ -218,7 +247,7 @@ class transition_table : cap_rf {
     return cross_curve("[case 2] both sides roll on", {.options = {b_.entering.options, b_.leaving.options}});
   }
 
-  decision roll_on_in_place_of_cap() const {
+  std::optional<decision> roll_on_in_place_of_cap() const {
     for (contact_side const side : both_contact_sides) {
       if (must_roll_on_to_close(side)) {
         return cross_curve("[case 2.5] the other side rolls on ahead", taking(b_[side].options->next, side));
@@ -337,17 +366,6 @@ class transition_table : cap_rf {
     return cross_curve("[case 5.1] But it is a marked point", taking(b_[side].options, side));
   }
 
-  void trace_options() const {
-    for (contact_side const side : both_contact_sides) {
-      pair_member const& b = b_[side];
-      QEL_TRACE(nblend_module_header, 30, "\nb%d %s", static_cast<int>(side),
-                b.real      ? "options:\n"
-                : b.remains ? "remains"
-                            : "leaves");
-      if (b.real && nblend_module_header.at_least(30)) bl_debug_bl_ent_lists(b.options, trace_detail() - 1);
-    }
-  }
-
   entering_and_leaving<pair_member> b_;
   surface const& surface_;
   BODY const* sheet_;
@@ -360,7 +378,12 @@ class transition_table : cap_rf {
 std::optional<cross_transition> rationalise_transitions(corner_pair const& corners, cap_rf const& context,
                                                         surface const& blend_surface, BODY const* sheet,
                                                         bl_end_condition end, blend_how how) {
-  return transition_table(corners, context, blend_surface, sheet, end, how).decide();
+  transition_table const table(corners, context, blend_surface, sheet, end, how);
+  table.trace_options();
+  decision const made = table.decide();
+  QEL_TRACE(nblend_module_header, 30, "\n%s", made.reason);
+  show_at_break(decision_break, [&](RenderingObject* drawing) { table.show(made, drawing); });
+  return made.transition;
 }
 
 }  // namespace qel
