@@ -28,6 +28,22 @@ namespace {
 // Both directions together.
 constexpr int most_steps = 7000;
 
+// How far the march has got on one side. A crossing takes it on:
+//
+//    on its face ------ the spring leaves the face -------> cut off, by the face beyond
+//         |    <----- it comes back over the boundary -----
+//         |
+//         +--- it passes the continuation of the edge ----> cut off while still on its face
+struct side_progress {
+  bool on_face = false;
+  bool cut_off = false;
+
+  side_progress past(spring_intercept const& crossing) const {
+    bool const stays = crossing.edge_class == spring_intercept::beyond_edge;
+    return {stays ? on_face : !on_face, !cut_off};
+  }
+};
+
 // One direction of the march, from the first slice to where nothing of the section is left or the blend closes.
 class march_pass {
  public:
@@ -36,8 +52,8 @@ class march_pass {
     march_record& march = march_;
     for (int const side : {0, 1}) {
       point_face_containment const where = march.first_slice->containment[side];
-      inside_[side] = where == point_inside_face || (carries_on && where == point_boundary_face);
-      capped_[side] = carries_on && !inside_[side];
+      bool const on_face = where == point_inside_face || (carries_on && where == point_boundary_face);
+      sides_[side] = {on_face, carries_on && !on_face};
     }
     march.estimate_step_size(march.first_slice, true);
   }
@@ -57,15 +73,15 @@ class march_pass {
       march_step const step = march_.get_next_valid_slice(current);
       if (!step.slice) {
         // No ball fits any further, though the supports go on.
-        if (inside_[0] || inside_[1]) bl_sys_error(BL_UNFIN_SHEET, blend_.owner());
+        if (sides_[0].on_face || sides_[1].on_face) bl_sys_error(BL_UNFIN_SHEET, blend_.owner());
         return;
       }
       bool const goes_on = step.crossed[0] || step.crossed[1] ? cross(*current, step) : advance(*current, step.slice);
       if (!goes_on) return;
       march_.estimate_step_size(step.slice, false);
       // Only what is left of the section has yet to pass the cap, and beyond a narrow groove the supports go on.
-      if (capped_[0] && capped_[1]) march_.step = std::min(march_.step, march_.radius(0.0, 0));
-      if (capped_[0] || capped_[1]) stay_short_of_start();
+      if (both_cut_off()) march_.step = std::min(march_.step, march_.radius(0.0, 0));
+      if (sides_[0].cut_off || sides_[1].cut_off) stay_short_of_start();
       current = step.slice;
     }
   }
@@ -81,6 +97,11 @@ class march_pass {
   }
 
   bool forwards() const { return march_.march_state == march_forwards; }
+  bool both_cut_off() const { return sides_[0].cut_off && sides_[1].cut_off; }
+
+  void record_intercepts(blend_slice const& slice) const {
+    march_.record_intercepts(slice, {}, {sides_[0].on_face, sides_[1].on_face});
+  }
 
   void watch_for_loop() {
     auto const may_come_round = [&](int side) {
@@ -98,18 +119,22 @@ class march_pass {
     if (!forwards() && third_last) update_overlap_box(*third_last, *last, near_start_);
   }
 
+  static point_face_containment containment_of(side_progress const& side) {
+    return side.on_face ? point_inside_face : point_outside_face;
+  }
+
   void take_capping(blend_slice const& from, blend_slice& slice) {
     if (!seeks_caps_) return;
     slice.face_slice = true;
     slice.transfer_capping_info(from);
     for (int const side : {0, 1}) {
-      if (!capped_[side]) slice.set_capping_surface(side, nullptr);
+      if (!sides_[side].cut_off) slice.set_capping_surface(side, nullptr);
     }
     slice.intersect_with_capping_surfaces();
   }
 
   // The contacts are then known already.
-  bool beyond_both_boundaries(blend_slice const& slice) const { return capped_[0] && capped_[1] && cut_off(slice); }
+  bool beyond_both_boundaries(blend_slice const& slice) const { return both_cut_off() && cut_off(slice); }
 
   // The box round the start is too small for this step where a boundary was met right behind it.
   bool passes_start(blend_slice const& from, blend_slice const& to) const {
@@ -123,7 +148,7 @@ class march_pass {
   bool cut_off(blend_slice const& slice) const {
     // Behind one of two caps nothing is left, wherever the surface of the other goes.
     double const(&cuts)[2] = slice.capping.cap_param;
-    bool const behind_one = capped_[0] && capped_[1] && (cuts[0] < 0.0 || cuts[1] < 0.0);
+    bool const behind_one = both_cut_off() && (cuts[0] < 0.0 || cuts[1] < 0.0);
     return (behind_one || slice.endcapped(true)) && !beside_edge(slice);
   }
 
@@ -141,8 +166,8 @@ class march_pass {
     if (!mitring_ && beyond_both_boundaries(*slice)) return false;
     if (mitring_) left_to_mitre_ -= std::fabs(slice->v - from.v);
     if (mitring_ ? left_to_mitre_ < 0.0 : seeks_caps_ && cut_off(*slice)) {
-      for (int const side : {0, 1}) slice->containment[side] = inside_[side] ? point_inside_face : point_outside_face;
-      march_.record_intercepts(*slice, {}, inside_);
+      for (int const side : {0, 1}) slice->containment[side] = containment_of(sides_[side]);
+      record_intercepts(*slice);
       return false;
     }
     if (!reference_) return true;
@@ -153,8 +178,8 @@ class march_pass {
     if (!completed_loop(*slice, near_start_, *reference_, forwards()) && !passes_start(from, *slice)) return true;
     blend_slice* const closing = march_.snap_to_first_slice(*reference_, &from, slice);
     closing->face_slice = true;
-    if (forwards()) march_.record_intercepts(*reference_, {}, inside_);
-    march_.record_intercepts(*closing, {}, inside_);
+    if (forwards()) record_intercepts(*reference_);
+    record_intercepts(*closing);
     return false;
   }
 
@@ -177,13 +202,15 @@ class march_pass {
     bool const beyond = beyond_both_boundaries(slice);
     if (beyond && !mitring_) return false;
     boundary_hit hits[2];
+    std::array<side_progress, 2> next = sides_;
     for (int const side : {0, 1}) {
-      bool const leaves = step.crossed[side] && step.crossed[side]->edge_class != spring_intercept::beyond_edge;
-      if (leaves) inside_[side] = !inside_[side];
-      slice.containment[side] = leaves ? point_boundary_face : inside_[side] ? point_inside_face : point_outside_face;
+      side_progress const before = sides_[side];
+      if (step.crossed[side]) next[side] = before.past(*step.crossed[side]);
+      bool const over_boundary = next[side].on_face != before.on_face;
+      slice.containment[side] = over_boundary ? point_boundary_face : containment_of(before);
       if (step.crossed[side]) hits[side] = meet_boundary(slice, *step.crossed[side], side);
     }
-    if (!beyond) march_.record_intercepts(slice, hits, inside_);
+    if (!beyond) march_.record_intercepts(slice, hits, {next[0].on_face, next[1].on_face});
     if (mitring_ && left_to_mitre_ < 0.0) return false;
     if (!mitring_ && seeks_caps_) {
       auto const at_boundary = [&](int side) { return hits[side].edge || hits[side].relation == esr_at_vertex; };
@@ -191,10 +218,8 @@ class march_pass {
       slice.intersect_with_capping_surfaces();
     }
     bool const ends_here = seeks_caps_ && cut_off(slice);
-    for (int const side : {0, 1}) {
-      if (step.crossed[side]) capped_[side] = !capped_[side];
-    }
-    if (capped_[0] && capped_[1] && slice.capping.sheet_cap_pending) slice.build_sheet_cap_surface();
+    sides_ = next;
+    if (both_cut_off() && slice.capping.sheet_cap_pending) slice.build_sheet_cap_surface();
     bool const rolled = rolls_on(slice, hits);
     return !rolled && (mitring_ || !ends_here) && !march_.turns_on_the_spot();
   }
@@ -266,8 +291,7 @@ class march_pass {
   ATTRIB_CONC_BLEND* next_ = nullptr;
   bool mitring_ = false;  // The march goes on until the blend reaches through the corner.
   double left_to_mitre_ = 0.0;
-  bool inside_[2];
-  bool capped_[2] = {};
+  std::array<side_progress, 2> sides_;
   blend_slice const* reference_ = nullptr;
   QELbox near_start_;
 };
