@@ -15,7 +15,7 @@ extern outcome (*api_tvk_chamfer_edges_callback)(ENTITY_LIST const& edges, doubl
 
 // After a failure it may try the edges in the opposite order. Failures are raised.
 outcome blend_edges(ENTITY_LIST const& edges, double radius);
-// One such try.
+// The edges in the one order that is given. `several_graphs` tells whether they formed more than one network.
 outcome blend_edges_internal(ENTITY_LIST const& edges, double radius, opt_ref<bool> several_graphs = NULL_REF);
 
 // A bad list is answered; other failures are raised.

@@ -46,7 +46,7 @@ class ATTRIB_BLEND : public ATTRIB_SYS {
   // Null outside the list.
   FACE* sheet_face(int index) const;
   void set_sheet_face_list(std::vector<FACE*> faces);
-  // Just this face; none for null.
+  // Makes this the only sheet face of the blend; null leaves it without one.
   void set_sheet_face(FACE* face);
   void remove_blend_face(FACE* face);
 
@@ -125,7 +125,7 @@ class ATTRIB_BLEND : public ATTRIB_SYS {
   bool copyable() const override { return !incomplete_ && ATTRIB_SYS::copyable(); }
 
  protected:
-  // `other` is of the same class.
+  // Whether the other mark asks for the same blend. It is of the same class.
   virtual bool same_request(ATTRIB_BLEND const& /*other*/) const { return true; }
 
   void save_common() const override;

@@ -46,7 +46,7 @@ struct reorder_info {
   reorder_code right = reorder_unknown;
   bool inverted = false;
 
-  // What the two codes ask for, before any inversion.
+  // Whether the two codes call for a reordered blend, before any inversion.
   bool called_for() const;
   bool forbidden() const { return left == reorder_forbidden || right == reorder_forbidden; }
 };
@@ -171,7 +171,7 @@ class ATTRIB_FFBLEND : public ATTRIB_BLEND {
   // a finer tolerance may lower `tolerance`.
   virtual ffblend_geom_ptr find_ffblend_geometry(bool open_at_start, bool open_at_end, segend* start, segend* end,
                                                  opt_ref<QELbox const> region, opt_ref<double> tolerance);
-  // That of a blend with closed ends.
+  // The geometry that the blend has if both its ends are closed.
   ffblend_geom_ptr find_whole_geometry();
   // Its three steps. The first makes the record; the others complete the one given and answer it, or null.
   virtual ffblend_geom_ptr find_ffblend_spine(bool open_at_start, bool open_at_end, segend* start, segend* end,
@@ -200,7 +200,7 @@ class ATTRIB_FFBLEND : public ATTRIB_BLEND {
   // Transforms the fields of one class only, without a backup; each level calls its own. An edge keeps its direction in
   // a mirror, so what was asked for the left and the right changes places.
   virtual void trans_data(QELtransf const& transform);
-  // By the transform of the owner's body.
+  // Transforms what the blend holds, by the transform of its owner's body.
   virtual void trans_blend(blend_transform how);
   // Exchanges what belongs to the two sides.
   virtual void reverse() {}

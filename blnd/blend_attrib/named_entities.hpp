@@ -15,7 +15,7 @@ class ATTRIB_NAMED : public ATTRIB_SYS {
   QEL_ENTITY_CLASS(ATTRIB_NAMED, ATTRIB_SYS, "named_by_blend");
 
  public:
-  // Pieces of one entity share its index.
+  // Names the owner as the entity of that index in the mark. Pieces of one entity share its index.
   explicit ATTRIB_NAMED(ENTITY* owner = nullptr, ATTRIB_BLEND* mark = nullptr, int index = 0);
 
   int index() const { return index_; }

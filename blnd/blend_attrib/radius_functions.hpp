@@ -35,7 +35,7 @@ bs2_curve_ptr bs2_rad_from_hermite(double start_radius, double end_radius, radiu
                                    QELinterval const& range);
 // The samples may come in any order.
 bs2_curve_ptr rad_fcn_from_params(radius_samples samples, radius_end_slopes const& slopes = {});
-// With a slope at every sample.
+// The same, with a slope at every sample.
 bs2_curve_ptr rad_fcn_from_params(radius_samples samples, std::vector<double> slopes);
 
 // How radii that are given at positions are laid out on a calibration curve.

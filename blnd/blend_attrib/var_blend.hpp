@@ -53,7 +53,7 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   // Whether the left and the right radius differ.
   virtual bool two_radii() const { return right_rad_fcn_ != nullptr; }
   cross_section_forms section_form() const { return section_form_; }
-  // For the functional form; null for others.
+  // The radius function on the left, if the radius is given as one; else null.
   virtual bs2_curve_def const* left_radius_bs2() const { return left_rad_fcn_.get(); }
   virtual bs2_curve_def const* right_radius_bs2() const { return (two_radii() ? right_rad_fcn_ : left_rad_fcn_).get(); }
   bs2_curve_def const* radius_bs2() const { return left_radius_bs2(); }
@@ -75,9 +75,9 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
     return local_make_radius_object(side);
   }
 
-  // -1 where there is no radius function.
+  // The radius at that end; -1 where there is no radius function.
   virtual double eval_end_radius(bool at_start) const;
-  // By v.
+  // The slope of the radius at that end, by the parameter of the defining curve.
   virtual double eval_end_rad_slope(bool at_start);
   // The radius, if it is the same all along.
   virtual std::optional<double> is_constant_round() const;
@@ -103,7 +103,7 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   void set_new_sequence(EDGE* first, EDGE* last, CURVE* def_curve);
   void set_edge_sense();
   QELposition def_crv_end_pos(bool at_start);
-  // Not normalised.
+  // The derivative of the defining curve at that end.
   QELvector def_crv_end_tan(bool at_start);
   // Gives the rest of the chain on either side a defining curve of its own, because this blend is about to go.
   void update_sequence_for_lose();
@@ -127,7 +127,7 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   void update_v_range_from_faces(segend* start, segend* end);
   // Sets the surface's range from the slices, if there are two.
   bool calibrate_v_params();
-  // Where the setback ends on the defining curve.
+  // The parameter of the defining curve at which the setback ends.
   double setback_param(bool at_start);
 
   bool calibrated() const { return calibrated_; }
@@ -191,7 +191,7 @@ class ATTRIB_VAR_BLEND : public ATTRIB_FFBLEND {
   reorder_code left_reorder(opt_ref<bool const> convex_hint = NULL_REF) override;
   reorder_code right_reorder(opt_ref<bool const> convex_hint = NULL_REF) override;
 
-  // All in one; the three steps answer null.
+  // Finds spine, springs and surface at once. The functions for the three steps answer null.
   ffblend_geom_ptr find_ffblend_geometry(bool open_at_start, bool open_at_end, segend* start, segend* end,
                                          opt_ref<QELbox const> region, opt_ref<double> tolerance) override;
   // Where the defining curve crosses the plane, whatever else is given.

@@ -23,7 +23,7 @@ class ATTRIB_VBLEND : public ATTRIB_BLEND {
   double bulge() const { return bulge_; }
   // The same on every side.
   bl_continuity continuity(blend_side = left_side) const override { return continuity_; }
-  // Neither saved nor copied with a body.
+  // How stage one treats the vertex. This is neither saved nor copied with a body.
   bl_v_property bl_v_prop() const { return property_; }
   bool bi_blend() const { return property_ == bl_v_bi_blend; }
   bl_v_auto_property bl_v_auto() const { return auto_property_; }

@@ -79,7 +79,7 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   void set_end_data(blend_end end, ffblend_end const& data);
   void set_setback_at(blend_end end, double setback) { set_field((end == at_start ? start_ : end_).setback, setback); }
 
-  // These are of a vertex blend.
+  // The shape of a vertex blend.
   double bulge() const { return bulge_; }
   bl_continuity vertex_continuity() const { return continuity_; }
   bl_v_property bl_v_prop() const { return property_; }
@@ -98,7 +98,7 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   bool all_edges_around_vertex_blended() const;
   // Whether a concurrent vertex blend is at an end of the edge.
   bool vertex_blend_at_end() const;
-  // That of the edge; empty for a vertex.
+  // The range of the edge's parameter; empty for a vertex.
   QELinterval v_param_range() const;
 
   // These mean what their namesakes of ATTRIB_FFBLEND do.
@@ -133,14 +133,14 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
 
  private:
   void take_definition(std::shared_ptr<blend_definition> definition);
-  // All but the definition.
+  // Takes over all that the other mark asks for, but its definition.
   void take_settings(ATTRIB_CONC_BLEND const& source);
   // False when there is nothing to march, or it has been put off.
   bool ready_to_march(ENTITY_LIST& del_list, BODY* sheet);
   // At either end that is set back, a point of the edge.
   ffblend_geom_ptr make_zero_radius_ffblend_geom() const;
   void make_or_put_off_vertex_blend(ENTITY_LIST& del_list, BODY* sheet);
-  // Behind all other blends.
+  // Moves the blend behind all others that are still to be made.
   void put_off();
   bool found_blend_face_there(blend_slice const& slice, ENTITY const* const (&pair)[2]);
   // Joins the face to that of the blend that it meets at an end, once both are there.
@@ -167,7 +167,7 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
 };
 QEL_ENTITY_NAMES(ATTRIB_CONC_BLEND);
 
-// Two circular cones or cylinders on one axis.
+// Whether the surfaces are circular cones or cylinders on one axis.
 bool is_cone_cone_coaxial_case(surface const* first, surface const* second);
 
 // Whether the faces of the edge meet smoothly all along. False for null.

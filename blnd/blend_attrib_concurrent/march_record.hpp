@@ -100,7 +100,7 @@ struct march_record : concurrent_march {
   // is then a sphere or, for a chamfer, a cone up to its apex.
   bool turns_on_the_spot() const { return analytic_kind != marched_blend && !analytic_spine; }
 
-  // By v: 1 forwards and -1 backwards.
+  // The sign by which v changes: 1 forwards and -1 backwards.
   double direction() const { return forwards() ? 1.0 : -1.0; }
 
   // Finds where the springs cross the boundaries of their supports.

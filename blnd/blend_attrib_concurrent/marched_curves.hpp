@@ -29,7 +29,7 @@ class QELConcurrentBlendCurveGeom {
   blend_slice* end_;
 };
 
-// Quintics by v on common knots.
+// The curves through the slices: quintics with v as their parameter, on common knots.
 struct marched_curves {
   bs3_curve_ptr spine;
   bs3_curve_ptr spring[2];
@@ -48,7 +48,7 @@ struct marched_surface {
   std::unique_ptr<curve> spine;
 };
 
-// These take the curves over.
+// The surfaces through the curves, which they take over.
 marched_surface make_marched_round(concurrent_march& march, marched_curves curves);
 marched_surface make_marched_chamfer(concurrent_march& march, marched_curves curves);
 

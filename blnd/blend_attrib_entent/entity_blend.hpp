@@ -92,7 +92,7 @@ class ATT_BL_ENT : public ATTRIB_BLEND {
   // 1 or -1 along the blend.
   bool trim_interferences(blend_int* marked, int sense);
 
-  // What the blend was made for.
+  // The entity for whose sake the blend was made; null if it was asked for by itself.
   virtual ENTITY* blended_ent() const { return nullptr; }
   // Makes the geometry and stores it; raises when there is none.
   virtual void make_blend_geom();
@@ -155,7 +155,7 @@ QEL_ENTITY_NAMES(ATT_BL_ENT);
 // How far the geometry may be extended.
 enum ent_ent_blend_extent { extent_unset = 0, extent_variable = 1, extent_spline = 2, extent_analytic = 3 };
 
-// Between exactly two supports.
+// A blend between exactly two supports.
 class ATT_BL_ENT_ENT : public ATT_BL_ENT {
   QEL_ENTITY_CLASS(ATT_BL_ENT_ENT, ATT_BL_ENT, "bl_ent_ent");
 

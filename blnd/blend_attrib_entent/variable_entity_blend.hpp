@@ -51,7 +51,7 @@ class ATT_BL_VR : public ATT_BL_ENT_ENT {
   std::unique_ptr<support_entity> make_support_entity(ENTITY* entity) override;
   bool mate(ATT_BL_ENT const* other, cross_seg* own, cross_seg* others) const override;
 
-  // On the same owner, and without supports.
+  // A copy on the same owner, without the supports.
   ATT_BL_VR* copy() const override;
   void trans_blend(blend_transform how) override;
   void trans_data(QELtransf const& transform) override;

@@ -16,7 +16,7 @@ class ATTRIB_RQ_AGGR_REBLEND final : public ATTRIB_RQ_AGGR_GEOMBUILD_BASE {
   explicit ATTRIB_RQ_AGGR_REBLEND(BODY* owner = nullptr) : ATTRIB_RQ_AGGR_GEOMBUILD_BASE(owner) {}
 
   bool do_reblend() const { return do_reblend_; }
-  // Shares of a radius or a curvature.
+  // The tolerances, as shares of a radius or a curvature.
   double analyze_tol() const { return analyze_tol_; }
   double calculate_tol() const { return calculate_tol_; }
   void set_do_reblend(bool value) { set_field(do_reblend_, value); }

@@ -15,7 +15,7 @@ class segend;
 // As a tolerance on the spine parameter: compare the ends only.
 inline constexpr double ends_only = -1.0;
 
-// Their ends coincide, or else their spine parameters do.
+// Whether the ends of the sections coincide, or else their spine parameters.
 bool segends_coincident(segend const* a, segend const* b, ffsegment* segment_of_a, ffsegment* segment_of_b,
                         double spine_par_tol = ends_only);
 // They are apart, but by no more than nearly tangent or tolerant edges explain, so they may be joined as they are.
@@ -23,7 +23,7 @@ bool segends_near_tangent(segend const* a, segend const* b, ffsegment* segment_o
 
 // Whether such a joint may be made at the intercept. Raises the two to the crease and the gap that are found there.
 bool check_incpt(intercept const& icpt, double& largest_angle, double& largest_gap);
-// Where the sheet has it.
+// The position of the intercept on the sheet.
 QELposition get_incpt_pos(intercept const& icpt);
 
 // The cross segment attribute that stands at the section, if any. Either argument may be null.

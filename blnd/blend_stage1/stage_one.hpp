@@ -13,7 +13,7 @@ class blend_seq;
 // Writes its working list of attributes back. `n_failed` gets 0, the number of blends left unmade, or minus the code of
 // a failure that an entity-entity blend may overcome. Null when the faces of the blank cannot be oriented.
 BODY* blend_stage_one(ENTITY_LIST& blend_atts, bool pre_process, int* n_failed);
-// That code, or 0.
+// The code of the failure that `n_failed` stands for; 0 if it stands for none.
 constexpr int failure_behind(int n_failed) { return n_failed < 0 ? -n_failed : 0; }
 
 // Makes one entry of a list of attributes; null, past the end of the list, stops the walk. `seq` may be null.

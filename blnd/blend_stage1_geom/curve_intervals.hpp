@@ -19,9 +19,9 @@ class curve_interval {
  public:
   // Empty when it has no length.
   curve_interval(QELparameter t0, QELparameter t1, curve const* cur);
-  // Universal when the range is one whole period.
+  // The interval is universal when the range is one whole period.
   curve_interval(QELinterval const& range, curve const* cur);
-  // Universal or empty.
+  // The whole curve, or nothing of it.
   curve_interval(bool whole, curve const* cur) : kind_(whole ? ci_universal : ci_empty), cur_(cur) {}
   static curve_interval starting_at(QELparameter t, curve const* cur) { return {ci_unbounded_end, t, 0.0, cur}; }
   static curve_interval ending_at(QELparameter t, curve const* cur) { return {ci_unbounded_start, 0.0, t, cur}; }
@@ -42,7 +42,7 @@ class curve_interval {
   // True everywhere on a universal interval.
   bool at_start(QELparameter t) const;
   bool at_end(QELparameter t) const;
-  // Holds the parameter, ends included.
+  // Whether the interval holds the parameter. Its ends belong to it.
   bool operator>>(double t) const;
 
   void debug(FILE* file) const;
@@ -60,7 +60,7 @@ class curve_interval {
 // The common part; the longer of the two where there are two.
 curve_interval operator&(curve_interval const& a, curve_interval const& b);
 bool operator&&(curve_interval const& a, curve_interval const& b);
-// Not even touching.
+// Whether the intervals have no point in common.
 bool disjoint(curve_interval const& a, curve_interval const& b);
 inline bool same_curve(curve_interval const& a, curve_interval const& b) { return a.cur() == b.cur(); }
 // An interval has no direction of its own.

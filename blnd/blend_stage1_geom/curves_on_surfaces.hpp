@@ -41,7 +41,7 @@ curve_on_surface make_curve_on_surface(curve_ends const& ends, surface const& sf
                                        bl_param_info u_info = bl_param_by_dirs,
                                        bl_param_info v_info = bl_param_by_dirs);
 
-// Its closed forms alone; empty when none fits.
+// The same, by closed forms alone; empty when none fits.
 curve_on_surface make_simple_curve_on_surface(curve_ends const& ends, surface const& sf,
                                               bl_param_info u_info = bl_param_by_dirs,
                                               bl_param_info v_info = bl_param_by_dirs);

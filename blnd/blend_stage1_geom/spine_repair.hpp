@@ -25,7 +25,7 @@ class blend_repair_spine_self_int {
   // Narrows the v range, and the legal range with it, to a stretch round the original one that has no loop.
   void repair(QELinterval const& before_extension);
 
-  // Within the v range, by increasing parameter.
+  // The places within the v range where the spine crosses itself, by increasing parameter.
   std::vector<crossing> find_self_intersections() const;
   // From the first crossing in the range to the last; empty with fewer than two.
   QELinterval find_seed_interval(QELinterval const& range) const;

@@ -19,7 +19,7 @@ class VB_RELAX final : public RELAX {
   VB_RELAX(SVEC& constrained, SVEC& free, CVEC& contact, CVEC& defining, var_radius const& constrained_radius,
            var_radius const& free_radius, bool negate);
 
-  // On the defining curve.
+  // The parameter of the section on the defining curve.
   double param() const { return defining_.t(); }
 
   void eval_f() override;

@@ -25,7 +25,7 @@ class VBL_SPRING_RELAX final : public RELAX {
 
   // Starts near the section, and targets the contact that lies on a coedge. False when no slice can be made there.
   bool initialize(segend const& section, bool at_start, v_bl_contacts const* previous, opt_ref<double const> guess);
-  // Starts from a slice.
+  // Starts the search from a slice.
   void initialize(v_bl_contacts const& slice, blend_surface_side side, QELposition const& target,
                   QELposition const& other_target);
 

@@ -24,17 +24,17 @@ class bl_bi_supports {
   static constexpr int incoming = 1;
   static constexpr int outgoing = 0;
 
-  // Counts only the blends of the current blend graph.
+  // Looks up the blends at the vertex. Only those of the current blend graph count.
   explicit bl_bi_supports(VERTEX* vertex = nullptr);
 
-  // Exactly two were found.
+  // Whether exactly two blends were found.
   bool defined() const;
   VERTEX* bibl_v() const;
   BODY* blank() const;
   ATTRIB_FFBLEND* att(int index) const { return atts_[index != 0]; }
   bool edge_fwd(int index) const;
 
-  // Of the blended edges.
+  // The coedges of the blended edges.
   COEDGE* left_coed(int index) const;
   COEDGE* right_coed(int index) const;
   COEDGE* side_coed(int index, blend_side side) const {

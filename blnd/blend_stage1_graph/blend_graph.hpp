@@ -129,13 +129,13 @@ class blend_seq {
   blend_graph* graph = nullptr;
   std::unique_ptr<graph_impl_atts> atts;  // Only when the graph keeps one set for each sequence.
 
-  // From `first` to the end, or once round.
+  // The edges from `first` to the end, or once round.
   std::vector<blend_edge*> edges() const;
   blend_node* node(blend_end end) const { return end == at_end ? end_node : start_node; }
 
   blend_edge* find_edge(EDGE const* edge) const;
   bool periodic() const { return !last && !start_node && !end_node; }
-  // Periodic, or ending at the vertex where it starts.
+  // Whether the sequence is periodic, or ends at the vertex where it starts.
   bool closed() const;
   bool needs_reorder() const;
   bool is_sequence_attrib(ATTRIB_BLEND* att) const;
@@ -161,7 +161,7 @@ class blend_node {
   blend_graph* graph = nullptr;
   std::unique_ptr<graph_impl_atts> atts;  // Only when the graph keeps one set for each node.
 
-  // Once round the ring from `first_end`.
+  // The ends of sequences round the node, from `first_end`.
   std::vector<blend_seq_end> ends() const;
   void set_imp_atts(ENTITY_LIST& all, int limit);
 };

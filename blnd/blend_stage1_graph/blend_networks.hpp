@@ -17,7 +17,7 @@ class VERTEX;
 bool find_blend_graph(ENTITY* start, ENTITY_LIST& list, bool same_cvx = false,
                       opt_ref<ENTITY_LIST const> filter = NULL_REF);
 
-// At its middle.
+// Whether the edge is smooth at its middle.
 bool smooth_edge(EDGE* edge);
 // Whether it carries any blend attribute.
 bool blended(ENTITY const* entity);

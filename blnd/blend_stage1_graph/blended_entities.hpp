@@ -11,7 +11,7 @@ namespace qel {
 // concurrent blend.
 ATTRIB_BLEND* blended_in_list(ENTITY const* entity, opt_ref<ENTITY_LIST const> atts = NULL_REF);
 void delete_blends(ENTITY_LIST const& entities);
-// Of the faces in the list.
+// Loses the blend markers of the faces in the list.
 void delete_exp_blends(ENTITY_LIST const& entities);
 
 // Whether any edge of the sequence has a variable-radius blend.

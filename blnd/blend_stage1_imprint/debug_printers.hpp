@@ -65,7 +65,7 @@ auto shown(Printer printer, Object const& object, int level) {
   return [=, &object](FILE* file) { printer(object, level, file); };
 }
 
-// To standard error.
+// Prints the place in the source to standard error.
 void bl_note_file_and_line(char const* file, int line);
 [[gnu::format(printf, 1, 2)]] void bl_issue_warning(char const* format, ...);
 

@@ -42,7 +42,7 @@ QEL_ENTITY_NAMES(ATT_BL_INST);
 
 // The entity's instruction nearest the position; one without a position only when none has any.
 ATT_BL_INST* find_inst_attrib(ENTITY const* entity, QELposition const& position);
-// That same instruction, if it asks for this.
+// That instruction, if it asks to roll on, or for a cap.
 ATT_BL_INST* find_rollon_inst_attrib(ENTITY const* entity, QELposition const& position);
 ATT_BL_INST* find_cap_inst_attrib(ENTITY const* entity, QELposition const& position);
 

@@ -55,13 +55,13 @@ class ATT_BL_SEG : public ATTRIB_BLINFO {
   blend_int* start() const { return start_; }
   blend_int* end() const { return end_; }
   blend_int* contact(blend_end end) const { return end == at_end ? end_ : start_; }
-  // Of the start contact.
+  // The support on which the start contact lies.
   support_entity* support() const;
   bl_convexity convexity() const { return convexity_; }
   ATT_BL_SEG* set_start(blend_int* contact);
   ATT_BL_SEG* set_end(blend_int* contact);
 
-  // Both are false on a vertex.
+  // Whether the segment runs along a support, or across the blend. On a vertex it does neither.
   bool spring() const;
   bool cross() const;
   bool outside() const;
@@ -113,7 +113,7 @@ class ATT_BL_SEG : public ATTRIB_BLINFO {
   void set_start_seq_coed(COEDGE* coedge) { set_field(seq_coed_.start, coedge); }
   void set_end_seq_coed(COEDGE* coedge) { set_field(seq_coed_.end, coedge); }
 
-  // Of a side cap.
+  // Whether the blend can roll along edges in place of this side cap.
   bl_edges_possible edges_possible() const { return edges_possible_; }
   bool delay_capping() const { return delay_capping_; }
   void set_edges_possible(bl_edges_possible answer) { set_field(edges_possible_, answer); }

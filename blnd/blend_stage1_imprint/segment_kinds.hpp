@@ -31,7 +31,7 @@ inline bool is_pointy_corner(ATT_BL_SEG const* before, ATT_BL_SEG const* after) 
   return runs_along(before) && runs_along(after) && before->support() != after->support();
 }
 
-// For a coedge that must have one.
+// The segment of a coedge that must have one.
 inline ATT_BL_SEG* segment_of(COEDGE const* coedge) {
   ATT_BL_SEG* segment = find_seg_attrib(coedge);
   if (!segment) sys_error(BL_INTERNAL_ERR);

@@ -23,7 +23,7 @@ class SHELL;
 
 using contact_pair = entering_and_leaving<blend_int*>;
 
-// For a pass the other way.
+// The pair as a pass the other way has it.
 inline contact_pair swapped(contact_pair const& pair) { return {pair.leaving, pair.entering}; }
 
 // Any of the pointers may be null.
@@ -62,7 +62,7 @@ COEDGE* cut_and_discard(contact_corner const& from, contact_corner const& to, bo
 // Once round its loop either way, starting with the coedge; nothing for null.
 std::vector<COEDGE*> ring_from(COEDGE const* coedge, bool forward);
 
-// Of the first lump.
+// The shell of the body's first lump.
 SHELL* proto_shell(BODY const* proto_body);
 
 // The containments on the two sides of a contact, as a pass meets them.

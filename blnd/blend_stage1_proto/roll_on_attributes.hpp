@@ -28,7 +28,7 @@ bool supported_rollon_att(ATTRIB_FFBLEND* att);
 // Whether a spring is, or would be, a point.
 bool degenerate_blend_geometry(ATTRIB_FFBLEND* att);
 
-// 0 when the blend has no surface.
+// The largest or smallest radius on that side; 0 when the blend has no surface.
 double var_extremum_radius(ATTRIB_VAR_BLEND* att, blend_side side, bool maximum);
 
 // Whether a coedge that starts where `coedge` does lies in `second`, with its partner in `first`.

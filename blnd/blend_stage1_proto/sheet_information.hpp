@@ -15,7 +15,7 @@ class ENTITY_LIST;
 class blend_int_face;
 class support_entity;
 
-// All of the following, for a whole face.
+// Leaves all that the functions below leave, for a whole face.
 void munge_attributes(FACE* face, ffsegment* segment, COEDGE* start_rel_coedge, COEDGE* end_rel_coedge,
                       bl_end_condition start_cond, bl_end_condition end_cond, ENTITY_LIST& del_list);
 

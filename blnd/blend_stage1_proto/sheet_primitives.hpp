@@ -51,7 +51,7 @@ bool split_vertex(COEDGE* first, COEDGE* second);
 // Whether the two run along the same stretch of curve in opposite directions.
 bool coinc(COEDGE const* a, COEDGE const* b);
 
-// To within their tolerances.
+// Whether the vertices are in one place, to within their tolerances.
 bool same_vertex_position(VERTEX const* a, VERTEX const* b);
 
 // Whether a point of the intersection's curve lies between its terminators. Only a closed curve is tested.

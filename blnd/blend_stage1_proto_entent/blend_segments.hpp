@@ -49,7 +49,7 @@ class blend_seg {
 
   // Whether the contact lies on the piece, ends included.
   bool contains(blend_int const* contact) const;
-  // Without extent.
+  // Whether the piece has no extent.
   bool point() const;
   // Divides the piece at a contact, and answers the piece that starts there.
   blend_seg* split(blend_int* contact);
@@ -87,7 +87,7 @@ class cross_seg final : public blend_seg {
   std::unique_ptr<blend_seg> copy() const override { return std::make_unique<cross_seg>(start, end); }
   bool cross() const override { return true; }
 
-  // From the start contact to the end one.
+  // The cross curve from the start contact to the end one.
   std::unique_ptr<bl_point_curve> cross_point_curve(ATT_BL_ENT const* att) const;
   // The coedge of another blend's sheet face that runs the other way between the same places; null when there is none.
   COEDGE* find_mate(ATT_BL_ENT const* att) const;

@@ -7,9 +7,9 @@ class ATT_BL_ENT_ENT;
 class COEDGE;
 class blend_edge;
 
-// At the start or the end of the blend edge's own edge.
+// Whether the blend ends in a mitre at the start or the end of its own edge.
 bool tvx_mitred_end(blend_edge const* edge, bool at_edge_start);
-// At an open coedge of the blend's sheet.
+// Whether the blend ends in a mitre at that open coedge of its sheet.
 bool tvx_mitred_end(ATT_BL_ENT_ENT* att, COEDGE const* open);
 
 }  // namespace qel

@@ -29,7 +29,7 @@ class bl_trim_marker {
     COEDGE* cross = nullptr;
     blend_end end = at_start;
   };
-  // From where the sheet is kept.
+  // A place from which the sheet is kept.
   struct stop_place {
     COEDGE* stop = nullptr;
     blend_int* first = nullptr;

@@ -25,7 +25,7 @@ class cap_active_state_list {
     current_ = forward_ ? current_ + 1 : current_ - 1;
     return true;
   }
-  // Back to the first entry.
+  // Goes back to the first entry.
   void reset(bool forward) {
     current_ = 0;
     forward_ = forward;

@@ -7,7 +7,7 @@
 
 namespace qel {
 
-// Of travel, with respect to the curve's parameter.
+// The direction of travel, with respect to the curve's parameter.
 enum cap_direction { cap_backward = -1, cap_undecided = 0, cap_forward = 1 };
 enum cap_travel_side { cap_ahead = 0, cap_behind = 1 };
 
@@ -32,7 +32,7 @@ void check_end_cap_ffi(face_face_int const* crossing, bool& go_on);
 
 // Records that one end of the edge lies on the face, unless that is known.
 void cap_add_efint(EDGE* edge, bool at_start, FACE* face, curve_surf_rel before, curve_surf_rel after);
-// Records that all of it does.
+// Records that the whole edge lies on the face.
 void cap_add_coincident_efints(EDGE* edge, FACE* face);
 
 // For an edge that runs along `coincident`, which may be null: it lies on the face beyond that too.
@@ -52,7 +52,7 @@ bool cap_adjust_for_bad_cont(std::span<face_face_int*> slots, int index, cap_dir
                              QELposition& point);
 
 inline void cap_empty_ff_header(ff_header* header) { header->list.reset(); }
-// With the headers after it.
+// Deletes the header, with those after it.
 inline void cap_delete_ff_header(std::unique_ptr<ff_header>& headers) { headers.reset(); }
 
 }  // namespace qel

@@ -24,7 +24,7 @@ class ATT_CAP_INFO : public ATTRIB_SYS {
   bool external() const { return external_; }
   // True when the owning coedge runs WITH the intersection curve that made it: this is no relative_sense.
   bool sense() const { return sense_; }
-  // Of the intersection that made the owner.
+  // The type of the intersection that made the owner.
   surf_int_type int_type() const { return int_type_; }
 
   // Where the ends of the owning coedge lie on the boundary of `face`; null inside it. A backup has copies, so these
@@ -45,7 +45,7 @@ class ATT_CAP_INFO : public ATTRIB_SYS {
 
   // The coedge of another face along which the owner runs, or null.
   COEDGE* coi_coedge() const;
-  // Without an owner.
+  // A copy that has no owner.
   ATT_CAP_INFO* copy() const { return new ATT_CAP_INFO(*this); }
 
   void split_owner(ENTITY* piece) override;

@@ -17,7 +17,7 @@ class ATT_COPY_MARKER : public ATTRIB_SYS {
 
   ATT_COPY_MARKER* original() const { return original_; }
   ATT_COPY_MARKER* get_latest_duplicate() const { return duplicates_.empty() ? nullptr : duplicates_.back(); }
-  // For an entity that was copied by hand.
+  // Makes the owner, which was copied by hand, the copy of that marker's owner.
   void make_copy_of(ATT_COPY_MARKER* original);
 
   void lose() override;
@@ -59,7 +59,7 @@ class deletion_list : public ENTITY_LIST {
   deletion_list& operator=(deletion_list const&) = delete;
   ~deletion_list();
 
-  // 0 once it has ended.
+  // The number of the copying that the list belongs to; 0 once that has ended.
   static long number_of(ENTITY_LIST const* list);
 };
 

@@ -12,7 +12,7 @@ namespace qel {
 class cap_region {
  public:
   cap_region() = default;
-  // Along the axes.
+  // The region of a box along the axes.
   cap_region(QELbox const& box);
 
   // The first section that is added gives the directions.
@@ -34,7 +34,7 @@ class cap_region {
 
   bool contains(QELposition const& point, double tolerance) const;
   turned_box turned() const { return {upright_, extent_}; }
-  // Round all of it, along the axes.
+  // The box along the axes round the whole region.
   QELbox box() const;
   // Round just the points that were added, and not the corners of whole regions. It has no surroundings.
   cap_region close_fit() const;

@@ -15,7 +15,7 @@ class surface;
 
 // Extends the surface to cover the box, as judged from its tangent plane at the point. True if its range grew.
 bool cap_extend_surface(surface& extended, QELposition const& point, turned_box const& box);
-// So far round the point.
+// The same, to reach so far round the point.
 bool cap_extend_surface(surface& extended, QELposition const& point, double reach);
 
 // The parameters of the two ends of a curve on the surface, with no jump of a period between them, nor between the

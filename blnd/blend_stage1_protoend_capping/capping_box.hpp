@@ -19,7 +19,7 @@ cap_region compute_capping_box(ATTRIB_FFBLEND* blend, COEDGE* open, bool from_st
 void amend_capping_box(double t, point_cur const& spine, point_cur const& near_spring, point_cur const& far_spring,
                        blend_side side, cap_region& region);
 
-// Outward, at the foot of the position.
+// The face's outward normal at the foot of the position.
 QELunit_vector get_normal(FACE const* face, QELposition const& position);
 
 }  // namespace qel

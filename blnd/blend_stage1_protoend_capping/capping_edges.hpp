@@ -18,7 +18,7 @@ struct cap_crossing_list {
 // On the edge's curve and, with `check_range`, between its ends.
 bool is_on_edge(QELposition const& position, EDGE const* edge, bool check_range);
 
-// At least QELresabs, also for null.
+// The tolerance at the crossing. It is at least QELresabs, also for null.
 double get_ffi_tolerance(face_face_int const* crossing);
 
 // Always true: with `check`, raises BL_BAD_LOOP unless the second starts where the first ends.

@@ -11,7 +11,7 @@ class cap_open_faces;
 
 // The face on which the coedge lies; null when that is not recorded, and for null.
 FACE* get_clone_face(COEDGE const* coedge);
-// On that face, or along an edge of it.
+// Whether the coedge lies on that face, or along an edge of it.
 bool coedge_sits_on_face(COEDGE const* coedge, FACE const* face);
 
 // Whether the record lies at the copy of a vertex whose contact has a shadow capping coedge.

@@ -33,7 +33,7 @@ class ATTRIB_INTERCEPT : public ATTRIB_BLINFO {
                             bool endcap_expected = false, cap_preferred_end preferred = cap_prefer_neither,
                             VERTEX* vertex = nullptr, endcap_nature start_nature = cap_start_node::no_endcap,
                             endcap_nature end_nature = cap_start_node::no_endcap);
-  // Without an owner.
+  // A copy that has no owner.
   ATTRIB_INTERCEPT* copy() const { return new ATTRIB_INTERCEPT(*this); }
 
   // An end cap, as against a side cap.

@@ -12,7 +12,7 @@ class blend_edge;
 // The open end of the sheet of that edge, which may be null, that starts on its right or its left support; or null.
 ATT_BL_SEG* find_reorder_seg_att(blend_edge const* neighbour, bool right);
 
-// Deletes the emptied body.
+// Moves all faces to the other shell, and deletes the body that this empties.
 void move_faces_to_shell(SHELL* source, SHELL* target);
 
 // Round the loop of the coedge, which may be null: loses all segments but the springs and vertices on the blank.

@@ -39,7 +39,7 @@ class blend_geom {
                             opt_ref<QELunit_vector> normal) const = 0;
 
   virtual QELinterval range() const = 0;
-  // 0 for an open blend.
+  // The period of the blend along its spine; 0 for an open one.
   virtual double period() const = 0;
   virtual double ref_param(QELposition const& near, opt_ref<double const> guess = NULL_REF) const = 0;
   // Raises BL_INTERNAL_ERR for an analytic surface, which needs no extension.
@@ -59,7 +59,7 @@ class blend_geom {
   support_entity* support_;
 };
 
-// On a blend spline surface, which runs in v.
+// The geometry of a blend whose surface is a blend spline, which runs in v.
 class blend_geom_spl final : public blend_geom {
  public:
   // `first_is_left` says that the first support is on the surface's left side.
@@ -80,7 +80,7 @@ class blend_geom_spl final : public blend_geom {
   bool first_is_left_;
 };
 
-// On an analytic surface, along u or v.
+// The geometry of a blend on an analytic surface, along u or v.
 class blend_geom_par final : public blend_geom {
  public:
   blend_geom_par(support_entity* support, std::unique_ptr<surface> shape, bool along_v);

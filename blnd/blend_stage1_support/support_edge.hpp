@@ -64,7 +64,7 @@ class support_edge : public support_entity {
   mutable std::unique_ptr<curve> curve_;
 };
 
-// One side of an edge.
+// An edge as a support, of which the blend lies on one side.
 class support_coedge final : public support_edge {
  public:
   support_coedge(ATTRIB_BLEND* att, COEDGE* supported);

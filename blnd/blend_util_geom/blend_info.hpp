@@ -25,7 +25,7 @@ struct spring_curve_info {
 class blend_info {
  public:
   std::unique_ptr<surface> blend_surface;
-  // Left, then right.
+  // The springs: the left one, and then the right one.
   std::vector<spring_curve_info> spring_list;
 
   void debug(FILE* file) const;

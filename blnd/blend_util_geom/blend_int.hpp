@@ -64,7 +64,7 @@ class blend_int {
 
   blend_int& operator=(blend_int const&) = delete;
   virtual ~blend_int();
-  // With options of its own, and in no list.
+  // A copy that has options of its own, and is in no list.
   virtual std::unique_ptr<blend_int> copy() const = 0;
 
   support_entity* support() const { return support_; }
@@ -79,7 +79,7 @@ class blend_int {
   blend_int* next_int(bool backward = false) const;
   blend_int* prev_int(bool backward = false) const { return next_int(!backward); }
   bool precedes(blend_int const* other, bool backward) const;
-  // Strictly between, walking from `from`.
+  // Whether a walk from `from` passes this contact before it comes to `to`.
   bool between(blend_int const* from, blend_int const* to, bool backward) const;
   // The same contact, or the first and last of a closed spring.
   bool operator==(blend_int const& other) const;
@@ -91,20 +91,20 @@ class blend_int {
   virtual QELposition const& point() const = 0;
   double spring_respar() const;
 
-  // Against the entity met here; against the whole body; and on the inner side of the support.
+  // Where the spring lies: against the entity met here, against the whole body, and on the inner side of the support.
   virtual bl_containment before() const = 0;
   virtual bl_containment after() const = 0;
   virtual bl_containment global_before() const = 0;
   virtual bl_containment global_after() const = 0;
   virtual bl_containment interior_before() const { return global_before(); }
   virtual bl_containment interior_after() const { return global_after(); }
-  // Between out and in or on.
+  // Whether the spring passes between out, and in or on.
   bool change() const;
   bool global_change() const;
-  // Outside on both sides, and not on the boundary.
+  // Whether the spring is outside before and after, and the contact is not on the boundary.
   bool out() const;
 
-  // On the boundary of the support.
+  // Whether the contact is on the boundary of the support.
   virtual bool boundary() const = 0;
   virtual bool interior_boundary() const { return false; }
   virtual bool at_seam() const { return false; }

@@ -15,7 +15,7 @@ class bl_earmark {
     blend_int_marker marker;  // Marked where the blend must be trimmed.
   };
 
-  // On the blend's first and second support.
+  // The ends of the section on the blend's first and second support.
   section_end first;
   section_end second;
 

@@ -25,9 +25,9 @@ class point_cur {
  public:
   point_cur();
   point_cur(QELposition const& point, double t, opt_ref<QELpar_pos const> uv = NULL_REF);
-  // With an unbounded range.
+  // The curve with an unbounded range.
   explicit point_cur(curve const& cur);
-  // With the curve's range within the box.
+  // The curve, over its range within the box.
   point_cur(opt_ref<curve const> cur, opt_ref<QELbox const> box, opt_ref<surface const> aux = NULL_REF,
             opt_ref<surface const> other = NULL_REF, opt_ref<pcurve const> on_blend = NULL_REF,
             opt_ref<pcurve const> on_other = NULL_REF);
@@ -43,7 +43,7 @@ class point_cur {
   bool is_curve() const { return kind_ == pc_curve; }
   bool is_point() const { return kind_ == pc_point; }
 
-  // Of a curve; each may be null.
+  // What belongs to a curve; each may be null.
   curve* cur() const;
   surface* aux_surf() const;
   surface* other_surf() const;
@@ -57,14 +57,14 @@ class point_cur {
   void set_bl_pcur(opt_ref<pcurve const> pc);
   void set_other_pcur(opt_ref<pcurve const> pc);
 
-  // Of a point.
+  // The position of a point.
   QELposition pos() const;
   QELpar_pos const* pos_uv() const;
 
-  // Of either; a point's holds only its parameter.
+  // The range of the curve. That of a point holds only its parameter.
   QELinterval range() const;
 
-  // These do not ask the kind.
+  // These do not ask whether it is a curve or a point.
   curve* cur_for_update() const { return cur_.get(); }
   QELinterval& range_for_update() { return range_; }
   void set_range(QELinterval const& range) { range_ = range; }
@@ -73,11 +73,11 @@ class point_cur {
   // Reverses a curve, with its range, its pcurves and its auxiliary surface; leaves any other kind alone.
   void negate();
 
-  // Two distinct parallel lines.
+  // Whether the two are distinct parallel lines.
   bool parallel(point_cur const& other) const;
-  // Two circles, or a circle and a point, on one axis.
+  // Whether they are two circles, or a circle and a point, on one axis.
   bool coaxial(point_cur const& other) const;
-  // A circle or a point on the sphere.
+  // Whether it is a circle or a point on the sphere.
   bool on_sphere(sphere const& ball) const;
 
   void debug(char const* prefix, FILE* file) const;

@@ -10,7 +10,7 @@ namespace qel {
 
 class plane;
 
-// Both ends have one and the same sheet coedge.
+// Whether both ends have one and the same sheet coedge.
 bool cross_vertex(segend const* section);
 // The same, but true also when neither has one.
 bool zero_width_segend(segend const* section);
@@ -21,7 +21,7 @@ QELunit_vector dir_from_segend(segend const* section, bool at_start, bool convex
 plane def_plane_from_segend(segend const* section, bool at_start, bool convex);
 // Null for an end on a sharp edge, for a section shrunk to a vertex and for a null section.
 FACE* face_from_segend(segend const* section, bool left);
-// Of the two ends and the blend vertex.
+// The box round the two ends and the blend vertex.
 QELbox box_from_segend(segend const* section);
 
 // Whether the ends of `a`, as built on the sheet if it has been, lie at the intercepts of `b`.

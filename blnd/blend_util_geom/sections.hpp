@@ -67,7 +67,7 @@ class intercept {
 
   // Takes the relation, the entity and the parameters; keeps position, direction, sheet coedge and tolerance.
   void copy_blank_info(intercept const& other);
-  // On a tolerant edge or at a tolerant vertex.
+  // Whether the point is on a tolerant edge or at a tolerant vertex.
   bool tolerant() const;
   double intercept_tol() const;
   // Whether the two lie on partner coedges; `before` then tells whether `other` comes no later going from the vertex.
@@ -197,7 +197,7 @@ class ffsegment_chain {
   }
 
   explicit operator bool() const { return first != nullptr; }
-  // From `first` to the end, or once round.
+  // The segments from `first` to the end, or once round.
   std::vector<ffsegment*> segments() const;
   ffsegment* last() const;
 

@@ -31,7 +31,7 @@ bool same_dir(COEDGE* first, COEDGE* second);
 int num_edges_at_vertex(VERTEX* vertex);
 // Answers the length of the list. Raises BL_NON_MAN_EDVERT for a vertex without an edge.
 int gather_edges_at_vertex(VERTEX* vertex, ENTITY_LIST& edges, bool& non_manifold, bool& sheet_edge);
-// On the open boundary of a sheet.
+// Whether the vertex is on the open boundary of a sheet.
 bool sheet_v(VERTEX* vertex);
 
 // Whether the faces are tangent at the middle of the coedge, and at its start.

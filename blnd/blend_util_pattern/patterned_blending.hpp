@@ -14,10 +14,10 @@ class BODY;
 // Takes the body's patterns away and reduces `ents` to the seeds, if the blends repeat with the patterns.
 bool pre_blend_pattern(BODY* body, ENTITY_LIST& ents, VOID_LIST& patterns, std::vector<ENTITY_LIST>& seed_lists);
 
-// Applies them again.
+// Applies the patterns again.
 outcome post_blend_pattern(BODY* body, VOID_LIST const& patterns, std::vector<ENTITY_LIST> const& seed_lists);
 
-// Due whatever `pre_blend_pattern` answered.
+// Frees what `pre_blend_pattern` has set aside. It has to be called whatever that answered.
 void cleanup_blend_pattern(VOID_LIST& patterns, std::vector<ENTITY_LIST>& seed_lists);
 
 // The patterns of a body, set aside while their seeds alone are blended.

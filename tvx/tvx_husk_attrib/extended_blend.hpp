@@ -55,7 +55,7 @@ class ATTRIB_VOR_VAR_BLEND : public ATTRIB_VAR_BLEND {
 
   bool calibrate_radius(segend* start, segend* end) override;
   void uncalibrate_radius() override;
-  // Of the left side.
+  // The radius on the left at that end.
   double eval_end_radius(bool at_start) const override;
   bool is_zero() const override;
   double blend_size(bool at_start) const override;

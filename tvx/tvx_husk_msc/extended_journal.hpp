@@ -28,7 +28,7 @@ void J_api_make_radius_rot_ellipse(double maj_start, double maj_end, double min_
 void J_api_make_radius_param_rads(std::span<double const> params, std::span<double const> radii, OrvoOptions* options);
 void J_api_make_radius_param_rads_tan(std::span<double const> params, std::span<double const> radii,
                                       radius_end_slopes const& slopes, OrvoOptions* options);
-// Of an edge or a curve.
+// Writes the call for the path, which is an edge or a curve.
 void J_api_make_radius_pos_rads(ENTITY const* path, std::span<QELposition const> positions,
                                 std::span<double const> radii, radius_end_slopes const& slopes, OrvoOptions* options);
 void J_api_make_radius_spline_rad(bs3_curve_def const* points, OrvoOptions* options);

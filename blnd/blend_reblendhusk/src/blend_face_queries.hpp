@@ -31,7 +31,7 @@ bool is_fblend(FACE const* face);
 int get_explicit_blend_faces(BODY const* body, ENTITY_LIST& atts);
 int get_explicit_blend_faces(ENTITY_LIST const& faces, ENTITY_LIST& atts);
 
-// 0 for anything but a declared round.
+// The radius of a declared round; 0 for anything else.
 double bl_att_radius(ATTRIB_BLEND const* att);
 void set_bl_att_radius(ATTRIB_BLEND* att, double radius);
 bool blend_radii_similar(ATTRIB_BLEND const* a, ATTRIB_BLEND const* b, double tol);

@@ -13,7 +13,7 @@
 
 namespace qel {
 
-// Neither, as long as it is unknown.
+// A side, or an end; nothing as long as it is unknown.
 using side = std::optional<blend_side>;
 using extrem = std::optional<blend_end>;
 

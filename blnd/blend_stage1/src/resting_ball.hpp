@@ -68,7 +68,7 @@ class EDGE_EDGE_SPINE_RELAX final : public RELAX {
   // face.
   EDGE_EDGE_SPINE_RELAX(ellipse const& circle, EDGE const* edge, ellipse const& facing);
 
-  // Succeeds only within the edge.
+  // Finds the centre of the ball. This succeeds only within the edge.
   bool find_centre();
 
   void eval_f() override;

@@ -18,13 +18,13 @@ class vsegend;
 // Whether the curve is a line, or a B-spline that is one. Only then is `line` set.
 bool straight_fits(curve const* cur, straight& line);
 
-// Three straight cross curves.
+// The plane through three straight cross curves.
 std::unique_ptr<surface> plane_fits(vsegend const* chain);
 // An ellipse and two lines, or two coaxial circles and two lines.
 std::unique_ptr<surface> cone_fits(vsegend const* chain);
-// Cross curves of one centre and radius.
+// The sphere on which all cross curves lie, if they have one centre and radius.
 std::unique_ptr<surface> sphere_fits(vsegend const* chain, VERTEX const* vertex);
-// Two to four circles.
+// The torus through two to four circles.
 std::unique_ptr<surface> torus_fits(vsegend const* chain);
 
 // With a and b round its tube, and c and d, which may be null, about its axis. It is hollow if `neighbour` is.

@@ -11,7 +11,7 @@ class ATTRIB_CONST_CHAMFER;
 // A copy, with the face's normal, of the support's surface or of the one that a local operation is giving it.
 std::unique_ptr<surface> chamfer_support_surface(ATTRIB_CONST_CHAMFER const& chamfer, blend_side side);
 
-// Along the supports' normals.
+// How far the spine lies from the supports, along their normals.
 struct chamfer_offsets {
   double left;
   double right;

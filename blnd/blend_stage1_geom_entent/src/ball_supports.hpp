@@ -13,7 +13,7 @@ class surface;
 
 enum ball_support_kind { ball_on_face = 0, ball_on_edge = 1, ball_on_vertex = 2 };
 
-// Just one of the three shapes is set.
+// What the ball rests on. Just one of the three shapes is set.
 struct ball_support {
   explicit ball_support(support_entity* on);
 

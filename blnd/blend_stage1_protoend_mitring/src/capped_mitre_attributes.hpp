@@ -28,7 +28,7 @@ double capping_useful_tol(COEDGE* first, COEDGE* second, FACE const* face);
 double vertex_on_edge(VERTEX const* vertex, ENTITY_LIST const& edges);
 // The distance to the edge's curve, and the curve parameter of the foot. Raises BL_MITRE_AWRY without a curve.
 double tolerance_to_edge(QELposition const& position, EDGE const* edge, bool unbounded, QELparameter* foot = nullptr);
-// Those round the coedge's start.
+// Adds the edges round the coedge's start.
 void add_edges_to_list(COEDGE* coedge, ENTITY_LIST& edges);
 
 // Copies the mark of each cross edge onto a free edge between the same two points. The caller deletes the carriers.

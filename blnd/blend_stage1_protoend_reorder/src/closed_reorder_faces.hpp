@@ -19,7 +19,7 @@ struct closed_reorder {
   FACE* start_face;  // Of the neighbours' sheets.
   FACE* end_face;
 
-  // As the sequence runs.
+  // A side of the blend. Left and right are as the sequence runs.
   struct side {
     FACE* face = nullptr;
     bool reordered = false;
@@ -31,7 +31,7 @@ struct closed_reorder {
   double radius = 0.0;
 };
 
-// In one new body; on failure there is none.
+// Makes the faces in one new body. On failure there is none.
 bool make_closed_reorder_faces(closed_reorder& blend);
 // Moves them into the sheet, and cuts the neighbours back to them. The two open ends go.
 bool join_closed_reorder_faces(closed_reorder& blend);

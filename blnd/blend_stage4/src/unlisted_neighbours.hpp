@@ -18,7 +18,7 @@ struct unlisted_neighbour {
   QELinterval range;
 };
 
-// Those into which the marked edge runs on.
+// The neighbours into which the marked edge runs on.
 std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge);
 
 // Where it has gone from the body, if all of it has that none of the blends can reach from its own edge.

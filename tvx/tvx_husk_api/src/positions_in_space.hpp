@@ -17,7 +17,7 @@ struct radii_at_positions {
   radius_end_slopes slopes;
 };
 
-// In the coordinates of the entity's body.
+// The positions and radii in the coordinates of the entity's body.
 radii_at_positions from_space(ENTITY const* entity, std::span<QELposition const> positions,
                               std::span<double const> radii, radius_end_slopes const& slopes);
 
