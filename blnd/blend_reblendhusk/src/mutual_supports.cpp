@@ -82,6 +82,23 @@ bool settle_pairs_of(FACE* face, ENTITY_LIST& faces, double tol) {
   return changed;
 }
 
+bool bears_a_round(FACE const* face) {
+  return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
+    ATTRIB_BLEND const* const beside = get_blend_attrib(face_across(coedge));
+    return beside && rests_on(beside, face);
+  });
+}
+
+// Whether the round's face meets its support at an angle, in an edge that fits both.
+bool meets_support_in_sharp_edge(FACE const* face, ATTRIB_BLEND const* att) {
+  constexpr double angle_by_design = 0.001;  // as a sine
+  return std::ranges::any_of(coedges_of(face), [&](COEDGE const* coedge) {
+    EDGE const* const edge = coedge->edge();
+    return rests_on(att, face_across(coedge)) && !stch_check_edge_tangency(edge, angle_by_design) &&
+           compute_edge_error(edge) <= QELresabs;
+  });
+}
+
 }  // namespace
 
 void process_spr_spr_adj_faces(ENTITY_LIST& faces, double tol) {
@@ -93,6 +110,13 @@ void process_spr_spr_adj_faces(ENTITY_LIST& faces, double tol) {
     for (FACE* face : faces.array<FACE>()) {
       if (faces.contains(face)) changed |= settle_pairs_of(face, faces, tol);
     }
+  }
+}
+
+void process_swinging_faces(ENTITY_LIST const& tested, ENTITY_LIST& faces) {
+  for (FACE* face : tested.array<FACE>()) {
+    if (!is_fblend(face) || !bears_a_round(face)) continue;
+    if (meets_support_in_sharp_edge(face, get_blend_attrib(face))) lose_declaration(face, faces);
   }
 }
 

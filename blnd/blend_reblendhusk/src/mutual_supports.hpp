@@ -9,4 +9,8 @@ class ENTITY_LIST;
 // Faces that lose their declaration leave the list.
 void process_spr_spr_adj_faces(ENTITY_LIST& faces, double tol);
 
+// Gives up those of the tested faces that are no rounds, though one rests on them: they keep a single support, and meet
+// it in an edge that was meant to be sharp. Made tangent there, they would swing away from the round on their far side.
+void process_swinging_faces(ENTITY_LIST const& tested, ENTITY_LIST& faces);
+
 }  // namespace qel

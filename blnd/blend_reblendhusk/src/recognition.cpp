@@ -23,13 +23,18 @@ bool test_blend_face(FACE* face, double tol, opt_ref<ENTITY_LIST> smooth_edges) 
   return test_const_round_face(face, tol, smooth_edges);
 }
 
-ENTITY_LIST recognised_faces(std::vector<FACE*> const& faces, double tol,
-                             opt_ref<ENTITY_LIST> smooth_edges = NULL_REF) {
-  ENTITY_LIST found;
+// Declares those that look like rounds, and gives them with those that were declared before.
+ENTITY_LIST declare_rounds(std::vector<FACE*> const& faces, double tol, opt_ref<ENTITY_LIST> smooth_edges = NULL_REF) {
+  ENTITY_LIST found, tested;
   for (FACE* face : faces) {
-    if (is_bl_face(face) || test_blend_face(face, tol, smooth_edges)) found.add(face);
+    bool const declared = is_bl_face(face);
+    if (!declared && !test_blend_face(face, tol, smooth_edges)) continue;
+    found.add(face);
+    if (!declared) tested.add(face);
   }
   REBLEND_TRACE(20, "\n\nnumber of blend faces found initially ", found.count());
+  process_spr_spr_adj_faces(found, tol);
+  process_swinging_faces(tested, found);
   return found;
 }
 
@@ -108,8 +113,7 @@ std::vector<FACE*> with_neighbours(ENTITY_LIST const& faces) {
 int test_all_blend_faces(BODY* body, double tol) {
   REBLEND_TRACE(20, "\ntest_all_blend_faces called for body ", body, "\n\ttol=", tol);
   merge_edges_on_same_surfaces(body);
-  ENTITY_LIST found = recognised_faces(faces_of(body), tol);
-  process_spr_spr_adj_faces(found, tol);
+  declare_rounds(faces_of(body), tol);
 
   ENTITY_LIST atts;
   get_explicit_blend_faces(body, atts);
@@ -126,8 +130,7 @@ int test_for_blend_faces(ENTITY_LIST const& faces, std::vector<ENTITY_LIST>& seq
 
   if (merge_edges) merge_edges_on_same_surfaces(body);
   ENTITY_LIST smooth_edges;
-  ENTITY_LIST kept = recognised_faces(candidates, tol, smooth_edges);
-  process_spr_spr_adj_faces(kept, tol);
+  ENTITY_LIST kept = declare_rounds(candidates, tol, smooth_edges);
   spline_extension(faces, smooth_edges, tol).extend(kept);
 
   ENTITY_LIST atts;
