@@ -29,10 +29,14 @@ void reject_faulty_changes(BODY const* blank);
 // make it by the extended interface allows, those of a point from the two faces, at whose feet it has its sides.
 enum class chamfer_sizes { from_edge, either };
 
+// What a request is kept for: all checks, or only those that look at the blends alone.
+enum class asked_checks { all, of_blends };
+
 // What the marked edges of a list ask for, in a form that outlives them and their marks.
 class asked_blends {
  public:
-  explicit asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning = chamfer_sizes::from_edge);
+  explicit asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning = chamfer_sizes::from_edge,
+                        asked_checks checks = asked_checks::all);
   asked_blends(asked_blends const&) = delete;
   asked_blends& operator=(asked_blends const&) = delete;
   ~asked_blends();
@@ -41,7 +45,7 @@ class asked_blends {
   // face that is too narrow for it, and a blend may be covered by another of the request that reaches further; near the
   // ends of an edge, it may be cut back. Raises BL_END_TOO_CMPLX for a blend that has run on along the next edge of its
   // smooth chain, up to the far end of that, though that edge was not listed, and BL_UNFIN_SHEET with a place that has
-  // gone from the body though no blend can reach it.
+  // gone from the body though no blend can reach it. Only for a request that was kept for all checks.
   void reject_unless_made() const;
   // The same at the middle of each edge alone. For the end of a request that was made in parts, each of which has
   // passed the other: a later blend may have taken an earlier one away, or an edge that was still to be blended.

@@ -74,7 +74,8 @@ class surroundings {
   static constexpr double elbow_room = 2.0;
 
   void add(EDGE const* edge, int network) {
-    double const reach = asked_blends({const_cast<EDGE*>(edge)}).reach();
+    double const reach =
+        asked_blends({const_cast<EDGE*>(edge)}, chamfer_sizes::from_edge, asked_checks::of_blends).reach();
     edges_.push_back({edge, network, elbow_room * reach, edge->geometry(), edge->curve_range()});
     regions_.push_back(edges_.back().region());
   }

@@ -210,7 +210,7 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
   check_outcome(api_set_const_chamfers(edges, left_range, right_range));
   bool const ordered = chamfers_start_with_the_most_urgent_network();
   blend_request request(edges, ordered);
-  asked_blends const asked(edges, chamfer_sizes::either);
+  asked_blends const asked(edges, chamfer_sizes::either, asked_checks::of_blends);
   ENTITY_LIST handled = chamfer_distant_graphs(request);
   several_graphs = several_graphs || !handled.empty();
   ENTITY* start = ordered ? most_urgent_edge(request, handled) : edges.first();
@@ -264,7 +264,7 @@ outcome blend_edges_internal(ENTITY_LIST const& edges, double radius, opt_ref<bo
       std::ranges::any_of(request.entities(), [&](ENTITY* entity) { return !first_graph.contains(entity); });
   several_graphs.set(several);
   std::optional<asked_blends> asked;
-  if (several) asked.emplace(sharp);
+  if (several) asked.emplace(sharp, chamfer_sizes::from_edge, asked_checks::of_blends);
   if (several && fix_distant_networks(request.graphs()).contains(start)) {
     start = request.next_marked_edge();
     if (!start) return {};

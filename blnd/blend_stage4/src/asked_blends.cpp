@@ -145,20 +145,28 @@ bool take_request(asked_blend& asked, EDGE const* edge) {
     asked.supports[side] = face->geometry();
     asked.turned[side] = (face->sense() == REVERSED) != ((coedge->sense() == REVERSED) != (edge->sense() == REVERSED));
   }
+  asked.end_points = {edge->start()->geometry().get(), edge->end()->geometry().get()};
   asked.body = get_owning_body(edge);
   return asked.body != nullptr;
 }
 
+bool mixes_convexities(ENTITY_LIST const& request) {
+  if (request.iteration_count() < 2) return false;
+  std::vector<EDGE*> const edges = request.array<EDGE>();
+  return std::ranges::any_of(
+      edges, [&](EDGE const* edge) { return blend_edge_convexity(edge) != blend_edge_convexity(edges.front()); });
+}
+
 // Over smooth edges, as concurrent blends do; into another that was marked earlier, and is made with it; or, where
 // convex and concave rounds meet, along the smooth chain that the first of them makes of the edges there.
-bool rolls_on(EDGE const* edge, ENTITY_LIST const& request) {
+bool rolls_on(EDGE const* edge, start_and_end<std::vector<EDGE*>> const& around, ENTITY_LIST const& request,
+              bool mixed) {
   if (find<ATTRIB_CONC_BLEND>(edge)) return true;
-  edge_convexity_class const own = blend_edge_convexity(edge);
-  return std::ranges::any_of(vertices_of(edge), [&](VERTEX const* vertex) {
-    return std::ranges::any_of(edges_around(vertex), [&](EDGE const* next) {
-      return find<ATTRIB_BLEND>(next) && (!request.contains(next) || blend_edge_convexity(next) != own);
-    });
-  });
+  auto const leads_on = [&](EDGE const* next) {
+    return next != edge && find<ATTRIB_BLEND>(next) &&
+           (!request.contains(next) || (mixed && blend_edge_convexity(next) != blend_edge_convexity(edge)));
+  };
+  return std::ranges::any_of(around.start, leads_on) || std::ranges::any_of(around.end, leads_on);
 }
 
 // ---- Holding the result against it
@@ -225,16 +233,23 @@ void reject_unless_made_at(double share, std::vector<asked_blend> const& request
 
 }  // namespace
 
-asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning) {
+asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, asked_checks checks) {
+  reach_is_known_ = checks == asked_checks::all;
+  bool const mixed = reach_is_known_ && mixes_convexities(entities);
   for (ENTITY* entity : entities) {
     asked_blend asked;
     asked.perhaps_by_offsets = meaning == chamfer_sizes::either;
     EDGE* const edge = entity_cast<EDGE>(entity);
     bool const taken = edge && take_request(asked, edge);
-    reach_is_known_ = reach_is_known_ && (taken ? !rolls_on(edge, entities) : is_VERTEX(entity));
-    if (!taken) continue;
-    blends_.push_back(asked);
-    std::ranges::copy(unlisted_neighbours_of(edge), std::back_inserter(neighbours_));
+    if (taken) blends_.push_back(asked);
+    if (!reach_is_known_) continue;
+    if (!taken) {
+      reach_is_known_ = is_VERTEX(entity);
+      continue;
+    }
+    start_and_end<std::vector<EDGE*>> const around{edges_around(edge->start()), edges_around(edge->end())};
+    reach_is_known_ = !rolls_on(edge, around, entities, mixed);
+    std::ranges::copy(unlisted_neighbours_of(edge, around), std::back_inserter(neighbours_));
   }
 }
 
@@ -258,7 +273,7 @@ void asked_blends::reject_unless_made() const {
   bool const removes_feature =
       std::ranges::any_of(get_warnings(), [](int warning) { return warning == BL_FEATURE_REMOVED; });
   if (removes_feature) return;
-  if (std::optional<QELposition> const place = blend_reaches(blends_).place_lost_beyond()) reject(*place);
+  if (std::optional<QELposition> const place = place_lost_beyond(blends_)) reject(*place);
 }
 
 void asked_blends::reject_taken_away() const {

@@ -11,6 +11,7 @@
 
 namespace qel {
 
+class APOINT;
 class BODY;
 class CURVE;
 class SURFACE;
@@ -30,6 +31,7 @@ struct asked_blend {
   left_and_right<double> sizes;     // of a round whose radius varies, the least
   double largest_radius = 0.0;      // of a round
   CURVE const* path = nullptr;
+  start_and_end<APOINT const*> end_points;
   QELinterval edge_range;             // in the parameter of the path
   QELinterval blend_range;            // the same without what the blend leaves to a patch or a stop
   start_and_end<double> stop_angles;  // in degrees; 0 without a stop

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "blnd/blend_stage4/src/blend_trial.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/box_tree.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -50,18 +52,59 @@ bool is_straight_past_an_end(asked_blend const& asked, QELposition const& point,
   });
 }
 
-std::vector<QELposition> places_lost() {
+// What the edges of a request and their ends lie on. Most blends take nothing else away.
+class own_geometry {
+ public:
+  explicit own_geometry(std::vector<asked_blend> const& request) {
+    parts_.reserve(3 * request.size());
+    for (asked_blend const& asked : request) {
+      parts_.emplace_back(asked.path, asked.edge_range.mid_pt());
+      for (APOINT const* end : {asked.end_points.start, asked.end_points.end}) parts_.emplace_back(end, 0.0);
+    }
+    std::ranges::sort(parts_);
+  }
+
+  bool has(VERTEX const* vertex) const { return has({vertex->geometry().get(), 0.0}); }
+  // Another edge may lie on the same curve.
+  bool has(EDGE const* edge) const { return has({edge->geometry().get(), edge->curve_range().mid_pt()}); }
+
+ private:
+  using part = std::pair<ENTITY const*, double>;
+  bool has(part const& each) const { return std::ranges::binary_search(parts_, each); }
+
+  std::vector<part> parts_;
+};
+
+std::vector<QELposition> places_lost_beside(own_geometry const& own) {
   std::vector<QELposition> places;
   for (ENTITY const* entity : entities_lost_in_board()) {
-    if (VERTEX const* const vertex = entity_cast<VERTEX>(entity); vertex && vertex->geometry())
+    if (VERTEX const* const vertex = entity_cast<VERTEX>(entity); vertex && vertex->geometry() && !own.has(vertex))
       places.push_back(vertex->position());
-    if (EDGE const* const edge = entity_cast<EDGE>(entity); edge && edge->geometry())
+    if (EDGE const* const edge = entity_cast<EDGE>(entity); edge && edge->geometry() && !own.has(edge))
       places.push_back(edge_mid_pos(edge));
   }
   return places;
 }
 
-}  // namespace
+class blend_reaches {
+ public:
+  explicit blend_reaches(std::vector<asked_blend> const& request);
+
+  std::optional<QELposition> first_beyond(std::vector<QELposition> const& places) const;
+
+ private:
+  struct reach {
+    asked_blend const* blend;
+    double distance;
+  };
+
+  bool include_beside(QELposition const& point) const;
+  bool include_past_an_end(QELposition const& point) const;
+
+  std::vector<reach> reaches_;
+  box_tree near_edges_;
+  bool known_ = true;
+};
 
 blend_reaches::blend_reaches(std::vector<asked_blend> const& request) {
   std::vector<QELbox> boxes;
@@ -89,15 +132,23 @@ bool blend_reaches::include_past_an_end(QELposition const& point) const {
       reaches_, [&](reach const& each) { return is_straight_past_an_end(*each.blend, point, each.distance); });
 }
 
-std::optional<QELposition> blend_reaches::place_lost_beyond() const {
-  if (!known_ || reaches_.empty()) return std::nullopt;
-  for (QELposition const& place : places_lost()) {
+std::optional<QELposition> blend_reaches::first_beyond(std::vector<QELposition> const& places) const {
+  if (!known_) return std::nullopt;
+  for (QELposition const& place : places) {
     // The last looks at every blend, and most edges are gone only since they were cut short.
     if (include_beside(place) || is_on_body(reaches_.front().blend->body, place) || include_past_an_end(place))
       continue;
     return place;
   }
   return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<QELposition> place_lost_beyond(std::vector<asked_blend> const& request) {
+  std::vector<QELposition> const places = places_lost_beside(own_geometry(request));
+  if (request.empty() || places.empty()) return std::nullopt;
+  return blend_reaches(request).first_beyond(places);
 }
 
 }  // namespace qel

@@ -7,30 +7,11 @@
 #include <vector>
 
 #include "blnd/blend_stage4/src/asked_section.hpp"
-#include "kernel/topology/box_tree.hpp"
 
 namespace qel {
 
-class blend_reaches {
- public:
-  explicit blend_reaches(std::vector<asked_blend> const& request);
-
-  // Where a vertex or an edge has gone since the innermost board was opened that no blend can reach. None where the
-  // size of a blend is not known.
-  std::optional<QELposition> place_lost_beyond() const;
-
- private:
-  struct reach {
-    asked_blend const* blend;
-    double distance;
-  };
-
-  bool include_beside(QELposition const& point) const;
-  bool include_past_an_end(QELposition const& point) const;
-
-  std::vector<reach> reaches_;
-  box_tree near_edges_;
-  bool known_ = true;
-};
+// Where a vertex or an edge has gone since the innermost board was opened that no blend can reach. None where the size
+// of a blend is not known.
+std::optional<QELposition> place_lost_beyond(std::vector<asked_blend> const& request);
 
 }  // namespace qel

@@ -17,28 +17,31 @@ namespace qel {
 
 namespace {
 
-// As on both sides of the tip of a cone that is cut through it.
-bool parts_the_same_faces(EDGE const* edge, EDGE const* other) {
-  return std::ranges::is_permutation(faces_of(edge), faces_of(other));
-}
-
 // Few edges do, and it takes long to find out which.
-bool may_run_on(EDGE const* edge, EDGE const* next, VERTEX const* vertex) {
+bool may_run_on(QELunit_vector const& direction, EDGE const* next, VERTEX const* vertex) {
   constexpr double widest_turn = 0.75;  // the sine
-  return biparallel(edge_dir_at(edge, vertex), edge_dir_at(next, vertex), widest_turn);
+  return biparallel(direction, edge_dir_at(next, vertex), widest_turn);
 }
 
 }  // namespace
 
-std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge) {
+std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end<std::vector<EDGE*>> const& around) {
   std::vector<unlisted_neighbour> found;
   if (find<ATTRIB_CONC_BLEND>(edge)) return found;  // It rolls on by itself.
-  for (bool const at_end : {false, true}) {
-    VERTEX const* const vertex = at_end ? edge->end() : edge->start();
-    for (EDGE const* next : edges_around(vertex)) {
+  std::vector<FACE*> const faces = faces_of(edge);
+  // As on both sides of the tip of a cone that is cut through it.
+  auto const parts_the_same_faces = [&](EDGE const* next) {
+    return next->coedge() && std::ranges::find(faces, next->coedge()->face()) != faces.end() &&
+           std::ranges::is_permutation(faces, faces_of(next));
+  };
+  for (blend_end const end : {at_start, at_end}) {
+    VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
+    std::optional<QELunit_vector> direction;
+    for (EDGE const* next : around[end]) {
       if (next == edge || !next->geometry() || find<ATTRIB_BLEND>(next)) continue;
-      if (parts_the_same_faces(edge, next) ||
-          (may_run_on(edge, next, vertex) && next == find_next_smooth_edge(edge, at_end)))
+      if (!direction) direction = edge_dir_at(edge, vertex);
+      if (parts_the_same_faces(next) ||
+          (may_run_on(*direction, next, vertex) && next == find_next_smooth_edge(edge, end == at_end)))
         found.push_back({get_owning_body(next), next->geometry(), next->curve_range()});
     }
   }

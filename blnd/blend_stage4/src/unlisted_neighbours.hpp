@@ -18,8 +18,8 @@ struct unlisted_neighbour {
   QELinterval range;
 };
 
-// The neighbours into which the marked edge runs on.
-std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge);
+// The neighbours into which the marked edge runs on, of the edges around its ends.
+std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end<std::vector<EDGE*>> const& around);
 
 // Where it has gone from the body, if all of it has that none of the blends can reach from its own edge.
 std::optional<QELposition> place_used_up(unlisted_neighbour const& neighbour, std::vector<asked_blend> const& request);

@@ -69,6 +69,16 @@ class bulletin_list {
     }
   }
 
+  template <class Visit>
+  void for_each_backwards(Visit const& visit) const {
+    for (std::size_t end = size_; end > 0;) {
+      std::size_t const in_block = (end - 1) % block_length + 1;
+      end -= in_block;
+      block& in = *blocks_[end / block_length];
+      for (std::size_t i = in_block; i-- > 0;) visit(in.entities[i], in.marks[i]);
+    }
+  }
+
  private:
   static constexpr std::size_t block_length = 256;
   struct block {
@@ -158,9 +168,9 @@ template <class Test, class Visit>
 void visit_with_entities(Test const& needs_entity, Visit const& visit) {
   constexpr std::size_t ahead = 16;
   constexpr std::uintptr_t cache_line = 64;
-  bool const is_long = bulletins.size() >= long_log;
+  if (bulletins.size() < long_log) return bulletins.for_each_backwards(visit);
   for (std::size_t index = bulletins.size(); index-- > 0;) {
-    if (is_long && index >= ahead && needs_entity(bulletins.entity(index - ahead), bulletins.marks(index - ahead))) {
+    if (index >= ahead && needs_entity(bulletins.entity(index - ahead), bulletins.marks(index - ahead))) {
       auto const address = reinterpret_cast<std::uintptr_t>(bulletins.entity(index - ahead));
       __builtin_prefetch(reinterpret_cast<void const*>(address));
       __builtin_prefetch(reinterpret_cast<void const*>(address + cache_line));
@@ -441,7 +451,7 @@ std::vector<ENTITY*> entities_changed_in_board() {
   std::vector<ENTITY*> changed;
   if (boards.empty()) return changed;
   auto const add = [&](ENTITY* entity, bulletin_marks marks) {
-    if (entity && !marks.cache_only && marks.lost == loss::none) changed.push_back(entity);
+    if (marks.lost == loss::none && entity && !marks.cache_only) changed.push_back(entity);
   };
   bulletins.for_each(add, boards.back().first_bulletin);
   return changed;
