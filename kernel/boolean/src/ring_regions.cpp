@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <optional>
 #include <span>
 #include <unordered_map>
 
@@ -13,6 +14,7 @@
 #include "kernel/boolean/src/disjoint_sets.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/topology/box_tree.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/face_domain.hpp"
@@ -22,6 +24,10 @@ namespace qel {
 
 namespace {
 
+constexpr int undecided = -1;
+// It takes more than these to be worth a tree of the rings.
+constexpr int few_drawings = 4;
+
 class ring_sorter {
  public:
   ring_sorter(FACE const* face, std::vector<face_ring> const& rings)
@@ -29,25 +35,52 @@ class ring_sorter {
         shape_(face->geometry()->equation()),
         rings_(rings),
         domains_(rings.size()),
-        home_(rings.size(), 0),
-        regions_(1) {}
+        home_(rings.size(), undecided) {}
 
   std::vector<region> sort() {
     // Until its turn comes, a drawing is moved about as its first ring.
+    part whole;
     for (int index = 0; index < std::ssize(rings_); ++index) {
-      if (rings_[index].intact_loop) regions_.front().push_back(index);
+      if (rings_[index].intact_loop) add(whole, index);
     }
     std::vector<region> const drawings = connected_rings();
-    for (region const& drawing : drawings) regions_.front().push_back(drawing.front());
+    for (region const& drawing : drawings) add(whole, drawing.front());
+    loops_in_.push_back(0);
+    settle(whole, 0);
+    if (SUR_is_plane(shape_) && drawings.size() > few_drawings) plant_tree();
     for (region const& drawing : drawings) {
       if (drawing.size() > 1) divide_by(drawing);
     }
+    regions_.resize(loops_in_.size());
+    for (int index = 0; index < std::ssize(rings_); ++index) regions_[home_[index]].push_back(index);
     for (std::size_t i = 0; has_handle() && i < regions_.size(); ++i) split_off_band(i);
-    for (region& bounds : regions_) std::ranges::sort(bounds);
     return std::move(regions_);
   }
 
  private:
+  // What a drawing makes of the region that it divides.
+  struct part {
+    region rings;
+    int loops = 0;
+    bool has_rest = false;  // It also has all rings that are still at home in that region.
+  };
+
+  void add(part& to, int ring) const {
+    to.rings.push_back(ring);
+    to.loops += rings_[ring].stands_for;
+  }
+
+  void settle(part const& settled, int home) {
+    for (int const ring : settled.rings) home_[ring] = home;
+    loops_in_[home] = settled.loops;
+  }
+
+  void plant_tree() {
+    std::vector<QELbox> points;
+    for (int index = 0; index < std::ssize(rings_); ++index) points.emplace_back(point_of(index));
+    tree_.emplace(points);
+  }
+
   std::vector<region> connected_rings() const {
     region changed;
     for (int index = 0; index < std::ssize(rings_); ++index) {
@@ -130,52 +163,62 @@ class ring_sorter {
     return box;
   }
 
-  void divide_by(region const& drawing) {
-    int const divided = home_[drawing.front()];
-    region others = std::move(regions_[divided]);
-    std::erase(others, drawing.front());
-
-    std::vector<region> parts;
-    region round_the_surface;
-    for (int const ring : drawing) {
-      if (runs_round(ring)) {
-        round_the_surface.push_back(ring);
-      } else {
-        parts.push_back({ring});
-      }
+  // On a plane, everything beyond the drawing's box is in one part, so only the others need a look.
+  region rings_to_sort(region const& drawing, int divided) {
+    region found;
+    if (loops_in_[divided] == 0) return found;
+    QELbox const box = SUR_is_plane(shape_) ? box_of(drawing) : QELbox::everywhere();
+    if (tree_) {
+      found = tree_->overlapping(box, QELresabs);
+      std::erase_if(found, [&](int ring) { return home_[ring] != divided; });
+      return found;
     }
-    if (!round_the_surface.empty()) parts.push_back(round_the_surface);
-
-    auto const part_of = [&](int other) {
-      return std::find_if(parts.begin(), parts.end() - 1,
-                          [&](region const& part) { return is_left_of(part.front(), other); });
-    };
-    // On a plane, everything beyond the drawing's box is in one part.
-    QELbox const box = SUR_is_plane(shape_) && !others.empty() ? box_of(drawing) : QELbox::everywhere();
-    auto beyond = parts.end();
-    for (int const other : others) {
-      if (is_in_box(other, box)) {
-        part_of(other)->push_back(other);
-        continue;
-      }
-      if (beyond == parts.end()) beyond = part_of(other);
-      beyond->push_back(other);
+    for (int index = 0; index < std::ssize(rings_); ++index) {
+      if (home_[index] == divided && is_in_box(index, box)) found.push_back(index);
     }
-
-    auto const loops_in = [&](region const& part) {
-      int count = 0;
-      for (int const ring : part) count += rings_[ring].stands_for;
-      return count;
-    };
-    std::swap(parts.front(), *std::ranges::max_element(parts, {}, loops_in));
-    for (int const ring : drawing) home_[ring] = divided;
-    regions_[divided] = std::move(parts.front());
-    for (region& part : std::span(parts).subspan(1)) add_region(std::move(part));
+    return found;
   }
 
-  void add_region(region bounds) {
-    for (int const ring : bounds) home_[ring] = static_cast<int>(regions_.size());
-    regions_.push_back(std::move(bounds));
+  void take_from_home(int ring) {
+    loops_in_[home_[ring]] -= rings_[ring].stands_for;
+    home_[ring] = undecided;
+  }
+
+  std::vector<part> parts_made_by(region const& drawing) {
+    std::vector<part> parts;
+    part round_the_surface;
+    for (int const ring : drawing) add(runs_round(ring) ? round_the_surface : parts.emplace_back(), ring);
+    if (!round_the_surface.rings.empty()) parts.push_back(round_the_surface);
+    return parts;
+  }
+
+  // The largest part keeps the region's place, so that few rings have to move.
+  void divide_by(region const& drawing) {
+    int const divided = home_[drawing.front()];
+    take_from_home(drawing.front());
+    std::vector<part> parts = parts_made_by(drawing);
+    auto const part_of = [&](int other) {
+      return std::find_if(parts.begin(), parts.end() - 1,
+                          [&](part const& each) { return is_left_of(each.rings.front(), other); });
+    };
+    for (int const other : rings_to_sort(drawing, divided)) {
+      take_from_home(other);
+      add(*part_of(other), other);
+    }
+    if (int const rest = loops_in_[divided]; rest > 0) {
+      auto const beyond = part_of(static_cast<int>(std::ranges::find(home_, divided) - home_.begin()));
+      beyond->has_rest = true;
+      beyond->loops += rest;
+    }
+
+    std::swap(parts.front(), *std::ranges::max_element(parts, {}, &part::loops));
+    for (part const& moved : std::span(parts).subspan(1)) {
+      int const home = static_cast<int>(loops_in_.size());
+      loops_in_.push_back(0);
+      if (moved.has_rest) std::ranges::replace(home_, divided, home);
+      settle(moved, home);
+    }
+    settle(parts.front(), divided);
   }
 
   // Leaves one band in the region, and puts the rest into a new one.
@@ -197,7 +240,7 @@ class ring_sorter {
         rest.push_back(ring);
         return true;
       });
-      add_region(std::move(rest));
+      regions_.push_back(std::move(rest));
       return;
     }
     sys_error(BOOL_BAD_LOOPS);
@@ -208,8 +251,10 @@ class ring_sorter {
   std::vector<face_ring> const& rings_;
   std::vector<std::unique_ptr<face_domain>> domains_;
   std::unordered_map<int, QELposition> points_;
-  std::vector<int> home_;  // the region of each ring
-  std::vector<region> regions_;
+  std::optional<box_tree> tree_;  // of the rings' points
+  std::vector<int> home_;         // the region of each ring
+  std::vector<int> loops_in_;     // each region
+  std::vector<region> regions_;   // once all drawings have had their turn
 };
 
 }  // namespace
