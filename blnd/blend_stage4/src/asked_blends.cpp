@@ -145,7 +145,8 @@ bool take_request(asked_blend& asked, EDGE const* edge) {
     asked.supports[side] = face->geometry();
     asked.turned[side] = (face->sense() == REVERSED) != ((coedge->sense() == REVERSED) != (edge->sense() == REVERSED));
   }
-  asked.end_points = {edge->start()->geometry().get(), edge->end()->geometry().get()};
+  auto const point_of = [](VERTEX const* vertex) { return vertex ? vertex->geometry().get() : nullptr; };
+  asked.end_points = {point_of(edge->start()), point_of(edge->end())};
   asked.body = get_owning_body(edge);
   return asked.body != nullptr;
 }

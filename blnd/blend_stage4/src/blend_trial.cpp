@@ -155,11 +155,11 @@ bool is_left_sharp(asked_blend const& asked, QELposition const& point) {
     if (!is_of_support(asked, left_side, face)) continue;
     for (COEDGE const* coedge : coedges_near(face, is_near)) {
       EDGE* const edge = coedge->edge();
-      if (!edge->geometry() || !is_near(get_edge_box(edge)) || bl_edge_mid_smooth(edge)) continue;
+      if (!edge->geometry() || !is_near(get_edge_box(edge))) continue;
       if (!std::ranges::any_of(faces_of(edge),
                                [&](FACE const* beside) { return is_of_support(asked, right_side, beside); }))
         continue;
-      if (closest_point_on_edge(edge, point).distance < QELresabs) return true;
+      if (closest_point_on_edge(edge, point).distance < QELresabs && !bl_edge_mid_smooth(edge)) return true;
     }
   }
   return false;

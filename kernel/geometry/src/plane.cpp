@@ -3,6 +3,14 @@
 
 namespace qel {
 
+namespace {
+
+QELvector axis_beside(plane const& flat, QELvector const& u_axis) {
+  return flat.reverse_v ? cross(u_axis, flat.normal) : cross(flat.normal, u_axis);
+}
+
+}  // namespace
+
 plane::plane(QELposition const& root, QELvector const& direction) : root_point(root), normal(direction) {
   if (!is_finite(root) || !is_finite(direction)) sys_error(SURFACE_BAD_DATA);
   if (!undefined()) u_deriv = any_perpendicular(normal);
@@ -19,7 +27,7 @@ QELvector plane::u_axis() const {
   return std::sqrt(length_sq) * (lost ? any_perpendicular(normal) : normalise(u_deriv - lean * normal));
 }
 
-QELvector plane::v_axis() const { return reverse_v ? cross(u_axis(), normal) : cross(normal, u_axis()); }
+QELvector plane::v_axis() const { return axis_beside(*this, u_axis()); }
 
 std::unique_ptr<surface> plane::copy_surf() const { return std::make_unique<plane>(*this); }
 
@@ -44,7 +52,7 @@ bool plane::same_shape(surface const& other, double tol) const {
 }
 
 QELposition plane::evaluate(QELpar_pos const& uv, int order, QELvector* derivatives, int, int) const {
-  QELvector const su = u_axis(), sv = v_axis();
+  QELvector const su = u_axis(), sv = axis_beside(*this, su);
   if (order > 0) {
     std::fill_n(derivatives, derivatives_up_to(order), QELvector());
     derivatives[0] = su;

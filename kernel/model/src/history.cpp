@@ -70,12 +70,12 @@ class bulletin_list {
   }
 
   template <class Visit>
-  void for_each_backwards(Visit const& visit) const {
-    for (std::size_t end = size_; end > 0;) {
-      std::size_t const in_block = (end - 1) % block_length + 1;
-      end -= in_block;
-      block& in = *blocks_[end / block_length];
-      for (std::size_t i = in_block; i-- > 0;) visit(in.entities[i], in.marks[i]);
+  void for_each_backwards(Visit const& visit, std::size_t first, std::size_t end) const {
+    while (end > first) {
+      std::size_t const block_start = (end - 1) / block_length * block_length, from = std::max(first, block_start);
+      block& in = *blocks_[block_start / block_length];
+      for (std::size_t i = end - block_start; i-- > from - block_start;) visit(in.entities[i], in.marks[i]);
+      end = from;
     }
   }
 
@@ -166,16 +166,21 @@ int outer_bulletin(int bulletin) {
 // others are not, so those that will be needed are fetched.
 template <class Test, class Visit>
 void visit_with_entities(Test const& needs_entity, Visit const& visit) {
-  constexpr std::size_t ahead = 16;
+  constexpr std::size_t fetched_together = 16;
   constexpr std::uintptr_t cache_line = 64;
-  if (bulletins.size() < long_log) return bulletins.for_each_backwards(visit);
-  for (std::size_t index = bulletins.size(); index-- > 0;) {
-    if (index >= ahead && needs_entity(bulletins.entity(index - ahead), bulletins.marks(index - ahead))) {
-      auto const address = reinterpret_cast<std::uintptr_t>(bulletins.entity(index - ahead));
-      __builtin_prefetch(reinterpret_cast<void const*>(address));
-      __builtin_prefetch(reinterpret_cast<void const*>(address + cache_line));
-    }
-    visit(bulletins.entity(index), bulletins.marks(index));
+  std::size_t end = bulletins.size();
+  if (end < long_log) return bulletins.for_each_backwards(visit, 0, end);
+  auto const fetch = [&](ENTITY* entity, bulletin_marks marks) {
+    if (!needs_entity(entity, marks)) return;
+    auto const address = reinterpret_cast<std::uintptr_t>(entity);
+    __builtin_prefetch(reinterpret_cast<void const*>(address));
+    __builtin_prefetch(reinterpret_cast<void const*>(address + cache_line));
+  };
+  while (end > 0) {
+    std::size_t const first = (end - 1) / fetched_together * fetched_together;
+    if (first > 0) bulletins.for_each_backwards(fetch, first - fetched_together, first);
+    bulletins.for_each_backwards(visit, first, end);
+    end = first;
   }
 }
 
