@@ -5,7 +5,7 @@
 namespace qel {
 
 namespace {
-constexpr int leaf_size = 6;
+constexpr int leaf_size = 12;
 }
 
 bool box_tree::extent::meets(extent const& other) const {
