@@ -176,6 +176,7 @@ class blend_spl_sur : public spl_sur {
   std::optional<v_bl_contacts> interpolated_slice(double v, int level) const;
   bool rests_on_blends() const;
   std::optional<v_bl_contacts> nearest_recent(double v) const;
+  bool needs_signposts() const;
   // A slice near v that does not depend on what was asked for before.
   std::optional<v_bl_contacts> signpost_near(double v) const;
   // Where the ball is certain, however far the surface has been extended since.

@@ -283,10 +283,13 @@ blend_spl_sur::known_reach& blend_spl_sur::reach() const {
   return reach_;
 }
 
+// Never one from farther out, where the ball may have gone over to another place and would lead back to that.
 std::optional<v_bl_contacts> blend_spl_sur::nearest_recent(double v) const {
+  QELinterval const sure = needs_signposts() ? signposted_range() | v : QELinterval(interval_infinite);
   remembered_slice const* nearest = nullptr;
   for (evaluation_key const& each : recent_) {
     if (each.definition != slices_.value()) continue;
+    if (!sure.contains(each.parameter, 0.0)) continue;
     if (nearest && std::abs(each.parameter - v) >= std::abs(nearest->slice.v - v)) continue;
     // Those of the supports may have driven it out.
     if (remembered_slice const* const held = memory_.find(each)) nearest = held;
@@ -297,17 +300,20 @@ std::optional<v_bl_contacts> blend_spl_sur::nearest_recent(double v) const {
 // Beyond its ends, a support that is a blend on a ring may overlap itself, and any other spline may curl up, so that a
 // ball may touch it at two places. So may one between two edges, on either side of them. The one that follows on from
 // the middle counts, whatever slices were made lately.
-std::optional<v_bl_contacts> blend_spl_sur::signpost_near(double v) const {
-  constexpr int most_steps = 32;  // over the range
-  constexpr int farthest = 2;     // ranges
+bool blend_spl_sur::needs_signposts() const {
   QELinterval const range = signposted_range();
-  if (!range.finite() || !(range.length() > QELresnor)) return std::nullopt;
+  if (!range.finite() || !(range.length() > QELresnor)) return false;
   auto const on_spline = [](blend_support const& side) {
     return side.get_surface() && side.get_surface()->parametric();
   };
-  if (std::ranges::none_of(supports_, on_spline) && !std::ranges::all_of(supports_, &blend_support::get_curve)) {
-    return std::nullopt;
-  }
+  return std::ranges::any_of(supports_, on_spline) || std::ranges::all_of(supports_, &blend_support::get_curve);
+}
+
+std::optional<v_bl_contacts> blend_spl_sur::signpost_near(double v) const {
+  constexpr int most_steps = 32;  // over the range
+  constexpr int farthest = 2;     // ranges
+  if (!needs_signposts()) return std::nullopt;
+  QELinterval const range = signposted_range();
   known_reach& known = reach();
   if (known.signposted != range) {
     known.signposts.clear();
@@ -335,8 +341,8 @@ std::optional<v_bl_contacts> blend_spl_sur::signpost_near(double v) const {
   int steps = 1;
   while (steps < most_steps && !leads_to(*last, last->v + range.length() / steps)) steps *= 2;
   double const step = range.length() / steps;
-  int const most = farthest * steps;
-  int const wanted = std::clamp(static_cast<int>(std::lround((v - range.mid_pt()) / step)), -most, most);
+  double const most = farthest * steps;
+  int const wanted = static_cast<int>(std::clamp((v - range.mid_pt()) / step, -most, most));
   for (int i = 0; i != wanted;) {
     i += wanted < 0 ? -1 : 1;
     v_bl_contacts const* const next = signpost(i, range.mid_pt() + i * step, last);
