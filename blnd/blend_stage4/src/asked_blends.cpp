@@ -152,10 +152,13 @@ bool take_request(asked_blend& asked, EDGE const* edge) {
 }
 
 bool mixes_convexities(ENTITY_LIST const& request) {
-  if (request.iteration_count() < 2) return false;
-  std::vector<EDGE*> const edges = request.array<EDGE>();
-  return std::ranges::any_of(
-      edges, [&](EDGE const* edge) { return blend_edge_convexity(edge) != blend_edge_convexity(edges.front()); });
+  std::optional<edge_convexity_class> first;
+  return std::ranges::any_of(request, [&](ENTITY const* entity) {
+    if (!is_EDGE(entity)) return false;
+    edge_convexity_class const own = blend_edge_convexity(static_cast<EDGE const*>(entity));
+    if (!first) first = own;
+    return own != *first;
+  });
 }
 
 // Over smooth edges, as concurrent blends do; into another that was marked earlier, and is made with it; or, where
