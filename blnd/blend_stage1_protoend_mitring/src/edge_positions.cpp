@@ -200,14 +200,20 @@ class lateral_edge_end {
     QEL_TRACE_ITEMS(blend1_module_header, 30, "\nClosest outer position set to ", corners_->nearer,
                     "\nFurthest outer position set to ", corners_->further,
                     "\nIntersecting spring curve of closest blend face with furthest blend face.");
-    if (springs_run_on_past_tolerant_edges() && is_TEDGE(lateral_->edge())) univex_ = false;
-
-    COEDGE const* spring = nearer().spring;
-    coedge_stretch const wanted = univex_ ? coedge_stretch::on_coedge : stretch_beyond(spring, nearer().corner_end);
-    crossing_ = int_from_coedge_sur(spring, &further_surface(), wanted, corners_->nearer);
+    // Beside a tolerant edge a spring may stop short of the further blend, although it should be cut back.
+    bool const may_stop_short = univex_ && springs_run_on_past_tolerant_edges() && is_TEDGE(lateral_->edge());
+    if (!univex_ || may_stop_short) {
+      crossing_ = crossing_on(stretch_beyond(nearer().spring, nearer().corner_end));
+      if (crossing_) univex_ = false;
+    }
+    if (univex_) crossing_ = crossing_on(coedge_stretch::on_coedge);
     if (!crossing_) return false;
     side_.pos = crossing_->int_point;
     return side_.pos != corners_->further;
+  }
+
+  curve_surf_list crossing_on(coedge_stretch wanted) {
+    return int_from_coedge_sur(nearer().spring, &further_surface(), wanted, corners_->nearer);
   }
 
   bool end_between_tolerant_corners() {

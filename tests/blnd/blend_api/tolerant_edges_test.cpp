@@ -42,6 +42,35 @@ TEST(tolerant_edges, leave_the_round_as_it_is) {
   }
 }
 
+TEST(tolerant_edges, leave_a_mitre_beside_them_as_it_is) {
+  scenarios::started_library const library;
+  struct {
+    char const* shape;
+    QELposition edges[2];
+    double radius;  // of the second round
+  } const cases[] = {
+      {"block 0 0 0 10 10 10", {{5, 0, 10}, {10, 5, 10}}, 0.6},
+      {"prism 0 10 0 0 10 0 via 12 5 10 10 0 10; rotate 1 0 0 90", {{5, 0, 10}, {10, -5, 10}}, 1},
+      {"prism 0 10 0 0 10 0 via 8 5 10 10 0 10; rotate 1 0 0 90", {{5, 0, 10}, {10, -5, 10}}, 1.6},
+  };
+  for (auto const& each : cases) {
+    double exact = 0.0;
+    for (bool const tolerant : {false, true}) {
+      SCOPED_TRACE(testing::Message() << each.shape << tolerant);
+      owned_body const body = shape_from(each.shape);
+      auto const blended = [&](int i) { return sharp_edge_at(body.get(), each.edges[i]); };
+      for (EDGE* edge : edges_of(body.get())) {
+        if (tolerant && edge != blended(0) && edge != blended(1)) replace_edge_with_tedge(edge, 1e-5);
+      }
+      ASSERT_OK(api_set_const_rounds({blended(0)}, 1));
+      ASSERT_OK(api_set_const_rounds({blended(1)}, each.radius));
+      ASSERT_OK(api_fix_blends({blended(0), blended(1)}));
+      if (!tolerant) exact = body_volume(body.get());
+      expect_solid(body, exact);
+    }
+  }
+}
+
 // The face that the round runs into lies a little beside its own edges, and the cap goes on to a second face.
 TEST(tolerant_edges, bridge_small_gaps_in_a_cap_of_two_faces) {
   scenarios::started_library const library;
