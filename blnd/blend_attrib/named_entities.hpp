@@ -10,6 +10,7 @@
 namespace qel {
 
 class ATTRIB_BLEND;
+class ENTITY_LIST;
 
 class ATTRIB_NAMED : public ATTRIB_SYS {
   QEL_ENTITY_CLASS(ATTRIB_NAMED, ATTRIB_SYS, "named_by_blend");
@@ -39,5 +40,9 @@ QEL_ENTITY_NAMES(ATTRIB_NAMED);
 // For a mark that has been made, restored or copied.
 void follow_named_entities(ATTRIB_BLEND* mark);
 void stop_following_named_entities(ATTRIB_BLEND* mark);
+
+// Raises BL_WRONG_INPUT at the first owner whose mark is incomplete. The list may hold owners or marks. This is asked
+// when a request begins: later, its own blends may use up the end of a sequence whose radii are known by then.
+void reject_incomplete_marks(ENTITY_LIST const& request);
 
 }  // namespace qel

@@ -13,6 +13,7 @@
 #include "blnd/blend_api/src/round_sequences.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/named_entities.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1/sheet_orientation.hpp"
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
@@ -189,14 +190,6 @@ std::vector<ENTITY_LIST> split_by_body(ENTITY_LIST const& entities) {
 }
 
 bool is_marked(ENTITY const* entity) { return find<ATTRIB_BLEND>(entity) != nullptr; }
-
-// Other operations may have taken away what a mark names, such as a support.
-void reject_incomplete_marks(ENTITY_LIST const& entities) {
-  for (ENTITY* entity : entities) {
-    auto const* const mark = find<ATTRIB_BLEND>(entity);
-    if (mark && mark->incomplete()) bl_sys_error(BL_WRONG_INPUT, entity);
-  }
-}
 
 // The journal sees the list as the patterns leave it.
 void fix_in_one_body(ENTITY_LIST work, OrvoOptions* options) {

@@ -4,6 +4,7 @@
 
 #include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_api/src/sheet_origin.hpp"
+#include "blnd/blend_attrib/named_entities.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage1/stage_one_frame.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
@@ -33,6 +34,7 @@ class graph_in_place {
 
 outcome api_init_blend_ss(blend1_data& data, BODY*& sheet, OrvoOptions* options) {
   return api_frame("api_init_blend_ss", options, [&] {
+    reject_incomplete_marks(data.att_list);
     graph_in_place const graph(data);
     sheet = initialise_blend_one(data, true);
     note_origin(sheet, blank_of_request(data.att_list));

@@ -3,6 +3,7 @@
 #include "blnd/blend_api/blend_journal.hpp"
 #include "blnd/blend_api/src/sheet_origin.hpp"
 #include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_attrib/named_entities.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_fix_preview/preview.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -42,6 +43,7 @@ outcome api_make_blend_sheet(ENTITY_LIST const& entities, BODY*& sheet, OrvoOpti
       [&] { J_api_make_blend_sheet(entities, options); },
       [&] {
         reject_several_bodies(entities);
+        reject_incomplete_marks(entities);
         BODY* const blank = blank_of_request(entities);
         ENTITY_LIST attribs;
         for (ENTITY const* entity : entities) attribs.add(find<ATTRIB_BLEND>(entity));

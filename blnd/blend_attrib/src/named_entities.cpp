@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/model/entity_list.hpp"
 
 namespace qel {
@@ -50,6 +51,13 @@ void follow_named_entities(ATTRIB_BLEND* mark) {
 void stop_following_named_entities(ATTRIB_BLEND* mark) {
   for (ATTRIB_NAMED* record : mark->name_records()) record->discard();
   mark->set_name_records({});
+}
+
+void reject_incomplete_marks(ENTITY_LIST const& request) {
+  for (ENTITY* entity : request) {
+    auto const* const mark = is_ATTRIB_BLEND(entity) ? static_cast<ATTRIB_BLEND*>(entity) : find<ATTRIB_BLEND>(entity);
+    if (mark && mark->incomplete()) bl_sys_error(BL_WRONG_INPUT, mark->owner());
+  }
 }
 
 }  // namespace qel

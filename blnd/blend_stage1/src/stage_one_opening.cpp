@@ -207,7 +207,6 @@ BODY* initialise_blend_one(blend1_data& data, bool pre_process) {
   QEL_TRACE(blend1_module_header, 30, "\nafter processing pre-1.6 blends:");
   trace_owners(data.att_list, 30);
   for (ATTRIB_BLEND* att : data.att_list.array<ATTRIB_BLEND>()) {
-    if (att->incomplete()) bl_sys_error(BL_WRONG_INPUT, att->owner());
     att->set_sheet_face(nullptr);
     att->lift_suspension();
   }
