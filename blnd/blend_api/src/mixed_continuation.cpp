@@ -70,6 +70,18 @@ std::vector<EDGE*> edges_joining(ENTITY_LIST const& ends, ENTITY_LIST const& edg
   return joining;
 }
 
+// The side of a chamfer that was made first may join the same ends, but bends the other way.
+bool continues_chamfers(EDGE const* edge, ENTITY_LIST const& chamfered) {
+  edge_convexity_class const convexity = blend_edge_convexity(edge);
+  auto const is_reached = [&](VERTEX const* vertex) {
+    return std::ranges::any_of(edges_around(vertex), [&](EDGE const* other) {
+      return chamfered.contains(other) && is_chamfer(find<ATTRIB_BLEND>(other)) &&
+             blend_edge_convexity(other) == convexity;
+    });
+  };
+  return is_reached(edge->start()) && is_reached(edge->end());
+}
+
 using tag_numbers = std::unordered_set<int>;
 
 ANNOTATION* edge_annotation(FACE const* face) { return face ? find_annotation(face, is_BLEND_ANNO_EDGE) : nullptr; }
@@ -123,9 +135,8 @@ void propogate_chamfer_attribute(ENTITY_LIST const& base, ENTITY_LIST const& new
   ENTITY_LIST const ends = ends_of_chamfered_chains(base);
   if (ends.empty()) return;
 
-  edge_convexity_class const convexity = blend_edge_convexity(static_cast<EDGE*>(base.first()));
   for (EDGE* edge : edges_joining(ends, new_edges)) {
-    if (done.contains(edge) || blend_edge_convexity(edge) != convexity) continue;
+    if (done.contains(edge) || !continues_chamfers(edge, base)) continue;
     std::array<double, 2> sizes;
     find_neighbor_blend_type(edge, sizes);
     if (sizes[0] > 0.0 || sizes[1] > 0.0) {

@@ -225,6 +225,13 @@ void make_the_rest(ENTITY const* body, ENTITY_LIST edges, int& stage) {
   if (!edges.empty()) fix_blends(edges, stage);
 }
 
+// Other chains are as they were asked for, and have nothing to be carried over.
+bool runs_on_over(ENTITY_LIST const& new_edges, EDGE* edge) {
+  ENTITY_LIST chain{edge};
+  check_outcome(api_smooth_edge_seq(edge, chain));
+  return std::ranges::any_of(chain, [&](ENTITY const* each) { return new_edges.contains(each); });
+}
+
 void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges) {
   ENTITY_LIST const asked = marked_edges(body, base_group);
   ENTITY_LIST base = asked;
@@ -236,7 +243,9 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges) {
       base.remove(edge);
       // The first blends have left nothing here to blend.
       if (blend_edge_convexity(edge) == smooth_edge_class) lose_attribs<ATTRIB_BLEND>(edge);
-    } else if (propogate_round_attribute(edge, base) == propagation::chamfer) {
+    } else if (!is_chamfer(find<ATTRIB_BLEND>(edge))) {
+      if (runs_on_over(new_edges, edge)) propogate_round_attribute(edge, base);
+    } else {
       propogate_chamfer_attribute(base, new_edges, base);
       break;
     }
