@@ -21,8 +21,6 @@ bool find_blend_graph(ENTITY* start, ENTITY_LIST& list, bool same_cvx = false,
 bool smooth_edge(EDGE* edge);
 // Whether it carries any blend attribute.
 bool blended(ENTITY const* entity);
-// Whether the edge's blend is stopped at its end there, so that it meets no other blend. A vertex blend takes it on.
-bool stops_short_of(VERTEX const* vertex, EDGE const* edge);
 // Of a constant or variable round; -1 for any other blend.
 double get_radius(ATTRIB_FFBLEND* att, bool at_end);
 // Whether the blend that arrives along `first` goes on unchanged along `second`.

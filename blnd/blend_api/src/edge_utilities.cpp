@@ -11,7 +11,7 @@
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_conversion.hpp"
-#include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_stage1_graph/stopped_ends.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"

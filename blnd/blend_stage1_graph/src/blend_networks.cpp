@@ -6,6 +6,7 @@
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/legacy_attributes.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_stage1_graph/stopped_ends.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
@@ -191,12 +192,6 @@ bool find_blend_graph(ENTITY* start, ENTITY_LIST& list, bool same_cvx, opt_ref<E
 bool smooth_edge(EDGE* edge) { return bl_edge_mid_smooth(edge); }
 
 bool blended(ENTITY const* entity) { return find<ATTRIB_BLEND>(entity) != nullptr; }
-
-bool stops_short_of(VERTEX const* vertex, EDGE const* edge) {
-  ATTRIB_FFBLEND const* const blend = blended(vertex) ? nullptr : find_ffblend_attrib(edge);
-  return blend && ((vertex == edge->start() && blend->start_stop_angle() > 0.0) ||
-                   (vertex == edge->end() && blend->end_stop_angle() > 0.0));
-}
 
 double get_radius(ATTRIB_FFBLEND* att, bool at_end) {
   if (att->identity() == ATTRIB_CONST_ROUND_TYPE) return static_cast<ATTRIB_CONST_ROUND*>(att)->radius();

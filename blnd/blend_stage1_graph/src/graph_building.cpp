@@ -8,6 +8,7 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_stage1_graph/stopped_ends.hpp"
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"

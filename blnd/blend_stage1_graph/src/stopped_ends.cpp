@@ -1,0 +1,62 @@
+#include "blnd/blend_stage1_graph/stopped_ends.hpp"
+
+#include <algorithm>
+
+#include "blnd/blend_attrib/const_chamfer.hpp"
+#include "blnd/blend_attrib/face_adjacency.hpp"
+#include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_util_geom/vertex_walks.hpp"
+#include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+
+namespace qel {
+
+namespace {
+
+bool has_stop_at(VERTEX const* vertex, ATTRIB_FFBLEND const& blend) {
+  EDGE const* const edge = blend.blended_edge();
+  return (vertex == edge->start() && blend.start_stop_angle() > 0.0) ||
+         (vertex == edge->end() && blend.end_stop_angle() > 0.0);
+}
+
+// How far the blend reaches from its edge across the face of the coedge, at the vertex.
+double width_on_face(ATTRIB_FFBLEND const& blend, COEDGE const* coedge, VERTEX const* vertex) {
+  if (auto const* const chamfer = entity_cast<ATTRIB_CONST_CHAMFER>(&blend))
+    return coedge->sense() == FORWARD ? chamfer->left_range() : chamfer->right_range();
+  COEDGE const* const leaving = coedge->start() == vertex ? coedge : coedge->partner();
+  double const height = leaving ? tangent_height(leaving).value_or(0.0) : 0.0;
+  return height * blend.blend_size(/*at_start=*/vertex == coedge->edge()->start());
+}
+
+// How much the blend of a neighbour takes of the edge that leaves the vertex in this direction. The coedge is the
+// neighbour's in the face between the two.
+double length_taken_by(COEDGE const* neighbour, VERTEX const* vertex, QELunit_vector const& along) {
+  ATTRIB_FFBLEND const* const blend = neighbour ? find_ffblend_attrib(neighbour->edge()) : nullptr;
+  if (!blend || has_stop_at(vertex, *blend)) return 0.0;
+  bool const leaves = neighbour->start() == vertex;
+  QELunit_vector const direction = leaves ? coedge_start_dir(neighbour) : coedge_end_dir(neighbour);
+  QELunit_vector const normal = leaves ? coedge_start_norm(neighbour) : coedge_end_norm(neighbour);
+  double const sine = triple_product(along, normal, direction);
+  if (sine < QELresnor) return 0.0;  // at a reflex corner, or where the neighbour goes on smoothly
+  bool const acute = dot(along, direction) * (leaves ? 1.0 : -1.0) > 0.0;
+  return width_on_face(*blend, neighbour, vertex) / (acute ? sine : 1.0);
+}
+
+bool is_used_up_by_neighbours(ATTRIB_FFBLEND const& blend, VERTEX const* vertex) {
+  EDGE const* const edge = blend.blended_edge();
+  COEDGE const* const own = coedge_leaving(edge, vertex);
+  if (!own || !own->partner()) return false;
+  QELunit_vector const along = coedge_start_dir(own);
+  double const taken =
+      std::max(length_taken_by(own->previous(), vertex, along), length_taken_by(own->partner()->next(), vertex, along));
+  return blend.setback_at(vertex == edge->start() ? at_start : at_end) < taken;
+}
+
+}  // namespace
+
+bool stops_short_of(VERTEX const* vertex, EDGE const* edge) {
+  ATTRIB_FFBLEND const* const blend = blended(vertex) ? nullptr : find_ffblend_attrib(edge);
+  return blend && has_stop_at(vertex, *blend) && !is_used_up_by_neighbours(*blend, vertex);
+}
+
+}  // namespace qel
