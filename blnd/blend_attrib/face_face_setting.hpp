@@ -13,6 +13,9 @@ class FACE;
 // versions before 11, whose callers give lengths there.
 double scale_from_space(ENTITY const* entity);
 
+// Whether left and right are exchanged between the two.
+bool is_mirrored_in_space(ENTITY const* entity);
+
 // The setters take lengths and sides in model space. For those that came in the body's own coordinates, this takes back
 // what the setters did to them.
 void undo_conversion_from_space(ENTITY_LIST const& edges);

@@ -103,6 +103,10 @@ double scale_from_space(ENTITY const* entity) {
   return sizes_follow_the_bodys_transform() ? 1.0 / get_owner_transf(entity).scaling() : 1.0;
 }
 
+bool is_mirrored_in_space(ENTITY const* entity) {
+  return sizes_follow_the_bodys_transform() && get_owner_transf(entity).reflect();
+}
+
 void undo_conversion_from_space(ENTITY_LIST const& edges) {
   for (ENTITY const* edge : edges) find_ffblend_attrib(edge)->trans_blend({.with_base = true});
 }

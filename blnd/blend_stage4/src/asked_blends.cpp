@@ -177,9 +177,12 @@ bool rolls_on(EDGE const* edge, start_and_end<std::vector<EDGE*>> const& around,
 
 void reject(QELposition const& where) { bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, where); }
 
+// Stop angles in degrees.
+constexpr double square = 90.0;
+constexpr double at_vertex = 180.0;  // The blend runs out to it.
+
 // The wall at a stop rises from the contacts. Below a right angle it leans over what the blend leaves of the edge.
 double overhang_at_stop(asked_blend const& asked, blend_end end) {
-  constexpr double square = 90.0;
   double const angle = asked.stop_angles[end];
   if (angle >= square) return 0.0;
   double const t = end == at_start ? asked.blend_range.start_pt() : asked.blend_range.end_pt();
@@ -191,7 +194,6 @@ double overhang_at_stop(asked_blend const& asked, blend_end end) {
 
 // Other blends may take a part of what the stop leaves.
 void reject_lost_stops(std::vector<asked_blend> const& request, asked_blend const& asked) {
-  constexpr double at_vertex = 180.0;  // The blend runs out to it.
   curve const& path = asked.path->equation();
   for (blend_end const end : {at_start, at_end}) {
     if (asked.stop_angles[end] <= 0.0 || asked.stop_angles[end] >= at_vertex) continue;
@@ -214,6 +216,21 @@ void reject_lost_stops(std::vector<asked_blend> const& request, asked_blend cons
     }
     if (lost) reject(*lost);
   }
+}
+
+// How far the wall at a stop leans over the blend, for each unit of its height.
+double lean_of_stop(asked_blend const& asked, blend_end end) {
+  double const angle = asked.stop_angles[end];
+  return angle > square && angle < at_vertex ? std::tan((angle - square) * QEL_PI / 180.0) : 0.0;
+}
+
+// Two walls that lean over the blend and meet there leave the whole edge sharp.
+void reject_meeting_stops(asked_blend const& asked) {
+  double const from_start = lean_of_stop(asked, at_start), from_end = lean_of_stop(asked, at_end);
+  if (from_start == 0.0 || from_end == 0.0 || asked.blend_range.empty()) return;
+  double const meeting = asked.blend_range.interpolate(from_start / (from_start + from_end));
+  QELposition const root = asked.path->equation().eval_position(meeting);
+  if (is_left_sharp(asked, root)) reject(root);
 }
 
 bool is_ring(asked_blend const& asked) {
@@ -264,9 +281,14 @@ void asked_blends::reject_unless_made() const {
   changed_faces const changed;
   for (asked_blend const& asked : blends_) {
     reject_lost_stops(blends_, asked);
+    reject_meeting_stops(asked);
     reject_unless_made_at(0.5, blends_, changed, asked);
     if (is_ring(asked)) continue;
-    for (double const near_end : {0.1, 0.9}) reject_unless_made_at(near_end, blends_, changed, asked);
+    for (blend_end const end : {at_start, at_end}) {
+      // A wall that leans over the blend leaves the edge there.
+      if (lean_of_stop(asked, end) > 0.0) continue;
+      reject_unless_made_at(end == at_start ? 0.1 : 0.9, blends_, changed, asked);
+    }
   }
   if (!reach_is_known_) return;
   for (unlisted_neighbour const& neighbour : neighbours_) {

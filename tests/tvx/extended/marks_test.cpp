@@ -106,6 +106,26 @@ TEST_F(extended_marks, follow_the_body_through_copies_mirrors_and_scaling) {
   }
 }
 
+// Only the extended interface makes chamfers beside such a face.
+TEST_F(extended_marks, keep_stops_and_sides_on_a_body_with_a_transform) {
+  std::vector<double> removed;
+  for (QELtransf const& placement : {QELtransf(), scale_transf(0.5), reflect_transf({1, 2, 0}) * scale_transf(0.5)}) {
+    body = shape_from("slab 0 0 60 60 26 25 22 26 23 20 26 23 19 21 27 22 23 27 23 22");
+    double const volume = body_volume(body.get()), scale = placement.scaling();
+    EDGE* const edge = sharp_edge_at(body.get(), {60, 30, 23});
+    body->set_transform(new TRANSFORM(placement));
+    std::array ranges{1.5 * scale, 2 * scale};
+    if (placement.reflect()) std::ranges::reverse(ranges);
+    check_outcome(
+        api_set_const_chamfers({edge}, ranges[0], ranges[1], 17 * scale, 17 * scale, 0, 0, true, true, 90, 90));
+    EXPECT_TRUE(api_fix_blends({edge}).ok());
+    body->set_transform(nullptr);
+    removed.push_back(volume - body_volume(body.get()));
+  }
+  EXPECT_NEAR(removed[0], 0.5 * 1.5 * 2 * (60 - 2 * 17), 1);
+  for (double const volume : removed) EXPECT_NEAR(volume, removed[0], 1e-5);
+}
+
 TEST_F(extended_marks, that_ask_for_nothing_sensible_are_refused) {
   EDGE* const edge = front();
   radius_ptr law;

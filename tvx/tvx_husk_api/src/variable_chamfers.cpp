@@ -237,14 +237,16 @@ outcome tvk_set_const_chamfers(ENTITY_LIST const& edges, double left_range, doub
     if (!path.along()) return;
     geometry_use<CURVE> const defining(
         edges.count() == 1 ? path_between_neighbours(path.first(), left_range + right_range) : path.along());
-    // The setter takes the right side's law first.
+    // The setter takes lengths and sides in space, and the right side's law first.
+    double const scale = 1.0 / scale_from_space(path.first());
+    double const turned = is_mirrored_in_space(path.first()) ? -scale : scale;
+    if (turned < 0.0) std::swap(left_range, right_range);
     check_outcome(api_set_tvk_blends(
-        edges, std::make_unique<var_rad_fixed_distance>(right_range),
-        std::make_unique<var_rad_fixed_distance>(left_range), chamfer_section(0.0, 0.0), defining.get(), path.first(),
-        path.last(), nullptr, nullptr, /*first_tangent=*/true,
-        /*second_tangent=*/true, start_setback, end_setback, nullptr, start_setback_diff, end_setback_diff,
+        edges, std::make_unique<var_rad_fixed_distance>(scale * right_range),
+        std::make_unique<var_rad_fixed_distance>(scale * left_range), chamfer_section(0.0, 0.0), defining.get(),
+        path.first(), path.last(), nullptr, nullptr, /*first_tangent=*/true, /*second_tangent=*/true,
+        scale * start_setback, scale * end_setback, nullptr, turned * start_setback_diff, turned * end_setback_diff,
         start_setback_diff_set, end_setback_diff_set, start_stop_angle, end_stop_angle));
-    undo_conversion_from_space(edges);
   });
 }
 
