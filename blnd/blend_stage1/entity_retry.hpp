@@ -10,7 +10,11 @@ class BODY;
 class EDGE;
 class ENTITY_LIST;
 
-// Answers `sheet` when there is nothing to retry. `tol` is the resolution to go back to first.
+// Whether one blend between two entities, which rolls on along all the edges, may do better than a blend for each edge.
+// The sheet is that of a stage one that has left `n_failed` behind.
+bool one_entity_blend_may_help(ENTITY_LIST const& ents, ENTITY_LIST const& atts, BODY const* sheet, int n_failed);
+// Makes that blend, where it may help. Answers `sheet` when it starts nowhere. `tol` is the resolution to go back to
+// first.
 BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* sheet, int& n_failed, bool& used_entent,
                              double tol);
 

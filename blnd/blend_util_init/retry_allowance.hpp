@@ -1,7 +1,7 @@
 // What an operation may spend before it fails for good.
 //
-// A failed fix is tried again in up to four ways, and its edges in another order. Each takes about as long as the first
-// try, so a hopeless request on marched surfaces would keep its caller waiting several times over.
+// What fails is tried again in other ways (blend_fix/ways.hpp). Each takes about as long as the first, so a hopeless
+// request on marched surfaces would keep its caller waiting many times over.
 #pragma once
 
 #include "blnd/blend_util_init/blend_options.hpp"

@@ -1,4 +1,5 @@
-// The documents' snippets stand in programs that are built and run, and their links lead somewhere.
+// The documents' snippets stand in programs that are built and run, their links lead somewhere, and what they list of
+// the code is there.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -59,6 +60,37 @@ TEST(Documents, LinksLeadSomewhere) {
       }
     }
   }
+}
+
+// The first words of the table in a page that follows the mention of `name`.
+std::vector<std::string> rows_below(std::vector<std::string> const& page, std::string const& name) {
+  auto const mention = std::ranges::find_if(page, [&](auto const& line) { return line.find(name) != line.npos; });
+  auto row = std::find_if(mention, page.end(), [](auto const& line) { return line.starts_with("|---"); });
+  std::vector<std::string> rows;
+  if (row == page.end()) return rows;
+  for (++row; row != page.end() && row->starts_with("|"); ++row) rows.push_back(row->substr(2, row->find(" |") - 2));
+  return rows;
+}
+
+TEST(Documents, WaysAreThoseOfTheCode) {
+  std::regex const title(R"(constexpr way<\w+> (\w+)\[\] = \{)"), way(R"x(\{"([^"]+)", .*)x");
+  std::vector<std::string> const page = lines_of(root / "docs/internals/methods.md");
+  int tables = 0;
+  for (auto const& entry : fs::recursive_directory_iterator(root / "blnd")) {
+    if (entry.path().extension() != ".cpp") continue;
+    std::smatch name, row;
+    std::vector<std::string> const source = lines_of(entry.path());
+    for (auto line = source.begin(); line != source.end(); ++line) {
+      if (!std::regex_match(*line, name, title)) continue;
+      std::vector<std::string> ways;
+      for (auto next = line; *next != "};"; ++next) {
+        if (std::regex_match(*next, row, way)) ways.push_back(row[1]);
+      }
+      EXPECT_EQ(rows_below(page, "`" + name[1].str() + "`"), ways) << name[1];
+      ++tables;
+    }
+  }
+  EXPECT_GT(tables, 0);
 }
 
 }  // namespace

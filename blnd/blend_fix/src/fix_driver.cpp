@@ -4,6 +4,7 @@
 
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
+#include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage1/entity_retry.hpp"
 #include "blnd/blend_stage1/stage_one.hpp"
 #include "blnd/blend_stage1_protoend_vblend/edge_end_sections.hpp"
@@ -16,7 +17,6 @@
 #include "blnd/blend_util_init/blend_context.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
-#include "blnd/blend_util_init/retry_allowance.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/kernel_options.hpp"
 #include "kernel/base/messages/api.hpp"
@@ -56,28 +56,67 @@ void dump_sheet(BODY* sheet) {
   api_save_entity_list_file("blend_sheet.orx", {sheet});
 }
 
-// `retry_code` gets the failure that stage one hands back for the entity-entity retry to overcome.
+// The sheet of blend faces, which can be made in the ways listed below. One with open ends may do.
+class one_sheet {
+ public:
+  // `first_code` gets the failure that stage one hands back for the second way to overcome.
+  one_sheet(ENTITY_LIST const& ents, bool pre_process, double tol, int& first_code)
+      : attributes(blend_attributes_of(ents)), ents_(ents), pre_process_(pre_process), tol_(tol), code_(first_code) {}
+
+  static constexpr char const* title = "a sheet";
+  failed_runs tried;
+
+  BODY* body = nullptr;
+  ENTITY_LIST attributes;  // Of the blends that are in it.
+  bool is_one_blend = false;
+
+  run_record run_edge_by_edge() {
+    body = blend_stage_one(attributes, pre_process_, &n_failed_);
+    if (failure_behind(n_failed_) && failed_retries_report_the_first_failure()) {
+      code_ = failure_behind(n_failed_);
+      QELresabs = tol_;
+    }
+    run_record made = record();
+    made.is_provisional = true;
+    return made;
+  }
+
+  bool may_be_one_blend() const {
+    return bl_retry_allow.on() && one_entity_blend_may_help(ents_, attributes, body, n_failed_);
+  }
+  run_record run_between_entities() {
+    body = blend_stage_one_entent(ents_, attributes, body, n_failed_, is_one_blend, tol_);
+    return record();
+  }
+
+ private:
+  run_record record() const { return {n_failed_ != 0 || !body ? BL_UNFIN_SHEET : 0}; }
+
+  ENTITY_LIST const& ents_;
+  bool const pre_process_;
+  double const tol_;
+  int& code_;
+  int n_failed_ = 0;
+};
+
+constexpr way<one_sheet> ways_to_make_a_sheet[] = {
+    {"edge by edge", always, &one_sheet::run_edge_by_edge, tells_its_error},
+    {"as one blend between two entities", &one_sheet::may_be_one_blend, &one_sheet::run_between_entities,
+     tells_its_error, at_any_cost},
+};
+
+// `retry_code` gets the failure that any later one gives way to.
 void run_stages(ENTITY_LIST const& ents, BODY* blank, int& stage, bool pre_process, double tol, int& retry_code) {
   tolerance_scope const resolution(QELresabs);
   enter_stage(stage, 0);
   init_attrib_efint_list();
   add_ffblend_mark(ents);
-  ENTITY_LIST attributes = blend_attributes_of(ents);
+  one_sheet made(ents, pre_process, resolution.saved(), retry_code);
 
   enter_stage(stage, 1);
-  int n_failed = 0;
-  BODY* sheet = blend_stage_one(attributes, pre_process, &n_failed);
-  if (failure_behind(n_failed) && failed_retries_report_the_first_failure()) {
-    retry_code = failure_behind(n_failed);
-    QELresabs = resolution.saved();
-  }
-  bool past_tight_corner = false;
-  if (bl_retry_allow.on()) {
-    bool used_entent = false;
-    sheet = blend_stage_one_entent(ents, attributes, sheet, n_failed, used_entent, resolution.saved());
-    past_tight_corner = used_entent && has_tight_corner(ents);
-  }
-  if (n_failed != 0 || !sheet) sys_error(BL_UNFIN_SHEET);
+  check_outcome(try_ways(ways_to_make_a_sheet, made));
+  BODY* const sheet = made.body;
+  bool const past_tight_corner = made.is_one_blend && has_tight_corner(ents);
   if (blending_module_header.at_least(30)) dump_sheet(sheet);
 
   enter_stage(stage, 2);
@@ -85,7 +124,7 @@ void run_stages(ENTITY_LIST const& ents, BODY* blank, int& stage, bool pre_proce
   ENTITY_LIST blend_faces(faces_of(sheet));
 
   enter_stage(stage, 3);
-  blend_stage_three(wire, sheet, blank, attributes);
+  blend_stage_three(wire, sheet, blank, made.attributes);
   bool const tolerance_changed = std::abs(QELresabs - resolution.saved()) > QELresnor;
   QELresabs = resolution.saved();
 
@@ -115,76 +154,70 @@ bool raised_tolerance_may_help(int code) {
                     VRBLN_NO_GEOMETRY, BOOL_INCONSISTENT_GRAPH, BOOL_BAD_LOOPS, BOOL_UNDECIDED});
 }
 
-// Up to five runs, each undone if it fails. A retry's failure replaces the first only where it is the more exact.
-class retrying_fix {
+// One fix, which can be made in the ways listed below.
+class one_fix {
  public:
-  retrying_fix(ENTITY_LIST const& ents, int& stage, bool pre_process)
+  one_fix(ENTITY_LIST const& ents, int& stage, bool pre_process)
       : ents_(ents), blank_(blank_of(ents)), stage_(stage), pre_process_(pre_process) {}
 
-  void run() {
-    bool const sections_may_be_to_blame = try_quickly();
-    if (reporting() && failed_with({BL_RETRY_BL_ENT_ENT_SUCCESS, BL_RETRY_DOMITRE_OLD_CURSSP, BL_RETRY_DOMITRE_CCI})) {
-      check_outcome(result_);
-    }
-    if (sections_may_be_to_blame && allowance_.left()) retry_with_tried_sections();
-    if (!result_.ok() && allowance_.left()) retry_with_exact_curves();
-    if (!result_.ok() && allowance_.left()) retry_without_pre_processing();
-    if (!result_.ok() && allowance_.left()) retry_tolerantly();
-    check_outcome(result_);
+  static constexpr char const* title = "a fix";
+  failed_runs tried;
+
+  run_record run_quickly() {
+    untried_sections_scope const untried;
+    run_record made = run_stages_with(pre_process_);
+    blend_error_info const* const known = blend_error_of(made.result);
+    made.sections_untried = made.code() == BL_NO_VTX_GEOM && known && untried.used_at(known->entity0());
+    made.is_final = reporting() && is_one_of(made.code(), {BL_RETRY_BL_ENT_ENT_SUCCESS, BL_RETRY_DOMITRE_OLD_CURSSP,
+                                                           BL_RETRY_DOMITRE_CCI});
+    return made;
+  }
+
+  bool has_untried_sections() const { return tried.latest.sections_untried; }
+  run_record run_with_tried_sections() { return run_stages_with(pre_process_); }
+
+  bool has_approximated_curves() const { return QELblnd_approx_curves_used && tried.told.code() != BL_BAD_LOOP; }
+  run_record run_with_exact_curves() {
+    QELblnd_use_approx_curves = QELblnd_approx_curves_used = false;
+    return reported(run_stages_with(pre_process_), BL_RETRY_FIX_BL_INT1);
+  }
+
+  bool preparing_may_be_to_blame() const {
+    if (!pre_process_ ||
+        !is_one_of(tried.told.code(), {TVX_CVXTY_VIOLATION, VRBLN_NO_GEOMETRY, VRBLN_MARCH_FAILED, BL_BLEND_TOO_BIG}))
+      return false;
+    ATTRIB_VAR_BLEND* const blend = find_var_ffblend_attrib(ents_.first());
+    return blend && blend->radius_form() == functional && blend->def_curve();
+  }
+  run_record run_unprepared() { return reported(run_stages_with(false), BL_RETRY_FIX_BL_INT2); }
+
+  bool gaps_may_be_to_blame() const {
+    constexpr int undecided = -1;
+    return bl_tol_hot.count() == undecided && tolerant_handling_may_help(tried.told.code()) && !is_tolerant(blank_);
+  }
+  run_record run_tolerantly() {
+    option_scope const tolerant(bl_tol_hot, 1);
+    return reported(run_stages_with(pre_process_), BL_RETRY_FIX_BL_INT3);
+  }
+
+  bool wide_gaps_may_be_to_blame() const {
+    return !gaps_may_be_to_blame() && QELresabs < QELresfit && raised_tolerance_may_help(tried.told.code());
+  }
+  run_record run_coarsely() {
+    option_scope const tolerant(bl_tol_hot, 1);
+    run_record const made = reported(record_run([&] { run_at_raised_tolerance(); }), BL_RETRY_FIX_BL_INT4);
+    if (made.result.ok()) sys_warning(BOOL_TOLERANCE_RAISED);
+    return made;
   }
 
  private:
   static bool reporting() { return bl_feature::panel.detect_bl_retry_success(bl_feature::any_retry); }
-  bool failed_with(std::initializer_list<int> codes) const { return is_one_of(result_.error_number(), codes); }
-
-  outcome attempt(bool pre_process) {
-    return bulletin_block([&] { fix_blends_internal(ents_, stage_, pre_process, QELresabs); });
+  static run_record reported(run_record const& made, int report) {
+    return made.result.ok() && reporting() ? run_record{report, true} : made;
   }
 
-  bool try_quickly() {
-    untried_sections_scope const untried;
-    result_ = attempt(pre_process_);
-    blend_error_info const* const known = blend_error_of(result_);
-    return failed_with({BL_NO_VTX_GEOM}) && known && untried.used_at(known->entity0());
-  }
-
-  void take_if_success(outcome const& retry, int report) {
-    if (!retry.ok()) return;
-    if (reporting()) sys_error(report);
-    result_ = retry;
-  }
-
-  void retry_with_exact_curves() {
-    if (!QELblnd_approx_curves_used || failed_with({BL_BAD_LOOP})) return;
-    QELblnd_use_approx_curves = QELblnd_approx_curves_used = false;
-    result_ = attempt(pre_process_);
-    take_if_success(result_, BL_RETRY_FIX_BL_INT1);
-  }
-
-  void retry_with_tried_sections() {
-    if (outcome const retry = attempt(pre_process_); retry.ok()) result_ = retry;
-  }
-
-  void retry_without_pre_processing() {
-    if (!pre_process_ || !failed_with({TVX_CVXTY_VIOLATION, VRBLN_NO_GEOMETRY, VRBLN_MARCH_FAILED, BL_BLEND_TOO_BIG}))
-      return;
-    ATTRIB_VAR_BLEND* blend = find_var_ffblend_attrib(ents_.first());
-    if (blend && blend->radius_form() == functional && blend->def_curve()) {
-      take_if_success(attempt(false), BL_RETRY_FIX_BL_INT2);
-    }
-  }
-
-  void retry_tolerantly() {
-    constexpr int undecided = -1;
-    int const code = result_.error_number();
-    if (bl_tol_hot.count() == undecided && tolerant_handling_may_help(code) && !is_tolerant(blank_)) {
-      option_scope const tolerant(bl_tol_hot, 1);
-      take_if_success(attempt(pre_process_), BL_RETRY_FIX_BL_INT3);
-    } else if (QELresabs < QELresfit && raised_tolerance_may_help(code)) {
-      option_scope const tolerant(bl_tol_hot, 1);
-      take_if_success(bulletin_block([&] { run_at_raised_tolerance(); }), BL_RETRY_FIX_BL_INT4);
-      if (result_.ok()) sys_warning(BOOL_TOLERANCE_RAISED);
-    }
+  run_record run_stages_with(bool pre_process) {
+    return record_run([&] { fix_blends_internal(ents_, stage_, pre_process, QELresabs); });
   }
 
   // Whatever misses the caller's resolution afterwards becomes tolerant.
@@ -222,8 +255,15 @@ class retrying_fix {
   BODY* const blank_;
   int& stage_;
   bool const pre_process_;
-  retry_allowance const allowance_;
-  outcome result_;
+};
+
+constexpr way<one_fix> ways_to_fix[] = {
+    {"as asked", always, &one_fix::run_quickly, tells_its_error},
+    {"with sections that leave room", &one_fix::has_untried_sections, &one_fix::run_with_tried_sections},
+    {"with exact curves", &one_fix::has_approximated_curves, &one_fix::run_with_exact_curves, tells_its_error},
+    {"without preparing the sequence", &one_fix::preparing_may_be_to_blame, &one_fix::run_unprepared},
+    {"with tolerant edges and vertices", &one_fix::gaps_may_be_to_blame, &one_fix::run_tolerantly},
+    {"at a coarser resolution", &one_fix::wide_gaps_may_be_to_blame, &one_fix::run_coarsely},
 };
 
 // The setters store these untested.
@@ -263,7 +303,8 @@ void fix_blends(ENTITY_LIST const& ents, int& stage, bool no_retry, bool pre_pro
   if (no_retry || !may_retry()) {
     fix_blends_internal(work, stage, pre_process, QELresabs);
   } else {
-    retrying_fix(work, stage, pre_process).run();
+    one_fix request(work, stage, pre_process);
+    check_outcome(try_ways(ways_to_fix, request));
   }
   if (limit.reached()) sys_error(VRBLN_BAD_SLICE);
 }

@@ -223,6 +223,26 @@ struct starting_candidate {
   }
 };
 
+struct edge_chain {
+  ENTITY_LIST entities;
+  bool closed = false, all_rollon = false, narrow = false;
+
+  bool is_on_solid() const {
+    std::vector<ENTITY*> const all = entities.array();
+    return is_blank_body_solid(static_cast<EDGE const*>(*std::ranges::find_if(all, is_EDGE)), 0);
+  }
+};
+
+// Nothing unless the blends lie on one smooth chain, along which one ball could make them all.
+std::optional<edge_chain> chain_for_one_ball(ENTITY_LIST const& ents, ENTITY_LIST const& atts, bool failed) {
+  std::optional<ENTITY_LIST> const found = blended_entities(ents, atts, failed);
+  if (!found) return std::nullopt;
+  edge_chain chain{*found};
+  if (!single_smooth_edge_sequence(*found, chain.closed, chain.all_rollon, chain.narrow)) return std::nullopt;
+  if (!retries_take_any_blends() && !are_smooth_edges_with_ConstR_FFBLEND(*found)) return std::nullopt;
+  return one_ball_serves(*found) ? std::optional(chain) : std::nullopt;
+}
+
 void replace_blends(ENTITY_LIST& atts, ATTRIB_BLEND* replacement) {
   for (ATTRIB_BLEND* att : atts.array<ATTRIB_BLEND>()) {
     if (is_ATTRIB_CONST_ROUND(att)) {
@@ -236,30 +256,28 @@ void replace_blends(ENTITY_LIST& atts, ATTRIB_BLEND* replacement) {
 
 }  // namespace
 
+bool one_entity_blend_may_help(ENTITY_LIST const& ents, ENTITY_LIST const& atts, BODY const* sheet, int n_failed) {
+  std::optional<edge_chain> const chain = chain_for_one_ball(ents, atts, n_failed != 0);
+  return chain && (!sheet || n_failed != 0 || is_unfinished(sheet, chain->is_on_solid()));
+}
+
 BODY* blend_stage_one_entent(ENTITY_LIST const& ents, ENTITY_LIST& atts, BODY* sheet, int& n_failed, bool& used_entent,
                              double tol) {
-  std::optional<ENTITY_LIST> const chain = blended_entities(ents, atts, n_failed != 0);
-  bool closed = false, all_rollon = false, narrow = false;
-  if (!chain || !single_smooth_edge_sequence(*chain, closed, all_rollon, narrow)) return sheet;
-  if (!retries_take_any_blends() && !are_smooth_edges_with_ConstR_FFBLEND(*chain)) return sheet;
-  if (!one_ball_serves(*chain)) return sheet;
-
-  std::vector<ENTITY*> const entities = chain->array();
-  bool const solid = is_blank_body_solid(static_cast<EDGE const*>(*std::ranges::find_if(entities, is_EDGE)), 0);
-  bool const failed = !sheet || n_failed != 0;
-  if (!failed && !is_unfinished(sheet, solid)) return sheet;
+  std::optional<edge_chain> const chain = chain_for_one_ball(ents, atts, n_failed != 0);
+  if (!chain) return sheet;
+  bool const solid = chain->is_on_solid();
 
   QELresabs = tol;
   if (retries_roll_on_at_open_ends() && solid && first_shell(sheet)) ask_to_roll_on_at_open_ends(sheet);
   ENTITY_LIST const over_ridges =
-      n_failed == -BL_CAP_COMPLEX && solid ? ask_to_roll_on_over_ridges(*chain) : ENTITY_LIST();
-  ATT_BL_ENT_ENT* replacement = find_best_starting_EE_pair(*chain);
+      n_failed == -BL_CAP_COMPLEX && solid ? ask_to_roll_on_over_ridges(chain->entities) : ENTITY_LIST();
+  ATT_BL_ENT_ENT* replacement = find_best_starting_EE_pair(chain->entities);
   if (!replacement) return sheet;
 
   used_entent = true;
   replace_blends(atts, replacement);
   delete_entity(sheet);
-  if (narrow) replacement->set_parent_seq(bl_parent_seq_info(closed, all_rollon, true));
+  if (chain->narrow) replacement->set_parent_seq(bl_parent_seq_info(chain->closed, chain->all_rollon, true));
   BODY* second_sheet = blend_stage_one(atts, false, &n_failed);
   for (ENTITY* instruction : over_ridges) instruction->lose();
   if (second_sheet && n_failed == 0 && bl_feature::panel.detect_bl_retry_success(BL_RETRY_BL_ENT_ENT_SUCCESS)) {

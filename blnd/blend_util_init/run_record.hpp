@@ -1,0 +1,36 @@
+// What a run of the stages tells of itself, for the choice of what to try if it fails.
+#pragma once
+
+#include "kernel/base/errors.hpp"
+#include "kernel/model/api_frame.hpp"
+
+namespace qel {
+
+struct run_record {
+  outcome result;
+  // No other way is to be tried.
+  bool is_final = false;
+  // It has succeeded, but any other way that applies is to take its place.
+  bool is_provisional = false;
+  // The edges of a call lie in several networks.
+  bool several_networks = false;
+  // All blends were made, but not as they were asked for.
+  bool cut_short = false;
+  // A blend under another one was not widened as far as that one might need.
+  bool limits_hit = false;
+  // A mitre could not be made beside a blend whose ball had rolled on to another face, or at a corner too tight for the
+  // ball. Made one after the other, such blends cut each other off in the same line.
+  bool mitres_missed = false;
+  // Where no patch was found for a vertex, nobody had tried whether the sections there leave room for one.
+  bool sections_untried = false;
+
+  int code() const { return result.error_number(); }
+};
+
+// Undoes the step if it fails.
+run_record record_run(api_step step);
+
+// For the stages, which need not know whether anyone keeps a record. A run tells also what the runs within it found.
+void note_in_record(bool run_record::*finding);
+
+}  // namespace qel

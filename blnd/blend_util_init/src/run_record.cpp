@@ -1,0 +1,39 @@
+#include "blnd/blend_util_init/run_record.hpp"
+
+namespace qel {
+
+namespace {
+
+run_record* current = nullptr;
+
+class recording {
+ public:
+  explicit recording(run_record& record) : record_(record) { current = &record; }
+  ~recording() {
+    current = outer_;
+    for (auto const finding : {&run_record::limits_hit, &run_record::mitres_missed}) {
+      if (record_.*finding) note_in_record(finding);
+    }
+  }
+  recording(recording const&) = delete;
+  recording& operator=(recording const&) = delete;
+
+ private:
+  run_record const& record_;
+  run_record* const outer_ = current;
+};
+
+}  // namespace
+
+run_record record_run(api_step step) {
+  run_record made;
+  recording const noted(made);
+  made.result = bulletin_block(step);
+  return made;
+}
+
+void note_in_record(bool run_record::*finding) {
+  if (current) current->*finding = true;
+}
+
+}  // namespace qel
