@@ -30,14 +30,10 @@ class widening_limits {
   // Null is let pass.
   void limit(blend_spl_sur* shape, extension_sides const& sides);
 
-  // How many limits were set since the program started.
-  static long count() { return count_; }
   // While one of these lives, there are none. A sheet may need what lies beyond them.
   class relaxation : public counted_scope<relaxation> {};
 
  private:
-  static long count_;
-
   std::vector<use_handle<blend_spl_sur>> limited_;
 };
 

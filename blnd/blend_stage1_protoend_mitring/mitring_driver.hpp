@@ -11,11 +11,6 @@ class blend_graph;
 // False when a mitre or a delayed cap is left unmade without an error. Raises BL_MITRE_AWRY.
 bool bl_do_new_mitring(blend_graph* graph, BODY* sheet, ENTITY_LIST& del_list);
 
-// How many mitres could not be made, since the program started, beside a blend whose ball had rolled on to another
-// face, or at a corner too tight for the ball. Made one after the other, such blends cut each other off in the same
-// line.
-long mitres_missed_by_rolled_on_blends();
-
 // Makes the side caps that were put off until the mitres were known.
 bool bl_do_post_mitre_processing(BODY* sheet);
 // The first of them; null when there is none.

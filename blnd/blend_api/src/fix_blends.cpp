@@ -15,15 +15,14 @@
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/named_entities.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
+#include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage1/sheet_orientation.hpp"
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_region.hpp"
-#include "blnd/blend_stage1_protoend_mitring/mitring_driver.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
-#include "blnd/blend_util_init/retry_allowance.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "blnd/blend_util_pattern/patterned_blending.hpp"
 #include "kernel/base/debug.hpp"
@@ -115,66 +114,112 @@ void fix_marked(BODY const* body, ENTITY_LIST const& entities) {
   fix_lone_vertices(blended);
 }
 
-// With `may_reshape`, walls may be joined or extended while the blends are made.
-void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_reshape) {
-  retry_allowance const allowance;
-  bool cut_short = false;
-  asked_blends const asked(entities);
-  auto const attempt = [&](api_step fix) {
-    retry_allowance::inheritance const rest(allowance);
-    return bulletin_block([&] {
-      cut_short = false;
+void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_reshape);
+
+// Marked blends of one body, which can be made in the ways listed below.
+class marked_blends {
+ public:
+  marked_blends(BODY* body, ENTITY_LIST const& entities, bool may_reshape)
+      : body_(body), entities_(entities), may_reshape_(may_reshape) {}
+
+  static constexpr char const* title = "a request";
+  failed_runs tried;
+
+  run_record run_as_asked() {
+    run_record made = run_all();
+    // Nothing ends in a vertex that was marked. The other ways might merely lose it.
+    made.is_final = made.code() == BL_EMPTY_SHEET;
+    return made;
+  }
+
+  // A part of an edge may have a blend too wide for its own part of the wall, which would roll off that.
+  bool are_divided_by_joints() const { return may_reshape_ && joints_meet(entities_) && walls_can_be_joined(); }
+  // Where other joints of a wall are in the way, the blends may still be made while it is whole. The ways below might
+  // have them run on along edges that were not asked for.
+  bool lie_near_joints() const { return may_reshape_ && !joints_meet(entities_) && walls_can_be_joined(); }
+  run_record run_on_whole_walls() {
+    return attempt([&] {
+      blend_whole_walls(body_, wall_joints_near(body_, entities_), entities_,
+                        [&](ENTITY_LIST const& left) { fix_to_the_ends(body_, left, false); });
+    });
+  }
+
+  // Where caps are sought in less room, another may be the first, and let the blend go on to the end of its edge.
+  bool were_cut_short() const { return tried.latest.cut_short; }
+  run_record run_with_near_caps() {
+    cap_region::confinement const close_by;
+    return run_all();
+  }
+
+  bool have_hit_limits() const { return tried.told.limits_hit; }
+  run_record run_without_limits() {
+    widening_limits::relaxation const further;
+    return run_all();
+  }
+
+  bool are_of_both_convexities() const { return blend_mix_convexity.on() && edges_mix_blends(entities_); }
+  run_record run_other_convexity_first() {
+    other_convexity_first const reversed;
+    return run_all();
+  }
+
+  bool are_several() const { return entities_.iteration_count() > 1; }
+  run_record run_in_turn() {
+    run_record made;
+    made.result = fix_by_networks(
+        {body_, entities_, tried.told, tried.allowance, fix_marked, [&](api_step fix) { return attempt(fix); }});
+    // This says more than how the blends got into each other's way.
+    made.is_final = made.code() == BL_BLEND_TOO_BIG;
+    return made;
+  }
+
+  bool end_in_recesses() const {
+    return may_reshape_ && is_solid_body(body_) && !edges_mix_blends(entities_) && end_at_recesses(entities_);
+  }
+  run_record run_past_recesses() {
+    auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
+    return attempt([&] { blend_past_recesses(body_, entities_, fix_part); });
+  }
+
+ private:
+  bool walls_can_be_joined() const { return !wall_joints_near(body_, entities_).edges.empty(); }
+
+  run_record attempt(api_step fix) const {
+    retry_allowance::inheritance const rest(tried.allowance);
+    bool cut_short = false;
+    run_record made = record_run([&] {
       fix();
       cut_short = true;
-      asked.reject_unless_made();
+      asked_.reject_unless_made();
       cut_short = false;
     });
-  };
-  auto const fix_all = [&] { fix_marked(body, entities); };
-  auto const fix_whole_walls = [&] {
-    wall_joints const joints = wall_joints_near(body, entities);
-    auto const join_walls = [&] {
-      blend_whole_walls(body, joints, entities, [&](ENTITY_LIST const& left) { fix_to_the_ends(body, left, false); });
-    };
-    return !joints.edges.empty() && attempt(join_walls).ok();
-  };
-  // A part of an edge may have a blend too wide for its own part of the wall, which would roll off that.
-  bool const divided = may_reshape && allowance.left() && joints_meet(entities);
-  if (divided && fix_whole_walls()) return;
-  long const limits_before = widening_limits::count(), missed_before = mitres_missed_by_rolled_on_blends();
-  outcome const first = attempt(fix_all);
-  if (first.ok()) return;
-  bool const missed_mitres = mitres_missed_by_rolled_on_blends() != missed_before;
-  // Nothing ends in a vertex that was marked. The other ways might merely lose it.
-  if (first.error_number() == BL_EMPTY_SHEET) check_outcome(first);
-  // Where other joints of a wall are in the way, the blends may still be made while it is whole. The other ways might
-  // have them run on along edges that were not asked for.
-  if (may_reshape && !divided && allowance.left() && fix_whole_walls()) return;
-  // Where caps are sought in less room, another may be the first, and let the blend go on to the end of its edge.
-  if (cut_short && allowance.left()) {
-    cap_region::confinement const close_by;
-    if (attempt(fix_all).ok()) return;
+    made.cut_short = cut_short;
+    return made;
   }
-  if (widening_limits::count() != limits_before && allowance.left()) {
-    widening_limits::relaxation const further;
-    if (attempt(fix_all).ok()) return;
+  run_record run_all() const {
+    return attempt([&] { fix_marked(body_, entities_); });
   }
-  if (allowance.left() && blend_mix_convexity.on() && edges_mix_blends(entities)) {
-    other_convexity_first const reversed;
-    if (attempt(fix_all).ok()) return;
-  }
-  if (entities.iteration_count() > 1) {
-    outcome const in_turn = fix_by_networks({body, entities, first, missed_mitres, allowance, fix_marked, attempt});
-    if (in_turn.ok()) return;
-    // This says more than how the blends got into each other's way.
-    if (in_turn.error_number() == BL_BLEND_TOO_BIG) check_outcome(in_turn);
-  }
-  if (may_reshape && allowance.left() && is_solid_body(body) && !edges_mix_blends(entities) &&
-      end_at_recesses(entities)) {
-    auto const fix_part = [](BODY* part_body, ENTITY_LIST const& part) { fix_to_the_ends(part_body, part, false); };
-    if (attempt([&] { blend_past_recesses(body, entities, fix_part); }).ok()) return;
-  }
-  check_outcome(first);
+
+  BODY* const body_;
+  ENTITY_LIST const& entities_;
+  bool const may_reshape_;  // Whether walls may be joined or extended while the blends are made.
+  asked_blends const asked_{entities_};
+};
+
+constexpr way<marked_blends> ways_to_blend[] = {
+    {"on whole walls first", &marked_blends::are_divided_by_joints, &marked_blends::run_on_whole_walls},
+    {"as asked", always, &marked_blends::run_as_asked, tells_its_error},
+    {"on whole walls", &marked_blends::lie_near_joints, &marked_blends::run_on_whole_walls},
+    {"with caps from close by", &marked_blends::were_cut_short, &marked_blends::run_with_near_caps},
+    {"with wider blends below", &marked_blends::have_hit_limits, &marked_blends::run_without_limits},
+    {"the other convexity first", &marked_blends::are_of_both_convexities, &marked_blends::run_other_convexity_first},
+    {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
+    {"past recesses", &marked_blends::end_in_recesses, &marked_blends::run_past_recesses},
+};
+
+void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_reshape) {
+  marked_blends request(body, entities, may_reshape);
+  check_outcome(try_ways(ways_to_blend, request));
 }
 
 std::vector<ENTITY_LIST> split_by_body(ENTITY_LIST const& entities) {

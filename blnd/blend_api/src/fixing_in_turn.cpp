@@ -7,12 +7,11 @@
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
+#include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
-#include "blnd/blend_stage1_protoend_mitring/mitring_driver.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
-#include "blnd/blend_util_init/retry_allowance.hpp"
 #include "kernel/model/queries.hpp"
 
 namespace qel {
@@ -114,37 +113,50 @@ bool meet_in_pairs(ENTITY_LIST const& entities) {
   return std::ranges::none_of(ends, [&](VERTEX const* vertex) { return std::ranges::count(ends, vertex) > 2; });
 }
 
-bool fix_sequences_in_turn(ENTITY_LIST const& network, part_fixer const& fix, retry_allowance const& allowance) {
-  order_of_parts order(network, find_sequence);
-  while (allowance.left()) {
-    progress made;
-    if (bulletin_block([&] { fix_in_parts(order.entities(), find_sequence, fix, made); }).ok()) return true;
-    if (!order.move(made.latest)) break;
-  }
-  return false;
-}
+// A network of a request that has failed as a whole, with the ways listed below.
+class one_network {
+ public:
+  one_network(failed_request const& request, ENTITY_LIST const& network)
+      : tried{request.allowance}, request_(request), network_(network) {}
 
-// A network may fail for a mitre that one of its blends misses, since it has rolled on to another face. Then its smooth
-// sequences are made in turn.
-void fix_network(failed_request const& request, ENTITY_LIST const& network) {
-  auto const fix = [&](ENTITY_LIST const& part) { request.fix(request.body, part); };
-  outcome together = request.result;
-  bool missed_mitres = request.missed_mitres;
-  if (network.iteration_count() != request.entities.iteration_count()) {
-    long const missed_before = mitres_missed_by_rolled_on_blends();
-    together = bulletin_block([&] { fix(network); });
-    if (together.ok()) return;
-    missed_mitres = mitres_missed_by_rolled_on_blends() != missed_before;
+  static constexpr char const* title = "a network";
+  failed_runs tried;
+
+  run_record run_together() {
+    bool const is_all = network_.iteration_count() == request_.entities.iteration_count();
+    return is_all ? request_.as_asked : record_run([&] { fix_(network_); });
   }
-  if (network.iteration_count() > 1 && request.allowance.left()) {
-    // What a blend finds out serves its neighbours, so it can matter where a network is begun.
-    ENTITY_LIST from_the_last = network;
-    from_the_last.reverse();
-    if (bulletin_block([&] { fix(from_the_last); }).ok()) return;
+
+  // What a blend finds out serves its neighbours, so it can matter where a network is begun.
+  bool has_several_blends() const { return network_.iteration_count() > 1; }
+  run_record run_from_the_last() {
+    ENTITY_LIST reversed = network_;
+    reversed.reverse();
+    return record_run([&] { fix_(reversed); });
   }
-  bool const divisible = missed_mitres && meet_in_pairs(network);
-  if (!divisible || !fix_sequences_in_turn(network, fix, request.allowance)) check_outcome(together);
-}
+
+  // A blend may miss a mitre since it has rolled on to another face.
+  bool can_be_divided_at_mitres() const { return tried.told.mitres_missed && meet_in_pairs(network_); }
+  run_record run_sequences_in_turn() {
+    order_of_parts order(network_, find_sequence);
+    while (true) {
+      progress made;
+      run_record const run = record_run([&] { fix_in_parts(order.entities(), find_sequence, fix_, made); });
+      if (run.result.ok() || !order.move(made.latest) || !tried.allowance.left()) return run;
+    }
+  }
+
+ private:
+  failed_request const& request_;
+  ENTITY_LIST const& network_;
+  part_fixer const fix_ = [this](ENTITY_LIST const& part) { request_.fix(request_.body, part); };
+};
+
+constexpr way<one_network> ways_to_fix_a_network[] = {
+    {"together", always, &one_network::run_together, tells_its_error},
+    {"from the last to the first", &one_network::has_several_blends, &one_network::run_from_the_last},
+    {"sequence by sequence", &one_network::can_be_divided_at_mitres, &one_network::run_sequences_in_turn},
+};
 
 bool is_of_kind(ENTITY_LIST const& network, edge_convexity_class kind) {
   return std::ranges::all_of(network, [&](ENTITY const* entity) {
@@ -186,22 +198,49 @@ void fix_in_ridges(failed_request const& request) {
   fix(others->list(), concave_edge_class);
 }
 
+// The networks of such a request, with the ways listed below.
+class networks_in_turn {
+ public:
+  explicit networks_in_turn(failed_request const& request) : tried{request.allowance}, request_(request) {}
+
+  static constexpr char const* title = "blends in turn";
+  failed_runs tried;
+
+  run_record run_by_networks() {
+    auto const fix = [&](ENTITY_LIST const& entities) {
+      one_network network(request_, entities);
+      check_outcome(try_ways(ways_to_fix_a_network, network));
+    };
+    order_of_parts order(request_.entities, find_network);
+    while (true) {
+      progress made;
+      run_record const run = request_.attempt([&] { fix_in_parts(order.entities(), find_network, fix, made); });
+      if (run.result.ok() || made.has_no_place || !order.move(made.latest) || !tried.allowance.left()) return run;
+    }
+  }
+
+  // Where concurrent blends would rest is not known, so nothing tells whether another has taken that place.
+  bool may_cross() const {
+    return std::ranges::none_of(request_.entities, find<ATTRIB_CONC_BLEND>) && is_solid_body(request_.body);
+  }
+  run_record run_in_ridges() {
+    return request_.attempt([&] { fix_in_ridges(request_); });
+  }
+
+ private:
+  failed_request const& request_;
+};
+
+constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
+    {"network by network", always, &networks_in_turn::run_by_networks, tells_its_error},
+    {"so that they meet in ridges", &networks_in_turn::may_cross, &networks_in_turn::run_in_ridges},
+};
+
 }  // namespace
 
 outcome fix_by_networks(failed_request const& request) {
-  auto const fix = [&](ENTITY_LIST const& network) { fix_network(request, network); };
-  order_of_parts order(request.entities, find_network);
-  outcome result = request.result;
-  while (request.allowance.left()) {
-    progress made;
-    result = request.attempt([&] { fix_in_parts(order.entities(), find_network, fix, made); });
-    if (result.ok() || made.has_no_place || !order.move(made.latest)) break;
-  }
-  // Where concurrent blends would rest is not known, so nothing tells whether another has taken that place.
-  bool const concurrent = std::ranges::any_of(request.entities, find<ATTRIB_CONC_BLEND>);
-  bool const may_cross = !result.ok() && !concurrent && request.allowance.left() && is_solid_body(request.body);
-  if (may_cross && request.attempt([&] { fix_in_ridges(request); }).ok()) return {};
-  return result;
+  networks_in_turn networks(request);
+  return try_ways(ways_to_fix_in_turn, networks);
 }
 
 }  // namespace qel

@@ -5,6 +5,7 @@
 
 #include <functional>
 
+#include "blnd/blend_util_init/run_record.hpp"
 #include "kernel/base/errors.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/entity_list.hpp"
@@ -18,13 +19,12 @@ class retry_allowance;
 struct failed_request {
   BODY* body;
   ENTITY_LIST const& entities;  // In the order in which to make them.
-  outcome result;
-  bool missed_mitres;  // since a blend had rolled on to another face.
+  run_record const& as_asked;
   retry_allowance const& allowance;
   // Makes some of the blends together, or raises.
   std::function<void(BODY*, ENTITY_LIST const&)> fix;
   // Runs a step that makes all of them, and undoes it if it fails or leaves anything to be desired.
-  std::function<outcome(api_step)> attempt;
+  std::function<run_record(api_step)> attempt;
 };
 
 // Tries other orders after a failure. Where blends of one convexity use up the face between them, it has them meet in a

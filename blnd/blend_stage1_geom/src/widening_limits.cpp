@@ -1,10 +1,9 @@
 #include "blnd/blend_stage1_geom/widening_limits.hpp"
 
 #include "blnd/blend_util_geom/smoothness.hpp"
+#include "blnd/blend_util_init/run_record.hpp"
 
 namespace qel {
-
-long widening_limits::count_ = 0;
 
 widening_limits::~widening_limits() {
   for (use_handle<blend_spl_sur> const& shape : limited_) shape->set_may_extend(/*low_u=*/true, /*high_u=*/true);
@@ -12,7 +11,7 @@ widening_limits::~widening_limits() {
 
 void widening_limits::limit(blend_spl_sur* shape, extension_sides const& sides) {
   if (!shape || (sides.low && sides.high) || relaxation::any()) return;
-  ++count_;
+  note_in_record(&run_record::limits_hit);
   limited_.emplace_back(shape);
   shape->set_may_extend(sides.low, sides.high);
 }

@@ -15,6 +15,7 @@
 #include "blnd/blend_util_geom/support_entity.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
+#include "blnd/blend_util_init/run_record.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/ranges.hpp"
 
@@ -41,8 +42,6 @@ bool mitre_by_capping(VERTEX* vertex, ENTITY_LIST const& atts, ENTITY_LIST& del_
   if (!cap_and_intersect(second, del_list)) bl_sys_error(BL_MITRE_AWRY);
   return true;
 }
-
-long missed_by_rolled_on = 0;
 
 // Whether the ball of an edge there has rolled on to another face, so that a blend between two faces stands in for the
 // edge's own.
@@ -86,7 +85,7 @@ bool bl_do_new_mitring(blend_graph* graph, BODY* sheet, ENTITY_LIST& del_list) {
   if (!graph || !sheet) return false;
   bool all_mitred = true;
   for (blend_node const* node = graph->nodes; node; node = node->next) {
-    if (ends_at_unmade_corner(node)) ++missed_by_rolled_on;
+    if (ends_at_unmade_corner(node)) note_in_record(&run_record::mitres_missed);
     if (node->kind != bl_node_mitre) continue;
     ORVOExceptionCheck();
     if (bl_cap_mitre.on()) {
@@ -97,15 +96,13 @@ bool bl_do_new_mitring(blend_graph* graph, BODY* sheet, ENTITY_LIST& del_list) {
     bool unhandled = false, mitred = false;
     outcome const tried = trap_errors([&] { mitred = make_mitre(node->vertex, atts, del_list, unhandled); });
     bool const missed = tried.ok() ? !mitred : tried.error_number() == BL_MITRE_AWRY;
-    if (missed && has_rolled_on(node->vertex, atts)) ++missed_by_rolled_on;
+    if (missed && has_rolled_on(node->vertex, atts)) note_in_record(&run_record::mitres_missed);
     check_outcome(tried);
     if (!mitred && unhandled) return false;
     all_mitred = all_mitred && mitred;
   }
   return all_mitred && bl_do_post_mitre_processing(sheet);
 }
-
-long mitres_missed_by_rolled_on_blends() { return missed_by_rolled_on; }
 
 bool bl_do_post_mitre_processing(BODY* sheet) {
   // A cap replaces the coedge for which it is made. If one is found a second time, capping it again would change
