@@ -1,5 +1,6 @@
 #include "blnd/blend_api/edge_operations.hpp"
 
+#include <functional>
 #include <unordered_map>
 
 #include "blnd/blend_api/edge_setters.hpp"
@@ -9,12 +10,12 @@
 #include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
+#include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_init/blend_options.hpp"
-#include "blnd/blend_util_init/retry_allowance.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/messages/geomhusk.hpp"
 #include "kernel/model/api_frame.hpp"
@@ -125,12 +126,6 @@ bool reports_retry(int code) {
   return std::ranges::find(reports, code) != reports.end();
 }
 
-bool other_order_may_help(int code, bool several_graphs) {
-  if (reports_retry(code) || !failed_blends_are_tried_in_another_order()) return false;
-  if (only_several_networks_have_another_order()) return several_graphs;
-  return missed_mitres_are_tried_in_another_order() || code != BL_MITRE_AWRY;
-}
-
 ENTITY_LIST sharp_edges_of(ENTITY_LIST const& edges) {
   ENTITY_LIST sharp;
   for (EDGE* edge : edges.array<EDGE>()) {
@@ -226,29 +221,75 @@ void chamfer_in_turn(ENTITY_LIST const& edges, double left_range, double right_r
   if (several_graphs) asked.reject_taken_away();
 }
 
+// A call that marks a list of edges and makes their blends, with the ways listed below.
+class edge_call {
+ public:
+  // Makes one network after the other, as the edges are listed, and tells whether there are several.
+  using in_turn_maker = std::function<outcome(ENTITY_LIST const& edges, bool& several_networks)>;
+  using maker = std::function<outcome()>;
+  edge_call(ENTITY_LIST const& edges, in_turn_maker make_in_turn, maker make_at_once)
+      : edges_(edges), make_in_turn_(std::move(make_in_turn)), make_at_once_(std::move(make_at_once)) {}
+
+  static constexpr char const* title = "a call";
+  failed_runs tried;
+
+  run_record run_as_listed() { return run_in_turn(edges_); }
+
+  bool other_order_may_help() const {
+    int const code = tried.told.code();
+    if (reports_retry(code) || !failed_blends_are_tried_in_another_order()) return false;
+    if (only_several_networks_have_another_order()) return tried.told.several_networks;
+    return missed_mitres_are_tried_in_another_order() || code != BL_MITRE_AWRY;
+  }
+  run_record run_in_opposite_order() {
+    rest_.emplace(tried.allowance);
+    ENTITY_LIST reversed = edges_;
+    reversed.reverse();
+    run_record const made = run_in_turn(reversed);
+    if (made.result.ok()) bl_feature::panel.detect_bl_retry_success(BL_RETRY_BL_EDGES);
+    return made;
+  }
+
+  bool has_failed_in_both_orders() const { return rest_.has_value(); }
+  run_record run_at_once() { return record_run(make_at_once_); }
+
+ private:
+  run_record run_in_turn(ENTITY_LIST const& edges) const {
+    bool several_networks = false;
+    run_record made = record_run([&] { return make_in_turn_(edges, several_networks); });
+    made.several_networks = several_networks;
+    return made;
+  }
+
+  ENTITY_LIST const& edges_;
+  in_turn_maker const make_in_turn_;
+  maker const make_at_once_;
+  std::optional<retry_allowance::inheritance> rest_;  // What the first run has left to the others.
+};
+
+constexpr way<edge_call> ways_to_round[] = {
+    {"network by network", always, &edge_call::run_as_listed, tells_its_error},
+    {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order, tells_its_error},
+    {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once},
+};
+constexpr way<edge_call> ways_to_chamfer[] = {
+    {"network by network", always, &edge_call::run_as_listed, tells_its_error},
+    {"in the opposite order", &edge_call::other_order_may_help, &edge_call::run_in_opposite_order},
+    {"all at once", &edge_call::has_failed_in_both_orders, &edge_call::run_at_once, keeps_the_error, at_any_cost},
+};
+
 }  // namespace
 
 outcome blend_edges(ENTITY_LIST const& edges, double radius) {
-  retry_allowance const allowance;
-  bool several_graphs = false;
-  outcome const first_try = bulletin_block([&] { return blend_edges_internal(edges, radius, several_graphs); });
-  if (first_try.ok() || !allowance.left() || !other_order_may_help(first_try.error_number(), several_graphs)) {
-    check_outcome(first_try);
-    return first_try;
-  }
-
-  retry_allowance::inheritance const rest(allowance);
-  ENTITY_LIST reversed = edges;
-  reversed.reverse();
-  outcome const retry = bulletin_block([&] { return blend_edges_internal(reversed, radius); });
-  if (retry.ok()) bl_feature::panel.detect_bl_retry_success(BL_RETRY_BL_EDGES);
-  if (retry.ok() || !allowance.left()) return retry;
-  outcome const at_once = bulletin_block([&] {
+  auto const make_in_turn = [&](ENTITY_LIST const& in_order, bool& several_networks) {
+    return blend_edges_internal(in_order, radius, several_networks);
+  };
+  edge_call call(edges, make_in_turn, [&] {
     ENTITY_LIST const sharp = sharp_edges_of(edges);
     check_outcome(api_set_const_rounds(sharp, radius));
     return fix_at_once(sharp);
   });
-  return at_once.ok() ? at_once : retry;
+  return try_ways(ways_to_round, call);
 }
 
 outcome blend_edges_internal(ENTITY_LIST const& edges, double radius, opt_ref<bool> several_graphs) {
@@ -283,24 +324,15 @@ outcome chamfer_edges(ENTITY_LIST const& edges, double left_range, double right_
     if (!is_EDGE(entity)) return GEOMHUSK_WRONG_ENTITY;
     if (!static_cast<EDGE const*>(entity)->coedge()) return GEOMHUSK_NOT_ON_SOLID;
   }
-  retry_allowance const allowance;
-  bool several_graphs = false;
-  auto const attempt = [&](ENTITY_LIST const& in_order) {
-    return bulletin_block([&] { chamfer_in_turn(in_order, left_range, right_range, several_graphs); });
+  auto const make_in_turn = [&](ENTITY_LIST const& in_order, bool& several_networks) {
+    chamfer_in_turn(in_order, left_range, right_range, several_networks);
+    return outcome();
   };
-  outcome const first_try = attempt(edges);
-  if (first_try.ok() || !allowance.left() || !other_order_may_help(first_try.error_number(), several_graphs))
-    return first_try;
-  retry_allowance::inheritance const rest(allowance);
-  ENTITY_LIST reversed = edges;
-  reversed.reverse();
-  outcome const retry = attempt(reversed);
-  if (retry.ok()) return retry;
-  outcome const at_once = bulletin_block([&] {
+  edge_call call(edges, make_in_turn, [&] {
     check_outcome(api_set_const_chamfers(edges, left_range, right_range));
     return fix_at_once(edges);
   });
-  return at_once.ok() ? at_once : first_try;
+  return try_ways(ways_to_chamfer, call);
 }
 
 EDGE* get_next_edge_for_blend(ENTITY const* body, opt_ref<ENTITY_LIST const> edges) {
