@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "blnd/blend_api/src/crossing_blends.hpp"
@@ -10,6 +11,7 @@
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/boolean/boolean_api.hpp"
+#include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/healing/boundary_repair.hpp"
 #include "kernel/intersect/surface_surface.hpp"
@@ -18,6 +20,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/tolerant.hpp"
 
@@ -25,15 +28,33 @@ namespace qel {
 
 namespace {
 
-// The boundary of a recess. The walls beyond its sides meet in its place, and the rims shrink to the ends of that edge.
+// The faces of a recess follow each other from one wall to another, which meet in its place:
+//
+//                      |      |
+//            wall      |      |      wall
+//          ------------o      o------------
+//                   side      side
+//
+// The rims shrink to the ends of the edge in which they meet.
 struct recess {
-  std::array<COEDGE*, 2> sides;
-  std::array<COEDGE*, 2> rims;
+  std::vector<COEDGE*> sides;  // each leads out of a face: the first back to its wall, the others onwards
+  std::vector<COEDGE*> rims;
 };
 
-bool meet_near(FACE const* wall, FACE const* other, QELbox const& box) {
-  surf_surf_list const lines = int_surf_surf(wall->geometry()->equation(), other->geometry()->equation(), box);
-  return wall != other && lines && lines->cur;
+// Whether the face of the coedge gets there if it is extended beyond it, or ends there already.
+bool goes_on_to(COEDGE const* side, curve const& line) {
+  QELposition const from = coedge_mid_pos(side), there = line.eval_position(line.foot_param(from));
+  return dot(there - from, cross(coedge_mid_dir(side), coedge_mid_norm(side))) > -QELresabs;
+}
+
+bool walls_meet_beyond(COEDGE const* side, COEDGE const* other, QELbox const& box) {
+  FACE const *const wall = side->face(), *const other_wall = other->face();
+  if (wall == other_wall) return false;
+  surf_surf_list const lines = int_surf_surf(wall->geometry()->equation(), other_wall->geometry()->equation(), box);
+  for (surf_surf_int const& line : records_of(lines)) {
+    if (line.cur && goes_on_to(side, *line.cur) && goes_on_to(other, *line.cur)) return true;
+  }
+  return false;
 }
 
 // Recesses that are blended themselves must stay.
@@ -50,19 +71,28 @@ bool leave_material_for(edge_convexity_class kind, std::array<COEDGE*, 2> const&
          (first == smooth_edge_class && second == kind);
 }
 
-std::optional<recess> recess_behind(FACE const* face, edge_convexity_class kind) {
+bool is_plain_quadrangle(FACE const* face) {
   constexpr std::size_t side_count = 4;
-  if (!has_one_loop(face) || !face->geometry()) return std::nullopt;
+  if (!has_one_loop(face) || !face->geometry()) return false;
   std::vector<COEDGE*> const ring = coedges_of(face);
-  if (ring.size() != side_count || !std::ranges::all_of(ring, is_plain)) return std::nullopt;
+  return ring.size() == side_count && std::ranges::all_of(ring, is_plain);
+}
 
-  QELbox const own = get_face_box(face);
-  QELbox const box = enlarge_box(own, own.diagonal());
-  for (int const first : {0, 1}) {
-    std::array<COEDGE*, 2> const sides{ring[first], ring[first + 2]};
-    std::array<COEDGE*, 2> const rims{ring[first + 1], ring[(first + 3) % side_count]};
-    if (leave_material_for(kind, sides) && meet_near(face_across(sides[0]), face_across(sides[1]), box))
-      return recess{sides, rims};
+// The one that begins across a side of its first face.
+std::optional<recess> recess_from(COEDGE* first, edge_convexity_class kind) {
+  constexpr int most_faces = 4;  // as a square one has across a corner
+  recess found{{first}, {}};
+  QELbox own;
+  for (COEDGE* side = first; found.sides.size() <= most_faces; side = found.sides.back()->partner()) {
+    if (!is_plain_quadrangle(side->face())) return std::nullopt;
+    own |= get_face_box(side->face());
+    COEDGE* const onwards = side->next()->next();
+    found.sides.push_back(onwards);
+    found.rims.insert(found.rims.end(), {side->next(), side->previous()});
+    if (leave_material_for(kind, {first, onwards}) &&
+        walls_meet_beyond(first->partner(), onwards->partner(), enlarge_box(own, own.diagonal()))) {
+      return found;
+    }
   }
   return std::nullopt;
 }
@@ -82,12 +112,16 @@ FACE const* face_ending(EDGE const* blended, VERTEX const* end) {
 std::optional<recess> recess_at(EDGE const* blended, blend_end end) {
   VERTEX const* const vertex = end == at_start ? blended->start() : blended->end();
   FACE const* const face = is_manifold(blended->coedge()) ? face_ending(blended, vertex) : nullptr;
-  return face ? recess_behind(face, blend_edge_convexity(blended)) : std::nullopt;
+  if (!face) return std::nullopt;
+  for (COEDGE* coedge : coedges_of(face)) {
+    if (coedge->start() != vertex && coedge->end() != vertex) continue;
+    if (auto const found = recess_from(coedge, blend_edge_convexity(blended))) return found;
+  }
+  return std::nullopt;
 }
 
 void extend_walls_past(recess const& gone) {
-  ENTITY_LIST walls, rims, corners;
-  for (COEDGE const* side : gone.sides) walls.add(face_across(side));
+  ENTITY_LIST walls{face_across(gone.sides.front()), face_across(gone.sides.back())}, rims, corners;
   for (COEDGE const* rim : gone.rims) {
     walls.add(face_across(rim));
     rims.add(rim->edge());
@@ -96,8 +130,8 @@ void extend_walls_past(recess const& gone) {
   for (VERTEX* corner : corners.array<VERTEX>()) {
     for (EDGE* edge : edges_around(replace_tvertex_with_vertex(corner))) edge->set_param_range(NULL_REF);
   }
-  EDGE* const meeting = gone.sides[0]->edge();
-  kefl(gone.sides[1]);
+  EDGE* const meeting = gone.sides.front()->edge();
+  for (COEDGE* side : std::span(gone.sides).subspan(1)) kefl(side);
   meeting->set_convexity(edge_cvty_unknown);
   intersect_faces_of(meeting);
   settle_boundaries(walls);

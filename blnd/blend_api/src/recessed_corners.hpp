@@ -1,7 +1,7 @@
-// Blends that end at a recess narrower than they are, such as the relief hole in the corner of a pocket.
+// Blends that end at a recess narrower than they are, such as a relief in the corner of a pocket.
 //
-// The recess has taken away the corner of the two walls beside it, where the blend would have ended, and its own wall
-// reaches across only a part of the blend. So the walls are extended to their corner again in a copy of the body. The
+// The recess has taken away the corner of the two walls beside it, where the blend would have ended, and its own walls
+// reach across only a part of the blend. So the walls are extended to their corner again in a copy of the body. The
 // blend is made there, and then cut by the recess.
 #pragma once
 
