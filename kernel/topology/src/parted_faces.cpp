@@ -134,8 +134,10 @@ std::optional<parting_cone> cone_between(face_corner const& outside, face_corner
   return parting_cone{inside.leaving->start()->position(), -up, rim};
 }
 
+bool is_line_or_arc(curve const& path) { return CUR_is_straight(path) || CUR_is_ellipse(path); }
+
 // Whether the curve keeps within the cone wherever it is in the region. An arc lies between its ends and the point
-// where its end tangents meet.
+// where its end tangents meet. Of other curves, nothing tells once they are in the region.
 bool keeps_within(curve const& path, QELinterval const& range, parting_cone const& cone, QELbox const& region,
                   int halvings) {
   if (!path.bound(range).overlaps(region, QELresabs)) return true;
@@ -161,8 +163,11 @@ bool keeps_within(FACE const* face, std::span<COEDGE* const> coedges, face_corne
   if ((face->sense() == FORWARD ? turn : -turn) <= 0.0) return false;
   return std::ranges::all_of(coedges, [&](COEDGE const* coedge) {
     EDGE const* const edge = coedge->edge();
-    return edge->geometry() &&
-           keeps_within(edge->geometry()->equation(), edge->curve_range(), cone, region, most_halvings);
+    if (!edge->geometry()) return false;
+    curve const& path = edge->geometry()->equation();
+    bool const ends_in_region = region >> edge->start()->position() || region >> edge->end()->position();
+    return (is_line_or_arc(path) || !ends_in_region) &&
+           keeps_within(path, edge->curve_range(), cone, region, most_halvings);
   });
 }
 
