@@ -221,7 +221,8 @@ void meeting_finder::add_boundary_crossings(edge_and_face const& meeting) {
     if (tried_.contains({other, edge}) || !tried_.emplace(edge, other).second) continue;
     for (VERTEX* vertex : {other->start(), other->end()}) {
       double const reach = std::max(reach_of(edge), reach_of(vertex));
-      if (box.contains(vertex->position(), reach) && clings_to(edge, vertex->position(), reach))
+      bool const may_cling = box.contains(vertex->position(), reach) && tried_.emplace(edge, vertex).second;
+      if (may_cling && clings_to(edge, vertex->position(), reach))
         add_edge_node(side, edge, vertex, vertex->position());
     }
     if (trust_records_ && side == tool_side) {
