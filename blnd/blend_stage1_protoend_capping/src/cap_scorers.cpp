@@ -1,5 +1,8 @@
 #include "blnd/blend_stage1_protoend_capping/cap_scorers.hpp"
 
+#include <algorithm>
+#include <array>
+
 #include "blnd/blend_attrib/spring_markers.hpp"
 #include "blnd/blend_stage1_imprint/segment_attribute.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_information.hpp"
@@ -145,21 +148,22 @@ struct near_contact {
   }
 };
 
-// A spring is a boundary of its blend's surface, which has the same parameter along it. Elsewhere a foot must be
-// sought.
-QELunit_vector normal_at_contact(surface const& blend, near_contact const& contact) {
-  for (int const end : {0, 1}) {
-    QELpar_pos const uv(blend.range(u_direction).interpolate(end), contact.t);
-    if (SUR_is_spline(blend) && same_point(blend.eval_position(uv), contact.position)) return blend.eval_normal(uv);
-  }
-  return blend.point_normal(contact.position);
+// A spring is a boundary of a spline's whole surface, with the same parameter along it. Other kinds go on beyond it.
+bool bounds_surface(support_entity const* support, surface const& blend) {
+  blend_int const* const contact = support->first_int();
+  if (!contact || !SUR_is_spline(blend)) return false;
+  QELposition const on_spring = support->point_curve->eval_position(contact->param());
+  return std::ranges::any_of(std::array{0.0, 1.0}, [&](double share) {
+    QELpar_pos const uv(blend.range(u_direction).interpolate(share), contact->param());
+    return same_point(blend.eval_position(uv), on_spring);
+  });
 }
 
 // Whether a point of the blend's surface lies past the contact with this support, or on the far side of the ball.
 bool is_past_contact(QELposition const& point, FACE const* blend_face, support_entity const* support) {
   near_contact const contact(support, point);
   if (same_point(point, contact.position, contact_slack)) return false;
-  QELunit_vector const normal = normal_at_contact(blend_face->geometry()->equation(), contact);
+  QELunit_vector const normal = blend_face->geometry()->equation().point_normal(contact.position);
   // The face lies on the left of its right spring, and on the right of its left one.
   bool const inwards = (blend_face->sense() == FORWARD) != support->reversed;
   double const distance = (point - contact.position) % (normal * support->point_curve->eval_tangent(contact.t));
@@ -187,10 +191,13 @@ bool leaves_blend(COEDGE const* open, ENTITY_LIST const& tool_coedges, bool conv
     return support && support->point_curve && support->point_curve->cur();
   };
   if (!has_spring(first) || !has_spring(second)) return false;
-  for (COEDGE const* coedge : tool_coedges.array<COEDGE>()) {
-    if (cap_face_of(coedge) != open->face()) continue;
-    for (support_entity const* support : {first, second}) {
+  surface const& blend = open->face()->geometry()->equation();
+  for (support_entity const* support : {first, second}) {
+    bool const may_go_beyond = !bounds_surface(support, blend);
+    for (COEDGE const* coedge : tool_coedges.array<COEDGE>()) {
+      if (cap_face_of(coedge) != open->face()) continue;
       if (outruns_edge(coedge, support, convex)) return true;
+      if (!may_go_beyond) continue;
       for (QELposition const& point : {coedge->start()->position(), coedge_mid_pos(coedge), coedge->end()->position()})
         if (is_past_contact(point, open->face(), support)) return true;
     }
