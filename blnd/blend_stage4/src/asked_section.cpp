@@ -64,10 +64,12 @@ void set_chamfer(blend_place& place, asked_section const& at) {
 
 std::optional<asked_section> section_of(asked_blend const& asked, double t) {
   curve const& path = asked.path->equation();
-  asked_section at{path.eval_position(t), path.eval_direction(t), {}, {}};
+  asked_section at{path.eval_position(t), {}, path.eval_direction(t), {}, {}};
   left_and_right<QELunit_vector> normal;
   for (blend_side const side : {left_side, right_side}) {
-    normal[side] = asked.supports[side]->equation().find_foot(at.root, NULL_REF, {.params = false}).normal;
+    surface_foot const foot = asked.supports[side]->equation().find_foot(at.root, NULL_REF, {.params = false});
+    at.feet[side] = foot.uv;
+    normal[side] = foot.normal;
     QELunit_vector const across = normalise(cross(normal[side], at.along));
     at.across[side] = asked.turned[side] ? -across : across;
   }
@@ -120,7 +122,7 @@ bool may_reach(asked_blend asked, QELposition const& point) {
 surface_foot foot_on_support(asked_blend const& asked, asked_section const& at, blend_side side,
                              QELposition const& point) {
   surface_foot foot =
-      asked.supports[side]->equation().find_foot(point, NULL_REF, {.beyond_edges = true, .params = false});
+      asked.supports[side]->equation().find_foot(point, at.feet[side], {.beyond_edges = true, .params = false});
   if (at.facing[side] < 0.0) foot.normal = -foot.normal;
   return foot;
 }

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "kernel/base/interval.hpp"
+#include "kernel/base/param.hpp"
 #include "kernel/base/vector.hpp"
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -45,6 +46,7 @@ struct asked_blend {
 // An edge cut across.
 struct asked_section {
   QELposition root;
+  left_and_right<QELpar_pos> feet;  // Where the root is on each support. Feet near it are sought from there.
   QELunit_vector along;
   left_and_right<QELunit_vector> across;  // from the edge into each face
   left_and_right<double> facing;          // 1 where the surface's normal is on the side of the blend, else -1

@@ -166,8 +166,8 @@ bool is_left_sharp(asked_blend const& asked, QELposition const& point) {
 }
 
 bool blend_trial::is_in_place() const {
+  if (asked_.varies()) return is_between_bounds() || is_in(place_);
   if (is_in(place_)) return true;
-  if (asked_.varies()) return is_between_bounds();
   if (!asked_.perhaps_by_offsets || asked_.kind != asked_blend::shape::chamfer_from_edge) return false;
   std::optional<blend_place> const other_place = chamfer_place_by_offsets(asked_, at_);
   return other_place && is_in(*other_place);
@@ -190,14 +190,12 @@ bool blend_trial::is_between_bounds() const {
   if (!far_place) return false;
   QELbox const between = box_round(place_.middle) | box_round(far_place->middle);
   QELvector const slack = roughly * (far_place->middle - at_.root);
+  QELposition const low = place_.middle - slack, high = far_place->middle + slack;
   return std::ranges::any_of(faces_near(asked_.body, between, slack.len()), [&](FACE const* face) {
+    if (face->bulletin_type() != CREATE_BULLETIN) return false;
     surface const& shape = face->geometry()->equation();
-    surface_foot const low = shape.find_foot(place_.middle - slack, NULL_REF, {.params = false}),
-                       high = shape.find_foot(far_place->middle + slack, NULL_REF, {.params = false});
-    return face->bulletin_type() == CREATE_BULLETIN &&
-           dot(place_.middle - slack - low.point, low.normal) *
-                   dot(far_place->middle + slack - high.point, high.normal) <=
-               0.0;
+    surface_foot const under_low = shape.find_foot(low), under_high = shape.find_foot(high, under_low.uv);
+    return dot(low - under_low.point, under_low.normal) * dot(high - under_high.point, under_high.normal) <= 0.0;
   });
 }
 
