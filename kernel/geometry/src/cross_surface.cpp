@@ -9,6 +9,7 @@
 #include "kernel/geometry/src/curve_on_surface.hpp"
 #include "kernel/geometry/src/differences.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
+#include "kernel/geometry/src/last_evaluation.hpp"
 #include "kernel/splines/surface_foot.hpp"
 
 namespace qel {
@@ -159,10 +160,14 @@ surface_foot stripc::find_foot(QELposition const& point, opt_ref<QELpar_pos cons
       limits.high[u_direction] = natural.interpolate(1.0 + overhang);
     }
   }
-  relax_to_foot(evaluate_cheaply, point, limits, foot.uv);
+  QELvector d[derivatives_up_to(2)];
+  last_evaluation last;
+  relax_to_foot([&](QELpar_pos const& uv, QELvector* into) { return last.keep(uv, evaluate_cheaply(uv, into), into); },
+                point, limits, foot.uv, d);
+  bool const carried = last.carry_to(foot.uv, foot.point) && !cross(d[0], d[1]).is_zero();
   foot.uv.u = choose_turn(u_direction, foot.uv.u, guess);
-  foot.point = eval_position(foot.uv);
-  foot.normal = eval_normal(foot.uv);
+  if (!carried) foot.point = eval_position(foot.uv);
+  foot.normal = carried ? normalise(reversed_ ? cross(d[1], d[0]) : cross(d[0], d[1])) : eval_normal(foot.uv);
   if (request.curvatures) foot.curvatures = eval_prin_curv(foot.uv);
   return foot;
 }

@@ -5,6 +5,7 @@
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/moving_together.hpp"
 #include "kernel/geometry/src/geometry_support.hpp"
+#include "kernel/geometry/src/last_evaluation.hpp"
 #include "kernel/splines/bs3_surface.hpp"
 #include "kernel/splines/surface_foot.hpp"
 
@@ -13,34 +14,6 @@ namespace qel {
 namespace {
 
 constexpr double least_sure_area = 1e-6;  // between the derivatives, for the square of the longer
-
-// The latest evaluation of a descent, which ends so near the foot that the surface need not be evaluated again there.
-class last_evaluation {
- public:
-  QELposition make(bs3_surf_def const& shape, QELpar_pos const& uv, QELvector* derivatives) {
-    uv_ = uv;
-    d_ = derivatives;
-    return point_ = shape.evaluate(uv, 2, derivatives);
-  }
-
-  // Moves the point and the first derivatives. False if they are too far away to tell.
-  bool carry_to(QELpar_pos const& uv, QELposition& point) const {
-    constexpr double reach = 1e-7;
-    if (!d_) return false;
-    QELpar_vec const step = uv - uv_;
-    QELvector const shift = step.du * d_[0] + step.dv * d_[1];
-    if (!step.is_zero(reach) || !shift.is_zero(reach)) return false;
-    point = point_ + shift;
-    d_[0] += step.du * d_[2] + step.dv * d_[3];
-    d_[1] += step.du * d_[3] + step.dv * d_[4];
-    return true;
-  }
-
- private:
-  QELpar_pos uv_;
-  QELposition point_;
-  QELvector* d_ = nullptr;
-};
 
 }  // namespace
 
@@ -127,8 +100,9 @@ surface_foot spline::find_foot(QELposition const& point, opt_ref<QELpar_pos cons
   if (typeid(shape) == typeid(exact_spl_sur)) {
     bs3_surf_def const& exact = shape.approximation();
     auto const relax = [&](QELpar_box const& within, QELpar_pos& foot) {
-      return relax_to_foot([&](QELpar_pos const& at, QELvector* into) { return last.make(exact, at, into); }, point,
-                           foot_limits(within, shape.range()), foot, d);
+      return relax_to_foot(
+          [&](QELpar_pos const& at, QELvector* into) { return last.keep(at, exact.evaluate(at, 2, into), into); },
+          point, foot_limits(within, shape.range()), foot, d);
     };
     if (!relax(bounds, uv) && guess) {
       // Round a hair-thin tube the way from the guess may lead past the edges, and get lost there.
