@@ -186,14 +186,13 @@ class marked_blends {
 
   run_record attempt(api_step fix) const {
     retry_allowance::inheritance const rest(tried.allowance);
-    bool cut_short = false;
+    bool all_made = false;
     run_record made = record_run([&] {
       fix();
-      cut_short = true;
+      all_made = true;
       asked_.reject_unless_made();
-      cut_short = false;
     });
-    made.cut_short = cut_short;
+    made.cut_short = all_made && !made.result.ok();
     return made;
   }
   run_record run_all() const {
