@@ -1,6 +1,7 @@
 #include "blnd/blend_stage4/src/blend_trial.hpp"
 
 #include <array>
+#include <limits>
 
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -31,6 +32,24 @@ bool is_of_support(asked_blend const& asked, blend_side side, FACE const* face) 
   return face->geometry() == support || face->geometry()->equation() == support->equation();
 }
 
+// Faces near a place, by how far their boxes are from it.
+struct boxed_face {
+  double gap;
+  FACE const* face;
+};
+
+std::vector<boxed_face> nearest_boxes_first(BODY const* body, QELposition const& point, double reach) {
+  std::vector<boxed_face> faces;
+  for (FACE const* face : faces_near(body, box_round(point), reach)) {
+    QELbox const box = get_face_box(face);
+    QELposition const nearest(box.x_range().clamp(point.x()), box.y_range().clamp(point.y()),
+                              box.z_range().clamp(point.z()));
+    faces.push_back({distance(nearest, point), face});
+  }
+  std::ranges::stable_sort(faces, {}, &boxed_face::gap);
+  return faces;
+}
+
 // A face that the edge sees across the section, by its nearest point.
 struct seen_face {
   FACE const* face;
@@ -38,18 +57,14 @@ struct seen_face {
   double distance;
 };
 
-std::vector<seen_face> faces_seen_from(asked_blend const& asked, asked_section const& at, double reach) {
-  std::vector<seen_face> seen;
-  for (FACE const* face : faces_near(asked.body, box_round(at.root), reach)) {
-    QELposition const point = find_cls_ptto_face(at.root, face);
-    auto const is_beyond = [&](blend_side side) {
-      surface_foot const foot = foot_on_support(asked, at, side, point);
-      return dot(point - foot.point, foot.normal) > -alike * reach;
-    };
-    if (is_beyond(left_side) && is_beyond(right_side)) seen.push_back({face, point, distance(point, at.root)});
-  }
-  std::ranges::sort(seen, {}, &seen_face::distance);
-  return seen;
+std::optional<seen_face> seen_from(asked_blend const& asked, asked_section const& at, FACE const* face, double slack) {
+  QELposition const point = find_cls_ptto_face(at.root, face);
+  auto const is_beyond = [&](blend_side side) {
+    surface_foot const foot = foot_on_support(asked, at, side, point);
+    return dot(point - foot.point, foot.normal) > -slack;
+  };
+  if (!is_beyond(left_side) || !is_beyond(right_side)) return std::nullopt;
+  return seen_face{face, point, distance(point, at.root)};
 }
 
 bool is_on_support(asked_blend const& asked, blend_side side, QELposition const& point, double tolerance) {
@@ -207,15 +222,31 @@ bool blend_trial::is_near_an_end() const {
   return is_near(asked_.blend_range.start_pt()) || is_near(asked_.blend_range.end_pt());
 }
 
-// Where a face is too narrow for the blend.
+// Where a face is too narrow for the blend. The nearest face that is seen is most often it.
 bool blend_trial::is_made_elsewhere() const {
   double const reach = distance(at_.root, place_.middle) + std::max(asked_.sizes.left, asked_.sizes.right);
-  std::vector<seen_face> const seen = faces_seen_from(asked_, at_, reach);
-  return std::ranges::any_of(seen, [&](seen_face const& each) {
-    bool const nearest = each.distance < seen.front().distance + alike * reach;
-    return asked_.kind == asked_blend::shape::round ? is_wide_round(each.face, each.point, nearest)
-                                                    : nearest && is_wide_chamfer(each.face, each.point);
-  });
+  double const slack = alike * reach;
+  bool const round = asked_.kind == asked_blend::shape::round;
+  std::vector<boxed_face> const near = nearest_boxes_first(asked_.body, at_.root, reach);
+  std::vector<seen_face> seen;
+  double nearest = std::numeric_limits<double>::infinity();
+  auto next = near.begin();
+  for (; next != near.end() && next->gap < nearest + slack; ++next) {
+    std::optional<seen_face> const each = seen_from(asked_, at_, next->face, slack);
+    if (!each) continue;
+    seen.push_back(*each);
+    nearest = std::min(nearest, each->distance);
+  }
+  auto const is_wide = [&](seen_face const& each) {
+    bool const is_nearest = each.distance < nearest + slack;
+    return round ? is_wide_round(each.face, each.point, is_nearest)
+                 : is_nearest && is_wide_chamfer(each.face, each.point);
+  };
+  return std::ranges::any_of(seen, is_wide) || (round && std::any_of(next, near.end(), [&](boxed_face const& far) {
+                                                  std::optional<seen_face> const each =
+                                                      seen_from(asked_, at_, far.face, slack);
+                                                  return each && is_wide(*each);
+                                                }));
 }
 
 bool blend_trial::is_wide_round(FACE const* face, QELposition const& point, bool nearest) const {
