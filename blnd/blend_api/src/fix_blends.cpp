@@ -173,8 +173,8 @@ class marked_blends {
     return made;
   }
 
-  bool end_in_recesses() const {
-    return may_reshape_ && is_solid_body(body_) && !edges_mix_blends(entities_) && end_at_recesses(entities_);
+  bool meet_recesses() const {
+    return may_reshape_ && is_solid_body(body_) && !edges_mix_blends(entities_) && recesses_are_met(entities_);
   }
   run_record run_past_recesses() {
     auto const fix_part = [](BODY* body, ENTITY_LIST const& part) { fix_to_the_ends(body, part, false); };
@@ -213,7 +213,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with wider blends below", &marked_blends::have_hit_limits, &marked_blends::run_without_limits},
     {"the other convexity first", &marked_blends::are_of_both_convexities, &marked_blends::run_other_convexity_first},
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
-    {"past recesses", &marked_blends::end_in_recesses, &marked_blends::run_past_recesses},
+    {"past recesses", &marked_blends::meet_recesses, &marked_blends::run_past_recesses},
 };
 
 void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_reshape) {

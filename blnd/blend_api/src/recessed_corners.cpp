@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "blnd/blend_api/src/crossing_blends.hpp"
+#include "blnd/blend_api/src/filled_holes.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -57,11 +58,6 @@ bool walls_meet_beyond(COEDGE const* side, COEDGE const* other, QELbox const& bo
   return false;
 }
 
-// Recesses that are blended themselves must stay.
-bool is_plain(COEDGE const* coedge) {
-  return is_manifold(coedge) && !find<ATTRIB_BLEND>(coedge->edge()) && !find<ATTRIB_BLEND>(coedge->start());
-}
-
 // Whether the walls that end at these sides would go on outside of the material if the blend is convex, or else inside
 // it. One of them may run smoothly into the recess.
 bool leave_material_for(edge_convexity_class kind, std::array<COEDGE*, 2> const& sides) {
@@ -75,7 +71,7 @@ bool is_plain_quadrangle(FACE const* face) {
   constexpr std::size_t side_count = 4;
   if (!has_one_loop(face) || !face->geometry()) return false;
   std::vector<COEDGE*> const ring = coedges_of(face);
-  return ring.size() == side_count && std::ranges::all_of(ring, is_plain);
+  return ring.size() == side_count && std::ranges::all_of(ring, is_manifold) && std::ranges::all_of(ring, is_unmarked);
 }
 
 // The one that begins across a side of its first face.
@@ -168,13 +164,14 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
       if (auto const found = recess_at(static_cast<EDGE const*>(entity), end)) extend_walls_past(*found);
     }
   }
+  fill_holes_near(asked);
   blend(whole, asked);
   check_outcome(convex ? api_intersect(whole, body) : api_unite(whole, body));
 }
 
 }  // namespace
 
-bool end_at_recesses(ENTITY_LIST const& blended) {
+bool recesses_are_met(ENTITY_LIST const& blended) {
   bool any = false;
   for (ENTITY const* entity : blended) {
     for (blend_end const end : {at_start, at_end}) {
@@ -183,7 +180,7 @@ bool end_at_recesses(ENTITY_LIST const& blended) {
       any = true;
     }
   }
-  return any;
+  return any || holes_are_near(blended);
 }
 
 void blend_past_recesses(BODY* body, ENTITY_LIST const& blended,
@@ -193,7 +190,7 @@ void blend_past_recesses(BODY* body, ENTITY_LIST const& blended,
   concave->add_ent(edges_of_kind(blended, concave_edge_class));
   auto const blend_some = [&](ENTITY_LIST const& some, bool are_convex) {
     if (some.empty()) return;
-    end_at_recesses(some) ? blend_copy_past_recesses(body, some, are_convex, blend) : blend(body, some);
+    recesses_are_met(some) ? blend_copy_past_recesses(body, some, are_convex, blend) : blend(body, some);
   };
   blend_some(convex, true);
   blend_some(concave->list(), false);

@@ -2,7 +2,7 @@
 //
 // The recess has taken away the corner of the two walls beside it, where the blend would have ended, and its own walls
 // reach across only a part of the blend. So the walls are extended to their corner again in a copy of the body. The
-// blend is made there, and then cut by the recess.
+// blend is made there, and then cut by the recess. Holes in the way are filled in the copy, too.
 #pragma once
 
 #include <functional>
@@ -13,8 +13,8 @@ namespace qel {
 
 class BODY;
 
-// Whether any of the blends ends at a recess, and all that do may go on.
-bool end_at_recesses(ENTITY_LIST const& blended);
+// Whether any of the blends ends at a recess or comes to a hole, and all that end at one may go on.
+bool recesses_are_met(ENTITY_LIST const& blended);
 
 // No blend may meet one of the other convexity. `blend` is given those of one convexity, either in the body or in a
 // copy.
