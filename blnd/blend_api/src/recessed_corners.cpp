@@ -166,6 +166,7 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
   }
   fill_holes_near(asked);
   blend(whole, asked);
+  for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
   check_outcome(convex ? api_intersect(whole, body) : api_unite(whole, body));
 }
 
