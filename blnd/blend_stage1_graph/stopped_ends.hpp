@@ -1,6 +1,8 @@
 // Which blends end before they get to a vertex, since they are stopped on their edge.
 #pragma once
 
+#include "kernel/base/counted_scope.hpp"
+
 namespace qel {
 
 class EDGE;
@@ -9,5 +11,10 @@ class VERTEX;
 // Whether the edge's blend is stopped at its end there, so that it meets no other blend. Not where a vertex blend takes
 // it on, nor where the blend of a neighbour takes so much of the edge away that nothing is left of the stop.
 bool stops_short_of(VERTEX const* vertex, EDGE const* edge);
+
+// Whether a neighbour takes one of its stops away.
+bool has_stop_used_up(EDGE const* edge);
+// While one of these lives, such a blend is stopped nevertheless, and so can be made by itself.
+class used_up_stops_kept : public counted_scope<used_up_stops_kept> {};
 
 }  // namespace qel

@@ -10,6 +10,7 @@
 #include "blnd/blend_fix/ways.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+#include "blnd/blend_stage1_graph/stopped_ends.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/model/queries.hpp"
@@ -219,6 +220,20 @@ class networks_in_turn {
     }
   }
 
+  // Not every blend can be joined to those that use its stop up. It is made after them instead, and runs into what they
+  // have left.
+  bool have_stops_used_up() const { return !blends_without_their_stops().empty(); }
+  run_record run_with_all_stops() {
+    ENTITY_LIST const joined = blends_without_their_stops();
+    ENTITY_LIST ordered = without(request_.entities, joined);
+    ordered.add(joined);
+    used_up_stops_kept const kept;
+    run_record const together = request_.attempt([&] { request_.fix(request_.body, ordered); });
+    if (together.result.ok()) return together;
+    failed_request const apart{request_.body, ordered, together, request_.allowance, request_.fix, request_.attempt};
+    return networks_in_turn(apart).run_by_networks();
+  }
+
   // Where concurrent blends would rest is not known, so nothing tells whether another has taken that place.
   bool may_cross() const {
     return std::ranges::none_of(request_.entities, find<ATTRIB_CONC_BLEND>) && is_solid_body(request_.body);
@@ -228,11 +243,20 @@ class networks_in_turn {
   }
 
  private:
+  ENTITY_LIST blends_without_their_stops() const {
+    ENTITY_LIST found;
+    for (ENTITY* entity : request_.entities) {
+      if (is_EDGE(entity) && has_stop_used_up(static_cast<EDGE const*>(entity))) found.add(entity);
+    }
+    return found;
+  }
+
   failed_request const& request_;
 };
 
 constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
     {"network by network", always, &networks_in_turn::run_by_networks, tells_its_error},
+    {"with all their stops", &networks_in_turn::have_stops_used_up, &networks_in_turn::run_with_all_stops},
     {"so that they meet in ridges", &networks_in_turn::may_cross, &networks_in_turn::run_in_ridges},
 };
 

@@ -1,6 +1,7 @@
 #include "blnd/blend_stage1_graph/stopped_ends.hpp"
 
 #include <algorithm>
+#include <array>
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/face_adjacency.hpp"
@@ -49,14 +50,23 @@ bool is_used_up_by_neighbours(ATTRIB_FFBLEND const& blend, VERTEX const* vertex)
   QELunit_vector const along = coedge_start_dir(own);
   double const taken =
       std::max(length_taken_by(own->previous(), vertex, along), length_taken_by(own->partner()->next(), vertex, along));
-  return blend.setback_at(vertex == edge->start() ? at_start : at_end) < taken;
+  double const stop = blend.setback_at(vertex == edge->start() ? at_start : at_end);
+  return taken > 0.0 && stop < taken + QELresabs;
 }
 
 }  // namespace
 
 bool stops_short_of(VERTEX const* vertex, EDGE const* edge) {
   ATTRIB_FFBLEND const* const blend = blended(vertex) ? nullptr : find_ffblend_attrib(edge);
-  return blend && has_stop_at(vertex, *blend) && !is_used_up_by_neighbours(*blend, vertex);
+  return blend && has_stop_at(vertex, *blend) &&
+         (used_up_stops_kept::any() || !is_used_up_by_neighbours(*blend, vertex));
+}
+
+bool has_stop_used_up(EDGE const* edge) {
+  ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(edge);
+  return blend && std::ranges::any_of(std::array{edge->start(), edge->end()}, [&](VERTEX const* vertex) {
+           return has_stop_at(vertex, *blend) && !blended(vertex) && is_used_up_by_neighbours(*blend, vertex);
+         });
 }
 
 }  // namespace qel
