@@ -188,7 +188,8 @@ double overhang_at_stop(asked_blend const& asked, blend_end end) {
   double const t = end == at_start ? asked.blend_range.start_pt() : asked.blend_range.end_pt();
   std::optional<asked_section> const at = section_of(asked, t);
   std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
-  return place ? distance(at->root, place->middle) / std::tan(angle * QEL_PI / 180.0)
+  return place ? distance(at->root, interpolate(0.5, place->contacts.left, place->contacts.right)) /
+                     std::tan(angle * QEL_PI / 180.0)
                : std::numeric_limits<double>::infinity();
 }
 
