@@ -174,6 +174,34 @@ void apply_overlaps(std::vector<mate_info>& overlaps, COEDGE*& hunted) {
   }
 }
 
+QELbox box_of_boundary(FACE const* face) {
+  QELbox box;
+  for (LOOP const* loop : loops_of(face)) box |= get_loop_box(loop);
+  return box;
+}
+
+// Mates that are only nearly tangent may stand a little apart, but not by as much as the face is large.
+QELbox reach_of_hunt(FACE const* face) {
+  QELbox const box = box_of_boundary(face);
+  return enlarge_box(box, box.diagonal() + QELresfit);
+}
+
+// The boxes of plain faces cost little and stay.
+QELbox box_of_candidate(FACE const* face) {
+  bool const plain = !face->geometry() || !face->geometry()->equation().parametric();
+  return plain || face->bound() ? get_face_box(face) : box_of_boundary(face);
+}
+
+// By the older rule, a mate shares an end.
+ENTITY_LIST faces_at_ends(COEDGE const* coedge, ENTITY_LIST const& candidates) {
+  ENTITY_LIST found;
+  for (FACE* face : candidates.array<FACE>()) {
+    QELbox const box = box_of_candidate(face);
+    if (box >> start_of(coedge) || box >> end_of(coedge)) found.add(face);
+  }
+  return found;
+}
+
 // Calls `visit` with the coedges of the sheet that might be mates, until it answers true.
 template <class Visit>
 void for_each_candidate(ENTITY_LIST const& back_faces, bool spring, Visit visit) {
@@ -208,24 +236,6 @@ void hunt_along(COEDGE*& coedge, ENTITY_LIST const& candidates, ATTRIB_BLEND* bl
   drop_follow_on(segment->mate, blend);
 }
 
-QELbox box_of_boundary(FACE const* face) {
-  QELbox box;
-  for (LOOP const* loop : loops_of(face)) box |= get_loop_box(loop);
-  return box;
-}
-
-// Mates that are only nearly tangent may stand a little apart, but not by as much as the face is large.
-QELbox reach_of_hunt(FACE const* face) {
-  QELbox const box = box_of_boundary(face);
-  return enlarge_box(box, box.diagonal() + QELresfit);
-}
-
-// The search leaves out faces by the boxes that they have stored. Those of plain faces cost little and stay.
-bool comes_near(FACE const* face, QELbox const& reach) {
-  bool const plain = !face->geometry() || !face->geometry()->equation().parametric();
-  return (plain || face->bound() ? get_face_box(face) : box_of_boundary(face)) && reach;
-}
-
 }  // namespace
 
 void hunt_for_mates(BODY* new_faces, BODY* sheet, ATTRIB_BLEND* blend, FACE* face) {
@@ -233,7 +243,8 @@ void hunt_for_mates(BODY* new_faces, BODY* sheet, ATTRIB_BLEND* blend, FACE* fac
   QELbox const reach = face ? reach_of_hunt(face) : QELbox::everywhere();
   ENTITY_LIST back_faces;
   for (FACE* candidate : unmarked_faces.all_near(sheet, reach, std::not_fn(find_expblend_attrib))) {
-    if (!reach.finite() || comes_near(candidate, reach)) back_faces.add(candidate);
+    // The search has left out only those whose boxes are stored.
+    if (!reach.finite() || (box_of_candidate(candidate) && reach)) back_faces.add(candidate);
   }
   if (face) return face_hunt_for_mates(face, back_faces, blend);
   for (FACE* new_face : faces_of(new_faces->lump()->shell())) face_hunt_for_mates(new_face, back_faces, blend);
@@ -256,7 +267,7 @@ void coedge_hunt_for_mates(COEDGE*& coedge, ENTITY_LIST const& candidates) {
   ATT_BL_SEG const* segment = find_seg_attrib(coedge);
   if (!segment || !coedge->edge()->geometry()) return;
   if (!bl_new_mate.on() || !mates_are_matched_by_their_overlap()) {
-    for_each_candidate(candidates, segment->spring(),
+    for_each_candidate(segment->spring() ? faces_at_ends(coedge, candidates) : candidates, segment->spring(),
                        [&](COEDGE* candidate) { return mate_at_once(coedge, candidate); });
     return;
   }

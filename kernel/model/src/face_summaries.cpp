@@ -354,7 +354,7 @@ bool face_summaries::select(LUMP* first, wish const& wanted, std::vector<FACE*>&
       lump = refused.last;
       continue;
     }
-    if (!kept.refuses(lump, wanted)) sum_up_small_lump(lump, wanted.search);
+    if (!kept.knows(lump, wanted.search)) sum_up_small_lump(lump, wanted.search);
     if (!kept.knows(lump, wanted.search) || kept.all[lump].block != none) {
       kept.join_lumps(loose, std::exchange(loose_length, 0), wanted.search);
     } else {
@@ -381,6 +381,8 @@ QELbox face_summaries::bound(FACE* first, std::vector<FACE*>& unbounded) {
 
   summary_store const& kept = tidy_store();
   int here = current_summary(face, none);
+  QELbox const nowhere;
+  walk(here, {&nowhere, false}, [](FACE*) { return false; });  // It joins faces in blocks.
   for (std::size_t steps = 0; steps < kept.current; ++steps) {
     if (kept.all[here].block != none && kept.starts_block(here)) {
       if (block const& whole = kept.blocks[kept.all[here].block]; whole.box.finite()) {
@@ -415,7 +417,10 @@ FACE* face_summaries::first_not_passed(FACE* first, std::uint64_t search) {
 }
 
 void face_summaries::pass(FACE* face, std::uint64_t search) {
-  store().all[current_summary(face, none)].passed_by = search;
+  int const index = current_summary(face, none);
+  summary_store& kept = store();
+  kept.all[index].passed_by = search;
+  if (int const lump = kept.all[index].lump; lump != none) kept.forget_faces(lump);
 }
 
 }  // namespace qel
