@@ -292,4 +292,27 @@ bool blend_trial::is_under(asked_blend const& other) const {
   return beyond > alike * reach && offset.len() < reach;
 }
 
+// Blends that meet at a vertex end where they have no more room beside each other, and what joins them lies there.
+bool blend_trial::is_past_a_crossing() const {
+  auto const ends_at = [](asked_blend const& blend, APOINT const* end) {
+    return end && (blend.end_points.start == end || blend.end_points.end == end);
+  };
+  return std::ranges::any_of(request_, [&](asked_blend const& other) {
+    if (&other == &asked_ || (!ends_at(other, asked_.end_points.start) && !ends_at(other, asked_.end_points.end)))
+      return false;
+    return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
+      return overlaps(other, side, left_side) || overlaps(other, side, right_side);
+    });
+  });
+}
+
+bool blend_trial::overlaps(asked_blend const& other, blend_side side, blend_side its_side) const {
+  if (asked_.supports[side] != other.supports[its_side]) return false;
+  QELposition const& contact = place_.contacts[side];
+  double const t = other.edge_range.clamp(other.path->equation().foot_param(contact, other.edge_range.mid_pt()));
+  std::optional<asked_section> const there = section_of(other, t);
+  std::optional<blend_place> const place = there ? place_of(other, *there) : std::nullopt;
+  return place && distance(contact, there->root) < distance(place->contacts[its_side], there->root);
+}
+
 }  // namespace qel

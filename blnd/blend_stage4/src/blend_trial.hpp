@@ -50,7 +50,9 @@ class blend_trial {
   // Whether a face lies just where the blend must be that has room on both supports.
   bool is_in_place() const;
   // Whether it may look otherwise there: near an end, where a support is too narrow, or under another blend.
-  bool is_excused() const { return is_near_an_end() || is_made_elsewhere() || is_covered_by_another(); }
+  bool is_excused() const {
+    return is_near_an_end() || is_made_elsewhere() || is_covered_by_another() || is_past_a_crossing();
+  }
 
  private:
   double tolerance() const;
@@ -63,6 +65,8 @@ class blend_trial {
   bool has_varying_section() const;
   bool is_covered_by_another() const;
   bool is_under(asked_blend const& other) const;
+  bool is_past_a_crossing() const;
+  bool overlaps(asked_blend const& other, blend_side side, blend_side its_side) const;
 
   std::vector<asked_blend> const& request_;
   changed_faces const& changed_;
