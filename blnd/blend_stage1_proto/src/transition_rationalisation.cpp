@@ -273,54 +273,83 @@ class transition_table : cap_rf {
     return edges_possible(b_[side].segment_ahead, sequence, point_curve, b_[opposite(side)].contact->support());
   }
 
-  // This side would rather cap, but is still off its face where the other side next changes.
+  // This spring would rather cap, and the other one goes on to its next change. If this one is still off its face in
+  // the section there, no cap can close the end, and it has to roll on too, where it may:
+  //
+  //             the contact                beside
+  //      own ------- o - - - - - - - - - - - : - - -   off its face
+  //                                          :
+  //    other ------- o --------------------- o next
   bool must_roll_on_to_close(contact_side side) const {
     pair_member const& own = b_[side];
-    pair_member const& other = b_[opposite(side)];
-    ATT_BL_SEG const* other_spring = find_seg_attrib(other.in);
-    if (end_ != bl_end_closed || !own.caps() || !own.options->next || own.options->next->is_cap() ||
-        !other.carries_on() || !other_spring || !own.out || !own.segment_ahead || !own.segment_ahead->cap()) {
-      return false;
-    }
+    contact_side const other_side = opposite(side);
+    ATT_BL_SEG const* other_spring = find_seg_attrib(b_[other_side].in);
+    bool const would_rather_cap = own.caps() && is_rollon(own.options->next);
+    bool const cap_begins = own.out && own.segment_ahead && own.segment_ahead->cap();
+    bool const other_goes_on = b_[other_side].carries_on() && other_spring;
+    if (end_ != bl_end_closed || !would_rather_cap || !cap_begins || !other_goes_on) return false;
 
-    blend_int* next = other_spring->contact(end_ahead(opposite(side)));
-    bl_ent_list const* onward =
-        global_passage(next, opposite(side)).leaves() ? next->transitions(opposite(side)) : nullptr;
-    blend_int const* beside = find_matching_blend_int(next, own.contact->support(), point_curve);
-    if (!(onward && !onward->is_cap() ? may_follow_rollon(side, *onward) : may_roll_on_alone())) return false;
-    if (!beside || global_passage(beside, side).ahead != bl_cont_out) return false;
+    blend_int* const next = other_spring->contact(end_ahead(other_side));
+    blend_int const* const beside = find_matching_blend_int(next, own.contact->support(), point_curve);
+    bl_ent_list const* const onward =
+        global_passage(next, other_side).leaves() ? next->transitions(other_side) : nullptr;
+    bool const may_roll_on = is_rollon(onward) ? may_follow_rollon(side, *onward) : may_roll_on_alone();
+    return may_roll_on && beside && global_passage(beside, side).ahead == bl_cont_out && within_cap(beside, side);
+  }
+
+  static bool is_rollon(bl_ent_list const* option) { return option && !option->is_cap(); }
+
+  // Whether the cap that begins at the contact of that side is still there at another contact of the same spring. An
+  // end cap closes the blend for good.
+  bool within_cap(blend_int const* place, contact_side side) const {
+    pair_member const& own = b_[side];
     if (own.segment_ahead->cross()) return true;
     bool const backward = own.contact->support()->reversed;
-    return side == leaving_side ? beside->between(own.contact, own.segment_ahead->end(), backward)
-                                : beside->between(own.segment_ahead->start(), own.contact, backward);
+    return side == leaving_side ? place->between(own.contact, own.segment_ahead->end(), backward)
+                                : place->between(own.segment_ahead->start(), own.contact, backward);
   }
 
   bool may_roll_on_alone() const {
     return springs_may_roll_on_alone() && !(edge && !edge->seq->last && edge->prev == edge && edge->next == edge);
   }
 
+  // Further ahead the other spring rolls on to `onward`. May this one, which would rather cap, roll on as well? The
+  // first row that fits decides:
+  //
+  //           with `consistent_capping`                   without
+  //    no     it would be an end cap, `onward` is a face, and the sequence ends
+  //           in a mitre, with this edge                  in a mitre, since version 15
+  //    yes    the edge here is smooth,                    it would be a side cap, or `onward` is an edge,
+  //           or a support is no face                     or the version is before 14
+  //    yes    the user has asked for rolling on, and the sequence goes on, or the edge to roll on to follows the spring
+  //    no     else
   bool may_follow_rollon(contact_side side, bl_ent_list const& onward) const {
     pair_member const& own = b_[side];
-    blend_edge* found_from = nullptr;
-    if (edge && own.segment_behind) own.segment_behind->seq_coed(end_ahead(side), sequence, found_from);
+    bool const face_beyond_end_cap = own.segment_ahead->cross() && is_FACE(onward.entity);
+    // The edge of the sequence to which the boundary of the support leads from here, if one was found.
+    blend_edge* found = nullptr;
+    if (edge && own.segment_behind) own.segment_behind->seq_coed(end_ahead(side), sequence, found);
     bool const loop_with_sequence = edge && own.contact->support()->reversed == (edge->sense == REVERSED);
-    bool const towards_end = loop_with_sequence == follows_loop(side);
-    bool const face_cap =
-        following_on_to_a_face_must_be_asked_for() && own.segment_ahead->cross() && is_FACE(onward.entity);
-    bool const consistent = consistent_capping();
+    blend_end const end_of_loop = loop_with_sequence ? at_end : at_start;
+    blend_end const end_of_pass = follows_loop(side) ? end_of_loop : opposite(end_of_loop);
 
-    if (face_cap && found_from && springs_do_not_follow_into_a_mitre()) {
-      blend_node const* node = edge->seq->node(consistent    ? loop_with_sequence ? at_end : at_start
-                                               : towards_end ? at_end
-                                                             : at_start);
-      if (node && node->kind == bl_node_mitre &&
-          !(consistent && edge->neighbour(loop_with_sequence ? at_end : at_start)))
+    if (consistent_capping()) {
+      // The end that is asked about is the one to which the loop runs, even where the pass comes from there.
+      if (face_beyond_end_cap && found && ends_in_mitre(end_of_loop) && !edge->neighbour(end_of_loop)) return false;
+      if (at_smooth_edge(own.contact) || !b_.entering.on_face() || !b_.leaving.on_face()) return true;
+    } else {
+      if (face_beyond_end_cap && found && ends_in_mitre(end_of_pass) && springs_do_not_follow_into_a_mitre()) {
         return false;
+      }
+      if (!face_beyond_end_cap || !following_on_to_a_face_must_be_asked_for()) return true;
     }
-    if (consistent ? at_smooth_edge(own.contact) || !b_.entering.on_face() || !b_.leaving.on_face() : !face_cap)
-      return true;
-    return how_ == bl_how_roll_on && (!found_from || found_from->neighbour(towards_end ? at_end : at_start) ||
+    return how_ == bl_how_roll_on && (!found || found->neighbour(end_of_pass) ||
                                       blend_transition_possible(own.options->next, own.contact, min_rollon_cosine));
+  }
+
+  bool ends_in_mitre(blend_end end) const {
+    blend_node const* node = edge->seq->node(end);
+    return node && node->kind == bl_node_mitre;
   }
 
   decision cap_beside_dummy(contact_side side) const {

@@ -106,57 +106,76 @@ class open_reorder_builder {
     return true;
   }
 
-  // The smaller ball rolls between the neighbour and the larger round. Unless that takes it just to the vertex, a
-  // second face is needed on the side of the smaller round.
-  bool roll_over_big_round() {
-    blend_side const small_side =
-        std::fabs(blend_.on(left_side).radius) <= std::fabs(blend_.on(right_side).radius) ? left_side : right_side;
+  // How far the neighbour reaches along the smaller round, against the vertex where the edge ends.
+  enum class neighbour_reach { to_vertex, beyond_vertex, short_of_vertex };
+
+  neighbour_reach reach_along(blend_side small_side) const {
     open_reorder::side const& small = blend_.on(small_side);
-    double t = 0.0;
     blend_end const neighbour_end = end_of_neighbour(small_side);
+    double t = 0.0;
     COEDGE const* const boundary = small.contact->sequence_coed(edge_side_of_cross(neighbour_end), t);
     QELunit_vector const along = coedge_param_dir(boundary, t);
     QELvector const lead = ball_centre(small.face, small.contact->point(), small.radius) -
                            ball_centre(small.face, blend_.third->start()->position(), small.radius);
-    bool const far = lead.len() > QELresabs;
-    bool const ahead = !far || dot(lead, neighbour_end == at_start ? -along : along) > 0.0;
-
-    if (!make_pieces(small_side, far, ahead)) return false;
-    if (far) stitch_pieces();
-    move_into_sheet(opposite(small_side));
-    return join_to_neighbour(small_side, far && ahead);
+    if (lead.len() <= QELresabs) return neighbour_reach::to_vertex;
+    return dot(lead, neighbour_end == at_start ? -along : along) > 0.0 ? neighbour_reach::beyond_vertex
+                                                                       : neighbour_reach::short_of_vertex;
   }
 
-  bool make_pieces(blend_side small_side, bool far, bool ahead) {
-    open_reorder::side const& small = blend_.on(small_side);
-    open_reorder::side const& big = blend_.on(opposite(small_side));
-    COEDGE* const big_along_third = third_beside(opposite(small_side))->partner();
-    COEDGE* const big_from_vertex =
-        third_beside(opposite(small_side)) == blend_.third ? big_along_third->next() : big_along_third;
-    // From the small side to the big one.
-    auto const make = [&](blend_side side, section_pair sections, section_boundaries near, section_boundaries beyond) {
-      if (small_side == right_side) std::swap(near, beyond);
-      return make_piece(side, small.radius, sections, near, beyond);
+  // The smaller ball rolls on from the end of the smaller round, until it has passed below the larger one.
+  bool roll_over_big_round() {
+    blend_side const small_side =
+        std::fabs(blend_.on(left_side).radius) <= std::fabs(blend_.on(right_side).radius) ? left_side : right_side;
+    neighbour_reach const reach = reach_along(small_side);
+    if (!make_pieces(small_side, reach)) return false;
+    if (reach != neighbour_reach::to_vertex) stitch_pieces();
+    move_into_sheet(opposite(small_side));
+    return join_to_neighbour(small_side, reach == neighbour_reach::beyond_vertex);
+  }
+
+  // One face or two, from the smaller round S to the point where the larger one B ends. Each lies between the two faces
+  // on which the ball rolls: the neighbour N, the third face T, and the wall W on which both N and S end.
+  //
+  //       to_vertex             beyond_vertex             short_of_vertex
+  //
+  //           B                    T      B                   B      B
+  //    S +---------.        S +--------+-----.         S +--------+-----.
+  //      |          >         |        |      >          |        |      >
+  //      +---------'          +--------+-----'           +--------+-----'
+  //           N                    N      N                   W      N
+  bool make_pieces(blend_side small_side, neighbour_reach reach) {
+    blend_side const big_side = opposite(small_side);
+    FACE* const big_face = blend_.on(big_side).face;
+    double const radius = blend_.on(small_side).radius;
+    COEDGE* const third_to_small = third_beside(small_side);
+    COEDGE* const third_to_big = third_beside(big_side);
+    COEDGE* const big_to_third = third_to_big->partner();
+    COEDGE* const big_from_vertex = third_to_big == blend_.third ? big_to_third->next() : big_to_third;
+    COEDGE* const beyond_big = blend_.on(big_side).boundary->partner();
+
+    // The sections run from the smaller round to the larger one, with the boundaries that each of them meets.
+    auto const make = [&](blend_side side, section_pair sections, section_boundaries at_first,
+                          section_boundaries at_second) {
+      if (small_side == left_side) return make_piece(side, radius, sections, at_first, at_second);
+      std::swap(sections.first, sections.second);
+      return make_piece(side, radius, sections, at_second, at_first);
     };
+    auto const end_at_big = [&] { return section_at(big_side, radius, big_face); };
 
-    std::unique_ptr<segend> junction;
-    if (far) {
-      section_pair sections = make_non_term_segends(blend_, small_side, ahead);
-      junction = section_on_faces((small_side == left_side ? sections.second : sections.first).get(),
-                                  blend_.end == at_end ? blend_.existing : big.face,
-                                  blend_.end == at_end ? big.face : blend_.existing);
-      bool const made = ahead ? make(small_side, std::move(sections), {third_beside(small_side)},
-                                     {third_beside(opposite(small_side))})
-                              : make(small_side, std::move(sections), {small.boundary, big_from_vertex}, {});
-      if (!made) return false;
-    } else {
-      junction = section_at(small_side, small.radius, big.face);
+    if (reach == neighbour_reach::to_vertex) {
+      return make(big_side, {section_at(small_side, radius, big_face), end_at_big()}, {big_from_vertex}, {beyond_big});
     }
-
-    section_pair sections{std::move(junction), section_at(opposite(small_side), small.radius, big.face)};
-    if (small_side == right_side) std::swap(sections.first, sections.second);
-    COEDGE* const at_junction = !far ? big_from_vertex : ahead ? big_along_third : nullptr;
-    return make(opposite(small_side), std::move(sections), {at_junction}, {big.boundary->partner()});
+    bool const beyond = reach == neighbour_reach::beyond_vertex;
+    section_pair sections = make_non_term_segends(blend_, small_side, beyond);
+    std::unique_ptr<segend> junction =
+        section_on_faces(sections.second.get(), blend_.end == at_end ? blend_.existing : big_face,
+                         blend_.end == at_end ? big_face : blend_.existing);
+    if (beyond) {
+      return make(small_side, std::move(sections), {third_to_small}, {third_to_big}) &&
+             make(big_side, {std::move(junction), end_at_big()}, {big_to_third}, {beyond_big});
+    }
+    return make(small_side, std::move(sections), {blend_.on(small_side).boundary, big_from_vertex}, {}) &&
+           make(big_side, {std::move(junction), end_at_big()}, {}, {beyond_big});
   }
 
   void stitch_pieces() const {

@@ -64,10 +64,8 @@ std::unique_ptr<segend> make_segend(blend_int const* contact, double radius, FAC
 section_pair make_non_term_segends(open_reorder const& blend, blend_side small_side, bool ahead) {
   small_side_plan const plan = ahead ? beside_third_face(blend, small_side) : beside_big_face(blend, small_side);
   if (!plan.junction) return {};
-  section_pair sections{section_between(plan.outer, plan.first, plan.second, blend.end == at_end),
-                        section_between(*plan.junction, plan.first, plan.second, blend.end == at_end)};
-  if (small_side == right_side) std::swap(sections.first, sections.second);
-  return sections;
+  return {section_between(plan.outer, plan.first, plan.second, blend.end == at_end),
+          section_between(*plan.junction, plan.first, plan.second, blend.end == at_end)};
 }
 
 }  // namespace qel

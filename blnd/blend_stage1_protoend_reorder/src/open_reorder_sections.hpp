@@ -26,9 +26,9 @@ struct open_reorder {
 // At a contact of the neighbour. With `in_order` the first face is the section's left one, else its right.
 std::unique_ptr<segend> make_segend(blend_int const* contact, double radius, FACE* first, FACE* second, bool in_order);
 
-// For unequal rounds: the two sections, from left to right, of the face on the side of the smaller; null on failure.
-// With `ahead` that face lies between the neighbour and the third face, else between the smaller round's other support
-// and the larger round.
+// For unequal rounds: the two sections of the face on the side of the smaller, the one nearer the larger round last;
+// null on failure. With `ahead` that face lies between the neighbour and the third face, else between the smaller
+// round's other support and the larger round.
 section_pair make_non_term_segends(open_reorder const& blend, blend_side small_side, bool ahead);
 
 }  // namespace qel
