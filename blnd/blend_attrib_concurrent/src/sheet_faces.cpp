@@ -1,3 +1,6 @@
+// One would march until a spring leaves its face, and end there. But the ball may go on over that boundary. And if the
+// face beyond cuts it off, the other spring still runs on, so the surface has to reach until nothing of the section is
+// left, or the end could not be capped.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -133,7 +136,7 @@ class march_pass {
     slice.intersect_with_capping_surfaces();
   }
 
-  // The contacts are then known already.
+  // Nothing of the section is left, and both springs have been recorded where they left their faces.
   bool beyond_both_boundaries(blend_slice const& slice) const { return both_cut_off() && cut_off(slice); }
 
   // The box round the start is too small for this step where a boundary was met right behind it.
@@ -217,10 +220,11 @@ class march_pass {
       slice.update_capping_surface_if_at_vertex({at_boundary(0), at_boundary(1)});
       slice.intersect_with_capping_surfaces();
     }
+    // A section that lies in its cap, as at the end of a block, is still there. It takes one more step to pass it.
     bool const ends_here = seeks_caps_ && cut_off(slice);
     sides_ = next;
     if (both_cut_off() && slice.capping.sheet_cap_pending) slice.build_sheet_cap_surface();
-    bool const rolled = rolls_on(slice, hits);
+    bool const rolled = roll_on(slice, hits);
     return !rolled && (mitring_ || !ends_here) && !march_.turns_on_the_spot();
   }
 
@@ -243,7 +247,9 @@ class march_pass {
     return {coedge->edge(), t, crossed.pos};
   }
 
-  bool rolls_on(blend_slice& slice, boundary_hit const (&hits)[2]) {
+  // Hands over to a blend on the supports beyond, if the ball can go on there. If neither side can, the end may be
+  // mitred.
+  bool roll_on(blend_slice& slice, boundary_hit const (&hits)[2]) {
     ENTITY* onto[2] = {};
     for (int const side : {0, 1}) {
       if (slice.containment[side] == point_boundary_face)

@@ -81,17 +81,23 @@ class face_face_joint {
   }
 
   // ---- The corners
-  //
-  //     round | round        round | round
-  //     ------o------        ------o------
-  //      one support       support | support
-  //                                | fourth edge
 
+  // A corner lies at either end of the joint, where the springs of both rounds come to it:
+  //
+  //          |                      |
+  //    round | round          round | round
+  //          | joint                | joint
+  //    ------o------          ------o------  springs
+  //     one support         support | support
+  //                                 | fourth edge
+  //
+  // The springs' partners follow each other only round one support. If just one of the springs lies on the side where
+  // it should, both are given.
   void classify(corner& found, bool start) const {
     COEDGE *const own = own_[start]->partner(), *const other = other_[start]->partner();
     COEDGE* const leaving = start ? own : own->next();
-    bool const meet = start ? own->previous() == other : own->next() == other;
-    if (own_found_[start] && other_found_[start] && meet) {
+    bool const on_one_support = start ? own->previous() == other : own->next() == other;
+    if (own_found_[start] && other_found_[start] && on_one_support) {
       found.support = leaving;
     } else if (own_found_[start] != other_found_[start]) {
       found.support = leaving;

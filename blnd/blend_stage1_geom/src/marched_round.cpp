@@ -1,3 +1,5 @@
+// The older way, for `rb_replace_pipe` 0. It marches the ball and fits a pipe round its path, where
+// rolling_ball_geometry.cpp intersects the offset supports and is exact.
 #include "blnd/blend_stage1_geom/marched_round.hpp"
 
 #include <algorithm>

@@ -39,7 +39,7 @@ double end_speed(ATTRIB_VAR_BLEND& blend, blend_end end) {
 
 // ---- Where the radius ends
 
-struct stays_as_it_was {};  // Nobody knows better.
+struct stays_as_it_was {};  // No blend at the end of the chain could tell.
 struct ends_at {
   double param;
 };

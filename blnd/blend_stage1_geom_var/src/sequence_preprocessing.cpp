@@ -1,3 +1,6 @@
+// Each variable blend could have its own edge as its defining curve, and its own radius. But where two of them join,
+// they have to share a section, and the radius has to go on with one slope. So a run of them gets one curve and one
+// function.
 #include "blnd/blend_stage1_geom_var/sequence_preprocessing.hpp"
 
 #include <algorithm>

@@ -35,8 +35,16 @@ std::optional<bool> cuts_from_start(ATT_BL_SEG const* cap, blend_int* match, FAC
   return !on_left(end) == (nearest_periodic(start->param(), spine->param_period(), end->param()) > end->param());
 }
 
-// The coedge at whose end the cut is to land. The matching contact lies within `in`, or between that and `out`. After a
-// cross edge, a cut from the start lands as one from the end.
+// An end cap may lie aslant. The face then loses the coedges that lie wholly beyond the nearer end of the cap. Of the
+// one that holds the matching contact, a spring stays whole, and a cap goes:
+//
+//     ---<--- o ---<--- in ---<--- o --<-- lost --<-- o
+//                        : match    `.              .`
+//                        :         cut `.        .`  end cap
+//     --->------------------------------->- o -`
+//
+// So this is the coedge at whose end the cut lands, with a match within `in`, or between that and `out`. After a cross
+// edge, a cut from the start lands as one from the end.
 //
 //                   within            before
 //                   spring    cap     spring    cap       cross edge

@@ -1,3 +1,6 @@
+// One would cut the face across wherever a spring changes what it touches. But the two springs rarely do so in one
+// section, and often the end is to be closed in another way: by a cap, a mitre or a neighbour. So each pair of contacts
+// goes through a table of cases.
 #include "blnd/blend_stage1_proto/transition_rationalisation.hpp"
 
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
@@ -309,8 +312,10 @@ class transition_table : cap_rf {
                                 : place->between(own.segment_ahead->start(), own.contact, backward);
   }
 
+  // The same where the other spring goes on as it is. On a ring of one edge both would only come back to their start.
   bool may_roll_on_alone() const {
-    return springs_may_roll_on_alone() && !(edge && !edge->seq->last && edge->prev == edge && edge->next == edge);
+    bool const ring_of_one = edge && !edge->seq->last && edge->prev == edge && edge->next == edge;
+    return springs_may_roll_on_alone() && !ring_of_one;
   }
 
   // Further ahead the other spring rolls on to `onward`. May this one, which would rather cap, roll on as well? The

@@ -88,14 +88,15 @@ class region_splitter {
     return a_.contact && b_.contact && a_.contact == a_.support()->request_int(b_.contact->param());
   }
 
-  // Brings the two contacts level, starting from a slanting end. One of them stays, and the walk along the other side
-  // comes towards it:
+  // Brings the two contacts level, starting from a slanting end. The one that lies further into the region stays, and
+  // the walk along the other side comes towards it:
   //
-  //     a  ---------- o fixed
-  //                  /
-  //           slant /
-  //                /
-  //     b  ------ o  --->  o level with it
+  //                   fixed o------------- a
+  //                        /
+  //                 slant /      region
+  //                      /
+  //     the walk starts o - - -> o-------- b
+  //                              level
   blend_seg* close_up() {
     blend_seg const* slant = a_.piece;
     bool const rising = slant->end->param() > slant->start->param();

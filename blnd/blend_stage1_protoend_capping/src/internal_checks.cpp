@@ -149,7 +149,8 @@ face_face_list crossing_at_start_of(COEDGE* coedge, double t) {
 
 }  // namespace
 
-// A cap may run along an edge of the body as long as it stays between the faces beside it. Cut across the edge:
+// A cap may run along an edge of the body as long as it stays between the faces beside it: within the body for a convex
+// blend, and outside for a concave one. Cut across the edge:
 //
 //                 cap
 //                /
@@ -157,8 +158,9 @@ face_face_list crossing_at_start_of(COEDGE* coedge, double t) {
 //                \       wedge: the same way, from the near face to the far one
 //                 far face
 //
-// A cap that turns further than the wedge would lie behind the far face. Where it is tangent to one of the two, their
-// curvatures decide.
+// A cap that turns further than the wedge would lie behind the far face. Mostly the cap is the surface of the far face
+// itself, but beyond the edge, half a turn from that face. Where the cap is tangent to one of the two, their curvatures
+// decide.
 bool cap_check_cvxty_violation(face_face_int const* crossing, bool start_record, FACE const* cap_face,
                                surf_surf_int const* line, cap_direction direction, bool cap_face_first, blend_end end,
                                bool convex) {

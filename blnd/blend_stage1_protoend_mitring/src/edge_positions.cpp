@@ -1,3 +1,5 @@
+// Where both blends rest on one face, their mitre ends where the springs cross. Here an edge parts the two supports,
+// and the springs come to it at different points. The face that is left between them has to be closed as well.
 #include "blnd/blend_stage1_protoend_mitring/src/edge_positions.hpp"
 
 #include <optional>

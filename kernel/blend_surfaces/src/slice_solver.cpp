@@ -1,3 +1,7 @@
+// At each v the ball is where a few equations hold: its centre is in the plane there, and at the radius from both
+// supports. Newton's method finds that in a few steps. But a ball may touch both supports in other places too: beyond
+// their edges, on the far side of a hollow, or the wrong way round. So most of this file is about where to start, and
+// whether what was found is the ball that was sought.
 #include "kernel/blend_surfaces/src/slice_solver.hpp"
 #include "kernel/blend_surfaces/solved_slices.hpp"
 

@@ -1,3 +1,6 @@
+// One would go round each vertex by the directions in which its edges leave, and link each edge that arrives to the
+// next. But edges may leave tangentially to each other, a face may turn about an apex, and one with thousands of loops
+// must not be walked for each small cut.
 #include "kernel/boolean/face_splitting.hpp"
 
 #include <algorithm>

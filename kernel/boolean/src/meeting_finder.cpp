@@ -1,3 +1,6 @@
+// One would intersect each face of one body with each of the other, and cut the curves off at the boundaries. But where
+// several faces meet, each pair would find the common point for itself, a little off the others, and the pieces would
+// not join. So points are settled before there are any curves.
 #include "kernel/boolean/src/meeting_finder.hpp"
 
 #include <algorithm>

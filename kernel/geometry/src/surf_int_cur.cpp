@@ -1,3 +1,6 @@
+// A spline through points of the intersection would be simpler, but no better than its fit, and whatever rests on the
+// curve would inherit the error. So the spline is only a guide, from which each point is solved for. Most of this file
+// makes that guide, and carries it on past its ends.
 #include "kernel/geometry/surf_int_cur.hpp"
 
 #include <optional>

@@ -1,3 +1,6 @@
+// One would step along N1 x N2 and pull each point back onto both surfaces. That does where they cross at a good angle.
+// But near a tangency the direction fades and other branches come close, and a spline may end within the step. So each
+// step is a try, which is judged and then shortened until nothing can have been passed over.
 #include "kernel/intersect/src/branch_tracer.hpp"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// These curves could be marched as well (general_section.cpp). But in closed form they are exact and cost next to
+// nothing, and the sizes of two surfaces tell at once whether they cross, touch or miss each other.
 #include "kernel/intersect/src/exact_sections.hpp"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// Marching from one common point gives one branch. There may be others, some of them small loops, and surfaces may
+// touch in points or along curves that no march comes to. So points are sought on every branch first, and the places
+// where the normals are parallel are looked at by themselves.
 #include "kernel/intersect/src/general_section.hpp"
 
 #include <algorithm>

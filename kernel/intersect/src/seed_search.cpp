@@ -1,3 +1,5 @@
+// One would look for changes of sign in the distance between the points of a grid. But there is none where the surfaces
+// only touch, nor round a loop that lies within one cell.
 #include "kernel/intersect/src/seed_search.hpp"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// The links of a small body could be mended by walking its lists. But a sheet is built up of thousands of faces and
+// lumps, one operation at a time, and each would walk past all the others. So a walk here starts as near as it can, and
+// goes along the shorter of two lists.
 #include "kernel/topology/euler.hpp"
 
 #include <algorithm>

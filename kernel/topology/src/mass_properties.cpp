@@ -1,4 +1,7 @@
-// By Green's theorem: the integral over a face is that, along its boundary in v, of the integral across it in u.
+// A face has no simple limits in u and v, and it would take millions of triangles to come as near to the truth as is
+// promised. By Green's theorem the integral over a face is that, along its boundary in v, of the integral across it in
+// u. Most of this file is about integrands that are not smooth: at poles, at the joints of marched curves, and where a
+// ball all but stands still.
 #include "kernel/topology/mass_properties.hpp"
 
 #include <algorithm>

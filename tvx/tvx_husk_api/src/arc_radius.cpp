@@ -144,12 +144,14 @@ arc_end place_end(ellipse const& arc, QELposition const& position, bool starts) 
   return {quadrant, x - quadrant, false};
 }
 
-// Angles are counted in quarter turns, so that the radius rises from `start` to `end`. The law has its apex on an axis:
+// Angles are counted in quarter turns. The radius rises from `start` to `end`, which need not be the larger number:
 //
-//            o  big end on an axis              |  o  big end within a quadrant
-//           /|  end = 1                         | /   0 < end < 1
-//          / |                                  |/
-//     small  |                          small --+-- or small, beyond the axis
+//     big end on an axis           big end within a quadrant
+//
+//     start 0 o----.               end 0.2 o----.
+//      small        `.                big        `.
+//                     \                            \  the axis, at 1
+//                 end 1 o big            start 1.2 o small
 //
 // In the second case the law slants, and has a pole that the small end must not pass.
 std::optional<arc_layout> lay_out_ellipse(ellipse const& arc, arc_end const& first, arc_end const& last,

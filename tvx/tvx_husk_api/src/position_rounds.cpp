@@ -1,3 +1,6 @@
+// One law through all the radii would do for one edge. Along a chain, a stretch of constant radius is to be a plain
+// round, and at a corner the radius may grow at another rate. So the chain is divided into runs, each with a law of its
+// own, and is made in one only where there is nothing to divide it, or as a second try.
 #include "tvx/tvx_husk_api/position_rounds.hpp"
 
 #include <algorithm>
