@@ -27,6 +27,7 @@
 #include "blnd/blend_util_pattern/patterned_blending.hpp"
 #include "kernel/base/debug.hpp"
 #include "kernel/base/kernel_options.hpp"
+#include "kernel/base/messages/boolean.hpp"
 #include "kernel/base/messages/topology.hpp"
 #include "kernel/model/api_frame.hpp"
 #include "kernel/model/collection.hpp"
@@ -173,6 +174,13 @@ class marked_blends {
     return made;
   }
 
+  // A feature in the strip that a blend replaces is not found from its springs.
+  bool contradict_the_body() const { return tried.told.code() == BOOL_INCONSISTENT_RELATIONS && !remote_ints.on(); }
+  run_record run_with_remote_features() {
+    option_scope const sought(remote_ints, 1);
+    return attempt([&] { fix_to_the_ends(body_, entities_, may_reshape_); });
+  }
+
   bool meet_recesses() const {
     return may_reshape_ && is_solid_body(body_) && !edges_mix_blends(entities_) && recesses_are_met(entities_);
   }
@@ -213,6 +221,7 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"with wider blends below", &marked_blends::have_hit_limits, &marked_blends::run_without_limits},
     {"the other convexity first", &marked_blends::are_of_both_convexities, &marked_blends::run_other_convexity_first},
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
+    {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features},
     {"past recesses", &marked_blends::meet_recesses, &marked_blends::run_past_recesses},
 };
 
