@@ -149,8 +149,13 @@ class vertex_walk {
 
   // False for one that does not leave the vertex or has been met.
   bool visit(COEDGE* coedge) {
-    add_edge_of(coedge);
-    return leaves(coedge) && add_new(leaving, coedge);
+    if (!leaves(coedge)) {
+      if (arrives(coedge)) add_new(edges, coedge->edge());
+      return false;
+    }
+    if (!add_new(leaving, coedge)) return false;
+    add_new(edges, coedge->edge());
+    return true;
   }
 
   static bool paired(COEDGE const* coedge) { return !coedge->partner() || coedge->partner()->partner() == coedge; }
