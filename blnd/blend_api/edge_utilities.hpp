@@ -15,7 +15,7 @@ class ENTITY_LIST;
 // Whether listed blends of different convexity meet at a vertex that no vertex blend will close. Lists such vertices.
 bool edges_mix_blends(ENTITY_LIST const& edges, opt_ref<ENTITY_LIST> vertices = NULL_REF);
 
-// As a setback, leaves those of the edges alone and chooses the bulge: flat between chamfers, else natural.
+// Given as a setback, this leaves those of the edges alone and chooses the bulge: flat between chamfers, else natural.
 inline constexpr double automatic_setback = -1.0;
 
 // Sets a vertex blend, unless there is one, where three or more edges meet and all are marked and listed. Lists those

@@ -54,7 +54,7 @@ struct reorder_info {
 // How a face-face blend stops at one end of its edge.
 struct ffblend_end {
   double setback = 0.0;
-  // Between the setbacks of the two sides; it makes the end section oblique. Worked out when not set.
+  // The difference between the setbacks of the two sides; it makes the end section oblique. Worked out when not set.
   double setback_diff = 0.0;
   bool setback_diff_set = true;
   double stop_angle = 0.0;
@@ -162,7 +162,7 @@ class ATTRIB_FFBLEND : public ATTRIB_BLEND {
   virtual bool is_zero() const { return false; }
   virtual double blend_size(bool /*at_start*/) const { return 0.0; }
   virtual double blend_size_at_vtx(bool at_start) const { return blend_size(at_start); }
-  // From the edge to the spring, across the face of the coedge, at the coedge's start.
+  // The distance from the edge to the spring, across the face of the coedge, at the coedge's start.
   virtual double lateral_size(COEDGE* coedge) const;
   virtual QELinterval v_param_range() const;
 
@@ -179,7 +179,7 @@ class ATTRIB_FFBLEND : public ATTRIB_BLEND {
   virtual ffblend_geom_ptr find_ffblend_spring_curves(ffblend_geom* geom, bool open_at_start, bool open_at_end,
                                                       segend* start, segend* end, opt_ref<QELbox const> region);
   virtual ffblend_geom_ptr find_ffblend_surface(ffblend_geom* geom);
-  // From the left spring point to the right one. Points that are not given are found in the plane.
+  // The curve from the left spring point to the right one. Points that are not given are found in the plane.
   virtual std::unique_ptr<curve> find_ffblend_cross_curve(ffblend_geom* geom, opt_ref<plane const> cross_plane,
                                                           opt_ref<QELbox const> region, opt_ref<QELposition const> left,
                                                           opt_ref<QELposition const> right,

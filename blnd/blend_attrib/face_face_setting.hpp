@@ -9,8 +9,8 @@ class ENTITY;
 class ENTITY_LIST;
 class FACE;
 
-// By which a length in model space is multiplied to be one in the coordinates of the entity's body. It is 1 for
-// versions before 11, whose callers give lengths there.
+// The factor by which a length in model space is multiplied to be one in the coordinates of the entity's body. It is 1
+// for versions before 11, whose callers give lengths there.
 double scale_from_space(ENTITY const* entity);
 
 // Whether left and right are exchanged between the two.

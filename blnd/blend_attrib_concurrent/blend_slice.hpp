@@ -49,7 +49,7 @@ struct slice_derivs {
 // Where the ends of the section leave the body: filled while the ends of the blend are capped, and never copied.
 struct slice_capping {
   surface const* capping_surface[2] = {};
-  // On the circle of the section, from the left spring; -1 where it misses the surface.
+  // Where each surface cuts the circle of the section, counted from the left spring; -1 where it misses the circle.
   double cap_param[2] = {-1.0, -1.0};
   double section_angle = 0.0;
   // The line along which a side leaves a sheet body.
@@ -204,7 +204,7 @@ class blend_slice {
 
   SVEC const& face_evaluator(int side) const;
   CVEC const& edge_evaluator(int side) const;
-  // From a spring to the centre, as a face's offset gives it, or as the centre itself does beside an edge.
+  // The way from a spring to the centre, as a face's offset gives it, or as the centre itself does beside an edge.
   QELvector centre_offset(int side) const;
   // The direction of the spine, from the supports.
   QELvector section_normal() const;

@@ -137,7 +137,7 @@ class ATTRIB_CONC_BLEND : public ATTRIB_BLEND {
   void take_settings(ATTRIB_CONC_BLEND const& source);
   // False when there is nothing to march, or it has been put off.
   bool ready_to_march(ENTITY_LIST& del_list, BODY* sheet);
-  // At either end that is set back, a point of the edge.
+  // In place of springs it has the points of the edge to which its start (left) and its end (right) are set back.
   ffblend_geom_ptr make_zero_radius_ffblend_geom() const;
   void make_or_put_off_vertex_blend(ENTITY_LIST& del_list, BODY* sheet);
   // Moves the blend behind all others that are still to be made.

@@ -26,7 +26,7 @@ edge_hit find_hit_edge(FACE const* face, QELposition const& position, double tol
 edge_hit find_edge_btw_pts(FACE const* face, QELposition const& centre, QELposition const& inside,
                            QELposition const& outside, ENTITY_LIST const& passed_over, bool any_straight);
 
-// From the second radius vector round to the first, anticlockwise about the axis.
+// The angle from the second radius vector round to the first, anticlockwise about the axis.
 double find_blend_angle(QELunit_vector const& axis, QELvector const& first, QELvector const& second);
 
 }  // namespace qel

@@ -41,7 +41,7 @@ class ATT_BL_VR : public ATT_BL_ENT_ENT {
 
   // The slices marched over the surface so far.
   list_of_contacts const& contacts() const { return contacts_; }
-  // At the earmark or the help point; not made when there is neither.
+  // The slice at the earmark or the help point; not made when there is neither.
   v_bl_contacts get_start_slice() const;
   // Adds slices from one that is in the list already, with rising v or falling, until the ball leaves a support. True
   // when the blend has gone right round.

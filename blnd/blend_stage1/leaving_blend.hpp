@@ -59,7 +59,7 @@ class leaving_blend {
   // Where the own spring meets that of the anticlockwise neighbour; null unless that has been found.
   cc_x_info const* crossing(ffblend_geom const* geom) const;
 
-  // In the plane across the spine, from the own corner to the far one. Null when there is none.
+  // The curve in the plane across the spine, from the own corner to the far one. Null when there is none.
   std::unique_ptr<curve> plane_cross_curve(ffblend_geom* geom, QELposition const& centre, QELunit_vector const& normal,
                                            QELposition const& own, QELposition const& far) const;
 

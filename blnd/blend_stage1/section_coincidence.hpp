@@ -12,7 +12,7 @@ class ffsegment;
 class intercept;
 class segend;
 
-// As a tolerance on the spine parameter: compare the ends only.
+// Given as the tolerance on the spine parameter, this has only the ends compared.
 inline constexpr double ends_only = -1.0;
 
 // Whether the ends of the sections coincide, or else their spine parameters.

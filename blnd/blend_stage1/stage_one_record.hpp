@@ -31,7 +31,7 @@ class blend1_data {
   int num_atts = 0;
   int num_initial_atts = 0;  // Entries from this index on arrived during the run.
   int repeat_factor;
-  // Of a face of the blank, for the sheet faces to copy.
+  // The sides of a face of the blank, for the sheet faces to copy.
   face_sides bbf_sides = single_sided;
   sheet_content bbf_cont = material_on_both_sides;
   bool bbf_set = false;

@@ -44,11 +44,11 @@ class off_sfsf_pos {
   // A copy from which to find another point.
   off_sfsf_pos duplicate() const;
 
-  // In the plane through `pos` across `off_dir`; `t` is a guess for `param`.
+  // Finds the offset point in the plane through `pos` across `off_dir`; `t` is a guess for `param`.
   bool find_offset(double t);
-  // Far enough beyond the surface, along or against `off_dir`, for the whole section to clear it by `extra`.
+  // Finds one far enough beyond the surface, along or against `off_dir`, for the whole section to clear it by `extra`.
   bool find_offset(surface const& end_sf, bool backwards, double extra);
-  // With its foot on one support lying on the curve.
+  // Finds the offset point whose foot on one support lies on the curve.
   bool find_offset(int side, curve const& cu);
 
   // Sets the foot on a support, or on its extension; false if it needs one and none can be made.

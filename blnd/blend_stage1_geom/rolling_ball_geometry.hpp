@@ -16,7 +16,7 @@ class segend;
 ffblend_geom_ptr make_rb_blend_geom(ATTRIB_CONST_ROUND* round, ffblend_geom* given, bool open_at_start,
                                     bool open_at_end, segend* start, segend* end);
 
-// Of one support face, worked out afresh; in a local operation, the region of that operation.
+// The box of one support face, worked out afresh; in a local operation, the region of that operation.
 QELbox get_box(ATTRIB_CONST_ROUND* round, bool left);
 double get_fitol(rb_blend_spl_sur const& blend);
 // Where the surface must reach to hold a section.

@@ -102,7 +102,7 @@ class blend_edge {
   // The left coedge is the one that runs with the sequence.
   COEDGE* left_coedge(bool right) const;
   FACE* left_face(bool right) const;
-  // Of the last edge, towards the start (`backward`) or the end, that lies between the same two faces.
+  // The left coedge of the last edge, towards the start (`backward`) or the end, that lies between the same two faces.
   COEDGE* left_coedge_actual(bool backward, bool right) const;
 
   // False when any edge or end-cap entity of the sequence is a member of a pattern.

@@ -13,9 +13,10 @@ class transition_evaluator {
   transition_evaluator(blend_int_face const* contact, contact_side side, double tol, double dist,
                        opt_ref<QELposition const> ref);
 
-  // Of the face of the coedge, at parameter t of its EDGE; `uv` may receive the point's place on that face.
+  // Whether the support goes on smoothly in the coedge's face, at parameter t of its EDGE. `uv` receives the point's
+  // place on that face.
   bool smooth(COEDGE* coedge, double t, bl_sided_par_pos& uv) const;
-  // Of the support face; absent when it could not be found, and then nothing is smooth.
+  // The normal of the support face; absent when it could not be found, and then nothing is smooth.
   std::optional<QELvector> const& normal() const { return normal_; }
 
  private:

@@ -16,7 +16,7 @@ class support_entity;
 ffsegment_chain make_ffsegment_from_body(ATTRIB_FFBLEND* att, ffblend_geom* geom, BODY* proto, support_entity* left,
                                          support_entity* right, bool remote, bool keep_face);
 
-// By the middle of each face's first spring. A face without one goes last.
+// Sorts them by the middle of each face's first spring. A face without one goes last.
 void sort_faces_along_supports(std::span<FACE*> faces, support_entity const* left, support_entity const* right);
 
 // Null when the face has no such end. The edge may be null. With `use_partners` the section names the coedges behind

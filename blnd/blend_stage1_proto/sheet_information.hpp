@@ -48,7 +48,8 @@ void add_adjedge_att(VERTEX* vertex, EDGE* edge, double t, COEDGE* coedge, COEDG
 
 intercept make_incpt(blend_int_face const* contact, bool entering);
 
-// Along the chords of the loop, from a point of one coedge to the near end of another; 1e10 if their loops differ.
+// The length along the chords of the loop, from a point of one coedge to the near end of another; 1e10 if their loops
+// differ.
 double loop_distance(QELposition const& point, COEDGE const* from, COEDGE const* to, bool forward);
 
 // When one end of a cap is this many times as far from the blended edge as the other, capping starts from the nearer.

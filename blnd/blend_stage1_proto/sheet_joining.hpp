@@ -11,7 +11,7 @@ class COEDGE;
 class ENTITY_LIST;
 class segend;
 
-// Through the sections' cross sheet coedges. True also when these already share an edge.
+// Joins the faces along the sections' cross sheet coedges. True also when these already share an edge.
 bool join_sheet_faces(segend* first, segend* second, ENTITY_LIST& del_list);
 
 // Removes the face of no width beyond the second section, and joins the first to the face beyond that.

@@ -5,7 +5,8 @@ namespace qel {
 
 class FACE;
 
-// Round the first loop. Raises TVX_INTERNAL_ERR for a coedge with a curve but no parameter curve.
+// Moves the parameter curves round the first loop by whole periods, so that they join. Raises TVX_INTERNAL_ERR for a
+// coedge with a curve but no parameter curve.
 void tvx_fix_periodic_pcurves(FACE* face);
 
 }  // namespace qel

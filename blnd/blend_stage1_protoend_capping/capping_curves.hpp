@@ -12,7 +12,8 @@ class EDGE;
 // Null is ignored.
 void bl_reverse_ssi(surf_surf_int* line);
 
-// From `from` to `to`, travelling forwards or backwards. Negative only on a curve that is not periodic.
+// The distance in the parameter from `from` to `to`, travelling forwards or backwards. Negative only on a curve that is
+// not periodic.
 double bl_pspace_oriented_distance(curve const& path, bool forward, double from, double to);
 
 // Where the edge's curve, unlimited, meets the surface nearest to `near_pos`. False when it does not; or when it does

@@ -15,7 +15,7 @@ struct cap_crossing_list {
   face_face_int* end = nullptr;
 };
 
-// On the edge's curve and, with `check_range`, between its ends.
+// Whether a position lies on the edge's curve and, with `check_range`, between its ends.
 bool is_on_edge(QELposition const& position, EDGE const* edge, bool check_range);
 
 // The tolerance at the crossing. It is at least QELresabs, also for null.

@@ -18,7 +18,8 @@ struct mitre_curve_request {
   mitre_curve_sense sense;
 };
 
-// From start to end; null when there is none. The position of an end that was sought is written to the request.
+// The curves from start to end; null when there is none. The position of an end that was sought is written to the
+// request.
 surf_surf_list new_curs_from_sur_sur_thru_pnt(surface const* surf_a, surface const* surf_b,
                                               mitre_curve_request& request);
 

@@ -28,7 +28,7 @@ class mitre_open_end {
   blend_seq* seq() const;
   blend_node* node() const;
   cap_open_faces open_faces() const { return cap_open_faces(cross(0)); }
-  // Of the blend that made the face of cross coedge i; may be null.
+  // A support of the blend that made the face of cross coedge i; may be null.
   support_entity* sup(bool left, int i = 0) const;
 
   // The segment from whose start or end the cap of that side sets out, and its coedge. Both may be null.

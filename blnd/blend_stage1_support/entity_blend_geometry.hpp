@@ -30,7 +30,7 @@ class blend_geom {
   // The first of the blend's supports.
   support_entity* support() const { return support_; }
 
-  // From the right spring to the left one, through the contact.
+  // The curve from the right spring to the left one, through the contact.
   virtual std::unique_ptr<bl_point_curve> cross_curve(blend_int const* contact) const = 0;
   // The section: its reference point, the spine's point, and the normal of its plane, which points along the blend.
   void eval_xcrv_info(blend_int const* contact, opt_ref<QELposition> reference, opt_ref<QELposition> spine,

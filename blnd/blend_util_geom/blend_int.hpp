@@ -121,7 +121,7 @@ class blend_int {
   // The first coedge of the sequence met along the loop from there, unless another contact comes first. Given `from`,
   // only an edge from which `from` is reached (going backwards, with `backward`) counts.
   COEDGE* find_sequence(contact_side side, blend_seq const* seq, blend_edge const* from, bool backward) const;
-  // Of the body at the sequence coedge; worked out once.
+  // The body's convexity at the sequence coedge; worked out once.
   pt_cvty_info pt_cvty(contact_side side) const;
 
   // A coedge at which to cap in place of the contact's own, with the parameter on the COEDGE.
@@ -150,7 +150,7 @@ class blend_int {
                                 surface const& blend_surface);
   // Puts a copy of the option at the head of the list, and answers the copy.
   bl_ent_list* add_transition(bl_ent_list const& option, contact_side side);
-  // To the head and to the tail. An option that is not in the list is ignored.
+  // These move an option to the head, and to the tail. An option that is not in the list is ignored.
   void promote(bl_ent_list* option, contact_side side);
   void demote(bl_ent_list* option, contact_side side);
   // The options for one side, best first and not linked.

@@ -7,8 +7,8 @@ namespace qel {
 
 class EDGE;
 
-// To where the sides of a box run with the middle of the edge and with the normal there. Nothing is turned for a null
-// edge or one without a direction.
+// The turn to where the sides of a box run with the middle of the edge and with the normal there. Nothing is turned for
+// a null edge or one without a direction.
 QELtransf upright_along(EDGE const* edge);
 
 }  // namespace qel

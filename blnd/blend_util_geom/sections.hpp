@@ -42,7 +42,7 @@ class intercept {
   // `t` is a parameter of the EDGE. The face parameters are those of `coedge` even with `use_partner`.
   intercept(COEDGE* coedge, QELposition const& point, QELparameter t, QELunit_vector const& direction, bool use_partner,
             double tol = QELresabs);
-  // On the coedge at which the crossing curve enters the face, or the one at which it leaves.
+  // An intercept on the coedge at which the crossing curve enters the face, or the one at which it leaves.
   intercept(face_face_int const* crossing, bool entering, bool use_partner, double tol = QELresabs);
 
   qel::si_rel si_rel = si_unknown;
@@ -62,7 +62,7 @@ class intercept {
   // The entity, or null when it is not of that kind.
   COEDGE* coedge() const;
   FACE* face() const;
-  // Of the sheet vertex if there is one, else `pos`.
+  // The position of the sheet vertex if there is one, else `pos`.
   QELposition sheet_pos() const;
 
   // Takes the relation, the entity and the parameters; keeps position, direction, sheet coedge and tolerance.
@@ -125,7 +125,7 @@ class segend {
   QELposition ref_point() const { return spine_set ? ref_pos : QELposition(); }
   QELunit_vector spine_direction() const { return spine_set ? spine_dir : QELunit_vector(0.0, 0.0, 1.0); }
 
-  // From the sheet where it exists, else from the intercept.
+  // The position is the sheet's where it exists, and else the intercept's.
   QELposition side_pos(blend_side side, blend_end end) const;
   QELposition left_pos(bool at_start) const { return side_pos(left_side, end_from_flag(at_start)); }
   QELposition right_pos(bool at_start) const { return side_pos(right_side, end_from_flag(at_start)); }

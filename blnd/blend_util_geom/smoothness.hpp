@@ -46,7 +46,7 @@ bool vertex_smooth(VERTEX* vertex);
 // two edges in their own right, or there is none.
 EDGE* rest_of_divided_edge(EDGE const* edge, VERTEX const* vertex);
 
-// At the middle of the edge, as a set of `cvty` bits.
+// The convexity at the middle of the edge, as a set of `cvty` bits.
 int cap_edge_convexity(EDGE* edge);
 
 enum edge_convexity_class {
@@ -56,7 +56,7 @@ enum edge_convexity_class {
   smooth_edge_class = 3
 };
 
-// At the middle of the edge; convex and concave include their cusps.
+// The convexity at the middle of the edge; convex and concave include their cusps.
 edge_convexity_class blend_edge_convexity(EDGE const* edge);
 
 }  // namespace qel

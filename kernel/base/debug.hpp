@@ -34,7 +34,7 @@ bool set_debug_level(std::string_view name, unsigned level);
 extern module_debug api_module_header;
 
 [[gnu::format(printf, 2, 3)]] int orvo_fprintf(FILE* file, char const* format, ...);
-// To `debug_file_ptr`.
+// Prints to `debug_file_ptr`.
 [[gnu::format(printf, 1, 2)]] int orvo_printf(char const* format, ...);
 int orvo_getchar();
 
@@ -60,7 +60,7 @@ void debug_real(char const* title, double value, FILE* file = debug_file_ptr);
 void debug_old_pointer(char const* title, void const* pointer, FILE* file = debug_file_ptr);
 void debug_new_pointer(char const* title, void const* pointer, FILE* file = debug_file_ptr);
 
-// Processor time.
+// A stretch of processor time.
 class time_val {
  public:
   explicit time_val(double seconds = 0.0) : seconds_(seconds) {}

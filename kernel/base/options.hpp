@@ -22,7 +22,7 @@ class option_header {
   option_header& operator=(option_header const&) = delete;
   ~option_header();
 
-  // Without the '#'.
+  // The name without a '#' before it.
   std::string const& name() const { return name_; }
   bool matches(std::string_view abbreviation) const;
   option_type type() const { return type_; }

@@ -5,7 +5,7 @@
 
 namespace qel {
 
-// By the 8-point Gauss rule.
+// The integral between two values, by the 8-point Gauss rule.
 template <class Function>
 double gauss_integral(Function const& f, double from, double to) {
   constexpr double nodes[] = {0.1834346424956498, 0.5255324099163290, 0.7966664774136267, 0.9602898564975363};

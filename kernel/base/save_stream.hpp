@@ -87,7 +87,7 @@ void write_real(double value);
 // The count, then the values.
 void write_reals(std::span<double const> values);
 void write_logical(bool value, char const* false_word = "F", char const* true_word = "T");
-// As 0 or 1 before the given save version, as a word from then on.
+// Writes 0 or 1 before the given save version, and a word from then on.
 void write_logical(bool value, int first_version_with_words, char const* false_word, char const* true_word);
 void write_enum(int value, enum_table const& table);
 void write_position(QELposition const& position);
@@ -106,7 +106,7 @@ int read_int();
 int read_int(int low, int high);
 // A number of items still to be read: raises when negative or more than the rest of the text could hold.
 int read_count();
-// Always finite.
+// The number is always finite.
 double read_real();
 std::vector<double> read_reals();
 // Accepts the two words, 0 and 1.

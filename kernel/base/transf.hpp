@@ -14,7 +14,7 @@ class QELtransf {
  public:
   // The identity.
   constexpr QELtransf() = default;
-  // From the images of the three axes, which must be orthonormal; a positive scale; and the image of the origin.
+  // Made from the images of the three axes, which must be orthonormal; a positive scale; and the image of the origin.
   constexpr QELtransf(QELvector const& x_image, QELvector const& y_image, QELvector const& z_image, double scale,
                       QELvector const& shift)
       : axes_{x_image, y_image, z_image}, scale_(scale), shift_(shift) {}
@@ -57,11 +57,11 @@ constexpr QELposition& operator*=(QELposition& p, QELtransf const& t) { return p
 inline QELbox& operator*=(QELbox& box, QELtransf const& t) { return box = box * t; }
 
 QELtransf translate_transf(QELvector const& shift);
-// Right-handed about an axis through the origin.
+// Turns right-handed about an axis through the origin.
 QELtransf rotate_transf(double angle, QELvector const& axis);
-// About the origin. A negative factor also reflects through the origin.
+// Scales about the origin. A negative factor also reflects through it.
 QELtransf scale_transf(double factor);
-// In the plane through the origin with this normal.
+// Mirrors in the plane through the origin with this normal.
 QELtransf reflect_transf(QELvector const& normal);
 // Takes the origin and the x and y axes to those given; y is first made perpendicular to x.
 QELtransf coordinate_transf(QELposition const& origin, QELvector const& x_axis, QELvector const& y_axis);

@@ -9,14 +9,14 @@ namespace qel {
 class turned_box {
  public:
   turned_box() = default;
-  // Along the axes.
+  // A box whose sides do run along the axes.
   turned_box(QELbox const& box) : extent_(box) {}
   // The transform takes positions to where the sides run along the axes, and the extent is measured there.
   turned_box(QELtransf const& upright, QELbox const& extent) : upright_(upright), extent_(extent) {}
 
   QELtransf const& upright() const { return upright_; }
   QELbox const& extent() const { return extent_; }
-  // Along the axes, round all of it.
+  // The least box along the axes that holds all of this one.
   QELbox hull() const { return extent_ * upright_.inverse(); }
 
   // Zero inside.

@@ -121,7 +121,7 @@ inline bool perpendicular(QELvector const& a, QELvector const& b, double tol = Q
 
 // From 0 to pi.
 double angle_between(QELvector const& a, QELvector const& b);
-// From a to b anticlockwise about the normal, in [0, 2 pi).
+// The angle from a to b, anticlockwise about the normal, in [0, 2 pi).
 double angle_between(QELvector const& a, QELvector const& b, QELvector const& normal);
 
 class QELposition {

@@ -18,7 +18,7 @@ class VOID_LIST {
   int lookup(void const* entry) const;
   void clear() { *this = VOID_LIST(); }
 
-  // With and without tombstones.
+  // The number of slots, in which a removed entry leaves a tombstone, and that of live entries.
   int count() const { return static_cast<int>(slots_.size()); }
   int iteration_count() const { return static_cast<int>(index_.size()); }
   // Null past the end.

@@ -77,7 +77,7 @@ class blend_support {
   // Whether the ball is held to a given curve on this support.
   bool has_holdline() const { return has_holdline_; }
   void set_has_holdline(bool held) { has_holdline_ = held; }
-  // New evaluators, without parameters.
+  // New evaluators of the support, which stand at no parameters yet.
   SVEC svec() const { return SVEC(surface_.get()); }
   CVEC cvec() const { return CVEC(curve_.get()); }
 

@@ -54,7 +54,7 @@ class blend_spl_sur : public spl_sur {
 
   closed_forms v_closure() const { return form(v_direction); }
   using spl_sur::set_v_range;
-  // Less than a whole turn is open.
+  // A range of less than a whole turn makes the surface open.
   void set_v_range(double from, double to);
   // Starts a periodic surface, and its defining curve, at v. The parametrisation is kept.
   void move_seam(double v);
@@ -85,7 +85,7 @@ class blend_spl_sur : public spl_sur {
   // Evaluation is exact, so there are no curves to make: this only records that they were asked for.
   void make_approximating_curves() { approximating_curves_ = true; }
   bool has_approximating_curves() const { return approximating_curves_; }
-  // Forgets them, the B-spline and the slices.
+  // Forgets that curves were asked for, and drops the B-spline and the slices.
   void reset_approximations();
 
   // ---- As a spl_sur
@@ -125,7 +125,7 @@ class blend_spl_sur : public spl_sur {
   void forget_slices() { slices_.renew(); }
   // Whether slices were made on both sides of v.
   bool among_slices(double v) const { return reach().made.contains(v, 0.0); }
-  // For a copy that is not changed.
+  // Lets a copy use the slices of its original, as long as neither is changed.
   void share_slices_with(blend_spl_sur const& other) { slices_ = other.slices_; }
 
   QELposition evaluate_exact(QELpar_pos const& uv, int order, QELvector* derivatives, int u_side,
@@ -165,7 +165,7 @@ class blend_spl_sur : public spl_sur {
     double from = 0.0;  // The neighbour's v.
     bool among_slices = false;
   };
-  // Of all surfaces together.
+  // All surfaces share these.
   static evaluation_memory<remembered_slice, 1024> memory_;
   static evaluation_memory<failed_search, 64> failures_;
 

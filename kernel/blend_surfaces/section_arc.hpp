@@ -23,7 +23,7 @@ struct ball_circle {
 // u is in proportion to the angle. It stays regular as the contacts come together.
 class section_arc final : public section_curve {
  public:
-  // About the slice's centre.
+  // The arc about the slice's centre, from contact to contact.
   explicit section_arc(v_bl_contacts const& slice);
   // A ball without size has an arc without size.
   explicit section_arc(ball_circle const& circle);

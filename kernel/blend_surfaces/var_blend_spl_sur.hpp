@@ -167,7 +167,7 @@ class var_blend_spl_sur : public blend_spl_sur {
   QELinterval soft_range_{interval_infinite};
 };
 
-// Between two faces.
+// A blend between two faces.
 class srf_srf_v_bl_spl_sur final : public var_blend_spl_sur {
  public:
   srf_srf_v_bl_spl_sur(surface const& left, surface const& right, bool convex, curve const& defining,

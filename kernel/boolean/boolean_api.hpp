@@ -13,9 +13,10 @@ namespace qel {
 
 class OrvoOptions;
 
-// Of two solids, whose faces may coincide or touch. New faces, edges and vertices that part nothing are merged away.
-// Where the result touches itself, at a point or along a curve, each side keeps its own edges and vertices, so every
-// edge has two faces. A later Boolean may cut across such a contact, but may fail if it runs along one.
+// A Boolean of two solids, whose faces may coincide or touch. New faces, edges and vertices that part nothing are
+// merged away. Where the result touches itself, at a point or along a curve, each side keeps its own edges and
+// vertices, so every edge has two faces. A later Boolean may cut across such a contact, but may fail if it runs along
+// one.
 outcome api_boolean(BODY* tool, BODY* blank, BOOL_TYPE type, OrvoOptions* options = nullptr);
 outcome api_unite(BODY* tool, BODY* blank, OrvoOptions* options = nullptr);
 outcome api_intersect(BODY* tool, BODY* blank, OrvoOptions* options = nullptr);

@@ -11,7 +11,7 @@
 
 namespace qel {
 
-// Of a stretch of curve in a face. Not the numbering of point_in_face.
+// Where a stretch of curve lies against a face. Not the numbering of point_in_face.
 enum containment { cont_in = 0, cont_on = 1, cont_out = 2, cont_unknown = 3 };
 constexpr bool in_or_on(containment value) { return value == cont_in || value == cont_on; }
 

@@ -30,7 +30,8 @@ class joined_faces {
 
   // The vertices at which these ended and that others still need. They may part nothing now.
   ENTITY_LIST const& ends() const { return ends_; }
-  // At most once, and in the body in which they were joined. Raises BOOL_BAD_LOOPS when an edge parts nothing any more.
+  // Parts the faces again: at most once, and in the body in which they were joined. Raises BOOL_BAD_LOOPS when an edge
+  // parts nothing any more.
   void part(BODY const* body);
 
  private:

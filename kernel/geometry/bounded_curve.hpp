@@ -19,7 +19,7 @@ class bounded_curve {
   QELinterval range() const { return {start_, end_}; }
   QELposition eval_position(double t) const { return shape_->eval_position(t); }
 
-  // Along the plane's normal, with the same parameters. Null if only a point is left.
+  // The curve's image along the plane's normal, with the same parameters. Null if only a point is left.
   std::unique_ptr<bounded_curve> project_to_plane(QELposition const& root, QELunit_vector const& normal) const;
 
  private:

@@ -22,7 +22,7 @@ class intcurve final : public curve_kind<intcurve_type> {
   explicit intcurve(bs3_curve_ptr shape, double fitol = 0.0, opt_ref<surface const> first = NULL_REF,
                     opt_ref<surface const> second = NULL_REF, bs2_curve_ptr first_pcur = nullptr,
                     bs2_curve_ptr second_pcur = nullptr, QELinterval const& safe_range = QELinterval());
-  // Runs the fit.
+  // The curve that a fit comes to. It is run here.
   explicit intcurve(curve_interp& interp, opt_ref<QELbox const> region = NULL_REF);
 
   intcurve operator-() const;

@@ -14,7 +14,7 @@ class par_int_cur : public int_cur {
  public:
   // The surface becomes the curve's first, or else its second.
   par_int_cur(surface const& on, bs2_curve_ptr path, bool as_first = true);
-  // With an approximation, which may be null.
+  // The same with a B-spline approximation, which may be null.
   par_int_cur(bs3_curve_ptr approximation, double fitol, surface const& on, bs2_curve_ptr path, bool as_first = true);
 
   surface const& defining_surface() const { return *surf(defining_side_); }

@@ -46,7 +46,7 @@ class spl_sur : public subtype_object {
   virtual QELpar_pos relax_to_foot(QELposition const& point, QELpar_pos const& guess, QELpar_box const& bounds) const;
   // A first guess within a finite part of the range. By default, from the approximation.
   virtual QELpar_pos estimate_param(QELposition const& point, QELpar_box const& within) const;
-  // Along the normal, for places where the derivatives hardly tell it. By default null.
+  // A vector along the normal, for places where the derivatives hardly tell it. By default null.
   virtual QELvector known_normal(QELpar_pos const& /*uv*/) const { return {}; }
   // Holds the patch. By default, from the approximation.
   virtual QELbox bound(QELpar_box const& range) const;

@@ -9,7 +9,8 @@ class EDGE;
 // The sine of the angle between the normals, below which faces still to be healed count as tangent.
 inline constexpr double healing_tangency = 0.05;
 
-// Along the whole length: faces that touch at one end only, as at a mitre, meet in a sharp edge. False for a free edge.
+// Whether the faces are tangent along the whole length: those that touch at one end only, as at a mitre, meet in a
+// sharp edge. False for a free edge.
 bool stch_check_edge_tangency(EDGE const* edge, double tol = healing_tangency);
 bool rq_is_edge_tangential(EDGE const* edge);
 

@@ -26,10 +26,10 @@ class curve_curve_int : public linked_record<curve_curve_int> {
   QELposition int_point;
   double param1;
   double param2;
-  // Before and after the point, along the first curve.
+  // How the curves lie to each other before and after the point, along the first one.
   curve_curve_rel low_rel = cur_cur_unknown;
   curve_curve_rel high_rel = cur_cur_unknown;
-  // Set by d3_cu_cu_on_sf_int only.
+  // The point on the surface that both curves lie on. Only d3_cu_cu_on_sf_int knows one.
   QELpar_pos uv{QELnull, QELnull};
 };
 

@@ -44,7 +44,7 @@ class curve_surf_int : public linked_record<curve_surf_int> {
   QELposition int_point;
   double param;
   QELpar_pos surf_param;
-  // Before and after the point, in increasing parameter.
+  // Where the curve lies before and after the point, in increasing parameter.
   curve_surf_rel low_rel;
   curve_surf_rel high_rel;
   // The band of parameters over which the curve is within tolerance of the surface. `fuzzy` marks a band that is long

@@ -26,14 +26,14 @@ class SSI_FVAL {
   explicit SSI_FVAL(SSI& owner);
 
   SSI& ssi() const { return *owner_; }
-  // On the surfaces as given, not the offset ones; 0 is the first.
+  // The evaluators of the surfaces as given, not of the offset ones; 0 is the first.
   SVEC& svec(int side) { return svecs_[side]; }
   SVEC const& svec(int side) const { return svecs_[side]; }
   void overwrite_svecs(QELpar_pos const& uv1, QELpar_pos const& uv2);
 
   // Whether both evaluators have parameters and a normal. What follows needs that.
   bool evaluated() const;
-  // Midway between the two offset points.
+  // The point midway between the two offset points.
   QELposition P() const;
   // N1 x N2, normalised.
   QELunit_vector T() const;

@@ -60,12 +60,12 @@ class surf_surf_int : public linked_record<surf_surf_int> {
   void reverse();
   // Exchanges the roles of the two surfaces.
   void transpose();
-  // Between the terminators; the curve's own range stands in for a missing one.
+  // The range between the terminators; the curve's own range stands in for a missing one.
   QELinterval param_range() const;
   void debug(FILE* file) const;
 
   std::unique_ptr<curve> cur;
-  // On the first and second surface, with the curve's parameter. Null for closed-form curves.
+  // The curve's images on the first and the second surface, with its parameter. Null for closed-form curves.
   std::unique_ptr<pcurve> pcur1;
   std::unique_ptr<pcurve> pcur2;
 

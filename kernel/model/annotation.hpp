@@ -67,7 +67,7 @@ class ANNOTATION : public ENTITY {
 
   // Null when no member holds the entity.
   char const* member_name(ENTITY const* entity) const;
-  // As tags, or as the live entities behind them.
+  // Lists the inputs: their tags, or the live entities behind them.
   void inputs(ENTITY_LIST& list, bool without_tags = true) const;
   // A member that is a list gives the list entity and its entries.
   void outputs(ENTITY_LIST& list) const;
@@ -91,7 +91,7 @@ class ANNOTATION : public ENTITY {
   ANNOTATION() = default;
 
   ENTITY* member(int index) const { return members_[index]; }
-  // As held: tags for an input.
+  // What a member holds, which for an input is its tags.
   std::vector<ENTITY*> entries(int index) const;
   bool contains_this_entity(int index, ENTITY const* entity) const;
   // The entity may be a tag or a list, and null is ignored.

@@ -11,7 +11,7 @@ namespace qel {
 class ENTITY;
 class ENTITY_LIST;
 
-// On by default.
+// Whether arguments are checked, as they are by default.
 bool api_check_on();
 void api_checking(bool on);
 
@@ -24,10 +24,10 @@ void check_edge(ENTITY const* entity);
 void check_vertex(ENTITY const* entity);
 // An edge that has a curve.
 void check_edge_geom(ENTITY const* entity);
-// Against type numbers of level 1: {VERTEX_TYPE, EDGE_TYPE}.
+// The type must be one of these, which are numbers of level 1 such as VERTEX_TYPE.
 void check_entity_types(ENTITY const* entity, std::initializer_list<int> types);
 void check_not_empty(ENTITY_LIST const& entities);
-// At least 1.
+// An array needs at least one element.
 void check_array_length(int count);
 
 // Infinities and NaN fail all of these. The word names the argument in the error.

@@ -27,8 +27,8 @@ struct boxed_loop {
   QELbox box;
 };
 
-// In the order of the face, from place 0. Each short stretch of them has a box too, so that a search looks at few. A
-// list shares most stretches with the one that it was made from, so that a small change costs little.
+// The loops in the order of the face, from place 0. Each short stretch of them has a box too, so that a search looks at
+// few. A list shares most stretches with the one that it was made from, so that a small change costs little.
 class boxed_loops {
  public:
   std::size_t count() const { return stretches_.empty() ? 0 : stretches_.back().end; }
@@ -37,7 +37,7 @@ class boxed_loops {
   std::vector<std::size_t> places_of(std::span<std::uint64_t const> serial_numbers) const;
   QELbox box() const;
 
-  // Of a face with few loops, in order, and then no loops are listed.
+  // The coedges of a face with few loops, in order. No loops are listed then.
   std::vector<boxed_coedges> const& coedges() const { return coedges_; }
   void add(boxed_coedges stretch) { coedges_.push_back(std::move(stretch)); }
 
@@ -45,7 +45,7 @@ class boxed_loops {
   std::vector<QELposition> hull_corners;
 
   void add(LOOP* loop, QELbox const& box);
-  // Those of another list from one place until another.
+  // Adds the loops of another list from one place until another.
   void add(boxed_loops const& from, std::size_t first, std::size_t end);
 
   // Visits those whose boxes pass a test that larger boxes pass too, with their places.

@@ -54,7 +54,7 @@ class QELCOLLECTION : public ENTITY {
 };
 QEL_ENTITY_NAMES(QELCOLLECTION);
 
-// `scoped_entity<LOP_PROTECTED_LIST> faces(new LOP_PROTECTED_LIST);`
+// A collection for the time of a scope: `scoped_entity<LOP_PROTECTED_LIST> faces(new LOP_PROTECTED_LIST);`
 class LOP_PROTECTED_LIST : public QELCOLLECTION {
   QEL_ENTITY_CLASS(LOP_PROTECTED_LIST, QELCOLLECTION, "protected_list");
 

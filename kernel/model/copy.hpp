@@ -15,10 +15,11 @@ class TRANSFORM;
 // at the same index, its copy; the given entities come first.
 void copy_entities(ENTITY_LIST& entities, ENTITY_LIST& copies, SCAN_TYPE reason = SCAN_COPY);
 
-// With everything connected to it. Geometry is copied without its owners. Null gives null.
+// Copies an entity with everything connected to it. Geometry is copied without its owners. Null gives null.
 ENTITY* copy_entity_from_entity(ENTITY const* entity);
 BODY* copy_body_from_body(BODY const* body);
-// With only what lies below it: an edge gives a free edge with two vertices, a face a face in no shell.
+// Copies an entity with only what lies below it: an edge gives a free edge with two vertices, a face a face in no
+// shell.
 ENTITY* copy_entity_contents(ENTITY const* entity);
 
 // Moves the geometry of the entity and all below it, and then tells their attributes. A body's TRANSFORM is left alone.

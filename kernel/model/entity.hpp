@@ -248,7 +248,8 @@ long live_entity_count();
 // True while a board is being undone. The model cannot be changed then.
 bool rolling_back();
 
-// For a destructor that changes the model. Should memory run out there, the innermost board fails when it closes.
+// To be called by a destructor that changes the model. Should memory run out there, the innermost board fails when it
+// closes.
 void spoil_open_board() noexcept;
 template <class Work>
 void clean_up_model(Work&& work) {
@@ -339,7 +340,7 @@ struct entity_access {
   };
 };
 
-// First in the class body; leaves the access private.
+// Stands first in the class body, and leaves the access private.
 #define QEL_ENTITY_CLASS(Class, Parent, identifier)                                                     \
  public:                                                                                                \
   static constexpr entity_type class_type{identifier, &Parent::class_type, entity_type_number(#Class)}; \
@@ -356,13 +357,13 @@ struct entity_access {
   [[no_unique_address]] entity_access::type_mark<Class> type_mark_{*this};                              \
   friend struct entity_access
 
-// After the class, in its header.
+// Stands after the class, in its header.
 #define QEL_ENTITY_NAMES(Class)                                                \
   inline constexpr int Class##_TYPE = Class::class_type.number;                \
   inline bool is_##Class(ENTITY const* entity) { return is_a<Class>(entity); } \
   void Class##_FORCE_LINK()
 
-// In the class's source file.
+// Stands in the class's source file.
 #define QEL_ENTITY_DEFINE(Class)                                                                                    \
   std::size_t Class::size() const { return sizeof(Class); }                                                         \
   ENTITY* Class::make_copy() const { return entity_access::make_copy(*this); }                                      \

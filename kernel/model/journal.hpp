@@ -47,7 +47,7 @@ class OrvoJournal {
   void write_vector_to_scm(char const* name, QELvector const& vector);
   void write_float_array_to_scm(char const* name, std::span<double const> values);
   void write_position_array_to_scm(char const* name, std::span<QELposition const> positions);
-  // Binds "ao".
+  // Binds "ao" to the options.
   void write_orvo_options(OrvoOptions const* options);
   // The text that ends a command line: "ao", having bound it, when the options name a version, else nothing.
   char const* write_orvo_options_nd(OrvoOptions const* options);

@@ -404,7 +404,7 @@ class EDGE : public boxed_entity {
   // The same stretch in the curve's own parameter.
   QELinterval curve_range() const { return sense_ == REVERSED ? -param_range() : param_range(); }
 
-  // Those of the vertices.
+  // The ends are the positions of the vertices.
   QELposition start_pos() const;
   QELposition end_pos() const;
   QELposition mid_pos() const;

@@ -13,7 +13,7 @@ bool solve_linear_system(std::span<double> matrix, std::span<double> b);
 // For many systems with one matrix. The solutions are those of `solve_linear_system`, to the last digit.
 class factored_matrix {
  public:
-  // Given by rows.
+  // The matrix is given by rows.
   factored_matrix(std::vector<double> matrix, int unknowns);
 
   bool solve(std::span<double> b) const;

@@ -15,7 +15,7 @@ namespace qel {
 // Takes points + degree + 1 knots or points + degree - 1. No weights make a polynomial curve.
 bs2_curve_ptr bs2_curve_from_ctrlpts(int degree, bool closed, bool periodic, std::span<QELpar_pos const> points,
                                      std::span<double const> weights, std::span<double const> knots);
-// From 0 to the distance between the points, or to 1 if they coincide.
+// The parameter runs from 0 to the distance between the points, or to 1 if they coincide.
 bs2_curve_ptr bs2_curve_make_line(QELpar_pos const& start, QELpar_pos const& end);
 bs2_curve_ptr bs2_curve_make_line(QELpar_pos const& start, QELpar_pos const& end, QELinterval const& range);
 // Over [0, 1], with its shoulder the fraction rho of the way from the chord's middle to the apex.

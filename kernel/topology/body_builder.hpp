@@ -20,7 +20,7 @@ class body_builder {
   static VERTEX* vertex(QELposition const& position) { return new VERTEX(new APOINT(position)); }
   static EDGE* edge(VERTEX* start, VERTEX* end, curve const& shape) { return new EDGE(start, end, make_curve(shape)); }
   static EDGE* line(VERTEX* start, VERTEX* end);
-  // Anticlockwise about the axis.
+  // The arc runs anticlockwise about the axis.
   static EDGE* arc(VERTEX* start, VERTEX* end, QELposition const& centre, QELvector const& axis);
   // The same sides, run through the other way.
   static ring reversed(ring sides);

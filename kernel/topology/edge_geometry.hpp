@@ -37,7 +37,7 @@ QELunit_vector edge_param_dir(EDGE const* edge, double t, opt_transf transf = NU
 // At the start if the edge starts at the vertex, and otherwise at the end.
 QELunit_vector edge_dir_at(EDGE const* edge, VERTEX const* vertex);
 
-// Curvature vectors.
+// These point to the centre of curvature, and are as long as the curvature.
 QELvector edge_start_curv(EDGE const* edge, opt_transf transf = NULL_REF);
 QELvector edge_end_curv(EDGE const* edge, opt_transf transf = NULL_REF);
 QELvector edge_param_curv(EDGE const* edge, double t, opt_transf transf = NULL_REF);

@@ -31,7 +31,7 @@ LOOP* make_point_loop(VERTEX* vertex);
 // can record one edge of each of its fans again.
 class vertex_records {
  public:
-  // Both ends of the edge, and the edge itself.
+  // Notes the edge at both of its vertices.
   void note(EDGE* edge);
   void note(VERTEX* vertex);
   void note(VERTEX* vertex, EDGE* edge);

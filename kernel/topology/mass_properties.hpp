@@ -9,10 +9,10 @@ class SHELL;
 
 inline constexpr double mass_property_accuracy = 1e-10;  // relative
 
-// In the body's own coordinates. Raises for a face that is unbounded or has no surface.
+// The area in the body's own coordinates. Raises for a face that is unbounded or has no surface.
 double face_area(FACE const* face, double accuracy = mass_property_accuracy);
 
-// In the body's own coordinates; negative for the shell of a void.
+// The volume in the body's own coordinates; negative for the shell of a void.
 double shell_volume(SHELL const* shell, double accuracy = mass_property_accuracy);
 
 struct mass_properties {

@@ -18,7 +18,7 @@ struct plane_cut {
   BODY* blank = nullptr;
   bool fills = false;  // adds material, where otherwise it takes some away
   plane flat;          // of the first tool face
-  // In pairs. A tool face may repeat; it is in no shell, and its normal is that of the result.
+  // The faces come in pairs. A tool face may repeat; it is in no shell, and its normal is that of the result.
   std::vector<FACE*> tool_faces;
   std::vector<FACE*> blank_faces;
   VERTEX* replaced = nullptr;  // for the annotation

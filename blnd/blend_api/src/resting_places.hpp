@@ -15,7 +15,7 @@ class ENTITY_LIST;
 
 class resting_places {
  public:
-  // Before the other blends. Only those of edges are known.
+  // Made before the other blends are. It only knows of blends on edges.
   explicit resting_places(ENTITY const* blended);
   // Whether another blend has taken them all along what is left of the edge.
   bool are_taken(ENTITY_LIST const& pieces) const;

@@ -13,7 +13,7 @@ struct section_plane {
 
   kinds kind = unmoved;
   QELposition point;
-  // For a distance: along this, from the point.
+  // The direction in which a distance is measured from the point.
   QELvector direction;
   double distance = 0.0;
   // Not a plane, but one of the parameters of two faces, which has this value.

@@ -75,7 +75,7 @@ enum prec_rel {
   equal_precedence = 4
 };
 
-// By what rests on what. Nothing when one of the faces is no round.
+// Which of two rounds precedes, told by what rests on what. Nothing when one of the faces is no round.
 std::optional<prec_rel> find_precedence(FACE const* face, FACE const* adjacent);
 // The larger comes first and, of two alike, the convex one.
 prec_rel compute_precedence(ATTRIB_BLEND* own, ATTRIB_BLEND* adjacent, double tol);

@@ -15,7 +15,7 @@ class ENTITY_LIST;
 // placed. Raises BL_SETBACK_MISSING and BL_NO_SPR_CUR_INT.
 std::unique_ptr<segend> bl_vertedge_geom(ATTRIB_VBLEND* att, ENTITY_LIST const& atts, COEDGE* coedge);
 
-// Of the face-face blend on the coedge's edge, at one end of the coedge; 0 without one.
+// The size of the face-face blend on the coedge's edge, at one end of the coedge; 0 without a blend.
 double size_of_blend(COEDGE const* coedge, blend_end end);
 
 // Moves t by whole periods to be nearest the reference.

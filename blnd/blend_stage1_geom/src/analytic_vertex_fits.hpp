@@ -27,7 +27,8 @@ std::unique_ptr<surface> sphere_fits(vsegend const* chain, VERTEX const* vertex)
 // The torus through two to four circles.
 std::unique_ptr<surface> torus_fits(vsegend const* chain);
 
-// With a and b round its tube, and c and d, which may be null, about its axis. It is hollow if `neighbour` is.
+// A torus on which a and b lie round its tube, and c and d, which may be null, about its axis. It is hollow if
+// `neighbour` is.
 std::unique_ptr<surface> get_torus(surface const* neighbour, ellipse const* a, ellipse const* b, ellipse const* c,
                                    ellipse const* d);
 

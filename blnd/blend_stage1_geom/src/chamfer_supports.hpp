@@ -17,7 +17,7 @@ struct chamfer_offsets {
   double right;
 };
 
-// To where the normals at the two points meet. Raises BL_CHAMFER_TOO_BIG when they are parallel.
+// How far the two points are from where their normals meet. Raises BL_CHAMFER_TOO_BIG when they are parallel.
 chamfer_offsets offsets_to_spine(ATTRIB_CONST_CHAMFER const& chamfer, QELposition const& root,
                                  chamfer_point const& left, chamfer_point const& right);
 

@@ -5,8 +5,8 @@
 
 namespace qel {
 
-// Along the surface's normal; unset when nothing is left. The box bounds only the curve of a collapsed cylinder or
-// torus.
+// The surface moved along its normal; unset when nothing is left. The box bounds only the curve of a collapsed cylinder
+// or torus.
 point_cur_surf offset_surface(surface const& sf, double distance, opt_ref<QELbox const> box = NULL_REF);
 
 // A pipe or a rolling-ball surface. The radius is negative when the normal points at the spine.

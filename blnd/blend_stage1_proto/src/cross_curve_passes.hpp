@@ -17,7 +17,7 @@ bool blend_int_at_scar(blend_int const* contact);
 // The drawing and the text may be null.
 void show_transition(corner_pair const& corners, surface const& blend_surface, RenderingObject* drawing,
                      char const* text);
-// Straight across the surface's parameters, from contact to contact.
+// Draws the way from contact to contact that is straight in the surface's parameters.
 void show_cross_path(corner_pair const& corners, surface const& blend_surface, int color, RenderingObject* drawing);
 
 }  // namespace qel

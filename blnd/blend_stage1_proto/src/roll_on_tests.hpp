@@ -20,7 +20,7 @@ bl_ent_list* edge_rollon(bl_ent_list* options);
 bool test_rollon_curvature(blend_int const* contact, COEDGE const* coedge, FACE const* face, QELpar_pos const& uv,
                            bool principal);
 
-// On the seam of a direction in which the surface is closed but not periodic.
+// Whether the contact lies on the seam of a direction in which the surface is closed but not periodic.
 bool at_closed_surface_seam(blend_int const* contact, surface const& sf);
 
 // Whether the contact is at a scar, and the next (or previous) blend of the sequence is of another class.

@@ -21,7 +21,7 @@ std::unique_ptr<surface> working_surface(FACE const* face);
 double get_tolerance(COEDGE const* coedge);
 // The end of the edge that is the nearer to both ends of the coedge; null if neither is.
 VERTEX* vertex_nearer_to(COEDGE const* coedge, EDGE const* edge);
-// At an end of the open COEDGE, whose edge has an ATTRIB_INTERCEPT.
+// The intercept at an end of the open COEDGE, whose edge has an ATTRIB_INTERCEPT.
 intercept intercept_of(COEDGE const* open, blend_end end);
 
 // Moves one end of the edge, with all else that ends there, along the edge's curve.

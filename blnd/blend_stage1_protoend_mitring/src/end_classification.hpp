@@ -7,7 +7,7 @@ namespace qel {
 
 // The vertex, its two blends and their coedges. Raises BL_NO_MITRE_MIXED.
 void read_mitred_blends(mitre_site& site, segend* this_segend, segend* other_segend);
-// Of the blend face, next to its end. A piece of a cross curve in two parts is passed over.
+// The spring coedge of the blend face next to its end. A piece of a cross curve in two parts is passed over.
 COEDGE* spring_beside_end(mitre_site const& site, mitre_role role, mitre_side const& side);
 
 // The first of those, and all else that the body tells. False when the ends of the two sheets do not lie on adjoining

@@ -41,11 +41,11 @@ bool mitre_pointy_ends(segend* this_segend, segend* other_segend);
 // Splits the coedge's edge at the start of `other`, from round which the pieces take their parameter curves.
 void bl_split_edge(COEDGE* coedge, COEDGE const* other);
 
-// After the vertex, which may be null, has been moved.
+// Measures the parameter again after the vertex, which may be null, has been moved.
 void move_adjedge_param(VERTEX* vertex);
 // The coedge runs with the intersection. Answers the one that replaces it.
 COEDGE* bl_replace_edge_with_tedge(COEDGE* coedge, tolerant_surf_surf_int const* tssi);
-// On every face of the body of `face` that has the old surface, or an equal one.
+// Replaces it on every face of the body of `face` that has the old surface, or an equal one.
 void replace_face_geometries(FACE const* face, SURFACE const* old_surface, SURFACE* new_surface);
 // Gives a face of the body, and the faces of the sheet on its surface, an extension of its outward surface.
 void adopt_extended_surface(FACE* face, surface const& extended, FACE const* sheet_face);

@@ -34,7 +34,8 @@ struct edge_pcurves {
 // For an edge on `crv`, which was made from the record. `given` may be null. Those that are new have no use yet.
 edge_pcurves extract_ssi_pcurves(PCURVE* given, surf_surf_int const& ssi, CURVE* crv, surface const& surf);
 
-// Of an intersection curve, for its first (1) or second (2) surface; null unless that surface is parametric.
+// The parameter curve of an intersection curve, for its first (1) or second (2) surface; null unless that surface is
+// parametric.
 PCURVE* parametric_pcurve_of(CURVE* crv, int index, bool reversed);
 
 }  // namespace qel

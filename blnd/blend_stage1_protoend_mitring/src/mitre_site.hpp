@@ -56,7 +56,7 @@ struct mitre_side {
   mitre_role nearer = other_blend;  // Whose spring meets the lateral edge nearer the vertex.
   bool move_corner = false;         // That spring has to be cut back.
 
-  // Of the face on which this blend rests: next to the blended edge at the vertex.
+  // The coedge next to the blended edge at the vertex, in the face on which this blend rests.
   COEDGE* lateral_coedge() const {
     COEDGE const* blended = flanks[this_blend].edge_coedge;
     return which == left_side ? blended->next() : blended->previous();

@@ -25,7 +25,7 @@ corner_move move_sheet_corner(segend* section, bool pair, blend_side side, QELpo
 corner_move move_sheet_corner_actual(EDGE* edge, VERTEX* corner, VERTEX* far_vertex, COEDGE* coedge,
                                      QELposition const& target, opt_ref<FACE*> shrunk_face = NULL_REF);
 
-// For one side of a mitre and one of its two blends, unless the corner is there already.
+// Moves the corner on one side of a mitre, of one of its two blends, unless it is there already.
 void call_move_sheet_corner(segend* first, segend* second, COEDGE const* first_spring, COEDGE const* second_spring,
                             QELposition const& target, blend_side side, bool move_first);
 

@@ -23,7 +23,7 @@ struct open_reorder {
   side const& on(blend_side side) const { return sides[side]; }
 };
 
-// At a contact of the neighbour. With `in_order` the first face is the section's left one, else its right.
+// The section at a contact of the neighbour. With `in_order` the first face is the section's left one, else its right.
 std::unique_ptr<segend> make_segend(blend_int const* contact, double radius, FACE* first, FACE* second, bool in_order);
 
 // For unequal rounds: the two sections of the face on the side of the smaller, the one nearer the larger round last;

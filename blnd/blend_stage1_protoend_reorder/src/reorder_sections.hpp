@@ -35,7 +35,7 @@ std::unique_ptr<segend> bare_section(QELposition const& centre, FACE* left, FACE
 // The same ball on other faces. Null gives null.
 std::unique_ptr<segend> section_on_faces(segend const* section, FACE* left, FACE* right);
 
-// Of the ball that touches the support at the contact, or the face at the point.
+// The centre of the ball that touches the support at the contact, or the face at the point.
 QELposition ball_centre(blend_int const* contact, double radius);
 QELposition ball_centre(FACE const* face, QELposition const& point, double radius);
 

@@ -12,7 +12,7 @@ class ENTITY_LIST;
 
 inline constexpr double no_corner_angle = -1.0;
 
-// From a to b about the axis, in [0, 360).
+// The angle from a to b about the axis, in [0, 360).
 double find_signed_angle(QELunit_vector const& a, QELunit_vector const& b, QELunit_vector const& axis);
 
 // `no_corner_angle` unless both sections are cached and pass through the crossing of their springs.

@@ -18,7 +18,7 @@ struct facing_point {
 
 facing_point get_other_spring_pt_info(QELposition const& spring_point, COEDGE* coedge);
 
-// In the plane across the spine. Raises BL_NO_X_CURVE.
+// The section in the plane across the spine. Raises BL_NO_X_CURVE.
 std::unique_ptr<segend> make_isoparam_segend(QELposition const& own, QELposition const& far, ffblend_geom* geom,
                                              COEDGE* coedge, spine_station const& spine);
 

@@ -21,7 +21,7 @@ std::unique_ptr<vsegment> vertex_blend_vsegment(ATTRIB_VBLEND* att, std::span<st
 // Whether the vertex blend's geometry can be made on these sections, one for each edge.
 bool sections_can_be_joined(ATTRIB_VBLEND* att, std::span<std::unique_ptr<segend>> sections);
 
-// Of the blend's spring at one corner of a section; the null direction when there is no geometry.
+// The direction of the blend's spring at one corner of a section; the null direction when there is no geometry.
 QELunit_vector dir_from_ffbl_segend(ATTRIB_FFBLEND* att, segend const& section, blend_side side);
 QELunit_vector cb_dir_from_ffbl_segend(ATTRIB_CONC_BLEND* att, segend const& section, blend_side side);
 

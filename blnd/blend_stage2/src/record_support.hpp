@@ -29,9 +29,10 @@ bool is_slope_continuous(ATTRIB_BLEND const* blend);
 COEDGE* coedge_beyond(EDGE const* edge, FACE const* face);
 
 QELpar_pos params_on(FACE const* face, QELposition const& point, std::optional<QELpar_pos> const& guess = std::nullopt);
-// From the coedge's parameter curve, if it has one, at a parameter of its EDGE.
+// The place on the face at a parameter of the coedge's EDGE, from its parameter curve if it has one.
 std::optional<QELpar_pos> pcurve_guess(COEDGE const* coedge, double edge_param);
-// At a parameter of an edge that lies on a support, from its curve or else from the parameter curve given.
+// The place on a support at a parameter of an edge that lies on it, from its curve or else from the parameter curve
+// given.
 std::optional<QELpar_pos> support_guess(EDGE const* edge, pcurve const* lateral, double edge_param);
 
 // The coedge's own position at one end of its EDGE.

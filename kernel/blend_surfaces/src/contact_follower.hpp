@@ -49,7 +49,7 @@ class contact_follower {
   // On a curve the height has this sign, and the normal follows it.
   void set_height_sign(double sign) { sign_ = sign; }
 
-  // Parameters near those of the foot.
+  // Starts the next search for a foot from the contact of a slice nearby.
   void start_at(v_bl_contacts const& slice, blend_surface_side side);
   // Whether the last foot lies past an end of the support, which may come back to where it began.
   bool beyond_support() const;
@@ -86,7 +86,7 @@ class contact_follower {
   bool has_guess_ = false;
   QELpar_pos uv_;
   QELposition last_dropped_{QELnull, QELnull, QELnull};
-  // Where there is no closed form.
+  // What is known of a support without a closed form at the last foot.
   struct surroundings {
     surface_derivs point;
     normal_derivs normal;

@@ -71,7 +71,7 @@ class slice_table {
   std::map<int, int> outer_;  // Those beyond the ends, by their number: -1 below the range, 1 above, and so on.
 };
 
-// Since the program started.
+// How many slices have been interpolated since the program started.
 long interpolated_slices();
 
 }  // namespace qel

@@ -110,7 +110,7 @@ class vbl_patch {
 
   vbl_domain const& domain() const { return domain_; }
   int sides() const { return domain_.sides(); }
-  // Up to the second order.
+  // Writes derivatives up to the second order.
   QELposition evaluate(QELpar_pos const& uv, int order, QELvector* derivatives) const;
   // The nearest of some points spread over the polygon, preferring those within a range.
   std::array<QELpar_pos, 3> nearest_landmarks(QELposition const& point, QELpar_box const& within) const;

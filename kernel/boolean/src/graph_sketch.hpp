@@ -31,12 +31,12 @@ struct graph_node {
 struct graph_arc {
   std::array<int, 2> nodes;
   entity_pair on;
-  // Either an edge's curve, or a new one.
+  // The arc has either the curve of an edge, or a new one.
   CURVE* shared_curve = nullptr;
   std::shared_ptr<curve const> new_curve;
   relative_sense sense = FORWARD;
   QELinterval range;  // as for an edge
-  // Somewhere along it.
+  // A point somewhere along the arc, with the direction there.
   QELposition sample;
   QELunit_vector direction;
   // A second free edge of the tool that runs along it.
@@ -50,9 +50,9 @@ class graph_sketch {
   // The node at a point, new unless there is one within reach. Either way it is known on both entities from now on.
   int add_node(QELposition const& position, double reach, entity_pair const& on);
   graph_node const& node(int index) const { return nodes_[index]; }
-  // Of both bodies, with all that they bound.
+  // The entities of both bodies that meet at a node, with all that they bound.
   std::vector<ENTITY const*> const& entities_at(int index) const { return noted_[index]; }
-  // Of an edge or a face, boundary included.
+  // The nodes on an edge or a face, with those on its boundary.
   std::vector<int> const& nodes_on(ENTITY const* entity) const;
 
   void add_arc(graph_arc arc);
@@ -62,7 +62,7 @@ class graph_sketch {
   // Whether a node lies on two parts of one body that only touch there. The graph knows of just one of them.
   bool meets_self_contact() const { return meets_self_contact_; }
 
-  // Nodes at which no arc ends are left out.
+  // The graph as a body. It lacks the nodes at which no arc ends.
   BODY* make_body();
 
  private:

@@ -11,10 +11,11 @@ namespace qel {
 class BODY;
 class graph_sketch;
 
-// At the ends of the sketch's arcs. If it answers true it has changed the body, and the sketch is out of date.
+// Welds the parts that touch at the ends of the sketch's arcs. If it answers true it has changed the body, and the
+// sketch is out of date.
 bool weld_contacts(BODY const* body, graph_sketch const& sketch);
 
-// After the imprint, which may have drawn edges to such a vertex in a face that had none there.
+// To be called after the imprint, which may have drawn edges to such a vertex in a face that had none there.
 void record_all_fans(ENTITY_LIST const& listed_edges);
 
 }  // namespace qel

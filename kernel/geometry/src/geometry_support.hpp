@@ -50,7 +50,7 @@ QELbox sweep_box(QELbox const& box, QELvector const& step, QELinterval const& ra
 QELinterval extent_along(QELbox const& box, QELposition const& origin, QELvector const& direction);
 
 struct surf_princurv;
-// From Su, Sv, Suu, Suv and Svv.
+// The derivatives are Su, Sv, Suu, Suv and Svv.
 surf_princurv principal_curvatures(QELvector const* derivatives, bool left_handed);
 
 // Limits as they are kept: in a periodic direction finite, and no longer than the period.

@@ -51,7 +51,7 @@ struct surface_pair {
   static constexpr double shallow_sine = 1e-2;
 
  private:
-  // What the gap between the surfaces is known to.
+  // How closely the gap between the surfaces can be known there.
   double gap_noise(QELposition const& point) const;
   QELunit_vector direction_at_apex(pair_point const& at, int side, QELunit_vector const& estimate) const;
   // Of one surface, near a tangent end: the offset with what is added to it, and how fast that grows.

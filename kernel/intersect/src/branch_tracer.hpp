@@ -46,7 +46,7 @@ class branch_tracer {
   branch_tracer(offset_pair const& pair, QELpar_box const& first_bounds, QELpar_box const& second_bounds,
                 turned_box const& box, branch_store& store);
 
-  // One that the tolerance cannot tell from the point is taken for it.
+  // The terminator at the point, or one that the tolerance cannot tell from it.
   branch_terminator const* find_terminator(pair_place const& at) const;
   branch_terminator const& add_terminator(pair_place const& at);
   // Whether a point of the intersection is on a branch that is held.
@@ -57,7 +57,7 @@ class branch_tracer {
   void admit(pair_place& at);
 
   void trace_crossing(pair_place seed, bool backwards = true, bool forwards = true);
-  // From a point of a valley floor, with its tangent.
+  // Traces a line along which the surfaces touch, from a point of it that has the tangent.
   void trace_tangent(pair_place const& seed);
 
   bool enters_box(traced_branch const& branch) const;

@@ -60,7 +60,7 @@ struct contact {
   QELinterval band() const { return {ends[0].at.t, ends[1].at.t}; }
 };
 
-// In increasing parameter over a finite range. A contact at the seam of a closed curve comes once.
+// The contacts in increasing parameter over a finite range. A contact at the seam of a closed curve comes once.
 std::vector<contact> scan_contacts(curve const& path, QELinterval const& range, scan_target const& target,
                                    double tolerance);
 

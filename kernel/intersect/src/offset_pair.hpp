@@ -14,7 +14,7 @@ struct pair_foot {
   QELpar_pos uv;
   QELposition point;  // On the offset surface.
   QELunit_vector normal;
-  // Of an offset spline, if known.
+  // How fast the point moves with u and v, which is known of some offset splines.
   bool has_rates = false;
   QELvector rate[2];
 };
@@ -58,7 +58,7 @@ class offset_pair {
 
   // The point is midway between the feet.
   pair_place at(QELpar_pos const& first_uv, QELpar_pos const& second_uv) const;
-  // With the feet that those of `near` lead to.
+  // The point with its feet on both surfaces, which are sought from those of `near`.
   pair_place feet_of(QELposition const& point, pair_place const& near) const;
   gap_form form(pair_place const& at) const;
   bool touching(pair_place const& at) const { return same_point(at.foot[0].point, at.foot[1].point, tolerance_); }

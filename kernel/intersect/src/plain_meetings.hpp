@@ -15,8 +15,8 @@ struct plain_meeting {
   bool tangent = false;
 };
 
-// In increasing parameter of the first curve. None if the curves are of other kinds, or overlap, or if it hangs on the
-// tolerance whether or where they meet.
+// The meetings in increasing parameter of the first curve. None if the curves are of other kinds, or overlap, or if it
+// hangs on the tolerance whether or where they meet.
 std::optional<std::vector<plain_meeting>> plain_meetings(curve const& first, QELinterval const& first_range,
                                                          curve const& second, QELinterval const& second_range,
                                                          double tolerance);

@@ -22,7 +22,7 @@ std::vector<double> curve_breaks(curve const& path, QELinterval const& range);
 // Likewise along one direction of a surface.
 std::vector<double> surface_breaks(surface const& shape, QELpar_box const& range, int direction);
 
-// Holds a stretch between two breaks, given its ends.
+// A box that holds the stretch of a curve between two breaks, given the points there.
 QELbox box_of_flat_stretch(QELposition const& start, QELposition const& end);
 
 std::vector<flat_piece> flat_pieces(curve const& path, QELinterval const& range);

@@ -31,7 +31,7 @@ Value load(double const* row, double scale = 1.0) {
   }
 }
 
-// Homogeneous rows if there are weights.
+// One row of coordinates for each value. With weights the rows are homogeneous.
 template <class Value>
 std::vector<double> rows_of(std::span<Value const> values, std::span<double const> weights = {}) {
   constexpr int dimension = coordinates_in<Value>;

@@ -49,7 +49,7 @@ class edge_path {
   QELposition evaluate(double t, QELvector& velocity) const;
   QELunit_vector direction(double t) const;
   QELvector curvature(double t) const;
-  // On the curve's fit, if it has one, which is far quicker; and how far out that may be.
+  // A position on the curve's fit, if it has one, which is far quicker; and how far out that may be.
   QELposition rough_position(double t) const;
   double roughness() const;
 

@@ -16,9 +16,9 @@ struct gap {
   QELposition where;
 };
 
-// Between the edge's curve and the surface of the coedge's face.
+// The gap between the edge's curve and the surface of the coedge's face.
 gap widest_gap_to_face(COEDGE const* coedge);
-// Between the vertex and the curve, at the end or ends of the edge that the vertex is at.
+// The gap between the vertex and the curve, at the end or ends of the edge that the vertex is at.
 double gap_to_edge_end(VERTEX const* vertex, EDGE const* edge);
 double gap_from_start_to_face(COEDGE const* coedge);
 
