@@ -40,7 +40,8 @@ surf_princurv circular_curvatures(cone const& c, QELvector const& radial, double
           {0.0, round}};
 }
 
-QELpar_pos elliptical_foot(cone const& c, QELposition const& point, opt_ref<QELpar_pos const> guess) {
+// Most cones are circular. Were this a part of `find_foot`, its size would cost them time, too.
+[[gnu::noinline]] QELpar_pos elliptical_foot(cone const& c, QELposition const& point, opt_ref<QELpar_pos const> guess) {
   cone_rates const rates(c);
   double const level = rates.rise != 0.0 ? dot(point - c.base.centre, c.base.normal) / rates.rise : 0.0;
   if (c.cylinder()) return {level, guess ? c.base.foot_param(point, guess->v) : c.base.foot_param(point)};
