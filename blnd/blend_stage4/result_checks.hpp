@@ -5,10 +5,11 @@
 // meets the blank, and no sign tells all the blends that have gone wrong. So whatever changes a body, by whatever road,
 // ends with `reject_faulty_changes`, within the bulletin board that its failure is to undo.
 //
-// And a success is what was asked: each blend of the request is there, with its size and its stops, or the operation
-// fails. A blend may be left out, or be taken for a part of its neighbour, and the body still be sound; nor does an
-// edge that is gone prove anything, since another blend may have used it up. So an operation keeps what it is asked for
-// in `asked_blends` before its first attempt, and holds each attempt against that once the last blend has been made.
+// And a success is what was asked: each blend of the request is there, with its size and its stops, and nothing else
+// has changed, beyond what its ball or its chamfer can reach; or the operation fails. A blend may be left out, or be
+// taken for a part of its neighbour, or run on along another edge, and the body still be sound; nor does an edge that
+// is gone prove anything, since another blend may have used it up. So an operation keeps what it is asked for in
+// `asked_blends` before its first attempt, and holds each attempt against that once the last blend has been made.
 #pragma once
 
 #include <vector>
@@ -45,19 +46,29 @@ class asked_blends {
   // face that is too narrow for it, and a blend may be covered by another of the request that reaches further; near the
   // ends of an edge, it may be cut back. Raises BL_END_TOO_CMPLX for a blend that has run on along the next edge of its
   // smooth chain, up to the far end of that, though that edge was not listed, and BL_UNFIN_SHEET with a place that has
-  // gone from the body though no blend can reach it. Only for a request that was kept for all checks.
+  // gone from the body though no blend can reach it, not even one of the requests of which this is a part. Only for a
+  // request that was kept for all checks.
   void reject_unless_made() const;
   // The same at the middle of each edge alone. For the end of a request that was made in parts, each of which has
   // passed the other: a later blend may have taken an earlier one away, or an edge that was still to be blended.
   void reject_taken_away() const;
 
+  // Lets the requests under way know of blends that are carried on along edges that were not listed.
+  static void note_carried(ENTITY_LIST const& edges);
+
   // How far from their edges the blends touch the two surfaces; infinite where nothing tells.
   double reach() const;
 
  private:
+  std::vector<asked_blend> all_under_way() const;
+
+  static asked_blends* innermost_;
+
+  asked_blends* outer_;  // the request of which this is a part
   std::vector<asked_blend> blends_;
+  std::vector<asked_blend> others_;  // that may be made with these: marked beside them before, or carried on
   std::vector<unlisted_neighbour> neighbours_;
-  bool reach_is_known_ = true;  // of all blends that are to be made
+  bool reach_is_known_;  // of all blends that are to be made
 };
 
 }  // namespace qel

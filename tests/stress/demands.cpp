@@ -12,6 +12,7 @@
 #include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/mass_properties.hpp"
+#include "tests/stress/chains.hpp"
 #include "tests/stress/room.hpp"
 #include "tests/support/shapes.hpp"
 
@@ -63,7 +64,10 @@ class survey {
       reaches_.push_back(reach);
       widths_.push_back(width);
     }
-    for (std::size_t i = 0; i < requests.size(); ++i) run_outs_.push_back({run_out(i, false), run_out(i, true)});
+    for (std::size_t i = 0; i < requests.size(); ++i) {
+      run_outs_.push_back({run_out(i, false), run_out(i, true)});
+      if (!requests[i].blend.chamfer && requests[i].stop == 0) carry_on(i);
+    }
   }
 
   demands all() const {
@@ -128,6 +132,27 @@ class survey {
       if (other != edge && !tangent_at(vertex, edge, other)) least = std::min(least, sine);
     }
     return widths_[index] / least;
+  }
+
+  // Where a round meets blends of the other convexity, they make its edge run on smoothly into others, over which it is
+  // carried.
+  void carry_on(std::size_t index) {
+    std::vector<EDGE const*> chain{requests_[index].blend.edge};
+    bool const convex = bl_edge_mid_cvx(chain.front());
+    for (std::size_t i = 0; i < chain.size(); ++i) {
+      for (VERTEX const* vertex : vertices_of(chain[i])) {
+        edge_array const around = sharp_edges_of(vertex);
+        bool const mixed = std::ranges::any_of(around, [&](EDGE const* edge) {
+          return bl_edge_mid_cvx(edge) != convex &&
+                 std::ranges::any_of(requests_, [&](edge_request const& other) { return other.blend.edge == edge; });
+        });
+        for (EDGE const* next : around) {
+          bool const goes_on = mixed ? bl_edge_mid_cvx(next) == convex : i > 0 && tangent_at(vertex, chain[i], next);
+          if (goes_on && std::ranges::find(chain, next) == chain.end()) chain.push_back(next);
+        }
+      }
+    }
+    for (EDGE const* edge : std::span(chain).subspan(1)) carried_.emplace_back(edge, reaches_[index]);
   }
 
   static double distance_to(FACE const* face, QELposition const& point) {
@@ -200,6 +225,9 @@ class survey {
   }
 
   bool is_in_reach(QELposition const& point) const {
+    for (auto const& [edge, reach] : carried_) {
+      if (closest_point_on_edge(edge, point).distance < clearance * reach) return true;
+    }
     for (std::size_t i = 0; i < requests_.size(); ++i) {
       EDGE const* const edge = requests_[i].blend.edge;
       double const reach = clearance * reaches_[i];
@@ -239,6 +267,8 @@ class survey {
       // The chord of a chamfer may pass through a curved face.
       if (requests_[i].blend.chamfer) less += change, more += change;
     }
+    for (auto const& [edge, reach] : carried_)
+      (bl_edge_mid_cvx(edge) ? less : more) += reach * reach * (edge->length() + 2 * reach);
     double const volume = body_volume(body_), slack = 1e-7 * volume;
     return {std::max(0.0, volume - less - slack), volume + more + slack};
   }
@@ -249,7 +279,8 @@ class survey {
   std::optional<solid_classifier> material_;  // Of a solid.
   // Of each request: as far as it can change anything, and as far as it does on its own two faces.
   std::vector<double> reaches_, widths_;
-  std::vector<std::array<double, 2>> run_outs_;  // Past the start and the end.
+  std::vector<std::array<double, 2>> run_outs_;          // Past the start and the end.
+  std::vector<std::pair<EDGE const*, double>> carried_;  // Edges on which rounds go on, and how far these reach.
 };
 
 }  // namespace

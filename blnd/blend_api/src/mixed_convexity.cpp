@@ -16,6 +16,7 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
@@ -232,6 +233,11 @@ bool runs_on_over(ENTITY_LIST const& new_edges, EDGE* edge) {
   return std::ranges::any_of(chain, [&](ENTITY const* each) { return new_edges.contains(each); });
 }
 
+void note_unlisted_blends(ENTITY_LIST blends, ENTITY_LIST const& asked) {
+  for (ENTITY const* edge : asked) blends.remove(edge);
+  asked_blends::note_carried(blends);
+}
+
 void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges) {
   ENTITY_LIST const asked = marked_edges(body, base_group);
   ENTITY_LIST base = asked;
@@ -253,6 +259,7 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges) {
   // The usual order leaves no sharp edge that the later blends could run on along. Here they would take it with them.
   auto const unasked = [&](ENTITY const* edge) { return !asked.contains(edge) && !new_edges.contains(edge); };
   if (other_convexity_first::any() && std::ranges::any_of(base, unasked)) bl_sys_error(BL_UNFIN_SHEET);
+  note_unlisted_blends(base, asked);
   mix_blend_add_mark(base, to_be_made);
 }
 
@@ -404,11 +411,13 @@ ENTITY_LIST make_mix_edges(ENTITY const* body, ENTITY_LIST const& corners, int& 
   if (one_edge_is_made_first_at_each_corner()) prune_mix_group(mix, corners, marked);
   ENTITY_LIST const new_edges = make_mix_group(body, mix, stage);
 
-  ENTITY_LIST base = marked_edges(body, base_group);
+  ENTITY_LIST const asked = marked_edges(body, base_group);
+  ENTITY_LIST base = asked;
   bool chamfers = false;
   for (ENTITY* edge : base)
     chamfers |= propogate_round_attribute(static_cast<EDGE*>(edge), base) == propagation::chamfer;
   if (chamfers) propogate_chamfer_attribute(base, new_edges, base);
+  note_unlisted_blends(base, asked);
   return base;
 }
 

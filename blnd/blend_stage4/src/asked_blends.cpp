@@ -1,5 +1,6 @@
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
@@ -7,6 +8,7 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
+#include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_stage4/src/blend_reaches.hpp"
 #include "blnd/blend_stage4/src/blend_trial.hpp"
@@ -151,28 +153,6 @@ bool take_request(asked_blend& asked, EDGE const* edge) {
   return asked.body != nullptr;
 }
 
-bool mixes_convexities(ENTITY_LIST const& request) {
-  std::optional<edge_convexity_class> first;
-  return std::ranges::any_of(request, [&](ENTITY const* entity) {
-    if (!is_EDGE(entity)) return false;
-    edge_convexity_class const own = blend_edge_convexity(static_cast<EDGE const*>(entity));
-    if (!first) first = own;
-    return own != *first;
-  });
-}
-
-// Over smooth edges, as concurrent blends do; into another that was marked earlier, and is made with it; or, where
-// convex and concave rounds meet, along the smooth chain that the first of them makes of the edges there.
-bool rolls_on(EDGE const* edge, start_and_end<std::vector<EDGE*>> const& around, ENTITY_LIST const& request,
-              bool mixed) {
-  if (find<ATTRIB_CONC_BLEND>(edge)) return true;
-  auto const leads_on = [&](EDGE const* next) {
-    return next != edge && find<ATTRIB_BLEND>(next) &&
-           (!request.contains(next) || (mixed && blend_edge_convexity(next) != blend_edge_convexity(edge)));
-  };
-  return std::ranges::any_of(around.start, leads_on) || std::ranges::any_of(around.end, leads_on);
-}
-
 // ---- Holding the result against it
 
 void reject(QELposition const& where) { bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, where); }
@@ -253,11 +233,38 @@ void reject_unless_made_at(double share, std::vector<asked_blend> const& request
   if (is_left_sharp(asked, root) || (in_the_middle && trial && !trial->is_excused())) reject(root);
 }
 
+struct change_beyond {
+  blend_message message;
+  QELposition place;
+};
+
+// What is beyond the reach of the blends of a request.
+std::optional<change_beyond> find_change_beyond(std::vector<asked_blend> const& request,
+                                                std::vector<unlisted_neighbour> const& neighbours) {
+  for (unlisted_neighbour const& neighbour : neighbours) {
+    if (std::optional<QELposition> const place = place_used_up(neighbour, request))
+      return change_beyond{BL_END_TOO_CMPLX, *place};
+  }
+  if (std::optional<QELposition> const place = place_lost_beyond(request)) return change_beyond{BL_UNFIN_SHEET, *place};
+  return std::nullopt;
+}
+
+std::vector<asked_blend> requests_on(ENTITY_LIST const& entities) {
+  std::vector<asked_blend> requests;
+  for (ENTITY const* entity : entities) {
+    asked_blend asked;
+    if (is_EDGE(entity) && take_request(asked, static_cast<EDGE const*>(entity))) requests.push_back(asked);
+  }
+  return requests;
+}
+
 }  // namespace
 
-asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, asked_checks checks) {
-  reach_is_known_ = checks == asked_checks::all;
-  bool const mixed = reach_is_known_ && mixes_convexities(entities);
+asked_blends* asked_blends::innermost_ = nullptr;
+
+asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, asked_checks checks)
+    : outer_(std::exchange(innermost_, this)), reach_is_known_(checks == asked_checks::all) {
+  ENTITY_LIST beside;
   for (ENTITY* entity : entities) {
     asked_blend asked;
     asked.perhaps_by_offsets = meaning == chamfer_sizes::either;
@@ -270,12 +277,35 @@ asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, a
       continue;
     }
     start_and_end<std::vector<EDGE*>> const around{edges_around(edge->start()), edges_around(edge->end())};
-    reach_is_known_ = !rolls_on(edge, around, entities, mixed);
+    reach_is_known_ = !find<ATTRIB_CONC_BLEND>(edge);  // It rolls on over smooth edges.
+    for (blend_end const end : {at_start, at_end}) {
+      for (EDGE* next : around[end]) {
+        if (find<ATTRIB_BLEND>(next) && !entities.contains(next) && !beside.contains(next))
+          find_blend_graph(next, beside);
+      }
+    }
     std::ranges::copy(unlisted_neighbours_of(edge, around), std::back_inserter(neighbours_));
   }
+  for (ENTITY const* entity : entities) beside.remove(entity);
+  others_ = requests_on(beside);
 }
 
-asked_blends::~asked_blends() = default;
+asked_blends::~asked_blends() { innermost_ = outer_; }
+
+void asked_blends::note_carried(ENTITY_LIST const& edges) {
+  std::vector<asked_blend> const carried = requests_on(edges);
+  for (asked_blends* request = innermost_; request; request = request->outer_)
+    request->others_.insert(request->others_.end(), carried.begin(), carried.end());
+}
+
+std::vector<asked_blend> asked_blends::all_under_way() const {
+  std::vector<asked_blend> all;
+  for (asked_blends const* request = this; request; request = request->outer_) {
+    all.insert(all.end(), request->blends_.begin(), request->blends_.end());
+    all.insert(all.end(), request->others_.begin(), request->others_.end());
+  }
+  return all;
+}
 
 void asked_blends::reject_unless_made() const {
   if (blends_.empty()) return;
@@ -291,16 +321,10 @@ void asked_blends::reject_unless_made() const {
       reject_unless_made_at(end == at_start ? 0.1 : 0.9, blends_, changed, asked);
     }
   }
-  if (!reach_is_known_) return;
-  for (unlisted_neighbour const& neighbour : neighbours_) {
-    if (std::optional<QELposition> const place = place_used_up(neighbour, blends_))
-      bl_sys_error(BL_END_TOO_CMPLX, nullptr, nullptr, *place);
-  }
-  // A feature that stands in the strip that a blend replaces goes with it, however far it reaches.
-  bool const removes_feature =
-      std::ranges::any_of(get_warnings(), [](int warning) { return warning == BL_FEATURE_REMOVED; });
-  if (removes_feature) return;
-  if (std::optional<QELposition> const place = place_lost_beyond(blends_)) reject(*place);
+  // There may be many others, and they seldom matter.
+  if (!reach_is_known_ || !find_change_beyond(blends_, neighbours_)) return;
+  if (std::optional<change_beyond> const change = find_change_beyond(all_under_way(), neighbours_))
+    bl_sys_error(change->message, nullptr, nullptr, change->place);
 }
 
 void asked_blends::reject_taken_away() const {

@@ -119,6 +119,16 @@ bool may_reach(asked_blend asked, QELposition const& point) {
   return !place || distance(at->root, point) < place->reach_from(at->root);
 }
 
+double least_change(std::vector<asked_blend> const& request) {
+  constexpr double share = 0.02;  // of the size
+  double least = QELresfit;
+  for (asked_blend const& asked : request) {
+    if (asked.kind != asked_blend::shape::other)
+      least = std::min(least, share * std::max(asked.sizes.left, asked.sizes.right));
+  }
+  return least + QELresabs;
+}
+
 surface_foot foot_on_support(asked_blend const& asked, asked_section const& at, blend_side side,
                              QELposition const& point) {
   surface_foot foot =

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <vector>
 
 #include "kernel/base/interval.hpp"
 #include "kernel/base/param.hpp"
@@ -72,6 +73,9 @@ std::optional<blend_place> chamfer_place_by_offsets(asked_blend const& asked, as
 
 // Whether the blend may take a point away from beside its edge. Where its size is not known, it may be any.
 bool may_reach(asked_blend asked, QELposition const& point);
+
+// By how much a place may miss the body that no blend has changed. Small blends change it by little.
+double least_change(std::vector<asked_blend> const& request);
 
 // The foot on a support, with the normal on the side of the blend.
 surface_foot foot_on_support(asked_blend const& asked, asked_section const& at, blend_side side,

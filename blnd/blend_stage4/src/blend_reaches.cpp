@@ -2,14 +2,19 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <utility>
 
 #include "blnd/blend_stage4/src/blend_trial.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/bulletin_board.hpp"
 #include "kernel/model/geometry_holders.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/box_tree.hpp"
+#include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
@@ -42,13 +47,28 @@ bool is_beside(asked_blend const& asked, QELposition const& point, double reach)
   return std::ranges::any_of(places, [&](double t) { return distance(path.eval_position(t), point) < reach; });
 }
 
+// Where a blend has run on, the body goes on beside it.
+bool is_beside_body(BODY const* body, QELposition const& end, QELvector const& onwards, double reach) {
+  constexpr double most_steps = 30.0;
+  double const steps = std::min(std::ceil(onwards.len() / reach), most_steps);
+  for (double step = 1.0; step < steps; ++step) {
+    QELposition const point = end + (step / steps) * onwards;
+    auto const is_near = [&](FACE const* face) { return distance(find_cls_ptto_face(point, face), point) < reach; };
+    if (std::ranges::none_of(faces_near(body, {point, point}, reach), is_near)) return false;
+  }
+  return true;
+}
+
 bool is_straight_past_an_end(asked_blend const& asked, QELposition const& point, double reach) {
   curve const& path = asked.path->equation();
   return std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
     double const t = end == at_start ? asked.edge_range.start_pt() : asked.edge_range.end_pt();
+    QELposition const from = path.eval_position(t);
     QELunit_vector const onwards = end == at_start ? -path.eval_direction(t) : path.eval_direction(t);
-    QELvector const offset = point - path.eval_position(t);
-    return dot(offset, onwards) > 0.0 && cross(offset, onwards).len() < reach;
+    QELvector const offset = point - from;
+    double const along = dot(offset, onwards);
+    return along > 0.0 && cross(offset, onwards).len() < reach &&
+           is_beside_body(asked.body, from, along * onwards, reach);
   });
 }
 
@@ -75,13 +95,34 @@ class own_geometry {
   std::vector<part> parts_;
 };
 
-std::vector<QELposition> places_lost_beside(own_geometry const& own) {
-  std::vector<QELposition> places;
+struct lost_place {
+  QELposition point;
+  bool tolerant;
+};
+
+std::vector<lost_place> places_lost_beside(own_geometry const& own) {
+  std::vector<lost_place> places;
   for (ENTITY const* entity : entities_lost_in_board()) {
     if (VERTEX const* const vertex = entity_cast<VERTEX>(entity); vertex && vertex->geometry() && !own.has(vertex))
-      places.push_back(vertex->position());
+      places.push_back({vertex->position(), is_TVERTEX(vertex)});
     if (EDGE const* const edge = entity_cast<EDGE>(entity); edge && edge->geometry() && !own.has(edge))
-      places.push_back(edge_mid_pos(edge));
+      places.push_back({edge_mid_pos(edge), is_TEDGE(edge)});
+  }
+  return places;
+}
+
+// A feature that stands in the strip that a blend replaces goes with it, however far it reaches. What it stands on does
+// not, and so the edges of that are looked at from end to end.
+std::vector<lost_place> places_lost_beside_features(own_geometry const& own) {
+  auto const is_of_feature = [](EDGE const* edge) {
+    return std::ranges::all_of(faces_of(edge), [](FACE const* face) { return face->geometry()->is_lost(); });
+  };
+  std::vector<lost_place> places;
+  for (ENTITY const* entity : entities_lost_in_board()) {
+    EDGE const* const edge = entity_cast<EDGE>(entity);
+    if (!edge || !edge->geometry() || own.has(edge) || is_of_feature(edge)) continue;
+    for (double const share : {0.0, 0.5, 1.0})
+      places.push_back({edge_param_pos(edge, edge->param_range().interpolate(share)), is_TEDGE(edge)});
   }
   return places;
 }
@@ -90,7 +131,7 @@ class blend_reaches {
  public:
   explicit blend_reaches(std::vector<asked_blend> const& request);
 
-  std::optional<QELposition> first_beyond(std::vector<QELposition> const& places) const;
+  std::optional<QELposition> first_beyond(std::vector<lost_place> const& places) const;
 
  private:
   struct reach {
@@ -103,14 +144,15 @@ class blend_reaches {
 
   std::vector<reach> reaches_;
   box_tree near_edges_;
+  double least_change_;
   bool known_ = true;
 };
 
-blend_reaches::blend_reaches(std::vector<asked_blend> const& request) {
+blend_reaches::blend_reaches(std::vector<asked_blend> const& request) : least_change_(least_change(request)) {
   std::vector<QELbox> boxes;
   for (asked_blend const& asked : request) {
     double farthest = 0.0;
-    for (double const share : {0.0, 0.5, 1.0}) {
+    for (double const share : {0.01, 0.5, 0.99}) {  // The faces may be tangent at an end.
       std::optional<double> const reach = reach_at(asked, share);
       known_ = known_ && reach;
       farthest = std::max(farthest, reach.value_or(0.0));
@@ -132,13 +174,14 @@ bool blend_reaches::include_past_an_end(QELposition const& point) const {
       reaches_, [&](reach const& each) { return is_straight_past_an_end(*each.blend, point, each.distance); });
 }
 
-std::optional<QELposition> blend_reaches::first_beyond(std::vector<QELposition> const& places) const {
+std::optional<QELposition> blend_reaches::first_beyond(std::vector<lost_place> const& places) const {
   if (!known_) return std::nullopt;
-  for (QELposition const& place : places) {
+  for (auto const& [point, tolerant] : places) {
     // The last looks at every blend, and most edges are gone only since they were cut short.
-    if (include_beside(place) || is_on_body(reaches_.front().blend->body, place) || include_past_an_end(place))
-      continue;
-    return place;
+    double const tolerance = tolerant ? QELresfit : least_change_;
+    if (!include_beside(point) && !is_on_body(reaches_.front().blend->body, point, tolerance) &&
+        !include_past_an_end(point))
+      return point;
   }
   return std::nullopt;
 }
@@ -146,7 +189,10 @@ std::optional<QELposition> blend_reaches::first_beyond(std::vector<QELposition> 
 }  // namespace
 
 std::optional<QELposition> place_lost_beyond(std::vector<asked_blend> const& request) {
-  std::vector<QELposition> const places = places_lost_beside(own_geometry(request));
+  own_geometry const own(request);
+  bool const removes_features =
+      std::ranges::any_of(get_warnings(), [](int warning) { return warning == BL_FEATURE_REMOVED; });
+  std::vector<lost_place> const places = removes_features ? places_lost_beside_features(own) : places_lost_beside(own);
   if (request.empty() || places.empty()) return std::nullopt;
   return blend_reaches(request).first_beyond(places);
 }

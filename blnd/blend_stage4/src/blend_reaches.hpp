@@ -1,6 +1,10 @@
 // How far the blends of a request can change a body.
 //
-// They change it along their edges, and on past the ends of these, as a blend does that is wider than the step there.
+// A ball that rests on two surfaces is never far from their edge, and all that it takes away or fills in lies between
+// it and the edge. So it changes the body along that, and past its ends only straight on and where the body goes on
+// beside it, as it does below a step that is lower than the ball. What has changed elsewhere shows at the vertices and
+// edges that are gone: where nothing has changed, the body still passes through the places where they were, even if its
+// faces or edges have been merged there. A blend that is carried on along further edges has to be among those given.
 #pragma once
 
 #include <optional>

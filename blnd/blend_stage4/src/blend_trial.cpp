@@ -149,18 +149,18 @@ changed_faces::changed_faces() {
   if (faces_.size() > many) tree_ = box_tree(boxes_);
 }
 
-bool is_on_body(BODY const* body, QELposition const& point) {
-  std::vector<FACE*> const faces = faces_near(body, box_round(point), QELresfit);
+bool is_on_body(BODY const* body, QELposition const& point, double tolerance) {
+  std::vector<FACE*> const faces = faces_near(body, box_round(point), tolerance);
   // Most that are asked for were on an edge, and what is left of that is quickly found.
   auto const is_near = [&](QELbox const& box) { return enlarge_box(box, QELresabs) >> point; };
   auto const is_on_edge_of = [&](FACE const* face) {
     return std::ranges::any_of(coedges_near(face, is_near), [&](COEDGE const* coedge) {
       EDGE const* const edge = coedge->edge();
-      return edge->geometry() && is_near(get_edge_box(edge)) && closest_point_on_edge(edge, point).distance < QELresfit;
+      return edge->geometry() && is_near(get_edge_box(edge)) && closest_point_on_edge(edge, point).distance < tolerance;
     });
   };
   return std::ranges::any_of(faces, is_on_edge_of) || std::ranges::any_of(faces, [&](FACE const* face) {
-           return distance(find_cls_ptto_face(point, face), point) < QELresfit;
+           return distance(find_cls_ptto_face(point, face), point) < tolerance;
          });
 }
 

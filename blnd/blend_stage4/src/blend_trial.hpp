@@ -35,7 +35,7 @@ class changed_faces {
   box_tree tree_;
 };
 
-bool is_on_body(BODY const* body, QELposition const& point);
+bool is_on_body(BODY const* body, QELposition const& point, double tolerance);
 
 // Whether the edge is still there. Another may touch it, so its faces tell.
 bool is_left_sharp(asked_blend const& asked, QELposition const& point);

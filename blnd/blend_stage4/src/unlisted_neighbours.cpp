@@ -6,6 +6,7 @@
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage4/src/blend_trial.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/geometry_holders.hpp"
 #include "kernel/model/queries.hpp"
@@ -21,6 +22,13 @@ namespace {
 bool may_run_on(QELunit_vector const& direction, EDGE const* next, VERTEX const* vertex) {
   constexpr double widest_turn = 0.75;  // the sine
   return biparallel(direction, edge_dir_at(next, vertex), widest_turn);
+}
+
+// The face beyond a slight bend cuts the blend off only far from there.
+bool hardly_bends_into(EDGE const* next, EDGE const* edge, QELunit_vector const& direction, VERTEX const* vertex) {
+  constexpr double slight_turn = 0.0175;  // the sine of a degree
+  return biparallel(direction, edge_dir_at(next, vertex), slight_turn) &&
+         blend_edge_convexity(next) == blend_edge_convexity(edge);
 }
 
 }  // namespace
@@ -41,19 +49,21 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end
       if (next == edge || !next->geometry() || find<ATTRIB_BLEND>(next)) continue;
       if (!direction) direction = edge_dir_at(edge, vertex);
       if (parts_the_same_faces(next) ||
-          (may_run_on(*direction, next, vertex) && next == find_next_smooth_edge(edge, end == at_end)))
-        found.push_back({get_owning_body(next), next->geometry(), next->curve_range()});
+          (may_run_on(*direction, next, vertex) &&
+           (next == find_next_smooth_edge(edge, end == at_end) || hardly_bends_into(next, edge, *direction, vertex))))
+        found.push_back({get_owning_body(next), next->geometry(), next->curve_range(), is_TEDGE(next)});
     }
   }
   return found;
 }
 
 std::optional<QELposition> place_used_up(unlisted_neighbour const& neighbour, std::vector<asked_blend> const& request) {
+  double const tolerance = neighbour.tolerant ? QELresfit : least_change(request);
   std::optional<QELposition> place;
   for (double const share : {0.01, 0.1, 0.3, 0.5, 0.7, 0.9, 0.99}) {
     QELposition const point = neighbour.path->equation().eval_position(neighbour.range.interpolate(share));
     if (std::ranges::any_of(request, [&](asked_blend const& asked) { return may_reach(asked, point); })) continue;
-    if (is_on_body(neighbour.body, point)) return std::nullopt;
+    if (is_on_body(neighbour.body, point, tolerance)) return std::nullopt;
     place = point;
   }
   return place;

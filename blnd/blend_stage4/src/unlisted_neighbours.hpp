@@ -16,6 +16,7 @@ struct unlisted_neighbour {
   BODY const* body;
   CURVE const* path;
   QELinterval range;
+  bool tolerant;
 };
 
 // The neighbours into which the marked edge runs on, of the edges around its ends.
