@@ -10,6 +10,7 @@
 #include "kernel/base/messages/healing.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/extend.hpp"
+#include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/healing/edge_tangency.hpp"
 #include "kernel/healing/healed_geometry.hpp"
@@ -17,6 +18,7 @@
 #include "kernel/model/entity_error_info.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
+#include "kernel/splines/bs3_curve.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/checker.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -91,6 +93,33 @@ void cut_face_by_boundary(EDGE* edge) {
   replace_curve(edge, *found);
 }
 
+// Whether nothing but its face tells where the edge is, and that has moved away from it.
+bool is_loose(EDGE const* edge) {
+  return edge->geometry() && !edge->coedge()->partner() && edge->get_tolerance() == 0.0 &&
+         compute_edge_error(edge) > QELresabs;
+}
+
+// Brings a loose edge back to its face and its vertices, as near to where it was as they let it.
+void lay_on_face(EDGE* edge) {
+  constexpr double accuracy = 0.1;  // of the resolution
+  curve const& old = edge->geometry()->equation();
+  surface const& shape = edge->coedge()->face()->geometry()->equation();
+  QELinterval const range = edge->curve_range();
+  bool const along = edge->sense() == FORWARD;
+  QELvector const first = (along ? edge->start() : edge->end())->position() - old.eval_position(range.start_pt()),
+                  last = (along ? edge->end() : edge->start())->position() - old.eval_position(range.end_pt());
+  auto const sample = [&](double t, int side, QELposition& point, QELvector& derivative) {
+    double const share = (t - range.start_pt()) / range.length();
+    old.eval(t, point, derivative, NULL_REF, side);
+    point += (1.0 - share) * first + share * last;
+    surface_foot const foot = shape.find_foot(point, NULL_REF, {.beyond_edges = true, .curvatures = true});
+    derivative = foot.curvatures.foot_velocity(derivative + (last - first) / range.length(),
+                                               dot(point - foot.point, foot.normal));
+    point = foot.point;
+  };
+  rq_set_geometry(edge, make_curve(intcurve(bs3_curve_fit(sample, range, accuracy * QELresabs))));
+}
+
 // ---- Vertices
 
 // What meets at a vertex: the point sought lies on all of it. Where faces are tangent only the curves tell where it is
@@ -102,7 +131,8 @@ class meeting_point {
       if (face->geometry()) surfaces_.push_back({&face->geometry()->equation(), {}, false});
     }
     for (EDGE const* edge : edges_around(vertex)) {
-      if (edge->geometry() && edge->get_tolerance() == 0.0) curves_.push_back(&edge->geometry()->equation());
+      if (edge->geometry() && edge->get_tolerance() == 0.0 && !is_loose(edge))
+        curves_.push_back(&edge->geometry()->equation());
     }
   }
 
@@ -241,6 +271,9 @@ void settle_boundaries(ENTITY_LIST const& faces) {
   for (VERTEX const* vertex : vertices.array<VERTEX>()) edges.add(edges_around(vertex));
 
   for (VERTEX* vertex : vertices.array<VERTEX>()) settle(vertex);
+  for (EDGE* edge : edges.array<EDGE>()) {
+    if (is_loose(edge)) lay_on_face(edge);
+  }
   for (EDGE* edge : edges.array<EDGE>()) reach_ends(edge);
   for (EDGE* edge : edges.array<EDGE>()) {
     sg_add_pcurves_to_entity(edge);
