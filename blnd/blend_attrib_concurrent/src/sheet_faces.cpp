@@ -37,6 +37,10 @@ constexpr int most_steps = 7000;
 //         |    <----- it comes back over the boundary -----
 //         |
 //         +--- it passes the continuation of the edge ----> cut off while still on its face
+//                                                                         |
+//    off its face, with no cap of its own <---- the spring leaves it -----+
+//
+// In the last state only the other side's cap is left to end the blend.
 struct side_progress {
   bool on_face = false;
   bool cut_off = false;

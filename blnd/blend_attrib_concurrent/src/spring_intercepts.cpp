@@ -284,7 +284,8 @@ march_step march_record::stop_at_pointy_end_passed(blend_slice* previous, met_in
   return {};
 }
 
-// The slice at the intercept that the spine comes to first, with whatever is crossed there. It may fail to be made.
+// The slice at the intercept that the spine comes to first, with whatever is crossed there. It may fail to be made: a
+// crossing on the right then counts as passed, and one on the left is looked for again.
 march_record::intercept_slice march_record::first_slice_at(blend_slice const& previous, met_intercepts const& met) {
   std::unique_ptr<blend_slice> at[2];
   for (int const side : {0, 1}) {

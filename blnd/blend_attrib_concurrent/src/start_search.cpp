@@ -87,8 +87,8 @@ class start_search {
     for (std::size_t i = 1; i < balls.size(); ++i) {
       resting_ball const& other = balls[i];
       if (!other.valid) continue;
-      bool const later = i < n_inner_samples && other.first_exit > chosen->first_exit;
-      if (!chosen->valid || later || better(other, *chosen)) chosen = &other;
+      bool const stays_longer = i < n_inner_samples && other.first_exit > chosen->first_exit;
+      if (!chosen->valid || stays_longer || replaces(other, *chosen)) chosen = &other;
     }
     for (int const side : {0, 1}) {
       EDGE const* const rest = chosen->contact[side].edge;
@@ -135,12 +135,12 @@ class start_search {
     return hit.edge && hit.edge != rest;
   }
 
-  bool better(resting_ball const& ball, resting_ball const& than) const {
-    ball_contact const* const a = ball.contact;
-    ball_contact const* const b = than.contact;
-    return ((b[0].edge || b[1].edge) && (a[0].on_face() || a[1].on_face())) ||
-           (b[0].edge && b[1].edge && (!a[0].edge || !a[1].edge)) ||
-           (!clean(than, 0) && !clean(than, 1) && (clean(ball, 0) || clean(ball, 1)));
+  // Whether a later sample takes the place of the one chosen so far. This is no ranking: where the ball rests on an
+  // edge and a face at each of them, the last is chosen.
+  bool replaces(resting_ball const& later, resting_ball const& chosen) const {
+    bool const rests_on_edge = chosen.contact[0].edge || chosen.contact[1].edge;
+    return (rests_on_edge && (later.contact[0].on_face() || later.contact[1].on_face())) ||
+           (!clean(chosen, 0) && !clean(chosen, 1) && (clean(later, 0) || clean(later, 1)));
   }
 
   resting_ball prepare(double share) const {

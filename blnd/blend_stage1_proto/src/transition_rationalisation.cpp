@@ -306,7 +306,7 @@ class transition_table : cap_rf {
   // end cap closes the blend for good.
   bool within_cap(blend_int const* place, contact_side side) const {
     pair_member const& own = b_[side];
-    if (own.segment_ahead->cross()) return true;
+    if (is_end_cap(own.segment_ahead)) return true;
     bool const backward = own.contact->support()->reversed;
     return side == leaving_side ? place->between(own.contact, own.segment_ahead->end(), backward)
                                 : place->between(own.segment_ahead->start(), own.contact, backward);
@@ -321,16 +321,17 @@ class transition_table : cap_rf {
   // Further ahead the other spring rolls on to `onward`. May this one, which would rather cap, roll on as well? The
   // first row that fits decides:
   //
-  //           with `consistent_capping`                   without
-  //    no     it would be an end cap, `onward` is a face, and the sequence ends
-  //           in a mitre, with this edge                  in a mitre, since version 15
+  //           with `consistent_capping`, the default      without
+  //    no     it would be an end cap, `onward` is a face, the boundary of the support leads to the sequence, and that
+  //           ends in a mitre, with this edge             ends in a mitre, since version 15
   //    yes    the edge here is smooth,                    it would be a side cap, or `onward` is an edge,
   //           or a support is no face                     or the version is before 14
-  //    yes    the user has asked for rolling on, and the sequence goes on, or the edge to roll on to follows the spring
+  //    yes    the user has asked for rolling on. But where the boundary leads to the last edge of the sequence, there
+  //           has to be an edge to roll on to that follows the spring
   //    no     else
   bool may_follow_rollon(contact_side side, bl_ent_list const& onward) const {
     pair_member const& own = b_[side];
-    bool const face_beyond_end_cap = own.segment_ahead->cross() && is_FACE(onward.entity);
+    bool const face_beyond_end_cap = is_end_cap(own.segment_ahead) && is_FACE(onward.entity);
     // The edge of the sequence to which the boundary of the support leads from here, if one was found.
     blend_edge* found = nullptr;
     if (edge && own.segment_behind) own.segment_behind->seq_coed(end_ahead(side), sequence, found);

@@ -105,7 +105,7 @@ bool rolls_on_own_edge(blend_int const* contact, blend_int const* other, contact
          other->before() == other->after() && other == other->support()->first_int(follows_loop(side));
 }
 
-// The mitre itself closes the blend, so its option names no entity.
+// The mitre itself closes the blend, so its option comes first, and names no entity.
 void offer_mitre(blend_int* contact, contact_side side) {
   bl_ent_list const* cap = bl_ent_list::cap_option(contact->transitions(side));
   if (cap && !cap->entity) return;
@@ -181,7 +181,7 @@ wanted_order order_at_corner(sorted_contact const& at, bool end_is_known, bl_end
   ATT_BL_SEG const* ahead = find_seg_attrib(corner);
   if (!ahead || !ahead->cap()) return {};
 
-  bool const mitre = end == bl_end_mitred && !ahead->spring();
+  bool const mitre = end == bl_end_mitred && is_end_cap(ahead);
   bool rolls_past_mitre = false;
   bool prefer_cap = false;
   blend_edge* edge = nullptr;
@@ -197,7 +197,7 @@ wanted_order order_at_corner(sorted_contact const& at, bool end_is_known, bl_end
     prefer_cap =
         edge && edge == neighbour && !seq->last && corner->face()->loop()->next() && !face_rollon(at.options());
   } else {
-    prefer_cap = ahead->spring() && !leads_to_cross_edge(corner, side);
+    prefer_cap = is_side_cap(ahead) && !leads_to_cross_edge(corner, side);
   }
 
   bool const passes_mitre = mitre && (rolls_past_mitre || rolls_on_own_edge(contact, other, side));

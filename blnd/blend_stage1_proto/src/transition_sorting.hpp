@@ -8,7 +8,8 @@ namespace qel {
 class ATT_BL_SEG;
 
 // Reorders the options on that side of the contact; `corner` is the coedge ahead of it, or null. At a mitred end this
-// may add a cap option that names no entity. Unless `end_is_known`, an unknown end is judged from the sequence.
+// may put the mitre before them, as a cap option that names no entity. Unless `end_is_known`, an unknown end is judged
+// from the sequence.
 void sort_transitions(blend_int* contact, blend_int* other, COEDGE* corner, contact_side side, blend_seq const* seq,
                       bool end_is_known, bool preferred_only, bl_end_condition end, bl_point_curve const* spine,
                       surface const& blend_surface);

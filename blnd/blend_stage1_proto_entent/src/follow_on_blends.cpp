@@ -72,8 +72,8 @@ class neighbour_search {
     }
   }
 
-  // Makes the edge's own blend give way, and answers the edge. Null, and `taken`, if that blend is to go on there
-  // instead.
+  // Makes the edge's own blend give way, and answers the edge. Null, and `taken`, if the edge is provided for: its own
+  // blend is made or has yet to be tried, or has given way to another already.
   blend_edge* take_over(bool& taken) {
     taken = false;
     bool const against = edge_->sense == REVERSED;

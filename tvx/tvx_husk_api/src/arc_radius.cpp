@@ -157,6 +157,7 @@ arc_end place_end(ellipse const& arc, QELposition const& position, bool starts) 
 std::optional<arc_layout> lay_out_ellipse(ellipse const& arc, arc_end const& first, arc_end const& last,
                                           bool small_first, double small, double big) {
   double const a = arc.major_axis_length(), q = arc.radius_ratio, b = q * a;
+  // How many quadrants the arc enters.
   int const quadrants =
       last.quadrant - first.quadrant +
       (last.quadrant > first.quadrant || (last.quadrant == first.quadrant && last.offset > first.offset) ? 1 : 5);
@@ -179,7 +180,7 @@ std::optional<arc_layout> lay_out_ellipse(ellipse const& arc, arc_end const& fir
   double const t = end * quarter_turn, sine = orvo_sin(t);
   double const slant = -q / orvo_tan(t);
   double const apex = 1.0 - 1.0 / sine + big / b * std::hypot(q * orvo_cos(t), sine) / sine;
-  bool const onwards = big_even != small_first;
+  bool const onwards = big_even != small_first;  // Angles grow from the big end to the small one.
   double const start = (big_even ? small_end.offset : 1.0 - small_end.offset) + (onwards ? 1 : -1) * (quadrants - 1);
   double const pole = orvo_atan(slant * q) / quarter_turn + (onwards ? 2.0 : 0.0);
   arc_layout const layout{{arc, false, apex, slant}, b, start, end, small / b};

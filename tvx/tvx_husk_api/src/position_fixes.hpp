@@ -36,8 +36,8 @@ double end_param_of(edge_chain_curve const& chain, std::size_t index);
 // Lists the edges along which the radius stays the same. Tells whether the whole chain is smooth.
 bool build_constR_edge_list(edge_chain_curve const& chain, radius_samples const& radii, ENTITY_LIST& constant);
 
-// Fixes every vertex of a chain, if most of those between the given ones are free: in proportion to the length along
-// it, and within what curved edges have room for. `fixes` are at vertices. `capped` gets the ends of the edges that
+// Fixes the free vertices of a chain, if there are several: in proportion to the length along it, and within what
+// curved edges have room for. Answers whether it did. `fixes` are at vertices. `capped` gets the ends of the edges that
 // were too narrow for either.
 bool generate_midnode_fixes(ENTITY_LIST const& edges, QELposition const& start, QELposition const& end,
                             bool from_supports, radius_fixes& fixes, radius_fixes* capped = nullptr);

@@ -517,17 +517,18 @@ bs2_curve_ptr position_rounds::radii_along(run_law law) const {
   edge_chain_curve const& own = law.own;
   ENTITY_LIST edges;
   for (chain_edge const& link : own.edges) edges.add(link.edge);
-  bool const at_every_vertex = radii_are_set_between_given_vertices() &&
-                               generate_midnode_fixes(edges, own.vertices.front()->geometry()->coords(),
-                                                      own.vertices.back()->geometry()->coords(),
-                                                      radii_keep_to_what_their_supports_hold(), law.fixes);
+  // Where each had its radius already, the law need not be flat there.
+  bool const vertices_were_filled = radii_are_set_between_given_vertices() &&
+                                    generate_midnode_fixes(edges, own.vertices.front()->geometry()->coords(),
+                                                           own.vertices.back()->geometry()->coords(),
+                                                           radii_keep_to_what_their_supports_hold(), law.fixes);
 
   bool const single = own.edges.size() == 1;
   bool const bends = !single_arcs_may_have_a_plain_law() || chain_.edges.size() > 1 || law.slopes[0] || law.slopes[1];
   if (single && is_elliptical(own.edges[0]) && law.bounded && bends) {
     if (bs2_curve_ptr function = along_single_arc(law)) return function;
   }
-  if (at_every_vertex) {
+  if (vertices_were_filled) {
     if (bs2_curve_ptr function = through_every_vertex(law)) return function;
   } else if (!single) {
     if (bs2_curve_ptr function = with_falling_ends(law)) return function;
