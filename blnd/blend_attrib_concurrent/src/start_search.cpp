@@ -1,3 +1,5 @@
+// The middle of the edge serves for most blends. But a face may end or taper there, or the ball may not fit between the
+// two. So several places are tried, and the one where the ball rests most as it should is taken.
 #include "blnd/blend_attrib_concurrent/src/start_search.hpp"
 
 #include <algorithm>

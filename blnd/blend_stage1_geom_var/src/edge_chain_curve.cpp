@@ -1,3 +1,5 @@
+// The curves of the edges, put end to end, serve for most chains. At tolerant vertices they do not meet, and older
+// versions have no such curves. One curve is then fitted through all of them.
 #include "blnd/blend_stage1_geom_var/edge_chain_curve.hpp"
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
 

@@ -1,3 +1,6 @@
+// One would expect a rule: the face beyond the edge closes the blend. But that face may end too soon, be tangent to the
+// blend or be cut off by its neighbour. So only simple ends are capped by rule (`cap_directly`), and a search finds the
+// faces for all others.
 #include "blnd/blend_stage1_protoend_capping/capping_driver.hpp"
 
 #include <algorithm>

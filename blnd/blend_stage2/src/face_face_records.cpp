@@ -1,3 +1,5 @@
+// The Boolean could intersect these faces itself. But a blend is tangent to its supports, and where surfaces are
+// tangent their intersection is ill-conditioned. Stage one knows the answer already.
 #include "blnd/blend_stage2/face_face_records.hpp"
 
 #include <algorithm>

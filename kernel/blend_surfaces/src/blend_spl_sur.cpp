@@ -1,4 +1,6 @@
-// The definition of a blend surface, its evaluation and its B-spline. Its ranges are in blend_ranges.cpp.
+// The definition of a blend surface, its evaluation and its B-spline. Its ranges are in blend_ranges.cpp. One would fit
+// the B-spline once and evaluate that. But other blends rest on this one, and would take over its errors. So sections
+// are solved for wherever they are asked for, and remembered for the next time.
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 
 #include "kernel/base/counted_scope.hpp"

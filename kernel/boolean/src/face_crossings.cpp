@@ -1,3 +1,5 @@
+// One would intersect the curve with each edge of the face. But where an edge is tangent to it, that may give any point
+// near a vertex, so vertices are tried first. And most edges of a large face are nowhere near.
 #include "kernel/boolean/face_crossings.hpp"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// After the imprint the two bodies have the same edges wherever they meet. One would discard the unwanted faces and
+// join each such edge to its counterpart. But where both bodies keep their faces they only touch, and stay apart. And
+// until all is done, a vertex does not lead to all of its edges.
 #include <algorithm>
 #include <array>
 #include <unordered_map>

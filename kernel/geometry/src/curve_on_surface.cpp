@@ -1,3 +1,5 @@
+// One would seek the foot of each point by itself. But the nearest one may lie on another leg of the surface, or a
+// whole period off, and the curve of the feet would leap. So each is sought from the nearest foot that is known.
 #include "kernel/geometry/src/curve_on_surface.hpp"
 
 #include <map>

@@ -1,3 +1,6 @@
+// Newton's method finds where two surfaces and a plane meet in a few steps. But it crawls where the surfaces are
+// tangent, and where they hardly part it leaps, because their gap is lost in rounding. These cases make up most of this
+// file.
 #include "kernel/geometry/src/surface_pair.hpp"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// One would copy the body before an operation, and go back to the copy if that fails. But callers hold pointers to the
+// entities themselves, and most operations change little of a large body. So the log keeps the earlier state of just
+// those entities that change, and what is lost can come back at its own address.
 #include "kernel/model/src/history.hpp"
 
 #include <algorithm>

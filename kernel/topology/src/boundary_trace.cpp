@@ -1,4 +1,6 @@
-// Following a coedge through its surface's parameter space.
+// Following a coedge through its surface's parameter space. Feet at even steps would not do: the pieces have to be
+// monotone in u and in v, and between two feet a parameter may turn back unseen. So a piece is held against the cubic
+// through its ends, and is divided where the two differ or a parameter turns.
 #include <algorithm>
 #include <bit>
 #include <cmath>
