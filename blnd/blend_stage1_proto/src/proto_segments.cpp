@@ -1,3 +1,6 @@
+// One would make the face of the blend between its two ends. But where it ends is only known once both springs have
+// been followed along their supports, and the surface mostly goes on beyond. So all of it is made into one face, and
+// what does not belong to the edge is cut off.
 #include "blnd/blend_stage1_proto/proto_segments.hpp"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// The boxes of its edges would do for a plane face. Any other may bulge out beyond them. And after a small change to a
+// large body, hardly any box may be worked out afresh.
 #include "kernel/topology/boxes.hpp"
 
 #include <algorithm>
