@@ -92,7 +92,7 @@ class face_face_joint {
   //                                 | fourth edge
   //
   // The springs' partners follow each other only round one support. If just one of the springs lies on the side where
-  // it should, both are given.
+  // it should, both are given. Else there is a fourth edge if the supports' loops lead to one from both sides.
   void classify(corner& found, bool start) const {
     COEDGE *const own = own_[start]->partner(), *const other = other_[start]->partner();
     COEDGE* const leaving = start ? own : own->next();

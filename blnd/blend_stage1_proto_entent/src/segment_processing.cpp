@@ -100,8 +100,10 @@ class region_splitter {
   blend_seg* close_up() {
     blend_seg const* slant = a_.piece;
     bool const rising = slant->end->param() > slant->start->param();
-    bool const take_higher = slant->end->support()->reversed == endcap_crosses_seam(slant);
-    blend_int const* fixed = rising == take_higher ? slant->end : slant->start;
+    // The loop goes on from the slant's end along the region: by falling parameter on a reversed support, and the other
+    // way if the slant crosses the seam.
+    bool const region_is_higher = slant->end->support()->reversed == endcap_crosses_seam(slant);
+    blend_int const* fixed = rising == region_is_higher ? slant->end : slant->start;
     side_walker& walker = fixed == a_.contact ? b_ : a_;
     for (int step = 0; !paired(); ++step) {
       if (step > max_splitting_steps) sys_error(BL_INTERNAL_ERR);
