@@ -93,13 +93,23 @@ void cut_face_by_boundary(EDGE* edge) {
   replace_curve(edge, *found);
 }
 
-// Whether nothing but its face tells where the edge is, and that has moved away from it.
-bool is_loose(EDGE const* edge) {
-  return edge->geometry() && !edge->coedge()->partner() && edge->get_tolerance() == 0.0 &&
-         compute_edge_error(edge) > QELresabs;
+bool is_free(EDGE const* edge) {
+  COEDGE const* const coedge = edge->coedge();
+  return edge->geometry() && edge->get_tolerance() == 0.0 && coedge->loop() && !coedge->partner() &&
+         coedge->face()->geometry();
 }
 
-// Brings a loose edge back to its face and its vertices, as near to where it was as they let it.
+bool has_left_its_face(EDGE const* edge) { return is_free(edge) && compute_edge_error(edge) > QELresabs; }
+
+bool has_left_its_vertices(EDGE const* edge) {
+  auto const is_beside = [&](VERTEX const* vertex) {
+    curve const& path = edge->geometry()->equation();
+    return distance(vertex->position(), path.eval_position(path.param(vertex->position()))) > QELresabs;
+  };
+  return is_beside(edge->start()) || is_beside(edge->end());
+}
+
+// Brings a free edge back to its face and its vertices, as near to where it was as they let it.
 void lay_on_face(EDGE* edge) {
   constexpr double accuracy = 0.1;  // of the resolution
   curve const& old = edge->geometry()->equation();
@@ -126,12 +136,12 @@ void lay_on_face(EDGE* edge) {
 // along them, and where a curve is alone the point stays as near as can be.
 class meeting_point {
  public:
-  explicit meeting_point(VERTEX const* vertex) : point_(vertex->position()) {
+  meeting_point(VERTEX const* vertex, ENTITY_LIST const& ignored) : point_(vertex->position()) {
     for (FACE const* face : faces_around(vertex)) {
       if (face->geometry()) surfaces_.push_back({&face->geometry()->equation(), {}, false});
     }
     for (EDGE const* edge : edges_around(vertex)) {
-      if (edge->geometry() && edge->get_tolerance() == 0.0 && !is_loose(edge))
+      if (edge->geometry() && edge->get_tolerance() == 0.0 && !has_left_its_face(edge) && !ignored.contains(edge))
         curves_.push_back(&edge->geometry()->equation());
     }
   }
@@ -207,20 +217,20 @@ class meeting_point {
   std::vector<curve const*> curves_;
 };
 
-void settle(VERTEX* vertex) {
+// Whether the vertex is where those of its edges meet that are not to be ignored, or could be moved there.
+bool comes_to_meeting(VERTEX* vertex, ENTITY_LIST const& ignored) {
   constexpr double well_within = 0.01;
-  meeting_point meeting(vertex);
-  if (meeting.holds(well_within * QELresabs)) return;
-  if (rq_got_computed(vertex) || !meeting.find()) {
-    if (!meeting.holds(std::max(QELresabs, vertex->get_tolerance()))) {
-      fail(HEAL_VERTEX_NOT_MENDED, vertex);
-    }
-    return;
-  }
-  if (!is_a<TVERTEX>(vertex) && !meeting.holds(QELresabs)) {
-    fail(HEAL_VERTEX_NOT_MENDED, vertex);
-  }
+  meeting_point meeting(vertex, ignored);
+  if (meeting.holds(well_within * QELresabs)) return true;
+  if (rq_got_computed(vertex) || !meeting.find()) return meeting.holds(std::max(QELresabs, vertex->get_tolerance()));
+  if (!is_a<TVERTEX>(vertex) && !meeting.holds(QELresabs)) return false;
   rq_set_geometry(vertex, new APOINT(meeting.point()));
+  return true;
+}
+
+// Free edges can follow a vertex, if need be.
+void settle(VERTEX* vertex, ENTITY_LIST const& free_edges) {
+  if (!comes_to_meeting(vertex, {}) && !comes_to_meeting(vertex, free_edges)) fail(HEAL_VERTEX_NOT_MENDED, vertex);
 }
 
 // An edge whose curve stops short of its vertices would be cut off there.
@@ -263,16 +273,19 @@ void intersect_faces_of(EDGE* edge) {
 }
 
 void settle_boundaries(ENTITY_LIST const& faces) {
-  ENTITY_LIST vertices, edges;
+  ENTITY_LIST vertices, edges, free_edges;
   for (FACE const* face : faces.array<FACE>()) {
     for (EDGE* edge : edges_of(face)) cut_face_by_boundary(edge);
   }
   for (ENTITY const* face : faces) vertices.add(vertices_of(face));
   for (VERTEX const* vertex : vertices.array<VERTEX>()) edges.add(edges_around(vertex));
-
-  for (VERTEX* vertex : vertices.array<VERTEX>()) settle(vertex);
   for (EDGE* edge : edges.array<EDGE>()) {
-    if (is_loose(edge)) lay_on_face(edge);
+    if (is_free(edge)) free_edges.add(edge);
+  }
+
+  for (VERTEX* vertex : vertices.array<VERTEX>()) settle(vertex, free_edges);
+  for (EDGE* edge : free_edges.array<EDGE>()) {
+    if (has_left_its_face(edge) || has_left_its_vertices(edge)) lay_on_face(edge);
   }
   for (EDGE* edge : edges.array<EDGE>()) reach_ends(edge);
   for (EDGE* edge : edges.array<EDGE>()) {
