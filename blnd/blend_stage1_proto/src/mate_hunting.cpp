@@ -180,10 +180,16 @@ QELbox box_of_boundary(FACE const* face) {
   return box;
 }
 
-// Mates that are only nearly tangent may stand a little apart, but not by as much as the face is large.
+bool needs_mate(ATT_BL_SEG const* segment) { return !segment->cap() && !segment->mate; }
+
+// Across blends that are only nearly tangent, mates may stand a little apart, but not by as much as the face is large.
 QELbox reach_of_hunt(FACE const* face) {
   QELbox const box = box_of_boundary(face);
-  return enlarge_box(box, box.diagonal() + QELresfit);
+  bool const may_stand_apart = std::ranges::any_of(coedges_of(face), [](COEDGE const* coedge) {
+    ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+    return segment && segment->cross() && needs_mate(segment);
+  });
+  return enlarge_box(box, (may_stand_apart ? box.diagonal() : 0.0) + QELresfit);
 }
 
 // The boxes of plain faces cost little and stay.
@@ -232,7 +238,7 @@ void hunt_along(COEDGE*& coedge, ENTITY_LIST const& candidates, ATTRIB_BLEND* bl
   if (segment->spring() && next && next->spring() && segment->support() != next->support()) {
     return point_hunt_for_mate(coedge, candidates);
   }
-  if (!segment->cap() && !segment->mate) coedge_hunt_for_mates(coedge, candidates);
+  if (needs_mate(segment)) coedge_hunt_for_mates(coedge, candidates);
   drop_follow_on(segment->mate, blend);
 }
 
