@@ -21,11 +21,6 @@ namespace qel {
 
 namespace {
 
-struct hole {
-  ENTITY_LIST faces;
-  std::vector<LOOP*> mouths;  // in the faces around it
-};
-
 // Its rim may be rounded already.
 bool is_mouth(LOOP const* loop, bool convex) {
   auto const is_rim = [&](COEDGE const* coedge) {
@@ -33,29 +28,6 @@ bool is_mouth(LOOP const* loop, bool convex) {
     return is_manifold(coedge) && (convex ? is_convex_kind(kind) : is_concave_kind(kind));
   };
   return is_hole_loop(loop) && std::ranges::all_of(ring_of(loop->start()), is_rim);
-}
-
-std::optional<hole> hole_behind(LOOP* mouth, bool convex) {
-  constexpr int most_faces = 12;  // More may be a whole side of the body.
-  if (!is_mouth(mouth, convex)) return std::nullopt;
-  hole found{{}, {mouth}};
-  for (COEDGE const* rim : ring_of(mouth->start())) found.faces.add(face_across(rim));
-  for (ENTITY const* face : found.faces) {
-    if (found.faces.count() > most_faces) return std::nullopt;
-    for (COEDGE const* coedge : coedges_of(face)) {
-      if (!is_manifold(coedge) || !is_unmarked(coedge)) return std::nullopt;
-      LOOP* const beyond = coedge->partner()->loop();
-      if (found.faces.contains(beyond->face()) || std::ranges::count(found.mouths, beyond) > 0) continue;
-      if (is_mouth(beyond, convex)) {
-        found.mouths.push_back(beyond);
-      } else {
-        found.faces.add(beyond->face());
-      }
-    }
-  }
-  auto const leads_inside = [&](LOOP const* each) { return found.faces.contains(each->face()); };
-  if (std::ranges::any_of(found.mouths, leads_inside)) return std::nullopt;
-  return found;
 }
 
 std::vector<hole> holes_near(ENTITY_LIST const& blended) {
@@ -71,7 +43,7 @@ std::vector<hole> holes_near(ENTITY_LIST const& blended) {
     for (FACE const* face : faces_near(get_owning_body(edge), region, 0.0)) {
       for (LOOP* loop : loops_of(face)) {
         if (known.contains(loop) || !(get_loop_box(loop) && region)) continue;
-        std::optional<hole> behind = hole_behind(loop, convex);
+        std::optional<hole> behind = is_mouth(loop, convex) ? hole_behind(loop, convex) : std::nullopt;
         if (!behind) continue;
         for (LOOP* mouth : behind->mouths) known.add(mouth);
         found.push_back(std::move(*behind));
@@ -88,13 +60,40 @@ bool is_unmarked(COEDGE const* coedge) {
          !find<ATT_BL_INST>(coedge->edge()) && !find<ATT_BL_INST>(coedge->face());
 }
 
+std::optional<hole> hole_behind(LOOP* mouth, bool convex) {
+  constexpr int most_faces = 12;  // More may be a whole side of the body.
+  hole found{{}, {mouth}};
+  auto const cross = [&](LOOP const* loop) {
+    for (COEDGE const* coedge : ring_of(loop->start())) {
+      if (!is_manifold(coedge) || !is_unmarked(coedge)) return false;
+      LOOP* const beyond = coedge->partner()->loop();
+      if (found.faces.contains(beyond->face()) || std::ranges::count(found.mouths, beyond) > 0) continue;
+      if (is_mouth(beyond, convex)) {
+        found.mouths.push_back(beyond);
+      } else {
+        found.faces.add(beyond->face());
+      }
+    }
+    return found.faces.count() <= most_faces;
+  };
+  if (!cross(mouth)) return std::nullopt;
+  for (ENTITY const* face : found.faces) {
+    if (!std::ranges::all_of(loops_of(face), cross)) return std::nullopt;
+  }
+  auto const leads_inside = [&](LOOP const* each) { return found.faces.contains(each->face()); };
+  if (std::ranges::any_of(found.mouths, leads_inside)) return std::nullopt;
+  return found;
+}
+
+void fill_hole(hole const& gone) {
+  for (FACE* face : gone.faces.array<FACE>()) delete_face(face);
+  for (LOOP* mouth : gone.mouths) delete_loop(mouth);
+}
+
 bool holes_are_near(ENTITY_LIST const& blended) { return !holes_near(blended).empty(); }
 
 void fill_holes_near(ENTITY_LIST const& blended) {
-  for (hole const& each : holes_near(blended)) {
-    for (FACE* face : each.faces.array<FACE>()) delete_face(face);
-    for (LOOP* mouth : each.mouths) delete_loop(mouth);
-  }
+  for (hole const& each : holes_near(blended)) fill_hole(each);
 }
 
 }  // namespace qel

@@ -4,11 +4,26 @@
 // body that was made later. So "hole" stands for either here.
 #pragma once
 
+#include <optional>
+#include <vector>
+
 #include "kernel/model/entity_list.hpp"
 
 namespace qel {
 
 class COEDGE;
+class LOOP;
+
+struct hole {
+  ENTITY_LIST faces;
+  std::vector<LOOP*> mouths;  // in the faces around it
+};
+
+// What lies beyond one of its mouths. None if that is too much for a hole, or if blends are asked for there.
+std::optional<hole> hole_behind(LOOP* mouth, bool convex);
+
+// Takes its faces away and lets the faces around it go on in their place.
+void fill_hole(hole const& gone);
 
 // Whether no blend is asked for at its edge or at the vertex that it starts from. Else a face there must stay.
 bool is_unmarked(COEDGE const* coedge);
@@ -16,7 +31,6 @@ bool is_unmarked(COEDGE const* coedge);
 // Whether any is within reach of the blended edges.
 bool holes_are_near(ENTITY_LIST const& blended);
 
-// Takes the faces of those holes away and lets the faces around them go on in their place.
 void fill_holes_near(ENTITY_LIST const& blended);
 
 }  // namespace qel

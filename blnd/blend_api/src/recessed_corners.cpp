@@ -40,6 +40,7 @@ namespace {
 struct recess {
   std::vector<COEDGE*> sides;  // each leads out of a face: the first back to its wall, the others onwards
   std::vector<COEDGE*> rims;
+  std::vector<hole> depths;  // which it leads on to, where it is deeper than its walls
 };
 
 // Whether the face of the coedge gets there if it is extended beyond it, or ends there already.
@@ -67,24 +68,32 @@ bool leave_material_for(edge_convexity_class kind, std::array<COEDGE*, 2> const&
          (first == smooth_edge_class && second == kind);
 }
 
-bool is_plain_quadrangle(FACE const* face) {
+// Takes the next face in, if it leads from one side to the next. Its other loops must lead nowhere else.
+bool add_face(recess& to, COEDGE* side, bool convex) {
   constexpr std::size_t side_count = 4;
-  if (!has_one_loop(face) || !face->geometry()) return false;
-  std::vector<COEDGE*> const ring = coedges_of(face);
-  return ring.size() == side_count && std::ranges::all_of(ring, is_manifold) && std::ranges::all_of(ring, is_unmarked);
+  std::vector<COEDGE*> const ring = ring_of(side);
+  if (!side->face()->geometry() || ring.size() != side_count) return false;
+  if (!std::ranges::all_of(ring, is_manifold) || !std::ranges::all_of(ring, is_unmarked)) return false;
+  for (LOOP* loop : loops_of(side->face())) {
+    if (loop == side->loop()) continue;
+    std::optional<hole> depth = hole_behind(loop, convex);
+    if (!depth) return false;
+    to.depths.push_back(std::move(*depth));
+  }
+  to.sides.push_back(side->next()->next());
+  to.rims.insert(to.rims.end(), {side->next(), side->previous()});
+  return true;
 }
 
 // The one that begins across a side of its first face.
 std::optional<recess> recess_from(COEDGE* first, edge_convexity_class kind) {
   constexpr int most_faces = 4;  // as a square one has across a corner
-  recess found{{first}, {}};
+  recess found{{first}, {}, {}};
   QELbox own;
   for (COEDGE* side = first; found.sides.size() <= most_faces; side = found.sides.back()->partner()) {
-    if (!is_plain_quadrangle(side->face())) return std::nullopt;
+    if (!add_face(found, side, kind == convex_edge_class)) return std::nullopt;
     own |= get_face_box(side->face());
-    COEDGE* const onwards = side->next()->next();
-    found.sides.push_back(onwards);
-    found.rims.insert(found.rims.end(), {side->next(), side->previous()});
+    COEDGE* const onwards = found.sides.back();
     if (leave_material_for(kind, {first, onwards}) &&
         walls_meet_beyond(first->partner(), onwards->partner(), enlarge_box(own, own.diagonal()))) {
       return found;
@@ -122,6 +131,7 @@ void extend_walls_past(recess const& gone) {
     walls.add(face_across(rim));
     rims.add(rim->edge());
   }
+  for (hole const& depth : gone.depths) fill_hole(depth);
   replace_edge_with_tvertex(rims, corners);
   for (VERTEX* corner : corners.array<VERTEX>()) {
     for (EDGE* edge : edges_around(replace_tvertex_with_vertex(corner))) edge->set_param_range(NULL_REF);
