@@ -110,13 +110,13 @@ std::optional<blend_place> chamfer_place_by_offsets(asked_blend const& asked, as
   return place;
 }
 
-bool may_reach(asked_blend asked, QELposition const& point) {
+bool may_reach(asked_blend asked, QELposition const& point, double allowance) {
   if (asked.kind == asked_blend::shape::round) asked.sizes = {asked.largest_radius, asked.largest_radius};
   curve const& path = asked.path->equation();
   double const nearest = asked.edge_range.clamp(path.foot_param(point, asked.edge_range.mid_pt()));
   std::optional<asked_section> const at = section_of(asked, nearest);
   std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
-  return !place || distance(at->root, point) < place->reach_from(at->root);
+  return !place || distance(at->root, point) < allowance * place->reach_from(at->root);
 }
 
 double least_change(std::vector<asked_blend> const& request) {

@@ -58,11 +58,13 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end
 }
 
 std::optional<QELposition> place_used_up(unlisted_neighbour const& neighbour, std::vector<asked_blend> const& request) {
+  constexpr double allowance = 2.0;  // An edge that is hardly longer than the blend is wide may go.
   double const tolerance = neighbour.tolerant ? QELresfit : least_change(request);
   std::optional<QELposition> place;
   for (double const share : {0.01, 0.1, 0.3, 0.5, 0.7, 0.9, 0.99}) {
     QELposition const point = neighbour.path->equation().eval_position(neighbour.range.interpolate(share));
-    if (std::ranges::any_of(request, [&](asked_blend const& asked) { return may_reach(asked, point); })) continue;
+    auto const is_close = [&](asked_blend const& asked) { return may_reach(asked, point, allowance); };
+    if (std::ranges::any_of(request, is_close)) continue;
     if (is_on_body(neighbour.body, point, tolerance)) return std::nullopt;
     place = point;
   }
