@@ -579,15 +579,27 @@ bool branch_tracer::span_holds(pair_place const& a, pair_place const& b, pair_pl
          same_point(found->point, at.point, tangent ? std::sqrt(near) : near / std::max(at.sine(), shallow_sine));
 }
 
+bool branch_tracer::runs_through(traced_branch const& branch, pair_place const& at, bool tangent) const {
+  if (branch.tangent != tangent || !branch.box.contains(at.point, same_place * pair_.tolerance())) return false;
+  return std::ranges::adjacent_find(branch.samples, [&](pair_place const& a, pair_place const& b) {
+           // Only a point within the sphere on the chord can be on the span.
+           return dot(at.point - a.point, at.point - b.point) <= 0.1 * distance_sq(a.point, b.point) &&
+                  span_holds(a, b, at, tangent);
+         }) != branch.samples.end();
+}
+
 bool branch_tracer::holds(pair_place const& at, bool tangent) const {
-  return std::ranges::any_of(store_.branches, [&](traced_branch const& branch) {
-    if (branch.tangent != tangent || !branch.box.contains(at.point, same_place * pair_.tolerance())) return false;
-    return std::ranges::adjacent_find(branch.samples, [&](pair_place const& a, pair_place const& b) {
-             // Only a point within the sphere on the chord can be on the span.
-             return dot(at.point - a.point, at.point - b.point) <= 0.1 * distance_sq(a.point, b.point) &&
-                    span_holds(a, b, at, tangent);
-           }) != branch.samples.end();
-  });
+  return std::ranges::any_of(store_.branches,
+                             [&](traced_branch const& branch) { return runs_through(branch, at, tangent); });
+}
+
+// A branch that was cut off where it left the box may be traced again from a seed beyond its end.
+bool branch_tracer::goes_on_as(traced_branch const& cut_off, traced_branch const& longer) const {
+  if (!cut_off.left_box || !(cut_off.box && longer.box)) return false;
+  pair_place const *const a = &cut_off.samples[(cut_off.samples.size() - 1) / 2], *const b = a + 1;
+  std::optional<pair_place> const middle =
+      correct(*a, on_span(*a, *b, 0.5), normalise(a->tangent + b->tangent), cut_off.tangent);
+  return middle && runs_through(longer, *middle, cut_off.tangent);
 }
 
 void branch_tracer::trace_crossing(pair_place seed, bool backwards, bool forwards) {
@@ -615,6 +627,7 @@ void branch_tracer::trace(pair_place const& seed, bool tangent, bool backwards, 
                        {behind.term, ahead.term},
                        tangent,
                        ahead.closed || behind.closed,
+                       ahead.left_box || behind.left_box,
                        {}};
   std::size_t const joint = branch.samples.size() - 1;
   branch.samples.insert(branch.samples.end(), ahead.samples.begin() + 1, ahead.samples.end());
@@ -627,6 +640,7 @@ void branch_tracer::trace(pair_place const& seed, bool tangent, bool backwards, 
   }
   for (std::size_t i = 1; i < branch.samples.size(); ++i)
     branch.box |= box_of_flat_stretch(branch.samples[i - 1].point, branch.samples[i].point);
+  std::erase_if(store_.branches, [&](traced_branch const& known) { return goes_on_as(known, branch); });
   store_.branches.push_back(std::move(branch));
 }
 

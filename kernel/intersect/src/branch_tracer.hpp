@@ -22,6 +22,7 @@ struct traced_branch {
   surf_surf_term_ptr terms[2];
   bool tangent = false;  // The surfaces touch all along it.
   bool loop = false;
+  bool left_box = false;  // at one of its ends or both
   QELbox box;
 };
 
@@ -69,6 +70,8 @@ class branch_tracer {
   void trace(pair_place const& seed, bool tangent, bool backwards, bool forwards);
   std::optional<pair_place> correct(pair_place const& near, QELposition const& estimate, QELunit_vector const& along,
                                     bool tangent) const;
+  bool runs_through(traced_branch const& branch, pair_place const& at, bool tangent) const;
+  bool goes_on_as(traced_branch const& cut_off, traced_branch const& longer) const;
   bool span_holds(pair_place const& a, pair_place const& b, pair_place const& at, bool tangent) const;
   double excess(pair_place const& at, int side, int direction, int end) const;
   std::unique_ptr<curve> tangent_curve(traced_branch const& branch) const;
