@@ -249,6 +249,16 @@ std::optional<change_beyond> find_change_beyond(std::vector<asked_blend> const& 
   return std::nullopt;
 }
 
+// Blends that were marked earlier may be made together with those beside them.
+void add_marked_beside(start_and_end<std::vector<EDGE*>> const& around, ENTITY_LIST const& listed,
+                       ENTITY_LIST& marked) {
+  for (blend_end const end : {at_start, at_end}) {
+    for (EDGE* next : around[end]) {
+      if (find<ATTRIB_BLEND>(next) && !listed.contains(next) && !marked.contains(next)) find_blend_graph(next, marked);
+    }
+  }
+}
+
 std::vector<asked_blend> requests_on(ENTITY_LIST const& entities) {
   std::vector<asked_blend> requests;
   for (ENTITY const* entity : entities) {
@@ -278,12 +288,7 @@ asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, a
     }
     start_and_end<std::vector<EDGE*>> const around{edges_around(edge->start()), edges_around(edge->end())};
     reach_is_known_ = !find<ATTRIB_CONC_BLEND>(edge);  // It rolls on over smooth edges.
-    for (blend_end const end : {at_start, at_end}) {
-      for (EDGE* next : around[end]) {
-        if (find<ATTRIB_BLEND>(next) && !entities.contains(next) && !beside.contains(next))
-          find_blend_graph(next, beside);
-      }
-    }
+    add_marked_beside(around, entities, beside);
     std::ranges::copy(unlisted_neighbours_of(edge, around), std::back_inserter(neighbours_));
   }
   for (ENTITY const* entity : entities) beside.remove(entity);
