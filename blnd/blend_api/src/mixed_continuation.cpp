@@ -70,14 +70,18 @@ std::vector<EDGE*> edges_joining(ENTITY_LIST const& ends, ENTITY_LIST const& edg
   return joining;
 }
 
-// The side of a chamfer that was made first may join the same ends, but bends the other way.
+// Whether the edge leads from one chamfer to another round the end of a chamfer of the other convexity. The side of one
+// that was made first may join the same vertices, but only lies between them.
 bool continues_chamfers(EDGE const* edge, ENTITY_LIST const& chamfered) {
   edge_convexity_class const convexity = blend_edge_convexity(edge);
+  edge_convexity_class const other = convexity == convex_edge_class ? concave_edge_class : convex_edge_class;
   auto const is_reached = [&](VERTEX const* vertex) {
-    return std::ranges::any_of(edges_around(vertex), [&](EDGE const* other) {
-      return chamfered.contains(other) && is_chamfer(find<ATTRIB_BLEND>(other)) &&
-             blend_edge_convexity(other) == convexity;
-    });
+    std::vector<EDGE*> const around = edges_around(vertex);
+    auto const is_chamfered = [&](EDGE const* each) {
+      return chamfered.contains(each) && is_chamfer(find<ATTRIB_BLEND>(each)) &&
+             blend_edge_convexity(each) == convexity;
+    };
+    return std::ranges::any_of(around, is_chamfered) && std::ranges::count(around, other, blend_edge_convexity) > 0;
   };
   return is_reached(edge->start()) && is_reached(edge->end());
 }
