@@ -14,6 +14,7 @@
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
 #include "kernel/topology/edge_convexity.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/loop_kinds.hpp"
 
@@ -30,6 +31,19 @@ bool is_mouth(LOOP const* loop, bool convex) {
   return is_hole_loop(loop) && std::ranges::all_of(ring_of(loop->start()), is_rim);
 }
 
+// However the body lies, which boxes would not tell.
+bool comes_near(LOOP const* loop, EDGE const* blended, double reach) {
+  constexpr int samples = 8;
+  for (COEDGE const* rim : ring_of(loop->start())) {
+    if (!rim->edge()->geometry()) continue;
+    for (int i = 0; i < samples; ++i) {
+      QELposition const point = edge_param_pos(rim->edge(), rim->edge()->param_range().interpolate(1.0 * i / samples));
+      if (closest_point_on_edge(blended, point).distance < reach) return true;
+    }
+  }
+  return false;
+}
+
 std::vector<hole> holes_near(ENTITY_LIST const& blended) {
   std::vector<hole> found;
   ENTITY_LIST edges;
@@ -42,8 +56,8 @@ std::vector<hole> holes_near(ENTITY_LIST const& blended) {
     QELbox const region = enlarge_box(get_edge_box(edge), reach);
     for (FACE const* face : faces_near(get_owning_body(edge), region, 0.0)) {
       for (LOOP* loop : loops_of(face)) {
-        if (known.contains(loop) || !(get_loop_box(loop) && region)) continue;
-        std::optional<hole> behind = is_mouth(loop, convex) ? hole_behind(loop, convex) : std::nullopt;
+        if (known.contains(loop) || !(get_loop_box(loop) && region) || !is_mouth(loop, convex)) continue;
+        std::optional<hole> behind = comes_near(loop, edge, reach) ? hole_behind(loop, convex) : std::nullopt;
         if (!behind) continue;
         for (LOOP* mouth : behind->mouths) known.add(mouth);
         found.push_back(std::move(*behind));

@@ -21,6 +21,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
 #include "kernel/topology/tolerant.hpp"
@@ -43,29 +44,42 @@ struct recess {
   std::vector<hole> depths;  // which it leads on to, where it is deeper than its walls
 };
 
-// Whether the face of the coedge gets there if it is extended beyond it, or ends there already.
-bool goes_on_to(COEDGE const* side, curve const& line) {
+// Where the walls beside a recess may meet.
+enum class meeting_place {
+  beyond_both,  // Each goes on to there, or ends there already.
+  on_one        // The recess has been cut into one of them only, up to the other.
+};
+
+// Whether the face of the coedge gets there if it is extended so far beyond it, or ends there already.
+bool goes_on_to(COEDGE const* side, curve const& line, double reach) {
   QELposition const from = coedge_mid_pos(side), there = line.eval_position(line.foot_param(from));
-  return dot(there - from, cross(coedge_mid_dir(side), coedge_mid_norm(side))) > -QELresabs;
+  return distance(from, there) < reach &&
+         dot(there - from, cross(coedge_mid_dir(side), coedge_mid_norm(side))) > -QELresabs;
 }
 
-bool walls_meet_beyond(COEDGE const* side, COEDGE const* other, QELbox const& box) {
-  FACE const *const wall = side->face(), *const other_wall = other->face();
-  if (wall == other_wall) return false;
-  surf_surf_list const lines = int_surf_surf(wall->geometry()->equation(), other_wall->geometry()->equation(), box);
+bool lies_on_face_of(COEDGE const* side, curve const& line) {
+  return point_in_face(line.eval_position(line.foot_param(coedge_mid_pos(side))), side->face()) == point_inside_face;
+}
+
+// Walls go on outside of the material if the blend is convex, or else inside it. So they do past edges of its own kind.
+// One of them may run smoothly into the recess.
+bool walls_meet(std::array<COEDGE*, 2> const& sides, edge_convexity_class kind, meeting_place where, double reach) {
+  std::array const kinds{blend_edge_convexity(sides[0]->edge()), blend_edge_convexity(sides[1]->edge())};
+  int const own = kinds[0] == kind ? 0 : 1;
+  edge_convexity_class const other_kind = kinds[1 - own];
+  bool const beyond_both = other_kind == kind || other_kind == smooth_edge_class;
+  if (kinds[own] != kind || beyond_both != (where == meeting_place::beyond_both)) return false;
+
+  COEDGE const *const wall = sides[own]->partner(), *const other = sides[1 - own]->partner();
+  if (wall->face() == other->face()) return false;
+  surf_surf_list const lines =
+      int_surf_surf(wall->face()->geometry()->equation(), other->face()->geometry()->equation(),
+                    enlarge_box(get_edge_box(wall->edge()), reach));
   for (surf_surf_int const& line : records_of(lines)) {
-    if (line.cur && goes_on_to(side, *line.cur) && goes_on_to(other, *line.cur)) return true;
+    if (!line.cur || !goes_on_to(wall, *line.cur, reach)) continue;
+    if (beyond_both ? goes_on_to(other, *line.cur, reach) : lies_on_face_of(other, *line.cur)) return true;
   }
   return false;
-}
-
-// Whether the walls that end at these sides would go on outside of the material if the blend is convex, or else inside
-// it. One of them may run smoothly into the recess.
-bool leave_material_for(edge_convexity_class kind, std::array<COEDGE*, 2> const& sides) {
-  edge_convexity_class const first = blend_edge_convexity(sides[0]->edge()),
-                             second = blend_edge_convexity(sides[1]->edge());
-  return (first == kind && (second == kind || second == smooth_edge_class)) ||
-         (first == smooth_edge_class && second == kind);
 }
 
 // Takes the next face in, if it leads from one side to the next. Its other loops must lead nowhere else.
@@ -86,18 +100,14 @@ bool add_face(recess& to, COEDGE* side, bool convex) {
 }
 
 // The one that begins across a side of its first face.
-std::optional<recess> recess_from(COEDGE* first, edge_convexity_class kind) {
+std::optional<recess> recess_from(COEDGE* first, edge_convexity_class kind, meeting_place where) {
   constexpr int most_faces = 4;  // as a square one has across a corner
   recess found{{first}, {}, {}};
-  QELbox own;
+  double length = 0.0;  // of both rims. No wall is that far from the corner, unless that is very acute.
   for (COEDGE* side = first; found.sides.size() <= most_faces; side = found.sides.back()->partner()) {
     if (!add_face(found, side, kind == convex_edge_class)) return std::nullopt;
-    own |= get_face_box(side->face());
-    COEDGE* const onwards = found.sides.back();
-    if (leave_material_for(kind, {first, onwards}) &&
-        walls_meet_beyond(first->partner(), onwards->partner(), enlarge_box(own, own.diagonal()))) {
-      return found;
-    }
+    length += side->next()->edge()->length() + side->previous()->edge()->length();
+    if (walls_meet({first, found.sides.back()}, kind, where, length)) return found;
   }
   return std::nullopt;
 }
@@ -118,9 +128,11 @@ std::optional<recess> recess_at(EDGE const* blended, blend_end end) {
   VERTEX const* const vertex = end == at_start ? blended->start() : blended->end();
   FACE const* const face = is_manifold(blended->coedge()) ? face_ending(blended, vertex) : nullptr;
   if (!face) return std::nullopt;
-  for (COEDGE* coedge : coedges_of(face)) {
-    if (coedge->start() != vertex && coedge->end() != vertex) continue;
-    if (auto const found = recess_from(coedge, blend_edge_convexity(blended))) return found;
+  for (meeting_place const where : {meeting_place::beyond_both, meeting_place::on_one}) {
+    for (COEDGE* coedge : coedges_of(face)) {
+      if (coedge->start() != vertex && coedge->end() != vertex) continue;
+      if (auto const found = recess_from(coedge, blend_edge_convexity(blended), where)) return found;
+    }
   }
   return std::nullopt;
 }
