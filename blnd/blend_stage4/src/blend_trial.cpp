@@ -137,6 +137,31 @@ bool leads_from_support_to_support(asked_blend const& asked, asked_section const
   });
 }
 
+std::optional<asked_section> section_beside(asked_blend const& asked, QELposition const& point) {
+  return section_of(asked, asked.edge_range.clamp(asked.path->equation().foot_param(point, asked.edge_range.mid_pt())));
+}
+
+bool meet_at_an_end(asked_blend const& one, asked_blend const& other) {
+  auto const ends_there = [&](APOINT const* end) {
+    return end && (other.end_points.start == end || other.end_points.end == end);
+  };
+  return ends_there(one.end_points.start) || ends_there(one.end_points.end);
+}
+
+// Whether the blend takes away, or fills, a point of the plane of its section.
+bool covers(asked_blend const& asked, asked_section const& at, QELposition const& point) {
+  QELvector const offset = point - at.root;
+  if (std::abs(dot(offset, at.along)) > QELresabs + alike * offset.len()) return false;
+  std::optional<blend_place> const place = place_of(asked, at);
+  if (!place) return false;
+  double const beyond =
+      asked.kind == asked_blend::shape::round
+          ? distance(point, place->centre) - asked.sizes.left
+          : std::abs(dot(place->middle - at.root, place->normal)) - std::abs(dot(offset, place->normal));
+  double const reach = place->reach_from(at.root);
+  return beyond > alike * reach && offset.len() < reach;
+}
+
 }  // namespace
 
 changed_faces::changed_faces() {
@@ -253,7 +278,8 @@ bool blend_trial::is_wide_round(FACE const* face, QELposition const& point, bool
   surface const& shape = face->geometry()->equation();
   if (nearest && lies_on(shape, place_, tolerance())) return true;
   std::optional<rolled_ball> const ball = ball_of(asked_, shape, point);
-  return ball && (nearest || reaches_both_supports(asked_, at_, *ball)) && !cuts_into_a_support(asked_, at_, *ball);
+  if (!ball || cuts_into_a_support(asked_, at_, *ball)) return false;
+  return reaches_both_supports(asked_, at_, *ball) || (nearest && !crosses_another());
 }
 
 bool blend_trial::is_wide_chamfer(FACE const* face, QELposition const& point) const {
@@ -272,34 +298,34 @@ bool blend_trial::has_varying_section() const {
 }
 
 bool blend_trial::is_covered_by_another() const {
-  return std::ranges::any_of(request_, [&](asked_blend const& other) { return &other != &asked_ && is_under(other); });
+  return std::ranges::any_of(request_, [&](asked_blend const& other) { return covers_this(other) && !is_over(other); });
 }
 
-bool blend_trial::is_under(asked_blend const& other) const {
-  curve const& path = other.path->equation();
-  double const t = other.edge_range.clamp(path.foot_param(at_.root, other.edge_range.mid_pt()));
-  std::optional<asked_section> const there = section_of(other, t);
-  if (!there || other.body != asked_.body) return false;
-  QELvector const offset = at_.root - there->root;
-  if (std::abs(dot(offset, there->along)) > QELresabs + alike * offset.len()) return false;
-  std::optional<blend_place> const place = place_of(other, *there);
-  if (!place) return false;
-  bool const round = other.kind == asked_blend::shape::round;
-  double const beyond =
-      round ? distance(at_.root, place->centre) - other.sizes.left
-            : std::abs(dot(place->middle - there->root, place->normal)) - std::abs(dot(offset, place->normal));
-  double const reach = place->reach_from(there->root);
-  return beyond > alike * reach && offset.len() < reach;
+// Each is too wide for the other's edge to be left, so they meet in a ridge, or at an edge that the first has left.
+bool blend_trial::crosses_another() const {
+  return std::ranges::any_of(request_, [&](asked_blend const& other) {
+    return !meet_at_an_end(asked_, other) && covers_this(other) && is_over(other);
+  });
+}
+
+bool blend_trial::covers_this(asked_blend const& other) const {
+  std::optional<asked_section> const there = section_of_other(other);
+  return there && covers(other, *there, at_.root);
+}
+
+bool blend_trial::is_over(asked_blend const& other) const {
+  std::optional<asked_section> const there = section_of_other(other);
+  return there && covers(asked_, at_, there->root);
+}
+
+std::optional<asked_section> blend_trial::section_of_other(asked_blend const& other) const {
+  return &other != &asked_ && other.body == asked_.body ? section_beside(other, at_.root) : std::nullopt;
 }
 
 // Blends that meet at a vertex end where they have no more room beside each other, and what joins them lies there.
 bool blend_trial::is_past_a_crossing() const {
-  auto const ends_at = [](asked_blend const& blend, APOINT const* end) {
-    return end && (blend.end_points.start == end || blend.end_points.end == end);
-  };
   return std::ranges::any_of(request_, [&](asked_blend const& other) {
-    if (&other == &asked_ || (!ends_at(other, asked_.end_points.start) && !ends_at(other, asked_.end_points.end)))
-      return false;
+    if (&other == &asked_ || !meet_at_an_end(asked_, other)) return false;
     return std::ranges::any_of(std::array{left_side, right_side}, [&](blend_side side) {
       return overlaps(other, side, left_side) || overlaps(other, side, right_side);
     });
@@ -309,8 +335,7 @@ bool blend_trial::is_past_a_crossing() const {
 bool blend_trial::overlaps(asked_blend const& other, blend_side side, blend_side its_side) const {
   if (asked_.supports[side] != other.supports[its_side]) return false;
   QELposition const& contact = place_.contacts[side];
-  double const t = other.edge_range.clamp(other.path->equation().foot_param(contact, other.edge_range.mid_pt()));
-  std::optional<asked_section> const there = section_of(other, t);
+  std::optional<asked_section> const there = section_beside(other, contact);
   std::optional<blend_place> const place = there ? place_of(other, *there) : std::nullopt;
   return place && distance(contact, there->root) < distance(place->contacts[its_side], there->root);
 }

@@ -51,7 +51,8 @@ class blend_trial {
   bool is_in_place() const;
   // Whether it may look otherwise there: near an end, where a support is too narrow, or under another blend.
   bool is_excused() const {
-    return is_near_an_end() || is_made_elsewhere() || is_covered_by_another() || is_past_a_crossing();
+    return (is_near_an_end() && !crosses_another()) || is_made_elsewhere() || is_covered_by_another() ||
+           is_past_a_crossing();
   }
 
  private:
@@ -64,7 +65,10 @@ class blend_trial {
   bool is_wide_chamfer(FACE const* face, QELposition const& point) const;
   bool has_varying_section() const;
   bool is_covered_by_another() const;
-  bool is_under(asked_blend const& other) const;
+  bool crosses_another() const;
+  bool covers_this(asked_blend const& other) const;
+  bool is_over(asked_blend const& other) const;
+  std::optional<asked_section> section_of_other(asked_blend const& other) const;
   bool is_past_a_crossing() const;
   bool overlaps(asked_blend const& other, blend_side side, blend_side its_side) const;
 
