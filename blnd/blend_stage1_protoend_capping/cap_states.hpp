@@ -73,6 +73,7 @@ class cap_info : public use_counted {
   cap_region region;
   QELbox box;  // Round that.
   FACE* preferred_face;
+  bool ends_at_plane_stop = false;  // A stop's plane parts the body, so that the cap need not turn off it.
   // While a search runs: every ATTRIB_FACEINT that it has put on a face of the blank.
   ENTITY_LIST* face_ints = nullptr;
 };

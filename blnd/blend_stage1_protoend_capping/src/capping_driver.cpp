@@ -216,6 +216,7 @@ class capping_attempt {
     cap_open_faces open_faces(coedge_);
     cap_info_ptr const info =
         make_handle<cap_info>(blank_, &open_faces, nullptr, along_, convex_, region, stop_ ? stop_face : target_face());
+    info->ends_at_plane_stop = stop_ && stop_->stop_kind() == bl_stop_at_angle;
     bl_cap_scorer scorer(coedge_, nullptr, true);
     bool cut_off = false;
     cap_open_coedge(coedge_, from_partner_, nullptr, info.get(), &scorer, bounding, cut_off, start_face,

@@ -133,7 +133,7 @@ std::vector<cap_state_ptr> next_states(external_cap_state* state, COEDGE const* 
 
   std::vector<cap_state_ptr> children;
   ATT_CAP_INFO const* const outer = find_cap_att(state->coedge()->partner());
-  if (face_face_int const* const crossing = outer ? outer->ffi(info->end) : nullptr) {
+  if (face_face_int const* const crossing = outer && !info->ends_at_plane_stop ? outer->ffi(info->end) : nullptr) {
     for (COEDGE const* turn : fan_beyond(*crossing, info->end)) {
       if (!may_turn_onto(turn, state, next_outer)) continue;
       children.push_back(child_between(face_across(turn), turn->face()));
