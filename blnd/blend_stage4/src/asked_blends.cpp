@@ -136,10 +136,8 @@ bool take_size(asked_blend& asked, EDGE const* edge) {
   return true;
 }
 
-// False where there is no blend to be made, or one of the faces is missing.
-bool take_request(asked_blend& asked, EDGE const* edge) {
-  asked.path = edge->geometry();
-  if (!asked.path || !take_size(asked, edge)) return false;
+// False where one of the faces is missing.
+bool take_surroundings(asked_blend& asked, EDGE const* edge) {
   for (blend_side const side : {left_side, right_side}) {
     COEDGE const* const coedge = side_coedge(edge, side);
     FACE const* const face = coedge ? coedge->face() : nullptr;
@@ -151,6 +149,22 @@ bool take_request(asked_blend& asked, EDGE const* edge) {
   asked.end_points = {point_of(edge->start()), point_of(edge->end())};
   asked.body = get_owning_body(edge);
   return asked.body != nullptr;
+}
+
+// False also where there is no blend to be made.
+bool take_request(asked_blend& asked, EDGE const* edge) {
+  asked.path = edge->geometry();
+  return asked.path && take_size(asked, edge) && take_surroundings(asked, edge);
+}
+
+// The blend as it would be along another edge. None where that depends on the way it gets there.
+std::optional<asked_blend> moved_to(EDGE const* edge, asked_blend const& asked) {
+  if (asked.kind == asked_blend::shape::other || asked.varies() || asked.sizes.left != asked.sizes.right)
+    return std::nullopt;
+  asked_blend moved = asked;
+  moved.path = edge->geometry();
+  take_ends(moved, edge, {});
+  return take_surroundings(moved, edge) ? std::optional(moved) : std::nullopt;
 }
 
 // ---- Holding the result against it
@@ -240,9 +254,15 @@ struct change_beyond {
 
 // What is beyond the reach of the blends of a request.
 std::optional<change_beyond> find_change_beyond(std::vector<asked_blend> const& request,
-                                                std::vector<unlisted_neighbour> const& neighbours) {
+                                                std::vector<unlisted_neighbour> const& neighbours,
+                                                std::vector<asked_blend> const& turnings,
+                                                changed_faces const& changed) {
   for (unlisted_neighbour const& neighbour : neighbours) {
     if (std::optional<QELposition> const place = place_used_up(neighbour, request))
+      return change_beyond{BL_END_TOO_CMPLX, *place};
+  }
+  for (asked_blend const& turned : turnings) {
+    if (std::optional<QELposition> const place = place_turned_into(turned, request, changed))
       return change_beyond{BL_END_TOO_CMPLX, *place};
   }
   if (std::optional<QELposition> const place = place_lost_beyond(request)) return change_beyond{BL_UNFIN_SHEET, *place};
@@ -290,6 +310,9 @@ asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, a
     reach_is_known_ = !find<ATTRIB_CONC_BLEND>(edge);  // It rolls on over smooth edges.
     add_marked_beside(around, entities, beside);
     std::ranges::copy(unlisted_neighbours_of(edge, around), std::back_inserter(neighbours_));
+    for (EDGE const* next : unlisted_turnings_of(edge, around)) {
+      if (std::optional<asked_blend> const turned = moved_to(next, asked)) turnings_.push_back(*turned);
+    }
   }
   for (ENTITY const* entity : entities) beside.remove(entity);
   others_ = requests_on(beside);
@@ -327,8 +350,8 @@ void asked_blends::reject_unless_made() const {
     }
   }
   // There may be many others, and they seldom matter.
-  if (!reach_is_known_ || !find_change_beyond(blends_, neighbours_)) return;
-  if (std::optional<change_beyond> const change = find_change_beyond(all_under_way(), neighbours_))
+  if (!reach_is_known_ || !find_change_beyond(blends_, neighbours_, turnings_, changed)) return;
+  if (std::optional<change_beyond> const change = find_change_beyond(all_under_way(), neighbours_, turnings_, changed))
     bl_sys_error(change->message, nullptr, nullptr, change->place);
 }
 

@@ -57,6 +57,19 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end
   return found;
 }
 
+std::vector<EDGE const*> unlisted_turnings_of(EDGE* edge, start_and_end<std::vector<EDGE*>> const& around) {
+  std::vector<EDGE const*> found;
+  for (blend_end const end : {at_start, at_end}) {
+    VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
+    for (EDGE const* next : around[end]) {
+      if (next != edge && next->geometry() && !find<ATTRIB_BLEND>(next) &&
+          !may_run_on(edge_dir_at(edge, vertex), next, vertex))
+        found.push_back(next);
+    }
+  }
+  return found;
+}
+
 std::optional<QELposition> place_used_up(unlisted_neighbour const& neighbour, std::vector<asked_blend> const& request) {
   constexpr double allowance = 2.0;  // An edge that is hardly longer than the blend is wide may go.
   double const tolerance = neighbour.tolerant ? QELresfit : least_change(request);
@@ -69,6 +82,19 @@ std::optional<QELposition> place_used_up(unlisted_neighbour const& neighbour, st
     place = point;
   }
   return place;
+}
+
+std::optional<QELposition> place_turned_into(asked_blend const& turned, std::vector<asked_blend> const& request,
+                                             changed_faces const& changed) {
+  if (!turned.path->is_lost()) return std::nullopt;
+  for (double const share : {0.05, 0.5, 0.95}) {
+    std::optional<asked_section> const at = section_of(turned, turned.edge_range.interpolate(share));
+    std::optional<blend_place> const place = at ? place_of(turned, *at) : std::nullopt;
+    if (!place || !blend_trial(request, changed, turned, *at, *place).is_in_place()) continue;
+    if (std::ranges::none_of(request, [&](asked_blend const& asked) { return may_reach(asked, at->root); }))
+      return at->root;
+  }
+  return std::nullopt;
 }
 
 }  // namespace qel
