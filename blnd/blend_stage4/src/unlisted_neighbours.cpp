@@ -87,7 +87,8 @@ std::optional<QELposition> place_used_up(unlisted_neighbour const& neighbour, st
 std::optional<QELposition> place_turned_into(asked_blend const& turned, std::vector<asked_blend> const& request,
                                              changed_faces const& changed) {
   if (!turned.path->is_lost()) return std::nullopt;
-  for (double const share : {0.05, 0.5, 0.95}) {
+  // Where the older round has left little of a side, the ball is on that only at the far end.
+  for (double const share : {0.0, 0.5, 1.0}) {
     std::optional<asked_section> const at = section_of(turned, turned.edge_range.interpolate(share));
     std::optional<blend_place> const place = at ? place_of(turned, *at) : std::nullopt;
     if (!place || !blend_trial(request, changed, turned, *at, *place).is_in_place()) continue;
