@@ -292,6 +292,12 @@ class networks_in_turn {
   run_record run_in_ridges() {
     return request_.attempt([&] { fix_in_ridges(request_); });
   }
+  // There, each blend has its own copy of the edges that the others use up.
+  bool may_cross_with_all_stops() const { return may_cross() && have_stops_used_up(); }
+  run_record run_in_ridges_with_all_stops() {
+    used_up_stops_kept const kept;
+    return run_in_ridges();
+  }
 
  private:
   ENTITY_LIST blends_without_their_stops() const {
@@ -309,6 +315,8 @@ constexpr way<networks_in_turn> ways_to_fix_in_turn[] = {
     {"network by network", always, &networks_in_turn::run_by_networks, tells_its_error},
     {"with all their stops", &networks_in_turn::have_stops_used_up, &networks_in_turn::run_with_all_stops},
     {"so that they meet in ridges", &networks_in_turn::may_cross, &networks_in_turn::run_in_ridges},
+    {"in ridges, with all their stops", &networks_in_turn::may_cross_with_all_stops,
+     &networks_in_turn::run_in_ridges_with_all_stops},
 };
 
 }  // namespace
