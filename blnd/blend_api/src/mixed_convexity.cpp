@@ -226,11 +226,27 @@ void make_the_rest(ENTITY const* body, ENTITY_LIST edges, int& stage) {
   if (!edges.empty()) fix_blends(edges, stage);
 }
 
-// Other chains are as they were asked for, and have nothing to be carried over.
-bool runs_on_over(ENTITY_LIST const& new_edges, EDGE* edge) {
+// Whether the chain goes on where the edge's blend is to stop.
+bool goes_on_past_a_stop(ENTITY_LIST const& chain, EDGE const* edge) {
+  ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(edge);
+  auto const goes_on_at = [&](VERTEX const* vertex) {
+    return std::ranges::any_of(edges_around(vertex),
+                               [&](EDGE const* next) { return next != edge && chain.contains(next); });
+  };
+  return blend && ((blend->start_stop_angle() > 0.0 && goes_on_at(edge->start())) ||
+                   (blend->end_stop_angle() > 0.0 && goes_on_at(edge->end())));
+}
+
+// Chains that pass none of the new faces are as they were asked for. A blend whose stop the first ones have used up may
+// go on along their faces, but no further.
+void carry_round_over(ENTITY_LIST const& new_edges, EDGE* edge, ENTITY_LIST& base) {
   ENTITY_LIST chain{edge};
   check_outcome(api_smooth_edge_seq(edge, chain));
-  return std::ranges::any_of(chain, [&](ENTITY const* each) { return new_edges.contains(each); });
+  auto const is_new = [&](ENTITY const* each) { return new_edges.contains(each); };
+  if (std::ranges::none_of(chain, is_new)) return;
+  auto const is_unasked = [&](ENTITY const* each) { return !is_new(each) && !blended(each); };
+  if (std::ranges::any_of(chain, is_unasked) && goes_on_past_a_stop(chain, edge)) bl_sys_error(BL_UNFIN_SHEET, edge);
+  propogate_round_attribute(edge, base);
 }
 
 void note_unlisted_blends(ENTITY_LIST blends, ENTITY_LIST const& asked) {
@@ -250,7 +266,7 @@ void carry_base_group_over(ENTITY const* body, ENTITY_LIST const& new_edges) {
       // The first blends have left nothing here to blend.
       if (blend_edge_convexity(edge) == smooth_edge_class) lose_attribs<ATTRIB_BLEND>(edge);
     } else if (!is_chamfer(find<ATTRIB_BLEND>(edge))) {
-      if (runs_on_over(new_edges, edge)) propogate_round_attribute(edge, base);
+      carry_round_over(new_edges, edge, base);
     } else {
       propogate_chamfer_attribute(base, new_edges, base);
       break;
