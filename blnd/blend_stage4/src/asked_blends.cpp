@@ -310,7 +310,7 @@ asked_blends::asked_blends(ENTITY_LIST const& entities, chamfer_sizes meaning, a
     reach_is_known_ = !find<ATTRIB_CONC_BLEND>(edge);  // It rolls on over smooth edges.
     add_marked_beside(around, entities, beside);
     std::ranges::copy(unlisted_neighbours_of(edge, around), std::back_inserter(neighbours_));
-    for (EDGE const* next : unlisted_turnings_of(edge, around)) {
+    for (EDGE const* next : unlisted_turnings_of(edge, asked)) {
       if (std::optional<asked_blend> const turned = moved_to(next, asked)) turnings_.push_back(*turned);
     }
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
+#include "blnd/blend_attrib/ends_in_loops.hpp"
 #include "blnd/blend_attrib_concurrent/concurrent_blend.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_stage4/src/blend_trial.hpp"
@@ -57,14 +58,22 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end
   return found;
 }
 
-std::vector<EDGE const*> unlisted_turnings_of(EDGE* edge, start_and_end<std::vector<EDGE*>> const& around) {
+std::vector<EDGE const*> unlisted_turnings_of(EDGE* edge, asked_blend const& asked) {
+  constexpr double allowance = 2.0;  // Past a corner that has been cut off, the ball touches down farther on.
   std::vector<EDGE const*> found;
   for (blend_end const end : {at_start, at_end}) {
     VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
-    for (EDGE const* next : around[end]) {
-      if (next != edge && next->geometry() && !find<ATTRIB_BLEND>(next) &&
-          !may_run_on(edge_dir_at(edge, vertex), next, vertex))
-        found.push_back(next);
+    for (blend_side const side : {left_side, right_side}) {
+      COEDGE const* const own = side_coedge(edge, side);
+      bool const forwards = own != coedge_leaving(edge, end);
+      auto const beyond = [&](COEDGE const* coedge) { return forwards ? coedge->next() : coedge->previous(); };
+      for (COEDGE const* coedge = beyond(own); coedge && coedge != own; coedge = beyond(coedge)) {
+        EDGE const* const next = coedge->edge();
+        VERTEX const* const near_end = forwards ? coedge->start() : coedge->end();
+        bool const is_near = near_end == vertex || may_reach(asked, near_end->position(), allowance);
+        if (!is_near || !next->geometry() || find<ATTRIB_BLEND>(next)) break;
+        if (!may_run_on(edge_dir_at(edge, vertex), next, near_end)) found.push_back(next);
+      }
     }
   }
   return found;

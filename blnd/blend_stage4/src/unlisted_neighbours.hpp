@@ -26,9 +26,9 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end
 // Where it has gone from the body, if all of it has that none of the blends can reach from its own edge.
 std::optional<QELposition> place_used_up(unlisted_neighbour const& neighbour, std::vector<asked_blend> const& request);
 
-// The unmarked edges that lie across the ends of the marked one. A ball may still turn off into them, as it does where
-// an older round leads it there.
-std::vector<EDGE const*> unlisted_turnings_of(EDGE* edge, start_and_end<std::vector<EDGE*>> const& around);
+// The unmarked edges of its faces that lie across the ends of the marked one. A ball may still turn off into them, as
+// it does where an older round leads it there.
+std::vector<EDGE const*> unlisted_turnings_of(EDGE* edge, asked_blend const& asked);
 
 // Where such an edge has gone and has the blend in its place, farther on than any blend can reach from its own edge.
 std::optional<QELposition> place_turned_into(asked_blend const& turned, std::vector<asked_blend> const& request,
