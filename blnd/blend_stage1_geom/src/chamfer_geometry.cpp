@@ -139,10 +139,9 @@ class cylinder_rim {
   }
 
   // Where the faces end aslant, the straight chamfers leave off a little before the edge does, or after.
-  std::vector<rim_section> sections_between(rim_end const& start, rim_end const& end) const {
-    constexpr int pieces = 16;
+  std::vector<rim_section> sections_between(rim_end const& start, rim_end const& end, int pieces) const {
     auto const param = [&](int i) { return edge_->param_range().interpolate(static_cast<double>(i) / pieces); };
-    double lengths[pieces + 1] = {};
+    std::vector<double> lengths(pieces + 1, 0.0);
     for (int i = 1; i <= pieces; ++i) {
       lengths[i] = lengths[i - 1] + distance(edge_param_pos(edge_, param(i - 1)), edge_param_pos(edge_, param(i)));
     }
@@ -196,14 +195,41 @@ class cylinder_rim {
     return (points[last] - points[last - 1]).len() / (params[last] - params[last - 1]);
   }
 
+  struct spring_pair {
+    intcurve on_wall;
+    intcurve on_flat;
+  };
+
+  // Where the angle between the faces changes quickly, it takes more sections for the springs to keep their ranges.
+  spring_pair springs_between(rim_end const& start, rim_end const& end) const {
+    constexpr int fewest_pieces = 16, most_pieces = 256;
+    std::vector<rim_section> sections = sections_between(start, end, fewest_pieces);
+    for (int pieces = fewest_pieces;; pieces *= 2) {
+      spring_pair const springs{wall_spring(sections, start, end), flat_spring(sections, start, end)};
+      if (pieces == most_pieces) return springs;
+      sections = sections_between(start, end, 2 * pieces);
+      if (keep_ranges(springs, sections)) return springs;
+    }
+  }
+
+  bool keep_ranges(spring_pair const& springs, std::vector<rim_section> const& sections) const {
+    constexpr double share_of_range = 1e-4;
+    auto const passes = [](intcurve const& spring, double at, QELposition const& contact, double range) {
+      return distance(spring.eval_position(spring.param(contact, at)), contact) < share_of_range * range;
+    };
+    return std::ranges::all_of(sections, [&](rim_section const& each) {
+      return passes(springs.on_wall, each.length, each.on_wall, wall_range_) &&
+             passes(springs.on_flat, each.length, each.on_flat, flat_range_);
+    });
+  }
+
   // A ruled surface that joins the straight chamfers at the two ends.
   ffblend_geom_ptr oblique() const {
     std::optional<rim_end> const start = end_at(edge_->start_pos(), normalise(edge_->start_deriv()));
     std::optional<rim_end> const end = end_at(edge_->end_pos(), normalise(edge_->end_deriv()));
     if (!start || !end) return nullptr;
 
-    std::vector<rim_section> const sections = sections_between(*start, *end);
-    intcurve const on_flat = flat_spring(sections, *start, *end), on_wall = wall_spring(sections, *start, *end);
+    auto const [on_wall, on_flat] = springs_between(*start, *end);
     spline const ruled(new ruled_spl_sur(wall_side_ == left_side ? on_flat : on_wall,
                                          wall_side_ == left_side ? on_wall : on_flat, OPEN));
     std::unique_ptr<curve> const left = ruled.u_param_line(1.0), right = ruled.u_param_line(0.0);
