@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 #include <optional>
+#include <ranges>
 
 #include "kernel/base/maths.hpp"
 #include "kernel/model/ranges.hpp"
@@ -107,17 +108,42 @@ class survey {
     edge_request const& request = requests_[index];
     EDGE const* const edge = request.blend.edge;
     VERTEX const* const vertex = at_end ? edge->end() : edge->start();
-    if (request.stop > 0 || edge->start() == edge->end() || edges_that_continue(edge, vertex) > 0) return 0;
+    if (request.stop > 0 || edge->start() == edge->end()) return 0;
     QELunit_vector const onwards = at_end ? edge_end_dir(edge) : -edge_start_dir(edge);
+    edge_array const continuing = edges_that_continue(edge, vertex);
+    if (!continuing.empty()) {
+      std::optional<blend_section> const last = section_at(request.blend, at_end ? 1 : 0);
+      double const width = last ? last->width() : reaches_[index];
+      return std::ranges::min(continuing | std::views::transform([&](EDGE const* next) {
+                                return run_out_into(next, vertex, onwards, width);
+                              }));
+    }
     double const step = clearance * reaches_[index];
     int steps = 1;
     while (steps < most_steps && is_near_body(vertex->position() + steps * step * onwards, step)) ++steps;
     return steps * step;
   }
 
-  static std::ptrdiff_t edges_that_continue(EDGE const* edge, VERTEX const* vertex) {
-    return std::ranges::count_if(edges_of(vertex),
-                                 [&](EDGE const* other) { return other != edge && tangent_at(vertex, edge, other); });
+  // An edge that goes on from that of the blend must not be used up. But one that bends away ends the blend only where
+  // it has left it.
+  static double run_out_into(EDGE const* next, VERTEX const* vertex, QELunit_vector const& onwards, double width) {
+    constexpr int steps = 20;
+    for (int step = 1; step <= steps; ++step) {
+      double const share = static_cast<double>(step) / steps;
+      double const t = next->param_range().interpolate(next->start() == vertex ? share : 1 - share);
+      QELvector const offset = edge_param_pos(next, t) - vertex->position();
+      double const along = dot(offset, onwards);
+      if (along > 0 && clearance * (offset - along * onwards).len() > width) return along;
+    }
+    return 0;
+  }
+
+  static edge_array edges_that_continue(EDGE const* edge, VERTEX const* vertex) {
+    edge_array continuing;
+    for (EDGE* other : edges_of(vertex)) {
+      if (other != edge && tangent_at(vertex, edge, other)) continuing.push_back(other);
+    }
+    return continuing;
   }
 
   // Where another edge leaves the vertex at a slight angle, the face beyond cuts the blend off on the way there.
