@@ -40,8 +40,10 @@ edge_chain sort_edges_with_sense(ENTITY_LIST& edges);
 
 enum class propagation { chamfer = -1, nothing_to_do = 0, done = 1 };
 
-// Gives the unmarked edges of the edge's tangent chain rounds that continue their neighbours', and adds the chain to
-// `sequence`.
+// Gives the unmarked edges of a chain rounds that continue their neighbours', and adds the chain to `sequence`.
+void carry_rounds_along(ENTITY_LIST chain, ENTITY_LIST& sequence);
+
+// The same for the whole tangent chain of a rounded edge.
 propagation propogate_round_attribute(EDGE* edge, ENTITY_LIST& sequence);
 
 int get_ATTRIB_BLEND_TYPE();

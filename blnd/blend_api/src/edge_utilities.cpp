@@ -224,6 +224,20 @@ void calibrate_anew(edge_chain::link const& link) {
 
 }  // namespace
 
+void carry_rounds_along(ENTITY_LIST edges, ENTITY_LIST& sequence) {
+  edge_chain const chain = sort_edges_with_sense(edges);
+  std::vector<radius_pair> radii;
+  for (edge_chain::link const& link : chain.links) {
+    sequence.add(link.edge);
+    radii.push_back(radii_of(link));
+  }
+  if (!spread_radii(radii, chain.closed)) return;
+  for (edge_chain::link const& link : chain.links) calibrate_anew(link);
+  for (std::size_t k = 0; k < radii.size(); ++k) {
+    if (!find<ATTRIB_BLEND>(chain.links[k].edge)) set_round(chain.links[k], radii[k]);
+  }
+}
+
 propagation propogate_round_attribute(EDGE* edge, ENTITY_LIST& sequence) {
   ATTRIB_BLEND const* blend = find<ATTRIB_BLEND>(edge);
   if (!blend) return propagation::nothing_to_do;
@@ -232,19 +246,7 @@ propagation propogate_round_attribute(EDGE* edge, ENTITY_LIST& sequence) {
   ENTITY_LIST edges{edge};
   check_outcome(api_smooth_edge_seq(edge, edges));
   if (edges.iteration_count() < 2) return propagation::nothing_to_do;
-
-  edge_chain const chain = sort_edges_with_sense(edges);
-  std::vector<radius_pair> radii;
-  for (edge_chain::link const& link : chain.links) {
-    sequence.add(link.edge);
-    radii.push_back(radii_of(link));
-  }
-  if (spread_radii(radii, chain.closed)) {
-    for (edge_chain::link const& link : chain.links) calibrate_anew(link);
-    for (std::size_t k = 0; k < radii.size(); ++k) {
-      if (!find<ATTRIB_BLEND>(chain.links[k].edge)) set_round(chain.links[k], radii[k]);
-    }
-  }
+  carry_rounds_along(edges, sequence);
   return propagation::done;
 }
 

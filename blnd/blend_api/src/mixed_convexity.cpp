@@ -237,16 +237,33 @@ bool goes_on_past_a_stop(ENTITY_LIST const& chain, EDGE const* edge) {
                    (blend->end_stop_angle() > 0.0 && goes_on_at(edge->end())));
 }
 
+// The part of the edge's smooth chain over which its round is carried. Where an edge that was left out of the request
+// went on from a listed one before, the round ends as it would without the first blends.
+ENTITY_LIST chain_to_carry_over(ENTITY_LIST const& new_edges, EDGE* edge) {
+  ENTITY_LIST chain{edge};
+  check_outcome(api_smooth_edge_seq(edge, chain));
+  auto const is_left_out = [&](EDGE const* next) { return !new_edges.contains(next) && !blended(next); };
+  ENTITY_LIST part{edge};
+  for (ENTITY const* each : part) {
+    bool const listed = has_mark(each, base_group);
+    for (VERTEX* vertex : vertices_of(static_cast<EDGE const*>(each))) {
+      for (EDGE* next : edges_around(vertex)) {
+        if (chain.contains(next) && !(listed && is_left_out(next))) part.add(next);
+      }
+    }
+  }
+  return part;
+}
+
 // Chains that pass none of the new faces are as they were asked for. A blend whose stop the first ones have used up may
 // go on along their faces, but no further.
 void carry_round_over(ENTITY_LIST const& new_edges, EDGE* edge, ENTITY_LIST& base) {
-  ENTITY_LIST chain{edge};
-  check_outcome(api_smooth_edge_seq(edge, chain));
+  ENTITY_LIST const chain = chain_to_carry_over(new_edges, edge);
   auto const is_new = [&](ENTITY const* each) { return new_edges.contains(each); };
-  if (std::ranges::none_of(chain, is_new)) return;
+  if (chain.iteration_count() < 2 || std::ranges::none_of(chain, is_new)) return;
   auto const is_unasked = [&](ENTITY const* each) { return !is_new(each) && !blended(each); };
   if (std::ranges::any_of(chain, is_unasked) && goes_on_past_a_stop(chain, edge)) bl_sys_error(BL_UNFIN_SHEET, edge);
-  propogate_round_attribute(edge, base);
+  carry_rounds_along(chain, base);
 }
 
 void note_unlisted_blends(ENTITY_LIST blends, ENTITY_LIST const& asked) {
