@@ -227,6 +227,8 @@ class one_fix {
       tolerance_scope const raised(QELresabs, raised_tolerance());
       fix_blends_internal(ents_, stage_, pre_process_, asked);
     }
+    // An edge's ends are sought on its curve at the resolution of the day, as they will be when the body is restored.
+    for (EDGE* edge : edges_of(blank_)) edge->vertex_moved();
     check_outcome(api_check_edge_errors(ENTITY_LIST(edges_of(blank_)), asked));
     check_outcome(api_check_vertex_errors(ENTITY_LIST(vertices_of(blank_)), asked));
 
