@@ -81,6 +81,15 @@ double crossing_param(curve const& line, EDGE const* edge, double t) {
   return crossing.t();
 }
 
+// Of the plane through a blend's two contacts and its centre. The spine of a ruled chamfer runs along its middle, where
+// only the edge, on the other side, tells how the plane lies.
+QELunit_vector section_normal(QELposition const& near, QELposition const& far, QELposition const& centre,
+                              QELposition const& on_edge) {
+  constexpr double flat = 1e-6;
+  QELvector const square = cross(near - centre, far - centre);
+  return normalise(square.len() > flat * (far - near).len_sq() ? square : cross(far - on_edge, near - on_edge));
+}
+
 }  // namespace
 
 stopped_endcap_result make_stopped_endcap(EDGE const* edge, blend_end end, double setback, double setback_diff,
@@ -120,7 +129,8 @@ stopped_endcap_result make_stopped_endcap(EDGE const* edge, blend_end end, doubl
   blend_int const* reference = skew == 0.0 ? near.contact : near_support->request_int(u);
   QELposition const centre =
       straight_blend ? path.eval_position(crossing_param(path, edge, t)) : reference->spine_P(blend_surface, spine);
-  QELunit_vector const normal = normalise(cross(near.contact->point() - centre, far.contact->point() - centre));
+  QELunit_vector const normal =
+      section_normal(near.contact->point(), far.contact->point(), centre, edge_param_pos(edge, t));
   ATT_BL_SEG* segment = segment_of(cut);
   segment->set_cross_info(reference->ref_P(blend_surface, spine), centre, convex ? -normal : normal);
   segment->set_cross_curve(false);
