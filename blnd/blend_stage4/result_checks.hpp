@@ -44,10 +44,11 @@ class asked_blends {
 
   // Raises BL_UNFIN_SHEET with a place on the first edge that lacks its blend. A ball may rest on the far edge of a
   // face that is too narrow for it, and a blend may be covered by another of the request that reaches further; near the
-  // ends of an edge, it may be cut back. Raises BL_END_TOO_CMPLX for a blend that has run on along the next edge of its
-  // smooth chain, up to the far end of that, or has turned off into an edge across its end, though that edge was not
-  // listed. Raises BL_UNFIN_SHEET with a place that has gone from the body though no blend can reach it, not even one
-  // of the requests of which this is a part. Only for a request that was kept for all checks.
+  // ends of an edge, it may be cut back. But a neighbour without a stop may not run on over it, past its own stop.
+  // Raises BL_END_TOO_CMPLX for a blend that has run on along the next edge of its smooth chain, up to the far end of
+  // that, or has turned off into an edge across its end, though that edge was not listed. Raises BL_UNFIN_SHEET with a
+  // place that has gone from the body though no blend can reach it, not even one of the requests of which this is a
+  // part. Only for a request that was kept for all checks.
   void reject_unless_made() const;
   // The same at the middle of each edge alone. For the end of a request that was made in parts, each of which has
   // passed the other: a later blend may have taken an earlier one away, or an edge that was still to be blended.

@@ -189,9 +189,10 @@ class survey {
     EDGE const* const edge = requests_[own].blend.edge;
     for (std::size_t i = 0; i < requests_.size(); ++i) {
       EDGE const* const other = requests_[i].blend.edge;
-      if (i == own || run_on_into_each_other(edge, other)) continue;
+      bool const alike = bl_edge_mid_cvx(edge) == bl_edge_mid_cvx(other);
+      if (i == own || (alike && run_on_into_each_other(edge, other))) continue;
       // A concave blend rests on the convex one that it meets.
-      bool const rests = bl_edge_mid_cvx(edge) != bl_edge_mid_cvx(other) && share_a_vertex(edge, other);
+      bool const rests = !alike && share_a_vertex(edge, other);
       double const reach = widths_[i] + (rests ? widths_[own] : 0);
       if (closest_point_on_edge(other, point).distance < clearance * reach) return true;
     }
@@ -236,18 +237,31 @@ class survey {
     double const share = request.stop / edge->length() / 4;
     for (double const at : {share, 1 - share}) {
       QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(at));
-      bool const open = runs_on_into(edge, at < 0.5 ? edge->start() : edge->end());
+      bool const open = another_runs_out_to(point, edge, at < 0.5 ? edge->start() : edge->end());
       if (!open && !is_covered(index, point)) points.push_back({point, on_face, "the edge beyond a stop"});
     }
   }
 
   // Whether a blend without a stop of its own leads there, and may run out along what this one leaves of its edge.
-  bool runs_on_into(EDGE const* edge, VERTEX const* vertex) const {
-    return std::ranges::any_of(requests_, [&](edge_request const& other) {
-      EDGE const* const beside = other.blend.edge;
-      return beside != edge && other.stop == 0 && (beside->start() == vertex || beside->end() == vertex) &&
-             tangent_at(vertex, edge, beside);
-    });
+  bool another_runs_out_to(QELposition const& point, EDGE const* edge, VERTEX const* vertex) const {
+    for (std::size_t i = 0; i < requests_.size(); ++i) {
+      EDGE const* const other = requests_[i].blend.edge;
+      if (other == edge || requests_[i].stop > 0 || (other->start() != vertex && other->end() != vertex)) continue;
+      if (tangent_at(vertex, edge, other) || runs_out_to(i, vertex, point)) return true;
+    }
+    return false;
+  }
+
+  // Where the next edge turns by little, the face beyond cuts the blend off only far from the vertex.
+  bool runs_out_to(std::size_t index, VERTEX const* vertex, QELposition const& point) const {
+    EDGE const* const edge = requests_[index].blend.edge;
+    bool const at_end = edge->end() == vertex;
+    std::optional<blend_section> const last = section_at(requests_[index].blend, at_end ? 1 : 0);
+    if (!last) return false;
+    QELunit_vector const onwards = at_end ? edge_end_dir(edge) : -edge_start_dir(edge);
+    QELvector const offset = point - vertex->position(), beside = offset - dot(offset, onwards) * onwards;
+    return dot(offset, onwards) > 0 && dot(beside, last->middle - last->on_edge) > 0 &&
+           beside.len() < clearance * widths_[index];
   }
 
   bool is_in_reach(QELposition const& point) const {

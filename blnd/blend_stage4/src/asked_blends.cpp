@@ -228,6 +228,26 @@ void reject_meeting_stops(asked_blend const& asked) {
   if (is_left_sharp(asked, root)) reject(root);
 }
 
+// A neighbour without a stop may run out along what a stop leaves of the edge, but not on over the blend beyond that.
+void reject_run_over(std::vector<asked_blend> const& request, changed_faces const& changed, asked_blend const& asked) {
+  curve const& path = asked.path->equation();
+  QELinterval const& range = asked.blend_range;
+  for (blend_end const end : {at_start, at_end}) {
+    if (asked.stop_angles[end] <= 0.0 || range.empty()) continue;
+    double const stop = end == at_start ? range.start_pt() : range.end_pt();
+    std::optional<asked_section> const at_stop = section_of(asked, stop);
+    std::optional<blend_place> const first = at_stop ? place_of(asked, *at_stop) : std::nullopt;
+    if (!first) continue;
+    double const length = std::abs(path.length(range.start_pt(), range.end_pt()));
+    double const cut_back = std::max(length / 10.0, first->reach_from(at_stop->root));
+    if (cut_back > length / 2.0) continue;
+    std::optional<asked_section> const at =
+        section_of(asked, path.length_param(stop, end == at_start ? cut_back : -cut_back));
+    std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
+    if (place && blend_trial(request, changed, asked, *at, *place).is_run_over_from(end)) reject(at->root);
+  }
+}
+
 bool is_ring(asked_blend const& asked) {
   curve const& path = asked.path->equation();
   return same_point(path.eval_position(asked.edge_range.start_pt()), path.eval_position(asked.edge_range.end_pt()));
@@ -341,6 +361,7 @@ void asked_blends::reject_unless_made() const {
   for (asked_blend const& asked : blends_) {
     reject_lost_stops(blends_, asked);
     reject_meeting_stops(asked);
+    reject_run_over(blends_, changed, asked);
     reject_unless_made_at(0.5, blends_, changed, asked);
     if (is_ring(asked)) continue;
     for (blend_end const end : {at_start, at_end}) {

@@ -62,7 +62,7 @@ bool is_beside_body(BODY const* body, QELposition const& end, QELvector const& o
 bool is_straight_past_an_end(asked_blend const& asked, QELposition const& point, double reach) {
   curve const& path = asked.path->equation();
   return std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
-    double const t = end == at_start ? asked.edge_range.start_pt() : asked.edge_range.end_pt();
+    double const t = asked.end_param(end);
     QELposition const from = path.eval_position(t);
     QELunit_vector const onwards = end == at_start ? -path.eval_direction(t) : path.eval_direction(t);
     QELvector const offset = point - from;

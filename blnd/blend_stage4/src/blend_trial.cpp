@@ -213,6 +213,23 @@ bool blend_trial::is_in_place() const {
   return other_place && is_in(*other_place);
 }
 
+bool blend_trial::is_run_over_from(blend_end end) const {
+  QELposition const vertex = asked_.path->equation().eval_position(asked_.end_param(end));
+  return std::ranges::any_of(request_, [&](asked_blend const& other) { return is_run_over_by(other, vertex); }) &&
+         !is_on_body(asked_.body, place_.middle, tolerance());
+}
+
+bool blend_trial::is_run_over_by(asked_blend const& other, QELposition const& vertex) const {
+  if (&other == &asked_ || !meet_at_an_end(asked_, other)) return false;
+  return std::ranges::any_of(std::array{at_start, at_end}, [&](blend_end end) {
+    if (other.stop_angles[end] > 0.0) return false;
+    std::optional<asked_section> const last = section_of(other, other.end_param(end));
+    if (!last || !same_point(last->root, vertex)) return false;
+    double const along = dot(place_.middle - vertex, last->along);
+    return (end == at_start ? along < 0.0 : along > 0.0) && covers(other, *last, place_.middle - along * last->along);
+  });
+}
+
 double blend_trial::tolerance() const {
   return std::min(QELresfit, alike * distance(at_.root, place_.middle)) + QELresabs;
 }

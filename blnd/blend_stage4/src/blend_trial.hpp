@@ -54,6 +54,8 @@ class blend_trial {
     return (is_near_an_end() && !crosses_another()) || is_made_elsewhere() || is_covered_by_another() ||
            is_past_a_crossing();
   }
+  // Whether it is gone since a neighbour that has no stop has run on from that end.
+  bool is_run_over_from(blend_end end) const;
 
  private:
   double tolerance() const;
@@ -70,6 +72,7 @@ class blend_trial {
   bool is_over(asked_blend const& other) const;
   std::optional<asked_section> section_of_other(asked_blend const& other) const;
   bool is_past_a_crossing() const;
+  bool is_run_over_by(asked_blend const& other, QELposition const& vertex) const;
   bool overlaps(asked_blend const& other, blend_side side, blend_side its_side) const;
 
   std::vector<asked_blend> const& request_;
