@@ -138,6 +138,8 @@ double reorder_radius(FACE const* face) {
 ffblend_geom_ptr build_one_reordered_geom(double radius, segend* first, segend* second) {
   FACE* const left = first->left_intercept.face();
   FACE* const right = first->right_intercept.face();
+  // The back of a sheet has no surface on which a blend could rest.
+  if (!left->geometry() || !right->geometry()) return nullptr;
   for (segend* section : {first, second}) {
     section->set_left_incpt(section == first, left->geometry()->equation());
     section->set_right_incpt(section == first, right->geometry()->equation());
