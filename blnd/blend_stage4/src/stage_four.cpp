@@ -181,12 +181,12 @@ void make_remaining_rounds(BODY* blank, bool past_tight_corner) {
 }
 
 // Such as a round as large as the one it would rest on, which shrinks to nothing and so is passed over by stage one.
-void reject_unmade_rounds(BODY const* blank) {
+void reject_unmade_blends(BODY const* blank) {
   for (EDGE const* edge : marked_edges(blank).array<EDGE>()) {
-    ATTRIB_CONST_ROUND const* const round = find<ATTRIB_CONST_ROUND>(edge);
+    ATTRIB_FFBLEND const* const blend = find<ATTRIB_FFBLEND>(edge);
     ATTRIB_CONC_BLEND const* const concurrent = find<ATTRIB_CONC_BLEND>(edge);
-    double const size = round ? round->radius() : concurrent ? concurrent->blend_size(/*at_start=*/true) : 0.0;
-    if (size <= QELresabs) continue;
+    auto const size_of = [](auto const& each) { return std::max(each.blend_size(true), each.blend_size(false)); };
+    if ((blend ? size_of(*blend) : concurrent ? size_of(*concurrent) : 0.0) <= QELresabs) continue;
     edge_convexity_class const kind = blend_edge_convexity(edge);
     if (kind == convex_edge_class || kind == concave_edge_class) bl_sys_error(BL_UNFIN_SHEET, edge);
   }
@@ -205,7 +205,7 @@ void blend_stage_four(BODY* blank, ENTITY_LIST& blend_faces, bool tolerance_chan
   reject_faulty_changes(blank);
   if (surfaces_may_have_approximating_curves()) make_approximating_curves(blend_faces, tol);
   make_remaining_rounds(blank, past_tight_corner);
-  reject_unmade_rounds(blank);
+  reject_unmade_blends(blank);
   fix_up_blend_faces_list(blank, blend_faces);
 }
 
