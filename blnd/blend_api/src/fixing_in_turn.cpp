@@ -52,36 +52,33 @@ class awaited_stops {
     auto const* const edge = is_EDGE(entity) ? static_cast<EDGE const*>(entity) : nullptr;
     ATTRIB_FFBLEND const* const blend = edge && edge->geometry() ? find_ffblend_attrib(edge) : nullptr;
     if (!blend) return;
-    for (blend_end const end : {at_start, at_end}) {
-      double const speed = speed_at(edge, end);
-      if (blend->end_data(end).stop_angle <= 0.0 || speed < QELresabs) continue;
-      points_[end] = edge_param_pos(edge, param_at(edge, end) + inwards(end) * blend->setback_at(end) / speed);
-    }
+    ends_ = {edge_start_pos(edge), edge_end_pos(edge)};
+    setbacks_ = {blend->setback_at(at_start), blend->setback_at(at_end)};
   }
 
   void keep_in_place(EDGE const* edge) const {
     ATTRIB_FFBLEND* const blend = edge->geometry() ? find_ffblend_attrib(edge) : nullptr;
     if (!blend) return;
-    std::unique_ptr<curve> const path = edge->oriented_curve();
     for (blend_end const end : {at_start, at_end}) {
-      if (!points_[end]) continue;
-      double const from = param_at(edge, end);
-      double const setback = inwards(end) * (path->param(*points_[end], from) - from) * speed_at(edge, end);
-      if (std::fabs(setback - blend->setback_at(end)) > QELresabs) blend->set_setback_at(end, std::max(0.0, setback));
+      if (blend->end_data(end).stop_angle <= 0.0) continue;
+      double const setback = setbacks_[end] - length_lost(edge, end);
+      if (setback != blend->setback_at(end)) blend->set_setback_at(end, std::max(0.0, setback));
     }
   }
 
  private:
-  static double inwards(blend_end end) { return end == at_start ? 1.0 : -1.0; }
-  static double param_at(EDGE const* edge, blend_end end) {
-    return end == at_start ? edge->start_param() : edge->end_param();
-  }
-  // A setback leads as far along the edge as it would at the speed that the edge has at its end.
-  static double speed_at(EDGE const* edge, blend_end end) {
-    return (end == at_start ? edge->start_deriv() : edge->end_deriv()).len();
+  // Negative where the edge has grown.
+  double length_lost(EDGE const* edge, blend_end end) const {
+    QELposition const now = end == at_start ? edge_start_pos(edge) : edge_end_pos(edge);
+    if (same_point(now, ends_[end])) return 0.0;
+    std::unique_ptr<curve> const path = edge->oriented_curve();
+    double const t = end == at_start ? edge->param_range().start_pt() : edge->param_range().end_pt();
+    double const length = path->length(path->param(ends_[end], t), t);
+    return end == at_start ? length : -length;
   }
 
-  start_and_end<std::optional<QELposition>> points_;
+  start_and_end<QELposition> ends_;
+  start_and_end<double> setbacks_;
 };
 
 struct awaited_blend {

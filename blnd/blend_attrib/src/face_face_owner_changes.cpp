@@ -33,13 +33,9 @@ bool piece_has_start(EDGE const* edge, EDGE const* piece) {
 
 namespace {
 
-// What is left of a stop where the piece with that end of the edge is shorter than it, and may go. A setback leads
-// along the edge at the speed that this has where it is measured from.
-ffblend_end stop_beyond(ffblend_end stop, EDGE const* piece, blend_end end) {
-  double const at_its_start = piece->start_deriv().len(), at_its_end = piece->end_deriv().len();
-  double const before = end == at_start ? at_its_start : at_its_end,
-               after = end == at_start ? at_its_end : at_its_start;
-  stop.setback = (stop.setback / before - piece->param_range().length()) * after;
+// What is left of a stop where the piece with the end of the edge is shorter than it, and may go.
+ffblend_end stop_beyond(ffblend_end stop, EDGE const* piece) {
+  stop.setback -= piece->length();
   return stop.setback > QELresabs ? stop : ffblend_end();
 }
 
@@ -104,9 +100,9 @@ void ATTRIB_FFBLEND::split_setbacks(ATTRIB_FFBLEND* other) {
   take_setback(end, {});
   if (taken.stop_angle != 0.0) {
     set_stop(*other, end, taken);
-    set_stop(*this, end, stop_beyond(taken, other->blended_edge(), end));
+    set_stop(*this, end, stop_beyond(taken, other->blended_edge()));
   }
-  if (kept.stop_angle != 0.0) set_stop(*other, opposite(end), stop_beyond(kept, blended_edge(), opposite(end)));
+  if (kept.stop_angle != 0.0) set_stop(*other, opposite(end), stop_beyond(kept, blended_edge()));
 }
 
 void ATTRIB_FFBLEND::split_owner(ENTITY* piece) {
