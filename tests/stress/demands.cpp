@@ -236,7 +236,7 @@ class survey {
     EDGE const* const edge = request.blend.edge;
     double const share = request.stop / edge->length() / 4;
     for (double const at : {share, 1 - share}) {
-      QELposition const point = edge_param_pos(edge, edge->param_range().interpolate(at));
+      QELposition const point = point_on(edge, at);
       bool const open = another_runs_out_to(point, edge, at < 0.5 ? edge->start() : edge->end());
       if (!open && !is_covered(index, point)) points.push_back({point, on_face, "the edge beyond a stop"});
     }

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "kernel/base/maths.hpp"
+#include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -15,6 +16,12 @@ namespace {
 
 constexpr int most_steps = 50;
 constexpr double settled = 1e-12;  // In sizes.
+
+double param_at(EDGE const* edge, double share) {
+  QELinterval const range = edge->param_range();
+  if (share == 0 || share == 1) return range.interpolate(share);
+  return edge->oriented_curve()->length_param(range.start_pt(), share * edge->length());
+}
 
 // The place on an edge where a section is taken.
 struct station {
@@ -29,7 +36,7 @@ struct station {
     COEDGE const* const any = edge->coedge();
     sides = {any, any->partner()};
     if (any->sense() == REVERSED) std::swap(sides[0], sides[1]);
-    double const t = edge->param_range().interpolate(share);
+    double const t = param_at(edge, share);
     at = edge_param_pos(edge, t);
     along = edge_param_dir(edge, t);
     for (int side : {0, 1}) {
@@ -113,6 +120,8 @@ double reach_of(sized_blend const& blend, double share) {
   double const radius = blend.chamfer ? longer / std::tan(half_bend) : longer;
   return radius * (1 + 1 / std::cos(half_bend));
 }
+
+QELposition point_on(EDGE const* edge, double share) { return edge_param_pos(edge, param_at(edge, share)); }
 
 QELposition point_beside(COEDGE const* coedge, double distance) {
   QELvector const inwards = coedge_mid_norm(coedge) * coedge_mid_dir(coedge);

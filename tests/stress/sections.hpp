@@ -1,4 +1,6 @@
 // The sections that a blend must have, worked out from the two faces of its edge alone, as they are before the blend.
+//
+// A share is of the edge's length, as stops are measured along that. Its parameter may run unevenly.
 #pragma once
 
 #include <array>
@@ -30,11 +32,13 @@ struct blend_section {
   double width() const;  // From the edge to the farther foot.
 };
 
-// At a share of the edge's parameter range. Nothing where no ball rests on the two surfaces, or no chord reaches them.
+// Nothing where no ball rests on the two surfaces, or no chord reaches them.
 std::optional<blend_section> section_at(sized_blend const& blend, double share);
 
 // No farther from an edge than this does its blend change anything, were the faces flat.
 double reach_of(sized_blend const& blend, double share);
+
+QELposition point_on(EDGE const* edge, double share);
 
 // On the face beside the middle of the coedge.
 QELposition point_beside(COEDGE const* coedge, double distance);
