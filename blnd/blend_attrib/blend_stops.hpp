@@ -10,4 +10,9 @@ inline bool has_stop(ATTRIB_FFBLEND const& blend) {
   return blend.start_stop_angle() > 0.0 || blend.end_stop_angle() > 0.0;
 }
 
+// The parameter at which a setback from the end of an edge leaves off. It may lie beyond the other end.
+double end_of_setback(EDGE const* edge, blend_end end, double setback);
+// The same from any parameter of a curve; a negative setback runs against it.
+double end_of_setback(curve const& path, double from, double setback);
+
 }  // namespace qel

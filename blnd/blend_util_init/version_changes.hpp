@@ -480,6 +480,10 @@ inline bool variable_rounds_may_end_in_a_point() { return version_at_least(15, 0
 // The point in which a round ends is sought on the side of the ball, and given to the end at which the surface has it.
 inline bool pointy_ends_follow_convexity_and_sense() { return version_at_least(15, 0, 6); }
 
+// A setback is as long as was asked, measured along the edge. Before, only where the parameter of the edge runs evenly,
+// and not on an ellipse.
+inline bool setbacks_are_measured_along_the_edge() { return version_at_least(17, 0, 0); }
+
 // Setbacks that leave nothing of a blend are an error only if it lies on an edge.
 inline bool only_edges_limit_setbacks() { return version_at_least(14, 0, 0); }
 

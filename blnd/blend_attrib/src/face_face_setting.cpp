@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "blnd/blend_attrib/blend_on_face.hpp"
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_debug.hpp"
@@ -82,16 +83,17 @@ void ATTRIB_FFBLEND::set_ffblend(ENTITY* entity) {
 void ATTRIB_FFBLEND::set_ffblends(ENTITY_LIST const& edges) const { chain_marker(*this, edges).mark_all(); }
 
 bool setback_too_large(EDGE const* edge, double start_setback, double end_setback) {
-  bool const at_start = start_setback > 0.0;
-  bool const at_end = end_setback > 0.0;
+  bool const set_back_at_start = start_setback > 0.0;
+  bool const set_back_at_end = end_setback > 0.0;
+  if (!edge->geometry()) return set_back_at_start || set_back_at_end;
   QELinterval const range = edge->param_range();
-  double const start = range.start_pt() + (at_start ? start_setback / edge->start_deriv().len() : 0.0);
-  double const end = range.end_pt() - (at_end ? end_setback / edge->end_deriv().len() : 0.0);
+  double const start = set_back_at_start ? end_of_setback(edge, at_start, start_setback) : range.start_pt();
+  double const end = set_back_at_end ? end_of_setback(edge, at_end, end_setback) : range.end_pt();
   if (!(range >> start) || !(range >> end)) return true;
 
-  QEL_TRACE(blending_module_header, 30, "\nsetback_too_large: %s %g %s %g", at_start ? "start_sb_param" : "", start,
-            at_end ? "end_sb_param" : "", end);
-  return (at_start || at_end) && start >= end;
+  QEL_TRACE(blending_module_header, 30, "\nsetback_too_large: %s %g %s %g", set_back_at_start ? "start_sb_param" : "",
+            start, set_back_at_end ? "end_sb_param" : "", end);
+  return (set_back_at_start || set_back_at_end) && start >= end;
 }
 
 void reject_sheet_boundary(ENTITY* entity) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib_concurrent/blend_definition.hpp"
 #include "blnd/blend_attrib_concurrent/march_record.hpp"
 #include "blnd/blend_util_geom/blend_geometry.hpp"
@@ -14,6 +15,7 @@
 #include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_convexity.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -132,13 +134,10 @@ void ATTRIB_CONC_BLEND::set_cached_geom(ffblend_geom* geom) { set_field(cached_g
 ffblend_geom_ptr ATTRIB_CONC_BLEND::make_zero_radius_ffblend_geom() const {
   ffblend_geom_ptr geom = make_handle<ffblend_geom>();
   auto const* const edge = entity_cast<EDGE>(owner());
-  std::unique_ptr<curve> const path = edge ? edge->oriented_curve() : nullptr;
-  for (blend_end const which_end : {at_start, at_end}) {
-    double const setback = end_data(which_end).setback;
-    if (!path || setback < 0.0) continue;
-    double const end = which_end == at_start ? edge->start_param() : edge->end_param();
-    double const t = end + (which_end == at_start ? setback : -setback) / path->eval_deriv_len(end);
-    geom->spring(which_end == at_start ? left_side : right_side) = point_cur(path->eval_position(t), t);
+  for (blend_end const end : {at_start, at_end}) {
+    if (!edge || !edge->geometry() || end_data(end).setback < 0.0) continue;
+    double const t = end_of_setback(edge, end, end_data(end).setback);
+    geom->spring(end == at_start ? left_side : right_side) = point_cur(edge_param_pos(edge, t), t);
   }
   return geom;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
@@ -104,11 +105,10 @@ blend_sampler::blend_sampler(ATTRIB_FFBLEND* blend)
 }
 
 double blend_sampler::setback_param(bool at_start) const {
-  double const t = at_start ? edge_->start_param() : edge_->end_param();
   ATTRIB_VBLEND const* const corner = find_vblend_attrib(at_start ? edge_->start() : edge_->end());
   ffblend_end const& end = blend_->end_data(end_from_flag(at_start));
-  if ((!corner || corner->bi_blend()) && end.stop_angle == 0.0) return t;
-  return t + (at_start ? end.setback : -end.setback) / path_->eval_deriv_len(t);
+  bool const makes_room = (corner && !corner->bi_blend()) || end.stop_angle != 0.0;
+  return end_of_setback(edge_, end_from_flag(at_start), makes_room ? end.setback : 0.0);
 }
 
 std::optional<preview_site> blend_sampler::site_at(double t, QELposition const& point,

@@ -1,5 +1,6 @@
 #include "blnd/blend_stage1_geom/src/round_geometry.hpp"
 
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_stage1_geom/approx_geometry_output.hpp"
 #include "blnd/blend_stage1_geom/offset_intersection.hpp"
 #include "blnd/blend_stage1_geom/rolling_ball_geometry.hpp"
@@ -16,6 +17,7 @@
 #include "kernel/geometry/analytic_surfaces.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -204,13 +206,11 @@ ffblend_geom_ptr zero_round(ATTRIB_CONST_ROUND const& round) {
   ffblend_geom_ptr const geom = round.cached_geom() ? round.cached_geom() : make_handle<ffblend_geom>();
   geom->blend_surf.reset();
   EDGE const* edge = round.blended_edge();
-  std::unique_ptr<curve> const path = edge ? edge->oriented_curve() : nullptr;
   for (blend_end const end : {at_start, at_end}) {
-    if (!path || round.setback_at(end) < 0.0) continue;
-    double t = end == at_start ? edge->start_param() : edge->end_param();
-    t += (end == at_start ? 1.0 : -1.0) * round.setback_at(end) / path->eval_deriv_len(t);
+    if (!edge || !edge->geometry() || round.setback_at(end) < 0.0) continue;
+    double const t = end_of_setback(edge, end, round.setback_at(end));
     QEL_TRACE(blending_module_header, 30, "\n\tnew %s param %g", end == at_start ? "start" : "end", t);
-    geom->spring(end == at_start ? left_side : right_side) = point_cur(path->eval_position(t), t);
+    geom->spring(end == at_start ? left_side : right_side) = point_cur(edge_param_pos(edge, t), t);
   }
   QEL_TRACE(blending_module_header, 30, "\nround with zero radius: no surface made");
   return geom;

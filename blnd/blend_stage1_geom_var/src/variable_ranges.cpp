@@ -3,6 +3,7 @@
 #include <cfloat>
 #include <cmath>
 
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_stage1_graph/blend_graph.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
@@ -243,9 +244,10 @@ double ATTRIB_VAR_BLEND::setback_param(bool at_start) {
   double const v = at_start ? range.start_pt() : range.end_pt();
   double const setback = setback_at(end_from_flag(at_start));
   if (setback <= 0.0) return v;
-  double const speed = def_curve()->equation().eval_deriv_len(reversed_ ? -v : v);
-  if (speed < QELresnor) return v;
-  return at_start ? v + setback / speed : v - setback / speed;
+  curve const& path = def_curve()->equation();
+  double const sign = reversed_ ? -1.0 : 1.0;
+  if (path.eval_deriv_len(sign * v) < QELresnor) return v;
+  return sign * end_of_setback(path, sign * v, at_start == reversed_ ? -setback : setback);
 }
 
 double ATTRIB_VAR_BLEND::blend_size(bool at_start) const {

@@ -1,5 +1,6 @@
 #include "blnd/blend_stage1_proto/proto_start.hpp"
 
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
@@ -97,10 +98,8 @@ stopped_endcap_result make_stopped_endcap(EDGE const* edge, blend_end end, doubl
                                           support_entity* far_support, bl_point_curve const* spine, bool convex,
                                           surface const& blend_surface) {
   if (!edge || (spine && !spine->cur())) return stopped_endcap_refused;
-  double const edge_speed = (end == at_start ? edge->start_deriv() : edge->end_deriv()).len();
-  if (edge_speed < QELresabs) return stopped_endcap_refused;
-  double const t =
-      end == at_start ? edge->start_param() + setback / edge_speed : edge->end_param() - setback / edge_speed;
+  if ((end == at_start ? edge->start_deriv() : edge->end_deriv()).len() < QELresabs) return stopped_endcap_refused;
+  double const t = end_of_setback(edge, end, setback);
 
   curve const& path = spine_curve(blend_surface, spine);
   // The centres of a growing ball lean away from the edge, so there the foot of the point would not do.

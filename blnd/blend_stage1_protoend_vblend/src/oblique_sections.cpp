@@ -1,5 +1,6 @@
 #include "blnd/blend_stage1_protoend_vblend/src/oblique_sections.hpp"
 
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_stage1_geom/cross_curves.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
@@ -7,6 +8,7 @@
 #include "kernel/geometry/pcurve.hpp"
 #include "kernel/intersect/curve_surface.hpp"
 #include "kernel/model/topology.hpp"
+#include "kernel/topology/edge_geometry.hpp"
 
 namespace qel {
 
@@ -72,10 +74,8 @@ QELposition foot_on_spring(leaving_blend const& blend, ffblend_geom const& geom,
 
 QELposition spring_point_set_back(leaving_blend const& blend, ffblend_geom const& geom, bool own, double setback) {
   EDGE const* const edge = blend.coedge()->edge();
-  std::unique_ptr<curve> const along = edge->oriented_curve();
-  double const at_vertex = blend.from_start() ? edge->start_param() : edge->end_param();
-  double const step = setback / along->eval_deriv_len(at_vertex);
-  QELposition const on_edge = along->eval_position(at_vertex + (blend.from_start() ? step : -step));
+  QELposition const on_edge =
+      edge_param_pos(edge, end_of_setback(edge, blend.from_start() ? at_start : at_end, setback));
   return foot_on_spring(blend, geom, own, station_nearest(*geom.spine.cur(), on_edge).point);
 }
 

@@ -2,6 +2,7 @@
 #include <limits>
 #include <utility>
 
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/const_round.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
@@ -53,8 +54,9 @@ void take_ends(asked_blend& asked, EDGE const* edge, asked_ends const& ends) {
   if (reversed) std::swap(asked.stop_angles.start, asked.stop_angles.end);
   curve const& path = asked.path->equation();
   double const from =
-      path.length_param(asked.edge_range.start_pt(), reversed ? ends.setbacks.end : ends.setbacks.start);
-  double const to = path.length_param(asked.edge_range.end_pt(), -(reversed ? ends.setbacks.start : ends.setbacks.end));
+      end_of_setback(path, asked.edge_range.start_pt(), reversed ? ends.setbacks.end : ends.setbacks.start);
+  double const to =
+      end_of_setback(path, asked.edge_range.end_pt(), -(reversed ? ends.setbacks.start : ends.setbacks.end));
   asked.blend_range = QELinterval(interval_finite, from, to);
 }
 

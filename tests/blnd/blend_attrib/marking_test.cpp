@@ -83,13 +83,21 @@ TEST_F(Marking, SetbacksMustFitTheEdge) {
   }
 }
 
-TEST_F(Marking, ASetbackIsJudgedAtItsOwnEndOfAReversedEdge) {
-  // An eighth of an ellipse, whose speed is about 7 at one end and 1 at the other; negating the parameter moves both.
+TEST_F(Marking, SetbacksAreMeasuredAlongTheEdge) {
+  // An eighth of an ellipse, whose speed is about 7 at one end and 1 at the other, and its length 3.2. The edge runs
+  // against it, so negating the parameter moves both ends.
   marked_block const block;
   ellipse const shape({0, 0, 0}, {0, 0, 1}, {10, 0, 0}, 0.1);
   auto const vertex = [&](double t) { return new VERTEX(new APOINT(shape.eval_position(t))); };
   (void)bulletin_block([&] {
     EDGE const* const edge = new EDGE(vertex(0.8), vertex(0.0), make_curve(shape), REVERSED);
+    for (double const setback : {2.0, 3.1, 3.3}) {
+      EXPECT_EQ(setback_too_large(edge, setback, 0.0), setback > 3.2);
+      EXPECT_EQ(setback_too_large(edge, 0.0, setback), setback > 3.2);
+      EXPECT_EQ(setback_too_large(edge, 0.5 * setback, 0.5 * setback), setback > 3.2);
+    }
+    // Before, each was judged by the speed at its own end.
+    orvo_version_span const earlier(OrvoVersion(16, 0, 0));
     EXPECT_FALSE(setback_too_large(edge, 2.0, 0.0));
     EXPECT_TRUE(setback_too_large(edge, 0.0, 2.0));
     return outcome(BL_INTERNAL_ERR);
