@@ -8,6 +8,7 @@
 #include <ranges>
 
 #include "kernel/base/maths.hpp"
+#include "kernel/geometry/curve.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_convexity.hpp"
@@ -115,7 +116,7 @@ class survey {
       std::optional<blend_section> const last = section_at(request.blend, at_end ? 1 : 0);
       double const width = last ? last->width() : reaches_[index];
       return std::ranges::min(continuing | std::views::transform([&](EDGE const* next) {
-                                return run_out_into(next, vertex, onwards, width);
+                                return run_out_into(next, edge, vertex, onwards, width);
                               }));
     }
     double const step = clearance * reaches_[index];
@@ -125,15 +126,19 @@ class survey {
   }
 
   // An edge that goes on from that of the blend must not be used up. But one that bends away ends the blend only where
-  // it has left it.
-  static double run_out_into(EDGE const* next, VERTEX const* vertex, QELunit_vector const& onwards, double width) {
+  // it has left it. The blend itself goes on round its circle, or straight on.
+  static double run_out_into(EDGE const* next, EDGE const* edge, VERTEX const* vertex, QELunit_vector const& onwards,
+                             double width) {
     constexpr int steps = 20;
+    curve const& path = edge->geometry()->equation();
     for (int step = 1; step <= steps; ++step) {
       double const share = static_cast<double>(step) / steps;
       double const t = next->param_range().interpolate(next->start() == vertex ? share : 1 - share);
-      QELvector const offset = edge_param_pos(next, t) - vertex->position();
-      double const along = dot(offset, onwards);
-      if (along > 0 && clearance * (offset - along * onwards).len() > width) return along;
+      QELposition const point = edge_param_pos(next, t);
+      double const along = dot(point - vertex->position(), onwards);
+      QELposition const ahead =
+          path.natural_period() > 0 ? path.eval_position(path.foot_param(point)) : vertex->position() + along * onwards;
+      if (along > 0 && clearance * distance(point, ahead) > width) return along;
     }
     return 0;
   }

@@ -69,9 +69,9 @@ std::vector<EDGE const*> unlisted_turnings_of(EDGE* edge, asked_blend const& ask
       auto const beyond = [&](COEDGE const* coedge) { return forwards ? coedge->next() : coedge->previous(); };
       for (COEDGE const* coedge = beyond(own); coedge && coedge != own; coedge = beyond(coedge)) {
         EDGE const* const next = coedge->edge();
+        if (!next->geometry() || find<ATTRIB_BLEND>(next)) break;
         VERTEX const* const near_end = forwards ? coedge->start() : coedge->end();
-        bool const is_near = near_end == vertex || may_reach(asked, near_end->position(), allowance);
-        if (!is_near || !next->geometry() || find<ATTRIB_BLEND>(next)) break;
+        if (near_end != vertex && !may_reach(asked, near_end->position(), allowance)) break;
         if (!may_run_on(edge_dir_at(edge, vertex), next, near_end)) found.push_back(next);
       }
     }
