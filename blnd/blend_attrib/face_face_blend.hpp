@@ -59,6 +59,8 @@ struct ffblend_end {
   bool setback_diff_set = true;
   double stop_angle = 0.0;
   bl_end_condition condition = bl_end_unset;
+
+  bool operator==(ffblend_end const&) const = default;
 };
 
 class ATTRIB_FFBLEND : public ATTRIB_BLEND {
@@ -115,6 +117,7 @@ class ATTRIB_FFBLEND : public ATTRIB_BLEND {
   bl_end_condition bl_end_con_at_end() const { return end_.condition; }
   blend_how bl_how() const { return how_; }
 
+  void set_end_data(blend_end end, ffblend_end const& data) { set_field(end == at_start ? start_ : end_, data); }
   void set_setback_at(blend_end end, double setback) { set_field((end == at_start ? start_ : end_).setback, setback); }
   void set_setback_at_start(double setback) { set_field(start_.setback, setback); }
   void set_setback_at_end(double setback) { set_field(end_.setback, setback); }

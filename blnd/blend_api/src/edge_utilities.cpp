@@ -40,7 +40,7 @@ bool has_mixed_blends(VERTEX const* vertex, ENTITY_LIST const& listed) {
   std::size_t chamfers = 0, rounds = 0;
   for (EDGE const* edge : edges) {
     ATTRIB_BLEND const* blend = find<ATTRIB_BLEND>(edge);
-    if (!blend || !listed.contains(edge)) continue;
+    if (!blend || !listed.contains(edge) || stops_short_of(vertex, edge)) continue;
     ++(is_chamfer(blend) ? chamfers : rounds);
     edge_convexity_class const kind = blend_edge_convexity(edge);
     if (reference == other_edge_class) reference = kind;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "blnd/blend_api/src/awaited_entity.hpp"
+#include "blnd/blend_api/src/awaited_stops.hpp"
 #include "blnd/blend_api/src/crossing_blends.hpp"
 #include "blnd/blend_api/src/resting_places.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
@@ -45,53 +46,17 @@ struct progress {
   bool has_no_place = false;  // Another blend lies where it would have to rest.
 };
 
-// Where the blend of an edge is to stop. That is measured from the ends of the edge, which earlier blends may move.
-class awaited_stops {
- public:
-  explicit awaited_stops(ENTITY const* entity) {
-    auto const* const edge = is_EDGE(entity) ? static_cast<EDGE const*>(entity) : nullptr;
-    ATTRIB_FFBLEND const* const blend = edge && edge->geometry() ? find_ffblend_attrib(edge) : nullptr;
-    if (!blend) return;
-    ends_ = {edge_start_pos(edge), edge_end_pos(edge)};
-    setbacks_ = {blend->setback_at(at_start), blend->setback_at(at_end)};
-  }
-
-  void keep_in_place(EDGE const* edge) const {
-    ATTRIB_FFBLEND* const blend = edge->geometry() ? find_ffblend_attrib(edge) : nullptr;
-    if (!blend) return;
-    for (blend_end const end : {at_start, at_end}) {
-      if (blend->end_data(end).stop_angle <= 0.0) continue;
-      double const setback = setbacks_[end] - length_lost(edge, end);
-      if (setback != blend->setback_at(end)) blend->set_setback_at(end, std::max(0.0, setback));
-    }
-  }
-
- private:
-  // Negative where the edge has grown.
-  double length_lost(EDGE const* edge, blend_end end) const {
-    QELposition const now = end == at_start ? edge_start_pos(edge) : edge_end_pos(edge);
-    if (same_point(now, ends_[end])) return 0.0;
-    std::unique_ptr<curve> const path = edge->oriented_curve();
-    double const t = end == at_start ? edge->param_range().start_pt() : edge->param_range().end_pt();
-    double const length = path->length(path->param(ends_[end], t), t);
-    return end == at_start ? length : -length;
-  }
-
-  start_and_end<QELposition> ends_;
-  start_and_end<double> setbacks_;
-};
-
 struct awaited_blend {
   awaited_entity entity;
   resting_places places;
   awaited_stops stops;
 };
 
-void keep_stops_in_place(std::vector<awaited_blend> const& asked, ENTITY_LIST const& part) {
+void keep_stops_in_place(std::vector<awaited_blend> const& asked, ENTITY_LIST& part) {
   for (awaited_blend const& each : asked) {
     ENTITY_LIST const& pieces = each.entity.pieces();
-    EDGE const* const whole = pieces.iteration_count() == 1 ? entity_cast<EDGE>(pieces.first()) : nullptr;
-    if (whole && part.contains(whole)) each.stops.keep_in_place(whole);
+    EDGE* const whole = pieces.iteration_count() == 1 ? entity_cast<EDGE>(pieces.first()) : nullptr;
+    if (whole && part.contains(whole)) each.stops.keep_in_place(whole, part);
   }
 }
 

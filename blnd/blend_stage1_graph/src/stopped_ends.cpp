@@ -6,6 +6,7 @@
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/face_adjacency.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "blnd/blend_util_geom/vertex_walks.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
@@ -29,12 +30,15 @@ double width_on_face(ATTRIB_FFBLEND const& blend, COEDGE const* coedge, VERTEX c
   return height * blend.blend_size(/*at_start=*/vertex == coedge->edge()->start());
 }
 
-// How much the blend of a neighbour takes of the edge that leaves the vertex in this direction. The coedge is the
-// neighbour's in the face between the two.
-double length_taken_by(COEDGE const* neighbour, VERTEX const* vertex, QELunit_vector const& along) {
+// How much the blend of a neighbour takes of an edge, which leaves the vertex with `own`. The neighbour's coedge is
+// that in the face between the two.
+double length_taken_by(COEDGE const* neighbour, VERTEX const* vertex, COEDGE const* own) {
   ATTRIB_FFBLEND const* const blend = neighbour ? find_ffblend_attrib(neighbour->edge()) : nullptr;
   if (!blend || has_stop_at(vertex, *blend)) return 0.0;
+  // It leaves a smooth edge, along which the other blend can go on to its stop.
+  if (blend_edge_convexity(neighbour->edge()) != blend_edge_convexity(own->edge())) return 0.0;
   bool const leaves = neighbour->start() == vertex;
+  QELunit_vector const along = coedge_start_dir(own);
   QELunit_vector const direction = leaves ? coedge_start_dir(neighbour) : coedge_end_dir(neighbour);
   QELunit_vector const normal = leaves ? coedge_start_norm(neighbour) : coedge_end_norm(neighbour);
   double const sine = triple_product(along, normal, direction);
@@ -47,9 +51,8 @@ bool is_used_up_by_neighbours(ATTRIB_FFBLEND const& blend, VERTEX const* vertex)
   EDGE const* const edge = blend.blended_edge();
   COEDGE const* const own = coedge_leaving(edge, vertex);
   if (!own || !own->partner()) return false;
-  QELunit_vector const along = coedge_start_dir(own);
   double const taken =
-      std::max(length_taken_by(own->previous(), vertex, along), length_taken_by(own->partner()->next(), vertex, along));
+      std::max(length_taken_by(own->previous(), vertex, own), length_taken_by(own->partner()->next(), vertex, own));
   double const stop = blend.setback_at(vertex == edge->start() ? at_start : at_end);
   return taken > 0.0 && stop < taken + QELresabs;
 }
