@@ -20,7 +20,7 @@ bool is_mirrored_in_space(ENTITY const* entity);
 // what the setters did to them.
 void undo_conversion_from_space(ENTITY_LIST const& edges);
 
-// Whether the setbacks overlap or run off the edge, judged from the curve's speed at the two ends.
+// Whether the setbacks overlap or run off the edge.
 bool setback_too_large(EDGE const* edge, double start_setback, double end_setback);
 
 // Raises BL_ON_SH_BNDRY when the entity is an edge without a face on both sides.
