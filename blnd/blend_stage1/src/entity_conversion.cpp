@@ -71,7 +71,10 @@ enum class roll { not_tried, settled, failed };
 class ball_search {
  public:
   ball_search(ATTRIB_FFBLEND* att, double t)
-      : att_(att), t_(t), size_(std::max(att->blend_size(true), att->blend_size(false))) {
+      : att_(att),
+        t_(t),
+        size_(std::max(att->blend_size(true), att->blend_size(false))),
+        own_faces_{att->left_face(), att->right_face()} {
     auto* const variable =
         converted_blends_are_measured_on_their_defining_curve() ? entity_cast<ATTRIB_VAR_BLEND>(att) : nullptr;
     EDGE const* const edge = att->blended_edge();
@@ -111,6 +114,8 @@ class ball_search {
   void roll_over_both(placement& ball, left_and_right<bool>& failed);
   void record(placement const& ball);
   bool rests_on_smooth_exit(placement const& ball) const;
+  left_and_right<QELposition> contacts(placement const& ball) const;
+  bool faces_close_in(placement const& ball) const;
   bool section_is_near(placement const& ball) const;
   void set_face(blend_side side, FACE* face) {
     side == left_side ? att_->set_left_face(face) : att_->set_right_face(face);
@@ -119,6 +124,7 @@ class ball_search {
   ATTRIB_FFBLEND* att_;
   double t_;
   double size_;
+  left_and_right<FACE*> own_faces_;
   plane section_;
   QELunit_vector spine_dir_ = null_unitvec;
   left_and_right<search_side> sides_;
@@ -247,8 +253,7 @@ bool ball_search::rests_on_smooth_exit(placement const& ball) const {
   });
 }
 
-// Whether the section point lies about where the ball would touch.
-bool ball_search::section_is_near(placement const& ball) const {
+left_and_right<QELposition> ball_search::contacts(placement const& ball) const {
   left_and_right<QELposition> touch;
   for (blend_side const side : {left_side, right_side}) {
     bool const on_exit = sides_[side].exit && ball.on[side] == sides_[side].edge();
@@ -256,6 +261,31 @@ bool ball_search::section_is_near(placement const& ball) const {
     touch[side] =
         on_exit || !face ? sides_[side].exit->int_point : face->geometry()->equation().find_foot(ball.centre).point;
   }
+  return touch;
+}
+
+// Away from the blended edge, a face may bend back towards the other one. Beyond where they are parallel, as at the far
+// edge of half a cylinder, only a ball that is too big for the room between them rests on an edge.
+bool ball_search::faces_close_in(placement const& ball) const {
+  if (is_FACE(ball.on.left) && is_FACE(ball.on.right)) return false;
+  constexpr double parallel = 0.01;
+  auto const turn_between = [&](left_and_right<FACE*> const& faces, left_and_right<QELposition> const& points) {
+    return triple_product(section_.normal, sg_get_face_normal(faces.left, points.left),
+                          sg_get_face_normal(faces.right, points.right));
+  };
+  left_and_right<FACE*> carrying;
+  for (blend_side const side : {left_side, right_side}) {
+    FACE* const face = entity_cast<FACE>(ball.on[side]);
+    carrying[side] = face ? face : att_->side_face(side);
+  }
+  double const at_edge = turn_between(own_faces_, {section_.root_point, section_.root_point});
+  double const at_ball = turn_between(carrying, contacts(ball));
+  return at_edge * at_ball < -parallel;
+}
+
+// Whether the section point lies about where the ball would touch.
+bool ball_search::section_is_near(placement const& ball) const {
+  left_and_right<QELposition> const touch = contacts(ball);
   // A box along the axes would let the body's attitude decide.
   QELvector const across = touch.right - touch.left;
   double const share = dot(section_.root_point - touch.left, across) / std::max(across.len_sq(), QELresmch);
@@ -264,7 +294,7 @@ bool ball_search::section_is_near(placement const& ball) const {
 }
 
 void ball_search::record(placement const& ball) {
-  if (!ball.complete()) return;
+  if (!ball.complete() || faces_close_in(ball)) return;
   bool const first_result = !result_.left && !result_.right;
   if (!first_result && (rests_on_smooth_exit(ball) || !section_is_near(ball))) return;
   result_ = ball.on;
