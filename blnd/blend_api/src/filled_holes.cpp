@@ -2,17 +2,20 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <optional>
 #include <vector>
 
 #include "blnd/blend_attrib/blend_attribute.hpp"
 #include "blnd/blend_stage1_imprint/instruction_attribute.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_init/blend_enums.hpp"
 #include "kernel/model/queries.hpp"
 #include "kernel/model/ranges.hpp"
 #include "kernel/topology/adjacency.hpp"
 #include "kernel/topology/boxes.hpp"
+#include "kernel/topology/containment.hpp"
 #include "kernel/topology/edge_convexity.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 #include "kernel/topology/euler.hpp"
@@ -67,6 +70,14 @@ std::vector<hole> holes_near(ENTITY_LIST const& blended) {
   return found;
 }
 
+std::vector<QELposition> places_in(hole const& each) {
+  std::vector<QELposition> places;
+  for (FACE const* face : each.faces.array<FACE>()) {
+    for (EDGE const* edge : edges_of(face)) places.insert(places.end(), {edge_start_pos(edge), edge_mid_pos(edge)});
+  }
+  return places;
+}
+
 }  // namespace
 
 bool is_unmarked(COEDGE const* coedge) {
@@ -106,8 +117,18 @@ void fill_hole(hole const& gone) {
 
 bool holes_are_near(ENTITY_LIST const& blended) { return !holes_near(blended).empty(); }
 
-void fill_holes_near(ENTITY_LIST const& blended) {
-  for (hole const& each : holes_near(blended)) fill_hole(each);
+void fill_holes_near(ENTITY_LIST const& blended, bool convex) {
+  std::vector<QELposition> places;
+  for (hole const& each : holes_near(blended)) {
+    std::ranges::copy(places_in(each), std::back_inserter(places));
+    fill_hole(each);
+  }
+  if (places.empty()) return;
+  solid_classifier const filled(faces_of(get_owning_body(blended.first())));
+  for (QELposition const& place : places) {
+    if (filled.classify(place) == (convex ? point_outside : point_inside))
+      bl_sys_error(BL_UNFIN_SHEET, nullptr, nullptr, place);
+  }
 }
 
 }  // namespace qel

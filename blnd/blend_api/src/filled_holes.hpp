@@ -31,6 +31,8 @@ bool is_unmarked(COEDGE const* coedge);
 // Whether any is within reach of the blended edges.
 bool holes_are_near(ENTITY_LIST const& blended);
 
-void fill_holes_near(ENTITY_LIST const& blended);
+// Raises BL_UNFIN_SHEET if anything in a hole stands out of it, as a pin may, for that does not come back with the
+// hole.
+void fill_holes_near(ENTITY_LIST const& blended, bool convex);
 
 }  // namespace qel

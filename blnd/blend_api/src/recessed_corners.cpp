@@ -186,7 +186,7 @@ void blend_copy_past_recesses(BODY* body, ENTITY_LIST const& blended, bool conve
       if (auto const found = recess_at(static_cast<EDGE const*>(entity), end)) extend_walls_past(*found);
     }
   }
-  fill_holes_near(asked);
+  fill_holes_near(asked, convex);
   blend(whole, asked);
   for (ENTITY* entity : blended) lose_attribs<ATTRIB_BLEND>(entity);
   check_outcome(convex ? api_intersect(whole, body) : api_unite(whole, body));

@@ -33,11 +33,15 @@ std::optional<double> reach_at(asked_blend asked, double share) {
   return std::max(place->reach_from(at->root), round ? distance(at->root, place->centre) : 0.0);
 }
 
-// A patch may take up what its blends leave to it.
+// A patch may take up what its blends leave to it, but not what a stop leaves.
 double longest_setback(asked_blend const& asked) {
   curve const& path = asked.path->equation();
-  return std::max(std::abs(path.length(asked.edge_range.start_pt(), asked.blend_range.start_pt())),
-                  std::abs(path.length(asked.blend_range.end_pt(), asked.edge_range.end_pt())));
+  auto const left_to_a_patch = [&](double stop_angle, double from, double to) {
+    return stop_angle > 0.0 ? 0.0 : std::abs(path.length(from, to));
+  };
+  QELinterval const &edge = asked.edge_range, &blend = asked.blend_range;
+  return std::max(left_to_a_patch(asked.stop_angles.start, edge.start_pt(), blend.start_pt()),
+                  left_to_a_patch(asked.stop_angles.end, blend.end_pt(), edge.end_pt()));
 }
 
 bool is_beside(asked_blend const& asked, QELposition const& point, double reach) {
