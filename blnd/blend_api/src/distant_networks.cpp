@@ -46,9 +46,14 @@ class surroundings {
  public:
   explicit surroundings(std::vector<ENTITY_LIST> const& networks) {
     for (int i = 0; i < std::ssize(networks); ++i) {
+      double widest = 0.0;
       for (ENTITY const* entity : networks[i]) {
-        if (EDGE const* const edge = entity_cast<EDGE>(entity)) add(edge, i);
+        EDGE const* const edge = entity_cast<EDGE>(entity);
+        if (!edge) continue;
+        add(edge, i, room_of(edge));
+        widest = std::max(widest, edges_.back().room);
       }
+      add_carried(networks[i], i, widest);
     }
     tree_ = box_tree(regions_);
   }
@@ -73,11 +78,25 @@ class surroundings {
   // A cap or a patch may reach further than the blend does beside its edge, and each has to look round for its own.
   static constexpr double elbow_room = 2.0;
 
-  void add(EDGE const* edge, int network) {
-    double const reach =
-        asked_blends({const_cast<EDGE*>(edge)}, chamfer_sizes::from_edge, asked_checks::of_blends).reach();
-    edges_.push_back({edge, network, elbow_room * reach, edge->geometry(), edge->curve_range()});
+  static double room_of(EDGE const* edge) {
+    return elbow_room *
+           asked_blends({const_cast<EDGE*>(edge)}, chamfer_sizes::from_edge, asked_checks::of_blends).reach();
+  }
+
+  void add(EDGE const* edge, int network, double room) {
+    edges_.push_back({edge, network, room, edge->geometry(), edge->curve_range()});
     regions_.push_back(edges_.back().region());
+  }
+
+  // Round a corner of mixed convexity, a round may be carried on to edges that were not listed.
+  void add_carried(ENTITY_LIST const& network, int index, double room) {
+    ENTITY_LIST corners;
+    edges_mix_blends(network, corners);
+    for (VERTEX const* corner : corners.array<VERTEX>()) {
+      for (EDGE const* edge : edges_around(corner)) {
+        if (!network.contains(edge) && edge->geometry()) add(edge, index, room);
+      }
+    }
   }
 
   static bool are_apart(blended_edge const& first, blended_edge const& second) {
