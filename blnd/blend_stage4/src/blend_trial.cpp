@@ -264,6 +264,14 @@ bool blend_trial::is_near_an_end() const {
   return is_near(asked_.blend_range.start_pt()) || is_near(asked_.blend_range.end_pt());
 }
 
+// Whether a ball would rest on what is left of the two supports.
+bool blend_trial::has_room() const {
+  if (asked_.kind != asked_blend::shape::round || asked_.varies()) return false;
+  return std::ranges::all_of(std::array{left_side, right_side}, [&](blend_side side) {
+    return is_on_support(asked_, side, place_.contacts[side], tolerance());
+  });
+}
+
 // Where a face is too narrow for the blend. The nearest face that is seen is most often it.
 bool blend_trial::is_made_elsewhere() const {
   double const reach = distance(at_.root, place_.middle) + std::max(asked_.sizes.left, asked_.sizes.right);
