@@ -25,11 +25,12 @@ bool may_run_on(QELunit_vector const& direction, EDGE const* next, VERTEX const*
   return biparallel(direction, edge_dir_at(next, vertex), widest_turn);
 }
 
-// The face beyond a slight bend cuts the blend off only far from there.
+// The face beyond a slight bend cuts the blend off only far from there. Where a sheet ends, there is none at all.
 bool hardly_bends_into(EDGE const* next, EDGE const* edge, QELunit_vector const& direction, VERTEX const* vertex) {
   constexpr double slight_turn = 0.0175;  // the sine of a degree
+  bool const is_free = next->coedge() && !next->coedge()->partner();
   return biparallel(direction, edge_dir_at(next, vertex), slight_turn) &&
-         blend_edge_convexity(next) == blend_edge_convexity(edge);
+         (is_free || blend_edge_convexity(next) == blend_edge_convexity(edge));
 }
 
 }  // namespace
