@@ -162,7 +162,21 @@ class survey {
       double const sine = (direction(edge) * direction(other)).len();
       if (other != edge && !tangent_at(vertex, edge, other)) least = std::min(least, sine);
     }
-    return widths_[index] / least;
+    return std::max(widths_[index] / least, reach_of_patch(vertex));
+  }
+
+  // Where three blends meet, what joins them reaches further than they are wide.
+  double reach_of_patch(VERTEX const* vertex) const {
+    constexpr double elbow_room = 2;
+    int count = 0;
+    double widest = 0;
+    for (std::size_t i = 0; i < requests_.size(); ++i) {
+      EDGE const* const edge = requests_[i].blend.edge;
+      if (requests_[i].stop > 0 || (edge->start() != vertex && edge->end() != vertex)) continue;
+      ++count;
+      widest = std::max(widest, widths_[i]);
+    }
+    return count < 3 ? 0 : elbow_room * widest;
   }
 
   // Where a round meets blends of the other convexity, they make its edge run on smoothly into others, over which it is
