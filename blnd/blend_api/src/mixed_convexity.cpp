@@ -16,6 +16,7 @@
 #include "blnd/blend_attrib/vertex_blend.hpp"
 #include "blnd/blend_fix/fix_driver.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
+#include "blnd/blend_stage1_graph/stopped_ends.hpp"
 #include "blnd/blend_stage4/result_checks.hpp"
 #include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -226,44 +227,33 @@ void make_the_rest(ENTITY const* body, ENTITY_LIST edges, int& stage) {
   if (!edges.empty()) fix_blends(edges, stage);
 }
 
-// Whether the chain goes on where the edge's blend is to stop.
-bool goes_on_past_a_stop(ENTITY_LIST const& chain, EDGE const* edge) {
-  ATTRIB_FFBLEND const* const blend = find_ffblend_attrib(edge);
-  auto const goes_on_at = [&](VERTEX const* vertex) {
-    return std::ranges::any_of(edges_around(vertex),
-                               [&](EDGE const* next) { return next != edge && chain.contains(next); });
-  };
-  return blend && ((blend->start_stop_angle() > 0.0 && goes_on_at(edge->start())) ||
-                   (blend->end_stop_angle() > 0.0 && goes_on_at(edge->end())));
-}
-
 // The part of the edge's smooth chain over which its round is carried. Where an edge that was left out of the request
-// went on from a listed one before, the round ends as it would without the first blends.
+// went on from a listed one before, the round ends as it would without the first blends. Nor is it carried past a stop.
 ENTITY_LIST chain_to_carry_over(ENTITY_LIST const& new_edges, EDGE* edge) {
   ENTITY_LIST chain{edge};
   check_outcome(api_smooth_edge_seq(edge, chain));
   auto const is_left_out = [&](EDGE const* next) { return !new_edges.contains(next) && !blended(next); };
+  auto const is_stopped = [](VERTEX const* vertex, EDGE const* from, EDGE const* next) {
+    return stops_short_of(vertex, from) || stops_short_of(vertex, next);
+  };
   ENTITY_LIST part{edge};
-  for (ENTITY const* each : part) {
-    bool const listed = has_mark(each, base_group);
-    for (VERTEX* vertex : vertices_of(static_cast<EDGE const*>(each))) {
+  for (ENTITY const* member : part) {
+    auto const* const from = static_cast<EDGE const*>(member);
+    bool const listed = has_mark(from, base_group);
+    for (VERTEX* vertex : vertices_of(from)) {
       for (EDGE* next : edges_around(vertex)) {
-        if (chain.contains(next) && !(listed && is_left_out(next))) part.add(next);
+        if (chain.contains(next) && !(listed && is_left_out(next)) && !is_stopped(vertex, from, next)) part.add(next);
       }
     }
   }
   return part;
 }
 
-// Chains that pass none of the new faces are as they were asked for. A blend whose stop the first ones have used up may
-// go on along their faces, but no further.
+// Chains that pass none of the new faces are as they were asked for.
 void carry_round_over(ENTITY_LIST const& new_edges, EDGE* edge, ENTITY_LIST& base) {
   ENTITY_LIST const chain = chain_to_carry_over(new_edges, edge);
   auto const is_new = [&](ENTITY const* each) { return new_edges.contains(each); };
-  if (chain.iteration_count() < 2 || std::ranges::none_of(chain, is_new)) return;
-  auto const is_unasked = [&](ENTITY const* each) { return !is_new(each) && !blended(each); };
-  if (std::ranges::any_of(chain, is_unasked) && goes_on_past_a_stop(chain, edge)) bl_sys_error(BL_UNFIN_SHEET, edge);
-  carry_rounds_along(chain, base);
+  if (chain.iteration_count() > 1 && std::ranges::any_of(chain, is_new)) carry_rounds_along(chain, base);
 }
 
 void note_unlisted_blends(ENTITY_LIST blends, ENTITY_LIST const& asked) {
