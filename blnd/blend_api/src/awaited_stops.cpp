@@ -5,8 +5,10 @@
 
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/model/collection.hpp"
+#include "kernel/model/ranges.hpp"
 #include "kernel/model/topology.hpp"
 #include "kernel/topology/edge_geometry.hpp"
 
@@ -16,6 +18,13 @@ namespace {
 
 double param_at(EDGE const* edge, blend_end end) {
   return end == at_start ? edge->param_range().start_pt() : edge->param_range().end_pt();
+}
+
+bool meets_other_convexity(EDGE const* edge, VERTEX const* vertex) {
+  edge_convexity_class const own = blend_edge_convexity(edge);
+  return std::ranges::any_of(edges_around(vertex), [&](EDGE const* other) {
+    return find_ffblend_attrib(other) && blend_edge_convexity(other) != own;
+  });
 }
 
 }  // namespace
@@ -29,7 +38,8 @@ awaited_stops::awaited_stops(ENTITY const* marked) {
     ffblend_end const& asked = blend->end_data(end);
     if (asked.stop_angle <= 0.0) continue;
     double const t = param_at(edge, end), length = end == at_start ? asked.setback : -asked.setback;
-    stops_[end] = {asked, path->eval_position(t), path->eval_position(path->length_param(t, length))};
+    stops_[end] = {asked, path->eval_position(t), path->eval_position(path->length_param(t, length)),
+                   meets_other_convexity(edge, end == at_start ? edge->start() : edge->end())};
   }
 }
 
@@ -37,10 +47,12 @@ void awaited_stops::keep_in_place(EDGE* edge, ENTITY_LIST& part) const {
   ATTRIB_FFBLEND* const blend = edge->geometry() ? find_ffblend_attrib(edge) : nullptr;
   if (!blend) return;
   for (blend_end const end : {at_start, at_end}) {
-    ffblend_end left = stops_[end].asked;
-    if (left.stop_angle <= 0.0) continue;
-    left.setback -= length_lost(edge, end, stops_[end]);
-    if (left.setback < 0.0 && carry_on(blend, end, stops_[end], part)) continue;
+    stop const& stop = stops_[end];
+    ffblend_end left = stop.asked;
+    bool const ended_by_another = !stop.may_go_on && blend->end_data(end).stop_angle <= 0.0;
+    if (left.stop_angle <= 0.0 || ended_by_another) continue;
+    left.setback -= length_lost(edge, end, stop);
+    if (left.setback < 0.0 && stop.may_go_on && carry_on(blend, end, stop, part)) continue;
     left.setback = std::max(0.0, left.setback);
     blend->set_end_data(end, left);
   }

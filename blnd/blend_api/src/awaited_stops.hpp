@@ -11,7 +11,8 @@ class awaited_stops {
   explicit awaited_stops(ENTITY const* marked);
 
   // Sets the stops anew on what is left of the edge. If its end lies short of one, the blend goes on to there along the
-  // smooth edge that an earlier blend has left, and that edge joins the part that is to be made now.
+  // smooth edge that an earlier blend of the other convexity has left, and that edge joins the part that is to be made
+  // now. One of the same convexity ends the blend instead.
   void keep_in_place(EDGE* edge, ENTITY_LIST& part) const;
 
  private:
@@ -19,6 +20,7 @@ class awaited_stops {
     ffblend_end asked;
     QELposition edge_end;
     QELposition place;
+    bool may_go_on = false;  // past the end of the edge
   };
 
   static double length_lost(EDGE const* edge, blend_end end, stop const& stop);
