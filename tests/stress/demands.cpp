@@ -126,18 +126,20 @@ class survey {
   }
 
   // An edge that goes on from that of the blend must not be used up. But one that bends away ends the blend only where
-  // it has left it. The blend itself goes on round its circle, or straight on.
+  // it has left it. The blend itself goes on round its circle, or as its edge bends at the end.
   static double run_out_into(EDGE const* next, EDGE const* edge, VERTEX const* vertex, QELunit_vector const& onwards,
                              double width) {
     constexpr int steps = 20;
     curve const& path = edge->geometry()->equation();
+    QELvector const bend = edge_param_curv(edge, edge->end() == vertex ? edge->end_param() : edge->start_param());
     for (int step = 1; step <= steps; ++step) {
       double const share = static_cast<double>(step) / steps;
       double const t = next->param_range().interpolate(next->start() == vertex ? share : 1 - share);
       QELposition const point = edge_param_pos(next, t);
       double const along = dot(point - vertex->position(), onwards);
-      QELposition const ahead =
-          path.natural_period() > 0 ? path.eval_position(path.foot_param(point)) : vertex->position() + along * onwards;
+      QELposition const ahead = path.natural_period() > 0
+                                    ? path.eval_position(path.foot_param(point))
+                                    : vertex->position() + along * onwards + 0.5 * along * along * bend;
       if (along > 0 && clearance * distance(point, ahead) > width) return along;
     }
     return 0;
