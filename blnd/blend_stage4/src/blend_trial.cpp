@@ -225,8 +225,11 @@ bool blend_trial::is_run_over_by(asked_blend const& other, QELposition const& ve
     if (other.stop_angles[end] > 0.0) return false;
     std::optional<asked_section> const last = section_of(other, other.end_param(end));
     if (!last || !same_point(last->root, vertex)) return false;
-    double const along = dot(place_.middle - vertex, last->along);
-    return (end == at_start ? along < 0.0 : along > 0.0) && covers(other, *last, place_.middle - along * last->along);
+    // Where it has taken only the edge away, the deeper part of this one may be missing.
+    return std::ranges::any_of(std::array{place_.middle, at_.root}, [&](QELposition const& point) {
+      double const along = dot(point - vertex, last->along);
+      return (end == at_start ? along < 0.0 : along > 0.0) && covers(other, *last, point - along * last->along);
+    });
   });
 }
 
