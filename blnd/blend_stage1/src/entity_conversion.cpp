@@ -278,6 +278,9 @@ bool ball_search::faces_close_in(placement const& ball) const {
     FACE* const face = entity_cast<FACE>(ball.on[side]);
     carrying[side] = face ? face : att_->side_face(side);
   }
+  auto const is_flat = [](FACE const* face) { return is_PLANE(face->geometry()); };
+  bool const are_own = carrying.left == own_faces_.left && carrying.right == own_faces_.right;
+  if (are_own && is_flat(carrying.left) && is_flat(carrying.right)) return false;
   double const at_edge = turn_between(own_faces_, {section_.root_point, section_.root_point});
   double const at_ball = turn_between(carrying, contacts(ball));
   return at_edge * at_ball < -parallel;

@@ -250,10 +250,7 @@ void reject_run_over(std::vector<asked_blend> const& request, changed_faces cons
   }
 }
 
-bool is_ring(asked_blend const& asked) {
-  curve const& path = asked.path->equation();
-  return same_point(path.eval_position(asked.edge_range.start_pt()), path.eval_position(asked.edge_range.end_pt()));
-}
+bool is_ring(asked_blend const& asked) { return asked.end_points.start == asked.end_points.end; }
 
 void reject_unless_made_at(double share, std::vector<asked_blend> const& request, changed_faces const& changed,
                            asked_blend const& asked) {

@@ -110,13 +110,17 @@ std::optional<blend_place> chamfer_place_by_offsets(asked_blend const& asked, as
   return place;
 }
 
-bool may_reach(asked_blend asked, QELposition const& point, double allowance) {
+double width_at(asked_blend asked, double t) {
   if (asked.kind == asked_blend::shape::round) asked.sizes = {asked.largest_radius, asked.largest_radius};
+  std::optional<asked_section> const at = section_of(asked, t);
+  std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
+  return place ? place->reach_from(at->root) : std::numeric_limits<double>::infinity();
+}
+
+bool may_reach(asked_blend const& asked, QELposition const& point, double allowance) {
   curve const& path = asked.path->equation();
   double const nearest = asked.edge_range.clamp(path.foot_param(point, asked.edge_range.mid_pt()));
-  std::optional<asked_section> const at = section_of(asked, nearest);
-  std::optional<blend_place> const place = at ? place_of(asked, *at) : std::nullopt;
-  return !place || distance(at->root, point) < allowance * place->reach_from(at->root);
+  return distance(path.eval_position(nearest), point) < allowance * width_at(asked, nearest);
 }
 
 double least_change(std::vector<asked_blend> const& request) {

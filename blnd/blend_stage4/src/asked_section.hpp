@@ -72,8 +72,11 @@ std::optional<asked_section> section_of(asked_blend const& asked, double t);
 std::optional<blend_place> place_of(asked_blend const& asked, asked_section const& at);
 std::optional<blend_place> chamfer_place_by_offsets(asked_blend const& asked, asked_section const& at);
 
-// Whether the blend may take a point away from beside its edge. Where its size is not known, it may be any.
-bool may_reach(asked_blend asked, QELposition const& point, double allowance = 1.0);
+// How far from its edge the blend touches the two surfaces; infinite where its size is not known.
+double width_at(asked_blend asked, double t);
+
+// Whether the blend may take a point away from beside its edge.
+bool may_reach(asked_blend const& asked, QELposition const& point, double allowance = 1.0);
 
 // By how much a place may miss the body that no blend has changed. Small blends change it by little.
 double least_change(std::vector<asked_blend> const& request);

@@ -270,9 +270,16 @@ bool blend_trial::is_near_an_end() const {
 // Whether a ball would rest on what is left of the two supports.
 bool blend_trial::has_room() const {
   if (asked_.kind != asked_blend::shape::round || asked_.varies()) return false;
-  return std::ranges::all_of(std::array{left_side, right_side}, [&](blend_side side) {
+  auto const is_near_face = [&](blend_side side) {
+    return changed_.any_near(place_.contacts[side], tolerance(),
+                             [&](FACE const* face) { return is_of_support(asked_, side, face); });
+  };
+  auto const is_on_face = [&](blend_side side) {
     return is_on_support(asked_, side, place_.contacts[side], tolerance());
-  });
+  };
+  // A face that is too narrow is most often far from the contact.
+  constexpr std::array sides{left_side, right_side};
+  return std::ranges::all_of(sides, is_near_face) && std::ranges::all_of(sides, is_on_face);
 }
 
 // Where a face is too narrow for the blend. The nearest face that is seen is most often it.

@@ -62,8 +62,10 @@ std::vector<unlisted_neighbour> unlisted_neighbours_of(EDGE* edge, start_and_end
 std::vector<EDGE const*> unlisted_turnings_of(EDGE* edge, asked_blend const& asked) {
   constexpr double allowance = 2.0;  // Past a corner that has been cut off, the ball touches down farther on.
   std::vector<EDGE const*> found;
+  std::optional<double> reach;
   for (blend_end const end : {at_start, at_end}) {
     VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
+    QELunit_vector const direction = edge_dir_at(edge, vertex);
     for (blend_side const side : {left_side, right_side}) {
       COEDGE const* const own = side_coedge(edge, side);
       bool const forwards = own != coedge_leaving(edge, end);
@@ -72,8 +74,11 @@ std::vector<EDGE const*> unlisted_turnings_of(EDGE* edge, asked_blend const& ask
         EDGE const* const next = coedge->edge();
         if (!next->geometry() || find<ATTRIB_BLEND>(next)) break;
         VERTEX const* const near_end = forwards ? coedge->start() : coedge->end();
-        if (near_end != vertex && !may_reach(asked, near_end->position(), allowance)) break;
-        if (!may_run_on(edge_dir_at(edge, vertex), next, near_end)) found.push_back(next);
+        if (near_end != vertex) {
+          if (!reach) reach = allowance * width_at(asked, asked.end_param(end));
+          if (distance(near_end->position(), vertex->position()) > *reach) break;
+        }
+        if (!may_run_on(direction, next, near_end)) found.push_back(next);
       }
     }
   }
