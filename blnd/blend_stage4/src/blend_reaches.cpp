@@ -23,6 +23,8 @@ namespace {
 
 // Where faces are too narrow or bend away, a ball lies farther from the edge than between the two surfaces.
 constexpr double allowance = 2.0;
+// Towards an end where the faces lean away from each other, until no ball rests on both.
+constexpr double widening = 2.0;
 
 std::optional<double> reach_at(asked_blend asked, double share) {
   if (asked.kind == asked_blend::shape::round) asked.sizes = {asked.largest_radius, asked.largest_radius};
@@ -156,12 +158,15 @@ blend_reaches::blend_reaches(std::vector<asked_blend> const& request) : least_ch
   std::vector<QELbox> boxes;
   for (asked_blend const& asked : request) {
     double farthest = 0.0;
+    bool widens = false;
     for (double const share : {0.01, 0.5, 0.99}) {  // The faces may be tangent at an end.
       std::optional<double> const reach = reach_at(asked, share);
-      known_ = known_ && reach;
+      widens = widens || !reach;
       farthest = std::max(farthest, reach.value_or(0.0));
     }
+    known_ = farthest > 0.0;
     if (!known_) return;
+    if (widens) farthest *= widening;
     reaches_.push_back({&asked, allowance * farthest + longest_setback(asked)});
     boxes.push_back(enlarge_box(asked.path->equation().bound(asked.edge_range), reaches_.back().distance));
   }
