@@ -228,7 +228,7 @@ bool blend_trial::is_run_over_by(asked_blend const& other, QELposition const& ve
     // Where it has taken only the edge away, the deeper part of this one may be missing.
     return std::ranges::any_of(std::array{place_.middle, at_.root}, [&](QELposition const& point) {
       double const along = dot(point - vertex, last->along);
-      return (end == at_start ? along < 0.0 : along > 0.0) && covers(other, *last, point - along * last->along);
+      return (end == at_start ? -along : along) > QELresabs && covers(other, *last, point - along * last->along);
     });
   });
 }
