@@ -126,11 +126,13 @@ bool is_past_contact(QELposition const& point, surface const& blend, curve const
 // The blend's surface goes on beyond its contacts, and may come out at the far side of a thin wall. What is reached
 // there, the blend itself does not cut.
 void reject_past_contacts(edge_face_int const* reached, FACE const* blend_face, ffblend_geom const* geom) {
-  if (!reached || !geom || !geom->left_spring.is_curve() || !geom->right_spring.is_curve()) return;
+  if (!reached || !geom) return;
+  curve const* const left = geom->left_spring.cur();
+  curve const* const right = geom->right_spring.cur();
+  if (!left || !right) return;
   surface const& blend = blend_face->geometry()->equation();
-  curve const &left = *geom->left_spring.cur(), &right = *geom->right_spring.cur();
-  if (is_past_contact(reached->int_point, blend, left, right) ||
-      is_past_contact(reached->int_point, blend, right, left))
+  if (is_past_contact(reached->int_point, blend, *left, *right) ||
+      is_past_contact(reached->int_point, blend, *right, *left))
     bl_sys_error(BL_NO_CAP, reached->edge, nullptr, reached->int_point);
 }
 

@@ -21,10 +21,8 @@ namespace {
 // The coedge along which the spring runs beyond the crossing, or before it.
 COEDGE* coedge_alongside(face_face_int const& crossing, bool beyond) {
   if (!crossing.entering || !crossing.leaving) return nullptr;
-  if (crossing.entering == crossing.leaving || crossing.entering->next() == crossing.leaving) {
-    if (crossing.tang == tang_cross) __builtin_trap();
-    return (beyond ? crossing.beside_after() : crossing.beside_before()).coedge;
-  }
+  if (crossing.entering == crossing.leaving || crossing.entering->next() == crossing.leaving)
+    return beyond == (crossing.tang == tang_against) ? crossing.entering : crossing.leaving;
   return beyond == (crossing.tang == tang_with) ? crossing.entering->next() : crossing.leaving->previous();
 }
 
