@@ -44,15 +44,6 @@ report unpack(packed_report const& from) {
   return {from.what, from.measured, from.volume, from.area, from.faces, from.seconds, from.error, from.complaint};
 }
 
-// Counts processor time, or a busy machine would turn slow scenarios into hangs.
-void set_alarm(double seconds) {
-  double whole = 0;
-  double const fraction = std::modf(seconds, &whole);
-  itimerval timer{};
-  timer.it_value = {static_cast<time_t>(whole), static_cast<suseconds_t>(fraction * 1e6)};
-  setitimer(ITIMER_PROF, &timer, nullptr);
-}
-
 // Scenarios that share a process.
 struct batch {
   std::size_t first;
@@ -120,6 +111,14 @@ std::string contents(std::FILE* file) {
 }
 
 }  // namespace
+
+void set_alarm(double seconds) {
+  double whole = 0;
+  double const fraction = std::modf(seconds, &whole);
+  itimerval timer{};
+  timer.it_value = {static_cast<time_t>(whole), static_cast<suseconds_t>(fraction * 1e6)};
+  setitimer(ITIMER_PROF, &timer, nullptr);
+}
 
 void work_isolated(int count, int jobs, std::function<void(int, std::FILE*)> const& work,
                    std::function<void(int, std::string const&, std::string const&)> const& on_end) {

@@ -28,6 +28,10 @@ void work_isolated(
     int count, int jobs, std::function<void(int index, std::FILE* out)> const& work,
     std::function<void(int index, std::string const& written, std::string const& bad_end)> const& on_end);
 
+// Ends this process when it has worked for so long. Counts processor time, or a busy machine would turn slow work into
+// hangs.
+void set_alarm(double seconds);
+
 }  // namespace scenarios
 
 }  // namespace qel

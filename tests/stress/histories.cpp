@@ -1,7 +1,5 @@
 #include "tests/stress/histories.hpp"
 
-#include <sys/time.h>
-
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -44,12 +42,6 @@ constexpr char step_mark = '>', end_mark = '<', replay_mark = '=';
 
 // After a failure, which leaves the marks.
 constexpr char forget_statement[] = "  unset\n";
-
-void allow(int seconds) {
-  itimerval timer{};
-  timer.it_value.tv_sec = seconds;
-  setitimer(ITIMER_PROF, &timer, nullptr);
-}
 
 // Rounds of no size stay on their edges until a later request takes their place, which its failure does not undo.
 std::string without_empty_rounds(std::string const& saved) {
@@ -243,7 +235,7 @@ class history {
     for (char& c : quoted) c = c == '\n' ? replay_mark : c;
     std::fprintf(log_, "%c%s\n", replay_mark, quoted.c_str());
     announce("unmoved", false);
-    allow(seconds_before_a_hang * steps_);
+    set_alarm(seconds_before_a_hang * steps_);
     report result = run(read_scenarios(text, name_).front(), {1, {}, accuracy});
     // Whether a round that ends in a cusp has a plain copy to the last digit is up to rounding.
     if (result.what == status::unbuilt && result.complaint.find("CURVE_FIT_FAILED") != std::string::npos) return;
@@ -256,7 +248,7 @@ class history {
   void announce(std::string const& kind, bool fits) {
     std::fprintf(log_, "%c%d%s\n", step_mark, fits, kind.c_str());
     std::fflush(log_);
-    allow(seconds_before_a_hang);
+    set_alarm(seconds_before_a_hang);
   }
 
   bool judge(report const& result, double seconds) {

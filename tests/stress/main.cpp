@@ -15,6 +15,7 @@
 #include "tests/stress/histories.hpp"
 #include "tests/stress/reblending.hpp"
 #include "tests/stress/request_runs.hpp"
+#include "tests/stress/sizes.hpp"
 
 using namespace qel;
 
@@ -28,7 +29,8 @@ constexpr char const* usage =
     "                         [--least-rate PERCENT] [--any-size PERCENT] [--reblend] [--variable]\n"
     "                         [--extended yes|no] [--concurrent]\n"
     "       stress SEED COUNT --requests [--family NAME,...] [--failures FILE] [--jobs N] [--least-rate PERCENT]\n"
-    "       stress SEED COUNT --histories [--failures FILE] [--jobs N] [--least-rate PERCENT] [--any-size PERCENT]";
+    "       stress SEED COUNT --histories [--failures FILE] [--jobs N] [--least-rate PERCENT] [--any-size PERCENT]\n"
+    "       stress SEED COUNT --sizes [--family NAME,...] [--failures FILE] [--jobs N] [--timeout SECONDS]";
 
 constexpr char const* volume_moves = "volume moves";
 
@@ -44,6 +46,7 @@ struct settings {
   bool concurrent = false;
   bool histories = false;
   bool requests = false;
+  bool sizes = false;
   isolation_settings limits;
 };
 
@@ -53,11 +56,13 @@ settings read_settings(std::vector<std::string> words) {
   bool const concurrent = std::erase(words, "--concurrent") > 0;
   bool const histories = std::erase(words, "--histories") > 0;
   bool const requests = std::erase(words, "--requests") > 0;
+  bool const sizes = std::erase(words, "--sizes") > 0;
   if (words.size() < 2 || words.size() % 2 != 0) throw std::invalid_argument(usage);
   settings read;
   read.reblend = reblend;
   read.histories = histories;
   read.requests = requests;
+  read.sizes = sizes;
   read.cases.variable = variable;
   read.concurrent = read.cases.whole_chains = concurrent;
   read.seed = std::stoull(words[0]);
@@ -271,6 +276,8 @@ int main(int argc, char** argv) {
                  ? 0
                  : 1;
     }
+    if (asked.sizes)
+      return run_sizes({asked.seed, asked.count, asked.families, asked.failures_file, asked.limits}) ? 0 : 1;
     return run_cases(asked) ? 0 : 1;
   } catch (std::exception const& error) {
     std::fprintf(stderr, "%s\n", error.what());

@@ -1,0 +1,49 @@
+// What one request comes to at growing sizes. It must be made up to some size and refused from there on, and what it
+// takes away or adds must grow without a jump. No model of a blend is needed to see that.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace qel {
+
+namespace stress {
+
+struct sized_trial {
+  double size = 0;
+  bool made = false;
+  double change = 0;               // Of the volume.
+  double amount = 0;               // What was taken away and added, which may make up for each other.
+  double nominal = 0;              // What it would be if nothing were in the way.
+  std::string error = {};          // Of a refusal.
+  bool removes_a_feature = false;  // It said so.
+};
+
+// Two sizes next to each other, one of which came out wrong.
+struct curve_break {
+  enum { gap, jump } kind = gap;
+  sized_trial smaller, larger;
+};
+
+class size_curve {
+ public:
+  explicit size_curve(std::function<sized_trial(double size)> try_size) : try_size_(std::move(try_size)) {}
+
+  // From one size to another, in even proportions and round figures. Closes in on whatever may be a jump.
+  void trace(double from, double to, int count);
+
+  // From the smallest sizes to the largest.
+  std::vector<curve_break> breaks() const;
+  std::vector<sized_trial> const& trials() const { return trials_; }
+
+ private:
+  double unexplained(std::size_t index) const;
+
+  std::function<sized_trial(double size)> try_size_;
+  std::vector<sized_trial> trials_;  // In the order of their sizes.
+};
+
+}  // namespace stress
+
+}  // namespace qel

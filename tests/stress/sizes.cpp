@@ -1,0 +1,316 @@
+#include "tests/stress/sizes.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <fstream>
+#include <map>
+#include <optional>
+#include <sstream>
+#include <vector>
+
+#include "kernel/base/errors.hpp"
+#include "kernel/base/maths.hpp"
+#include "kernel/model/copy.hpp"
+#include "kernel/model/ranges.hpp"
+#include "kernel/topology/checker.hpp"
+#include "kernel/topology/edge_convexity.hpp"
+#include "kernel/topology/edge_geometry.hpp"
+#include "kernel/topology/mass_properties.hpp"
+#include "tests/runner/blend_calls.hpp"
+#include "tests/runner/extended_blends.hpp"
+#include "tests/stress/cases.hpp"
+#include "tests/stress/causes.hpp"
+#include "tests/stress/chains.hpp"
+#include "tests/stress/parts.hpp"
+#include "tests/stress/room.hpp"
+#include "tests/stress/size_curve.hpp"
+
+namespace qel {
+
+using namespace scenarios;
+
+namespace stress {
+namespace {
+
+constexpr int size_count = 24;
+constexpr double smallest_share = 0.15, largest_share = 5;  // Of the room.
+constexpr double least_room = 0.1;
+constexpr double accuracy = 1e-8;  // Of volumes.
+
+std::vector<family> const& kinds() {
+  static std::vector<family> const all = [] {
+    std::vector<family> joined(everyday_parts().begin(), everyday_parts().end());
+    for (family const& each : families()) {
+      constexpr std::string_view fitting[] = {"extrusion", "shaft", "plate", "bracket"};
+      if (std::ranges::count(fitting, each.name) > 0) joined.push_back(each);
+    }
+    return joined;
+  }();
+  return all;
+}
+
+// ---- One request
+
+struct unsized_request {
+  edge_array edges;
+  bool chamfer = false;
+  double room = 0;
+};
+
+std::string sized(unsized_request const& wanted, std::string const& size) {
+  script out;
+  out.statement(wanted.chamfer ? "chamfer" : "round").word(size.c_str());
+  if (wanted.chamfer) out.word(size.c_str());
+  for (EDGE const* edge : wanted.edges) out.point("at", edge_mid_pos(edge));
+  return out.text();
+}
+
+std::string as_text(double value) {
+  char text[32];
+  std::snprintf(text, sizeof text, "%.15g", value);
+  return text;
+}
+
+// Nothing where no size can be expected to be made.
+std::optional<unsized_request> choose_edges(BODY const* body, dice& roll) {
+  if (sharp_edges_of(body).empty()) return std::nullopt;
+  unsized_request wanted{with_tangent_chains(pick_edges(body, roll).edges), roll.chance(0.35)};
+  if (wanted.edges.empty() || crowd_a_sharp_edge(wanted.edges) || reach_an_apex(wanted.edges)) return std::nullopt;
+  std::vector<edge_blend> blends;
+  for (EDGE const* edge : wanted.edges) blends.push_back({edge, wanted.chamfer});
+  wanted.room = fitting_factor(body, blends);
+  if (wanted.room < least_room) return std::nullopt;
+  return wanted;
+}
+
+struct drawn_part {
+  owned_body body;
+  std::string shape;
+};
+
+std::optional<drawn_part> made_from(std::string const& shape) {
+  drawn_part made{nullptr, shape};
+  if (!trap_errors([&] { made.body = body_from(shape); }).ok()) return std::nullopt;
+  if (!check_body_validity(made.body.get()).ok()) return std::nullopt;
+  return made;
+}
+
+// With up to three operations behind it.
+std::optional<drawn_part> draw(family const& kind, dice& roll) {
+  script shape;
+  kind.write(shape, roll);
+  std::optional<drawn_part> part = made_from(shape.text());
+  for (int earlier = part ? roll.whole(0, 3) : 0; earlier > 0; --earlier) {
+    std::optional<unsized_request> const wanted = choose_edges(part->body.get(), roll);
+    if (!wanted) continue;
+    double const size = std::max(std::round(10 * wanted->room * roll.between(0.1, 0.9)) / 10, least_room);
+    if (std::optional<drawn_part> blended = made_from(part->shape + sized(*wanted, as_text(size))))
+      part = std::move(blended);
+  }
+  return part;
+}
+
+// ---- Its results
+
+// What the blend of an edge takes away or adds, with nothing in its way: the area of its section times the length.
+double nominal_change(unsized_request const& wanted, EDGE const* edge, double size) {
+  double const bend = bend_along(edge).mid_pt();
+  double const section = wanted.chamfer ? std::sin(bend) / 2 : std::tan(bend / 2) - bend / 2;
+  return section * size * size * edge->length() * (bl_edge_mid_cvx(edge) ? -1 : 1);
+}
+
+class sized_request {
+ public:
+  sized_request(BODY const* body, unsized_request const& wanted)
+      : body_(body), wanted_(wanted), volume_(body_mass_properties(body, accuracy).volume) {
+    for (EDGE const* edge : wanted.edges) {
+      double const change = nominal_change(wanted, edge, 1);
+      nominal_ += std::abs(change);
+      balance_ += change;
+    }
+  }
+
+  sized_trial made_at(double size) const {
+    sized_trial trial;
+    trial.size = size;
+    trial.nominal = nominal_ * size * size;
+    owned_body const copy(copy_body_from_body(body_));
+    statement const step = read_statements(sized(wanted_, as_text(size)), 1).statements.front();
+    ENTITY_LIST edges = chosen_edges(copy.get(), step.edges);
+    outcome const result = call_blend_operation(step, edges, nullptr);
+    trial.made = result.ok();
+    if (!trial.made) {
+      trial.error = find_err_ident(result.error_number());
+      return trial;
+    }
+    trial.removes_a_feature = std::ranges::any_of(
+        get_warnings(), [](int code) { return find_err_ident(code) == std::string("BL_FEATURE_REMOVED"); });
+    trial.change = body_mass_properties(copy.get(), accuracy).volume - volume_;
+    // Blends of both convexities may make up for each other.
+    bool const mixed = std::abs(balance_) < 0.99 * nominal_;
+    trial.amount = std::max(std::abs(trial.change), mixed ? trial.nominal / 2 : 0);
+    return trial;
+  }
+
+ private:
+  BODY const* body_;
+  unsized_request const& wanted_;
+  double const volume_;
+  double nominal_ = 0, balance_ = 0;
+};
+
+// ---- What a process writes down
+
+// Its case comes first, as a scenario with a mark in place of the size, and then each size before it is tried, so that
+// a crash leaves its scenario behind. Each of these lines starts with its mark.
+constexpr char size_mark = '@', trial_mark = '>', count_mark = '=', break_mark = '!';
+
+std::string describe(sized_trial const& trial) {
+  if (!trial.made) return as_text(trial.size) + " is refused with " + trial.error;
+  return as_text(trial.size) + " changes the volume by " + as_text(trial.change);
+}
+
+void write_breaks(size_curve const& curve, std::FILE* log) {
+  auto const made = std::ranges::count_if(curve.trials(), &sized_trial::made);
+  std::fprintf(log, "%c%td %td\n", count_mark, made, std::ssize(curve.trials()));
+  for (curve_break const& each : curve.breaks()) {
+    std::string const cause = each.kind == curve_break::jump ? "jump" : "gap, " + each.smaller.error;
+    std::fprintf(log, "%c%s %s\t%s\t%s; %s\n", break_mark, as_text(each.smaller.size).c_str(),
+                 as_text(each.larger.size).c_str(), cause.c_str(), describe(each.smaller).c_str(),
+                 describe(each.larger).c_str());
+  }
+}
+
+void follow_one_request(size_settings const& asked, int index, std::FILE* log) {
+  constexpr int most_tries = 100;
+  family const& kind = kinds()[index % kinds().size()];
+  dice roll(asked.seed, index);
+  for (int tries = 0; tries < most_tries; ++tries) {
+    set_alarm(asked.limits.timeout_seconds);
+    started_library const library;
+    std::optional<drawn_part> const part = draw(kind, roll);
+    if (!part) continue;
+    std::optional<unsized_request> const wanted = choose_edges(part->body.get(), roll);
+    if (!wanted) continue;
+    // So that chamfers between any faces are made.
+    std::optional<extended_library> extended;
+    if (wanted->chamfer && roll.chance(0.5)) extended.emplace();
+    std::fprintf(log, "scenario %s-%llu-%d-at-%c\n%s%s%s", kind.name, static_cast<unsigned long long>(asked.seed),
+                 index, size_mark, extended ? "  extended\n" : "", part->shape.c_str(),
+                 sized(*wanted, std::string(1, size_mark)).c_str());
+    sized_request const request(part->body.get(), *wanted);
+    size_curve curve([&](double size) {
+      std::fprintf(log, "%c%s\n", trial_mark, as_text(size).c_str());
+      std::fflush(log);
+      set_alarm(asked.limits.timeout_seconds);
+      return request.made_at(size);
+    });
+    curve.trace(smallest_share * wanted->room, largest_share * wanted->room, size_count);
+    write_breaks(curve, log);
+    return;
+  }
+}
+
+// ---- The account
+
+std::string at_size(std::string const& pattern, std::string const& size) {
+  std::string text;
+  for (char const c : pattern) c == size_mark ? text += size : text += c;
+  return text;
+}
+
+class account {
+ public:
+  void add(std::string const& family, std::string const& written, std::string const& bad_end) {
+    std::string pattern, size, gap, jump;
+    std::istringstream lines(written);
+    for (std::string line; std::getline(lines, line);) {
+      std::istringstream words(line.substr(1));
+      if (line[0] == trial_mark) {
+        size = line.substr(1);
+      } else if (line[0] == count_mark) {
+        int made = 0, tried = 0;
+        words >> made >> tried;
+        made_ += made;
+        tried_ += tried;
+        never_made_ += made == 0;
+      } else if (line[0] == break_mark) {
+        std::string smaller, larger, cause, figures;
+        words >> smaller >> larger >> std::ws;
+        std::getline(words, cause, '\t');
+        std::getline(words, figures);
+        // The first of each kind will do.
+        std::string& first = cause == "jump" ? jump : gap;
+        if (!first.empty()) continue;
+        first = cause;
+        blame(family, cause, "# " + figures + "\n" + at_size(pattern, smaller) + at_size(pattern, larger));
+      } else {
+        pattern += line + '\n';
+      }
+    }
+    ++requests_;
+    jumps_ += !jump.empty();
+    gaps_ += !gap.empty();
+    if (bad_end.empty()) return;
+    ++bad_ends_;
+    blame(family, bad_end, at_size(pattern, size));
+  }
+
+  void print() const {
+    for (auto const& [cause, counts] : causes_) {
+      std::printf("%s:", cause.c_str());
+      for (auto const& [family, count] : counts) std::printf(" %s %d", family.c_str(), count);
+      std::printf("\n");
+    }
+    std::printf("%d requests at %d sizes, %.1f%% of them made; %d at no size\n", requests_, tried_,
+                score{made_, tried_}.rate(), never_made_);
+    std::printf("%d with a jump, %d with a gap, %d that came to a bad end\n", jumps_, gaps_, bad_ends_);
+  }
+
+  void write_failures(std::string const& file) const {
+    std::ofstream out(file);
+    for (auto const& [cause, scripts] : failures_) out << "# " << cause << "\n\n" << scripts;
+  }
+
+  bool passes() const { return jumps_ + gaps_ + bad_ends_ == 0; }
+
+ private:
+  void blame(std::string const& family, std::string const& cause, std::string const& scripts) {
+    ++causes_[cause][family];
+    failures_[cause] += scripts + '\n';
+  }
+
+  std::map<std::string, std::map<std::string, int>> causes_;
+  std::map<std::string, std::string> failures_;
+  int requests_ = 0, tried_ = 0, made_ = 0, never_made_ = 0, jumps_ = 0, gaps_ = 0, bad_ends_ = 0;
+};
+
+}  // namespace
+
+bool run_sizes(size_settings const& asked) {
+  std::vector<int> picked;
+  for (int index = 0; index < asked.count; ++index) {
+    if (asked.families.empty() || asked.families.find(kinds()[index % kinds().size()].name) != std::string::npos)
+      picked.push_back(index);
+  }
+  struct ending {
+    std::string written, bad_end;
+  };
+  std::vector<ending> endings(picked.size());
+  work_isolated(
+      static_cast<int>(picked.size()), asked.limits.jobs,
+      [&](int which, std::FILE* log) { follow_one_request(asked, picked[which], log); },
+      [&](int which, std::string const& written, std::string const& bad_end) {
+        endings[which] = {written, bad_end};
+      });
+  account all;
+  for (std::size_t i = 0; i < picked.size(); ++i)
+    all.add(kinds()[picked[i] % kinds().size()].name, endings[i].written, endings[i].bad_end);
+  all.print();
+  if (!asked.failures_file.empty()) all.write_failures(asked.failures_file);
+  return all.passes();
+}
+
+}  // namespace stress
+
+}  // namespace qel
