@@ -13,11 +13,11 @@ class ATT_BL_VR : public ATT_BL_ENT_ENT {
   QEL_ENTITY_CLASS(ATT_BL_VR, ATT_BL_ENT_ENT, "bl_vr");
 
  public:
-  // Takes over the radii and the section, and copies the curve. Without a right radius the left one serves both sides,
-  // as it does when the two are one object; without a section it is circular. With an owner, the lengths are taken to
-  // be in model space, but the curve is in the coordinates of the body.
+  // Copies the curve. Without a right radius the left one serves both sides. With an owner, the lengths are taken to be
+  // in model space, but the curve is in the coordinates of the body.
   ATT_BL_VR(ENTITY* owner, bl_convexity convexity, opt_ref<QELposition const> help_pos, curve const& def_curve,
-            var_radius* left_radius, var_radius* right_radius, var_cross_section* section);
+            std::unique_ptr<var_radius> left_radius, std::unique_ptr<var_radius> right_radius = nullptr,
+            var_cross_section const& section = var_cross_section());
   ~ATT_BL_VR() override;
 
   curve const* def_curve() const { return def_curve_.get(); }

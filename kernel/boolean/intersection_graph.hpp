@@ -51,6 +51,10 @@ extern BODY* int_graph;
 // The edges that are connected to a wire's first, which comes first.
 std::vector<EDGE*> graph_edges_of(WIRE const* wire);
 
+// Whether all that the graph refers to in the two bodies is still there. An application may change them, or delete one,
+// between the stages.
+bool is_up_to_date(BODY const* graph);
+
 // Deletes all edges of the graph but these, and the wires that are left empty.
 void keep_in_graph(BODY* graph, ENTITY_LIST const& kept);
 

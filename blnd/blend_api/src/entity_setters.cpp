@@ -61,10 +61,32 @@ std::optional<double> constant_radius(var_radius const* first, var_radius const*
 
 template <class Blend>
 ATT_BL_VR* make_varying_blend(BODY* body, bl_convexity convexity, opt_ref<QELposition const> help_pos,
-                              curve const& def_curve, var_radius* left, var_radius* right, var_cross_section* section) {
+                              curve const& def_curve, var_radius const& left, var_radius const* right,
+                              var_cross_section const& section) {
   std::unique_ptr<curve> const own = def_curve.make_copy();
   *own *= get_owner_transf(body).inverse();
-  return new Blend(body, convexity, reference_to(in_body_coordinates(body, help_pos)), *own, left, right, section);
+  return new Blend(body, convexity, reference_to(in_body_coordinates(body, help_pos)), *own, left.copy(),
+                   right ? right->copy() : nullptr, section);
+}
+
+void set_ee_vr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convexity convexity,
+                     opt_ref<QELposition const> help_pos, curve const& def_curve, var_radius const* first_radius,
+                     var_radius const* second_radius, var_cross_section const& section) {
+  if (!first_radius && !second_radius) sys_error(API_FAILED);
+  check_support(first);
+  check_support(second);
+  std::optional<double> const radius = constant_radius(first_radius, second_radius);
+  if (blend_make_simple.on() && section.is_circular() && radius)
+    return set_ee_cr_blend(body, first, second, convexity, help_pos, *radius);
+  lose_blend_of(body);
+  bool const two_radii = first_radius && second_radius && second_radius != first_radius;
+  var_radius const& left = second_radius ? *second_radius : *first_radius;
+  bool const along_coedge = is_COEDGE(first) || is_COEDGE(second);
+  auto const make = along_coedge ? make_varying_blend<ATT_BL_TAN_ED> : make_varying_blend<ATT_BL_VR>;
+  ATT_BL_VR* const blend =
+      make(body, convexity, help_pos, def_curve, left, two_radii ? first_radius : nullptr, section);
+  blend->set_entities(first, second);
+  follow_named_entities(blend);
 }
 
 bool same_place(ATT_BL_INST const& instruction, std::optional<QELposition> const& position) {
@@ -98,7 +120,8 @@ outcome api_set_ee_cr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convex
 outcome api_set_ee_vr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convexity convexity,
                             opt_ref<QELposition const> help_pos, curve const& def_curve, var_radius* first_radius,
                             var_radius* second_radius, var_cross_section* section, OrvoOptions* options) {
-  return api_frame(
+  // The blend gets copies, so that the objects are still the caller's when anything fails.
+  outcome const result = api_frame(
       "api_set_ee_vr_blend", options,
       [&] {
         check_body(body);
@@ -107,28 +130,14 @@ outcome api_set_ee_vr_blend(BODY* body, ENTITY* first, ENTITY* second, bl_convex
       },
       [&] { J_api_set_ee_vr_blend(first, second, convexity == bl_convex, help_pos, def_curve, section, options); },
       [&] {
-        if (!first_radius && !second_radius) sys_error(API_FAILED);
-        // The objects are still the caller's when this fails.
-        check_support(first);
-        check_support(second);
-        bool const two_radii = second_radius && second_radius != first_radius;
-        bool const may_be_simple = blend_make_simple.on() && (!section || section->is_circular());
-        std::optional<double> const radius = constant_radius(first_radius, second_radius);
-        if (may_be_simple && radius) {
-          set_ee_cr_blend(body, first, second, convexity, help_pos, *radius);
-          delete first_radius;
-          if (two_radii) delete second_radius;
-          delete section;
-          return;
-        }
-        lose_blend_of(body);
-        bool const along_coedge = is_COEDGE(first) || is_COEDGE(second);
-        auto const make = along_coedge ? make_varying_blend<ATT_BL_TAN_ED> : make_varying_blend<ATT_BL_VR>;
-        ATT_BL_VR* const blend = make(body, convexity, help_pos, def_curve, two_radii ? second_radius : first_radius,
-                                      two_radii ? first_radius : nullptr, section);
-        blend->set_entities(first, second);
-        follow_named_entities(blend);
+        set_ee_vr_blend(body, first, second, convexity, help_pos, def_curve, first_radius, second_radius,
+                        section ? *section : var_cross_section());
       });
+  if (!result.ok()) return result;
+  if (second_radius != first_radius) delete second_radius;
+  delete first_radius;
+  delete section;
+  return result;
 }
 
 outcome api_set_inst_blend(BODY* body, ENTITY* entity, blend_transition transition, opt_ref<QELposition const> position,

@@ -21,12 +21,14 @@ ATT_BL_VR::ATT_BL_VR(ATT_BL_VR const& source) = default;
 ATT_BL_VR::~ATT_BL_VR() = default;
 
 ATT_BL_VR::ATT_BL_VR(ENTITY* owner, bl_convexity convexity, opt_ref<QELposition const> help_pos, curve const& def_curve,
-                     var_radius* left_radius, var_radius* right_radius, var_cross_section* section)
-    : ATT_BL_ENT_ENT(owner, convexity, help_pos), def_curve_(def_curve.make_copy()), left_radius_(left_radius) {
-  right_radius_ = left_radius_;
-  if (right_radius && right_radius != left_radius) right_radius_.reset(right_radius);
-  std::unique_ptr<var_cross_section> const given(section);
-  if (given) section_ = *given;
+                     std::unique_ptr<var_radius> left_radius, std::unique_ptr<var_radius> right_radius,
+                     var_cross_section const& section)
+    : ATT_BL_ENT_ENT(owner, convexity, help_pos),
+      def_curve_(def_curve.make_copy()),
+      left_radius_(std::move(left_radius)),
+      right_radius_(std::move(right_radius)),
+      section_(section) {
+  if (!right_radius_) right_radius_ = left_radius_;
   if (owner) trans_blend({.inverse = true});
 }
 

@@ -95,8 +95,7 @@ ATTRIB_BLEND* convert_chain(round_chain const& chain, CURVE* along) {
 
   auto radius = std::make_unique<var_rad_functional>(std::move(function));
   radius->set_param_range(path.param_range().start_pt(), path.param_range().end_pt());
-  auto* const blend =
-      new ATT_BL_VR(body, convexity_of(chain.front()), centre, path, radius.release(), nullptr, nullptr);
+  auto* const blend = new ATT_BL_VR(body, convexity_of(chain.front()), centre, path, std::move(radius));
   blend->trans_blend({.with_base = true});
   if (!blend->set_entities(first, second)) {
     blend->lose();

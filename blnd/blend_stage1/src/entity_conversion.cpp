@@ -491,7 +491,7 @@ ATT_BL_ENT_ENT* make_variable(ATTRIB_VAR_BLEND* att, BODY* body, QELposition con
     radius->set_param_range(made.start_pt(), made.end_pt());
   }
   along->limit(made);
-  return new ATT_BL_VR(body, map_cvxty(att->cvxty()), centre, *along, radius.release(), nullptr, nullptr);
+  return new ATT_BL_VR(body, map_cvxty(att->cvxty()), centre, *along, std::move(radius));
 }
 
 ATT_BL_ENT_ENT* make_entity_blend(ATTRIB_FFBLEND* att, BODY* body, QELposition const& centre) {

@@ -67,6 +67,10 @@ ball_support::ball_support(support_entity* on) : record(on) {
   }
 }
 
+int no_geometry_between(ball_support const& first, ball_support const& second) {
+  return geometry_codes[first.kind][second.kind];
+}
+
 ball_problem::ball_problem(ATT_BL_ENT_ENT& att, double ball_radius, support_entity* first, support_entity* second)
     : blend(att),
       supports{ball_support(first), ball_support(second)},
@@ -82,7 +86,7 @@ void ball_problem::fail_start() const {
   fail(start_codes[supports[0].kind][supports[1].kind]);
 }
 
-void ball_problem::fail_geometry() const { fail(geometry_codes[supports[0].kind][supports[1].kind]); }
+void ball_problem::fail_geometry() const { fail(no_geometry_between(supports[0], supports[1])); }
 
 void orient_supports(ball_problem const& problem, std::array<QELposition, 2> const& contacts, QELposition const& centre,
                      QELvector const& along) {

@@ -24,6 +24,9 @@ struct ball_support {
   QELposition vertex;
 };
 
+// The error for a blend that has no geometry between supports of these kinds.
+int no_geometry_between(ball_support const& first, ball_support const& second);
+
 struct ball_problem {
   ball_problem(ATT_BL_ENT_ENT& att, double ball_radius, support_entity* first, support_entity* second);
 

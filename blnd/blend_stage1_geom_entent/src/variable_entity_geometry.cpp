@@ -3,10 +3,12 @@
 #include <cmath>
 
 #include "blnd/blend_attrib_entent/variable_entity_blend.hpp"
+#include "blnd/blend_stage1_geom_entent/src/ball_supports.hpp"
 #include "blnd/blend_stage1_geom_var/holdline_march.hpp"
 #include "blnd/blend_stage1_support/entity_blend_geometry.hpp"
 #include "blnd/blend_stage1_support/support_edge.hpp"
 #include "blnd/blend_stage1_support/support_face.hpp"
+#include "blnd/blend_util_error/blend_errors.hpp"
 #include "blnd/blend_util_geom/earmark.hpp"
 #include "blnd/blend_util_init/version_changes.hpp"
 #include "kernel/base/messages/blend_surface.hpp"
@@ -58,6 +60,17 @@ struct touched_shape {
   std::unique_ptr<surface> face;
   std::unique_ptr<curve> edge;
 };
+
+// An edge may be a single point, such as the apex of a cone. No ball can roll along that.
+void reject_edges_without_curve(ATT_BL_VR& blend) {
+  support_entity* const first = blend.support_chain();
+  if (!first || !first->next()) return;
+  ball_support const supports[] = {ball_support(first), ball_support(first->next())};
+  for (ball_support const& support : supports) {
+    if (support.kind == ball_on_edge && !support.edge)
+      bl_sys_error(no_geometry_between(supports[0], supports[1]), support.record->entity);
+  }
+}
 
 void set_spring_curve(support_entity* support, blend_side which_side, surface const& shape,
                       var_blend_spl_sur const& swept) {
@@ -202,6 +215,7 @@ bool ATT_BL_VR::march_both_ways() {
 void ATT_BL_VR::make_ent_ent_blend_geom() {
   QELinterval const range = def_curve_->param_range();
   if (!range.finite() || range.empty() || range.length() < QELresnor) sys_error(VRBLN_NO_GEOMETRY);
+  reject_edges_without_curve(*this);
   update_support_orientation();
   if (!make_blend_surf()) sys_error(VRBLN_NO_GEOMETRY);
 

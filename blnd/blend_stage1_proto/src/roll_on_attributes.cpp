@@ -58,7 +58,7 @@ ATT_BL_ENT_ENT* make_entity_blend(ATTRIB_FFBLEND* att, BODY* blank, bl_convexity
   auto const* variable = static_cast<ATTRIB_VAR_BLEND const*>(att);
   std::unique_ptr<var_radius> radius = variable->make_radius_object();
   std::unique_ptr<curve> const defining = variable->blend_splsur()->def_curve().subset(radius->param_range());
-  return new ATT_BL_VR(blank, convexity, NULL_REF, *defining, radius.release(), nullptr, nullptr);
+  return new ATT_BL_VR(blank, convexity, NULL_REF, *defining, std::move(radius));
 }
 
 // The first of the coedges after this one, or before it, that is on a blended edge; itself when there is none.

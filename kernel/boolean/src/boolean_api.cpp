@@ -63,6 +63,12 @@ BODY* open_graph() {
   return static_cast<BODY*>(ATTRIB_OPEN_BOOLEAN::current->owner());
 }
 
+void check_up_to_date(BODY const* graph) {
+  check_entity(selective_tool);
+  check_entity(selective_blank);
+  if (!is_up_to_date(graph)) sys_error(BOOL_INCONSISTENT_GRAPH);
+}
+
 // Whatever its outcome, a completion ends the selective Boolean.
 outcome close_selective(outcome const& result) {
   selective_tool = selective_blank = nullptr;
@@ -187,6 +193,8 @@ outcome api_selectively_intersect(std::span<FACE* const> tool_faces, std::span<F
                                   OrvoOptions* options) {
   outcome const result = api_frame("api_selectively_intersect", options, [&] {
     if (!selective_tool) sys_error(BOOL_NOT_STARTED);
+    check_entity(selective_tool);
+    check_entity(selective_blank);
     if (tool_faces.size() != blank_faces.size()) sys_error(BOOL_BAD_FACE_PAIRS);
     std::vector<face_pair> pairs;
     if (ATTRIB_OPEN_BOOLEAN::current) pairs = ATTRIB_OPEN_BOOLEAN::current->pairs;
@@ -206,8 +214,11 @@ outcome api_selectively_intersect(std::span<FACE* const> tool_faces, std::span<F
 outcome api_boolean_complete(BOOL_TYPE type, OrvoOptions* options) {
   return close_selective(api_frame("api_boolean_complete", options, [&] {
     BODY* const graph = open_graph();
+    check_up_to_date(graph);
     if (!graph->wire()) sys_error(BOOL_INCONSISTENT_GRAPH);
-    combine(graph, selective_tool, selective_blank, type);
+    // A face may have changed since it was intersected.
+    if (!is_sound_around(selective_blank, combine(graph, selective_tool, selective_blank, type)))
+      sys_error(BOOL_INVALID_RESULT);
   }));
 }
 
@@ -216,6 +227,7 @@ outcome api_imprint_complete(BODY* tool, BODY* blank, OrvoOptions* options) {
     BODY* const graph = open_graph();
     if (std::minmax(tool, blank, std::less{}) != std::minmax(selective_tool, selective_blank, std::less{}))
       sys_error(BOOL_NOT_STARTED);
+    check_up_to_date(graph);
     imprint_on_both(graph);
   }));
 }
@@ -223,9 +235,17 @@ outcome api_imprint_complete(BODY* tool, BODY* blank, OrvoOptions* options) {
 void imprint_on_both(BODY* graph) {
   if (!is_BODY(graph)) sys_error(BOOL_NO_BODY);
   ENTITY_LIST const edges = bool_stage_two(graph);
+  ENTITY_LIST tool_faces, blank_faces;
   for (EDGE* edge : edges.array<EDGE>()) {
-    for (ATTRIB_INTEDGE const* record : attribs_of<ATTRIB_INTEDGE>(edge)) strip_imprint_records(record->tool_edge());
+    for (ATTRIB_INTEDGE const* record : attribs_of<ATTRIB_INTEDGE>(edge)) {
+      tool_faces.add(faces_of(record->tool_edge()));
+      strip_imprint_records(record->tool_edge());
+    }
+    blank_faces.add(faces_of(edge));
     strip_imprint_records(edge);
+  }
+  for (ENTITY_LIST const& faces : {tool_faces, blank_faces}) {
+    if (!faces.empty() && !is_sound_around(get_owning_body(faces.first()), faces)) sys_error(BOOL_INVALID_RESULT);
   }
 }
 

@@ -1,5 +1,6 @@
 #include "kernel/boolean/intersection_graph.hpp"
 
+#include <algorithm>
 #include <utility>
 
 #include "kernel/base/debug.hpp"
@@ -36,6 +37,23 @@ std::vector<COEDGE*> coedges_of_both_bodies(EDGE const* edge) {
   return {edge->coedge(), edge->coedge()->partner(), tool, tool->partner()};
 }
 
+bool is_lost(ENTITY const* entity) { return entity && entity->is_lost(); }
+
+bool refers_to_lost(VERTEX const* vertex) {
+  auto const* const record = find<ATTRIB_INTVERT>(vertex);
+  return record && (is_lost(record->body_entity()) || is_lost(record->tool_entity()));
+}
+
+bool refers_to_lost(COEDGE const* coedge) {
+  auto const* const record = find<ATTRIB_INTCOED>(coedge);
+  return record && (is_lost(record->face()) || is_lost(record->coedge()));
+}
+
+bool refers_to_lost(EDGE const* edge) {
+  return refers_to_lost(edge->start()) || refers_to_lost(edge->end()) ||
+         std::ranges::any_of(coedges_of_both_bodies(edge), [](COEDGE const* coedge) { return refers_to_lost(coedge); });
+}
+
 // Links each coedge of the edge to the first one round its end vertex that stays.
 void link_past_dropped(EDGE const* edge, ENTITY_LIST const& kept) {
   for (COEDGE* coedge : coedges_of_both_bodies(edge)) {
@@ -47,6 +65,12 @@ void link_past_dropped(EDGE const* edge, ENTITY_LIST const& kept) {
 }
 
 }  // namespace
+
+bool is_up_to_date(BODY const* graph) {
+  return std::ranges::none_of(wires_of(graph), [](WIRE const* wire) {
+    return std::ranges::any_of(graph_edges_of(wire), [](EDGE const* edge) { return refers_to_lost(edge); });
+  });
+}
 
 void keep_in_graph(BODY* graph, ENTITY_LIST const& kept) {
   std::vector<EDGE*> dropped;

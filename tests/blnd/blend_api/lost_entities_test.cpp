@@ -95,6 +95,44 @@ TEST_F(lost_entities_in_blending, nothing_marked) {
   EXPECT_TRUE(api_fix_blends({sharp_edge_at(beside.get(), {25, 0, 10}), other, marked}).ok());
 }
 
+// A graph that two bodies meet in outlives them, and changes to them.
+TEST_F(lost_entities_in_blending, are_in_no_graph) {
+  ASSERT_OK(api_initialize_vornic_blending());
+  enum change { no_tool, no_blank, rounded, drilled };
+  for (change const each : {no_tool, no_blank, rounded, drilled}) {
+    for (bool const selective : {true, false}) {
+      SCOPED_TRACE(testing::Message() << "change " << each << (selective ? ", selective" : ""));
+      owned_body blank = shape_from("block 0 0 0 10 10 10"), tool = shape_from("block 3 -1 5 12 7 12");
+      BODY* graph = nullptr;
+      if (selective) {
+        std::vector<FACE*> of_tool, of_blank;
+        for (FACE* from : faces_of(tool.get())) {
+          for (FACE* with : faces_of(blank.get())) of_tool.push_back(from), of_blank.push_back(with);
+        }
+        ASSERT_OK(api_boolean_start(tool.get(), blank.get()));
+        ASSERT_OK(api_selectively_intersect(of_tool, of_blank));
+      } else {
+        ASSERT_OK(api_tvk_slice(tool.get(), blank.get(), graph));
+      }
+      owned_body const owned_graph(graph);
+
+      if (each == no_tool) tool.reset();
+      if (each == no_blank) blank.reset();
+      if (each == rounded) check_outcome(api_blend_edges({sharp_edge_at(blank.get(), {5, 0, 10})}, 1));
+      if (each == drilled) check_outcome(api_subtract(shape_from("cylinder 7 7 -1 7 7 12 2").release(), blank.get()));
+      std::string const before = blank ? save_to_string(blank.get()) : "";
+      outcome const done =
+          selective ? api_boolean_complete(SUBTRACTION) : api_tvk_imprint(graph, ENTITY_LIST(edges_of(graph)));
+      EXPECT_FALSE(done.ok());
+      if (each < rounded) {
+        EXPECT_EQ(done.error_number(), selective ? API_NULL_ENTITY : API_FAILED);
+      }
+      EXPECT_EQ(blank ? save_to_string(blank.get()) : "", before);
+    }
+  }
+  std::ignore = api_terminate_vornic_blending();
+}
+
 // Its apex is an edge without a curve.
 TEST(apex_of_a_cone, is_refused) {
   scenarios::started_library const library;
@@ -118,6 +156,11 @@ TEST(apex_of_a_cone, is_refused) {
   EXPECT_EQ(api_blend_holdline({rim}, {apex}, true, true).error_number(), BL_HOLDLINE_NULL_GEOM);
   EXPECT_EQ(api_blend_holdline_face_face(side, base, {apex}, true, QELposition(6, 0, -1), bl_convex).error_number(),
             BL_HOLDLINE_NULL_GEOM);
+  straight path({0, 0, 0}, {1, 0, 0});
+  path.limit({0, 5});
+  ASSERT_OK(
+      api_set_ee_vr_blend(cone.get(), apex, base, bl_convex, QELposition(1, 0, 2), path, new var_rad_two_ends(1, 2)));
+  EXPECT_EQ(api_fix_blends({cone.get()}).error_number(), TVX_NO_GEOM_EF);
   std::ignore = api_terminate_vornic_blending();
 }
 

@@ -48,6 +48,8 @@ constexpr victim victims[] = {
      "block 0 0 0 10 10 10; set_ee_blend ends 1 2 convex face 5 5 10 face 5 0 5 along 0 0 10 10 0 10 near 5 2 8; fix"},
     {"ellipse", "block 0 0 0 10 10 10; set_tvk ellipse 2 3 1 2 10 20 left from 0 0 10 at 5 0 10; fix"},
     {"held_by_an_edge", "prism 0 10 0 0 10 0 10 10 5 12 0 10; set_tvk holdline at 0 10 5 from 0 0 0 at 0 0 5; fix"},
+    {"mark_between_faces",
+     "block 0 0 0 10 10 10; set_ee_blend ends 1 2 convex face 5 5 10 face 5 0 5 along 0 0 10 10 0 10 near 5 2 8"},
     {"ball_corner", "block 0 0 0 10 10 10; round 2 at 5 0 10 at 0 5 10 at 0 0 5"},
 };
 
@@ -94,7 +96,7 @@ class InjectedFault : public testing::TestWithParam<victim> {
 
   // What is blended: the edges named, or what was marked before. For concurrent blends that is converted first.
   ENTITY_LIST operands(BODY* body) const {
-    if (!fixes(blend_.action)) return chosen_edges(body, blend_.edges);
+    if (!fixes(blend_.action)) return named_in(blend_, body);
     ENTITY_LIST marked;
     for (EDGE* edge : edges_of(body)) {
       if (find<ATTRIB_BLEND>(edge)) marked.add(edge);

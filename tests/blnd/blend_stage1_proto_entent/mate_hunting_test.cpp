@@ -99,7 +99,7 @@ TEST(MateHunting, OnlyBlendsOfOneKindAndConvexityGoOnInEachOther) {
   owned_body const body = shape_from(beam);
   straight const path({0, 0, 0}, {1, 0, 0});
   auto const varying = [&]<class Blend>(std::type_identity<Blend>, bl_convexity convexity, double radius) {
-    return new Blend(body.get(), convexity, NULL_REF, path, new var_rad_const(radius), nullptr, nullptr);
+    return new Blend(body.get(), convexity, NULL_REF, path, std::make_unique<var_rad_const>(radius));
   };
   constexpr std::type_identity<ATT_BL_VR> plain;
   constexpr std::type_identity<ATT_BL_TAN_ED> along_edge;

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "kernel/base/messages/api.hpp"
 #include "kernel/base/transf.hpp"
 #include "kernel/geometry/curve.hpp"
 #include "kernel/geometry/surface.hpp"
@@ -138,6 +139,12 @@ TEST_F(edge_tools, refuse_what_cannot_be) {
   }
   ENTITY_LIST nothing;
   EXPECT_FALSE(api_tvk_edge_offset(body.get(), 1, nothing, tube).ok());
+  {
+    owned_body const gone = shape_from("cylinder 0 0 0 0 0 10 5");
+    nothing.add(edges_of(gone.get()));
+  }
+  nothing.add(rim);
+  EXPECT_EQ(api_tvk_edge_offset(body.get(), 1, nothing, tube).error_number(), API_NULL_ENTITY);
   for (bool const left : {false, true}) {
     for (double const distance : {6.0, 100.0, none, endless}) {
       EXPECT_FALSE(api_tvk_edge_project(body.get(), rim, true, distance, left, {0, 0, 1}).ok()) << distance;

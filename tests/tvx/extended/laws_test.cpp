@@ -3,6 +3,7 @@
 #include <numbers>
 #include <string>
 
+#include "kernel/base/messages/api.hpp"
 #include "kernel/base/transf.hpp"
 #include "kernel/geometry/analytic_curves.hpp"
 #include "kernel/model/copy.hpp"
@@ -131,6 +132,15 @@ TEST_F(rounded_edge, is_capped_alike_in_every_attitude) {
     volumes[turned] = body_volume(body.get());
   }
   EXPECT_NEAR(volumes[true], volumes[false], 1e-3);
+}
+
+TEST_F(rounded_edge, needs_positions_that_exist) {
+  for (double const lost : {std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::infinity()}) {
+    std::array const positions{QELposition(0, 0, 10), QELposition(5, 0, lost)};
+    EXPECT_EQ(api_blend_edges_pos_rad({at(10)}, positions, std::array{1.0, 2.0}).error_number(), API_OUT_OF_RANGE);
+    radius_ptr law;
+    EXPECT_FALSE(api_make_radius_pos_rads(at(10), positions, std::array{1.0, 2.0}, law).ok());
+  }
 }
 
 }  // namespace

@@ -127,7 +127,11 @@ BODY* tvk_edge_offset(BODY const* blank, double distance, ENTITY_LIST& edges) {
 
 outcome api_tvk_edge_offset(BODY* body, double distance, ENTITY_LIST& edges, BODY*& result, OrvoOptions* options) {
   return api_frame(
-      "api_tvk_edge_offset", options, [&] { check_body(body); },
+      "api_tvk_edge_offset", options,
+      [&] {
+        check_body(body);
+        for (ENTITY const* edge : edges) check_edge(edge);
+      },
       [&] { J_api_tvk_edge_offset(body, distance, edges, options); },
       [&] { result = tvk_edge_offset(body, distance, edges); });
 }

@@ -557,7 +557,7 @@ std::unique_ptr<var_rad_functional> position_rounds::law_of_run(chain_run const&
 
 // ---- The request
 
-BODY* check_request(ENTITY_LIST const& edges, std::span<double const> radii) {
+BODY* check_request(ENTITY_LIST const& edges, std::span<QELposition const> positions, std::span<double const> radii) {
   if (edges.empty()) bl_sys_error(BL_EMPTY_SEQUENCE);
   ENTITY_LIST bodies;
   for (ENTITY const* edge : edges) {
@@ -570,6 +570,9 @@ BODY* check_request(ENTITY_LIST const& edges, std::span<double const> radii) {
   if (radii.empty()) sys_error(API_EMPTY_ARRAY);
   for (double const radius : radii) {
     if (!std::isfinite(radius) || radius < 0.0) sys_error(API_VALUE_TOO_SMALL);
+  }
+  for (QELposition const& position : positions) {
+    if (!std::isfinite(position.x() + position.y() + position.z())) sys_error(API_OUT_OF_RANGE);
   }
   return static_cast<BODY*>(bodies.first());
 }
@@ -592,7 +595,7 @@ outcome api_blend_edges_pos_rad(ENTITY_LIST const& edges, std::span<QELposition 
       },
       [&] { J_api_blend_edges_pos_rad(edges, positions, radii, slopes, options); },
       [&] {
-        BODY const* const body = check_request(edges, radii);
+        BODY const* const body = check_request(edges, positions, radii);
         if (positions.size() != radii.size()) sys_error(API_EMPTY_LIST);
         radii_at_positions const asked = from_space(body, positions, radii, slopes);
         blame_request(edges, [&] { blend_edges_pos_rad(edges, asked); });

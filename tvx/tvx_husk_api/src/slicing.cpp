@@ -21,7 +21,7 @@ BODY* tvk_slice(BODY* blank, BODY* tool) {
 }
 
 bool tvk_imprint(BODY* graph, ENTITY_LIST const& edges) {
-  if (!find<ATTRIB_INTGRAPH>(graph)) return false;
+  if (!find<ATTRIB_INTGRAPH>(graph) || !is_up_to_date(graph)) return false;
   if (std::ranges::any_of(edges, [](ENTITY const* edge) { return !find<ATTRIB_INTEDGE>(edge); })) return false;
   keep_in_graph(graph, edges);
   if (!edges.empty()) imprint_on_both(graph);
