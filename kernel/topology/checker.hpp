@@ -45,7 +45,8 @@ enum class fault_kind {
   ridged_face,        // a surface whose normal jumps within the face
   ambiguous_surface,  // one whose points depend on those that were asked for before
   faces_intersect,
-  shell_orientation  // a lump that is inside out, or shells that are nested wrongly
+  shell_orientation,  // a lump that is inside out, or shells that are nested wrongly
+  not_examined        // geometry that cannot be evaluated or intersected
 };
 
 struct body_fault {
@@ -68,10 +69,12 @@ std::ostream& operator<<(std::ostream& out, check_report const& report);
 
 enum class check_level { topology, geometry, intersections };
 
+// Raises nothing but an interruption.
 check_report check_body_validity(BODY const* body, check_level level = check_level::intersections);
 
 // The same for just what the innermost open bulletin board has made or changed in the body: each such face, edge and
-// vertex passes the tests, and clashes with nothing. The cost follows what has changed, not the size of the body.
+// vertex passes the tests, and clashes with nothing. The cost follows what has changed, not the size of the body. This
+// and the following raise where something cannot be examined.
 check_report check_changes(BODY const* body);
 
 // The geometry of what is round some faces of the body: the edges at their vertices and the faces beside those.

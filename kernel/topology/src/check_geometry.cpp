@@ -344,27 +344,29 @@ std::optional<QELposition> point_on(SHELL const* shell) {
 void check_geometry(std::span<EDGE* const> edges, fault_log& log) {
   for (EDGE const* edge : edges) {
     if (edge->geometry()) {
-      check_extent(edge, log);
+      log.examine(edge, [&] { check_extent(edge, log); });
     } else if (edge->start() != edge->end()) {
       log.add(fault_kind::missing_geometry, edge, "has no curve");
     }
   }
   if (!log.clean()) return;
   for (EDGE const* edge : edges) {
-    if (edge->geometry()) check_curve(edge, log);
+    if (edge->geometry()) log.examine(edge, [&] { check_curve(edge, log); });
   }
   if (!log.clean()) return;
   for (EDGE const* edge : edges) {
     for (COEDGE const* coedge : coedges_of(edge)) {
-      if (coedge->face()) check_on_face(coedge, log);
+      if (coedge->face()) log.examine(edge, [&] { check_on_face(coedge, log); });
     }
   }
   if (!log.clean()) return;
   for (EDGE const* edge : edges) {
     if (!edge->geometry()) continue;
-    check_tangency(edge, log);
-    check_no_fold_over(edge, log);
-    check_no_film(edge, log);
+    log.examine(edge, [&] {
+      check_tangency(edge, log);
+      check_no_fold_over(edge, log);
+      check_no_film(edge, log);
+    });
   }
 }
 

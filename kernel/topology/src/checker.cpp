@@ -26,6 +26,19 @@ std::string geometry_of(ENTITY const* entity) {
   return {};
 }
 
+void check_clashes(std::vector<FACE*> const& faces, fault_log& log) {
+  std::vector<face_clash> clashes;
+  bool const examined = trap_errors([&] { clashes = find_face_clashes(faces); }).ok();
+  for (face_clash const& clash : clashes)
+    log.add(fault_kind::faces_intersect, clash.face, "cuts into", clash.other, clash.where);
+  if (examined) return;
+  // Which face it is shows when each is tried alone.
+  for (FACE* face : faces) {
+    ENTITY_LIST const suspect{face};
+    log.examine(face, [&] { find_face_clashes(faces, &suspect); });
+  }
+}
+
 }  // namespace
 
 std::string as_text(double number) {
@@ -69,20 +82,18 @@ std::string check_report::text() const {
 std::ostream& operator<<(std::ostream& out, check_report const& report) { return out << report.text(); }
 
 check_report check_body_validity(BODY const* body, check_level level) {
-  fault_log log(body);
+  fault_log log(body, fault_log::errors::logged);
   check_links(body, log);
   if (!log.clean() || level == check_level::topology) return log.report();
 
   check_geometry(edges_of(body), log);
   if (!log.clean()) return log.report();
   std::vector<FACE*> const faces = faces_of(body);
-  for (FACE const* face : faces) check_loops(face, log);
+  for (FACE const* face : faces) log.examine(face, [&] { check_loops(face, log); });
   if (!log.clean() || level == check_level::geometry) return log.report();
 
-  for (face_clash const& clash : find_face_clashes(faces)) {
-    log.add(fault_kind::faces_intersect, clash.face, "cuts into", clash.other, clash.where);
-  }
-  if (log.clean()) check_shell_nesting(body, log);
+  check_clashes(faces, log);
+  if (log.clean()) log.examine(body, [&] { check_shell_nesting(body, log); });
   return log.report();
 }
 

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "kernel/base/errors.hpp"
 #include "kernel/base/vector.hpp"
 #include "kernel/model/entity_list.hpp"
 #include "kernel/topology/checker.hpp"
@@ -17,10 +18,19 @@ class EDGE;
 class fault_log {
  public:
   explicit fault_log(BODY const* body) : body_(body) {}
+  enum class errors { raised, logged };
+  fault_log(BODY const* body, errors what_becomes) : body_(body), errors_(what_becomes) {}
 
   // The message reads "<entity> <complaint> <other>, at <where>".
   void add(fault_kind kind, ENTITY const* entity, std::string const& complaint, ENTITY const* other = nullptr,
            std::optional<QELposition> where = std::nullopt);
+  // Runs a test of an entity, which may raise.
+  template <class Test>
+  void examine(ENTITY const* entity, Test const& test) {
+    if (errors_ == errors::raised) return test();
+    if (outcome const done = trap_errors(test); !done.ok())
+      add(fault_kind::not_examined, entity, std::string("cannot be examined: ") + done.message());
+  }
   bool clean() const { return report_.ok(); }
   check_report const& report() const { return report_; }
 
@@ -28,6 +38,7 @@ class fault_log {
   std::string name_of(ENTITY const* entity);
 
   BODY const* body_;
+  errors errors_ = errors::raised;
   check_report report_;
   std::vector<std::pair<int, ENTITY_LIST>> numberings_;
 };

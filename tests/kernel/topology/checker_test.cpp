@@ -1,5 +1,6 @@
 #include <functional>
 
+#include "kernel/base/messages/intersect.hpp"
 #include "kernel/geometry/intcurve.hpp"
 #include "kernel/geometry/spline.hpp"
 #include "kernel/model/bulletin_board.hpp"
@@ -53,7 +54,7 @@ void add_bare_patch(BODY* body) {
   }
 }
 
-// An edge of the cube, but for a stretch that is on another branch.
+// An edge of the cube, but for a stretch that is on another branch. Infinitely far away, there is none.
 class leaping_line final : public int_cur {
  public:
   explicit leaping_line(double leap) : leap_(leap) { set_range({0.0, 10.0}, OPEN); }
@@ -65,6 +66,7 @@ class leaping_line final : public int_cur {
  private:
   int exact_order() const override { return 1; }
   QELposition evaluate_exact(double t, std::span<QELvector> derivatives, int) const override {
+    if (std::isinf(leap_)) sys_error(INTERSECT_NO_CONVERGENCE);
     for (QELvector& each : derivatives) each = {1.0, 0.0, 0.0};
     return {t, t > 4.1 && t < 5.3 ? leap_ : 0.0, 10.0};
   }
@@ -98,6 +100,8 @@ TEST_F(Checker, NamesTheFaultOfEachBrokenBody) {
        fault_kind::vertex_off_edge},
       {"edge off its surface", bow_edge, fault_kind::edge_off_face},
       {"curve that leaps", lay_on_leaping_line(0.01), fault_kind::broken_curve},
+      {"curve that cannot be evaluated", lay_on_leaping_line(std::numeric_limits<double>::infinity()),
+       fault_kind::not_examined},
       {"reversed loop", [](BODY* body) { reverse_loop(top_of(body)->loop()); }, fault_kind::misoriented_edge},
       {"broken ring", [](BODY* body) { top_of(body)->loop()->start()->set_next(nullptr); }, fault_kind::broken_link},
       {"no surface", [](BODY* body) { top_of(body)->set_geometry(nullptr); }, fault_kind::missing_geometry},
