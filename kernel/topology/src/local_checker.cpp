@@ -22,10 +22,11 @@ void add_edge(ENTITY_LIST& edges, EDGE* edge) {
   if (edge && !edge->is_lost()) edges.add(edge);
 }
 
+// A face that an earlier operation has made may have come from another body.
 bool has_grown(FACE const* face) {
   if (face->bulletin_type() != CHANGE_BULLETIN) return true;
   auto const* const before = static_cast<FACE const*>(face->backup_copy());
-  return before->geometry() != face->geometry() || !before->bound() ||
+  return before->shell() != face->shell() || before->geometry() != face->geometry() || !before->bound() ||
          !(enlarge_box(*before->bound(), QELresabs) >> get_face_box(face));
 }
 

@@ -78,6 +78,23 @@ TEST_F(staged_calls, staged_calls_give_the_body_of_one_fix) {
   }
 }
 
+// The last call finds the sheet's faces made already.
+TEST_F(staged_calls, a_round_may_not_break_through_a_wall) {
+  for (double const radius : {3.0, 5.0}) {
+    owned_body const tray = shape_from("block 0 0 0 40 40 20; block 1 1 1 39 39 21; subtract");
+    ENTITY_LIST const edges{sharp_edge_at(tray.get(), {20, 0, 0})};
+    ASSERT_OK(api_set_const_rounds(edges, radius));
+    BODY* sheet = nullptr;
+    BODY* wire = nullptr;
+    ASSERT_OK(api_make_blend_sheet(edges, sheet));
+    ASSERT_OK(api_make_blend_wire(sheet, tray.get(), wire));
+    EXPECT_EQ(api_complete_blends(wire, sheet, tray.get()).error_number(), radius < 4 ? 0 : BL_BLEND_FACES_INTSECT);
+    if (radius < 4) continue;
+    delete_body(wire);
+    delete_body(sheet);
+  }
+}
+
 TEST_F(staged_calls, marks_of_two_bodies_are_fixed_together_or_not_at_all) {
   owned_body const first = shape_from(block), second = shape_from("block 20 0 0 30 10 10");
   ENTITY_LIST const edges{sharp_edge_at(first.get(), {5, 0, 10}), sharp_edge_at(second.get(), {25, 0, 10})};
