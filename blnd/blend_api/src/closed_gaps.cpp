@@ -170,6 +170,11 @@ void open_gaps(BODY const* body) {
   if (!std::ranges::all_of(shells, is_whole)) bl_sys_error(BL_CAP_COMPLEX);
 }
 
+// A blend cannot be made on an edge that has lost one of its faces, and would seem to be one with the gap closed.
+bool has_marked_edge(gap const& open) {
+  return std::ranges::any_of(open.coedges, [](COEDGE const* coedge) { return find<ATTRIB_BLEND>(coedge->edge()); });
+}
+
 // Other blends come out alike with the gaps open, and need not wait for them to be closed.
 bool reach_free_boundary(BODY const* body, ENTITY_LIST const& blended) {
   QELbox box;
@@ -196,7 +201,9 @@ bool reach_plane_gaps(BODY const* body, ENTITY_LIST const& blended) {
   return std::ranges::all_of(shells_of(blended), [](ENTITY const* entity) {
     auto const* const shell = static_cast<SHELL const*>(entity);
     auto const is_double_sided = [](FACE const* face) { return face->sides() == double_sided; };
-    return std::ranges::all_of(faces_of(shell), is_double_sided) && !plane_gaps_of(shell).empty();
+    if (!std::ranges::all_of(faces_of(shell), is_double_sided)) return false;
+    std::vector<gap> const gaps = plane_gaps_of(shell);
+    return !gaps.empty() && std::ranges::none_of(gaps, has_marked_edge);
   });
 }
 
