@@ -206,15 +206,19 @@ bool is_one_region(surface const& shape, std::span<LOOP const* const> loops) {
   return outer_sides <= 2;
 }
 
-// Of a face with very many loops, those that the suspects can have to do with.
+// Of a face with very many loops, those that the suspects can have to do with. The outer one always belongs to them, or
+// the face would seem to lie outside the others.
 std::vector<LOOP const*> loops_beside(FACE const* face, ENTITY_LIST const& suspects) {
   QELbox region;
   for (EDGE const* edge : suspects.array<EDGE>()) {
     if (edge->coedge(face)) region |= get_edge_box(edge);
   }
+  constexpr double outermost = 0.9;
+  std::shared_ptr<boxed_loops const> const all = many_loops_of(face);
+  double const wide = outermost * all->box().diagonal();
   std::vector<LOOP const*> loops;
-  many_loops_of(face)->for_near([&](QELbox const& box) { return box.overlaps(region, QELresabs); },
-                                [&](boxed_loop const& each, std::size_t) { loops.push_back(each.loop); });
+  all->for_near([&](QELbox const& box) { return box.overlaps(region, QELresabs) || box.diagonal() >= wide; },
+                [&](boxed_loop const& each, std::size_t) { loops.push_back(each.loop); });
   return loops;
 }
 
