@@ -145,6 +145,7 @@ bool take_surroundings(asked_blend& asked, EDGE const* edge) {
     FACE const* const face = coedge ? coedge->face() : nullptr;
     if (!face || !face->geometry()) return false;
     asked.supports[side] = face->geometry();
+    if (side == left_side) asked.left_reversed = face->sense() == REVERSED;
     asked.turned[side] = (face->sense() == REVERSED) != ((coedge->sense() == REVERSED) != (edge->sense() == REVERSED));
   }
   auto const point_of = [](VERTEX const* vertex) { return vertex ? vertex->geometry().get() : nullptr; };

@@ -40,6 +40,7 @@ struct asked_blend {
   left_and_right<SURFACE const*> supports;
   // Whether `along x normal of the surface` is the direction from the edge into the face, rather than its opposite.
   left_and_right<bool> turned;
+  bool left_reversed = false;  // Whether the normal of the left support points into the body.
 
   double end_param(blend_end end) const { return end == at_start ? edge_range.start_pt() : edge_range.end_pt(); }
   bool varies() const { return largest_radius > sizes.left * (1.0 + 1e-6); }

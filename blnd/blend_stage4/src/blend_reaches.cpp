@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "blnd/blend_stage4/src/blend_trial.hpp"
@@ -133,6 +134,46 @@ std::vector<lost_place> places_lost_beside_features(own_geometry const& own) {
   return places;
 }
 
+bool is_convex(asked_blend const& asked) {
+  std::optional<asked_section> const at = section_of(asked, asked.edge_range.mid_pt());
+  return at && (at->facing.left < 0.0) != asked.left_reversed;
+}
+
+// Whether the edge lies on the same line or circle as the blended one, with nothing between them.
+bool is_across_a_gap(asked_blend const& asked, EDGE const* edge, std::vector<EDGE const*> const& lost) {
+  curve const& path = asked.path->equation();
+  auto const foot_of = [&](QELposition const& point) { return path.eval_position(path.foot_param(point)); };
+  std::array const ends{edge_start_pos(edge), edge_end_pos(edge)};
+  for (QELposition const& point : {edge_mid_pos(edge), ends[0], ends[1]}) {
+    if (distance(foot_of(point), point) > QELresfit) return false;
+  }
+  QELposition between;
+  double least = std::numeric_limits<double>::max();
+  for (blend_end const end : {at_start, at_end}) {
+    QELposition const from = path.eval_position(asked.end_param(end));
+    for (QELposition const& to : ends) {
+      if (distance(from, to) < least) least = distance(from, to), between = foot_of(interpolate(0.5, from, to));
+    }
+  }
+  auto const passes = [&](EDGE const* other) { return closest_point_on_edge(other, between).distance < QELresfit; };
+  return least > QELresfit && !is_on_body(asked.body, between, QELresfit) && std::ranges::none_of(lost, passes);
+}
+
+// Where a convex blend has run on below a gap, it may not take the next edge beyond it, too.
+std::optional<QELposition> edge_lost_across_a_gap(std::vector<asked_blend> const& request, own_geometry const& own) {
+  std::vector<EDGE const*> lost;
+  for (ENTITY const* entity : entities_lost_in_board()) {
+    if (EDGE const* const edge = entity_cast<EDGE>(entity); edge && edge->geometry()) lost.push_back(edge);
+  }
+  for (EDGE const* edge : lost) {
+    // Most of them ended at a blended one, and have only been cut short.
+    if (own.has(edge) || own.has(edge->start()) || own.has(edge->end())) continue;
+    auto const takes = [&](asked_blend const& asked) { return is_across_a_gap(asked, edge, lost) && is_convex(asked); };
+    if (std::ranges::any_of(request, takes)) return edge_mid_pos(edge);
+  }
+  return std::nullopt;
+}
+
 class blend_reaches {
  public:
   explicit blend_reaches(std::vector<asked_blend> const& request);
@@ -203,6 +244,7 @@ std::optional<QELposition> place_lost_beyond(std::vector<asked_blend> const& req
       std::ranges::any_of(get_warnings(), [](int warning) { return warning == BL_FEATURE_REMOVED; });
   std::vector<lost_place> const places = removes_features ? places_lost_beside_features(own) : places_lost_beside(own);
   if (request.empty() || places.empty()) return std::nullopt;
+  if (std::optional<QELposition> const place = edge_lost_across_a_gap(request, own)) return place;
   return blend_reaches(request).first_beyond(places);
 }
 
