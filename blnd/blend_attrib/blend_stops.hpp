@@ -5,9 +5,12 @@
 
 namespace qel {
 
+// The angle of the stop at an end, or 0 without one. A closed edge has no ends to stop at.
+double stop_angle_at(ATTRIB_FFBLEND const& blend, blend_end end);
+
 // Only the blend's own edge can give it its stops. An entity-entity blend in its place would run on past them.
 inline bool has_stop(ATTRIB_FFBLEND const& blend) {
-  return blend.start_stop_angle() > 0.0 || blend.end_stop_angle() > 0.0;
+  return stop_angle_at(blend, at_start) > 0.0 || stop_angle_at(blend, at_end) > 0.0;
 }
 
 // The parameter at which a setback from the end of an edge leaves off. It may lie beyond the other end.

@@ -34,6 +34,9 @@ inline bool blends_are_made_along_their_network() { return version_at_least(16, 
 // Networks that lie far from all others share one fix. Before, each had its own.
 inline bool distant_networks_share_a_fix() { return version_at_least(17, 0, 0); }
 
+// Where an edge runs on smoothly between two other faces and its blend cannot, the blend ends square with its edge.
+inline bool blends_may_stop_before_other_faces() { return version_at_least(17, 0, 0); }
+
 // Where equal rounds leave a vertex along one tangent, they are made one after the other, the sharpest edge first.
 inline bool sequences_are_divided_at_branches() { return version_at_least(14, 0, 0); }
 

@@ -61,7 +61,7 @@ void choose_sizes(request& wanted, edge_array const& edges, dice& roll) {
 void choose_stops(request& wanted, dice& roll) {
   for (edge_request& each : wanted.edges) {
     EDGE const* const edge = each.blend.edge;
-    if (edge->start() == edge->end() || !roll.chance(0.5)) continue;
+    if (!roll.chance(0.5)) continue;
     each.stop = roll.between(0.05, 0.4) * edge->length();
     each.stop_angle = roll.chance(0.6) ? 90 : roll.whole(60, 120);
     // The rest of a smooth chain would have nothing to end at.
@@ -152,6 +152,14 @@ std::string demand_statements(demands const& wanted, QELtransf const& motion) {
   return out.text();
 }
 
+// A closed edge has no ends to stop at.
+std::vector<edge_request> without_idle_stops(std::vector<edge_request> requests) {
+  for (edge_request& each : requests) {
+    if (each.blend.edge->start() == each.blend.edge->end()) each.stop = 0;
+  }
+  return requests;
+}
+
 std::vector<int> in_turn(std::size_t count) {
   std::vector<int> order(count);
   std::iota(order.begin(), order.end(), 0);
@@ -202,7 +210,7 @@ std::optional<drawn_body> draw(family const& kind, double scale, dice& roll) {
 
 void write_scenarios(edge_requests_case& made, std::string const& name, drawn_body const& drawn, request const& wanted,
                      double scale, dice& roll) {
-  demands const held = demands_on(drawn.body.get(), wanted.edges);
+  demands const held = demands_on(drawn.body.get(), without_idle_stops(wanted.edges));
   auto const written = [&](char const* variant, std::vector<int> const& order, placement const& at) {
     return "scenario " + name + variant + "\n" + (wanted.extended ? "  extended\n" : "") + drawn.shape + at.statements +
            request_statements(wanted, order, at.motion) + demand_statements(held, at.motion);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
 #include "blnd/blend_stage1_graph/smooth_sequences.hpp"
 #include "blnd/blend_util_geom/smoothness.hpp"
@@ -36,7 +37,7 @@ awaited_stops::awaited_stops(ENTITY const* marked) {
   std::unique_ptr<curve> const path = edge->oriented_curve();
   for (blend_end const end : {at_start, at_end}) {
     ffblend_end const& asked = blend->end_data(end);
-    if (asked.stop_angle <= 0.0) continue;
+    if (stop_angle_at(*blend, end) <= 0.0) continue;
     double const t = param_at(edge, end), length = end == at_start ? asked.setback : -asked.setback;
     stops_[end] = {asked, path->eval_position(t), path->eval_position(path->length_param(t, length)),
                    meets_other_convexity(edge, end == at_start ? edge->start() : edge->end())};

@@ -11,6 +11,7 @@
 #include "blnd/blend_api/src/fixing_order.hpp"
 #include "blnd/blend_api/src/recessed_corners.hpp"
 #include "blnd/blend_api/src/round_sequences.hpp"
+#include "blnd/blend_api/src/square_ends.hpp"
 #include "blnd/blend_api/src/wall_joints.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/named_entities.hpp"
@@ -189,6 +190,25 @@ class marked_blends {
     return attempt([&] { blend_past_recesses(body_, entities_, fix_part); });
   }
 
+  // These ask for nothing where no cut can be made.
+  bool stop_at_edge_ends() const { return have_stops_at_edge_ends(entities_); }
+  run_record run_without_stops_at_edge_ends() {
+    return attempt([&] {
+      drop_stops_at_edge_ends(entities_);
+      fix_to_the_ends(body_, entities_, may_reshape_);
+    });
+  }
+
+  bool run_on_past_their_ends() const {
+    return blends_may_stop_before_other_faces() && run_on_between_other_faces(entities_);
+  }
+  run_record run_to_square_ends() {
+    return attempt([&] {
+      stop_before_other_faces(entities_);
+      fix_to_the_ends(body_, entities_, may_reshape_);
+    });
+  }
+
  private:
   bool walls_can_be_joined() const { return !wall_joints_near(body_, entities_).edges.empty(); }
 
@@ -223,6 +243,9 @@ constexpr way<marked_blends> ways_to_blend[] = {
     {"one after the other", &marked_blends::are_several, &marked_blends::run_in_turn},
     {"with features away from the edge", &marked_blends::contradict_the_body, &marked_blends::run_with_remote_features},
     {"past recesses", &marked_blends::meet_recesses, &marked_blends::run_past_recesses},
+    {"without stops at the ends of edges", &marked_blends::stop_at_edge_ends,
+     &marked_blends::run_without_stops_at_edge_ends},
+    {"to square ends", &marked_blends::run_on_past_their_ends, &marked_blends::run_to_square_ends},
 };
 
 void fix_to_the_ends(BODY* body, ENTITY_LIST const& entities, bool may_reshape) {

@@ -6,6 +6,11 @@
 
 namespace qel {
 
+double stop_angle_at(ATTRIB_FFBLEND const& blend, blend_end end) {
+  EDGE const* const edge = blend.blended_edge();
+  return edge && edge->start() == edge->end() ? 0.0 : blend.end_data(end).stop_angle;
+}
+
 double end_of_setback(EDGE const* edge, blend_end end, double setback) {
   return end == at_start ? end_of_setback(*edge->oriented_curve(), edge->start_param(), setback)
                          : end_of_setback(*edge->oriented_curve(), edge->end_param(), -setback);

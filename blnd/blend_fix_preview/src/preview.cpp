@@ -107,7 +107,7 @@ blend_sampler::blend_sampler(ATTRIB_FFBLEND* blend)
 double blend_sampler::setback_param(bool at_start) const {
   ATTRIB_VBLEND const* const corner = find_vblend_attrib(at_start ? edge_->start() : edge_->end());
   ffblend_end const& end = blend_->end_data(end_from_flag(at_start));
-  bool const makes_room = (corner && !corner->bi_blend()) || end.stop_angle != 0.0;
+  bool const makes_room = (corner && !corner->bi_blend()) || stop_angle_at(*blend_, end_from_flag(at_start)) != 0.0;
   return end_of_setback(edge_, end_from_flag(at_start), makes_room ? end.setback : 0.0);
 }
 

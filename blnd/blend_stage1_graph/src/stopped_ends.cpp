@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/const_chamfer.hpp"
 #include "blnd/blend_attrib/face_adjacency.hpp"
 #include "blnd/blend_stage1_graph/blend_networks.hpp"
@@ -17,8 +18,8 @@ namespace {
 
 bool has_stop_at(VERTEX const* vertex, ATTRIB_FFBLEND const& blend) {
   EDGE const* const edge = blend.blended_edge();
-  return (vertex == edge->start() && blend.start_stop_angle() > 0.0) ||
-         (vertex == edge->end() && blend.end_stop_angle() > 0.0);
+  return (vertex == edge->start() && stop_angle_at(blend, at_start) > 0.0) ||
+         (vertex == edge->end() && stop_angle_at(blend, at_end) > 0.0);
 }
 
 // How far the blend reaches from its edge across the face of the coedge, at the vertex.

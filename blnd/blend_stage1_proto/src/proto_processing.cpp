@@ -1,5 +1,8 @@
 #include "blnd/blend_stage1_proto/proto_processing.hpp"
 
+#include <algorithm>
+#include <array>
+
 #include "blnd/blend_stage1_imprint/debug_printers.hpp"
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
@@ -173,12 +176,23 @@ class proto_blend_face_rf : cap_rf {
     }
   }
 
+  // Whether a stop has cut the face across there, so that nothing is left beyond.
+  bool is_stopped_at(blend_int* contact) const {
+    contact_corner const corner = corner_in(face_, contact);
+    return std::ranges::any_of(std::array{corner.in, corner.out}, [](COEDGE const* coedge) {
+      ATT_BL_SEG const* const segment = find_seg_attrib(coedge);
+      return segment && segment->stop_kind() == bl_stop_at_angle;
+    });
+  }
+
   void mark_remote_regions(face_ends const& ends) const {
     auto const& [start, end] = ends;
     for (contact_side const side : both_contact_sides) {
       if (!start[side] || !end[side]) continue;
-      if (!start[opposite(side)]) mark_remote_coedges(start[side], end[side], face_, side == entering_side);
-      if (!end[opposite(side)]) mark_remote_coedges(end[side], start[side], face_, side == leaving_side);
+      if (!start[opposite(side)] && !is_stopped_at(start[side]))
+        mark_remote_coedges(start[side], end[side], face_, side == entering_side);
+      if (!end[opposite(side)] && !is_stopped_at(end[side]))
+        mark_remote_coedges(end[side], start[side], face_, side == leaving_side);
     }
   }
 

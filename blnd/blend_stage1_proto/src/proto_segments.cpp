@@ -11,6 +11,7 @@
 #include "kernel/blend_surfaces/sides_and_ends.hpp"
 
 #include "blnd/blend_attrib/blend_kinds.hpp"
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_attrib/face_face_blend.hpp"
 #include "blnd/blend_attrib/var_blend.hpp"
 #include "blnd/blend_attrib_entent/entity_blend.hpp"
@@ -264,11 +265,12 @@ class proto_segmenter {
 
   void cut_at_stop(proto_end const& end) {
     ffblend_end const& stop = att_->end_data(end.which);
-    if (end.condition != bl_end_open || stop.stop_angle <= 0.0) return;
+    if (end.condition != bl_end_open || stop_angle_at(*att_, end.which) <= 0.0) return;
     stopped_endcap_result const cut = make_stopped_endcap(
         edge_, end.which, stop.setback, stop.setback_diff_set ? stop.setback_diff : 0.0, stop.stop_angle, face_,
         support(first_side(end.which)), support(second_side(end.which)), spine_.get(), convex_, surface_);
-    if (cut == stopped_endcap_refused) bl_sys_error(BL_UNFIN_SHEET, edge_);
+    // A stop at the very end of the edge may find nothing to cut, and the blend then ends as without it.
+    if (cut == stopped_endcap_refused && stop.setback > QELresabs) bl_sys_error(BL_UNFIN_SHEET, edge_);
   }
 
   bool collapsed(bool open) {

@@ -1,10 +1,13 @@
 #include "blnd/blend_stage1_proto/proto_start.hpp"
 
+#include <algorithm>
+
 #include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_stage1_imprint/intercept_finders.hpp"
 #include "blnd/blend_stage1_imprint/segment_kinds.hpp"
 #include "blnd/blend_stage1_proto/end_cap_tidying.hpp"
 #include "blnd/blend_stage1_proto/proto_pass.hpp"
+#include "blnd/blend_util_geom/smoothness.hpp"
 #include "kernel/blend_surfaces/blend_spl_sur.hpp"
 #include "kernel/blend_surfaces/pipe_spl_sur.hpp"
 #include "kernel/geometry/curve.hpp"
@@ -19,6 +22,8 @@ using namespace segment_kinds;
 
 namespace {
 
+constexpr double square_stop_angle = 90.0;
+
 curve const& spine_curve(surface const& blend_surface, bl_point_curve const* spine) {
   if (spine) return *spine->cur();
   if (auto const* swept = spl_sur_of<blend_spl_sur>(blend_surface)) return swept->def_curve();
@@ -28,6 +33,15 @@ curve const& spine_curve(surface const& blend_surface, bl_point_curve const* spi
 
 bool on_face_after(blend_int const* contact) {
   return in_or_on(contact->after()) && in_or_on(contact->next()->before());
+}
+
+// Whether the spring comes to the end of the wall there, and not merely to the next face of a smooth one.
+bool ends_at(blend_int const* contact, blend_end end) {
+  if (in_or_on(end == at_start ? contact->before() : contact->after())) return false;
+  return std::ranges::none_of(both_contact_sides, [&](contact_side side) {
+    COEDGE const* const crossed = contact->capping_coed(side);
+    return crossed && (cap_edge_convexity(crossed->edge()) & cvty_tangent);
+  });
 }
 
 }  // namespace
@@ -121,6 +135,10 @@ stopped_endcap_result make_stopped_endcap(EDGE const* edge, blend_end end, doubl
       !is_spring_edge(find_seg_attrib(far.out ? far.out : far.in))) {
     return stopped_endcap_refused;
   }
+  // Where both walls end there too, the face of the stop would cut nothing off.
+  bool const leans_over_blend = stop_angle > square_stop_angle;
+  if (setback < QELresabs && !leans_over_blend && ends_at(near.contact, end) && ends_at(far.contact, end))
+    return stopped_endcap_refused;
   COEDGE* cut = cut_and_discard(near, far, convex);
   if (!cut) return stopped_endcap_refused;
   disconnect_face_atts(cut);

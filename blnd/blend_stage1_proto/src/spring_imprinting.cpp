@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "blnd/blend_attrib/face_face_blend.hpp"
+#include "blnd/blend_attrib/blend_stops.hpp"
 #include "blnd/blend_stage1_proto/src/winged_intercepts.hpp"
 #include "blnd/blend_stage1_protoend_capping/cap_edge_face_records.hpp"
 #include "blnd/blend_util_geom/blend_surface_queries.hpp"
@@ -50,7 +50,7 @@ void record_touches_of_own_edge(support_face& support, EDGE* edge) {
 
 bool may_have_wing(ATTRIB_FFBLEND const* att, blend_end end) {
   return !wings_give_way_to_caps() ||
-         (std::string_view(cap_preference.string()) != "max" && att->end_data(end).stop_angle < QELresnor);
+         (std::string_view(cap_preference.string()) != "max" && stop_angle_at(*att, end) < QELresnor);
 }
 
 }  // namespace

@@ -39,7 +39,8 @@ asked_ends ends_of(EDGE const* edge, Blend const& blend) {
   for (blend_end const end : {at_start, at_end}) {
     VERTEX const* const vertex = end == at_start ? edge->start() : edge->end();
     ATTRIB_VBLEND const* const patch = find<ATTRIB_VBLEND>(vertex);
-    double const stop_angle = ends.stop_angles[end] = blend.end_data(end).stop_angle;
+    double const stop_angle = edge->start() == edge->end() ? 0.0 : blend.end_data(end).stop_angle;
+    ends.stop_angles[end] = stop_angle;
     bool const makes_room = stop_angle != 0.0 || (patch && !patch->bi_blend()) || find<ATTRIB_CONC_BLEND>(vertex);
     if (makes_room) ends.setbacks[end] = blend.setback_at(end);
   }
